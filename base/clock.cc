@@ -1,0 +1,175 @@
+#include "base/clock.h"
+
+#include <algorithm>
+#include <condition_variable>
+#include <mutex>
+#include <set>
+#include <thread>
+#include <utility>
+
+namespace tarnwel {
+
+struct timerEntry {
+    std::function<void()> function;
+    MonoTime at;
+    uint64_t order = 0;     // of two that are due together, the one set first goes first
+    bool waiting = false;
+    bool running = false;
+    std::thread::id runner;
+};
+
+// The timers of one clock, by the time when they are due.
+class timerQueue {
+public:
+    void set(timerEntry& entry, MonoTime at, bool& first) {
+        const std::lock_guard lock(mutex);
+        remove(entry);
+        entry.at = at;
+        entry.order = ++lastOrder;
+        entry.waiting = true;
+        due.insert(&entry);
+        first = *due.begin() == &entry;
+    }
+
+    void stop(timerEntry& entry) {
+        const std::lock_guard lock(mutex);
+        remove(entry);
+    }
+
+    // Stops it for good and waits for a call in progress.
+    void leave(timerEntry& entry) {
+        std::unique_lock lock(mutex);
+        remove(entry);
+        if (entry.running && entry.runner == std::this_thread::get_id()) return;
+        finished.wait(lock, [&] { return !entry.running; });
+    }
+
+    bool next(MonoTime& at) {
+        const std::lock_guard lock(mutex);
+        if (due.empty()) return false;
+        at = (*due.begin())->at;
+        return true;
+    }
+
+    void run(MonoTime now, std::shared_ptr<timerEntry> (*share)(timerEntry&)) {
+        std::unique_lock lock(mutex);
+        while (!due.empty() && (*due.begin())->at <= now) {
+            // Shared, since the function may destroy its own timer.
+            const auto entry = share(**due.begin());
+            remove(*entry);
+            entry->running = true;
+            entry->runner = std::this_thread::get_id();
+            lock.unlock();
+            entry->function();
+            lock.lock();
+            entry->running = false;
+            finished.notify_all();
+        }
+    }
+
+private:
+    struct earlier {
+        bool operator()(const timerEntry* a, const timerEntry* b) const {
+            return std::pair(a->at, a->order) < std::pair(b->at, b->order);
+        }
+    };
+
+    void remove(timerEntry& entry) {
+        if (entry.waiting) due.erase(&entry);
+        entry.waiting = false;
+    }
+
+    std::mutex mutex;
+    std::condition_variable finished;
+    std::set<timerEntry*, earlier> due;
+    uint64_t lastOrder = 0;
+};
+
+namespace {
+
+struct sharedEntry : timerEntry, std::enable_shared_from_this<sharedEntry> {};
+
+std::shared_ptr<timerEntry> share(timerEntry& entry) {
+    return static_cast<sharedEntry&>(entry).shared_from_this();
+}
+
+}  // namespace
+
+Clock::Clock() : queue(std::make_shared<timerQueue>()) {}
+Clock::~Clock() = default;
+
+void Clock::runDue(MonoTime now) { queue->run(now, share); }
+bool Clock::nextDue(MonoTime& at) const { return queue->next(at); }
+
+Timer::Timer(Clock& clock, std::function<void()> function)
+    : clock(clock), entry(std::make_shared<sharedEntry>()) {
+    entry->function = std::move(function);
+}
+
+Timer::~Timer() { clock.queue->leave(*entry); }
+
+void Timer::Set(Duration after) {
+    const auto now = clock.Now().Mono;
+    SetAt(after > MonoTime::max() - now ? MonoTime::max() : now + after);
+}
+
+void Timer::SetAt(MonoTime at) {
+    bool first = false;
+    clock.queue->set(*entry, at, first);
+    if (first) clock.sooner();
+}
+
+void Timer::Stop() { clock.queue->stop(*entry); }
+
+struct SystemClock::worker {
+    std::mutex mutex;
+    std::condition_variable changed;
+    bool look = false;  // a sooner timer was set, or the end has come
+    bool stopping = false;
+    std::thread thread;
+};
+
+SystemClock::SystemClock() : thread(std::make_unique<worker>()) {
+    thread->thread = std::thread([this, &self = *thread] {
+        std::unique_lock lock(self.mutex);
+        while (!self.stopping) {
+            self.look = false;
+            lock.unlock();
+            runDue(Now().Mono);
+            MonoTime at;
+            const bool any = nextDue(at);
+            lock.lock();
+            const auto woken = [&] { return self.look; };
+            // A day at most: far times overflow in some standard libraries' waits.
+            if (any) {
+                self.changed.wait_until(lock, std::min(at, Now().Mono + std::chrono::hours(24)),
+                                        woken);
+            } else {
+                self.changed.wait(lock, woken);
+            }
+        }
+    });
+}
+
+SystemClock::~SystemClock() {
+    {
+        const std::lock_guard lock(thread->mutex);
+        thread->stopping = thread->look = true;
+    }
+    thread->changed.notify_all();
+    thread->thread.join();
+}
+
+Moment SystemClock::Now() const {
+    return {std::chrono::system_clock::now(), std::chrono::steady_clock::now()};
+}
+
+void SystemClock::sooner() {
+    {
+        const std::lock_guard lock(thread->mutex);
+        thread->look = true;
+    }
+    thread->changed.notify_all();
+}
+
+}  // namespace tarnwel

@@ -1,0 +1,115 @@
+#pragma once
+
+#include <concepts>
+#include <cstdint>
+#include <string>
+#include <string_view>
+#include <type_traits>
+#include <vector>
+
+#include "base/bytes.h"
+
+namespace tarnwel {
+
+class Error;
+
+// One value to be put into a text. Numbers, truth values, characters, texts and errors.
+class FormatValue {
+public:
+    enum class Kind : uint8_t { Signed, Unsigned, Real, Truth, Character, Text };
+
+    template <std::signed_integral T>
+    FormatValue(T value) : What(Kind::Signed), Signed(value) {}  // NOLINT
+    template <std::unsigned_integral T>
+    FormatValue(T value) : What(Kind::Unsigned), Unsigned(value) {}  // NOLINT
+    FormatValue(double value) : What(Kind::Real), Real(value) {}     // NOLINT
+    FormatValue(float value) : What(Kind::Real), Real(value) {}      // NOLINT
+    FormatValue(bool value) : What(Kind::Truth), Truth(value) {}     // NOLINT
+    FormatValue(char value) : What(Kind::Character), Character(value) {}   // NOLINT
+    FormatValue(const char* value) : What(Kind::Text), Text(value) {}      // NOLINT
+    FormatValue(const std::string& value) : What(Kind::Text), Text(value) {}  // NOLINT
+    FormatValue(std::string_view value) : What(Kind::Text), Text(value) {}    // NOLINT
+    FormatValue(const Error& value);                                          // NOLINT
+
+    Kind What;
+    union {
+        int64_t Signed;
+        uint64_t Unsigned;
+        double Real;
+        bool Truth;
+        char Character;
+    };
+    std::string_view Text;
+};
+
+// A pattern whose number of places is compared with that of the values by the compiler.
+template <size_t Values>
+class FormatPattern {
+public:
+    consteval FormatPattern(const char* text) : Text(text) {  // NOLINT
+        size_t places = 0;
+        for (size_t i = 0; i < Text.size(); i++) {
+            if (Text[i] == '{' && i + 1 < Text.size() && Text[i + 1] == '{') {
+                i++;
+            } else if (Text[i] == '{') {
+                places++;
+            }
+        }
+        if (places != Values) wrongNumberOfValues();
+    }
+
+    std::string_view Text;
+
+private:
+    static void wrongNumberOfValues() {}  // not constant: the compiler stops here
+};
+
+std::string formatList(std::string_view pattern, const FormatValue* values, size_t count);
+
+// {fmt}'s patterns, cheap to compile: Format("timer {}: {:#x}", 3, 255) is "timer 3: 0xff". A
+// value that doesn't suit its place is shown as "{!}"; nothing is thrown.
+template <class... T>
+std::string Format(FormatPattern<sizeof...(T)> pattern, const T&... values) {
+    if constexpr (sizeof...(T) == 0) {
+        return formatList(pattern.Text, nullptr, 0);
+    } else {
+        const FormatValue list[] = {FormatValue(values)...};
+        return formatList(pattern.Text, list, sizeof...(T));
+    }
+}
+
+// "text" in double quotes with escapes: \" \\ \a \b \f \n \r \t \v, \x7f for other control
+// characters and octets that are not UTF-8, \u202e for characters that don't print.
+std::string Quote(std::string_view text);
+// The same of the first `most` octets only, with a character cut in two left out.
+std::string QuoteStart(std::string_view text, size_t most);
+
+std::string Hex(ByteView octets);       // "0aff"
+std::string HexUpper(ByteView octets);  // "0AFF"
+
+// The octets of hexadecimal digits in pairs, of either case; false if it is anything else.
+bool ParseHex(std::string_view text, Bytes& into);
+
+// "[a b]"
+std::string ListText(const std::vector<std::string>& items);
+
+// The shortest decimal digits that read back as the same number: "0.1", "1e+21", "-3".
+std::string ShortestNumber(double value);
+
+// Whole decimal numbers alone: no blanks, no plus sign; false when it is none or out of range.
+bool ParseNumber(std::string_view text, int64_t& into);
+bool ParseNumber(std::string_view text, uint64_t& into);
+// A decimal number with optional fraction and exponent; nothing else around it.
+bool ParseReal(std::string_view text, double& into);
+
+std::string_view Trim(std::string_view text);  // blanks, tabs, line ends and other ASCII space
+std::string LowerCase(std::string_view text);  // ASCII letters
+bool SameIgnoringCase(std::string_view a, std::string_view b);  // ASCII letters
+std::vector<std::string_view> Split(std::string_view text, char at);  // "a,,b" gives three
+
+bool IsUtf8(std::string_view text);
+// Octets that are not UTF-8 become U+FFFD, one for each.
+std::string ToUtf8(std::string_view text);
+void AppendUtf8(std::string& to, char32_t character);
+
+}  // namespace tarnwel

@@ -1,0 +1,85 @@
+#include "base/thread.h"
+
+#include <pthread.h>
+
+#include <exception>
+#include <utility>
+
+#include "base/mutex.h"
+
+namespace tarnwel {
+
+struct Thread::ending {
+    Mutex mutex;
+    Condition changed;
+    bool ended GUARDED_BY(mutex) = false;
+};
+
+Thread::Thread() = default;
+
+Thread::Thread(const std::string& name, std::function<void()> run)
+    : end(std::make_shared<ending>()),
+      thread([name = name.substr(0, 15), run = std::move(run), end = end]() mutable {
+          pthread_setname_np(pthread_self(), name.c_str());
+          run();
+          run = nullptr;  // what it holds goes before anyone hears of the end
+          {
+              MutexLock lock(end->mutex);
+              end->ended = true;
+          }
+          end->changed.NotifyAll();
+      }) {}
+
+Thread::~Thread() { Join(); }
+
+Thread::Thread(Thread&&) noexcept = default;
+
+Thread& Thread::operator=(Thread&& other) noexcept {
+    Join();
+    end = std::move(other.end);
+    thread = std::move(other.thread);
+    return *this;
+}
+
+bool Thread::Joinable() const { return thread.joinable(); }
+
+void Thread::Join() {
+    if (thread.joinable()) thread.join();
+}
+
+bool Thread::JoinUntil(const Context& context) {
+    if (!thread.joinable()) return true;
+    auto& state = *end;
+    {
+        MutexLock lock(state.mutex);
+        if (!state.changed.Wait(context, state.mutex,
+                                [&]() REQUIRES(state.mutex) { return state.ended; })) {
+            return false;
+        }
+    }
+    thread.join();
+    return true;
+}
+
+bool RunCaught(const Logf& logf, const std::string& name, const std::function<void()>& run) {
+    try {
+        run();
+        return true;
+    } catch (const std::exception& fault) {
+        logf(name + ": crashed: " + fault.what());
+    } catch (...) {
+        logf(name + ": crashed");
+    }
+    return false;
+}
+
+void SetThreadStacks(size_t octets) {
+    pthread_attr_t attributes;
+    if (pthread_attr_init(&attributes) != 0) return;
+    if (pthread_attr_setstacksize(&attributes, octets) == 0) {
+        pthread_setattr_default_np(&attributes);
+    }
+    pthread_attr_destroy(&attributes);
+}
+
+}  // namespace tarnwel

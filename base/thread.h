@@ -1,0 +1,40 @@
+#pragma once
+
+#include <functional>
+#include <memory>
+#include <string>
+#include <thread>
+
+#include "base/context.h"
+#include "base/log.h"
+
+namespace tarnwel {
+
+// A thread with a name (the system shows its first 15 octets), joined by its owner's destructor.
+// Declare it last, so that it stops before what it uses goes away.
+class Thread {
+public:
+    Thread();
+    Thread(const std::string& name, std::function<void()> run);
+    ~Thread();
+    Thread(Thread&&) noexcept;
+    Thread& operator=(Thread&&) noexcept;  // joins the thread it had
+
+    bool Joinable() const;
+    void Join();
+    // Waits until it has ended, or the context has: then false, and it still is to be joined.
+    bool JoinUntil(const Context& context);
+
+private:
+    struct ending;
+    std::shared_ptr<ending> end;
+    std::thread thread;
+};
+
+// Runs a function; an exception that leaves it is logged ("NAME: crashed: …") and gives false.
+bool RunCaught(const Logf& logf, const std::string& name, const std::function<void()>& run);
+
+// Sets the stack size of all threads started from now on. To be called once, by main.
+void SetThreadStacks(size_t octets);
+
+}  // namespace tarnwel

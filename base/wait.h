@@ -1,0 +1,123 @@
+#pragma once
+
+#include <deque>
+#include <optional>
+#include <utility>
+
+#include "base/context.h"
+#include "base/mutex.h"
+#include "base/result.h"
+
+namespace tarnwel {
+
+// Waits for so long, or returns the cause when the context ends first.
+Result<void> Sleep(const Context& context, Duration time);
+
+// A wake-up slot of one: what is set while one is pending is the same wake-up.
+class Signal {
+public:
+    void Set();
+    Result<void> Wait(const Context& context);  // takes the wake-up
+    // True when woken, false when the time was up.
+    Result<bool> WaitFor(const Context& context, Duration time);
+
+private:
+    Mutex mutex;
+    Condition changed;
+    bool set GUARDED_BY(mutex) = false;
+};
+
+// A queue with a limit between threads: the one inbox of a loop that waits for several things.
+template <class T>
+class Queue {
+public:
+    explicit Queue(size_t most) : most(most) {}
+
+    // False when the queue is full or closed; never waits.
+    bool Offer(T value) {
+        {
+            MutexLock lock(mutex);
+            if (closed || values.size() >= most) return false;
+            values.push_back(std::move(value));
+        }
+        changed.NotifyAll();
+        return true;
+    }
+
+    // Waits for a free place.
+    Result<void> Push(const Context& context, T value) {
+        {
+            MutexLock lock(mutex);
+            if (!changed.Wait(context, mutex, [&]() REQUIRES(mutex) {
+                    return closed || values.size() < most;
+                })) {
+                return context.Cause();
+            }
+            if (closed) return ErrClosed;
+            values.push_back(std::move(value));
+        }
+        changed.NotifyAll();
+        return {};
+    }
+
+    // The oldest value. What was queued before Close still comes, then ErrClosed.
+    Result<T> Pop(const Context& context) {
+        std::optional<T> value;
+        {
+            MutexLock lock(mutex);
+            if (!changed.Wait(context, mutex,
+                              [&]() REQUIRES(mutex) { return closed || !values.empty(); })) {
+                return context.Cause();
+            }
+            if (values.empty()) return ErrClosed;
+            value = std::move(values.front());
+            values.pop_front();
+        }
+        changed.NotifyAll();
+        return std::move(*value);
+    }
+
+    // The same, or nothing when none came in time.
+    Result<std::optional<T>> PopFor(const Context& context, Duration time) {
+        if (auto value = TryPop()) return value;
+        const Scope limited(context, time);
+        auto value = Pop(limited);
+        if (value) return std::optional<T>(std::move(*value));
+        if (Is(value.error(), ErrClosed) || context.Ended()) return std::move(value).error();
+        return std::optional<T>();
+    }
+
+    std::optional<T> TryPop() {
+        std::optional<T> value;
+        {
+            MutexLock lock(mutex);
+            if (values.empty()) return value;
+            value = std::move(values.front());
+            values.pop_front();
+        }
+        changed.NotifyAll();
+        return value;
+    }
+
+    void Close() {
+        {
+            MutexLock lock(mutex);
+            closed = true;
+        }
+        changed.NotifyAll();
+    }
+
+    size_t Size() {
+        MutexLock lock(mutex);
+        return values.size();
+    }
+
+private:
+    const size_t most;
+    Mutex mutex;
+    Condition changed;
+    std::deque<T> values GUARDED_BY(mutex);
+    bool closed GUARDED_BY(mutex) = false;
+};
+
+}  // namespace tarnwel

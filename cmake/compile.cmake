@@ -1,0 +1,34 @@
+# How everything is compiled: the compiler cache, the linker, warnings and sanitizers.
+
+option(WARNINGS_ARE_ERRORS "Stop at warnings" OFF)
+set(SANITIZE "" CACHE STRING "Sanitizers, as the compiler's -fsanitize takes them")
+option(FUZZ "Build the fuzz targets (Clang only)" OFF)
+
+# Without these three settings the cache finds nothing across checkouts.
+find_program(CCACHE ccache)
+if(CCACHE)
+  set(CMAKE_CXX_COMPILER_LAUNCHER
+      ${CMAKE_COMMAND} -E env CCACHE_BASEDIR=${CMAKE_SOURCE_DIR}
+      CCACHE_SLOPPINESS=pch_defines,time_macros CCACHE_NOHASHDIR=1 ${CCACHE})
+endif()
+add_compile_options(-ffile-prefix-map=${CMAKE_SOURCE_DIR}=.)
+
+find_program(MOLD mold)
+if(MOLD)
+  add_link_options(-fuse-ld=mold)
+endif()
+
+add_compile_options(-Wall -Wextra -Wnon-virtual-dtor -Wno-missing-field-initializers)
+if(CMAKE_CXX_COMPILER_ID STREQUAL "Clang")
+  add_compile_options(-Wthread-safety)
+endif()
+if(WARNINGS_ARE_ERRORS)
+  add_compile_options(-Werror)
+endif()
+
+if(SANITIZE)
+  add_compile_options(-fsanitize=${SANITIZE} -fno-sanitize-recover=all -fno-omit-frame-pointer)
+  add_link_options(-fsanitize=${SANITIZE})
+endif()
+
+include_directories(${CMAKE_SOURCE_DIR})

@@ -1,0 +1,65 @@
+# package([DEPENDS folder...] [LIBRARIES target...] [TEST_DEPENDS folder...] [DATA file...])
+#
+# Declares the folder as a package: a library out of its sources, a test program out of its
+# *_test.cc, and one fuzz target for each *_fuzz.cc. The library is named as the folder, with dots:
+# matter/tlv is matter.tlv. DEPENDS names the packages that it stands on; LIBRARIES what comes from
+# outside.
+#
+# program(NAME ...) takes the same and makes the folder's sources a program.
+
+function(package)
+  cmake_parse_arguments(P "" "" "DEPENDS;LIBRARIES;TEST_DEPENDS" ${ARGN})
+  package_sources(name sources tests fuzzers)
+  if(sources)
+    add_library(${name} STATIC ${sources})
+    set(kind PUBLIC)
+  else()
+    add_library(${name} INTERFACE)
+    set(kind INTERFACE)
+  endif()
+  string(REPLACE "/" "." depends "${P_DEPENDS}")
+  target_link_libraries(${name} ${kind} ${depends} ${P_LIBRARIES})
+  package_tests(${name} "${tests}" "${fuzzers}" "${P_TEST_DEPENDS}")
+endfunction()
+
+function(program program_name)
+  cmake_parse_arguments(P "" "" "DEPENDS;LIBRARIES" ${ARGN})
+  package_sources(name sources tests fuzzers)
+  add_executable(${program_name} ${sources})
+  string(REPLACE "/" "." depends "${P_DEPENDS}")
+  target_link_libraries(${program_name} PRIVATE ${depends} ${P_LIBRARIES})
+endfunction()
+
+function(package_sources name sources tests fuzzers)
+  cmake_path(RELATIVE_PATH CMAKE_CURRENT_SOURCE_DIR BASE_DIRECTORY ${CMAKE_SOURCE_DIR}
+             OUTPUT_VARIABLE folder)
+  string(REPLACE "/" "." own "${folder}")
+  file(GLOB all CONFIGURE_DEPENDS *.cc)
+  set(own_tests ${all})
+  set(own_fuzzers ${all})
+  list(FILTER all EXCLUDE REGEX "_(test|fuzz)\\.cc$")
+  list(FILTER own_tests INCLUDE REGEX "_test\\.cc$")
+  list(FILTER own_fuzzers INCLUDE REGEX "_fuzz\\.cc$")
+  set(${name} ${own} PARENT_SCOPE)
+  set(${sources} ${all} PARENT_SCOPE)
+  set(${tests} ${own_tests} PARENT_SCOPE)
+  set(${fuzzers} ${own_fuzzers} PARENT_SCOPE)
+endfunction()
+
+function(package_tests name tests fuzzers depends)
+  string(REPLACE "/" "." depends "${depends}")
+  if(tests)
+    add_executable(${name}_test ${tests})
+    target_link_libraries(${name}_test PRIVATE ${name} ${depends} tests.kit tests.kit.main)
+    add_test(NAME ${name} COMMAND ${name}_test --gtest_brief=1)
+    set_tests_properties(${name} PROPERTIES TIMEOUT 300)
+  endif()
+  if(FUZZ)
+    foreach(source IN LISTS fuzzers)
+      cmake_path(GET source STEM fuzzer)
+      add_executable(${name}.${fuzzer} ${source})
+      target_link_libraries(${name}.${fuzzer} PRIVATE ${name} ${depends})
+      target_link_options(${name}.${fuzzer} PRIVATE -fsanitize=fuzzer)
+    endforeach()
+  endif()
+endfunction()

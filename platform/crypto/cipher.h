@@ -1,0 +1,43 @@
+#pragma once
+
+#include <array>
+#include <memory>
+
+#include "base/bytes.h"
+#include "base/result.h"
+
+namespace tarnwel::crypto {
+
+inline constexpr ErrorKind ErrNotAuthentic{"crypto: message authentication failed"};
+inline constexpr ErrorKind ErrKeyLength{"crypto: wrong length of a key, nonce or tag"};
+
+// Authenticated encryption. Sealed text ends with its tag. Open gives nothing unless the tag is
+// right. `key` has 16, 24 or 32 octets for AES and 32 for ChaCha20.
+Result<Bytes> SealCcm(ByteView key, ByteView nonce, ByteView plain, ByteView header, size_t tag);
+Result<Bytes> OpenCcm(ByteView key, ByteView nonce, ByteView sealed, ByteView header, size_t tag);
+Result<Bytes> SealGcm(ByteView key, ByteView nonce, ByteView plain, ByteView header);
+Result<Bytes> OpenGcm(ByteView key, ByteView nonce, ByteView sealed, ByteView header);
+Result<Bytes> SealChaCha(ByteView key, ByteView nonce, ByteView plain, ByteView header);
+Result<Bytes> OpenChaCha(ByteView key, ByteView nonce, ByteView sealed, ByteView header);
+
+// Counter mode from a 16-octet start; the same call encrypts and decrypts.
+Result<Bytes> AesCtr(ByteView key, ByteView start, ByteView text);
+
+// One key kept ready for many messages with AES-CCM (a secure session's). One thread at a time.
+class CcmKey {
+public:
+    static Result<CcmKey> New(ByteView key, size_t nonceLength, size_t tagLength);
+    CcmKey(CcmKey&&) noexcept;
+    CcmKey& operator=(CcmKey&&) noexcept;
+    ~CcmKey();
+
+    Result<Bytes> Seal(ByteView nonce, ByteView plain, ByteView header);
+    Result<Bytes> Open(ByteView nonce, ByteView sealed, ByteView header);
+
+private:
+    struct state;
+    explicit CcmKey(std::unique_ptr<state> state);
+    std::unique_ptr<state> ready;
+};
+
+}  // namespace tarnwel::crypto

@@ -1,0 +1,46 @@
+#pragma once
+
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "base/clock.h"
+#include "platform/crypto/p256.h"
+
+namespace tarnwel::crypto {
+
+// What makes a self-signed certificate for a server in the home.
+struct CertificateRequest {
+    std::string CommonName;
+    std::vector<std::string> DnsNames;
+    std::vector<Bytes> Addresses;  // 4 or 16 octets each
+    WallTime NotBefore;
+    WallTime NotAfter;
+};
+Result<Bytes> SelfSigned(const P256Key& key, const CertificateRequest& request, Random& random);
+
+// The parts of a certificate that the program asks for.
+struct Certificate {
+    static Result<Certificate> Parse(ByteView der);
+
+    Bytes Der;
+    WallTime NotBefore;
+    WallTime NotAfter;
+    std::string CommonName;
+    std::vector<std::string> DnsNames;
+    std::vector<Bytes> Addresses;
+    Bytes PublicPoint;  // 65 octets when the key is P-256, else empty
+    Bytes SubjectKeyId;
+    Bytes AuthorityKeyId;
+};
+
+// PEM blocks of one kind ("CERTIFICATE"), in order; text around them is passed over.
+std::vector<Bytes> FromPemBlocks(std::string_view text, std::string_view kind);
+std::string ToPem(std::string_view kind, ByteView der);
+
+// A PKCS#10 request signed by the key; `organization` may be empty.
+Bytes MakeSigningRequest(const P256Key& key, const std::string& organization);
+// Checks the request's own signature and gives its public point.
+Result<PointOctets> ReadSigningRequest(ByteView der);
+
+}  // namespace tarnwel::crypto

@@ -1,0 +1,39 @@
+#include "tests/kit/clock.h"
+
+namespace tarnwel::kit {
+
+Moment FakeClock::Now() const {
+    const MutexLock lock(mutex);
+    return now;
+}
+
+void FakeClock::Advance(Duration time) {
+    const MonoTime end = Now().Mono + time;
+    MonoTime due;
+    while (nextDue(due) && due <= end) {
+        {
+            const MutexLock lock(mutex);
+            if (due > now.Mono) {
+                now.Wall += due - now.Mono;
+                now.Mono = due;
+            }
+            due = now.Mono;
+        }
+        runDue(due);
+    }
+    const MutexLock lock(mutex);
+    now.Wall += end - now.Mono;
+    now.Mono = end;
+}
+
+void FakeClock::StepWall(Duration by) {
+    const MutexLock lock(mutex);
+    now.Wall += by;
+}
+
+void FakeClock::SetWall(WallTime to) {
+    const MutexLock lock(mutex);
+    now.Wall = to;
+}
+
+}  // namespace tarnwel::kit

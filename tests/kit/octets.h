@@ -1,0 +1,46 @@
+#pragma once
+
+#include <concepts>
+#include <ostream>
+#include <string>
+#include <string_view>
+
+#include "base/bytes.h"
+#include "base/result.h"
+#include "base/text.h"
+
+namespace tarnwel::kit {
+
+// Octets from hexadecimal digits; blanks and line ends between them don't count. Anything else ends
+// the test program.
+Bytes FromHex(std::string_view digits);
+
+// The result as text, so that a table holds one column for success and failure: the value's text,
+// or the error's.
+inline std::string Show(const Bytes& octets) { return Hex(octets); }
+inline std::string Show(const std::string& text) { return text; }
+inline std::string Show(bool value) { return value ? "true" : "false"; }
+template <std::integral Number>
+std::string Show(Number value) {
+    return std::to_string(value);
+}
+inline std::string Show(double value) { return ShortestNumber(value); }
+
+template <class T>
+std::string Show(const Result<T>& result) {
+    if (!result) return result.error().Text();
+    if constexpr (std::is_void_v<T>) {
+        return "ok";
+    } else {
+        return Show(*result);
+    }
+}
+
+}  // namespace tarnwel::kit
+
+namespace tarnwel {
+
+// So that EXPECT_TRUE(result) << … and failed comparisons read well.
+inline std::ostream& operator<<(std::ostream& to, const Error& error) { return to << error.Text(); }
+
+}  // namespace tarnwel
