@@ -1,0 +1,61 @@
+#pragma once
+
+#include <array>
+#include <cstdint>
+#include <string_view>
+
+#include "matter/message/header.h"
+#include "platform/crypto/cipher.h"
+
+namespace tarnwel::message {
+
+inline constexpr ErrorKind ErrKeySize{"message: keys must be 16 bytes"};
+inline constexpr ErrorKind ErrPrivacyGroupOnly{
+    "message: privacy is supported on group sessions only"};
+
+using Key = std::array<uint8_t, 16>;
+using Nonce = std::array<uint8_t, 13>;
+
+struct SessionKeys {
+    Key I2R;  // initiator to responder
+    Key R2I;
+    Key AttestationChallenge;
+};
+
+// `info` is "SessionKeys" for a new session and "SessionResumptionKeys" for a resumed one.
+SessionKeys DeriveSessionKeys(ByteView secret, ByteView salt, std::string_view info);
+
+// The key of a group's messages on one fabric, from the epoch key that its administrator chose.
+Result<Key> GroupOperationalKey(ByteView epochKey, uint64_t compressedFabric);
+uint16_t GroupSessionID(const Key& operationalKey);
+
+struct Opened {
+    message::Header Header;
+    ProtocolHeader Protocol;
+    Bytes Payload;
+};
+
+// Protects messages with one key: a session has one for each direction, a group one for each key.
+// One thread at a time.
+class Cipher {
+public:
+    explicit Cipher(const Key& key);
+
+    // A whole datagram. `source` is the sender's node, also where the header leaves it out; 0
+    // before there is one.
+    Result<Bytes> Seal(const Header& header, uint64_t source, const ProtocolHeader& protocol,
+                       ByteView payload);
+
+    // Fails with crypto::ErrNotAuthentic unless every octet is as it was sealed by `peer`.
+    Result<Opened> Open(ByteView message, uint64_t peer);
+    // The header names the sender of a group's message.
+    Result<Opened> OpenGroup(ByteView message);
+
+private:
+    Result<void> hide(Bytes& message) const;  // or shows it again
+
+    crypto::CcmKey sealing;
+    Key privacy;
+};
+
+}  // namespace tarnwel::message

@@ -1,0 +1,52 @@
+#pragma once
+
+#include <cstdint>
+
+#include "base/result.h"
+#include "platform/crypto/random.h"
+
+namespace tarnwel::message {
+
+inline constexpr ErrorKind ErrDuplicateCounter{"message: duplicate message counter"};
+inline constexpr ErrorKind ErrNotSynced{"message: peer counter not synchronised"};
+inline constexpr ErrorKind ErrCounterExhausted{"message: message counter exhausted"};
+
+// Numbers the messages that this node sends, from a random start below 2^28. Never wraps.
+class LocalCounter {
+public:
+    explicit LocalCounter(crypto::Random& random);
+    explicit LocalCounter(uint32_t last) : last(last) {}
+
+    Result<uint32_t> Next();
+
+private:
+    uint32_t last;
+};
+
+// Remembers which of a peer's last 33 messages have arrived, to refuse what comes twice.
+//
+// Verify asks about a received counter and changes nothing (but for a first counter that is
+// trusted); Commit records it once the message has proved authentic. Counters of a session only
+// rise; those of groups and of messages in the clear go round after 2^32.
+class PeerCounter {
+public:
+    void Sync(uint32_t counter);  // takes it as the highest one received
+    bool Synced() const { return synced; }
+
+    Result<void> VerifyEncryptedUnicast(uint32_t counter) const;
+    Result<void> VerifyGroup(uint32_t counter) const;
+    Result<void> VerifyOrTrustFirstGroup(uint32_t counter);
+    // In the clear a counter far behind is good: the peer may have started again.
+    Result<void> VerifyUnencrypted(uint32_t counter);
+
+    void CommitEncryptedUnicast(uint32_t counter);
+    void CommitGroup(uint32_t counter);
+    void CommitUnencrypted(uint32_t counter);
+
+private:
+    bool synced = false;
+    uint32_t max = 0;
+    uint32_t window = 0;  // bit i: max - 1 - i has been received
+};
+
+}  // namespace tarnwel::message
