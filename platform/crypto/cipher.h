@@ -10,6 +10,7 @@ namespace tarnwel::crypto {
 
 inline constexpr ErrorKind ErrNotAuthentic{"crypto: message authentication failed"};
 inline constexpr ErrorKind ErrKeyLength{"crypto: wrong length of a key, nonce or tag"};
+inline constexpr ErrorKind ErrTextLength{"crypto: text too long for the cipher"};
 
 // Authenticated encryption. Sealed text ends with its tag. Open gives nothing unless the tag is
 // right. `key` has 16, 24 or 32 octets for AES and 32 for ChaCha20.

@@ -22,6 +22,8 @@ inline Sha256Sum Sha256(ByteView octets) { return Sha256({octets}); }
 class Sha256Stream {
 public:
     Sha256Stream();
+    Sha256Stream(Sha256Stream&&) noexcept;
+    Sha256Stream& operator=(Sha256Stream&&) noexcept;
     ~Sha256Stream();
     void Add(ByteView octets);
     Sha256Sum Sum() const;  // of what was added so far; more can follow

@@ -16,15 +16,15 @@ namespace tarnwel::crypto {
 inline constexpr ErrorKind ErrPoint{"crypto: not a point of the curve"};
 inline constexpr ErrorKind ErrKey{"crypto: not a P-256 key"};
 
-using Scalar = std::array<uint8_t, 32>;          // big-endian
-using PointOctets = std::array<uint8_t, 65>;     // 04, X, Y
-using RawSignature = std::array<uint8_t, 64>;    // r, s, each 32 octets big-endian
+using Scalar = std::array<uint8_t, 32>;        // big-endian
+using PointOctets = std::array<uint8_t, 65>;   // 04, X, Y
+using RawSignature = std::array<uint8_t, 64>;  // r, s, each 32 octets big-endian
 
 // A private key with its public point.
 class P256Key {
 public:
     static P256Key Generate(Random& random = SystemRandom());
-    static Result<P256Key> FromScalar(ByteView scalar);  // 1 to order - 1
+    static Result<P256Key> FromScalar(ByteView scalar);    // 1 to order - 1
     static Result<P256Key> FromPem(std::string_view pem);  // "EC PRIVATE KEY" or "PRIVATE KEY"
     static Result<P256Key> FromSec1(ByteView der);
 
@@ -33,7 +33,7 @@ public:
     std::string Pem() const;  // "EC PRIVATE KEY"
     Bytes Sec1() const;
 
-    RawSignature Sign(ByteView message) const;            // ECDSA with SHA-256
+    RawSignature Sign(ByteView message) const;              // ECDSA with SHA-256
     Result<Scalar> SharedSecret(ByteView peerPoint) const;  // ECDH: the X coordinate
 
 private:

@@ -1,0 +1,206 @@
+#include "platform/crypto/cipher.h"
+
+#include "platform/crypto/openssl.h"
+
+namespace tarnwel::crypto {
+namespace {
+
+using cipherContext = owned<EVP_CIPHER_CTX, EVP_CIPHER_CTX_free>;
+
+constexpr size_t longestText = 1U << 30;  // the library counts in int
+constexpr size_t usualTag = 16;
+
+// The three key lengths of one mode, fetched once.
+class aes {
+public:
+    explicit aes(const char* mode) {
+        for (size_t i = 0; i < 3; i++) {
+            const std::string name = "AES-" + std::to_string(128 + 64 * i) + "-" + mode;
+            sizes[i] = must(EVP_CIPHER_fetch(nullptr, name.c_str(), nullptr));
+        }
+    }
+
+    const EVP_CIPHER* For(ByteView key) const {
+        if (key.size() != 16 && key.size() != 24 && key.size() != 32) return nullptr;
+        return sizes[key.size() / 8 - 2];
+    }
+
+private:
+    const EVP_CIPHER* sizes[3];
+};
+
+const EVP_CIPHER* ccm(ByteView key) {
+    static const aes mode("CCM");
+    return mode.For(key);
+}
+
+const EVP_CIPHER* gcm(ByteView key) {
+    static const aes mode("GCM");
+    return mode.For(key);
+}
+
+const EVP_CIPHER* ctr(ByteView key) {
+    static const aes mode("CTR");
+    return mode.For(key);
+}
+
+const EVP_CIPHER* chaCha(ByteView key) {
+    static EVP_CIPHER* const cipher = must(EVP_CIPHER_fetch(nullptr, "ChaCha20-Poly1305", nullptr));
+    return key.size() == 32 ? cipher : nullptr;
+}
+
+// An empty view may have no pointer, which the library would take for another request.
+const uint8_t* start(ByteView octets) {
+    static const uint8_t none = 0;
+    return octets.empty() ? &none : octets.data();
+}
+
+bool update(EVP_CIPHER_CTX* context, uint8_t* into, ByteView from) {
+    int length = 0;
+    return EVP_CipherUpdate(context, into, &length, start(from), static_cast<int>(from.size())) ==
+           1;
+}
+
+bool control(EVP_CIPHER_CTX* context, int what, size_t length, void* octets = nullptr) {
+    return EVP_CIPHER_CTX_ctrl(context, what, static_cast<int>(length), octets) == 1;
+}
+
+// A context with its key, for one direction: some machines' CCM code fixes it with the key.
+Result<cipherContext> prepare(const EVP_CIPHER* cipher, ByteView key, size_t nonce, size_t tag,
+                              bool sealing) {
+    if (cipher == nullptr) return ErrKeyLength;
+    cipherContext context(must(EVP_CIPHER_CTX_new()));
+    must(EVP_CipherInit_ex2(context.get(), cipher, nullptr, nullptr, sealing, nullptr) == 1);
+    const bool isCcm = EVP_CIPHER_get_mode(cipher) == EVP_CIPH_CCM_MODE;
+    if (!control(context.get(), EVP_CTRL_AEAD_SET_IVLEN, nonce) ||
+        (isCcm && !control(context.get(), EVP_CTRL_AEAD_SET_TAG, tag))) {
+        forgetFailures();
+        return ErrKeyLength;
+    }
+    must(EVP_CipherInit_ex2(context.get(), nullptr, key.data(), nullptr, sealing, nullptr) == 1);
+    return context;
+}
+
+bool begin(EVP_CIPHER_CTX* context, ByteView nonce, size_t text, ByteView header) {
+    if (EVP_CipherInit_ex2(context, nullptr, nullptr, nonce.data(), -1, nullptr) != 1) return false;
+    if (EVP_CIPHER_CTX_get_mode(context) == EVP_CIPH_CCM_MODE) {
+        int length = 0;  // CCM must know the text's length before it sees any octet
+        if (EVP_CipherUpdate(context, nullptr, &length, nullptr, static_cast<int>(text)) != 1) {
+            return false;
+        }
+    }
+    return header.empty() || update(context, nullptr, header);
+}
+
+Result<Bytes> seal(EVP_CIPHER_CTX* context, ByteView nonce, ByteView plain, ByteView header,
+                   size_t tag) {
+    if (plain.size() > longestText || header.size() > longestText) return ErrTextLength;
+    Bytes sealed(plain.size() + tag);
+    int length = 0;
+    if (!begin(context, nonce, plain.size(), header) || !update(context, sealed.data(), plain)) {
+        forgetFailures();
+        return ErrTextLength;
+    }
+    must(EVP_CipherFinal_ex(context, sealed.data() + plain.size(), &length) == 1);
+    must(control(context, EVP_CTRL_AEAD_GET_TAG, tag, sealed.data() + plain.size()));
+    return sealed;
+}
+
+Result<Bytes> open(EVP_CIPHER_CTX* context, ByteView nonce, ByteView sealed, ByteView header,
+                   size_t tag) {
+    if (sealed.size() < tag || sealed.size() > longestText || header.size() > longestText) {
+        return ErrNotAuthentic;
+    }
+    const ByteView text = sealed.first(sealed.size() - tag);
+    Bytes expected = Copy(sealed.last(tag));
+    Bytes plain(text.size() + 1);  // never without a pointer
+    int length = 0;
+    if (!control(context, EVP_CTRL_AEAD_SET_TAG, tag, expected.data()) ||
+        !begin(context, nonce, text.size(), header) || !update(context, plain.data(), text) ||
+        EVP_CipherFinal_ex(context, plain.data() + text.size(), &length) != 1) {
+        forgetFailures();
+        return ErrNotAuthentic;
+    }
+    plain.pop_back();
+    return plain;
+}
+
+Result<Bytes> sealOnce(const EVP_CIPHER* cipher, ByteView key, ByteView nonce, ByteView plain,
+                       ByteView header, size_t tag) {
+    TRY(const auto context, prepare(cipher, key, nonce.size(), tag, true));
+    return seal(context.get(), nonce, plain, header, tag);
+}
+
+Result<Bytes> openOnce(const EVP_CIPHER* cipher, ByteView key, ByteView nonce, ByteView sealed,
+                       ByteView header, size_t tag) {
+    TRY(const auto context, prepare(cipher, key, nonce.size(), tag, false));
+    return open(context.get(), nonce, sealed, header, tag);
+}
+
+}  // namespace
+
+Result<Bytes> SealCcm(ByteView key, ByteView nonce, ByteView plain, ByteView header, size_t tag) {
+    return sealOnce(ccm(key), key, nonce, plain, header, tag);
+}
+
+Result<Bytes> OpenCcm(ByteView key, ByteView nonce, ByteView sealed, ByteView header, size_t tag) {
+    return openOnce(ccm(key), key, nonce, sealed, header, tag);
+}
+
+Result<Bytes> SealGcm(ByteView key, ByteView nonce, ByteView plain, ByteView header) {
+    return sealOnce(gcm(key), key, nonce, plain, header, usualTag);
+}
+
+Result<Bytes> OpenGcm(ByteView key, ByteView nonce, ByteView sealed, ByteView header) {
+    return openOnce(gcm(key), key, nonce, sealed, header, usualTag);
+}
+
+Result<Bytes> SealChaCha(ByteView key, ByteView nonce, ByteView plain, ByteView header) {
+    return sealOnce(chaCha(key), key, nonce, plain, header, usualTag);
+}
+
+Result<Bytes> OpenChaCha(ByteView key, ByteView nonce, ByteView sealed, ByteView header) {
+    return openOnce(chaCha(key), key, nonce, sealed, header, usualTag);
+}
+
+Result<Bytes> AesCtr(ByteView key, ByteView start, ByteView text) {
+    const EVP_CIPHER* const cipher = ctr(key);
+    if (cipher == nullptr || start.size() != 16) return ErrKeyLength;
+    if (text.size() > longestText) return ErrTextLength;
+    const cipherContext context(must(EVP_CIPHER_CTX_new()));
+    must(EVP_CipherInit_ex2(context.get(), cipher, key.data(), start.data(), 1, nullptr) == 1);
+    Bytes output(text.size());
+    must(text.empty() || update(context.get(), output.data(), text));
+    return output;
+}
+
+struct CcmKey::state {
+    size_t Nonce;
+    size_t Tag;
+    cipherContext Sealing;
+    cipherContext Opening;
+};
+
+CcmKey::CcmKey(std::unique_ptr<state> state) : ready(std::move(state)) {}
+CcmKey::CcmKey(CcmKey&&) noexcept = default;
+CcmKey& CcmKey::operator=(CcmKey&&) noexcept = default;
+CcmKey::~CcmKey() = default;
+
+Result<CcmKey> CcmKey::New(ByteView key, size_t nonceLength, size_t tagLength) {
+    TRY(auto sealing, prepare(ccm(key), key, nonceLength, tagLength, true));
+    TRY(auto opening, prepare(ccm(key), key, nonceLength, tagLength, false));
+    return CcmKey(std::make_unique<state>(
+        state{nonceLength, tagLength, std::move(sealing), std::move(opening)}));
+}
+
+Result<Bytes> CcmKey::Seal(ByteView nonce, ByteView plain, ByteView header) {
+    if (nonce.size() != ready->Nonce) return ErrKeyLength;
+    return seal(ready->Sealing.get(), nonce, plain, header, ready->Tag);
+}
+
+Result<Bytes> CcmKey::Open(ByteView nonce, ByteView sealed, ByteView header) {
+    if (nonce.size() != ready->Nonce) return ErrKeyLength;
+    return open(ready->Opening.get(), nonce, sealed, header, ready->Tag);
+}
+
+}  // namespace tarnwel::crypto

@@ -1,0 +1,51 @@
+#pragma once
+
+#include <openssl/bn.h>
+#include <openssl/evp.h>
+
+#include <memory>
+
+#include "base/bytes.h"
+
+// Inside this package only: ownership of the library's objects, and its failures.
+
+namespace tarnwel::crypto {
+
+template <auto Free>
+struct freeWith {
+    template <class T>
+    void operator()(T* object) const {
+        Free(object);
+    }
+};
+
+template <class T, auto Free>
+using owned = std::unique_ptr<T, freeWith<Free>>;
+
+using bigNumber = owned<BIGNUM, BN_clear_free>;
+using bigNumberSpace = owned<BN_CTX, BN_CTX_free>;
+using evpKey = owned<EVP_PKEY, EVP_PKEY_free>;
+using evpKeyContext = owned<EVP_PKEY_CTX, EVP_PKEY_CTX_free>;
+using digestContext = owned<EVP_MD_CTX, EVP_MD_CTX_free>;
+
+// For calls that fail only when memory runs out or the library is broken: throws its reason.
+void must(bool worked);
+
+template <class T>
+T* must(T* made) {
+    must(made != nullptr);
+    return made;
+}
+
+// The library keeps its failures in a list of the thread; what we answer ourselves is taken out.
+void forgetFailures();
+
+bigNumber toNumber(ByteView bigEndian);  // marked as secret
+// Big-endian octets that fill `into`; the number must fit.
+void fromNumber(const BIGNUM* number, std::span<uint8_t> into);
+
+const EVP_MD* sha1();
+const EVP_MD* sha256();
+const EVP_MD* sha512();
+
+}  // namespace tarnwel::crypto

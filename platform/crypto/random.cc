@@ -1,0 +1,51 @@
+#include "platform/crypto/random.h"
+
+#include <openssl/rand.h>
+
+#include <cstdio>
+#include <cstdlib>
+#include <limits>
+
+namespace tarnwel::crypto {
+
+Bytes Random::Octets(size_t count) {
+    Bytes octets(count);
+    Fill(octets);
+    return octets;
+}
+
+uint64_t Random::Number() {
+    uint8_t octets[sizeof(uint64_t)];
+    Fill(octets);
+    return ReadBig<uint64_t>(octets);
+}
+
+uint64_t Random::Below(uint64_t limit) {
+    // The numbers above the last whole multiple of `limit` would favour small results.
+    constexpr uint64_t most = std::numeric_limits<uint64_t>::max();
+    const uint64_t extra = (most % limit + 1) % limit;
+    for (;;) {
+        const uint64_t number = Number();
+        if (number <= most - extra) return number % limit;
+    }
+}
+
+namespace {
+
+class systemRandom final : public Random {
+public:
+    void Fill(std::span<uint8_t> into) override {
+        if (RAND_bytes_ex(nullptr, into.data(), into.size(), 0) == 1) return;
+        std::fputs("crypto: the system gives no random numbers\n", stderr);
+        std::abort();
+    }
+};
+
+}  // namespace
+
+Random& SystemRandom() {
+    static systemRandom random;
+    return random;
+}
+
+}  // namespace tarnwel::crypto
