@@ -1,0 +1,48 @@
+#pragma once
+
+#include <chrono>
+#include <memory>
+#include <string>
+
+#include "base/context.h"
+#include "base/result.h"
+#include "platform/http/message.h"
+#include "platform/tls/trust.h"
+
+namespace tarnwel::http {
+
+struct ClientRequest {
+    std::string Method = "GET";
+    std::string Url;
+    HeaderList Headers;  // sent as they are; besides them only Host and Content-Length
+    std::string Body;
+    size_t MostBody = 8 << 20;  // of the answer: the rest is not read, and BodyCut is set
+};
+
+// Sends requests to servers elsewhere. Drivers take a Client, so that tests can hand in their own.
+//
+// Any thread may call it.
+class Client {
+public:
+    virtual ~Client() = default;
+
+    // Any status is an answer, not an error. Errors never hold more of the address than its host.
+    // The context's end ends the exchange at once.
+    virtual Result<Response> Do(const Context& context, const ClientRequest& request) = 0;
+
+    Result<Response> Get(const Context& context, const std::string& url);
+};
+
+struct ClientOptions {
+    Duration Limit = std::chrono::seconds(30);  // for the whole exchange; 0 is none
+    tls::Trust Trust;
+    // How many redirects are followed. Headers that the caller set go to another host only if they
+    // can't hold a secret, bodies never, and nothing goes from https to http.
+    int Redirects = 10;
+    Duration KeepIdle = std::chrono::seconds(30);  // how long connections wait for more requests
+};
+
+// A client with connections of its own. The clock of the contexts handed to Do must outlive it.
+std::unique_ptr<Client> NewClient(ClientOptions options = {});
+
+}  // namespace tarnwel::http

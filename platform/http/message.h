@@ -1,0 +1,72 @@
+#pragma once
+
+#include <string>
+#include <string_view>
+#include <vector>
+
+namespace tarnwel::http {
+
+struct Header {
+    std::string Name;
+    std::string Value;
+};
+
+// The headers of a message in their order. Names are compared without regard to case.
+class HeaderList {
+public:
+    HeaderList() = default;
+    HeaderList(std::initializer_list<Header> headers) : list(headers) {}
+
+    std::string Get(std::string_view name) const;  // the first one's value, or ""
+    std::vector<std::string> All(std::string_view name) const;
+    bool Has(std::string_view name) const;
+    void Set(std::string_view name, std::string value);  // in place of all of that name
+    void Add(std::string_view name, std::string value);
+    void Remove(std::string_view name);
+
+    auto begin() const { return list.begin(); }
+    auto end() const { return list.end(); }
+    size_t size() const { return list.size(); }
+
+private:
+    std::vector<Header> list;
+};
+
+// What a server is asked. Handlers take it as a plain value, so a test can make one by hand.
+struct Request {
+    std::string Method = "GET";
+    std::string Target = "/";  // path and query, escaped as they came
+    HeaderList Headers;
+    std::string Body;
+
+    bool BodyCut = false;   // the body was longer than the limit, and this is its beginning
+    bool KeepAlive = true;  // the client wants to ask more on the same connection
+    bool Secure = false;    // it came through TLS
+    std::string Peer;       // "192.168.1.7:51234"
+    std::vector<Header> PathValues;  // what stood at the places of the router's pattern
+
+    std::string_view Path() const;   // escaped
+    std::string_view Query() const;  // escaped, without the question mark
+    std::string PathValue(std::string_view name) const;
+    std::string QueryValue(std::string_view name) const;  // the first of that name, or ""
+};
+
+struct Response {
+    int Status = 200;
+    HeaderList Headers;
+    std::string Body;
+
+    std::string Reason;    // empty: the usual one
+    bool BodyCut = false;  // for clients: there was more than the limit
+
+    std::string StatusText() const;  // "404 Not Found"
+};
+
+std::string_view ReasonPhrase(int status);  // "Not Found"; "" when it has none
+
+// %41 becomes A; a plus stays unless it `isQuery`. What is no valid escape stays as it is.
+std::string Unescape(std::string_view text, bool isQuery = false);
+std::string EscapePath(std::string_view segment);  // also "/"
+std::string EscapeQuery(std::string_view value);
+
+}  // namespace tarnwel::http

@@ -1,0 +1,50 @@
+#pragma once
+
+#include <functional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "base/context.h"
+#include "platform/http/message.h"
+
+namespace tarnwel::http {
+
+// Answers a request; needs no socket. Any number may run at once. The context ends when the server
+// stops.
+using Handler = std::function<Response(const Context& context, const Request& request)>;
+
+// Finds the handler by method and path.
+//
+//     router.Add("GET /v1/timers/{n}", …);  // PathValue("n") is one segment, unescaped
+//     router.Add("GET /static/", …);        // everything below
+//     router.Add("/{$}", …);                // "/" alone, any method
+//
+// Of several patterns that match, the one counts that is the more exact at the first segment where
+// they differ. GET also takes HEAD. The path is compared segment by segment as it came, each one
+// unescaped: an escaped slash divides nothing.
+class Router {
+public:
+    // `mostBody` is the limit of the request's body, for those that differ from the server's.
+    void Add(std::string_view pattern, Handler handler, size_t mostBody = 0);
+
+    // 404 "404 page not found" for an unknown path, 405 with "Allow" for another method.
+    Response Handle(const Context& context, const Request& request) const;
+    // For Limits::BodyOf.
+    size_t BodyLimit(const Request& head, size_t usual) const;
+
+private:
+    struct route {
+        std::string Method;  // "" takes all
+        std::vector<std::string> Segments;
+        bool Subtree;
+        Handler Handle;
+        size_t MostBody;
+    };
+    const route* find(const Request& request, std::vector<Header>& values,
+                      std::string& allowed) const;
+
+    std::vector<route> routes;  // the more exact first
+};
+
+}  // namespace tarnwel::http

@@ -1,0 +1,56 @@
+#pragma once
+
+#include <functional>
+#include <string>
+
+#include "base/stream.h"
+#include "platform/http/message.h"
+
+namespace tarnwel::http {
+
+// HTTP/1.1 messages on any stream, also on one that changes into an encrypted one between two of
+// them: the stream is handed in with every call, and a ReadBuffer keeps what arrived too early.
+
+inline constexpr ErrorKind ErrMalformed{"http: malformed message"};
+inline constexpr ErrorKind ErrHeadTooLong{"http: head too long"};
+inline constexpr ErrorKind ErrBodyTooLong{"http: body too long"};
+
+class ReadBuffer {
+public:
+    bool Empty() const { return octets.empty(); }
+    void Clear() { octets.clear(); }  // when the stream changes
+
+    // Waits until something of the next message is there.
+    Result<void> Await(const Context& context, Stream& from);
+
+private:
+    friend class messageReader;
+    Bytes octets;
+};
+
+struct Limits {
+    size_t Head = 32 << 10;
+    size_t Body = 1 << 20;
+    // A longer body is read to its end and cut, in place of ErrBodyTooLong.
+    bool CutBody = false;
+    // The body's limit where it depends on the request; asked when the head is there.
+    std::function<size_t(const Request& head)> BodyOf;
+};
+
+// Both take the body framed by its length or in chunks. ErrEnd when the stream ended before the
+// first octet. After any other failure the stream is of no more use.
+Result<Request> ReadRequest(const Context& context, Stream& stream, ReadBuffer& buffer,
+                            const Limits& limits = {});
+// `method` is the one of the request: an answer to HEAD has no body.
+Result<Response> ReadResponse(const Context& context, Stream& stream, ReadBuffer& buffer,
+                              const Limits& limits = {}, std::string_view method = "GET");
+
+// The whole message with exactly these headers. `protocol` stands first in it.
+std::string MessageText(const Response& response, std::string_view protocol = "HTTP/1.1");
+std::string MessageText(const Request& request);
+
+// Writes the answer to a request of this method, with its Content-Length.
+Result<void> WriteResponse(const Context& context, Stream& stream, const Response& response,
+                           std::string_view method = "GET");
+
+}  // namespace tarnwel::http

@@ -1,0 +1,37 @@
+#pragma once
+
+#include <memory>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "base/stream.h"
+#include "platform/tls/identity.h"
+#include "platform/tls/trust.h"
+
+namespace tarnwel::tls {
+
+// TLS 1.2 or newer over any stream. As with every stream, one thread may read while another writes.
+class Connection : public Stream {
+public:
+    // Reading and writing do it by themselves when it was not done.
+    virtual Result<void> Handshake(const Context& context) = 0;
+    // What the other side presented (DER, its own first); empty before the handshake.
+    virtual std::vector<Bytes> PeerCertificates() const = 0;
+};
+
+// The server's side. Returns at once: the handshake runs when the connection is first used.
+std::unique_ptr<Connection> Accept(std::unique_ptr<Stream> over, const Identity& identity);
+
+struct ClientOptions {
+    std::string
+        Host;  // a name or an address: told to the server, and looked for in its certificate
+    tls::Trust Trust;
+    std::optional<tls::Identity> Identity;  // for servers that ask who the client is
+};
+
+// The client's side, with the handshake done.
+Result<std::unique_ptr<Connection>> Connect(const Context& context, std::unique_ptr<Stream> over,
+                                            const ClientOptions& options);
+
+}  // namespace tarnwel::tls
