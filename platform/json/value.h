@@ -1,0 +1,127 @@
+#pragma once
+
+#include <concepts>
+#include <cstdint>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <variant>
+#include <vector>
+
+#include "base/result.h"
+
+namespace tarnwel::json {
+
+enum class Kind : uint8_t { Null, Truth, Number, Text, List, Object };
+
+struct Member;
+
+template <class T>
+concept wholeNumber = std::integral<T> && !std::same_as<T, bool>;
+
+// Any JSON value. An object keeps the order of its members, a number its digits as they came.
+//
+// Every question has an answer: what a value of another kind can't tell is empty, zero or null, so
+// `answer["device"]["name"].Text()` needs no checks on the way.
+class Value {
+public:
+    Value();  // null
+    template <wholeNumber T>
+    Value(T value) : Value(whole(value)) {}  // NOLINT: `Set("port", 80)` is the point
+    template <std::same_as<bool> T>
+    Value(T value) : Value(value ? truth::Yes : truth::No) {}  // NOLINT
+    Value(double value);           // NOLINT; null for infinity and what is no number
+    Value(const char* text);       // NOLINT
+    Value(std::string_view text);  // NOLINT
+    Value(std::string text);       // NOLINT
+    Value(const Value&);
+    Value(Value&&) noexcept;
+    Value& operator=(const Value&);
+    Value& operator=(Value&&) noexcept;
+    ~Value();
+
+    static Value Number(std::string digits);  // as they shall stand; null when they are no number
+    static Value List();
+    static Value List(std::vector<Value> items);
+    static Value Object();
+    static Value Object(std::vector<Member> members);
+
+    Kind Is() const { return static_cast<Kind>(held.index()); }
+    bool IsNull() const { return Is() == Kind::Null; }
+
+    bool Truth() const;
+    const std::string& Text() const;
+    const std::string& Digits() const;     // a number's own text
+    std::optional<int64_t> Whole() const;  // only of a number without fraction and exponent
+    std::optional<uint64_t> Unsigned() const;
+    std::optional<double> Real() const;  // of any number
+    const std::vector<Value>& Items() const;
+    const std::vector<Member>& Members() const;
+
+    // A member that came twice counts as its last.
+    const Value* Find(std::string_view name) const;
+    const Value& operator[](std::string_view name) const;
+    const Value& operator[](size_t item) const;
+
+    // Changes make the value an object or a list if it is none yet.
+    Value& Set(std::string_view name, Value value);  // in its old place, or at the end
+    void Remove(std::string_view name);
+    Value& Add(Value item);
+    std::vector<Value>& MakeList();
+    std::vector<Member>& MakeObject();
+
+    // Members are compared in their order, numbers by their digits.
+    bool operator==(const Value& other) const;
+
+private:
+    struct number {
+        std::string Digits;
+        bool operator==(const number&) const = default;
+    };
+
+    enum class truth : uint8_t { No, Yes };
+
+    explicit Value(truth value);
+    explicit Value(number value);
+    static number whole(int64_t value);
+    static number whole(uint64_t value);
+    template <wholeNumber T>
+    static number whole(T value) {
+        using Widest = std::conditional_t<std::signed_integral<T>, int64_t, uint64_t>;
+        return whole(static_cast<Widest>(value));
+    }
+
+    // In the order of Kind.
+    std::variant<std::monostate, bool, number, std::string, std::vector<Value>, std::vector<Member>>
+        held;
+};
+
+struct Member {
+    std::string Name;
+    json::Value Value;
+    bool operator==(const Member&) const = default;
+};
+
+inline constexpr ErrorKind ErrSyntax{"json: malformed text"};
+
+// How much of a text is read: all of it, or its first value, whatever follows.
+enum class Extent : uint8_t { Whole, First };
+
+// Strict JSON; nesting (100) and the number of values (a million) are limited. Octets that are not
+// UTF-8 become U+FFFD, and so do halves of surrogate pairs. Failures are ErrSyntax and tell line
+// and column, never what stands there: files hold secrets.
+Result<Value> Parse(std::string_view text, Extent extent = Extent::Whole);
+bool IsValid(std::string_view text);
+
+enum class Layout : uint8_t { Compact, Indented };  // Indented: by two spaces, no final line end
+// Escaped: <, > and & are written as \u003c, \u003e and \u0026, so that the text can stand in a
+// page.
+enum class Markup : uint8_t { Escaped, Plain };
+
+std::string Encode(const Value& value, Layout layout = Layout::Compact,
+                   Markup markup = Markup::Escaped);
+
+inline constexpr Layout Compact = Layout::Compact;
+inline constexpr Layout Indented = Layout::Indented;
+
+}  // namespace tarnwel::json
