@@ -1,0 +1,101 @@
+#pragma once
+
+#include <array>
+#include <atomic>
+#include <cstdint>
+#include <memory>
+#include <string>
+#include <vector>
+
+#include "base/bytes.h"
+#include "base/context.h"
+#include "base/result.h"
+#include "platform/net/address.h"
+
+namespace tarnwel::sigma {
+struct Fabric;
+}
+
+namespace tarnwel::transport {
+
+class Exchange;
+struct Message;
+
+// What is known of a session when it is made, and stays so.
+struct SessionInfo {
+    const uint16_t LocalSessionID = 0;
+    const uint16_t PeerSessionID = 0;
+    const net::Endpoint PeerAddr;  // at that time
+
+    // Neither of the two: a PASE session.
+    const bool CASE = false;
+    const bool Group = false;  // stands for the sender of one message to a group
+
+    const uint8_t FirstFabricIndex = 0;                 // see Session::FabricIndex
+    const std::shared_ptr<const sigma::Fabric> Fabric;  // of a CASE session
+    const uint64_t PeerNodeID = 0;                      // 0 with PASE
+    const std::vector<uint32_t> PeerCATs;
+    const bool Resumed = false;
+    const uint16_t GroupID = 0;
+    const std::array<uint8_t, 16> Challenge{};
+};
+
+// A secure session with a peer.
+//
+// Any thread may call it, also long after the session was closed: then everything that needs the
+// peer fails with ErrNodeClosed. NewExchange waits for the node's event loop, so no hook that runs
+// there may call it.
+class Session : public SessionInfo, public std::enable_shared_from_this<Session> {
+public:
+    virtual ~Session();
+    Session(const Session&) = delete;
+    Session& operator=(const Session&) = delete;
+
+    // The fabric on whose behalf the peer acts; 0 on a PASE session until BindFabric.
+    uint8_t FabricIndex() const { return fabric; }
+    void BindFabric(uint8_t index);  // only PASE sessions change
+
+    const std::array<uint8_t, 16>& AttestationChallenge() const { return Challenge; }
+
+    // Ends when the session is closed, by whomever. Its EndHooks run on the event loop.
+    const Context& Lifetime() const { return life; }
+
+    // Opens an exchange on which this node speaks first.
+    virtual Result<std::shared_ptr<Exchange>> NewExchange() = 0;
+
+    // Sends one message on an exchange of its own and waits for the answer.
+    Result<Message> Request(const Context& context, uint16_t protocolID, uint8_t opcode,
+                            ByteView payload);
+
+    virtual void Close() = 0;  // does not wait; a second call does nothing
+
+    // "CASE session 7 (peer 9, node 00000000000000AB) with 10.0.0.7:5540"
+    std::string String() const;
+
+    // Whether a SessionHold keeps it.
+    bool Held() const { return holds > 0; }
+
+protected:
+    Session(SessionInfo info, Clock& clock);
+
+    Scope life;  // cancelled at the close
+
+private:
+    friend class SessionHold;
+    std::atomic<uint8_t> fabric;
+    std::atomic<int> holds = 0;
+};
+
+// As long as it lives, its session isn't closed to make room for others. A subscription has one.
+class SessionHold {
+public:
+    explicit SessionHold(std::shared_ptr<Session> session);
+    ~SessionHold();
+    SessionHold(const SessionHold&) = delete;
+    SessionHold& operator=(const SessionHold&) = delete;
+
+private:
+    const std::shared_ptr<Session> session;
+};
+
+}  // namespace tarnwel::transport
