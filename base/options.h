@@ -1,0 +1,57 @@
+#pragma once
+
+#include <functional>
+#include <set>
+#include <string>
+#include <string_view>
+#include <variant>
+#include <vector>
+
+#include "base/clock.h"
+#include "base/result.h"
+
+namespace tarnwel {
+
+// One option of a command line: "-port 5540". What Value points to holds the default before and the
+// chosen value after Parse.
+struct Option {
+    std::string Name;  // without a dash
+    std::variant<std::string*, int*, unsigned*, bool*, Duration*> Value;
+    std::string Help;
+};
+
+inline constexpr ErrorKind ErrHelp{"help requested"};
+
+// The options that a command knows:
+//
+//     std::string dir = ".";
+//     bool verbose = false;
+//     Options options("lamp", {{"dir", &dir, "where the state lives"}, {"v", &verbose, "say
+//     more"}}); TRY(options.Parse(arguments, print));
+class Options {
+public:
+    using Print = std::function<void(std::string_view text)>;
+
+    Options(std::string command, std::vector<Option> table);
+
+    // Takes `-x value`, `-x=value`, the same with two dashes, and a truth value as `-x` alone or
+    // `-x=false`. Of an option given twice the last counts. Ends at "--" or before the first word
+    // without a dash. A mistake is printed with the usage and returned; -h and -help print the
+    // usage and return ErrHelp. Options before the mistake have their new values then.
+    Result<void> Parse(const std::vector<std::string>& arguments, const Print& print);
+
+    const std::vector<std::string>& Rest() const { return rest; }  // the words after the options
+    const std::set<std::string>& Given() const { return given; }   // by name
+    std::string Usage() const;
+
+private:
+    Result<void> parse(const std::vector<std::string>& arguments);
+
+    const std::string command;
+    const std::vector<Option> table;
+    const std::string usage;  // made while the values still are the defaults
+    std::vector<std::string> rest;
+    std::set<std::string> given;
+};
+
+}  // namespace tarnwel

@@ -1,0 +1,43 @@
+#pragma once
+
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "platform/files/files.h"
+#include "platform/system/descriptor.h"
+
+namespace tarnwel::files {
+
+inline constexpr ErrorKind ErrUnsafe{"path leads through a link or out of its folder"};
+
+// An open folder, and what is beneath it: no path, link or rename by somebody else leads out of it.
+// Paths are relative ("a/b.json"; "" is the folder itself), and a link anywhere on the way fails
+// with ErrUnsafe.
+class Folder {
+public:
+    static Result<Folder> Open(const std::string& path);
+
+    // Nothing when it doesn't exist. The last name may be a link; it isn't followed.
+    Result<std::optional<Entry>> Look(std::string_view path) const;
+    Result<std::vector<Entry>> List(std::string_view path) const;  // by name, octet by octet
+
+    // Only regular files, as the open file itself says.
+    Result<Bytes> Read(std::string_view path, size_t most) const;
+    // Writes in place and flushes the file: made with mode 0600, or emptied and given it.
+    Result<void> Write(std::string_view path, ByteView content) const;
+
+    Result<void> MakeFolders(std::string_view path, int mode = 0700) const;  // with all its parents
+    Result<void> Rename(std::string_view from, std::string_view to) const;
+    Result<void> Remove(std::string_view path) const;
+    Result<void> RemoveTree(std::string_view path) const;  // nothing there is no error
+    Result<void> Flush(std::string_view path) const;       // a folder's names, onto the disk
+
+private:
+    explicit Folder(system::Descriptor top) : top(std::move(top)) {}
+
+    system::Descriptor top;
+};
+
+}  // namespace tarnwel::files

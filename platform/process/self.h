@@ -1,0 +1,57 @@
+#pragma once
+
+#include <cstdint>
+#include <functional>
+#include <memory>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "base/clock.h"
+#include "base/result.h"
+
+namespace tarnwel::process {
+
+// The running program's file, also where it was replaced since the start (an update): then the path
+// names the new one.
+Result<std::string> OwnPath();
+
+// Goes on as another program in the same process, with this environment; `arguments` begin with the
+// program's name. Returns only when it failed.
+Error Become(const std::string& path, const std::vector<std::string>& arguments);
+
+// Calls a function at each interrupt and terminate signal, on a thread of its own, instead of
+// ending the program; offer it to the inbox there. One at a time. Afterwards the signals end the
+// program again.
+class StopSignals {
+public:
+    explicit StopSignals(std::function<void()> caught);
+    ~StopSignals();
+
+private:
+    struct catcher;
+    std::unique_ptr<catcher> own;
+};
+
+// Writing to a peer that left is an error, no signal. To be called once, by main.
+void IgnoreBrokenPipes();
+
+// From now on a crash writes why and where (the addresses of the calls) to standard error and to
+// this descriptor too; -1 for none. A copy of it is kept.
+Result<void> ReportCrashes(int descriptor = -1);
+
+uint32_t EffectiveUser();  // 0 is the superuser
+
+struct Usage {
+    uint64_t Memory = 0;   // octets held from the system
+    Duration Processor{};  // user and system time since the start
+    int Processors = 1;    // that it may use
+};
+Result<Usage> OwnUsage();
+
+// Prints the prompt and reads one line from standard input, unseen where that is a terminal. ErrEnd
+// when nothing came at all.
+Result<std::string> ReadSecretLine(std::string_view prompt,
+                                   const std::function<void(std::string_view)>& print);
+
+}  // namespace tarnwel::process

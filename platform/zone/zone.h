@@ -1,0 +1,57 @@
+#pragma once
+
+#include <chrono>
+#include <memory>
+#include <string>
+#include <string_view>
+
+#include "base/clock.h"
+#include "base/result.h"
+
+namespace tarnwel::zone {
+
+// What a calendar and a clock on the wall show.
+struct Civil {
+    int Year = 1970;
+    int Month = 1;  // from 1
+    int Day = 1;
+    int Hour = 0;
+    int Minute = 0;
+    int Second = 0;
+    int Nanosecond = 0;
+
+    int Weekday() const;  // 0 is Sunday
+    auto operator<=>(const Civil&) const = default;
+};
+
+// A time zone with all its clock changes. Cheap to copy; any thread may use it.
+class Zone {
+public:
+    Zone();  // UTC
+
+    // By its name in the system's time-zone database: "America/Los_Angeles", "UTC". A name is never
+    // taken as a path out of the database.
+    static Result<Zone> Load(std::string_view name);
+    // The system's own; UTC when it has none.
+    static Zone Local();
+
+    const std::string& Name() const;  // as it was loaded; "Local" for the system's own
+
+    Civil At(WallTime time) const;
+    std::chrono::seconds OffsetAt(WallTime time) const;  // east of UTC
+    std::string AbbreviationAt(WallTime time) const;     // "PST"
+
+    // The moment when the clocks show this. Parts out of range carry over: day 32, hour -1. Of a
+    // time that comes twice, the first; one that is skipped counts on from before the change (2:30
+    // becomes 3:30), so 0:00 is always the first moment of the day.
+    WallTime When(const Civil& civil) const;
+    WallTime Midnight(WallTime time) const;  // when that day began
+
+private:
+    struct rules;
+    explicit Zone(std::shared_ptr<const rules> rules);
+
+    std::shared_ptr<const rules> own;
+};
+
+}  // namespace tarnwel::zone
