@@ -1,0 +1,37 @@
+#pragma once
+
+#include <cstdint>
+
+#include "base/bytes.h"
+#include "base/result.h"
+#include "platform/crypto/p256.h"
+
+// What a device shows a controller to prove its make.
+namespace tarnwel::attest {
+
+inline constexpr ErrorKind ErrMissingValue{"attest: missing value or nonce of the wrong size"};
+
+struct Credentials {
+    Bytes DAC;            // the device's certificate, X.509
+    Bytes PAI;            // the one that issued it
+    Bytes CD;             // the certification declaration, CMS
+    crypto::P256Key Key;  // of the DAC
+    uint16_t VendorID = 0;
+    uint16_t ProductID = 0;
+};
+
+// The set that the program was built with: the standard's published test credentials unless the
+// build names a folder of others (ATTESTATION).
+Credentials BuiltIn();
+
+// The octets that the device signs, together with its session's attestation challenge. The nonce
+// has 32 octets.
+Result<Bytes> AttestationElements(ByteView declaration, ByteView nonce, uint32_t timestamp,
+                                  ByteView firmware = {});
+Result<Bytes> NOCSRElements(ByteView request, ByteView nonce, ByteView reserved1 = {},
+                            ByteView reserved2 = {}, ByteView reserved3 = {});
+
+// The request for a node's certificate, PKCS#10.
+Bytes CSR(const crypto::P256Key& key);
+
+}  // namespace tarnwel::attest

@@ -1,0 +1,104 @@
+#pragma once
+
+#include <array>
+#include <cstdint>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "base/bytes.h"
+#include "base/clock.h"
+#include "base/result.h"
+#include "platform/crypto/p256.h"
+
+// The operational certificates of Matter fabrics: the root, an intermediate and the nodes' own.
+// They travel in a compact TLV form and are signed over the X.509 form that belongs to it.
+namespace tarnwel::cert {
+
+inline constexpr ErrorKind ErrMalformedCert{"cert: malformed certificate"};
+inline constexpr ErrorKind ErrBadSignature{"cert: signature does not verify"};
+inline constexpr ErrorKind ErrChain{"cert: chain does not validate"};
+inline constexpr ErrorKind ErrUsage{"cert: usage not allowed"};
+inline constexpr ErrorKind ErrValidity{"cert: outside its validity period"};
+inline constexpr ErrorKind ErrWrongType{"cert: wrong certificate type"};
+
+// What the attributes of a name say. 1 to 16 are texts, the rest are Matter's own numbers.
+inline constexpr uint8_t CommonName = 1;
+inline constexpr uint8_t DomainComponent = 16;
+inline constexpr uint8_t NodeAttr = 17;
+inline constexpr uint8_t FirmwareSigningAttr = 18;
+inline constexpr uint8_t IcacAttr = 19;
+inline constexpr uint8_t RcacAttr = 20;
+inline constexpr uint8_t FabricAttr = 21;
+inline constexpr uint8_t CatAttr = 22;  // CASE authenticated tag, 32 bits
+inline constexpr uint8_t VidSignerAttr = 23;
+
+struct Attr {
+    uint8_t Type = 0;
+    bool Printable = false;  // a text that is an X.509 PrintableString
+    uint64_t Value = 0;
+    std::string Text;
+
+    bool IsMatter() const { return Type >= NodeAttr && Type <= VidSignerAttr; }
+    bool operator==(const Attr&) const = default;
+};
+
+// A distinguished name. The order of its attributes counts.
+struct DN {
+    std::vector<Attr> Attrs;
+
+    std::optional<uint64_t> Get(uint8_t type) const;  // the first such number
+    std::vector<uint32_t> CATs() const;
+    bool operator==(const DN&) const = default;
+};
+
+enum class Type : uint8_t { Unknown, Root, ICA, Node, FirmwareSigning, VidSigner };
+std::string String(Type type);  // "root"
+
+enum KeyUsageBit : uint16_t { DigitalSignature = 0x01, CertSign = 0x20, CrlSign = 0x40 };
+
+struct BasicConstraints {
+    bool IsCA = false;
+    std::optional<uint8_t> PathLen;
+};
+
+using KeyID = std::array<uint8_t, 20>;
+
+struct Cert {
+    // At most 400 octets.
+    static Result<Cert> Parse(ByteView octets);
+    Result<Bytes> Marshal() const;
+
+    Bytes SerialNumber;  // the content of a DER INTEGER, as it came
+    DN Issuer;
+    uint32_t NotBefore = 0;  // seconds since the year 2000, UTC
+    uint32_t NotAfter = 0;   // 0: never ends
+    DN Subject;
+    crypto::PointOctets PublicKey{};
+    std::optional<BasicConstraints> Constraints;
+    std::optional<uint16_t> KeyUsage;
+    std::optional<std::vector<uint8_t>> ExtKeyUsage;  // 1 server, 2 client authentication, to 6
+    std::optional<KeyID> SubjectKeyID;
+    std::optional<KeyID> AuthorityKeyID;
+    std::vector<Bytes> FutureExtensions;  // each a whole X.509 Extension in DER
+    crypto::RawSignature Signature{};
+
+    cert::Type Type() const;  // by the subject
+    std::optional<uint64_t> NodeID() const { return Subject.Get(NodeAttr); }
+    std::optional<uint64_t> FabricID() const { return Subject.Get(FabricAttr); }
+    bool ValidAt(WallTime time) const;
+    bool MaySign() const;  // other certificates
+
+    Bytes TBS() const;   // what its signature covers: the X.509 TBSCertificate
+    Bytes X509() const;  // the whole X.509 certificate
+    void Sign(const crypto::P256Key& issuer);
+    Result<void> CheckSignatureFrom(const crypto::PointOctets& issuer) const;  // ErrBadSignature
+
+private:
+    friend class parser;
+    std::vector<uint8_t> extensionOrder() const;
+
+    std::vector<uint8_t> arrived;  // the extensions' tags, in the order read
+};
+
+}  // namespace tarnwel::cert
