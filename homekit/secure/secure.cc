@@ -1,0 +1,101 @@
+#include "homekit/secure/secure.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "platform/crypto/cipher.h"
+#include "platform/crypto/hash.h"
+#include "platform/crypto/secret.h"
+
+namespace tarnwel::secure {
+
+namespace {
+
+constexpr size_t mostInFrame = 1024;
+constexpr size_t tagLength = 16;
+
+using nonce = std::array<uint8_t, 12>;
+
+nonce labelNonce(std::string_view label) {
+    nonce result{};
+    std::copy_n(label.begin(), std::min<size_t>(label.size(), 8), result.begin() + 4);
+    return result;
+}
+
+nonce frameNonce(uint64_t number) {
+    nonce result{};
+    for (size_t i = 0; i < 8; i++) result[4 + i] = static_cast<uint8_t>(number >> (8 * i));
+    return result;
+}
+
+}  // namespace
+
+SessionKey Key(ByteView secret, std::string_view salt, std::string_view info) {
+    SessionKey key;
+    auto octets = crypto::HkdfSha512(secret, AsBytes(salt), AsBytes(info), key.size());
+    const crypto::Wiper wiper(octets);
+    std::copy(octets.begin(), octets.end(), key.begin());
+    return key;
+}
+
+Bytes Seal(const SessionKey& key, std::string_view label, ByteView plain) {
+    return *crypto::SealChaCha(key, labelNonce(label), plain, {});
+}
+
+Result<Bytes> Open(const SessionKey& key, std::string_view label, ByteView sealed) {
+    return crypto::OpenChaCha(key, labelNonce(label), sealed, {});
+}
+
+Conn::Conn(std::shared_ptr<Stream> link, const SessionKey& readKey, const SessionKey& writeKey)
+    : link(std::move(link)), readKey(readKey), writeKey(writeKey) {}
+
+Conn::~Conn() {
+    crypto::Wipe(readKey);
+    const MutexLock lock(writing);
+    crypto::Wipe(writeKey);
+}
+
+Result<size_t> Conn::Read(const Context& context, std::span<uint8_t> into) {
+    while (taken == pending.size()) TRY(readFrame(context));
+    const size_t count = std::min(into.size(), pending.size() - taken);
+    std::copy_n(pending.begin() + static_cast<ptrdiff_t>(taken), count, into.begin());
+    taken += count;
+    return count;
+}
+
+Result<void> Conn::readFrame(const Context& context) {
+    std::array<uint8_t, 2> header;
+    TRY(ReadFull(context, *link, header));
+    const auto length = ReadLittle<uint16_t>(header);
+    if (length > mostInFrame) return ErrBadFrame;
+    Bytes sealed(length + tagLength);
+    if (auto read = ReadFull(context, *link, sealed); !read) {
+        return Is(read.error(), ErrEnd) ? Error(ErrCutShort) : std::move(read).error();
+    }
+    auto plain = crypto::OpenChaCha(readKey, frameNonce(framesRead), sealed, header);
+    if (!plain) return ErrBadFrame;
+    framesRead++;
+    pending = std::move(*plain);
+    taken = 0;
+    return {};
+}
+
+Result<void> Conn::Write(const Context& context, ByteView octets) {
+    if (octets.empty()) return {};
+    const MutexLock lock(writing);
+    Bytes frames;
+    frames.reserve(octets.size() + (octets.size() / mostInFrame + 1) * (2 + tagLength));
+    while (!octets.empty()) {
+        const auto chunk = octets.first(std::min(octets.size(), mostInFrame));
+        Bytes header;
+        AppendLittle(header, static_cast<uint16_t>(chunk.size()));
+        TRY(const auto sealed,
+            crypto::SealChaCha(writeKey, frameNonce(framesWritten++), chunk, header));
+        Append(frames, header);
+        Append(frames, sealed);
+        octets = octets.subspan(chunk.size());
+    }
+    return link->Write(context, frames);
+}
+
+}  // namespace tarnwel::secure

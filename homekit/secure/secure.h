@@ -1,0 +1,55 @@
+#pragma once
+
+#include <array>
+#include <memory>
+#include <string_view>
+
+#include "base/mutex.h"
+#include "base/stream.h"
+
+namespace tarnwel::secure {
+
+inline constexpr ErrorKind ErrBadFrame{"secure: bad frame"};
+
+using SessionKey = std::array<uint8_t, 32>;
+
+// A key out of a shared secret (HKDF with SHA-512).
+SessionKey Key(ByteView secret, std::string_view salt, std::string_view info);
+
+// The single encrypted messages of pairing; `label` (up to 8 octets) is their nonce.
+Bytes Seal(const SessionKey& key, std::string_view label, ByteView plain);
+Result<Bytes> Open(const SessionKey& key, std::string_view label, ByteView sealed);
+
+// The encrypted session of a connection after pair-verify, in frames:
+//
+//     | length, 2 octets, low first | up to 1024 octets, encrypted | tag, 16 octets |
+//
+// One thread reads; any number may write, and each message leaves in one piece.
+class Conn final : public Stream {
+public:
+    Conn(std::shared_ptr<Stream> link, const SessionKey& readKey, const SessionKey& writeKey);
+    ~Conn() override;
+
+    // After ErrBadFrame the session is of no more use. An empty frame is passed over.
+    Result<size_t> Read(const Context& context, std::span<uint8_t> into) override;
+    Result<void> Write(const Context& context, ByteView octets) override;
+    void Close() override { link->Close(); }
+    std::string Peer() const override { return link->Peer(); }
+    std::string Local() const override { return link->Local(); }
+
+private:
+    Result<void> readFrame(const Context& context);
+
+    const std::shared_ptr<Stream> link;
+
+    SessionKey readKey;  // the reading thread's, with the next three
+    uint64_t framesRead = 0;
+    Bytes pending;
+    size_t taken = 0;  // of `pending`
+
+    Mutex writing;  // held for a whole message: frames leave in the order of their numbers
+    SessionKey writeKey GUARDED_BY(writing);
+    uint64_t framesWritten GUARDED_BY(writing) = 0;
+};
+
+}  // namespace tarnwel::secure

@@ -1,0 +1,24 @@
+#pragma once
+
+#include <string_view>
+
+#include "base/bytes.h"
+
+namespace tarnwel::homekit {
+
+// The controller's side of SRP-6a, for tests: what a phone calculates in pair-setup.
+struct SrpClient {
+    // `privateKey` is the client's secret exponent, `salt` and `serverKey` what the server sent.
+    SrpClient(std::string_view user, std::string_view password, const Bytes& privateKey,
+              const Bytes& salt, const Bytes& serverKey);
+
+    static Bytes PublicKey(const Bytes& privateKey);
+    static const Bytes& Prime();
+
+    Bytes Secret;       // S, which both sides reach
+    Bytes SessionKey;   // K
+    Bytes Proof;        // M1
+    Bytes ServerProof;  // M2, to be expected
+};
+
+}  // namespace tarnwel::homekit
