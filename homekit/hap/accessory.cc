@@ -1,0 +1,172 @@
+#include "homekit/hap/accessory.h"
+
+#include <algorithm>
+#include <cmath>
+#include <limits>
+#include <utility>
+
+namespace tarnwel::hap {
+
+Characteristic::Characteristic(std::string type, hap::Format format, Permissions perms,
+                               const hap::Value& initial)
+    : Type(std::move(type)),
+      Format(format),
+      Perms(perms),
+      value(initial.IsNothing() ? initial : Normalize(format, initial)) {}
+
+Value Characteristic::Value() const {
+    const MutexLock lock(mutex);
+    return value;
+}
+
+void Characteristic::SetValue(const hap::Value& next) {
+    if (!store(Normalize(Format, next))) return;
+    if (const auto server = publishedBy()) server->SendEvent(*this, Value());
+}
+
+void Characteristic::Update(const hap::Value& next) { store(Normalize(Format, next)); }
+
+void Characteristic::Send(const hap::Value& sent) const {
+    if (const auto server = publishedBy()) server->SendEvent(*this, Normalize(Format, sent));
+}
+
+void Characteristic::publish(std::weak_ptr<Publisher> by, uint64_t accessory) {
+    const MutexLock lock(mutex);
+    publisher = std::move(by);
+    aid = accessory;
+}
+
+uint64_t Characteristic::accessory() const {
+    const MutexLock lock(mutex);
+    return aid;
+}
+
+std::shared_ptr<Publisher> Characteristic::publishedBy() const {
+    const MutexLock lock(mutex);
+    return publisher.lock();
+}
+
+Result<Value> Characteristic::read() {
+    if (OnRead) {
+        TRY(const auto now, OnRead());
+        store(Normalize(Format, now));
+    }
+    return Value();
+}
+
+bool Characteristic::store(const hap::Value& next) {
+    const MutexLock lock(mutex);
+    stores++;
+    if (value == next) return false;
+    value = next;
+    return true;
+}
+
+uint64_t Characteristic::generation() const {
+    const MutexLock lock(mutex);
+    return stores;
+}
+
+bool Characteristic::storeWritten(const hap::Value& next, uint64_t since) {
+    const MutexLock lock(mutex);
+    if (stores != since) return false;
+    stores++;
+    if (value == next) return false;
+    value = next;
+    return true;
+}
+
+std::optional<Value> Characteristic::coerce(const hap::Value& written) const {
+    switch (Format) {
+        case Format::Bool:
+            if (written.Truth()) return written;
+            if (written == hap::Value(0) || written == hap::Value(0.0)) return false;
+            if (written == hap::Value(1) || written == hap::Value(1.0)) return true;
+            return {};
+        case Format::Float: {
+            const double number =
+                written.Whole() ? static_cast<double>(*written.Whole()) : written.RealOr(NAN);
+            return inRange(number) ? std::optional<hap::Value>(number) : std::nullopt;
+        }
+        case Format::String:
+        case Format::Tlv8:
+        case Format::Data: {
+            if (!written.Text()) return {};
+            const size_t most = MaxLen > 0                 ? MaxLen
+                                : Format == Format::String ? 64
+                                                           : std::numeric_limits<size_t>::max();
+            return written.Text()->size() <= most ? std::optional(written) : std::nullopt;
+        }
+        default: return coerceWhole(written);
+    }
+}
+
+std::optional<Value> Characteristic::coerceWhole(const hap::Value& written) const {
+    int64_t whole = 0;
+    if (written.Truth()) {
+        whole = *written.Truth() ? 1 : 0;
+    } else if (written.Whole()) {
+        whole = *written.Whole();
+    } else {
+        // 2^63 and more fit no stored value, nor do fractions and what is no number.
+        const double number = written.RealOr(NAN);
+        if (!(std::fabs(number) < 0x1p63) || std::trunc(number) != number) return {};
+        whole = static_cast<int64_t>(number);
+    }
+    if (!inRange(static_cast<double>(whole))) return {};
+    const bool valid = ValidValues.empty() || std::find(ValidValues.begin(), ValidValues.end(),
+                                                        whole) != ValidValues.end();
+    return valid ? std::optional<hap::Value>(whole) : std::nullopt;
+}
+
+bool Characteristic::inRange(double number) const {
+    double lower = 0;
+    double upper = HUGE_VAL;
+    switch (Format) {
+        case Format::Int: lower = -0x1p31, upper = 0x1p31 - 1; break;
+        case Format::Uint8: upper = 255; break;
+        case Format::Uint16: upper = 65535; break;
+        case Format::Uint32: upper = 4294967295.0; break;
+        case Format::Float: lower = -HUGE_VAL; break;
+        default: break;
+    }
+    return number >= Min.value_or(lower) && number <= Max.value_or(upper);
+}
+
+CharacteristicPtr Service::Char(std::string_view type) const {
+    const auto found = std::find_if(Chars.begin(), Chars.end(),
+                                    [&](const auto& candidate) { return candidate->Type == type; });
+    return found == Chars.end() ? nullptr : *found;
+}
+
+ServicePtr Accessory::Service(std::string_view type) const {
+    const auto found = std::find_if(Services.begin(), Services.end(),
+                                    [&](const auto& candidate) { return candidate->Type == type; });
+    return found == Services.end() ? nullptr : *found;
+}
+
+void Accessory::Number() {
+    uint64_t last = 0;
+    for (const auto& service : Services) {
+        last = std::max(last, service->IID);
+        for (const auto& characteristic : service->Chars)
+            last = std::max(last, characteristic->IID);
+    }
+    for (const auto& service : Services) {
+        if (service->IID == 0) service->IID = ++last;
+        for (const auto& characteristic : service->Chars) {
+            if (characteristic->IID == 0) characteristic->IID = ++last;
+        }
+    }
+}
+
+bool Press(const Service& service, int event) {
+    const auto button = service.Char("73");
+    if (!button || event < 0 || event > 2) return false;
+    const auto& valid = button->ValidValues;
+    if (!valid.empty() && std::find(valid.begin(), valid.end(), event) == valid.end()) return false;
+    button->Send(event);
+    return true;
+}
+
+}  // namespace tarnwel::hap

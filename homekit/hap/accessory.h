@@ -1,0 +1,136 @@
+#pragma once
+
+#include <atomic>
+#include <functional>
+#include <memory>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "base/mutex.h"
+#include "base/result.h"
+#include "homekit/hap/status.h"
+#include "homekit/hap/value.h"
+
+namespace tarnwel::hap {
+
+class Characteristic;
+
+// What a controller may do with a characteristic; joined with |.
+using Permissions = uint8_t;
+inline constexpr Permissions Read = 1;           // "pr"
+inline constexpr Permissions Write = 2;          // "pw"
+inline constexpr Permissions Notify = 4;         // "ev"
+inline constexpr Permissions WriteResponse = 8;  // "wr": a write is answered with a value
+inline constexpr Permissions TimedWrite = 16;    // "tw"
+
+// Who is writing: the controller's pairing id and the secret that its connection shares with us.
+struct Session {
+    std::string Controller;
+    Bytes Shared;
+};
+
+// Who sends the events of published characteristics: the accessory server.
+class Publisher {
+public:
+    virtual ~Publisher() = default;
+    // Sends the value to every subscribed connection; never waits.
+    virtual void SendEvent(const Characteristic& characteristic, const Value& value) = 0;
+};
+
+// One value of a service: what it may be, what it is now, and what happens when Home writes it.
+//
+// The driver that made it sets the fields before publication and keeps it for the whole run; after
+// that, any thread may use the operations. Callbacks run with no lock held.
+class Characteristic {
+public:
+    // Without an initial value it has none until one is stored: reads give null.
+    Characteristic(std::string type, hap::Format format, Permissions perms, const Value& initial);
+
+    const std::string Type;  // short upper-case hexadecimal, as HomeKit writes it: "25"
+    uint64_t IID = 0;        // 0 until it is numbered
+    const hap::Format Format;
+    Permissions Perms;
+    std::string Unit;  // "percentage", "celsius", "arcdegrees", "seconds" or none
+    std::optional<double> Min;
+    std::optional<double> Max;
+    std::optional<double> Step;
+    size_t MaxLen = 0;                 // of a text in octets; 0 is HomeKit's own limit
+    std::vector<int64_t> ValidValues;  // none allows any
+
+    // The first that is set takes what a controller writes. The value that the last two return is
+    // the one kept, and the answer to a write with WriteResponse.
+    std::function<Result<Value>(const Value&, const Session&)> OnWriteFrom;
+    std::function<Result<Value>(const Value&)> OnWriteValue;
+    std::function<Result<void>(const Value&)> OnWrite;
+    // Asked at every read by a controller.
+    std::function<Result<Value>()> OnRead;
+
+    hap::Value Value() const;
+    void SetValue(const hap::Value& value);  // stores; a change goes to the subscribed controllers
+    void Update(const hap::Value& value);    // stores in silence
+    void Send(const hap::Value& value) const;  // tells the controllers, stores nothing: a button
+
+    // For the accessory server.
+
+    void publish(std::weak_ptr<Publisher> by, uint64_t accessory);
+    uint64_t accessory() const;
+    Result<hap::Value> read();  // asks OnRead and keeps its answer
+    // A value that a controller wrote, in the format's kind; nothing when it is refused.
+    std::optional<hap::Value> coerce(const hap::Value& written) const;
+    // Counts every store. A written value is only stored when none came in since the count was
+    // taken: true when that changed the value.
+    uint64_t generation() const;
+    bool storeWritten(const hap::Value& value, uint64_t since);
+
+private:
+    bool store(const hap::Value& value);
+    std::shared_ptr<Publisher> publishedBy() const;
+    std::optional<hap::Value> coerceWhole(const hap::Value& written) const;
+    bool inRange(double number) const;
+
+    mutable Mutex mutex;
+    hap::Value value GUARDED_BY(mutex);
+    uint64_t stores GUARDED_BY(mutex) = 0;
+    std::weak_ptr<Publisher> publisher GUARDED_BY(mutex);
+    uint64_t aid GUARDED_BY(mutex) = 0;
+};
+
+using CharacteristicPtr = std::shared_ptr<Characteristic>;
+
+struct Service {
+    std::string Type;
+    uint64_t IID = 0;  // 0 until it is numbered
+    bool Primary = false;
+    bool Hidden = false;
+    std::vector<std::shared_ptr<Service>> Linked;
+    std::vector<CharacteristicPtr> Chars;
+
+    CharacteristicPtr Char(std::string_view type) const;  // the first of this type, or none
+};
+
+using ServicePtr = std::shared_ptr<Service>;
+
+struct Accessory {
+    uint64_t AID = 0;
+    std::vector<ServicePtr> Services;  // the accessory information service first, with IID 1
+
+    ServicePtr Service(std::string_view type) const;  // the first of this type, or none
+    // Gives every service and characteristic that has none an instance id, in order, above the
+    // largest there is.
+    void Number();
+
+    void SetReachable(bool reachable) { down = !reachable; }
+    bool Reachable() const { return !down; }
+
+private:
+    std::atomic<bool> down = false;
+};
+
+using AccessoryPtr = std::shared_ptr<Accessory>;
+
+// Presses the service's button: 0 once, 1 twice, 2 long. False when it has no such button or press.
+bool Press(const Service& service, int event);
+
+}  // namespace tarnwel::hap

@@ -1,0 +1,163 @@
+#include "homekit/hap/accessory.h"
+
+#include <gtest/gtest.h>
+
+#include <cmath>
+
+#include "homekit/hap/makers.h"
+#include "tests/kit/octets.h"
+
+namespace tarnwel::hap {
+namespace {
+
+std::string text(const Value& value) {
+    if (value.Truth()) return *value.Truth() ? "true" : "false";
+    if (value.Whole()) return tarnwel::Format("{}", *value.Whole());
+    if (value.Real()) return "real " + ShortestNumber(*value.Real());
+    if (value.Text()) return Quote(*value.Text());
+    return "null";
+}
+
+std::string text(const std::optional<Value>& value) { return value ? text(*value) : "refused"; }
+
+TEST(Characteristic, DriversValuesBecomeTheFormatsKind) {
+    const struct {
+        hap::Format format;
+        Value value;
+        const char* want;
+    } cases[] = {
+        {Format::Int, 55.7, "55"},
+        {Format::Int, -2.7, "-2"},
+        {Format::Int, true, "1"},
+        {Format::Uint8, 300, "300"},
+        {Format::Int, "text", "0"},
+        {Format::Int, std::nan(""), "0"},
+        {Format::Uint64, 1e300, "9223372036854775807"},
+        {Format::Bool, "on", "false"},
+        {Format::Bool, 2, "true"},
+        {Format::Float, true, "real 0"},
+        {Format::Float, 21, "real 21"},
+        {Format::Tlv8, kit::FromHex("060101"), "\"BgEB\""},
+        {Format::String, kit::FromHex("6869"), "\"hi\""},
+        {Format::String, 7, "\"\""},
+    };
+    for (const auto& c : cases) {
+        Characteristic made("25", c.format, Read, Value(0));
+        made.Update(c.value);
+        EXPECT_EQ(text(made.Value()), c.want) << FormatWord(c.format);
+    }
+}
+
+TEST(Characteristic, ControllersValuesAreChecked) {
+    const auto plain = std::make_shared<Characteristic>("1", Format::String, Write, "");
+    const auto limited = std::make_shared<Characteristic>("1", Format::String, Write, "");
+    limited->MaxLen = 100;
+    const auto octets = std::make_shared<Characteristic>("1", Format::Tlv8, Write, "");
+    const auto large = std::make_shared<Characteristic>("1", Format::Uint64, Write, 0);
+    const auto chosen = TargetHeatingCooling({0, 2});
+    const std::string long65(65, 'x');
+    const struct {
+        const char* name;
+        CharacteristicPtr to;
+        Value written;
+        std::string want;
+    } cases[] = {
+        {"fraction", Brightness(), 1.5, "refused"},
+        {"whole real", Brightness(), 55.0, "55"},
+        {"above the maximum", Brightness(), 101, "refused"},
+        {"truth as number", Brightness(), true, "1"},
+        {"not among the valid", chosen, 1, "refused"},
+        {"among the valid", chosen, 2, "2"},
+        {"number as truth", On(), 1.0, "true"},
+        {"2 is no truth", On(), 2, "refused"},
+        {"text is no truth", On(), "on", "refused"},
+        {"real", TargetTemperature(10, 38), 21, "real 21"},
+        {"real out of range", TargetTemperature(10, 38), 9.9, "refused"},
+        {"no number", TargetTemperature(10, 38), std::nan(""), "refused"},
+        {"more than 64 bits", large, 1e300, "refused"},
+        {"2^63", large, 0x1p63, "refused"},
+        {"infinite", large, HUGE_VAL, "refused"},
+        {"number as text", plain, 5, "refused"},
+        {"65 octets", plain, long65, "refused"},
+        {"65 of 100", limited, long65, Quote(long65)},
+        {"any length of octets", octets, long65, Quote(long65)},
+        {"null", On(), Value(), "refused"},
+    };
+    for (const auto& c : cases) EXPECT_EQ(text(c.to->coerce(c.written)), c.want) << c.name;
+}
+
+struct sentEvents : Publisher {
+    std::vector<std::string> events;
+    void SendEvent(const Characteristic& from, const Value& value) override {
+        events.push_back(from.Type + "=" + text(value));
+    }
+};
+
+TEST(Characteristic, OnlyChangesAndPressesAreSent) {
+    const auto server = std::make_shared<sentEvents>();
+    const auto level = Brightness();
+    level->SetValue(50);  // not published yet
+    level->publish(server, 2);
+    const auto before = level->generation();
+    level->SetValue(50);
+    EXPECT_EQ(level->generation(), before + 1) << "every store counts";
+    level->SetValue(60);
+    level->Update(70);
+    level->Send(80);
+    EXPECT_EQ(ListText(server->events), "[8=60 8=80]");
+    EXPECT_EQ(text(level->Value()), "70");
+
+    Service button;
+    button.Chars = {SwitchEvent()};
+    button.Chars[0]->publish(server, 2);
+    EXPECT_TRUE(Press(button, 0));
+    EXPECT_FALSE(Press(button, 1)) << "not offered";
+    EXPECT_FALSE(Press(button, -1));
+    EXPECT_EQ(server->events.back(), "73=0");
+    EXPECT_EQ(text(button.Chars[0]->Value()), "null");
+}
+
+TEST(Characteristic, AWriteNeverReplacesANewerValue) {
+    const auto level = Brightness();
+    const auto since = level->generation();
+    level->SetValue(30);  // the driver, while the write is on its way
+    EXPECT_FALSE(level->storeWritten(90, since));
+    EXPECT_EQ(text(level->Value()), "30");
+    EXPECT_TRUE(level->storeWritten(90, level->generation()));
+}
+
+TEST(Accessory, NumbersWhatHasNoInstanceId) {
+    Accessory lamp;
+    const auto light = std::make_shared<Service>();
+    light->Chars = {On(), Brightness()};
+    lamp.Services = {NewInfo({}), light};
+    lamp.Number();
+    EXPECT_EQ(lamp.Services[0]->Chars.back()->IID, 7U);
+    EXPECT_EQ(light->IID, 8U);
+    EXPECT_EQ(light->Char("8")->IID, 10U);
+}
+
+TEST(Makers, BoundsAndFirstValues) {
+    const struct {
+        CharacteristicPtr made;
+        const char* want;
+    } cases[] = {
+        {ColorTemperature(0, 0), "140 to 500: 320"},
+        {ColorTemperature(153, 454), "153 to 454: 303"},
+        {TargetTemperature(0, 0), "10 to 38: real 10"},
+        {TargetTemperature(16, 30), "16 to 30: real 16"},
+        {TargetHumidifierState({1, 2}), "0 to 2: 1"},
+        {TargetHumidifierState({}), "0 to 2: 0"},
+        {HomeKitCameraActive(), "0 to 1: 1"},
+    };
+    for (const auto& c : cases) {
+        EXPECT_EQ(
+            tarnwel::Format("{} to {}: {}", *c.made->Min, *c.made->Max, text(c.made->Value())),
+            c.want);
+    }
+    EXPECT_EQ(text(NewInfo({})->Char("20")->Value()), "\"Default-Manufacturer\"");
+    EXPECT_TRUE(NewInfo({})->Char("14")->OnWrite(true));
+}
+
+}  // namespace
+}  // namespace tarnwel::hap

@@ -1,0 +1,56 @@
+#include "homekit/hap/value.h"
+
+#include <cmath>
+#include <limits>
+
+#include "base/base64.h"
+
+namespace tarnwel::hap {
+
+std::string_view FormatWord(Format format) {
+    constexpr std::string_view words[] = {"bool",   "int",   "uint8",  "uint16", "uint32",
+                                          "uint64", "float", "string", "tlv8",   "data"};
+    return words[static_cast<size_t>(format)];
+}
+
+namespace {
+
+double toFloat(const Value& value) {
+    return value.Whole() ? static_cast<double>(*value.Whole()) : value.RealOr(0);
+}
+
+// Toward zero; a number that no 64-bit integer holds becomes the nearest one, and NaN 0.
+int64_t toWhole(double value) {
+    constexpr double limit = 9223372036854775808.0;
+    if (std::isnan(value)) return 0;
+    if (value >= limit) return std::numeric_limits<int64_t>::max();
+    if (value <= -limit) return std::numeric_limits<int64_t>::min();
+    return static_cast<int64_t>(value);
+}
+
+Value toText(bool octets, const Value& value) {
+    if (!value.Octets()) return value.TextOr();
+    return octets ? EncodeBase64(*value.Octets()) : std::string(AsText(*value.Octets()));
+}
+
+}  // namespace
+
+Value Normalize(Format format, const Value& value) {
+    switch (format) {
+        case Format::Bool: return value.Truth() ? *value.Truth() : toFloat(value) != 0;
+        case Format::Int:
+        case Format::Uint8:
+        case Format::Uint16:
+        case Format::Uint32:
+        case Format::Uint64:
+            if (value.Truth()) return *value.Truth() ? 1 : 0;
+            return value.Whole() ? *value.Whole() : toWhole(value.RealOr(0));
+        case Format::Float: return toFloat(value);
+        case Format::String: return toText(false, value);
+        case Format::Tlv8:
+        case Format::Data: return toText(true, value);
+    }
+    return {};
+}
+
+}  // namespace tarnwel::hap
