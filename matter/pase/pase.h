@@ -1,0 +1,88 @@
+#pragma once
+
+#include <memory>
+#include <optional>
+
+#include "matter/message/cipher.h"
+#include "matter/pase/params.h"
+#include "matter/pase/reply.h"
+#include "matter/spake2p/spake2p.h"
+
+// PASE: a commissioner and a device make their first secure session out of the setup passcode.
+namespace tarnwel::pase {
+
+inline constexpr ErrorKind ErrUnexpected{"pase: unexpected message"};
+inline constexpr ErrorKind ErrFailed{"pase: session establishment failed"};
+
+// Opcodes of the secure channel protocol.
+inline constexpr uint8_t PBKDFParamRequestOpcode = 0x20;
+inline constexpr uint8_t PBKDFParamResponseOpcode = 0x21;
+inline constexpr uint8_t Pake1Opcode = 0x22;
+inline constexpr uint8_t Pake2Opcode = 0x23;
+inline constexpr uint8_t Pake3Opcode = 0x24;
+
+// What a finished handshake leaves.
+struct Session {
+    uint16_t LocalSessionID = 0;
+    uint16_t PeerSessionID = 0;
+    message::SessionKeys Keys{};
+    std::optional<SessionParams> PeerParams;
+    bool Initiator = false;
+
+    const message::Key& SendKey() const { return Initiator ? Keys.I2R : Keys.R2I; }
+    const message::Key& ReceiveKey() const { return Initiator ? Keys.R2I : Keys.I2R; }
+};
+
+// The device's side of one handshake: it is given each message of the exchange, beginning with the
+// PBKDFParamRequest. It neither sends nor times anything itself. One thread at a time.
+class Responder {
+public:
+    struct Config {
+        spake2p::Verifier Verifier;
+        Bytes Salt;  // with which the verifier was made
+        uint32_t Iterations = 0;
+        uint16_t SessionID = 0;  // for the new session; not 0
+        SessionParams Params = DefaultParams;
+    };
+
+    Responder(Config config, crypto::Random& random);  // `random` must outlive it
+    Responder(Responder&&) noexcept;
+    ~Responder();
+
+    Outcome Handle(uint8_t opcode, ByteView payload);
+
+    // Once the handshake has succeeded, else nullptr. Its keys are wiped with the handshake.
+    const pase::Session* Session() const;
+
+    // Whether the commissioner has been told enough to know if its passcode was right. Unless the
+    // handshake succeeds then, it counts as a guess.
+    bool Guessed() const;
+
+private:
+    struct state;
+    std::unique_ptr<state> now;
+};
+
+// The commissioner's side.
+class Initiator {
+public:
+    struct Config {
+        uint32_t Passcode = 0;
+        uint16_t SessionID = 0;
+        SessionParams Params = DefaultParams;
+    };
+
+    Initiator(Config config, crypto::Random& random);
+    Initiator(Initiator&&) noexcept;
+    ~Initiator();
+
+    Result<Reply> Start();  // the first message
+    Outcome Handle(uint8_t opcode, ByteView payload);
+    const pase::Session* Session() const;
+
+private:
+    struct state;
+    std::unique_ptr<state> now;
+};
+
+}  // namespace tarnwel::pase

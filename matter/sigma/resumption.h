@@ -1,0 +1,35 @@
+#pragma once
+
+#include <array>
+#include <cstdint>
+#include <vector>
+
+#include "platform/json/record.h"
+
+namespace tarnwel::sigma {
+
+using ResumptionID = std::array<uint8_t, 16>;
+
+// With this two nodes that had a session open the next one without certificates. Both keep one,
+// and each session replaces it by another with a new ID.
+struct Resumption {
+    ResumptionID ID{};
+    std::array<uint8_t, 32> Secret{};
+    uint8_t FabricIndex = 0;  // this node's place
+    uint64_t FabricID = 0;
+    uint64_t NodeID = 0;
+    uint64_t PeerNodeID = 0;
+    std::vector<uint32_t> PeerCATs;
+};
+
+inline void Describe(json::Fields& fields, Resumption& resumption) {
+    fields("ID", resumption.ID);
+    fields("Secret", resumption.Secret);
+    fields("FabricIndex", resumption.FabricIndex);
+    fields("FabricID", resumption.FabricID);
+    fields("NodeID", resumption.NodeID);
+    fields("PeerNodeID", resumption.PeerNodeID);
+    fields("PeerCATs", resumption.PeerCATs, json::OmitEmpty);
+}
+
+}  // namespace tarnwel::sigma

@@ -1,0 +1,98 @@
+#pragma once
+
+#include <functional>
+#include <memory>
+#include <optional>
+#include <vector>
+
+#include "base/clock.h"
+#include "matter/pase/params.h"
+#include "matter/pase/reply.h"
+#include "matter/sigma/fabric.h"
+#include "matter/sigma/resumption.h"
+
+// CASE: two nodes of one fabric make a secure session out of their certificates, or out of what
+// they kept from an earlier one.
+namespace tarnwel::sigma {
+
+inline constexpr ErrorKind ErrMalformed{"sigma: malformed message"};
+inline constexpr ErrorKind ErrUnexpected{"sigma: unexpected message"};
+inline constexpr ErrorKind ErrNoFabric{"sigma: no fabric matches the destination"};
+inline constexpr ErrorKind ErrFailed{"sigma: session establishment failed"};
+
+// Opcodes of the secure channel protocol.
+inline constexpr uint8_t Sigma1Opcode = 0x30;
+inline constexpr uint8_t Sigma2Opcode = 0x31;
+inline constexpr uint8_t Sigma3Opcode = 0x32;
+inline constexpr uint8_t Sigma2ResumeOpcode = 0x33;
+
+// What a finished handshake leaves.
+struct Session {
+    uint16_t LocalSessionID = 0;
+    uint16_t PeerSessionID = 0;
+    message::SessionKeys Keys{};
+    std::optional<pase::SessionParams> PeerParams;
+    bool Initiator = false;
+    std::shared_ptr<const sigma::Fabric> Fabric;
+    uint64_t PeerNodeID = 0;
+    std::vector<uint32_t> PeerCATs;  // groups of nodes that the peer belongs to
+    bool Resumed = false;
+    sigma::Resumption Resumption;  // for the next session with this peer
+
+    const message::Key& SendKey() const { return Initiator ? Keys.I2R : Keys.R2I; }
+    const message::Key& ReceiveKey() const { return Initiator ? Keys.R2I : Keys.I2R; }
+};
+
+// The side that is called: it is given each message of the exchange, beginning with Sigma1. It
+// neither sends nor times anything itself. One thread at a time.
+class Responder {
+public:
+    struct Config {
+        FabricList Fabrics;
+        uint16_t SessionID = 0;  // for the new session; not 0
+        pase::SessionParams Params = pase::DefaultParams;
+        std::optional<WallTime> Now;  // without it certificates may be out of date
+        // Finds a kept record; may be empty.
+        std::function<std::optional<Resumption>(const ResumptionID& id)> Resume;
+    };
+
+    Responder(Config config, crypto::Random& random);  // `random` must outlive it
+    Responder(Responder&&) noexcept;
+    ~Responder();
+
+    pase::Outcome Handle(uint8_t opcode, ByteView payload);
+
+    // Once the handshake has succeeded, else nullptr. Its keys are wiped with the handshake.
+    const sigma::Session* Session() const;
+
+private:
+    struct state;
+    std::unique_ptr<state> now;
+};
+
+// The side that calls.
+class Initiator {
+public:
+    struct Config {
+        std::shared_ptr<const sigma::Fabric> Fabric;
+        uint64_t PeerNodeID = 0;
+        uint16_t SessionID = 0;
+        pase::SessionParams Params = pase::DefaultParams;
+        std::optional<WallTime> Now;
+        std::optional<Resumption> Resume;  // kept from an earlier session with this peer
+    };
+
+    Initiator(Config config, crypto::Random& random);
+    Initiator(Initiator&&) noexcept;
+    ~Initiator();
+
+    Result<pase::Reply> Start();  // the first message
+    pase::Outcome Handle(uint8_t opcode, ByteView payload);
+    const sigma::Session* Session() const;
+
+private:
+    struct state;
+    std::unique_ptr<state> now;
+};
+
+}  // namespace tarnwel::sigma

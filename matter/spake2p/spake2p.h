@@ -1,0 +1,79 @@
+#pragma once
+
+#include <array>
+#include <optional>
+
+#include "base/bytes.h"
+#include "base/result.h"
+#include "platform/crypto/hash.h"
+#include "platform/crypto/p256.h"
+
+// SPAKE2+ (RFC 9383) over P-256 with Matter's key schedule: two sides prove to each other that they
+// know the same passcode, and agree on a key, without a listener or a guesser learning anything
+// that could be tried out later. The prover knows the passcode; the verifier only has what was
+// computed from it.
+namespace tarnwel::spake2p {
+
+inline constexpr ErrorKind ErrConfirmation{"spake2p: key confirmation failed"};
+inline constexpr ErrorKind ErrOrder{"spake2p: call out of order"};
+
+inline constexpr size_t MinSalt = 16;
+inline constexpr size_t MaxSalt = 32;
+inline constexpr uint32_t MinIterations = 1000;
+inline constexpr uint32_t MaxIterations = 100000;
+
+using Key = std::array<uint8_t, 16>;
+using Mac = crypto::Sha256Sum;
+
+// The passcode as the prover uses it; the caller wipes it.
+struct Secrets {
+    crypto::Scalar W0;
+    crypto::Scalar W1;
+};
+Result<Secrets> ComputeW0W1(uint32_t passcode, ByteView salt, uint32_t iterations);
+
+// What a device keeps instead of the passcode.
+struct Verifier {
+    crypto::Scalar W0;
+    crypto::PointOctets L;
+
+    Bytes MarshalBinary() const;  // W0 and L, 97 octets
+    static Result<Verifier> UnmarshalBinary(ByteView octets);
+};
+Result<Verifier> NewVerifier(uint32_t passcode, ByteView salt, uint32_t iterations);
+
+// One exchange, of either side: Share, Finish, Confirm, then Key. `context` is what both sides have
+// said to each other before. After a failure the exchange is to be dropped.
+class Session {
+public:
+    static Result<Session> NewProver(ByteView context, const Secrets& secrets);
+    static Result<Session> NewVerifier(ByteView context, const Verifier& verifier);
+    Session(Session&&) noexcept = default;
+    Session& operator=(Session&&) = delete;
+    ~Session();
+
+    Result<crypto::PointOctets> Share(crypto::Random& random);  // to be sent to the peer
+    Result<Mac> Finish(ByteView peerShare);                     // our confirmation, to be sent
+    Result<void> Confirm(ByteView peerMac);
+    Result<spake2p::Key> Key() const;  // the caller wipes it
+
+private:
+    enum class role : uint8_t { Prover, Verifier };
+    enum class state : uint8_t { New, Shared, Finished, Confirmed };
+
+    Session(role own, ByteView context, const crypto::Scalar& w0);
+    void absorb(ByteView item);
+
+    role own;
+    state reached = state::New;
+    crypto::Sha256Stream transcript;
+    crypto::Scalar w0;
+    crypto::Scalar w1{};             // the prover's
+    std::optional<crypto::Point> l;  // the verifier's
+    crypto::Scalar ephemeral{};
+    crypto::PointOctets share{};
+    spake2p::Key key{};
+    Mac expected{};
+};
+
+}  // namespace tarnwel::spake2p
