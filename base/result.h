@@ -1,6 +1,8 @@
 #pragma once
 
+#include <concepts>
 #include <tl/expected.hpp>
+#include <type_traits>
 
 #include "base/error.h"
 
@@ -17,21 +19,29 @@ template <class T>
 class [[nodiscard]] Result : public tl::expected<T, Error> {
 public:
     using tl::expected<T, Error>::expected;
-    Result(Error error) : tl::expected<T, Error>(tl::unexpect, std::move(error)) {}     // NOLINT
+    Result(Error error) : tl::expected<T, Error>(tl::unexpect, std::move(error)) {}       // NOLINT
     Result(const ErrorKind& kind) : tl::expected<T, Error>(tl::unexpect, Error(kind)) {}  // NOLINT
+
+    // A protocol's own status codes can be returned as they are: AsError beside them says how.
+    template <class Status>
+    requires(!std::is_convertible_v<const Status&, T>) && requires(const Status& status) {
+        { AsError(status) } -> std::same_as<Error>;
+    }
+    Result(const Status& status)
+        : tl::expected<T, Error>(tl::unexpect, AsError(status)) {}  // NOLINT
 };
 
 }  // namespace tarnwel
 
 #define TARNWEL_JOIN2(a, b) a##b
 #define TARNWEL_JOIN(a, b) TARNWEL_JOIN2(a, b)
-#define TARNWEL_TRY1(result, expression)                          \
-    do {                                                          \
-        auto result = (expression);                               \
+#define TARNWEL_TRY1(result, expression)                                 \
+    do {                                                                 \
+        auto result = (expression);                                      \
         if (!result) return ::tarnwel::Error(std::move(result).error()); \
     } while (false)
-#define TARNWEL_TRY2(result, declaration, expression)             \
-    auto result = (expression);                                   \
+#define TARNWEL_TRY2(result, declaration, expression)                \
+    auto result = (expression);                                      \
     if (!result) return ::tarnwel::Error(std::move(result).error()); \
     declaration = *std::move(result)
 #define TARNWEL_PICK(one, two, chosen, ...) chosen

@@ -1,0 +1,122 @@
+#pragma once
+
+#include <cstdint>
+#include <optional>
+
+#include "matter/im/path.h"
+#include "matter/im/status.h"
+
+namespace tarnwel::im {
+
+// One element in TLV, encoded without a tag: an attribute's value, an event's or a command's
+// fields. tlv::Decode opens it.
+using Value = Bytes;
+
+// The parts that messages are made of. Decode gives ErrMalformed for what breaks their form. Write
+// leaves failures in the writer.
+
+struct AttributeData {
+    std::optional<uint32_t> DataVersion;
+    AttributePath Path;
+    Value Data;
+
+    static Result<AttributeData> Decode(const tlv::Node& from);
+    void Write(tlv::Writer& to, tlv::Tag tag) const;
+};
+
+struct AttributeStatus {
+    AttributePath Path;
+    StatusIB Status;
+
+    static Result<AttributeStatus> Decode(const tlv::Node& from);
+    void Write(tlv::Writer& to, tlv::Tag tag) const;
+};
+
+struct AttributeReport {  // one of the two
+    std::optional<AttributeStatus> Status;
+    std::optional<AttributeData> Data;
+
+    static Result<AttributeReport> Decode(const tlv::Node& from);
+    void Write(tlv::Writer& to, tlv::Tag tag) const;
+};
+
+struct EventFilter {
+    std::optional<uint64_t> Node;
+    uint64_t EventMin = 0;
+
+    static Result<EventFilter> Decode(const tlv::Node& from);
+};
+
+struct EventData {
+    EventPath Path;
+    uint64_t EventNumber = 0;
+    uint8_t Priority = 0;
+    std::optional<uint64_t> EpochTimestamp;  // milliseconds, as all four
+    std::optional<uint64_t> SystemTimestamp;
+    std::optional<uint64_t> DeltaEpoch;
+    std::optional<uint64_t> DeltaSystem;
+    Value Data;
+
+    static Result<EventData> Decode(const tlv::Node& from);
+    void Write(tlv::Writer& to, tlv::Tag tag) const;
+};
+
+struct EventStatus {
+    EventPath Path;
+    StatusIB Status;
+
+    static Result<EventStatus> Decode(const tlv::Node& from);
+    void Write(tlv::Writer& to, tlv::Tag tag) const;
+};
+
+struct EventReport {  // one of the two
+    std::optional<EventStatus> Status;
+    std::optional<EventData> Data;
+
+    static Result<EventReport> Decode(const tlv::Node& from);
+    void Write(tlv::Writer& to, tlv::Tag tag) const;
+};
+
+struct DataVersionFilter {
+    ClusterPath Path;
+    uint32_t DataVersion = 0;
+
+    static Result<DataVersionFilter> Decode(const tlv::Node& from);
+};
+
+struct CommandData {
+    CommandPath Path;
+    Value Fields;  // a structure, or empty
+    std::optional<uint16_t> Ref;
+
+    static Result<CommandData> Decode(const tlv::Node& from);
+    void Write(tlv::Writer& to, tlv::Tag tag) const;
+};
+
+struct CommandStatus {
+    CommandPath Path;
+    StatusIB Status;
+    std::optional<uint16_t> Ref;
+
+    static Result<CommandStatus> Decode(const tlv::Node& from);
+    void Write(tlv::Writer& to, tlv::Tag tag) const;
+};
+
+struct InvokeResponse {  // one of the two
+    std::optional<CommandData> Command;
+    std::optional<CommandStatus> Status;
+
+    static Result<InvokeResponse> Decode(const tlv::Node& from);
+    void Write(tlv::Writer& to, tlv::Tag tag) const;
+};
+
+// The block on its own, for ReportData and for measuring it. Fails when a cluster's value in it is
+// not one whole element.
+template <class Block>
+Result<Value> Encode(const Block& block) {
+    tlv::Writer to;
+    block.Write(to, tlv::Anonymous);
+    return to.Finish();
+}
+
+}  // namespace tarnwel::im
