@@ -1,0 +1,120 @@
+#pragma once
+
+#include <cstdint>
+#include <functional>
+#include <optional>
+#include <vector>
+
+#include "base/result.h"
+#include "matter/dm/access.h"
+#include "matter/dm/notifier.h"
+#include "matter/im/status.h"
+#include "matter/tlv/node.h"
+#include "matter/tlv/writer.h"
+
+namespace tarnwel::dm {
+
+// What a cluster is made of. The attributes that all clusters have (their lists, FeatureMap and
+// ClusterRevision) are answered for it and never listed.
+struct Attr {
+    uint32_t ID = 0;
+    Privilege Read = Privilege::View;   // None: can't be read
+    Privilege Write = Privilege::None;  // None: read-only
+    bool Timed = false;                 // a write needs a timed interaction
+    bool FabricScoped = false;          // a write needs a subject of a fabric
+    bool List = false;
+};
+
+struct Cmd {
+    uint32_t ID = 0;
+    dm::Privilege Privilege = dm::Privilege::Operate;
+    bool Timed = false;
+    bool FabricScoped = false;
+};
+
+struct Ev {
+    uint32_t ID = 0;
+    Privilege Read = Privilege::View;
+};
+
+struct Info {
+    uint32_t ID = 0;
+    uint16_t Revision = 1;
+    uint32_t FeatureMap = 0;
+    std::vector<dm::Attr> Attributes;
+    std::vector<dm::Cmd> Commands;
+    std::vector<uint32_t> Generated;  // the commands that it answers with
+    std::vector<Ev> Events;
+
+    std::optional<dm::Attr> Attr(uint32_t id) const;  // those of all clusters too
+    std::vector<uint32_t> AttrIDs() const;            // likewise, its own first
+    std::optional<dm::Cmd> Cmd(uint32_t id) const;
+    std::optional<Ev> Event(uint32_t id) const;
+};
+
+// What a command may do with the session that it came on.
+class Session {
+public:
+    virtual ~Session() = default;
+    virtual Bytes AttestationChallenge() const = 0;  // 16 octets
+    virtual void BindFabric(uint8_t fabric) = 0;  // of a PASE session only; others stay as they are
+};
+
+// The circumstances of one read, write or command.
+struct Ctx {
+    dm::Subject Subject;
+    uint16_t Endpoint = 0;
+    bool FabricFiltered = false;  // lists give only the entries of the subject's fabric
+    bool Timed = false;
+    dm::Session* Session = nullptr;  // lives as long as the call
+    std::function<void(std::function<void()>)> After;
+
+    // Runs `work` once the answer has been sent; at once when nobody sends one.
+    void Defer(std::function<void()> work) const;
+};
+
+struct Response {
+    uint32_t Command = 0;
+    Encoder Fields;  // none: the answer is Success alone
+};
+
+struct WriteValue {
+    tlv::Node Data;
+    bool Append = false;  // Data is one more entry of the list, not the whole list
+};
+
+// A failure with the cluster's own code: `return dm::ClusterStatus{im::Status::Failure, 2};`
+struct ClusterStatus {
+    im::Status Status;
+    uint8_t Code;
+};
+Error AsError(const ClusterStatus& status);
+
+// One cluster on one endpoint. Access, and whether Info lists the attribute or command, are checked
+// before a call. Failures reach the controller as im::StatusOf says.
+//
+// Several threads call at the same time. A cluster guards its state with a mutex of its own and
+// calls its notifier and its owner's callbacks with the mutex released.
+class Cluster {
+public:
+    virtual ~Cluster() = default;
+
+    virtual const dm::Info& Info() const = 0;  // always the same
+
+    // `fields` is a structure. Answers UnsupportedCommand unless overridden.
+    virtual Result<Response> Invoke(const Ctx& ctx, uint32_t command, const tlv::Node& fields);
+    // Writes the value as one element with this tag.
+    virtual Result<void> Read(const Ctx& ctx, uint32_t attribute, tlv::Writer& to,
+                              tlv::Tag tag) = 0;
+    // Answers UnsupportedWrite unless overridden.
+    virtual Result<void> Write(const Ctx& ctx, uint32_t attribute, const WriteValue& value);
+
+    // Called once, when its endpoint has joined the node. What changes by itself is told there.
+    virtual void Bind(const Notifier& notifier);
+};
+
+// Reads any attribute of the cluster, those of all clusters included.
+Result<void> ReadAttribute(Cluster& cluster, const Ctx& ctx, uint32_t attribute, tlv::Writer& to,
+                           tlv::Tag tag);
+
+}  // namespace tarnwel::dm
