@@ -43,14 +43,6 @@ enum class WhenEmpty : uint8_t { Written, Omitted, Null };
 inline constexpr WhenEmpty OmitEmpty = WhenEmpty::Omitted;
 inline constexpr WhenEmpty NullEmpty = WhenEmpty::Null;
 
-struct Rules {
-    bool RefuseUnknown = false;  // members that the record doesn't list
-    bool AnyCase = false;        // names match whatever the case of their ASCII letters
-    Extent Read = Extent::Whole;
-};
-inline constexpr Rules Lenient{};
-inline constexpr Rules Strict{.RefuseUnknown = true};
-
 // The same steps from and to a Value.
 template <class T>
 Result<void> Read(const Value& from, T& to, const Rules& rules = Lenient);

@@ -212,7 +212,7 @@ void Fields::operator()(std::string_view name, T& member, WhenEmpty empty) {
 
 template <class T>
 Result<void> DecodeInto(std::string_view text, T& record, const Rules& rules) {
-    TRY(const auto value, Parse(text, rules.Read));
+    TRY(const auto value, Parse(text, rules));
     return Read(value, record, rules);
 }
 

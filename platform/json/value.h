@@ -104,14 +104,21 @@ struct Member {
 
 inline constexpr ErrorKind ErrSyntax{"json: malformed text"};
 
-// How much of a text is read: all of it, or its first value, whatever follows.
-enum class Extent : uint8_t { Whole, First };
+struct Rules {
+    // Of a record's reading (see record.h).
+    bool RefuseUnknown = false;  // members that the record doesn't list
+    bool AnyCase = false;        // names match whatever the case of their ASCII letters
+    // Of the text.
+    bool FirstOnly = false;  // whatever follows the first value
+    size_t MostValues = 1'000'000;
+};
+inline constexpr Rules Lenient{};
+inline constexpr Rules Strict{.RefuseUnknown = true};
 
-// Strict JSON; nesting (100) and the number of values (a million) are limited. Octets that are not
-// UTF-8 become U+FFFD, and so do halves of surrogate pairs. Failures are ErrSyntax and tell line
-// and column, never what stands there: files hold secrets.
-Result<Value> Parse(std::string_view text, Extent extent = Extent::Whole);
-bool IsValid(std::string_view text);
+// Strict JSON, nested up to 100 deep. Octets that are not UTF-8 become U+FFFD, and so do halves of
+// surrogate pairs: one badly named device must not make a whole answer unreadable. Failures are
+// ErrSyntax and tell line and column, never what stands there: files hold secrets.
+Result<Value> Parse(std::string_view text, const Rules& rules = Lenient);
 
 enum class Layout : uint8_t { Compact, Indented };  // Indented: by two spaces, no final line end
 // Escaped: <, > and & are written as \u003c, \u003e and \u0026, so that the text can stand in a

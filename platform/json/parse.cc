@@ -1,0 +1,153 @@
+#include <algorithm>
+#include <nlohmann/json.hpp>
+
+#include "base/text.h"
+#include "platform/json/value.h"
+
+namespace tarnwel::json {
+
+namespace {
+
+constexpr size_t mostNested = 100;
+
+// Builds a value out of the parser's events; a false answer ends the parsing.
+class builder final : public nlohmann::json_sax<nlohmann::json> {
+public:
+    explicit builder(size_t mostValues) : left(mostValues) {}
+
+    bool null() override { return add(Value()) != nullptr; }
+    bool boolean(bool value) override { return add(value) != nullptr; }
+    bool number_integer(int64_t value) override {
+        // Only called for numbers with a minus sign.
+        return add(value == 0 ? Value::Number("-0") : Value(value)) != nullptr;
+    }
+    bool number_unsigned(uint64_t value) override { return add(value) != nullptr; }
+    bool number_float(double, const std::string& digits) override {
+        return add(Value::Number(digits)) != nullptr;
+    }
+    bool string(std::string& text) override { return add(std::move(text)) != nullptr; }
+    bool binary(nlohmann::json::binary_t&) override { return false; }  // not in texts
+
+    bool start_object(size_t) override { return open(Value::Object()); }
+    bool key(std::string& text) override {
+        name = std::move(text);
+        return true;
+    }
+    bool end_object() override { return close(); }
+    bool start_array(size_t) override { return open(Value::List()); }
+    bool end_array() override { return close(); }
+
+    bool parse_error(size_t octets, const std::string&,
+                     const nlohmann::json::exception& error) override {
+        At = octets == 0 ? 0 : octets - 1;
+        Reason = reasonOf(error);
+        return false;
+    }
+
+    Value Top;
+    size_t At = std::string::npos;  // where it stopped, when the parser did
+    std::string Reason;
+
+private:
+    Value* add(Value value) {
+        if (left == 0) {
+            Reason = "too many values";
+            return nullptr;
+        }
+        left--;
+        if (parents.empty()) return &(Top = std::move(value));
+        auto& parent = *parents.back();
+        if (parent.Is() == Kind::List) return &parent.Add(std::move(value));
+        return &parent.MakeObject().emplace_back(Member{std::move(name), std::move(value)}).Value;
+    }
+
+    bool open(Value value) {
+        if (parents.size() == mostNested) {
+            Reason = "nested too deeply";
+            return false;
+        }
+        auto* added = add(std::move(value));
+        if (added != nullptr) parents.push_back(added);
+        return added != nullptr;
+    }
+
+    bool close() {
+        parents.pop_back();
+        return true;
+    }
+
+    // The parser's texts quote what stands there after "last read: "; between " - " and that is the
+    // reason alone.
+    static std::string reasonOf(const nlohmann::json::exception& error) {
+        if (error.id == 406) return "number out of range";
+        std::string_view text = error.what();
+        if (const auto start = text.find(" - "); start != text.npos) text.remove_prefix(start + 3);
+        return std::string(text.substr(0, text.find("; last read: ")));
+    }
+
+    size_t left;
+    std::vector<Value*> parents;  // each is the last part of the one before, so it stays in place
+    std::string name;
+};
+
+enum class half { None, High, Low };
+
+// The half of a surrogate pair that is escaped at `at`.
+half halfAt(std::string_view text, size_t at) {
+    Bytes octets;
+    if (at + 6 > text.size() || text[at] != '\\' || text[at + 1] != 'u') return half::None;
+    if (!ParseHex(text.substr(at + 2, 4), octets)) return half::None;
+    const int kind = octets[0] & 0xFC;
+    return kind == 0xD8 ? half::High : kind == 0xDC ? half::Low : half::None;
+}
+
+// A text that was cut in the middle of an emoji ends with half a pair.
+void mendHalves(std::string& text) {
+    for (size_t at = text.find('\\'); at != text.npos; at = text.find('\\', at)) {
+        const half first = halfAt(text, at);
+        if (first == half::None) {
+            at += 2;
+        } else if (first == half::High && halfAt(text, at + 6) == half::Low) {
+            at += 12;
+        } else {
+            text.replace(at + 2, 4, "fffd");
+            at += 6;
+        }
+    }
+}
+
+bool mayHoldHalves(std::string_view text) {
+    return text.find("\\ud") != text.npos || text.find("\\uD") != text.npos;
+}
+
+Error syntaxError(std::string_view text, size_t at, const std::string& reason) {
+    if (at == std::string::npos) return {"json: " + reason, ErrSyntax};
+    const auto before = text.substr(0, at);
+    const auto line = std::count(before.begin(), before.end(), '\n') + 1;
+    const auto column = before.size() - (before.rfind('\n') + 1) + 1;  // npos + 1 is 0
+    return {Format("json: line {}, column {}: {}", line, column, reason), ErrSyntax};
+}
+
+}  // namespace
+
+Result<Value> Parse(std::string_view text, const Rules& rules) {
+    std::string mended;
+    if (!IsUtf8(text)) text = mended = ToUtf8(text);
+    if (mayHoldHalves(text)) {
+        mended = text;
+        mendHalves(mended);
+        text = mended;
+    }
+    builder builder(rules.MostValues);
+    const bool parsed = nlohmann::json::sax_parse(text.begin(), text.end(), &builder,
+                                                  nlohmann::json::input_format_t::json,
+                                                  !rules.FirstOnly);
+    if (!parsed) return syntaxError(text, builder.At, builder.Reason);
+    // The parser takes an octet of zero for the end.
+    if (const auto zero = text.find('\0'); zero != text.npos && !rules.FirstOnly) {
+        return syntaxError(text, zero, "invalid literal");
+    }
+    return std::move(builder.Top);
+}
+
+}  // namespace tarnwel::json

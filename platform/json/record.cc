@@ -1,0 +1,94 @@
+#include "platform/json/record.h"
+
+#include <algorithm>
+
+#include "base/base64.h"
+
+namespace tarnwel::json {
+
+Fields::Fields(const Value& object, const Rules& rules) : from(&object), rules(rules) {}
+
+void Fields::add(std::string_view name, void* member, const memberType& type, WhenEmpty empty) {
+    if (from == nullptr) {
+        auto [value, isEmpty] = type.Write(member);
+        if (isEmpty && empty == WhenEmpty::Omitted) return;
+        if (isEmpty && empty == WhenEmpty::Null) value = Value();
+        written.push_back({std::string(name), std::move(value)});
+        return;
+    }
+    names.push_back(name);
+    const auto& members = from->Members();
+    const auto last = std::find_if(members.rbegin(), members.rend(), [&](const Member& candidate) {
+        return same(candidate.Name, name);
+    });
+    if (last == members.rend()) return;
+    const auto read = type.Read(last->Value, member, rules);
+    if (!read && !fault) fault = Wrap(name, read.error());
+}
+
+bool Fields::same(std::string_view a, std::string_view b) const {
+    return rules.AnyCase ? SameIgnoringCase(a, b) : a == b;
+}
+
+bool Fields::listed(std::string_view name) const {
+    return std::any_of(names.begin(), names.end(),
+                       [&](std::string_view listed) { return same(listed, name); });
+}
+
+void Fields::Others(std::map<std::string, Value>& others) {
+    if (from == nullptr) {
+        for (const auto& [name, value] : others) written.push_back({name, value});
+        return;
+    }
+    others.clear();
+    for (const auto& member : from->Members()) {
+        if (!listed(member.Name)) others.insert_or_assign(member.Name, member.Value);
+    }
+    rules.RefuseUnknown = false;
+}
+
+Result<void> Fields::end() {
+    if (fault) return *fault;
+    if (!rules.RefuseUnknown) return {};
+    for (const auto& member : from->Members()) {
+        if (!listed(member.Name)) return Error("unknown member " + Quote(member.Name));
+    }
+    return {};
+}
+
+namespace {
+
+Error expected(const char* what, const Value& instead) {
+    static constexpr const char* kinds[] = {"null",   "true or false", "a number",
+                                            "a text", "a list",        "an object"};
+    return Error(Format("{} where {} belongs", kinds[static_cast<size_t>(instead.Is())], what));
+}
+
+Error outOfRange(const Value& from) { return Error(from.Digits() + " is out of range"); }
+
+}  // namespace
+
+Result<void> readPlain(const Value& from, bool& to) {
+    if (from.Is() != Kind::Truth) return expected("true or false", from);
+    to = from.Truth();
+    return {};
+}
+
+Result<void> readPlain(const Value& from, double& to) {
+    const auto value = from.Real();
+    if (!value) return expected("a number", from);
+    to = *value;
+    return {};
+}
+
+Result<void> readPlain(const Value& from, std::string& to) {
+    if (from.Is() != Kind::Text) return expected("a text", from);
+    to = from.Text();
+    return {};
+}
+
+Result<void> readPlain(const Value& from, Bytes& to) {
+    if (from.Is() != Kind::Text) return expected("a text", from);
+    if (!DecodeBase64(from.Text(), to)) return Error("not base64");
+    return {};
+}
