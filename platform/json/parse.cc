@@ -139,9 +139,8 @@ Result<Value> Parse(std::string_view text, const Rules& rules) {
         text = mended;
     }
     builder builder(rules.MostValues);
-    const bool parsed = nlohmann::json::sax_parse(text.begin(), text.end(), &builder,
-                                                  nlohmann::json::input_format_t::json,
-                                                  !rules.FirstOnly);
+    const bool parsed = nlohmann::json::sax_parse(
+        text.begin(), text.end(), &builder, nlohmann::json::input_format_t::json, !rules.FirstOnly);
     if (!parsed) return syntaxError(text, builder.At, builder.Reason);
     // The parser takes an octet of zero for the end.
     if (const auto zero = text.find('\0'); zero != text.npos && !rules.FirstOnly) {

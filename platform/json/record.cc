@@ -64,7 +64,11 @@ Error expected(const char* what, const Value& instead) {
     return Error(Format("{} where {} belongs", kinds[static_cast<size_t>(instead.Is())], what));
 }
 
-Error outOfRange(const Value& from) { return Error(from.Digits() + " is out of range"); }
+// Of a number that is none of the whole numbers in the member's range.
+Error unfit(const Value& number) {
+    const bool whole = number.Digits().find_first_of(".eE") == std::string::npos;
+    return Error(number.Digits() + (whole ? " is out of range" : " is not a whole number"));
+}
 
 }  // namespace
 
@@ -92,3 +96,49 @@ Result<void> readPlain(const Value& from, Bytes& to) {
     if (!DecodeBase64(from.Text(), to)) return Error("not base64");
     return {};
 }
+
+Result<int64_t> readWhole(const Value& from, int64_t least, int64_t most) {
+    if (from.Is() != Kind::Number) return expected("a whole number", from);
+    const auto value = from.Whole();
+    if (!value || *value < least || *value > most) return unfit(from);
+    return *value;
+}
+
+Result<uint64_t> readWhole(const Value& from, uint64_t most) {
+    if (from.Is() != Kind::Number) return expected("a whole number", from);
+    const auto value = from.Unsigned();
+    if (!value || *value > most) return unfit(from);
+    return *value;
+}
+
+Result<const std::vector<Value>*> itemsOf(const Value& from) {
+    if (from.Is() != Kind::List) return expected("a list", from);
+    return &from.Items();
+}
+
+Result<const std::vector<Member>*> membersOf(const Value& from) {
+    if (from.Is() != Kind::Object) return expected("an object", from);
+    return &from.Members();
+}
+
+Error atItem(size_t index, const Error& error) { return Wrap(Format("item {}", index + 1), error); }
+
+Error wrongLength(size_t wanted) { return Error(Format("not a list of {}", wanted)); }
+
+Error wrongKey(const std::string& name) { return Error("unknown member " + Quote(name)); }
+
+Value writePlain(ByteView from) { return EncodeBase64(from); }
+
+bool isEmpty(const Value& value) {
+    switch (value.Is()) {
+        case Kind::Null: return true;
+        case Kind::Truth: return !value.Truth();
+        case Kind::Number: return value.Real() == 0.0;
+        case Kind::Text: return value.Text().empty();
+        case Kind::List: return value.Items().empty();
+        case Kind::Object: return value.Members().empty();
+    }
+    return false;
+}
+
+}  // namespace tarnwel::json

@@ -75,6 +75,7 @@ private:
     Fields() = default;                               // writes
     Fields(const Value& object, const Rules& rules);  // reads
     void add(std::string_view name, void* member, const memberType& type, WhenEmpty empty);
+    bool same(std::string_view a, std::string_view b) const;
     bool listed(std::string_view name) const;
     Result<void> end();  // of reading
 

@@ -168,6 +168,13 @@ std::vector<Member>& Value::MakeObject() {
     return std::get<std::vector<Member>>(held);
 }
 
-bool Value::operator==(const Value& other) const = default;
+bool Value::operator==(const Value& other) const {
+    return Is() == other.Is() && Truth() == other.Truth() && Digits() == other.Digits() &&
+           Text() == other.Text() && Items() == other.Items() && Members() == other.Members();
+}
+
+bool Member::operator==(const Member& other) const {
+    return Name == other.Name && Value == other.Value;
+}
 
 }  // namespace tarnwel::json

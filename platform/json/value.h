@@ -76,7 +76,6 @@ public:
 private:
     struct number {
         std::string Digits;
-        bool operator==(const number&) const = default;
     };
 
     enum class truth : uint8_t { No, Yes };
@@ -99,7 +98,7 @@ private:
 struct Member {
     std::string Name;
     json::Value Value;
-    bool operator==(const Member&) const = default;
+    bool operator==(const Member& other) const;
 };
 
 inline constexpr ErrorKind ErrSyntax{"json: malformed text"};
