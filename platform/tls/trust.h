@@ -9,11 +9,10 @@
 
 namespace tarnwel::tls {
 
-inline constexpr ErrorKind ErrCertificate{"tls: the server's certificate is not trusted"};
+inline constexpr ErrorKind ErrCertificate{"certificate not trusted"};
 
 // Judges the certificates that a server presents (DER, its own first; never empty). It runs within
-// the handshake: when it refuses, nothing of a request has left, and its error comes back to the
-// caller as the cause.
+// the handshake: when it refuses, nothing of a request has left, and the caller gets its error.
 using CertificateCheck = std::function<Result<void>(const std::vector<Bytes>& chain)>;
 
 // What a client believes. As it stands: the system's authorities, and the certificate must be for

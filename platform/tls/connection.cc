@@ -1,0 +1,281 @@
+#include "platform/tls/connection.h"
+
+#include <openssl/err.h>
+#include <openssl/pem.h>
+#include <openssl/x509v3.h>
+
+#include <algorithm>
+#include <chrono>
+
+#include "base/mutex.h"
+#include "base/text.h"
+#include "platform/tls/identity_access.h"
+
+namespace tarnwel::tls {
+namespace {
+
+constexpr size_t recordSize = 16 << 10;
+
+// OpenSSL works on octets in memory: what it wants to send is taken out of `leaving`, what came
+// from the other side is put into `arrived`. So no lock is held while octets travel.
+class connection final : public Connection {
+public:
+    connection(std::unique_ptr<Stream> over, SSL_CTX* context, std::unique_ptr<OwnCheck> check)
+        : under(std::move(over)),
+          check(std::move(check)),
+          ssl(SSL_new(context)),
+          arrived(BIO_new(BIO_s_mem())),
+          leaving(BIO_new(BIO_s_mem())) {
+        SSL_set_bio(ssl.get(), arrived, leaving);
+    }
+    ~connection() override { Close(); }
+
+    SSL* Raw() { return ssl.get(); }
+
+    Result<void> Handshake(const Context& context) override;
+    std::vector<Bytes> PeerCertificates() const override;
+    Result<size_t> Read(const Context& context, std::span<uint8_t> into) override;
+    Result<void> Write(const Context& context, ByteView octets) override;
+    void Close() override;
+    std::string Peer() const override { return under->Peer(); }
+    std::string Local() const override { return under->Local(); }
+
+private:
+    enum class step : uint8_t { Before, Running, Done, Failed };
+
+    Result<void> shakeHands(const Context& context);
+    Result<void> receive(const Context& context, Bytes& into);
+    Bytes takeLeaving();
+    void sayGoodbye();
+
+    const std::unique_ptr<Stream> under;
+    const std::unique_ptr<OwnCheck> check;
+
+    // While the handshake runs, its thread alone uses these three; afterwards whoever holds
+    // `mutex`.
+    const Owned<SSL, SSL_free> ssl;
+    BIO* const arrived;
+    BIO* const leaving;
+
+    mutable Mutex mutex;
+    Condition changed;
+    step handshake GUARDED_BY(mutex) = step::Before;
+    std::optional<Error> failure GUARDED_BY(mutex);
+    std::optional<Context> time GUARDED_BY(mutex);  // for the goodbye
+    bool writing GUARDED_BY(mutex) = false;
+    bool closed GUARDED_BY(mutex) = false;
+};
+
+Bytes connection::takeLeaving() {
+    Bytes octets(BIO_ctrl_pending(leaving));
+    if (!octets.empty()) BIO_read(leaving, octets.data(), static_cast<int>(octets.size()));
+    return octets;
+}
+
+Result<void> connection::receive(const Context& context, Bytes& into) {
+    into.resize(recordSize);
+    TRY(const auto count, under->Read(context, into));
+    into.resize(count);
+    return {};
+}
+
+Result<void> connection::Handshake(const Context& context) {
+    {
+        MutexLock lock(mutex);
+        if (!changed.Wait(context, mutex,
+                          [&]() REQUIRES(mutex) { return handshake != step::Running; })) {
+            return context.Cause();
+        }
+        if (handshake == step::Done) return {};
+        if (closed) return ErrClosed;
+        if (handshake == step::Failed) return *failure;
+        handshake = step::Running;
+    }
+    auto done = shakeHands(context);
+    {
+        MutexLock lock(mutex);
+        handshake = done ? step::Done : step::Failed;
+        if (!done) failure = done.error();
+        time = context.Detached();
+    }
+    changed.NotifyAll();
+    return done;
+}
+
+Result<void> connection::shakeHands(const Context& context) {
+    while (true) {
+        ERR_clear_error();
+        const int result = SSL_do_handshake(ssl.get());
+        const int state = SSL_get_error(ssl.get(), result);
+        const auto octets = takeLeaving();  // also the reason why this side refuses
+        if (result != 1 && state != SSL_ERROR_WANT_READ) {
+            const auto error = LibraryError("tls handshake");
+            if (!octets.empty()) (void)under->Write(context, octets);
+            if (check && check->Refused()) return *check->Refused();
+            if (const auto verdict = SSL_get_verify_result(ssl.get()); verdict != X509_V_OK) {
+                return Error(
+                    Format("certificate not trusted: {}", X509_verify_cert_error_string(verdict)),
+                    ErrCertificate);
+            }
+            return error;
+        }
+        if (!octets.empty()) TRY(under->Write(context, octets));
+        if (result == 1) return {};
+        Bytes more;
+        const auto received = receive(context, more);
+        if (!received) return Wrap("tls handshake", received.error());
+        BIO_write(arrived, more.data(), static_cast<int>(more.size()));
+    }
+}
+
+std::vector<Bytes> connection::PeerCertificates() const {
+    const MutexLock lock(mutex);
+    std::vector<Bytes> chain;
+    if (handshake != step::Done) return chain;
+    if (const Owned<X509, X509_free> own{SSL_get1_peer_certificate(ssl.get())}) {
+        chain.push_back(Der(own.get()));
+    }
+    auto* presented = SSL_get_peer_cert_chain(ssl.get());
+    for (int i = 0; i < sk_X509_num(presented); i++) {
+        auto der = Der(sk_X509_value(presented, i));
+        if (chain.empty() || der != chain.front()) chain.push_back(std::move(der));
+    }
+    return chain;
+}
+
+Result<size_t> connection::Read(const Context& context, std::span<uint8_t> into) {
+    TRY(Handshake(context));
+    const auto most = static_cast<int>(std::min(into.size(), recordSize));
+    while (true) {
+        {
+            const MutexLock lock(mutex);
+            if (closed) return ErrClosed;
+            ERR_clear_error();
+            const int count = SSL_read(ssl.get(), into.data(), most);
+            if (count > 0) return static_cast<size_t>(count);
+            const int state = SSL_get_error(ssl.get(), count);
+            if (state == SSL_ERROR_ZERO_RETURN) return ErrEnd;
+            if (state != SSL_ERROR_WANT_READ) return LibraryError("tls");
+        }
+        Bytes more;
+        if (const auto received = receive(context, more); !received) {
+            // Without the other side's goodbye somebody may have cut the connection.
+            if (Is(received.error(), ErrEnd)) return ErrCutShort;
+            return received.error();
+        }
+        const MutexLock lock(mutex);
+        BIO_write(arrived, more.data(), static_cast<int>(more.size()));
+    }
+}
+
+Result<void> connection::Write(const Context& context, ByteView octets) {
+    TRY(Handshake(context));
+    while (!octets.empty()) {
+        const auto count = std::min(octets.size(), recordSize);
+        Bytes record;
+        {
+            const MutexLock lock(mutex);
+            if (closed) return ErrClosed;
+            ERR_clear_error();
+            if (SSL_write(ssl.get(), octets.data(), static_cast<int>(count)) <= 0) {
+                return LibraryError("tls");
+            }
+            record = takeLeaving();
+            writing = true;
+        }
+        const auto written = under->Write(context, record);
+        {
+            const MutexLock lock(mutex);
+            writing = !written;  // half a record may have left: nothing may follow it
+        }
+        if (!written) return written.error();
+        octets = octets.subspan(count);
+    }
+    return {};
+}
+
+void connection::Close() {
+    {
+        const MutexLock lock(mutex);
+        if (closed) return;
+        closed = true;
+    }
+    sayGoodbye();
+    under->Close();
+}
+
+// Tells the other side that this is the end, unless that would have to wait.
+void connection::sayGoodbye() {
+    Bytes goodbye;
+    std::optional<Context> root;
+    {
+        const MutexLock lock(mutex);
+        if (handshake != step::Done || writing) return;
+        ERR_clear_error();
+        SSL_shutdown(ssl.get());
+        ERR_clear_error();
+        goodbye = takeLeaving();
+        root = time;
+    }
+    const Scope limited(*root, std::chrono::milliseconds(100));
+    if (!goodbye.empty()) (void)under->Write(limited, goodbye);
+}
+
+// The system's authorities or the given ones, and the host's name or address in the certificate.
+void checkAsUsual(SSL_CTX* context, const Trust& trust, const std::string& host) {
+    SSL_CTX_set_verify(context, SSL_VERIFY_PEER, nullptr);
+    if (trust.Authorities.empty()) {
+        SSL_CTX_set_default_verify_paths(context);
+    } else {
+        const Owned<BIO, BIO_free_all> from(
+            BIO_new_mem_buf(trust.Authorities.data(), static_cast<int>(trust.Authorities.size())));
+        auto* store = SSL_CTX_get_cert_store(context);
+        while (const Owned<X509, X509_free> authority{
+            PEM_read_bio_X509(from.get(), nullptr, nullptr, nullptr)}) {
+            X509_STORE_add_cert(store, authority.get());
+        }
+        ERR_clear_error();
+    }
+    auto* wanted = SSL_CTX_get0_param(context);
+    if (X509_VERIFY_PARAM_set1_ip_asc(wanted, host.c_str()) != 1) {
+        X509_VERIFY_PARAM_set1_host(wanted, host.c_str(), host.size());
+    }
+}
+
+}  // namespace
+
+std::unique_ptr<Connection> Accept(std::unique_ptr<Stream> over, const Identity& identity) {
+    auto server =
+        std::make_unique<connection>(std::move(over), identityAccess::Server(identity), nullptr);
+    SSL_set_accept_state(server->Raw());
+    return server;
+}
+
+Result<std::unique_ptr<Connection>> Connect(const Context& context, std::unique_ptr<Stream> over,
+                                            const ClientOptions& options) {
+    const Owned<SSL_CTX, SSL_CTX_free> settings(SSL_CTX_new(TLS_client_method()));
+    if (!settings) return LibraryError("tls");
+    SSL_CTX_set_min_proto_version(settings.get(), TLS1_2_VERSION);
+    SSL_CTX_set_options(settings.get(), SSL_OP_NO_RENEGOTIATION);
+    std::unique_ptr<OwnCheck> check;
+    if (options.Trust.Check) {
+        check = std::make_unique<OwnCheck>(options.Trust.Check);
+        check->Use(settings.get());
+    } else {
+        checkAsUsual(settings.get(), options.Trust, options.Host);
+    }
+    if (options.Identity) {
+        auto* own = identityAccess::Server(*options.Identity);
+        SSL_CTX_use_cert_and_key(settings.get(), SSL_CTX_get0_certificate(own),
+                                 SSL_CTX_get0_privatekey(own), identityAccess::Chain(own), 1);
+    }
+    auto client = std::make_unique<connection>(std::move(over), settings.get(), std::move(check));
+    SSL_set_connect_state(client->Raw());
+    const Owned<ASN1_OCTET_STRING, ASN1_OCTET_STRING_free> address(
+        a2i_IPADDRESS(options.Host.c_str()));
+    if (!address) SSL_set_tlsext_host_name(client->Raw(), options.Host.c_str());
+    TRY(client->Handshake(context));
+    return client;
+}
+
+}  // namespace tarnwel::tls

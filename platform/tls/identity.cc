@@ -1,0 +1,80 @@
+#include "platform/tls/identity.h"
+
+#include <openssl/err.h>
+#include <openssl/pem.h>
+#include <openssl/sha.h>
+
+#include "base/text.h"
+#include "platform/tls/identity_access.h"
+
+namespace tarnwel::tls {
+namespace {
+
+Result<Owned<SSL_CTX, SSL_CTX_free>> serverContext(const std::vector<Bytes>& chain, ByteView key) {
+    Owned<SSL_CTX, SSL_CTX_free> context(SSL_CTX_new(TLS_server_method()));
+    if (!context) return LibraryError("tls");
+    SSL_CTX_set_min_proto_version(context.get(), TLS1_2_VERSION);
+    SSL_CTX_set_options(context.get(), SSL_OP_NO_RENEGOTIATION);
+    SSL_CTX_set_session_cache_mode(context.get(), SSL_SESS_CACHE_OFF);
+    for (const auto& der : chain) {
+        const auto* from = der.data();
+        Owned<X509, X509_free> certificate(d2i_X509(nullptr, &from, static_cast<long>(der.size())));
+        if (!certificate) return LibraryError("tls: certificate");
+        const bool own = &der == chain.data();
+        if (own ? SSL_CTX_use_certificate(context.get(), certificate.get()) != 1
+                : SSL_CTX_add1_chain_cert(context.get(), certificate.get()) != 1) {
+            return LibraryError("tls: certificate");
+        }
+    }
+    const auto* from = key.data();
+    const Owned<EVP_PKEY, EVP_PKEY_free> secret(
+        d2i_AutoPrivateKey(nullptr, &from, static_cast<long>(key.size())));
+    if (!secret || SSL_CTX_use_PrivateKey(context.get(), secret.get()) != 1) {
+        return LibraryError("tls: private key");
+    }
+    return context;
+}
+
+}  // namespace
+
+Result<Identity> Identity::FromPem(std::string_view text) {
+    const Owned<BIO, BIO_free_all> from(
+        BIO_new_mem_buf(text.data(), static_cast<int>(text.size())));
+    std::vector<Bytes> chain;
+    Bytes key;
+    char* name = nullptr;
+    char* header = nullptr;
+    uint8_t* data = nullptr;
+    long length = 0;
+    while (PEM_read_bio(from.get(), &name, &header, &data, &length) == 1) {
+        const std::string_view kind = name;
+        const Bytes der(data, data + length);
+        if (kind == "CERTIFICATE") chain.push_back(der);
+        if (key.empty() && kind.ends_with("PRIVATE KEY")) key = der;
+        OPENSSL_free(name);
+        OPENSSL_free(header);
+        OPENSSL_clear_free(data, static_cast<size_t>(length));
+    }
+    ERR_clear_error();
+    if (chain.empty()) return Error("tls: no certificate in the PEM text");
+    if (key.empty()) return Error("tls: no private key in the PEM text");
+    TRY(auto context, serverContext(chain, key));
+    OPENSSL_cleanse(key.data(), key.size());
+    return Identity(std::make_shared<state>(state{std::move(context), chain.front()}));
+}
+
+Result<Identity> Identity::FromDer(ByteView certificate, ByteView key) {
+    const auto der = Copy(certificate);
+    TRY(auto context, serverContext({der}, key));
+    return Identity(std::make_shared<state>(state{std::move(context), der}));
+}
+
+const Bytes& Identity::Certificate() const { return what->Certificate; }
+
+std::string Fingerprint(ByteView certificate) {
+    uint8_t digest[SHA256_DIGEST_LENGTH];
+    SHA256(certificate.data(), certificate.size(), digest);
+    return Hex(digest);
+}
+
+}  // namespace tarnwel::tls
