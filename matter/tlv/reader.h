@@ -24,8 +24,9 @@ public:
     ByteView Rest() const { return rest; }
 
 private:
-    Result<Tag> readTag(uint8_t control);
-    Result<ByteView> take(uint64_t length);
+    bool take(uint64_t length, ByteView& into);
+    bool readTag(uint8_t control, Tag& into);
+    bool readValue(uint8_t code, Element& into);
 
     ByteView rest;
     size_t depth = 0;

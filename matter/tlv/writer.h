@@ -36,6 +36,9 @@ public:
     void End();  // of the innermost container
 
     void Put(const Element& element);  // a container's start or end too
+    // An element that was encoded before, under this tag in place of its own. ErrMalformed unless
+    // it is exactly one.
+    void Copy(Tag tag, ByteView element);
 
     size_t Size() const { return octets.size(); }  // octets written so far
 
@@ -44,14 +47,15 @@ public:
     Result<Bytes> Finish();
 
 private:
-    bool head(Tag tag, uint8_t type);
-    bool allowed(Tag tag);
-    void number(Tag tag, uint8_t type, uint64_t value, int width);
-    void sized(Tag tag, uint8_t type, ByteView data);
+    bool head(Tag tag, uint8_t code);
+    bool check(Tag tag);
+    void sized(Tag tag, uint8_t code, ByteView data);
     void start(Tag tag, Type type);
+    void little(uint64_t value, int width);
+    void fail(Error error);
 
     Bytes octets;
-    std::vector<Type> open;
+    std::vector<Type> open;  // containers, the innermost last
     std::optional<Error> failure;
 };
 

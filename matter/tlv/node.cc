@@ -1,0 +1,170 @@
+#include "matter/tlv/node.h"
+
+#include <array>
+#include <limits>
+#include <vector>
+
+#include "base/text.h"
+#include "matter/tlv/reader.h"
+#include "matter/tlv/writer.h"
+
+namespace tarnwel::tlv {
+
+namespace {
+
+constexpr size_t deepest = 16;
+
+Error malformed(std::string_view detail) {
+    return {Format("{}: {}", ErrMalformed.Text, detail), ErrMalformed};
+}
+
+}  // namespace
+
+struct Node::item {
+    Element element;
+    ByteView raw;
+    uint32_t count = 1;  // of items: this one and all inside it
+};
+
+// The elements in the order read, each followed by those inside it: so neither reading nor
+// destroying a message has to descend.
+struct Node::message {
+    tarnwel::Bytes octets;
+    std::vector<item> items;
+};
+
+Node::Node() {
+    static const item zero;
+    at = {std::shared_ptr<void>(), &zero};
+}
+
+const Element* Node::operator->() const { return &at->element; }
+
+Node::List Node::Kids() const { return List(*this); }
+
+ByteView Node::Raw() const { return at->raw; }
+
+const Node::item* Node::find(uint8_t number) const {
+    const auto* end = at.get() + at->count;
+    for (const auto* kid = at.get() + 1; kid != end; kid += kid->count) {
+        if (kid->element.Tag == Context(number)) return kid;
+    }
+    return nullptr;
+}
+
+std::optional<Node> Node::Field(uint8_t number) const {
+    const auto* kid = find(number);
+    if (kid == nullptr) return std::nullopt;
+    return Node({at, kid});
+}
+
+namespace {
+
+Error badField(uint8_t number) { return malformed(Format("field {}", number)); }
+
+}  // namespace
+
+Result<std::optional<uint64_t>> Node::Uint(uint8_t field, uint64_t max) const {
+    const auto* kid = find(field);
+    if (kid == nullptr) return std::nullopt;
+    if (kid->element.Type != Type::Uint || kid->element.Uint > max) return badField(field);
+    return kid->element.Uint;
+}
+
+Result<std::optional<int64_t>> Node::Int(uint8_t field) const {
+    const auto* kid = find(field);
+    if (kid == nullptr) return std::nullopt;
+    if (kid->element.Type == Type::Int) return kid->element.Int;
+    constexpr uint64_t max = std::numeric_limits<int64_t>::max();
+    if (kid->element.Type != Type::Uint || kid->element.Uint > max) return badField(field);
+    return static_cast<int64_t>(kid->element.Uint);
+}
+
+Result<std::optional<bool>> Node::Bool(uint8_t field) const {
+    const auto* kid = find(field);
+    if (kid == nullptr) return std::nullopt;
+    if (kid->element.Type != Type::Bool) return badField(field);
+    return kid->element.Bool;
+}
+
+Result<std::optional<ByteView>> Node::Bytes(uint8_t field, size_t min, size_t max) const {
+    const auto* kid = find(field);
+    if (kid == nullptr) return std::nullopt;
+    const auto data = kid->element.Data;
+    if (kid->element.Type != Type::Octets || data.size() < min || data.size() > max) {
+        return badField(field);
+    }
+    return data;
+}
+
+Result<std::optional<std::string>> Node::Str(uint8_t field, size_t max) const {
+    const auto* kid = find(field);
+    if (kid == nullptr) return std::nullopt;
+    if (kid->element.Type != Type::String || kid->element.Data.size() > max) return badField(field);
+    return std::string(AsText(kid->element.Data));
+}
+
+void Node::Write(Writer& to, Tag tag) const { to.Copy(tag, Raw()); }
+
+Node::List::Iterator Node::List::begin() const { return {parent, parent.at.get() + 1}; }
+
+Node::List::Iterator Node::List::end() const {
+    return {parent, parent.at.get() + parent.at->count};
+}
+
+size_t Node::List::size() const {
+    size_t count = 0;
+    for (auto kid = begin(); kid != end(); ++kid) count++;
+    return count;
+}
+
+Node Node::List::Iterator::operator*() const { return Node({parent->at, at}); }
+
+Node::List::Iterator& Node::List::Iterator::operator++() {
+    at += at->count;
+    return *this;
+}
+
+Result<Node> Decode(ByteView octets) {
+    auto message = std::make_shared<Node::message>();
+    message->octets = Copy(octets);
+    auto& items = message->items;
+    items.reserve(octets.size() / 4 + 1);
+
+    Reader reader(message->octets);
+    std::array<size_t, deepest> open;  // the containers around the next element
+    size_t depth = 0;
+    do {
+        const ByteView from = reader.Rest();
+        const auto element = reader.Next();
+        if (!element) {
+            const bool empty = Is(element.error(), ErrEnd);
+            return malformed(empty ? ErrCutShort.Text : element.error().Text());
+        }
+        if (element->Type == Type::End) {
+            auto& container = items[open[--depth]];
+            const auto* end = reader.Rest().data();
+            container.raw = {container.raw.data(), static_cast<size_t>(end - container.raw.data())};
+            container.count = static_cast<uint32_t>(items.size() - open[depth]);
+            continue;
+        }
+        const ByteView raw = from.first(from.size() - reader.Rest().size());
+        if (IsContainer(element->Type)) {
+            if (depth == deepest) return malformed("nested too deeply");
+            open[depth++] = items.size();
+        }
+        items.push_back({*element, raw});
+    } while (depth > 0);
+    if (!reader.AtEnd()) return malformed("data after the element");
+    return Node({message, items.data()});
+}
+
+Result<Node> DecodeStruct(ByteView octets) {
+    TRY(auto node, Decode(octets));
+    if (node->Type != Type::Struct || node->Tag != Anonymous) {
+        return malformed("not an anonymous structure");
+    }
+    return node;
+}
+
+}  // namespace tarnwel::tlv

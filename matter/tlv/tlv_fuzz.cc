@@ -1,0 +1,24 @@
+#include "matter/tlv/node.h"
+#include "matter/tlv/reader.h"
+#include "matter/tlv/writer.h"
+
+using namespace tarnwel;  // NOLINT
+
+// Whatever can be read can be walked, and written again as it was.
+extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
+    const ByteView octets(data, size);
+    tlv::Reader reader(octets);
+    while (reader.Next()) {
+    }
+    const auto node = tlv::Decode(octets);
+    if (!node) return 0;
+    for (const tlv::Node& kid : node->Kids()) {
+        if (kid->Tag.Kind == tlv::TagKind::Context && !node->Field(kid->Tag.Number))
+            __builtin_trap();
+    }
+    tlv::Writer to;
+    node->Write(to, node->Tag);
+    const auto again = to.Finish();
+    if (!again || !tlv::Decode(*again)) __builtin_trap();
+    return 0;
+}
