@@ -2,6 +2,7 @@
 
 #include <array>
 #include <cstdint>
+#include <optional>
 #include <string_view>
 
 #include "matter/message/header.h"
@@ -40,6 +41,9 @@ struct Opened {
 class Cipher {
 public:
     explicit Cipher(const Key& key);
+    Cipher(Cipher&&) noexcept = default;
+    Cipher& operator=(Cipher&&) noexcept = default;
+    ~Cipher();
 
     // A whole datagram. `source` is the sender's node, also where the header leaves it out; 0
     // before there is one.
@@ -52,6 +56,7 @@ public:
     Result<Opened> OpenGroup(ByteView message);
 
 private:
+    Result<Opened> open(ByteView message, std::optional<uint64_t> peer);
     Result<void> hide(Bytes& message) const;  // or shows it again
 
     crypto::CcmKey sealing;

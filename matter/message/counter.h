@@ -44,6 +44,11 @@ public:
     void CommitUnencrypted(uint32_t counter);
 
 private:
+    enum class place : uint8_t { Received, Missing, TooOld };
+    place placeOf(uint32_t counter) const;
+    Result<void> verifyEncrypted(uint32_t counter, bool ahead) const;
+    void commit(uint32_t counter, bool ahead);
+
     bool synced = false;
     uint32_t max = 0;
     uint32_t window = 0;  // bit i: max - 1 - i has been received

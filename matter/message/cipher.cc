@@ -1,0 +1,130 @@
+#include "matter/message/cipher.h"
+
+#include <algorithm>
+
+#include "platform/crypto/hash.h"
+#include "platform/crypto/secret.h"
+
+namespace tarnwel::message {
+
+namespace {
+
+constexpr size_t tagLength = 16;
+
+Key derive(ByteView secret, std::string_view info, ByteView salt = {}) {
+    Bytes octets = crypto::HkdfSha256(secret, salt, AsBytes(info), std::tuple_size_v<Key>);
+    const crypto::Wiper wiper(octets);
+    Key key;
+    std::copy(octets.begin(), octets.end(), key.begin());
+    return key;
+}
+
+Nonce nonceOf(const Header& header, uint64_t source) {
+    Bytes octets{header.SecurityFlags()};
+    AppendLittle(octets, header.MessageCounter);
+    AppendLittle(octets, source);
+    Nonce nonce;
+    std::copy(octets.begin(), octets.end(), nonce.begin());
+    return nonce;
+}
+
+bool isPrivate(ByteView message) { return message.size() > 3 && (message[3] & 0x80) != 0; }
+
+bool isGroup(ByteView message) { return (message[3] & 3) == 1; }
+
+}  // namespace
+
+SessionKeys DeriveSessionKeys(ByteView secret, ByteView salt, std::string_view info) {
+    SessionKeys keys;
+    Bytes octets = crypto::HkdfSha256(secret, salt, AsBytes(info), 48);
+    const crypto::Wiper wiper(octets);
+    auto* from = octets.data();
+    for (auto* key : {&keys.I2R, &keys.R2I, &keys.AttestationChallenge}) {
+        std::copy_n(from, key->size(), key->begin());
+        from += key->size();
+    }
+    return keys;
+}
+
+Result<Key> GroupOperationalKey(ByteView epochKey, uint64_t compressedFabric) {
+    if (epochKey.size() != std::tuple_size_v<Key>) return ErrKeySize;
+    Bytes salt;
+    AppendBig(salt, compressedFabric);
+    return derive(epochKey, "GroupKey v1.0", salt);
+}
+
+uint16_t GroupSessionID(const Key& operationalKey) {
+    return ReadBig<uint16_t>(crypto::HkdfSha256(operationalKey, {}, AsBytes("GroupKeyHash"), 2));
+}
+
+Cipher::Cipher(const Key& key)
+    : sealing(*crypto::CcmKey::New(key, std::tuple_size_v<Nonce>, tagLength)),
+      privacy(derive(key, "PrivacyKey")) {}
+
+Cipher::~Cipher() { crypto::Wipe(privacy); }
+
+Result<Bytes> Cipher::Seal(const Header& header, uint64_t source, const ProtocolHeader& protocol,
+                           ByteView payload) {
+    if (header.Privacy && header.SessionType != SessionType::Group) return ErrPrivacyGroupOnly;
+    Bytes message;
+    TRY(header.AppendTo(message));
+    Bytes plain;
+    plain.reserve(32 + payload.size());
+    TRY(protocol.AppendTo(plain));
+    Append(plain, payload);
+    TRY(const auto sealed, sealing.Seal(nonceOf(header, source), plain, message));
+    Append(message, sealed);
+    if (header.Privacy) TRY(hide(message));
+    return message;
+}
+
+Result<Opened> Cipher::Open(ByteView message, uint64_t peer) { return open(message, peer); }
+
+Result<Opened> Cipher::OpenGroup(ByteView message) { return open(message, std::nullopt); }
+
+Result<Opened> Cipher::open(ByteView message, std::optional<uint64_t> peer) {
+    Bytes shown;
+    if (isPrivate(message)) {
+        if (!isGroup(message)) return ErrPrivacyGroupOnly;
+        shown = Copy(message);
+        TRY(hide(shown));
+        message = shown;
+    }
+    ByteView sealed = message;
+    Opened opened;
+    TRY(opened.Header, DecodeHeader(sealed));
+    if (!peer) {
+        peer = opened.Header.Source;
+        if (!peer || opened.Header.SessionType != SessionType::Group) {
+            return Error("message: a group message needs a group session and a source node ID");
+        }
+    }
+    const ByteView head = message.first(message.size() - sealed.size());
+    TRY(auto plain, sealing.Open(nonceOf(opened.Header, *peer), sealed, head));
+    ByteView payload = plain;
+    TRY(opened.Protocol, DecodeProtocolHeader(payload));
+    opened.Payload = Copy(payload);
+    return opened;
+}
+
+// Mixes counter and nodes, which stand in octets 4 and following, with a key stream that depends on
+// the message's tag. Done twice it changes nothing.
+Result<void> Cipher::hide(Bytes& message) const {
+    if (message.size() <= 3) return ErrTruncated;
+    constexpr size_t start = 4;
+    size_t length = 4;
+    if ((message[0] & 0x04) != 0) length += 8;
+    if ((message[0] & 0x03) == 1) length += 8;
+    if ((message[0] & 0x03) == 2) length += 2;
+    if (message.size() < start + length + tagLength) return ErrTruncated;
+
+    Bytes counter{0x01, message[2], message[1]};  // the session's number is big-endian here
+    counter.insert(counter.end(), message.end() - 11, message.end());
+    counter.insert(counter.end(), {0x00, 0x01});
+    TRY(const auto mixed,
+        crypto::AesCtr(privacy, counter, ByteView(message).subspan(start, length)));
+    std::copy(mixed.begin(), mixed.end(), message.begin() + start);
+    return {};
+}
+
+}  // namespace tarnwel::message
