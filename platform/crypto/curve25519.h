@@ -8,10 +8,12 @@
 
 namespace tarnwel::crypto {
 
+inline constexpr ErrorKind ErrPeerKey{"crypto: the peer's key is not usable"};
+
 using Key25519 = std::array<uint8_t, 32>;
 using Ed25519Signature = std::array<uint8_t, 64>;
 
-// Ed25519: the seed is the private key.
+// Private keys, called seed or secret, have 32 octets. Ed25519:
 Key25519 Ed25519Public(ByteView seed);
 Ed25519Signature SignEd25519(ByteView seed, ByteView message);
 bool VerifyEd25519(ByteView publicKey, ByteView message, ByteView signature);

@@ -15,6 +15,7 @@ namespace tarnwel::crypto {
 
 inline constexpr ErrorKind ErrPoint{"crypto: not a point of the curve"};
 inline constexpr ErrorKind ErrKey{"crypto: not a P-256 key"};
+inline constexpr ErrorKind ErrSignature{"crypto: malformed signature"};
 
 using Scalar = std::array<uint8_t, 32>;        // big-endian
 using PointOctets = std::array<uint8_t, 65>;   // 04, X, Y
@@ -46,7 +47,7 @@ private:
 // Whether the raw signature over the message is of the key with this public point.
 bool VerifyP256(ByteView publicPoint, ByteView message, ByteView signature);
 
-// A signature's two forms.
+// A signature's two forms; a raw one has 64 octets.
 Bytes SignatureToDer(ByteView raw);
 Result<RawSignature> SignatureFromDer(ByteView der);
 
@@ -68,7 +69,7 @@ private:
     std::shared_ptr<const state> point;
 };
 
+bool IsScalar(ByteView bigEndian);        // 32 octets, 1 to order - 1
 Scalar ReduceScalar(ByteView bigEndian);  // any length, modulo the order
-Scalar RandomScalar(Random& random);      // 1 to order - 1
 
 }  // namespace tarnwel::crypto

@@ -6,18 +6,24 @@
 
 #include "base/clock.h"
 #include "platform/crypto/p256.h"
+#include "platform/crypto/random.h"
 
 namespace tarnwel::crypto {
 
 // What makes a self-signed certificate for a server in the home.
 struct CertificateRequest {
     std::string CommonName;
+    std::string Organization;
     std::vector<std::string> DnsNames;
     std::vector<Bytes> Addresses;  // 4 or 16 octets each
     WallTime NotBefore;
     WallTime NotAfter;
 };
-Result<Bytes> SelfSigned(const P256Key& key, const CertificateRequest& request, Random& random);
+Bytes SelfSigned(const P256Key& key, const CertificateRequest& request,
+                 Random& random = SystemRandom());
+
+inline constexpr ErrorKind ErrCertificate{"crypto: malformed certificate"};
+inline constexpr ErrorKind ErrSigningRequest{"crypto: malformed or wrongly signed request"};
 
 // The parts of a certificate that the program asks for.
 struct Certificate {

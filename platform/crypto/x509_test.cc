@@ -1,0 +1,87 @@
+#include "platform/crypto/x509.h"
+
+#include <gtest/gtest.h>
+
+#include "platform/crypto/openssl.h"
+#include "tests/kit/octets.h"
+
+namespace tarnwel::crypto {
+namespace {
+
+using namespace std::chrono_literals;
+using kit::FromHex;
+
+const WallTime start{1792266108s};
+
+TEST(Certificate, SelfSigned) {
+    const P256Key key = P256Key::Generate();
+    const Bytes der = SelfSigned(key, {
+                                          .CommonName = "Tarnwel Helper",
+                                          .Organization = "Tarnwel",
+                                          .DnsNames = {"localhost", "mypi.local"},
+                                          .Addresses = {FromHex("7f000001"), Bytes(16)},
+                                          .NotBefore = start - 1h,
+                                          .NotAfter = start + 24h * 365 * 40,
+                                      });
+    const auto parsed = Certificate::Parse(der);
+    ASSERT_TRUE(parsed) << parsed.error();
+    EXPECT_EQ(parsed->CommonName, "Tarnwel Helper");
+    EXPECT_EQ(parsed->DnsNames, (std::vector<std::string>{"localhost", "mypi.local"}));
+    EXPECT_EQ(parsed->Addresses, (std::vector<Bytes>{FromHex("7f000001"), Bytes(16)}));
+    EXPECT_EQ(parsed->NotBefore, start - 1h);
+    EXPECT_EQ(parsed->NotAfter, start + 24h * 365 * 40);  // beyond 2050 and 2038
+    EXPECT_TRUE(Equal(parsed->PublicPoint, key.Public()));
+    EXPECT_FALSE(Certificate::Parse(ByteView(der).first(der.size() - 1)));
+}
+
+// Made with `openssl req -x509`: RSA, key IDs, and a last day that WallTime can't hold.
+TEST(Certificate, MadeByOthers) {
+    const auto blocks = FromPemBlocks(R"(ignored
+-----BEGIN EC PRIVATE KEY-----
+AAEC
+-----END EC PRIVATE KEY-----
+-----BEGIN CERTIFICATE-----
+MIICADCCAWmgAwIBAgIULmKLqd34kM5uQIF8B7DfFuaa5L0wDQYJKoZIhvcNAQEL
+BQAwETEPMA0GA1UEAwwGS8O8Y2hlMCAXDTI2MTIyNjA5MzIxOVoYDzk5NjYxMjAx
+MDkzMjE5WjARMQ8wDQYDVQQDDAZLw7xjaGUwgZ8wDQYJKoZIhvcNAQEBBQADgY0A
+MIGJAoGBANwyxRBmc8tjp7OvicvQZqwXglcu43CSPXVdw+rA/xODReIxDmTvipP9
+wzzM06C6VVs/dNLsIS8oYBVzy0sLwMqSUN6eyqJX+kf9NquEbwkIOt+hUa3I/EsZ
+CKsCyRQ/Pl9QKSUu9+py8bXSAWbQXm+XFQMxQtcvdD7TJ0NpVjpTAgMBAAGjUzBR
+MB0GA1UdDgQWBBS9iFiSnzanP3tKOF1u63v+5EKy2jAfBgNVHSMEGDAWgBS9iFiS
+nzanP3tKOF1u63v+5EKy2jAPBgNVHRMBAf8EBTADAQH/MA0GCSqGSIb3DQEBCwUA
+A4GBAEPzl4hBCL/1ZIA1TJiY67aMG2odNG9mtu0/xPKJIKS0dPUhqdTDls8e6ffB
+1hYX2oPl8c4/jzMnBmiC3Rh7DsyGRp9AOwogWczrj8gL3cdIoM6DjMdW6esozGyG
+7DKcjB5+SSEsp4xIvhd5+bFBGhcmADHq3MkbkXxpQnBJWDp0
+-----END CERTIFICATE-----
+)",
+                                      "CERTIFICATE");
+    ASSERT_EQ(blocks.size(), 1U);
+    const auto parsed = Certificate::Parse(blocks[0]);
+    ASSERT_TRUE(parsed) << parsed.error();
+    EXPECT_EQ(parsed->CommonName, "Küche");
+    EXPECT_TRUE(parsed->PublicPoint.empty());
+    EXPECT_EQ(Hex(parsed->SubjectKeyId), "bd8858929f36a73f7b4a385d6eeb7bfee442b2da");
+    EXPECT_EQ(parsed->AuthorityKeyId, parsed->SubjectKeyId);
+    EXPECT_GT(parsed->NotAfter, start + 24h * 365 * 200);
+}
+
+TEST(SigningRequest, ProvesItsKey) {
+    const P256Key key = P256Key::Generate();
+    Bytes request = MakeSigningRequest(key, "CSA");
+    EXPECT_EQ(*ReadSigningRequest(request), key.Public());
+    request[request.size() / 2] ^= 1;
+    EXPECT_FALSE(ReadSigningRequest(request));
+    EXPECT_FALSE(ReadSigningRequest({}));
+}
+
+TEST(Pem, Blocks) {
+    const std::string text = ToPem("CERTIFICATE", FromHex("000102")) + "between\r\n" +
+                             ToPem("OTHER", FromHex("03")) + ToPem("CERTIFICATE", Bytes(50, 0xff));
+    EXPECT_EQ(text.substr(0, 59), "-----BEGIN CERTIFICATE-----\nAAEC\n-----END CERTIFICATE-----\n");
+    EXPECT_EQ(FromPemBlocks(text, "CERTIFICATE"),
+              (std::vector<Bytes>{FromHex("000102"), Bytes(50, 0xff)}));
+    EXPECT_TRUE(FromPemBlocks("", "CERTIFICATE").empty());
+}
+
+}  // namespace
+}  // namespace tarnwel::crypto
