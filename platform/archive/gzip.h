@@ -1,0 +1,34 @@
+#pragma once
+
+#include <memory>
+#include <span>
+
+#include "base/bytes.h"
+#include "base/result.h"
+
+namespace tarnwel::archive {
+
+inline constexpr ErrorKind ErrDamaged{"archive: damaged"};
+inline constexpr ErrorKind ErrTooLarge{"archive: too large"};
+
+// Unpacks gzip piece by piece, so that a small archive of a huge file costs no memory. Checksums
+// are checked. An archive that ends too early is ErrCutShort.
+class GzipReader {
+public:
+    explicit GzipReader(ByteView packed);  // which must outlive it
+    GzipReader(GzipReader&&) noexcept;
+    GzipReader& operator=(GzipReader&&) noexcept;
+    ~GzipReader();
+
+    // Fills `into`, less only at the end: then 0 for ever.
+    Result<size_t> Read(std::span<uint8_t> into);
+
+private:
+    struct state;
+    std::unique_ptr<state> unpacking;
+};
+
+// Everything at once; ErrTooLarge when it is more than `most` octets.
+Result<Bytes> Gunzip(ByteView packed, size_t most);
+
+}  // namespace tarnwel::archive
