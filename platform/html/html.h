@@ -1,0 +1,66 @@
+#pragma once
+
+#include <string>
+#include <string_view>
+#include <type_traits>
+
+#include "base/text.h"
+#include "platform/html/pattern.h"
+
+// Pages out of markup that the program holds and values from anywhere:
+//
+//     const auto row = html::Write(R"(<li><a href="{}">{}</a></li>)", device.Page, device.Name);
+//
+// Every value is escaped unless it is Markup already. The compiler refuses others where escaping
+// can't help: in a tag outside quotes, in scripts and style sheets. An address (href, src, action)
+// that isn't relative, http, https or mailto becomes "#".
+namespace tarnwel::html {
+
+// A text that the compiler has seen, so it came from no stranger.
+struct Literal {
+    consteval Literal(const char* text) : Text(text) {}  // NOLINT
+    std::string_view Text;
+};
+
+class Markup {
+public:
+    Markup() = default;
+    Markup(Literal text) : text(text.Text) {}  // NOLINT
+    // For what is safe where it will stand, and only the caller knows why.
+    static Markup Trusted(std::string text);
+
+    const std::string& Text() const { return text; }
+    bool IsEmpty() const { return text.empty(); }
+    Markup& operator+=(const Markup& more);
+
+private:
+    std::string text;
+};
+
+// For texts and for attributes in quotes.
+std::string Escape(std::string_view text);
+
+class value {
+public:
+    value(const Markup& markup) : markup(&markup) {}  // NOLINT
+    template <class T>
+    value(const T& plain) : plain(FormatValue(plain)) {}  // NOLINT
+
+    void AppendTo(std::string& page, place where) const;
+
+private:
+    const Markup* markup = nullptr;
+    FormatValue plain = false;
+};
+
+Markup fill(std::string_view pattern, const place* places, const value* values);
+
+// Markup with places "{}" for values; "{{" and "}}" stand for braces.
+template <class... T>
+Markup Write(std::type_identity_t<Pattern<std::is_same_v<T, Markup>...>> pattern,
+             const T&... values) {
+    const value list[] = {value(values)..., value(false)};
+    return fill(pattern.Text, pattern.Places.data(), list);
+}
+
+}  // namespace tarnwel::html

@@ -1,0 +1,76 @@
+#include "platform/html/html.h"
+
+#include <gtest/gtest.h>
+
+namespace tarnwel::html {
+namespace {
+
+TEST(Html, EscapesWhatIsNotMarkup) {
+    const std::string name = "<script>alert('\"&')</script>";
+    const auto bold = Write("<b>{}</b>", 1.5);
+    EXPECT_EQ(Write("<p title=\"{}\">{} of {}</p>", name, bold, 7).Text(),
+              "<p title=\"&lt;script&gt;alert(&#39;&#34;&amp;&#39;)&lt;/script&gt;\">"
+              "<b>1.5</b> of 7</p>");
+}
+
+TEST(Html, KeepsAddressesFromRunningScripts) {
+    const struct {
+        const char* address;
+        const char* want;
+    } cases[] = {
+        {"/device?a=b&c", "/device?a=b&amp;c"},
+        {"page/a:b", "page/a:b"},
+        {"http://10.0.0.7:80/", "http://10.0.0.7:80/"},
+        {"HTTPS://x", "HTTPS://x"},
+        {"javascript:alert(1)", "#"},
+        {" java\nscript:alert(1)", "#"},
+        {"data:text/html,x", "#"},
+    };
+    for (const auto& c : cases) {
+        EXPECT_EQ(Write("<a href=\"{}\">", c.address).Text(),
+                  "<a href=\"" + std::string(c.want) + "\">");
+    }
+    const auto picture = Markup::Trusted("data:image/png;base64,AA==");
+    EXPECT_EQ(Write("<img src=\"{}\">", picture).Text(),
+              "<img src=\"data:image/png;base64,AA==\">");
+}
+
+TEST(Html, BuildsPagesOfParts) {
+    Markup list = Literal("<style>p { color: red }</style>");
+    for (const char* item : {"a", "b&"}) list += Write("<li{}>{}", Markup(" class=x"), item);
+    EXPECT_EQ(Write("{}<style>b {{ margin: 0 }}</style>", list).Text(),
+              "<style>p { color: red }</style><li class=x>a<li class=x>b&amp;"
+              "<style>b { margin: 0 }</style>");
+}
+
+// What the compiler refuses is where a value that isn't markup stands here.
+constexpr place placeAfter(std::string_view markup) {
+    scanner scanner;
+    for (size_t i = 0; i < markup.size(); i++) scanner.Take(markup.substr(i));
+    return scanner.Where();
+}
+
+TEST(Html, KnowsWhereAValueStands) {
+    const struct {
+        const char* markup;
+        place want;
+    } cases[] = {
+        {"<p>", place::Text},
+        {"<p ", place::Tag},
+        {"<p class=", place::Tag},
+        {"<p class='", place::Value},
+        {"<p class='x' id=\"", place::Value},
+        {"<a class=\"x\" href=\"", place::Address},
+        {"<a href=\"/x/", place::Value},
+        {"<p onclick=\"f('", place::Code},
+        {"<p onclick=\"f('')\">", place::Text},
+        {"<p style=\"color:", place::Code},
+        {"<script>let a = '", place::Code},
+        {"<script>a < b</script>", place::Text},
+        {"<style>p { }</style><b>", place::Text},
+    };
+    for (const auto& c : cases) EXPECT_EQ(placeAfter(c.markup), c.want) << c.markup;
+}
+
+}  // namespace
+}  // namespace tarnwel::html

@@ -1,0 +1,117 @@
+#pragma once
+
+#include <array>
+#include <cstdint>
+#include <string_view>
+
+// What the compiler checks about the patterns of html.h.
+namespace tarnwel::html {
+
+// Where a value stands.
+enum class place : uint8_t {
+    Text,
+    Value,    // between the quotes of an attribute
+    Address,  // the same, at the start of an address
+    Tag,      // in a tag, outside quotes
+    Code,     // in a script or a style sheet, or in an attribute that holds one
+};
+
+// Follows a pattern's markup, character by character.
+class scanner {
+public:
+    constexpr void Take(std::string_view rest) {
+        const char c = rest[0];
+        switch (where) {
+            case place::Text:
+                if (c == '<') enterTag(rest.substr(1));
+                break;
+            case place::Tag: takeInTag(c); break;
+            default:
+                if (quote != 0) {
+                    takeInQuotes(c);
+                } else if (rest.starts_with("</")) {
+                    enterTag(rest.substr(1));
+                }
+        }
+    }
+
+    constexpr place Where() const { return where; }
+
+private:
+    constexpr void enterTag(std::string_view tag) {
+        where = place::Tag;
+        holdsCode = tag.starts_with("script") || tag.starts_with("style");
+        length = 0;
+    }
+
+    constexpr void takeInTag(char c) {
+        if (c == '>') {
+            where = holdsCode ? place::Code : place::Text;
+        } else if (c == '"' || c == '\'') {
+            quote = c;
+            where = placeInAttribute();
+        } else if (c == ' ' || c == '\n') {
+            length = 0;
+        } else if (c != '=' && length < name.size()) {
+            name[length++] = c;
+        }
+    }
+
+    constexpr void takeInQuotes(char c) {
+        if (c == quote) {
+            where = place::Tag;
+            quote = 0;
+        } else if (where == place::Address) {
+            where = place::Value;
+        }
+    }
+
+    constexpr place placeInAttribute() const {
+        const std::string_view attribute(name.data(), length);
+        if (attribute.starts_with("on") || attribute == "style") return place::Code;
+        for (const std::string_view address : {"href", "src", "action", "formaction", "poster"}) {
+            if (attribute == address) return place::Address;
+        }
+        return place::Value;
+    }
+
+    place where = place::Text;
+    bool holdsCode = false;       // the element whose tag this is
+    char quote = 0;               // the attribute's, inside of it
+    std::array<char, 16> name{};  // of the attribute
+    size_t length = 0;
+};
+
+// A pattern for values of which some are markup.
+template <bool... IsMarkup>
+class Pattern {
+public:
+    consteval Pattern(const char* text) : Text(text) {  // NOLINT
+        constexpr std::array<bool, sizeof...(IsMarkup) + 1> isMarkup{IsMarkup...};
+        scanner scanner;
+        size_t count = 0;
+        for (size_t i = 0; i < Text.size(); i++) {
+            const auto rest = Text.substr(i);
+            if (rest.starts_with("{}")) {
+                if (count == sizeof...(IsMarkup)) wrongNumberOfValues();
+                if (scanner.Where() >= place::Tag && !isMarkup[count]) onlyMarkupCanStandHere();
+                Places[count++] = scanner.Where();
+                i++;
+            } else {
+                scanner.Take(rest);
+                if (rest.starts_with("{{") || rest.starts_with("}}")) i++;
+            }
+        }
+        if (count != sizeof...(IsMarkup)) wrongNumberOfValues();
+    }
+
+    std::string_view Text;
+    std::array<place, sizeof...(IsMarkup) + 1> Places{};
+
+private:
+    // Not constant, so the compiler stops here.
+    static void wrongNumberOfValues() {}
+    static void onlyMarkupCanStandHere() {}
+};
+
+}  // namespace tarnwel::html
