@@ -3,16 +3,13 @@
 #include <gtest/gtest.h>
 
 #include "tests/kit/octets.h"
+#include "tests/kit/random.h"
 
 namespace tarnwel::message {
 namespace {
 
-class fixedRandom : public crypto::Random {
-    void Fill(std::span<uint8_t> into) override { std::fill(into.begin(), into.end(), 0xFE); }
-};
-
 TEST(LocalCounter, StartsBelow2To28AndNeverWraps) {
-    fixedRandom random;
+    kit::ScriptedRandom random({0xFE});
     EXPECT_EQ(*LocalCounter(random).Next(), 0x0EFEFEFFU);
 
     LocalCounter counter(0xFFFFFFFE);

@@ -63,6 +63,9 @@ private:
 
     Session(role own, ByteView context, const crypto::Scalar& w0);
     void absorb(ByteView item);
+    Result<crypto::Point> unmask(ByteView peerShare) const;
+    void deriveKeys(const crypto::PointOctets& proverShare,
+                    const crypto::PointOctets& verifierShare);
 
     role own;
     state reached = state::New;
@@ -73,7 +76,8 @@ private:
     crypto::Scalar ephemeral{};
     crypto::PointOctets share{};
     spake2p::Key key{};
-    Mac expected{};
+    Mac proverMac{};
+    Mac verifierMac{};
 };
 
 }  // namespace tarnwel::spake2p

@@ -5,6 +5,7 @@
 #include "platform/crypto/random.h"
 #include "platform/crypto/secret.h"
 #include "tests/kit/octets.h"
+#include "tests/kit/random.h"
 
 namespace tarnwel::crypto {
 namespace {
@@ -128,24 +129,11 @@ TEST(SameSecret, ComparesEveryOctet) {
     EXPECT_FALSE(SameSecret(AsBytes("abc"), AsBytes("ab")));
 }
 
-// Gives the numbers of a list, most significant octet first.
-class scripted final : public Random {
-public:
-    explicit scripted(Bytes octets) : left(std::move(octets)) {}
-    void Fill(std::span<uint8_t> into) override {
-        std::copy_n(left.begin(), into.size(), into.begin());
-        left.erase(left.begin(), left.begin() + static_cast<ptrdiff_t>(into.size()));
-    }
-
-private:
-    Bytes left;
-};
-
 TEST(Random, BelowDrawsAgainWhereSomeNumbersWouldBeLikelier) {
     // 2^64 is 1 more than a multiple of 3: only the highest number is one too many.
-    scripted random(FromHex("ffffffffffffffff fffffffffffffffe"));
+    kit::ScriptedRandom random(FromHex("ffffffffffffffff fffffffffffffffe"));
     EXPECT_EQ(random.Below(3), 2U);
-    scripted even(FromHex("ffffffffffffffff"));
+    kit::ScriptedRandom even(FromHex("ffffffffffffffff"));
     EXPECT_EQ(even.Below(16), 15U);
     EXPECT_EQ(SystemRandom().Below(1), 0U);
 }

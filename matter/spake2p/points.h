@@ -1,0 +1,14 @@
+#pragma once
+
+#include "matter/spake2p/spake2p.h"
+
+// Inside this package only.
+
+namespace tarnwel::spake2p {
+
+Result<crypto::Point> parsePoint(ByteView octets);  // uncompressed
+
+// Gives the point L.
+Result<crypto::Point> checkVerifier(const Verifier& verifier);
+
+}  // namespace tarnwel::spake2p

@@ -1,0 +1,53 @@
+#include <algorithm>
+
+#include "base/text.h"
+#include "matter/spake2p/points.h"
+#include "matter/spake2p/spake2p.h"
+#include "platform/crypto/secret.h"
+
+namespace tarnwel::spake2p {
+
+Result<Secrets> ComputeW0W1(uint32_t passcode, ByteView salt, uint32_t iterations) {
+    if (salt.size() < MinSalt || salt.size() > MaxSalt) {
+        return Error(
+            Format("spake2p: salt is {} bytes, want {} to {}", salt.size(), MinSalt, MaxSalt));
+    }
+    if (iterations < MinIterations || iterations > MaxIterations) {
+        return Error(Format("spake2p: {} PBKDF2 iterations, want {} to {}", iterations,
+                            MinIterations, MaxIterations));
+    }
+    // Far more octets than a scalar has, so that the remainder favours no value.
+    constexpr size_t wide = 40;
+    Bytes password;
+    AppendLittle(password, passcode);
+    Bytes octets = crypto::Pbkdf2Sha256(password, salt, iterations, 2 * wide);
+    const crypto::Wiper wiper(octets), wipePassword(password);
+    return Secrets{crypto::ReduceScalar(ByteView(octets).first(wide)),
+                   crypto::ReduceScalar(ByteView(octets).last(wide))};
+}
+
+Result<Verifier> NewVerifier(uint32_t passcode, ByteView salt, uint32_t iterations) {
+    TRY(auto secrets, ComputeW0W1(passcode, salt, iterations));
+    const crypto::Wiper wiper(secrets.W1);
+    return Verifier{secrets.W0, crypto::Point::Base().Times(secrets.W1).Octets()};
+}
+
+Bytes Verifier::MarshalBinary() const {
+    Bytes octets = Copy(W0);
+    Append(octets, L);
+    return octets;
+}
+
+Result<Verifier> Verifier::UnmarshalBinary(ByteView octets) {
+    Verifier verifier;
+    constexpr size_t length = sizeof verifier.W0 + sizeof verifier.L;
+    if (octets.size() != length) {
+        return Error(Format("spake2p: verifier is {} bytes, want {}", octets.size(), length));
+    }
+    std::copy_n(octets.begin(), verifier.W0.size(), verifier.W0.begin());
+    std::copy_n(octets.begin() + verifier.W0.size(), verifier.L.size(), verifier.L.begin());
+    TRY(checkVerifier(verifier));
+    return verifier;
+}
+
+}  // namespace tarnwel::spake2p
