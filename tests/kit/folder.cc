@@ -4,7 +4,7 @@
 #include <cstdlib>
 #include <filesystem>
 #include <fstream>
-#include <sstream>
+#include <iterator>
 
 namespace tarnwel::kit {
 
@@ -38,11 +38,9 @@ void TemporaryFolder::Write(std::string_view name, std::string_view content) con
 }
 
 std::string TemporaryFolder::Read(std::string_view name) const {
-    const std::ifstream in(*this / name, std::ios::binary);
-    std::ostringstream content;
-    content << in.rdbuf();
-    stopUnless(in.good() && content.good(), *this / name);
-    return content.str();
+    std::ifstream in(*this / name, std::ios::binary);
+    stopUnless(in.good(), *this / name);
+    return {std::istreambuf_iterator<char>(in), {}};
 }
 
 }  // namespace tarnwel::kit
