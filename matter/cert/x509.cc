@@ -1,0 +1,155 @@
+#include <algorithm>
+#include <bit>
+#include <string>
+
+#include "base/text.h"
+#include "matter/cert/cert.h"
+#include "matter/cert/der.h"
+#include "matter/cert/form.h"
+
+// The issuer signed the X.509 form, so what is built here must match it octet for octet.
+namespace tarnwel::cert {
+
+namespace {
+
+using der::Make;
+
+Bytes oid(std::initializer_list<uint8_t> content) {
+    return Make(der::ObjectID, {ByteView(content.begin(), content.size())});
+}
+
+Bytes sequence(std::initializer_list<ByteView> parts) { return Make(der::Sequence, parts); }
+
+Bytes signatureAlgorithm() {  // ecdsa-with-SHA256
+    return sequence({oid({0x2A, 0x86, 0x48, 0xCE, 0x3D, 0x04, 0x03, 0x02})});
+}
+
+Bytes attributeType(uint8_t type) {
+    static constexpr uint8_t standard[] = {3, 4, 5, 6, 7, 8, 10, 11, 12, 41, 42, 43, 44, 46, 65};
+    if (type >= NodeAttr) {
+        const auto arc = static_cast<uint8_t>(type - NodeAttr + 1);
+        return oid({0x2B, 0x06, 0x01, 0x04, 0x01, 0x82, 0xA2, 0x7C, 0x01, arc});
+    }
+    if (type == DomainComponent) {
+        return oid({0x09, 0x92, 0x26, 0x89, 0x93, 0xF2, 0x2C, 0x64, 0x01, 0x19});
+    }
+    return oid({0x55, 0x04, standard[type - 1]});
+}
+
+Bytes attributeValue(const Attr& attr) {
+    if (attr.Type == CatAttr) {
+        return Make(der::Utf8String, {AsBytes(Format("{:08X}", attr.Value))});
+    }
+    if (attr.IsMatter()) return Make(der::Utf8String, {AsBytes(Format("{:016X}", attr.Value))});
+    const uint8_t type = attr.Type == DomainComponent ? der::Ia5String
+                         : attr.Printable             ? der::PrintableString
+                                                      : der::Utf8String;
+    return Make(type, {AsBytes(attr.Text)});
+}
+
+Bytes nameOf(const DN& name) {
+    Bytes parts;
+    for (const auto& attr : name.Attrs) {
+        Append(parts, Make(der::Set, {sequence({attributeType(attr.Type), attributeValue(attr)})}));
+    }
+    return sequence({parts});
+}
+
+Bytes timeOf(uint32_t seconds) {
+    if (seconds == 0) return Make(der::GeneralizedTime, {AsBytes("99991231235959Z")});
+    const WallTime time = epoch + std::chrono::seconds(seconds);
+    const auto day = std::chrono::floor<std::chrono::days>(time);
+    const std::chrono::year_month_day date(day);
+    const std::chrono::hh_mm_ss clock(std::chrono::floor<std::chrono::seconds>(time - day));
+    const int year = static_cast<int>(date.year());
+    const auto rest = Format("{:02}{:02}{:02}{:02}{:02}Z", static_cast<unsigned>(date.month()),
+                             static_cast<unsigned>(date.day()), clock.hours().count(),
+                             clock.minutes().count(), clock.seconds().count());
+    if (year >= 2050)
+        return Make(der::GeneralizedTime, {AsBytes(Format("{}", year)), AsBytes(rest)});
+    return Make(der::UtcTime, {AsBytes(Format("{:02}", year % 100)), AsBytes(rest)});
+}
+
+// The first bit of the usage is the first of the octet; unused ones at the end are counted, not
+// kept.
+Bytes keyUsageOf(uint16_t usage) {
+    Bytes content{0};
+    for (; usage != 0; usage >>= 8) {
+        uint8_t octet = 0;
+        for (int bit = 0; bit < 8; bit++) octet |= (usage >> bit & 1) << (7 - bit);
+        content.push_back(octet);
+        content[0] = static_cast<uint8_t>(std::countr_zero(octet));
+    }
+    return Make(der::BitString, {content});
+}
+
+Bytes constraintsOf(const BasicConstraints& constraints) {
+    Bytes content;
+    if (constraints.IsCA) Append(content, Make(der::Boolean, {Bytes{0xFF}}));
+    if (constraints.PathLen) {
+        const uint8_t length = *constraints.PathLen;
+        Append(content, Make(der::Integer, {length < 0x80 ? Bytes{length} : Bytes{0, length}}));
+    }
+    return sequence({content});
+}
+
+Bytes purposesOf(const std::vector<uint8_t>& purposes) {
+    static constexpr uint8_t arcs[] = {1, 2, 3, 4, 8, 9};
+    Bytes content;
+    for (const auto purpose : purposes) {
+        Append(content, oid({0x2B, 0x06, 0x01, 0x05, 0x05, 0x07, 0x03, arcs[purpose - 1]}));
+    }
+    return sequence({content});
+}
+
+Bytes extension(uint8_t arc, bool critical, ByteView value) {
+    const Bytes flag = critical ? Make(der::Boolean, {Bytes{0xFF}}) : Bytes{};
+    return sequence({oid({0x55, 0x1D, arc}), flag, Make(der::OctetString, {value})});
+}
+
+Bytes extensionOf(const Cert& cert, uint8_t tag, size_t& future) {
+    switch (tag) {
+        case BasicConstraintsTag: return extension(0x13, true, constraintsOf(*cert.Constraints));
+        case KeyUsageTag: return extension(0x0F, true, keyUsageOf(*cert.KeyUsage));
+        case ExtKeyUsageTag: return extension(0x25, true, purposesOf(*cert.ExtKeyUsage));
+        case SubjectKeyTag:
+            return extension(0x0E, false, Make(der::OctetString, {*cert.SubjectKeyID}));
+        case AuthorityKeyTag:
+            return extension(0x23, false, sequence({Make(0x80, {*cert.AuthorityKeyID})}));
+        default: return cert.FutureExtensions[future++];
+    }
+}
+
+Bytes publicKeyInfo(const crypto::PointOctets& key) {
+    const auto algorithm = sequence({oid({0x2A, 0x86, 0x48, 0xCE, 0x3D, 0x02, 0x01}),
+                                     oid({0x2A, 0x86, 0x48, 0xCE, 0x3D, 0x03, 0x01, 0x07})});
+    return sequence({algorithm, Make(der::BitString, {Bytes{0}, key})});
+}
+
+}  // namespace
+
+Bytes Cert::TBS() const {
+    Bytes extensions;
+    size_t future = 0;
+    for (const auto tag : extensionOrder()) Append(extensions, extensionOf(*this, tag, future));
+
+    const auto version3 = Make(0xA0, {Make(der::Integer, {Bytes{2}})});
+    return sequence({version3, Make(der::Integer, {SerialNumber}), signatureAlgorithm(),
+                     nameOf(Issuer), sequence({timeOf(NotBefore), timeOf(NotAfter)}),
+                     nameOf(Subject), publicKeyInfo(PublicKey),
+                     Make(0xA3, {sequence({extensions})})});
+}
+
+Bytes Cert::X509() const {
+    return sequence({TBS(), signatureAlgorithm(),
+                     Make(der::BitString, {Bytes{0}, crypto::SignatureToDer(Signature)})});
+}
+
+void Cert::Sign(const crypto::P256Key& issuer) { Signature = issuer.Sign(TBS()); }
+
+Result<void> Cert::CheckSignatureFrom(const crypto::PointOctets& issuer) const {
+    if (!crypto::VerifyP256(issuer, TBS(), Signature)) return ErrBadSignature;
+    return {};
+}
+
+}  // namespace tarnwel::cert
