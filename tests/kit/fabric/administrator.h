@@ -1,0 +1,35 @@
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <vector>
+
+#include "matter/cert/cert.h"
+#include "platform/crypto/p256.h"
+
+namespace tarnwel::kit {
+
+// Who founds a Matter fabric in tests, and lets nodes in: issues certificates as a controller does.
+// They are valid at any time.
+class Administrator {
+public:
+    explicit Administrator(uint64_t fabric, bool withIntermediate = false);
+
+    Bytes Root() const;  // as it travels
+    std::optional<Bytes> Intermediate() const;
+    Bytes Admit(uint64_t node, const crypto::PointOctets& key,
+                const std::vector<uint32_t>& tags = {}) const;
+
+private:
+    struct authority {
+        crypto::P256Key Key;
+        cert::Cert Cert;
+    };
+    const authority& issuer() const { return intermediate ? *intermediate : root; }
+
+    const uint64_t fabric;
+    authority root;
+    std::optional<authority> intermediate;
+};
+
+}  // namespace tarnwel::kit
