@@ -34,6 +34,10 @@ bool isGroup(ByteView message) { return (message[3] & 3) == 1; }
 
 }  // namespace
 
+SessionKeys::~SessionKeys() {
+    for (auto* key : {&I2R, &R2I, &AttestationChallenge}) crypto::Wipe(*key);
+}
+
 SessionKeys DeriveSessionKeys(ByteView secret, ByteView salt, std::string_view info) {
     SessionKeys keys;
     Bytes octets = crypto::HkdfSha256(secret, salt, AsBytes(info), 48);

@@ -17,10 +17,13 @@ inline constexpr ErrorKind ErrPrivacyGroupOnly{
 using Key = std::array<uint8_t, 16>;
 using Nonce = std::array<uint8_t, 13>;
 
+// Wiped at the end of its life, as every copy is.
 struct SessionKeys {
-    Key I2R;  // initiator to responder
-    Key R2I;
-    Key AttestationChallenge;
+    Key I2R{};  // initiator to responder
+    Key R2I{};
+    Key AttestationChallenge{};
+
+    ~SessionKeys();
 };
 
 // `info` is "SessionKeys" for a new session and "SessionResumptionKeys" for a resumed one.

@@ -25,10 +25,12 @@ inline constexpr uint32_t MaxIterations = 100000;
 using Key = std::array<uint8_t, 16>;
 using Mac = crypto::Sha256Sum;
 
-// The passcode as the prover uses it; the caller wipes it.
+// The passcode as the prover uses it. Wiped at the end of its life.
 struct Secrets {
     crypto::Scalar W0;
     crypto::Scalar W1;
+
+    ~Secrets();
 };
 Result<Secrets> ComputeW0W1(uint32_t passcode, ByteView salt, uint32_t iterations);
 

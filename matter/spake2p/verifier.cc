@@ -7,6 +7,11 @@
 
 namespace tarnwel::spake2p {
 
+Secrets::~Secrets() {
+    crypto::Wipe(W0);
+    crypto::Wipe(W1);
+}
+
 Result<Secrets> ComputeW0W1(uint32_t passcode, ByteView salt, uint32_t iterations) {
     if (salt.size() < MinSalt || salt.size() > MaxSalt) {
         return Error(
@@ -27,8 +32,7 @@ Result<Secrets> ComputeW0W1(uint32_t passcode, ByteView salt, uint32_t iteration
 }
 
 Result<Verifier> NewVerifier(uint32_t passcode, ByteView salt, uint32_t iterations) {
-    TRY(auto secrets, ComputeW0W1(passcode, salt, iterations));
-    const crypto::Wiper wiper(secrets.W1);
+    TRY(const auto secrets, ComputeW0W1(passcode, salt, iterations));
     return Verifier{secrets.W0, crypto::Point::Base().Times(secrets.W1).Octets()};
 }
 

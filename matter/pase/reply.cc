@@ -1,0 +1,37 @@
+#include "matter/pase/reply.h"
+
+#include "base/text.h"
+
+namespace tarnwel::pase {
+
+std::string StatusReport::Text() const {
+    return Format("pase: status general={} protocol={:#x} code={:#06x}", GeneralCode, ProtocolID,
+                  ProtocolCode);
+}
+
+pase::Reply StatusReport::Reply() const {
+    Bytes payload;
+    AppendLittle(payload, GeneralCode);
+    AppendLittle(payload, ProtocolID);
+    AppendLittle(payload, ProtocolCode);
+    Append(payload, Data);
+    return {Opcode, std::move(payload)};
+}
+
+Result<StatusReport> StatusReport::Unmarshal(ByteView payload) {
+    if (payload.size() < 8) return ErrMalformed;
+    return StatusReport{
+        .GeneralCode = ReadLittle<uint16_t>(payload),
+        .ProtocolID = ReadLittle<uint32_t>(payload.subspan(2)),
+        .ProtocolCode = ReadLittle<uint16_t>(payload.subspan(6)),
+        .Data = Copy(payload.subspan(8)),
+    };
+}
+
+Reply SuccessReply() { return StatusReport{}.Reply(); }
+
+Reply FailureReply(uint16_t code) {
+    return StatusReport{.GeneralCode = 1, .ProtocolCode = code}.Reply();
+}
+
+}  // namespace tarnwel::pase
