@@ -3,6 +3,7 @@
 option(WARNINGS_ARE_ERRORS "Stop at warnings" OFF)
 set(SANITIZE "" CACHE STRING "Sanitizers, as the compiler's -fsanitize takes them")
 option(FUZZ "Build the fuzz targets (Clang only)" OFF)
+set(TESTS "" CACHE STRING "What ctest runs: all (of the packages), threads (those packages), or trials")
 
 # Without these three settings the cache finds nothing across checkouts.
 find_program(CCACHE ccache)
