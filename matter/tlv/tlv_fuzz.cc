@@ -17,7 +17,7 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
             __builtin_trap();
     }
     tlv::Writer to;
-    node->Write(to, node->Tag);
+    node->Write(to, (*node)->Tag);
     const auto again = to.Finish();
     if (!again || !tlv::Decode(*again)) __builtin_trap();
     return 0;
