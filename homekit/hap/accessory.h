@@ -46,7 +46,8 @@ public:
 class Characteristic {
 public:
     // Without an initial value it has none until one is stored: reads give null.
-    Characteristic(std::string type, hap::Format format, Permissions perms, const Value& initial);
+    Characteristic(std::string type, hap::Format format, Permissions perms,
+                   const hap::Value& initial);
 
     const std::string Type;  // short upper-case hexadecimal, as HomeKit writes it: "25"
     uint64_t IID = 0;        // 0 until it is numbered
@@ -61,11 +62,11 @@ public:
 
     // The first that is set takes what a controller writes. The value that the last two return is
     // the one kept, and the answer to a write with WriteResponse.
-    std::function<Result<Value>(const Value&, const Session&)> OnWriteFrom;
-    std::function<Result<Value>(const Value&)> OnWriteValue;
-    std::function<Result<void>(const Value&)> OnWrite;
+    std::function<Result<hap::Value>(const hap::Value&, const Session&)> OnWriteFrom;
+    std::function<Result<hap::Value>(const hap::Value&)> OnWriteValue;
+    std::function<Result<void>(const hap::Value&)> OnWrite;
     // Asked at every read by a controller.
-    std::function<Result<Value>()> OnRead;
+    std::function<Result<hap::Value>()> OnRead;
 
     hap::Value Value() const;
     void SetValue(const hap::Value& value);  // stores; a change goes to the subscribed controllers
