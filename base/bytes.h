@@ -21,7 +21,9 @@ inline std::string_view AsText(ByteView octets) {
 
 inline Bytes Copy(ByteView octets) { return {octets.begin(), octets.end()}; }
 
-inline void Append(Bytes& to, ByteView octets) { to.insert(to.end(), octets.begin(), octets.end()); }
+inline void Append(Bytes& to, ByteView octets) {
+    to.insert(to.end(), octets.begin(), octets.end());
+}
 
 bool Equal(ByteView a, ByteView b);  // not for secrets: see crypto::SameSecret
 

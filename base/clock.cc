@@ -9,13 +9,14 @@
 
 namespace tarnwel {
 
-struct timerEntry {
+struct timerEntry : std::enable_shared_from_this<timerEntry> {
     std::function<void()> function;
     MonoTime at;
-    uint64_t order = 0;     // of two that are due together, the one set first goes first
+    uint64_t order = 0;  // of two that are due together, the one set first goes first
     bool waiting = false;
     bool running = false;
     std::thread::id runner;
+    bool orphaned = false;  // its own function has destroyed the timer
 };
 
 // The timers of one clock, by the time when they are due.
@@ -40,8 +41,8 @@ public:
     void leave(timerEntry& entry) {
         std::unique_lock lock(mutex);
         remove(entry);
-        if (entry.running && entry.runner == std::this_thread::get_id()) return;
-        finished.wait(lock, [&] { return !entry.running; });
+        entry.orphaned = entry.running && entry.runner == std::this_thread::get_id();
+        finished.wait(lock, [&] { return !entry.running || entry.orphaned; });
     }
 
     bool next(MonoTime& at) {
@@ -51,11 +52,15 @@ public:
         return true;
     }
 
-    void run(MonoTime now, std::shared_ptr<timerEntry> (*share)(timerEntry&)) {
+    void run(MonoTime now) {
         std::unique_lock lock(mutex);
         while (!due.empty() && (*due.begin())->at <= now) {
             // Shared, since the function may destroy its own timer.
-            const auto entry = share(**due.begin());
+            auto entry = (*due.begin())->shared_from_this();
+            if (entry->running && entry->runner != std::this_thread::get_id()) {
+                finished.wait(lock);  // set again by its function, which another thread still runs
+                continue;
+            }
             remove(*entry);
             entry->running = true;
             entry->runner = std::this_thread::get_id();
@@ -64,6 +69,12 @@ public:
             lock.lock();
             entry->running = false;
             finished.notify_all();
+            if (entry->orphaned) {
+                // What the function holds may own timers too: it must not go under our lock.
+                lock.unlock();
+                entry.reset();
+                lock.lock();
+            }
         }
     }
 
@@ -85,24 +96,14 @@ private:
     uint64_t lastOrder = 0;
 };
 
-namespace {
-
-struct sharedEntry : timerEntry, std::enable_shared_from_this<sharedEntry> {};
-
-std::shared_ptr<timerEntry> share(timerEntry& entry) {
-    return static_cast<sharedEntry&>(entry).shared_from_this();
-}
-
-}  // namespace
-
 Clock::Clock() : queue(std::make_shared<timerQueue>()) {}
 Clock::~Clock() = default;
 
-void Clock::runDue(MonoTime now) { queue->run(now, share); }
+void Clock::runDue(MonoTime now) { queue->run(now); }
 bool Clock::nextDue(MonoTime& at) const { return queue->next(at); }
 
 Timer::Timer(Clock& clock, std::function<void()> function)
-    : clock(clock), entry(std::make_shared<sharedEntry>()) {
+    : clock(clock), entry(std::make_shared<timerEntry>()) {
     entry->function = std::move(function);
 }
 

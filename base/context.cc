@@ -14,18 +14,19 @@ struct EndHook::call {
     std::function<void()> function;
     std::mutex mutex;
     std::condition_variable finished;
-    bool started = false;  // or no longer wanted
+    bool taken = false;  // by the end that runs it, or by the owner who wants it no longer
     bool running = false;
     std::thread::id runner;
 
     void run() {
         {
             const std::lock_guard lock(mutex);
-            if (std::exchange(started, true)) return;
+            if (std::exchange(taken, true)) return;
             running = true;
             runner = std::this_thread::get_id();
         }
         function();
+        function = nullptr;  // what it holds is gone before the destructor returns
         {
             const std::lock_guard lock(mutex);
             running = false;
@@ -35,7 +36,11 @@ struct EndHook::call {
 
     void leave() {
         std::unique_lock lock(mutex);
-        started = true;
+        if (!std::exchange(taken, true)) {
+            lock.unlock();
+            function = nullptr;
+            return;
+        }
         if (running && runner == std::this_thread::get_id()) return;
         finished.wait(lock, [&] { return !running; });
     }
@@ -126,6 +131,7 @@ Scope::~Scope() {
 void Scope::Cancel(Error cause) { state->end(cause); }
 
 void Scope::SetLimit(Duration limit, Error cause) {
+    if (limit <= Duration::zero()) return Cancel(std::move(cause));
     auto& scope = scopeOf(state);
     const auto now = Time().Now().Mono;
     const auto at = limit > MonoTime::max() - now ? MonoTime::max() : now + limit;
@@ -158,7 +164,7 @@ EndHook::EndHook(const Context& context, std::function<void()> function)
     {
         const std::lock_guard lock(state->mutex);
         if (!state->cause) {
-            state->hooks.push_back(hook);
+            place = state->hooks.insert(state->hooks.end(), hook);
             return;
         }
     }
@@ -168,7 +174,7 @@ EndHook::EndHook(const Context& context, std::function<void()> function)
 EndHook::~EndHook() {
     {
         const std::lock_guard lock(state->mutex);
-        state->hooks.remove(hook);
+        if (!state->cause) state->hooks.erase(place);
     }
     hook->leave();
 }

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <functional>
+#include <list>
 #include <memory>
 #include <optional>
 
@@ -11,8 +12,8 @@ namespace tarnwel {
 
 struct contextState;
 
-// What a piece of work belongs to: every wait takes one and returns its Cause when it ends. Contexts
-// form a tree; the end of one ends all below it. Cheap to copy; any thread may use it.
+// What a piece of work belongs to: every wait takes one and returns its Cause when it ends.
+// Contexts form a tree; the end of one ends all below it. Cheap to copy; any thread may use it.
 //
 // The last copy must not be destroyed under a lock that one of its EndHooks takes.
 class Context {
@@ -40,19 +41,20 @@ protected:
 
 // A context that its owner can end, and that ends with its owner at the latest.
 //
-//     Scope limited(context, 10s);         // a copy of it, `Context`, may go on living; it ends here
-//     auto answer = link.Read(limited, buffer);
-//     if (!answer && context.Ended()) …    // the caller's end, not our own limit
+//     Scope limited(context, 10s);         // a copy of it, `Context`, may go on living; it ends
+//     here auto answer = link.Read(limited, buffer); if (!answer && context.Ended()) …    // the
+//     caller's end, not our own limit
 class Scope : public Context {
 public:
     explicit Scope(const Context& parent);
+    explicit Scope(const Scope& parent) : Scope(static_cast<const Context&>(parent)) {}  // no copy
     Scope(const Context& parent, Duration limit, Error cause = ErrTimeout);
     ~Scope();
-    Scope(const Scope&) = delete;
     Scope& operator=(const Scope&) = delete;
 
     void Cancel(Error cause = ErrCancelled);  // the first cause counts
-    // Moves the deadline to `limit` from now, also from another thread while somebody waits.
+    // Moves the deadline to `limit` from now, also from another thread while somebody waits. Zero
+    // or less ends it at once.
     void SetLimit(Duration limit, Error cause = ErrTimeout);
     void ClearLimit();
 };
@@ -70,6 +72,7 @@ private:
     struct call;
     std::shared_ptr<contextState> state;
     std::shared_ptr<call> hook;
+    std::list<std::shared_ptr<call>>::iterator place;  // among the state's hooks, until it ends
     friend struct contextState;
 };
 

@@ -19,9 +19,9 @@ struct ErrorKind {
     ErrorKind& operator=(const ErrorKind&) = delete;
 };
 
-inline constexpr ErrorKind ErrEnd{"end of input"};              // nothing more comes, as expected
+inline constexpr ErrorKind ErrEnd{"end of input"};  // nothing more comes, as expected
 inline constexpr ErrorKind ErrCutShort{"unexpected end of input"};  // it ended in the middle
-inline constexpr ErrorKind ErrClosed{"closed"};                 // by this side, before or meanwhile
+inline constexpr ErrorKind ErrClosed{"closed"};  // by this side, before or meanwhile
 inline constexpr ErrorKind ErrTimeout{"time limit exceeded"};
 inline constexpr ErrorKind ErrCancelled{"cancelled"};
 
@@ -36,7 +36,7 @@ public:
 // Cheap to copy; never empty.
 class Error {
 public:
-    Error(const ErrorKind& kind);     // NOLINT: `return ErrClosed;` is the point
+    Error(const ErrorKind& kind);  // NOLINT: `return ErrClosed;` is the point
     explicit Error(std::string text);
     Error(std::string text, const ErrorKind& kind);
     // `text` is the whole text, the causes' own texts included where they shall show.

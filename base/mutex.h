@@ -64,7 +64,8 @@ private:
 //     }
 class Condition {
 public:
-    // After the change, with or without the mutex.
+    // After the change, with or without the mutex. With it where the waiter may destroy this object
+    // as soon as it sees the change.
     void NotifyOne();
     void NotifyAll();
 

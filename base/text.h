@@ -21,12 +21,12 @@ public:
     template <std::signed_integral T>
     FormatValue(T value) : What(Kind::Signed), Signed(value) {}  // NOLINT
     template <std::unsigned_integral T>
-    FormatValue(T value) : What(Kind::Unsigned), Unsigned(value) {}  // NOLINT
-    FormatValue(double value) : What(Kind::Real), Real(value) {}     // NOLINT
-    FormatValue(float value) : What(Kind::Real), Real(value) {}      // NOLINT
-    FormatValue(bool value) : What(Kind::Truth), Truth(value) {}     // NOLINT
-    FormatValue(char value) : What(Kind::Character), Character(value) {}   // NOLINT
-    FormatValue(const char* value) : What(Kind::Text), Text(value) {}      // NOLINT
+    FormatValue(T value) : What(Kind::Unsigned), Unsigned(value) {}           // NOLINT
+    FormatValue(double value) : What(Kind::Real), Real(value) {}              // NOLINT
+    FormatValue(float value) : What(Kind::Real), Real(value) {}               // NOLINT
+    FormatValue(bool value) : What(Kind::Truth), Truth(value) {}              // NOLINT
+    FormatValue(char value) : What(Kind::Character), Character(value) {}      // NOLINT
+    FormatValue(const char* value) : What(Kind::Text), Text(value) {}         // NOLINT
     FormatValue(const std::string& value) : What(Kind::Text), Text(value) {}  // NOLINT
     FormatValue(std::string_view value) : What(Kind::Text), Text(value) {}    // NOLINT
     FormatValue(const Error& value);                                          // NOLINT
@@ -104,7 +104,7 @@ bool ParseReal(std::string_view text, double& into);
 
 std::string_view Trim(std::string_view text);  // blanks, tabs, line ends and other ASCII space
 std::string LowerCase(std::string_view text);  // ASCII letters
-bool SameIgnoringCase(std::string_view a, std::string_view b);  // ASCII letters
+bool SameIgnoringCase(std::string_view a, std::string_view b);        // ASCII letters
 std::vector<std::string_view> Split(std::string_view text, char at);  // "a,,b" gives three
 
 bool IsUtf8(std::string_view text);

@@ -1,5 +1,7 @@
 #include "base/wait.h"
 
+#include <utility>
+
 namespace tarnwel {
 
 Result<void> Sleep(const Context& context, Duration time) {
@@ -9,18 +11,16 @@ Result<void> Sleep(const Context& context, Duration time) {
 }
 
 void Signal::Set() {
-    {
-        MutexLock lock(mutex);
-        set = true;
-    }
+    const MutexLock lock(mutex);
+    set = true;
     changed.NotifyAll();
 }
 
 Result<void> Signal::Wait(const Context& context) {
-    MutexLock lock(mutex);
-    if (!changed.Wait(context, mutex, [&]() REQUIRES(mutex) { return set; })) {
-        return context.Cause();
-    }
+    const MutexLock lock(mutex);
+    const bool woken =
+        !context.Ended() && changed.Wait(context, mutex, [&]() REQUIRES(mutex) { return set; });
+    if (!woken) return context.Cause();
     set = false;
     return {};
 }
@@ -29,7 +29,8 @@ Result<bool> Signal::WaitFor(const Context& context, Duration time) {
     const Scope limited(context, time);
     if (Wait(limited)) return true;
     if (context.Ended()) return context.Cause();
-    return false;
+    const MutexLock lock(mutex);
+    return std::exchange(set, false);  // set while the time ran out
 }
 
 }  // namespace tarnwel

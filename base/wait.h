@@ -28,6 +28,9 @@ private:
 };
 
 // A queue with a limit between threads: the one inbox of a loop that waits for several things.
+//
+// An ended context counts more than values that wait, so a busy loop stops too. Whoever took the
+// last value may destroy the queue, though the giver is still on its way out of Offer or Push.
 template <class T>
 class Queue {
 public:
@@ -35,84 +38,76 @@ public:
 
     // False when the queue is full or closed; never waits.
     bool Offer(T value) {
-        {
-            MutexLock lock(mutex);
-            if (closed || values.size() >= most) return false;
-            values.push_back(std::move(value));
-        }
+        const MutexLock lock(mutex);
+        if (closed || values.size() >= most) return false;
+        values.push_back(std::move(value));
         changed.NotifyAll();
         return true;
     }
 
     // Waits for a free place.
     Result<void> Push(const Context& context, T value) {
-        {
-            MutexLock lock(mutex);
-            if (!changed.Wait(context, mutex, [&]() REQUIRES(mutex) {
-                    return closed || values.size() < most;
-                })) {
-                return context.Cause();
-            }
-            if (closed) return ErrClosed;
-            values.push_back(std::move(value));
+        const MutexLock lock(mutex);
+        if (!await(context, [&]() REQUIRES(mutex) { return closed || values.size() < most; })) {
+            return context.Cause();
         }
+        if (closed) return ErrClosed;
+        values.push_back(std::move(value));
         changed.NotifyAll();
         return {};
     }
 
     // The oldest value. What was queued before Close still comes, then ErrClosed.
     Result<T> Pop(const Context& context) {
-        std::optional<T> value;
-        {
-            MutexLock lock(mutex);
-            if (!changed.Wait(context, mutex,
-                              [&]() REQUIRES(mutex) { return closed || !values.empty(); })) {
-                return context.Cause();
-            }
-            if (values.empty()) return ErrClosed;
-            value = std::move(values.front());
-            values.pop_front();
+        const MutexLock lock(mutex);
+        if (!await(context, [&]() REQUIRES(mutex) { return closed || !values.empty(); })) {
+            return context.Cause();
         }
-        changed.NotifyAll();
-        return std::move(*value);
+        if (values.empty()) return ErrClosed;
+        return take();
     }
 
     // The same, or nothing when none came in time.
     Result<std::optional<T>> PopFor(const Context& context, Duration time) {
-        if (auto value = TryPop()) return value;
         const Scope limited(context, time);
-        auto value = Pop(limited);
-        if (value) return std::optional<T>(std::move(*value));
-        if (Is(value.error(), ErrClosed) || context.Ended()) return std::move(value).error();
+        if (auto value = Pop(limited)) return std::optional<T>(*std::move(value));
+        if (context.Ended()) return context.Cause();
+        const MutexLock lock(mutex);
+        if (!values.empty()) return std::optional<T>(take());  // came while the time ran out
+        if (closed) return ErrClosed;
         return std::optional<T>();
     }
 
     std::optional<T> TryPop() {
-        std::optional<T> value;
-        {
-            MutexLock lock(mutex);
-            if (values.empty()) return value;
-            value = std::move(values.front());
-            values.pop_front();
-        }
-        changed.NotifyAll();
-        return value;
+        const MutexLock lock(mutex);
+        if (values.empty()) return std::nullopt;
+        return take();
     }
 
     void Close() {
-        {
-            MutexLock lock(mutex);
-            closed = true;
-        }
+        const MutexLock lock(mutex);
+        closed = true;
         changed.NotifyAll();
     }
 
     size_t Size() {
-        MutexLock lock(mutex);
+        const MutexLock lock(mutex);
         return values.size();
     }
 
 private:
+    template <class Predicate>
+    bool await(const Context& context, Predicate until) REQUIRES(mutex) {
+        return !context.Ended() && changed.Wait(context, mutex, until);
+    }
+
+    T take() REQUIRES(mutex) {
+        T value = std::move(values.front());
+        values.pop_front();
+        changed.NotifyAll();
+        return value;
+    }
+
     const size_t most;
     Mutex mutex;
     Condition changed;

@@ -26,6 +26,19 @@ void FakeClock::Advance(Duration time) {
     now.Mono = end;
 }
 
+void FakeClock::AwaitTimer(Duration within) {
+    const MutexLock lock(mutex);
+    timerSet.Wait(mutex, [&]() REQUIRES(mutex) {
+        MonoTime due;
+        return nextDue(due) && due <= now.Mono + within;
+    });
+}
+
+void FakeClock::sooner() {
+    const MutexLock lock(mutex);
+    timerSet.NotifyAll();
+}
+
 void FakeClock::StepWall(Duration by) {
     const MutexLock lock(mutex);
     now.Wall += by;

@@ -1,17 +1,21 @@
+#include "base/error.h"
+
 #include <gtest/gtest.h>
 
 #include "base/text.h"
-#include "base/wait.h"
-#include "tests/kit/clock.h"
 #include "tests/kit/octets.h"
 
 namespace tarnwel {
 namespace {
 
-using namespace std::chrono_literals;
-
 constexpr ErrorKind ErrOne{"lamp: one"};
 constexpr ErrorKind ErrTwo{"lamp: two"};
+
+struct refusal : ErrorFields {
+    explicit refusal(int code) : Code(code) {}
+    int Code;
+};
+struct other : ErrorFields {};
 
 Result<int> half(int value) {
     if (value % 2 != 0) return Error(Format("{} is odd", value), ErrOne);
@@ -35,18 +39,13 @@ TEST(Error, IdentitySurvivesWraps) {
     EXPECT_EQ(kit::Show(quarter(8)), "2");
 }
 
-TEST(Context, DeadlineEndsWaitsOfAllBelow) {
-    kit::FakeClock clock;
-    const Context root = Context::Root(clock);
-    const Scope outer(root, 10s);
-    const Scope inner(outer, 30s, Error("lamp: no answer"));
-    Queue<int> queue(1);
-    std::thread mover([&] { clock.Advance(10s); });
-    const auto value = queue.Pop(inner);
-    mover.join();
-    ASSERT_FALSE(value);
-    EXPECT_TRUE(Is(value.error(), ErrTimeout));
-    EXPECT_FALSE(root.Ended());
+TEST(Error, FieldsOfTheNearestCause) {
+    const Error far("far", std::make_shared<refusal>(1));
+    const Error near("near", std::make_shared<refusal>(2), far);
+    const Error whole("both", ErrOne, Wrap("asking", near));
+    ASSERT_NE(As<refusal>(whole), nullptr);
+    EXPECT_EQ(As<refusal>(whole)->Code, 2);
+    EXPECT_EQ(As<other>(whole), nullptr);
 }
 
 }  // namespace
