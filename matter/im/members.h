@@ -1,0 +1,85 @@
+#pragma once
+
+#include <limits>
+#include <optional>
+#include <string>
+#include <type_traits>
+#include <vector>
+
+#include "matter/im/block.h"
+#include "matter/tlv/node.h"
+
+// Reading the members of blocks and messages. Failures are ErrMalformed and name the member by its
+// `label`.
+namespace tarnwel::im {
+
+Error malformed(const std::string& detail);
+
+// The member, if there is one; it must be of this container type.
+Result<std::optional<tlv::Node>> container(const tlv::Node& from, uint8_t tag, tlv::Type type,
+                                           const char* label);
+
+Result<std::optional<uint64_t>> number(const tlv::Node& from, uint8_t tag, uint64_t max,
+                                       const char* label);
+Result<std::optional<bool>> truth(const tlv::Node& from, uint8_t tag, const char* label);
+
+// Reads one member into the place for it: a plain number or truth value must be there, an optional
+// one may be.
+template <class Number>
+Result<void> read(const tlv::Node& from, uint8_t tag, const char* label,
+                  std::optional<Number>& into) {
+    if constexpr (std::is_same_v<Number, bool>) {
+        TRY(into, truth(from, tag, label));
+    } else {
+        TRY(const auto value, number(from, tag, std::numeric_limits<Number>::max(), label));
+        if (value) into = static_cast<Number>(*value);
+    }
+    return {};
+}
+
+template <class Number>
+Result<void> read(const tlv::Node& from, uint8_t tag, const char* label, Number& into) {
+    std::optional<Number> value;
+    TRY(read(from, tag, label, value));
+    if (!value) return malformed(std::string(label) + " missing");
+    into = *value;
+    return {};
+}
+
+// A block in a block.
+template <class Block>
+Result<void> readBlock(const tlv::Node& from, uint8_t tag, tlv::Type type, const char* label,
+                       Block& into) {
+    TRY(const auto member, container(from, tag, type, label));
+    if (!member) return malformed(std::string(label) + " missing");
+    TRY(into, Block::Decode(*member));
+    return {};
+}
+
+// An array of blocks; false when there is none.
+template <class Block>
+Result<bool> readArray(const tlv::Node& from, uint8_t tag, const char* label,
+                       std::vector<Block>& into) {
+    TRY(const auto array, container(from, tag, tlv::Type::Array, label));
+    if (!array) return false;
+    for (const tlv::Node& entry : array->Kids()) {
+        TRY(auto block, Block::Decode(entry));
+        into.push_back(std::move(block));
+    }
+    return true;
+}
+
+// Fails unless the block is of this container type.
+Result<void> expect(const tlv::Node& from, tlv::Type type, const char* name);
+
+template <class Number>
+void writeOptional(tlv::Writer& to, uint8_t tag, const std::optional<Number>& value) {
+    if (!value) return;
+    if constexpr (std::is_same_v<Number, bool>) {
+        to.Bool(tag, *value);
+    } else {
+        to.Uint(tag, *value);
+    }
+}
+
+}  // namespace tarnwel::im
