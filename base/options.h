@@ -42,12 +42,11 @@ public:
 
     const std::vector<std::string>& Rest() const { return rest; }  // the words after the options
     const std::set<std::string>& Given() const { return given; }   // by name
-    std::string Usage() const;
+    const std::string& Usage() const { return usage; }
 
 private:
     Result<void> parse(const std::vector<std::string>& arguments);
 
-    const std::string command;
     const std::vector<Option> table;
     const std::string usage;  // made while the values still are the defaults
     std::vector<std::string> rest;
