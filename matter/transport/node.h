@@ -9,20 +9,15 @@
 #include "base/current.h"
 #include "base/log.h"
 #include "matter/message/cipher.h"
+#include "matter/pase/params.h"
+#include "matter/sigma/fabric.h"
+#include "matter/sigma/resumption.h"
+#include "matter/spake2p/spake2p.h"
 #include "matter/transport/exchange.h"
 #include "platform/crypto/random.h"
 #include "platform/net/udp.h"
 
-namespace tarnwel::sigma {
-struct Resumption;
-}
-namespace tarnwel::spake2p {
-class Verifier;
-}
-
 namespace tarnwel::transport {
-
-using FabricList = std::vector<std::shared_ptr<const sigma::Fabric>>;
 
 // One message on a secure session or to a group, for the trace.
 struct TraceEvent {
@@ -60,17 +55,18 @@ struct Stats {
 struct Config {
     // What a commissioner must know while the commissioning window is open; see SetPASE. Without a
     // verifier PASE requests are not answered.
-    std::shared_ptr<const spake2p::Verifier> Verifier;
+    std::optional<spake2p::Verifier> Verifier;
     Bytes Salt;
     uint32_t Iterations = 0;
 
     // The fabrics for which CASE requests are answered, as they are at any moment: the event loop
     // reads them while their owner may be waiting for it. Without them none is answered.
-    std::shared_ptr<const Current<FabricList>> Fabrics;
+    std::shared_ptr<const Current<sigma::FabricList>> Fabrics;
 
     std::vector<sigma::Resumption> Resumptions;  // as OnResumptions last gave them
     std::function<void(const std::vector<sigma::Resumption>&)> OnResumptions;
 
+    pase::SessionParams Params = pase::DefaultParams;
     crypto::Random* Rand = nullptr;  // none: the system's
 
     // These run one after another on a thread of their own and may call everything; while one
@@ -113,7 +109,7 @@ public:
 
     // Opens the commissioning window, or closes it when there is no verifier. Handshakes that have
     // begun go on as they began.
-    Result<void> SetPASE(std::shared_ptr<const spake2p::Verifier> verifier, Bytes salt,
+    Result<void> SetPASE(std::optional<spake2p::Verifier> verifier, Bytes salt,
                          uint32_t iterations);
 
     // Replaces all keys. A fabric without keys is forgotten with the counters of its senders.

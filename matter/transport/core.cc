@@ -1,0 +1,40 @@
+#include "matter/transport/core.h"
+
+#include <utility>
+
+namespace tarnwel::transport {
+
+core::core(environment& around, answers& own, std::function<void(Message)> handler,
+           handshakes::hooks tell)
+    : messenger(around),
+      sessions(around, messenger, handler),
+      groups(around, handler),
+      handshakes(around, messenger, sessions, own, std::move(tell)),
+      around(around) {}
+
+void core::receive(ByteView datagram, const net::Endpoint& from) {
+    around.stats.received++;
+    ByteView rest = datagram;
+    const auto header = message::DecodeHeader(rest);
+    if (!header) return around.drop(header.error().Text());
+    if (header->SessionType == message::SessionType::Group) {
+        groups.receive(*header, datagram, from);
+    } else if (header->SessionID != 0) {
+        sessions.receive(*header, datagram, from);
+    } else {
+        handshakes.receive(*header, rest, from);
+    }
+}
+
+void core::tidy() {
+    handshakes.tidy();
+    std::exchange(around.retired, {}).clear();
+}
+
+void core::end() {
+    handshakes.endAll();
+    sessions.endAll();
+    tidy();
+}
+
+}  // namespace tarnwel::transport

@@ -1,0 +1,34 @@
+#pragma once
+
+#include <functional>
+#include <memory>
+
+#include "matter/transport/environment.h"
+#include "matter/transport/groups.h"
+#include "matter/transport/handshakes.h"
+#include "matter/transport/messenger.h"
+#include "matter/transport/sessions.h"
+
+namespace tarnwel::transport {
+
+// All that runs on a node's event loop. It has no threads and never waits: whoever owns it calls it
+// from one thread, with `tidy` after each step, and runs the environment's alarms.
+class core {
+public:
+    core(environment& around, answers& own, std::function<void(Message)> handler,
+         handshakes::hooks tell);
+
+    void receive(ByteView datagram, const net::Endpoint& from);
+    void tidy();
+    void end();  // everything open ends with ErrNodeClosed
+
+    transport::messenger messenger;
+    transport::sessions sessions;
+    transport::groups groups;
+    transport::handshakes handshakes;
+
+private:
+    environment& around;
+};
+
+}  // namespace tarnwel::transport

@@ -1,0 +1,71 @@
+#include "matter/transport/credentials.h"
+
+#include <utility>
+
+namespace tarnwel::transport {
+
+credentials::credentials(Clock& clock, const Config& config)
+    : clock(clock),
+      random(config.Rand != nullptr ? *config.Rand : crypto::SystemRandom()),
+      params(config.Params),
+      fabrics(config.Fabrics),
+      open{config.Verifier, config.Salt, config.Iterations},
+      kept(config.Resumptions) {}
+
+bool credentials::to(uint8_t opcode) const {
+    switch (opcode) {
+        case pase::PBKDFParamRequestOpcode: return open.verifier.has_value();
+        case sigma::Sigma1Opcode: return fabrics != nullptr;
+        default: return false;
+    }
+}
+
+std::unique_ptr<handshake> credentials::make(uint8_t opcode, uint16_t sessionID) {
+    if (opcode == pase::PBKDFParamRequestOpcode) {
+        return run(pase::Responder({.Verifier = *open.verifier,
+                                    .Salt = open.salt,
+                                    .Iterations = open.iterations,
+                                    .SessionID = sessionID,
+                                    .Params = params},
+                                   random));
+    }
+    return run(sigma::Responder({.Fabrics = *fabrics->Get(),
+                                 .SessionID = sessionID,
+                                 .Params = params,
+                                 .Now = now(),
+                                 .Resume = [this](const auto& id) { return kept.find(id); }},
+                                random));
+}
+
+std::unique_ptr<handshake> credentials::callPASE(uint32_t passcode, uint16_t sessionID) {
+    return run(
+        pase::Initiator({.Passcode = passcode, .SessionID = sessionID, .Params = params}, random));
+}
+
+std::unique_ptr<handshake> credentials::callCASE(std::shared_ptr<const sigma::Fabric> fabric,
+                                                 uint64_t peerNode, uint16_t sessionID) {
+    auto resume = kept.find(*fabric, peerNode);
+    return run(sigma::Initiator({.Fabric = std::move(fabric),
+                                 .PeerNodeID = peerNode,
+                                 .SessionID = sessionID,
+                                 .Params = params,
+                                 .Now = now(),
+                                 .Resume = std::move(resume)},
+                                random));
+}
+
+const std::vector<sigma::Resumption>& credentials::keep(const sigma::Resumption& record) {
+    kept.keep(record, fabrics ? *fabrics->Get() : sigma::FabricList());
+    return kept.all();
+}
+
+// A board without a battery clock starts in 1970 and may stay there while the internet is away: no
+// certificate is that old, and the home shall work all the same.
+std::optional<WallTime> credentials::now() const {
+    constexpr auto oldest = std::chrono::sys_days(std::chrono::year(2000) / 1 / 1);
+    const auto time = clock.Now().Wall;
+    if (time < oldest) return {};
+    return time;
+}
+
+}  // namespace tarnwel::transport

@@ -1,0 +1,80 @@
+#pragma once
+
+#include <deque>
+#include <memory>
+#include <optional>
+
+#include "matter/transport/sessions.h"
+
+// What others hold of the event loop's sessions and exchanges. These objects may live longer than
+// what they stand for, and are used by any thread: they only ever look at it on the event loop.
+namespace tarnwel::transport {
+
+class nodeSession final : public Session {
+public:
+    nodeSession(SessionInfo info, environment& around, std::weak_ptr<securePeer> with);
+
+    Result<std::shared_ptr<Exchange>> NewExchange() override;
+    void Close() override;
+
+    void ended() { life.Cancel(ErrNodeClosed); }
+
+private:
+    const std::shared_ptr<owner> loop;
+    const std::weak_ptr<securePeer> with;
+};
+
+// The sender of one message to a group.
+class groupSession final : public Session {
+public:
+    groupSession(SessionInfo info, Clock& clock) : Session(std::move(info), clock) {}
+    Result<std::shared_ptr<Exchange>> NewExchange() override { return ErrGroupNoExchange; }
+    void Close() override {}
+};
+
+// An exchange that somebody keeps open.
+class conversation final : public Exchange {
+public:
+    conversation(std::shared_ptr<transport::Session> session, std::shared_ptr<owner> loop,
+                 messenger& by, std::weak_ptr<securePeer> with, std::weak_ptr<exchange> on);
+    ~conversation() override;
+
+    std::shared_ptr<transport::Session> Session() const override { return session; }
+    Result<void> Send(uint16_t protocolID, uint8_t opcode, ByteView payload) override;
+    Result<Message> Receive(const Context& context) override;
+    void Close() override;
+
+    // For the event loop. False when too many wait to be read.
+    bool offer(Message message);
+    void fail(const Error& why);
+
+private:
+    const std::shared_ptr<transport::Session> session;
+    const std::shared_ptr<owner> loop;
+    messenger& by;
+    const std::weak_ptr<securePeer> with;
+    const std::weak_ptr<exchange> on;
+
+    Mutex mutex;
+    Condition changed;
+    std::deque<Message> inbox GUARDED_BY(mutex);
+    std::optional<Error> failure GUARDED_BY(mutex);
+};
+
+// Behind a received message.
+class answering final : public Answering {
+public:
+    answering(std::shared_ptr<owner> loop, sessions& all, uint16_t protocolID,
+              std::weak_ptr<exchange> on);
+
+    Result<void> Reply(uint8_t opcode, ByteView payload) override;
+    Result<std::shared_ptr<Exchange>> Keep() override;
+
+private:
+    const std::shared_ptr<owner> loop;
+    sessions& all;
+    const uint16_t protocolID;
+    const std::weak_ptr<exchange> on;
+};
+
+}  // namespace tarnwel::transport

@@ -1,0 +1,244 @@
+#include "matter/transport/handshakes.h"
+
+#include <utility>
+
+#include "base/text.h"
+#include "matter/pase/pase.h"
+
+namespace tarnwel::transport {
+
+using std::chrono::seconds;
+
+namespace {
+
+constexpr size_t places = 16;  // for handshakes that others begin
+constexpr auto mostSilence = seconds(60);
+constexpr auto mostSilenceWhenFull = seconds(10);
+
+constexpr ErrorKind errSilence{"transport: nothing more came from the peer"};
+constexpr ErrorKind errNoSessionID{"transport: all session IDs are in use"};
+
+}  // namespace
+
+struct handshakes::clearPeer final : peer {
+    clearPeer(handshakes& all, key who) : all(all), who(who) {}
+
+    Result<framed> frame(const message::ProtocolHeader& header, ByteView payload) override {
+        TRY(const uint32_t number, all.counter.Next());
+        message::Header head{.MessageCounter = number};
+        (who.mine ? head.Source : head.DestNode) = who.beginner;
+        Bytes datagram;
+        TRY(head.AppendTo(datagram));
+        TRY(header.AppendTo(datagram));
+        Append(datagram, payload);
+        return framed{std::move(datagram), number};
+    }
+    void receive(exchange& on, const message::ProtocolHeader& header, Bytes payload) override {
+        all.step(on, header, payload);
+    }
+    void failed(exchange& on, const Error& why) override { all.end(on, why); }
+    void left() override {
+        if (exchanges.empty()) all.emptied.push_back(who);
+    }
+
+    handshakes& all;
+    const key who;
+};
+
+handshakes::handshakes(environment& around, messenger& by, sessions& to, answers& own, hooks tell)
+    : around(around), by(by), to(to), own(own), tell(std::move(tell)), counter(around.random) {}
+
+void handshakes::receive(const message::Header& header, ByteView rest, const net::Endpoint& from) {
+    if (header.Source.has_value() == header.DestNode.has_value()) {
+        return around.drop("unsecured message needs exactly one node ID");
+    }
+    auto protocol = message::DecodeProtocolHeader(rest);
+    if (!protocol) return around.drop(protocol.error().Text());
+
+    const key who{header.Source ? *header.Source : *header.DestNode, !header.Source};
+    const auto place = table.find(who);
+    const bool known = place != table.end();
+    if (!known && who.mine) return around.drop("unsecured message for an unknown initiator");
+    if (!known && (!protocol->Initiator || protocol->ProtocolID != 0 || protocol->VendorID != 0 ||
+                   !own.to(protocol->Opcode))) {
+        return around.drop("unsecured message outside PASE and CASE");
+    }
+
+    const bool duplicate =
+        known && !place->second->received.VerifyUnencrypted(header.MessageCounter);
+    const bool opens = !who.mine && !duplicate && protocol->Initiator && !isAck(*protocol) &&
+                       !(known && place->second->exchanges.count({protocol->ExchangeID, false}));
+    if (opens && protocol->Opcode == pase::PBKDFParamRequestOpcode &&
+        !passcodes.allowed(around.clock.Now().Mono)) {
+        around.stats.dropped++;  // the log has heard of it once
+        return;
+    }
+    if (opens && !makeRoom()) return around.drop("too many PASE and CASE attempts in progress");
+
+    if (!known) {
+        addPeer(who, from);
+        table.at(who)->received.Sync(header.MessageCounter);
+    }
+    clearPeer& with = *table.at(who);
+    if (!duplicate) with.received.CommitUnencrypted(header.MessageCounter);
+    by.receive(with, {.from = from,
+                      .counter = header.MessageCounter,
+                      .duplicate = duplicate,
+                      .header = *std::move(protocol),
+                      .payload = Copy(rest)});
+}
+
+void handshakes::addPeer(key who, const net::Endpoint& at) {
+    const auto added = std::make_shared<clearPeer>(*this, who);
+    added->addr = at;
+    table[who] = added;
+}
+
+// Whether another handshake may begin: one that its peer seems to have left gives way.
+bool handshakes::makeRoom() {
+    size_t taken = 0;
+    exchange* quietest = nullptr;
+    for (const auto& [who, with] : table) {
+        if (who.mine) continue;
+        taken += with->exchanges.size();
+        for (const auto& [id, on] : with->exchanges) {
+            if (!on->negotiation) continue;
+            if (quietest == nullptr ||
+                on->negotiation->lastMessage < quietest->negotiation->lastMessage) {
+                quietest = on.get();
+            }
+        }
+    }
+    if (taken < places) return true;
+    if (quietest == nullptr ||
+        around.clock.Now().Mono - quietest->negotiation->lastMessage < mostSilenceWhenFull) {
+        return false;
+    }
+    leave(*quietest);
+    return true;
+}
+
+void handshakes::step(exchange& on, const message::ProtocolHeader& header, ByteView payload) {
+    if (on.closing) return by.finish(on);  // the handshake has ended already
+    if (header.ProtocolID != 0 || header.VendorID != 0) {
+        around.drop("unsecured message outside the secure channel protocol");
+        return by.fail(on, Error("transport: unexpected protocol"));
+    }
+    if (!on.negotiation) {
+        if (const auto begun = answer(on, header); !begun) return by.fail(on, begun.error());
+    }
+    auto& current = *on.negotiation;
+    current.lastMessage = around.clock.Now().Mono;
+    if (!current.opener) current.silence.set(mostSilence);
+
+    auto outcome = current.machine->handle(header.Opcode, payload);
+    if (outcome.Reply.Opcode != 0) {
+        const auto sent = by.send(on, 0, outcome.Reply.Opcode, outcome.Reply.Payload);
+        if (!sent && !outcome.Failure) outcome.Failure = sent.error();
+    }
+    if (outcome.Failure) return fail(on, *outcome.Failure);
+    if (const auto agreed = current.machine->result()) establish(on, *agreed);
+}
+
+Result<void> handshakes::answer(exchange& on, const message::ProtocolHeader& header) {
+    if (on.key.mine || !own.to(header.Opcode)) {
+        around.drop(Format("unexpected secure channel opcode {:#x}", header.Opcode));
+        return Error("transport: unexpected secure channel message");
+    }
+    auto id = around.ids.take(around.random);
+    if (!id) {
+        around.drop(Error(errNoSessionID).Text());
+        return errNoSessionID;
+    }
+    auto machine = own.make(header.Opcode, **id);
+    negotiate(on, std::move(machine), *std::move(id), nullptr);
+    return {};
+}
+
+void handshakes::negotiate(exchange& on, std::unique_ptr<handshake> machine, sessionIDs::taken id,
+                           sessionPromise opener) {
+    on.negotiation.reset(new negotiation{.machine = std::move(machine),
+                                         .id = std::move(id),
+                                         .opener = std::move(opener),
+                                         .lastMessage = around.clock.Now().Mono,
+                                         .silence = {around.alarms, [this, &on] { leave(on); }}});
+}
+
+Result<std::weak_ptr<exchange>> handshakes::open(const net::Endpoint& peer, const maker& make,
+                                                 const sessionPromise& opener) {
+    auto id = around.ids.take(around.random);
+    if (!id) return errNoSessionID;
+    const key who{around.random.Number() | 1, true};
+    addPeer(who, peer);
+    TRY(exchange* const on, by.open(*table.at(who)));
+    auto machine = make(**id);
+    negotiate(*on, std::move(machine), *std::move(id), opener);
+
+    const auto first = on->negotiation->machine->start();
+    const auto sent =
+        first ? by.send(*on, 0, first->Opcode, first->Payload) : Result<void>(first.error());
+    if (!sent) {
+        by.fail(*on, sent.error());
+        return sent.error();
+    }
+    return on->weak_from_this();
+}
+
+void handshakes::establish(exchange& on, const established& agreed) {
+    auto& current = *on.negotiation;
+    const bool answered = !current.opener;
+    const auto session = to.establish(agreed, std::move(current.id), on.with);
+    if (agreed.resumption != nullptr && tell.onResumption) tell.onResumption(*agreed.resumption);
+    around.logf(Format("transport: {} session {} established{} with {}", current.machine->name(),
+                       session->LocalSessionID, agreed.resumed ? " (resumed)" : "",
+                       on.with.addr.Text()));
+    end(on, session);
+    by.finish(on);
+    if (answered && tell.onSession) {
+        around.deliver([this, session] { tell.onSession(session); });
+    }
+}
+
+// Whatever way it went.
+void handshakes::end(exchange& on, const Result<std::shared_ptr<Session>>& outcome) {
+    if (!on.negotiation) return;
+    const std::shared_ptr<negotiation> ended = std::move(on.negotiation);
+    around.retired.push_back(ended);
+    ended->silence.stop();
+    if (ended->opener) ended->opener->Offer(outcome);
+    if (!ended->machine->guessed()) return;
+    if (outcome) {
+        passcodes.right();
+    } else if (passcodes.wrong(around.clock.Now().Mono)) {
+        around.logf(Format("transport: {} attempts with a wrong passcode: no more for {} s",
+                           guesses::most, guesses::pause.count()));
+    }
+}
+
+void handshakes::fail(exchange& on, const Error& why) {
+    around.logf(Format("transport: {} failed: {}", on.negotiation->machine->name(), why));
+    by.fail(on, why);
+}
+
+void handshakes::leave(exchange& on) {
+    around.logf(
+        Format("transport: {} failed: {}", on.negotiation->machine->name(), Error(errSilence)));
+    by.abandon(on, errSilence);
+}
+
+void handshakes::tidy() {
+    for (const auto& who : std::exchange(emptied, {})) {
+        const auto place = table.find(who);
+        if (place == table.end() || !place->second->exchanges.empty()) continue;
+        around.retired.push_back(std::move(place->second));
+        table.erase(place);
+    }
+}
+
+void handshakes::endAll() {
+    for (const auto& [who, with] : table) {
+        while (!with->exchanges.empty()) by.cut(*with->exchanges.begin()->second, ErrNodeClosed);
+    }
+}
+
+}  // namespace tarnwel::transport

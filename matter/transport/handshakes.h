@@ -1,0 +1,83 @@
+#pragma once
+
+#include <compare>
+#include <functional>
+#include <map>
+#include <memory>
+#include <vector>
+
+#include "base/wait.h"
+#include "matter/transport/guesses.h"
+#include "matter/transport/handshake.h"
+#include "matter/transport/messenger.h"
+#include "matter/transport/sessions.h"
+
+namespace tarnwel::transport {
+
+// Where one that opens a session waits for it: a queue of one.
+using sessionPromise = std::shared_ptr<Queue<Result<std::shared_ptr<Session>>>>;
+
+// A handshake with its exchange.
+struct negotiation {
+    std::unique_ptr<handshake> machine;
+    sessionIDs::taken id;   // for the session that it shall lead to
+    sessionPromise opener;  // none when the peer began
+    MonoTime lastMessage;   // of the peer
+    alarm silence;
+};
+
+// Messages in the clear: the handshakes, until they have led to sessions or failed.
+class handshakes {
+public:
+    // Either may be empty.
+    struct hooks {
+        std::function<void(const std::shared_ptr<Session>&)> onSession;  // as in Config
+        std::function<void(const sigma::Resumption&)> onResumption;
+    };
+
+    handshakes(environment& around, messenger& by, sessions& to, answers& own, hooks tell);
+
+    // `rest` is the datagram after its header.
+    void receive(const message::Header& header, ByteView rest, const net::Endpoint& from);
+
+    // Begins a handshake with a peer. `make` is given the new session's ID.
+    using maker = std::function<std::unique_ptr<handshake>(uint16_t sessionID)>;
+    Result<std::weak_ptr<exchange>> open(const net::Endpoint& to, const maker& make,
+                                         const sessionPromise& opener);
+
+    void tidy();    // at the end of each step
+    void endAll();  // since the node closes
+
+private:
+    // Both sides call the peer that began by a number that it drew.
+    struct key {
+        uint64_t beginner = 0;
+        bool mine = false;  // this node began
+        auto operator<=>(const key&) const = default;
+    };
+    struct clearPeer;
+
+    void addPeer(key who, const net::Endpoint& at);
+    bool makeRoom();
+    void step(exchange& on, const message::ProtocolHeader& header, ByteView payload);
+    Result<void> answer(exchange& on, const message::ProtocolHeader& header);
+    void negotiate(exchange& on, std::unique_ptr<handshake> machine, sessionIDs::taken id,
+                   sessionPromise opener);
+    void establish(exchange& on, const established& agreed);
+    void end(exchange& on, const Result<std::shared_ptr<Session>>& outcome);
+    void fail(exchange& on, const Error& why);
+    void leave(exchange& on);
+
+    environment& around;
+    messenger& by;
+    sessions& to;
+    answers& own;
+    const hooks tell;
+
+    message::LocalCounter counter;  // of all messages in the clear
+    guesses passcodes;
+    std::map<key, std::shared_ptr<clearPeer>> table;
+    std::vector<key> emptied;  // peers that had no exchange left for a moment at least
+};
+
+}  // namespace tarnwel::transport

@@ -1,0 +1,227 @@
+#include "matter/transport/messenger.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "matter/transport/handshakes.h"
+#include "matter/transport/resend.h"
+
+namespace tarnwel::transport {
+
+namespace {
+
+constexpr auto ackDelay = std::chrono::milliseconds(200);
+constexpr uint8_t ackOpcode = 0x10;  // of the secure channel protocol, 0
+
+}  // namespace
+
+bool isAck(const message::ProtocolHeader& header) {
+    return header.ProtocolID == 0 && header.VendorID == 0 && header.Opcode == ackOpcode;
+}
+
+exchange::exchange(messenger& by, peer& with, exchangeKey key)
+    : with(with),
+      key(key),
+      ackAlarm(by.around.alarms,
+               [this, &by] {
+                   by.acknowledge(*this);
+                   by.leaveIfDone(*this);
+               }),
+      resendAlarm(by.around.alarms, [this, &by] { by.resend(*this); }) {}
+
+exchange::~exchange() = default;
+
+void messenger::receive(peer& from, arrival message) {
+    const auto& header = message.header;
+    from.heard = around.clock.Now().Mono;
+    if (header.AckCounter) acknowledged(from, *header.AckCounter);
+    trace(from, header, message.payload,
+          {.Duplicate = message.duplicate, .Counter = message.counter});
+
+    const exchangeKey key{header.ExchangeID, !header.Initiator};
+    if (message.duplicate) {
+        around.stats.duplicates++;
+        if (header.NeedsAck) sendAck(from, key, message.counter);
+        return;
+    }
+    from.addr = message.from;
+
+    auto place = from.exchanges.find(key);
+    if (place == from.exchanges.end()) {
+        if (!header.Initiator || isAck(header)) {
+            if (header.NeedsAck) sendAck(from, key, message.counter);
+            return;
+        }
+        place = from.exchanges.emplace(key, std::make_shared<exchange>(*this, from, key)).first;
+    }
+    exchange& on = *place->second;
+    if (header.NeedsAck) {
+        acknowledge(on);  // an earlier one
+        on.pendingAck = message.counter;
+        on.ackAlarm.set(ackDelay);
+    }
+    if (isAck(header)) return leaveIfDone(on);
+    if (on.sent) on.sent->answered = true;
+    from.receive(on, header, std::move(message.payload));
+}
+
+Result<exchange*> messenger::open(peer& with) {
+    constexpr size_t all = 0x10000;
+    if (with.exchanges.size() >= all) return Error("transport: too many exchanges");
+    const exchangeKey key{freeID(with), true};
+    const auto added = std::make_shared<exchange>(*this, with, key);
+    with.exchanges.emplace(key, added);
+    return added.get();
+}
+
+uint16_t messenger::freeID(const peer& with) {
+    auto id = static_cast<uint16_t>(around.random.Number());
+    while (with.exchanges.count({id, true}) != 0) id++;
+    return id;
+}
+
+Result<void> messenger::send(exchange& on, uint16_t protocolID, uint8_t opcode, ByteView payload) {
+    // The answer to a message says that it has arrived, also when its acknowledgement was lost.
+    if (on.sent && !on.sent->answered) return ErrOutstanding;
+    const message::ProtocolHeader header{.Initiator = on.key.mine,
+                                         .NeedsAck = true,
+                                         .Opcode = opcode,
+                                         .ExchangeID = on.key.id,
+                                         .ProtocolID = protocolID,
+                                         .AckCounter = on.pendingAck};
+    TRY(auto framed, on.with.frame(header, payload));
+    on.pendingAck.reset();
+    on.ackAlarm.stop();
+    trace(on.with, header, payload, {.Sent = true, .Counter = framed.counter});
+    write(on.with, framed.datagram);
+
+    on.sent = {.counter = framed.counter, .datagram = std::move(framed.datagram)};
+    if (around.trace) {
+        on.sent->header = header;
+        on.sent->header.AckCounter.reset();
+        on.sent->payload = Copy(payload);
+    }
+    startResending(on);
+    return {};
+}
+
+void messenger::tell(peer& to, uint16_t protocolID, uint8_t opcode, ByteView payload) {
+    const message::ProtocolHeader header{
+        .Initiator = true, .Opcode = opcode, .ExchangeID = freeID(to), .ProtocolID = protocolID};
+    const auto framed = to.frame(header, payload);
+    if (!framed) return;
+    trace(to, header, payload, {.Sent = true, .Counter = framed->counter});
+    write(to, framed->datagram);
+}
+
+void messenger::acknowledge(exchange& on) {
+    if (!on.pendingAck) return;
+    const uint32_t counter = *std::exchange(on.pendingAck, {});
+    on.ackAlarm.stop();
+    sendAck(on.with, on.key, counter);
+}
+
+void messenger::sendAck(peer& to, exchangeKey on, uint32_t counter) {
+    const message::ProtocolHeader header{
+        .Initiator = on.mine, .Opcode = ackOpcode, .ExchangeID = on.id, .AckCounter = counter};
+    const auto framed = to.frame(header, {});
+    if (!framed) return;  // the session's counter is used up: the peer gives up by itself
+    trace(to, header, {}, {.Sent = true, .Counter = framed->counter});
+    write(to, framed->datagram);
+}
+
+void messenger::acknowledged(peer& by, uint32_t counter) {
+    const auto place = std::ranges::find_if(by.exchanges, [&](const auto& entry) {
+        return entry.second->sent && entry.second->sent->counter == counter;
+    });
+    if (place == by.exchanges.end()) return;
+    exchange& on = *place->second;
+    on.resendAlarm.stop();
+    on.sent.reset();
+    leaveIfDone(on);
+}
+
+void messenger::finish(exchange& on) {
+    on.closing = true;
+    acknowledge(on);
+    leaveIfDone(on);
+}
+
+void messenger::fail(exchange& on, const Error& why) {
+    on.closing = true;
+    on.with.failed(on, why);
+    finish(on);
+}
+
+void messenger::abandon(exchange& on, const Error& why) {
+    on.resendAlarm.stop();
+    on.sent.reset();
+    fail(on, why);
+}
+
+void messenger::cut(exchange& on, const Error& why) {
+    on.pendingAck.reset();
+    on.ackAlarm.stop();
+    abandon(on, why);
+}
+
+void messenger::leaveIfDone(exchange& on) {
+    if (!on.closing || on.pendingAck || on.sent) return;
+    const auto place = on.with.exchanges.find(on.key);
+    if (place == on.with.exchanges.end() || place->second.get() != &on) return;
+    around.retired.push_back(std::move(place->second));
+    on.with.exchanges.erase(place);
+    on.with.left();
+}
+
+void messenger::startResending(exchange& on) {
+    const peer& to = on.with;
+    std::optional<Duration> silence;
+    if (to.heard) silence = around.clock.Now().Mono - *to.heard;
+    uint8_t random = 0;
+    around.random.Fill({&random, 1});
+    on.resendAlarm.set(
+        resendWait(resendInterval(around.params, to.params, silence), on.sent->resends, random));
+}
+
+void messenger::resend(exchange& on) {
+    auto& message = *on.sent;
+    if (message.resends == mostResends) {
+        around.logf(Format("transport: no ack from {} for message {}", on.with.addr.Text(),
+                           message.counter));
+        return abandon(on, ErrNoAck);
+    }
+    message.resends++;
+    around.stats.retransmissions++;
+    trace(on.with, message.header, message.payload,
+          {.Sent = true, .Retransmitted = true, .Counter = message.counter});
+    write(on.with, message.datagram);
+    startResending(on);
+}
+
+void messenger::write(const peer& to, ByteView datagram) {
+    const auto written = around.conn.Send(datagram, to.addr);
+    if (written) {
+        around.stats.sent++;
+    } else {
+        around.logf(Format("transport: write to {}: {}", to.addr.Text(), written.error()));
+    }
+}
+
+void messenger::trace(const peer& with, const message::ProtocolHeader& header, ByteView payload,
+                      TraceEvent event) {
+    const auto session = with.tracedAs();
+    if (!around.trace || !session) return;
+    event.Peer = with.addr;
+    event.SessionID = *session;
+    event.ExchangeID = header.ExchangeID;
+    event.Initiator = header.Initiator;
+    event.ProtocolID = header.ProtocolID;
+    event.Opcode = header.Opcode;
+    event.NeedsAck = header.NeedsAck;
+    event.Ack = header.AckCounter;
+    event.Payload = payload;
+    around.trace(event);
+}
+
+}  // namespace tarnwel::transport

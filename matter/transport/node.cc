@@ -1,0 +1,189 @@
+#include "matter/transport/node.h"
+
+#include <array>
+#include <utility>
+
+#include "base/thread.h"
+#include "matter/transport/core.h"
+#include "matter/transport/credentials.h"
+
+namespace tarnwel::transport {
+
+namespace {
+
+constexpr size_t mostOctets = 2048;  // of a datagram
+
+}  // namespace
+
+struct Node::parts {
+    parts(Clock& clock, net::UdpSocket& conn, Config config);
+
+    void read();
+    void wakeInTime();
+    void close(std::optional<Error> why);
+
+    using maker = std::function<std::unique_ptr<handshake>(uint16_t sessionID)>;
+    Result<std::shared_ptr<Session>> open(const Context& context, const net::Endpoint& to,
+                                          const maker& make);
+
+    const std::shared_ptr<eventLoop> loop = std::make_shared<eventLoop>();
+    Queue<std::function<void()>> deliveries{SIZE_MAX};
+    const Context whole;  // waits of the node's own threads: Close ends them by other means
+    counters stats;
+
+    // The event loop's.
+    environment around;
+    transport::credentials credentials;
+    transport::core core;
+    std::optional<MonoTime> waking;  // when `timer` goes off next
+
+    Mutex mutex;
+    bool closed GUARDED_BY(mutex) = false;
+    std::optional<Error> failure GUARDED_BY(mutex);  // why it closed, unless Close was called
+
+    Timer timer;  // makes the event loop look at its alarms
+};
+
+Node::parts::parts(Clock& clock, net::UdpSocket& conn, Config config)
+    : whole(Context::Root(clock)),
+      around{.clock = clock,
+             .conn = conn,
+             .random = config.Rand != nullptr ? *config.Rand : crypto::SystemRandom(),
+             .params = config.Params,
+             .logf = config.Logf ? config.Logf : [](const std::string&) {},
+             .trace = config.Trace,
+             .loop = loop,
+             .deliver = [this](auto work) { deliveries.Offer(std::move(work)); },
+             .stats = stats},
+      credentials(clock, config),
+      core(around, credentials, config.Handler,
+           {.onSession = config.OnSession,
+            .onResumption =
+                [this, save = config.OnResumptions](const sigma::Resumption& record) {
+                    const auto& all = credentials.keep(record);
+                    if (save) around.deliver([save, all] { save(all); });
+                }}),
+      timer(clock, [this] {
+          loop->post([this] {
+              waking.reset();
+              around.alarms.run();
+          });
+      }) {}
+
+Node::Node(Clock& clock, net::UdpSocket& conn, Config config)
+    : inside(std::make_unique<parts>(clock, conn, std::move(config))) {}
+
+Node::~Node() { Close(); }
+
+Result<void> Node::Serve() {
+    auto& my = *inside;
+    const Thread delivery("matter-deliver", [&my] {
+        while (const auto work = my.deliveries.Pop(my.whole)) {
+            RunCaught(my.around.logf, "transport", *work);
+        }
+    });
+    const Thread reader("matter-read", [&my] { my.read(); });
+    my.loop->run(my.around.logf, [&my] {
+        my.core.tidy();
+        my.wakeInTime();
+    });
+    my.timer.Stop();
+    my.core.end();
+    my.deliveries.Close();
+
+    const MutexLock lock(my.mutex);
+    if (my.failure) return *my.failure;
+    return {};
+}
+
+void Node::Close() { inside->close({}); }
+
+// The first reason counts.
+void Node::parts::close(std::optional<Error> why) {
+    {
+        const MutexLock lock(mutex);
+        if (!std::exchange(closed, true)) failure = std::move(why);
+    }
+    loop->close();
+    around.conn.Close();
+}
+
+void Node::parts::read() {
+    std::array<uint8_t, mostOctets> buffer;
+    while (true) {
+        const auto datagram = around.conn.Receive(whole, buffer);
+        if (!datagram) return close(datagram.error());
+        Bytes octets(buffer.begin(), buffer.begin() + static_cast<ptrdiff_t>(datagram->Length));
+        const bool taken = loop->feed([this, octets = std::move(octets), from = datagram->From] {
+            core.receive(octets, from);
+        });
+        if (!taken) return;
+    }
+}
+
+void Node::parts::wakeInTime() {
+    const auto next = around.alarms.next();
+    if (!next || (waking && *waking <= *next)) return;
+    waking = next;
+    timer.SetAt(*next);
+}
+
+net::Endpoint Node::LocalAddr() const { return inside->around.conn.Local(); }
+
+Stats Node::Stats() const {
+    const auto& stats = inside->stats;
+    return {.Sent = stats.sent,
+            .Received = stats.received,
+            .Retransmissions = stats.retransmissions,
+            .Duplicates = stats.duplicates,
+            .Dropped = stats.dropped};
+}
+
+std::vector<std::shared_ptr<Session>> Node::Sessions() { return *inside->core.sessions.list(); }
+
+Result<std::shared_ptr<Session>> Node::PASE(const Context& context, const net::Endpoint& to,
+                                            uint32_t passcode) {
+    return inside->open(context, to, [&](uint16_t sessionID) {
+        return inside->credentials.callPASE(passcode, sessionID);
+    });
+}
+
+Result<std::shared_ptr<Session>> Node::CASE(const Context& context, const net::Endpoint& to,
+                                            std::shared_ptr<const sigma::Fabric> fabric,
+                                            uint64_t peerNodeID) {
+    return inside->open(context, to, [&](uint16_t sessionID) {
+        return inside->credentials.callCASE(fabric, peerNodeID, sessionID);
+    });
+}
+
+Result<std::shared_ptr<Session>> Node::parts::open(const Context& context, const net::Endpoint& to,
+                                                   const maker& make) {
+    const auto promise = std::make_shared<Queue<Result<std::shared_ptr<Session>>>>(1);
+    Result<std::weak_ptr<exchange>> begun = ErrNodeClosed;
+    TRY(loop->call([&] { begun = core.handshakes.open(to, make, promise); }));
+    TRY(const auto on, std::move(begun));
+
+    auto outcome = promise->Pop(context);
+    if (outcome) return *std::move(outcome);
+    loop->post([this, on, why = outcome.error()] {
+        const auto open = on.lock();
+        if (open && open->negotiation) core.messenger.abandon(*open, why);
+    });
+    return outcome.error();
+}
+
+Result<void> Node::SetPASE(std::optional<spake2p::Verifier> verifier, Bytes salt,
+                           uint32_t iterations) {
+    const bool taken = inside->loop->post(
+        [&my = *inside, next = credentials::window{std::move(verifier), std::move(salt),
+                                                   iterations}] { my.credentials.set(next); });
+    if (!taken) return ErrNodeClosed;
+    return {};
+}
+
+void Node::SetGroupKeys(const std::vector<GroupKey>& keys) {
+    const auto next = std::make_shared<groupKeys>(keys);
+    inside->loop->post([&my = *inside, next] { my.core.groups.set(std::move(*next)); });
+}
+
+}  // namespace tarnwel::transport

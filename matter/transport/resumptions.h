@@ -1,0 +1,29 @@
+#pragma once
+
+#include <optional>
+#include <vector>
+
+#include "matter/sigma/fabric.h"
+#include "matter/sigma/resumption.h"
+
+namespace tarnwel::transport {
+
+// What is kept of CASE sessions so that the next one with the same peer opens faster: one record
+// for each peer on each fabric, the newest 64.
+class resumptions {
+public:
+    explicit resumptions(std::vector<sigma::Resumption> saved) : records(std::move(saved)) {}
+
+    std::optional<sigma::Resumption> find(const sigma::ResumptionID& id) const;
+    std::optional<sigma::Resumption> find(const sigma::Fabric& fabric, uint64_t peerNode) const;
+
+    // Records of fabrics that are not among `fabrics` go, unless there are none at all.
+    void keep(const sigma::Resumption& record, const sigma::FabricList& fabrics);
+
+    const std::vector<sigma::Resumption>& all() const { return records; }
+
+private:
+    std::vector<sigma::Resumption> records;  // oldest first
+};
+
+}  // namespace tarnwel::transport

@@ -1,0 +1,220 @@
+#include "matter/transport/sessions.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "base/text.h"
+#include "matter/transport/handles.h"
+
+namespace tarnwel::transport {
+
+namespace {
+
+constexpr size_t mostOfFabric = 64;
+
+bool closesSession(const message::ProtocolHeader& header, ByteView payload) {
+    if (header.ProtocolID != 0 || header.VendorID != 0) return false;
+    if (header.Opcode != pase::StatusReport::Opcode) return false;
+    const auto report = pase::StatusReport::Unmarshal(payload);
+    return report && report->GeneralCode == 0 && report->ProtocolID == 0 &&
+           report->ProtocolCode == pase::CloseSession;
+}
+
+}  // namespace
+
+securePeer::securePeer(sessions& all, sessionIDs::taken id, const established& by,
+                       crypto::Random& random)
+    : all(all),
+      localID(std::move(id)),
+      peerID(by.peerID),
+      localNode(by.fabric ? by.fabric->NodeID : 0),
+      peerNode(by.peerNode),
+      sealer(by.initiator ? by.keys->I2R : by.keys->R2I),
+      opener(by.initiator ? by.keys->R2I : by.keys->I2R),
+      counter(random) {
+    params = by.params;
+    received.Sync(0);
+}
+
+Result<peer::framed> securePeer::frame(const message::ProtocolHeader& header, ByteView payload) {
+    TRY(const uint32_t number, counter.Next());
+    used = all.around.clock.Now().Mono;
+    TRY(auto datagram,
+        sealer.Seal({.SessionID = peerID, .MessageCounter = number}, localNode, header, payload));
+    return framed{std::move(datagram), number};
+}
+
+void securePeer::receive(exchange& on, const message::ProtocolHeader& header, Bytes payload) {
+    all.receive(*this, on, header, std::move(payload));
+}
+
+void securePeer::failed(exchange& on, const Error& why) {
+    if (const auto keeper = on.keeper.lock()) keeper->fail(why);
+}
+
+sessions::sessions(environment& around, messenger& by, std::function<void(Message)> handler)
+    : around(around), by(by), handler(std::move(handler)) {}
+
+void sessions::receive(const message::Header& header, ByteView datagram,
+                       const net::Endpoint& from) {
+    const auto place = table.find(header.SessionID);
+    if (place == table.end()) return around.drop(Format("unknown session {}", header.SessionID));
+    securePeer& with = *place->second;
+
+    auto opened = with.opener.Open(datagram, with.peerNode);
+    if (!opened) return around.drop(Format("session {}: {}", header.SessionID, opened.error()));
+    const uint32_t counter = opened->Header.MessageCounter;
+    const auto fresh = with.received.VerifyEncryptedUnicast(counter);
+    if (fresh) {
+        with.received.CommitEncryptedUnicast(counter);
+    } else if (!Is(fresh.error(), message::ErrDuplicateCounter)) {
+        return around.drop(Format("session {}: {}", header.SessionID, fresh.error()));
+    }
+    by.receive(with, {.from = from,
+                      .counter = counter,
+                      .duplicate = !fresh,
+                      .header = std::move(opened->Protocol),
+                      .payload = std::move(opened->Payload)});
+}
+
+void sessions::receive(securePeer& from, exchange& on, const message::ProtocolHeader& header,
+                       Bytes payload) {
+    if (closesSession(header, payload)) {
+        by.acknowledge(on);
+        return close(from);
+    }
+    Message message{.Session = from.session,
+                    .ProtocolID = header.ProtocolID,
+                    .VendorID = header.VendorID,
+                    .Opcode = header.Opcode,
+                    .Payload = std::move(payload),
+                    .Origin = std::make_shared<answering>(around.loop, *this, header.ProtocolID,
+                                                          on.weak_from_this())};
+    if (on.kept) {
+        const auto keeper = on.keeper.lock();
+        if (!keeper || on.closing) return by.finish(on);  // nobody reads it any more
+        if (!keeper->offer(std::move(message))) {
+            around.drop(Format("exchange {}: inbox full", on.key.id));
+        }
+    } else if (on.key.mine) {
+        by.finish(on);
+    } else {
+        deliver(on, std::move(message));
+    }
+}
+
+void sessions::deliver(exchange& on, Message message) {
+    if (handler) {
+        around.deliver(
+            [this, message = std::move(message)]() mutable { handler(std::move(message)); });
+    }
+    // What the handler has neither answered nor kept ends when it returns.
+    around.deliver([this, on = on.weak_from_this()] {
+        around.loop->post([this, on] {
+            const auto open = on.lock();
+            if (open && !open->kept) by.finish(*open);
+        });
+    });
+}
+
+Result<void> sessions::reply(exchange& on, uint16_t protocolID, uint8_t opcode, ByteView payload) {
+    TRY(by.send(on, protocolID, opcode, payload));
+    by.finish(on);
+    return {};
+}
+
+Result<std::shared_ptr<Exchange>> sessions::open(securePeer& with) {
+    TRY(exchange* const on, by.open(with));
+    return converse(*on);
+}
+
+Result<std::shared_ptr<Exchange>> sessions::keep(exchange& on) {
+    if (!on.kept) return converse(on);
+    const auto keeper = on.keeper.lock();
+    if (!keeper) return ErrExchangeClosed;
+    return keeper;
+}
+
+std::shared_ptr<conversation> sessions::converse(exchange& on) {
+    auto& with = static_cast<securePeer&>(on.with);
+    const auto keeper = std::make_shared<conversation>(with.session, around.loop, by,
+                                                       with.weak_from_this(), on.weak_from_this());
+    on.kept = true;
+    on.keeper = keeper;
+    return keeper;
+}
+
+std::shared_ptr<Session> sessions::establish(const established& agreed, sessionIDs::taken id,
+                                             const peer& handshaker) {
+    const uint16_t localID = *id;
+    const auto with = std::make_shared<securePeer>(*this, std::move(id), agreed, around.random);
+    with->addr = handshaker.addr;
+    with->heard = handshaker.heard;
+    with->used = around.clock.Now().Mono;
+    with->session = std::make_shared<nodeSession>(
+        SessionInfo{.LocalSessionID = localID,
+                    .PeerSessionID = agreed.peerID,
+                    .PeerAddr = handshaker.addr,
+                    .CASE = agreed.fabric != nullptr,
+                    .FirstFabricIndex = agreed.fabric ? agreed.fabric->Index : uint8_t{0},
+                    .Fabric = agreed.fabric,
+                    .PeerNodeID = agreed.peerNode,
+                    .PeerCATs = agreed.peerCATs,
+                    .Resumed = agreed.resumed,
+                    .Challenge = agreed.keys->AttestationChallenge},
+        around, with);
+    table.emplace(localID, with);
+    makeRoom(*with);
+    publish();
+    return with->session;
+}
+
+// Peers that lost a session don't always say so. Of a fabric with too many, the one unused for
+// longest goes, unless somebody still needs it.
+void sessions::makeRoom(const securePeer& newest) {
+    const uint8_t fabric = newest.session->FabricIndex();
+    const auto lastUse = [](const securePeer& with) {
+        return with.heard ? std::max(with.used, *with.heard) : with.used;
+    };
+    size_t count = 0;
+    securePeer* oldest = nullptr;
+    for (const auto& [id, with] : table) {
+        if (with->session->FabricIndex() != fabric) continue;
+        count++;
+        if (with.get() == &newest || !with->exchanges.empty() || with->session->Held()) continue;
+        if (oldest == nullptr || lastUse(*with) < lastUse(*oldest)) oldest = with.get();
+    }
+    if (count <= mostOfFabric || oldest == nullptr) return;
+    const pase::StatusReport report{.ProtocolCode = pase::CloseSession};
+    by.tell(*oldest, 0, pase::StatusReport::Opcode, report.Reply().Payload);
+    close(*oldest);
+}
+
+void sessions::close(securePeer& with) {
+    const auto place = table.find(*with.localID);
+    if (place == table.end() || place->second.get() != &with) return;
+    end(place);
+    publish();
+    around.logf(Format("transport: session {} closed", *with.localID));
+}
+
+void sessions::end(peers::iterator place) {
+    securePeer& with = *place->second;
+    around.retired.push_back(std::move(place->second));
+    table.erase(place);
+    while (!with.exchanges.empty()) by.cut(*with.exchanges.begin()->second, ErrNodeClosed);
+    with.session->ended();
+}
+
+void sessions::endAll() {
+    while (!table.empty()) end(table.begin());
+    publish();
+}
+
+void sessions::publish() {
+    sessionList all;
+    for (const auto& [id, with] : table) all.push_back(with->session);
+    published.Set(std::move(all));
+}
+
+}  // namespace tarnwel::transport

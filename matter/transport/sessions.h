@@ -1,0 +1,80 @@
+#pragma once
+
+#include <functional>
+#include <memory>
+#include <unordered_map>
+
+#include "base/current.h"
+#include "matter/transport/handshake.h"
+#include "matter/transport/messenger.h"
+#include "matter/transport/session_id.h"
+
+namespace tarnwel::transport {
+
+class nodeSession;
+class sessions;
+
+using sessionList = std::vector<std::shared_ptr<Session>>;
+
+// The other side of a secure session.
+struct securePeer final : peer, std::enable_shared_from_this<securePeer> {
+    securePeer(sessions& all, sessionIDs::taken id, const established& by, crypto::Random& random);
+
+    Result<framed> frame(const message::ProtocolHeader& header, ByteView payload) override;
+    void receive(exchange& on, const message::ProtocolHeader& header, Bytes payload) override;
+    void failed(exchange& on, const Error& why) override;
+    std::optional<uint16_t> tracedAs() const override { return *localID; }
+
+    sessions& all;
+    const sessionIDs::taken localID;
+    const uint16_t peerID;
+    const uint64_t localNode;  // as the message's protection names them; 0 with PASE
+    const uint64_t peerNode;
+    message::Cipher sealer;
+    message::Cipher opener;
+    message::LocalCounter counter;
+    std::shared_ptr<nodeSession> session;
+    MonoTime used;  // when the last message was sent
+};
+
+// The secure sessions: takes their messages apart and hands them on, and ends sessions.
+class sessions {
+public:
+    // `handler` may be empty.
+    sessions(environment& around, messenger& by, std::function<void(Message)> handler);
+
+    void receive(const message::Header& header, ByteView datagram, const net::Endpoint& from);
+
+    // The peer is reached where `handshaker` is.
+    std::shared_ptr<Session> establish(const established& by, sessionIDs::taken id,
+                                       const peer& handshaker);
+    void close(securePeer& with);
+    void endAll();  // since the node closes
+
+    Result<std::shared_ptr<Exchange>> open(securePeer& with);  // an exchange of this node's
+    Result<std::shared_ptr<Exchange>> keep(exchange& on);
+    Result<void> reply(exchange& on, uint16_t protocolID, uint8_t opcode, ByteView payload);
+
+    // Any thread may ask for it.
+    std::shared_ptr<const sessionList> list() const { return published.Get(); }
+
+private:
+    friend struct securePeer;
+    using peers = std::unordered_map<uint16_t, std::shared_ptr<securePeer>>;
+
+    void receive(securePeer& from, exchange& on, const message::ProtocolHeader& header,
+                 Bytes payload);
+    void deliver(exchange& on, Message message);
+    std::shared_ptr<conversation> converse(exchange& on);
+    void makeRoom(const securePeer& newest);
+    void end(peers::iterator with);
+    void publish();
+
+    environment& around;
+    messenger& by;
+    const std::function<void(Message)> handler;
+    peers table;
+    Current<sessionList> published;
+};
+
+}  // namespace tarnwel::transport
