@@ -44,6 +44,11 @@ public:
 private:
     uint64_t number(uint8_t field, uint64_t max);
     bool isNull(uint8_t field) const;
+    template <class T>
+    T required(std::optional<T> value) {
+        failed |= !value;
+        return value ? *std::move(value) : T{};
+    }
 
     tlv::Node fields;
     bool failed = false;

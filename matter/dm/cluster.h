@@ -25,6 +25,8 @@ struct Attr {
     bool List = false;
 };
 
+bool IsGlobal(uint32_t attribute);  // one that all clusters have
+
 struct Cmd {
     uint32_t ID = 0;
     dm::Privilege Privilege = dm::Privilege::Operate;

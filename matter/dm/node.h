@@ -61,6 +61,7 @@ struct Change {
 class Node {
 public:
     // Event numbers go on from the time in milliseconds, or from `firstEvent` if that is larger.
+    // The clock and the source of random numbers must outlive the node and its clusters.
     Node(Clock& clock, crypto::Random& random, uint64_t firstEvent = 0);
     ~Node();
 
@@ -84,6 +85,7 @@ public:
     EventList Events(uint64_t from) const;  // those not older than this number
 
 private:
+    crypto::Random& random;
     const std::shared_ptr<tree> state;
 };
 
