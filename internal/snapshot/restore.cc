@@ -1,0 +1,200 @@
+#include "internal/snapshot/restore.h"
+
+#include <set>
+
+#include "base/text.h"
+#include "internal/snapshot/check.h"
+#include "internal/snapshot/state_folder.h"
+
+namespace tarnwel::snapshot {
+
+namespace {
+
+// The staged snapshot, with the markers that tell how far the restore has come:
+//
+//     .ready    everything is staged: the next start restores it
+//     .moving   the earlier backup is gone; live files move into the new one
+//     .moved    they have; the staged files are put in place
+const std::string staged = "restore";
+const std::string ready = "restore/.ready";
+const std::string moving = "restore/.moving";
+const std::string moved = "restore/.moved";
+const std::string backup = "before-restore";
+const std::string complete = ".restore-complete";  // "restore" after its end, on its way out
+
+std::string parentOf(const std::string& path) {
+    const size_t slash = path.rfind('/');
+    return slash == path.npos ? "" : path.substr(0, slash);
+}
+
+// Folders whose names must reach the disk before the next marker does.
+class folderNames {
+public:
+    // The folder of this file and all above it.
+    void Add(const std::string& file) {
+        for (auto folder = parentOf(file); folders.insert(folder).second;)
+            folder = parentOf(folder);
+    }
+
+    Result<void> Flush(const files::Folder& state) const {
+        for (const auto& folder : folders) TRY(state.Flush(folder));
+        return {};
+    }
+
+private:
+    std::set<std::string> folders;
+};
+
+Result<void> writePrivate(const files::Folder& state, const std::string& path, ByteView content) {
+    TRY(inspect(state, path));
+    const auto folder = parentOf(path);
+    if (!folder.empty()) TRY(state.MakeFolders(folder));
+    TRY(state.Write(path, content));
+    return state.Flush(folder);
+}
+
+Result<void> mark(const files::Folder& state, const std::string& marker) {
+    return writePrivate(state, marker, {});
+}
+
+Result<void> removeTree(const files::Folder& state, const std::string& path) {
+    TRY(inspect(state, path));
+    return state.RemoveTree(path);
+}
+
+Result<void> checkDestinations(const files::Folder& state, const Snapshot& snapshot) {
+    for (const auto& [path, content] : snapshot.Files) {
+        TRY(const auto entry, inspect(state, path));
+        if (entry && entry->What != files::Kind::File) {
+            return Error("snapshot destination is not a file");
+        }
+    }
+    return {};
+}
+
+Result<bool> begun(const files::Folder& state) {
+    for (const auto marker : markers) {
+        if (marker == ".ready") continue;
+        TRY(const bool found, isFile(state, beneath(staged, marker)));
+        if (found) return true;
+    }
+    return false;
+}
+
+Result<void> moveAside(const files::Folder& state, const std::vector<std::string>& live) {
+    TRY(state.MakeFolders(backup));
+    for (const auto& path : live) {
+        const auto to = beneath(backup, path);
+        TRY(const auto taken, inspect(state, to));
+        if (taken) return Error("restore backup conflicts with a live file");
+        TRY(state.MakeFolders(parentOf(to)));
+        TRY(state.Rename(path, to));
+    }
+    // Also what an interrupted start has moved.
+    TRY(const auto all, inventory(state, backup, Reading::Live));
+    folderNames names;
+    for (const auto& path : all) {
+        names.Add(path);
+        names.Add(beneath(backup, path));
+    }
+    return names.Flush(state);
+}
+
+Result<void> putInPlace(const files::Folder& state, const Snapshot& snapshot) {
+    folderNames names;
+    for (const auto& [path, content] : snapshot.Files) {
+        const auto temporary = beneath(parentOf(path), ".restore-file");
+        TRY(writePrivate(state, temporary, content));
+        TRY(state.Rename(temporary, path));
+        names.Add(path);
+    }
+    return names.Flush(state);
+}
+
+// Every step can be taken again after an interruption.
+Result<void> restore(const files::Folder& state, const Snapshot& snapshot) {
+    TRY(checkDestinations(state, snapshot));
+    TRY(const auto live, inventory(state, "", Reading::Live));
+    TRY(const bool hasBegun, isFile(state, moving));
+    TRY(const bool hasMoved, isFile(state, moved));
+    if (!hasBegun && !hasMoved) {
+        TRY(removeTree(state, backup));
+        TRY(state.Flush(""));
+        TRY(mark(state, moving));
+    }
+    if (!hasMoved) {
+        TRY(moveAside(state, live));
+        TRY(mark(state, moved));
+    }
+    TRY(putInPlace(state, snapshot));
+    TRY(state.Rename(staged, complete));
+    TRY(state.Flush(""));
+    return state.RemoveTree(complete);
+}
+
+}  // namespace
+
+Result<void> Stage(const std::string& stateFolder, const Snapshot& snapshot) {
+    const MutexLock lock(oneAtATime);
+    TRY(check(snapshot));
+    TRY(const auto state, openState(stateFolder));
+    TRY(const auto waiting, inspect(state, staged));
+    if (waiting) return Error("a restore already waits; cancel it before choosing another");
+    TRY(checkDestinations(state, snapshot));
+    TRY(inventory(state, "", Reading::Live));  // would the restore fail, it is said now
+    TRY(inspect(state, backup));
+
+    TRY(state.MakeFolders(staged));
+    TRY(state.Flush(""));
+    folderNames names;
+    for (const auto& [path, content] : snapshot.Files) {
+        TRY(writePrivate(state, beneath(staged, path), content));
+        names.Add(beneath(staged, path));
+    }
+    TRY(names.Flush(state));
+    return mark(state, ready);
+}
+
+bool Staged(const std::string& stateFolder) {
+    const auto state = openState(stateFolder);
+    return state && isFile(*state, ready).value_or(false);
+}
+
+Result<void> Unstage(const std::string& stateFolder) {
+    const MutexLock lock(oneAtATime);
+    TRY(const auto state, openState(stateFolder));
+    TRY(const bool late, begun(state));
+    if (late) return Error("the restore has already begun; restart the helper to finish it");
+    // The marker goes first: a start must never find it beside half of the files.
+    TRY(const bool marked, isFile(state, ready));
+    if (marked) {
+        TRY(state.Remove(ready));
+        TRY(state.Flush(staged));
+    }
+    return removeTree(state, staged);
+}
+
+Result<std::vector<std::string>> Apply(const std::string& stateFolder) {
+    const MutexLock lock(oneAtATime);
+    TRY(const auto state, openState(stateFolder));
+    TRY(removeTree(state, complete));
+    TRY(const bool waits, isFile(state, ready));
+    std::vector<std::string> restored;
+    if (!waits) {
+        TRY(const bool lost, begun(state));
+        if (lost) return Error("restore marker missing; refusing to discard recovery files");
+        TRY(removeTree(state, staged));
+        return restored;
+    }
+    TRY(const auto snapshot, readSnapshot(state, staged, Reading::Staged));
+    TRY(restore(state, snapshot));
+    for (const auto& [path, content] : snapshot.Files) restored.push_back(path);
+    return restored;
+}
+
+Result<bool> Begun(const std::string& stateFolder) {
+    TRY(const auto state, openState(stateFolder));
+    return begun(state);
+}
+
+}  // namespace tarnwel::snapshot

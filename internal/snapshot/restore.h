@@ -1,0 +1,28 @@
+#pragma once
+
+#include <string>
+#include <vector>
+
+#include "internal/snapshot/snapshot.h"
+
+// A snapshot is restored in two steps, so that it never meets a running program: it is staged in
+// the state directory, and the next start puts it in place before anything else is read there.
+// Whenever that is interrupted, the start after it goes on.
+namespace tarnwel::snapshot {
+
+Result<void> Stage(const std::string& stateFolder, const Snapshot& snapshot);
+
+bool Staged(const std::string& stateFolder);
+
+// Cancels what Stage did.
+Result<void> Unstage(const std::string& stateFolder);
+
+// Restores what is staged, if anything is, and gives the paths of the restored files. The earlier
+// ones are kept in the folder "before-restore".
+Result<std::vector<std::string>> Apply(const std::string& stateFolder);
+
+// Whether a restore has begun and not ended. Until the next start has finished it, nobody may
+// create or write a file that snapshots hold.
+Result<bool> Begun(const std::string& stateFolder);
+
+}  // namespace tarnwel::snapshot

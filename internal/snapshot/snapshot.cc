@@ -1,0 +1,76 @@
+#include "internal/snapshot/snapshot.h"
+
+#include "internal/snapshot/check.h"
+#include "internal/snapshot/state_folder.h"
+
+namespace tarnwel::snapshot {
+
+namespace {
+
+constexpr size_t mostUploaded = size_t{30} << 20;
+
+// What both documents begin with.
+struct envelope {
+    std::string Format;
+    int64_t Version = 0;
+    json::Value Helper;
+};
+void Describe(json::Fields& fields, envelope& document) {
+    fields("format", document.Format);
+    fields("version", document.Version);
+    fields("helper", document.Helper);
+}
+
+// The part of the document that is the helper's snapshot.
+Result<const json::Value*> helperPart(const json::Value& document, const envelope& outer) {
+    if (outer.Format == helperFormat) return &document;
+    if (outer.Format != "tarnwel-snapshot") return Error("that isn't a Pendrake snapshot");
+    if (outer.Helper.IsNull()) {
+        return Error("that Pendrake snapshot has no Pendrake Helper in it");
+    }
+    if (outer.Version != 1) return Error("unsupported app snapshot version");
+    return &outer.Helper;
+}
+
+}  // namespace
+
+void Describe(json::Fields& fields, Snapshot& snapshot) {
+    fields("format", snapshot.Format);
+    fields("version", snapshot.Version);
+    fields("name", snapshot.Name, json::OmitEmpty);
+    fields("helper_version", snapshot.Helper, json::OmitEmpty);
+    fields("created", snapshot.Created);
+    fields("files", snapshot.Files);
+}
+
+Result<Snapshot> Take(const std::string& stateFolder, const std::string& name,
+                      const std::string& version, WallTime now) {
+    const MutexLock lock(oneAtATime);
+    TRY(const auto folder, openState(stateFolder));
+    TRY(auto snapshot, readSnapshot(folder, "", Reading::Live));
+    snapshot.Name = name;
+    snapshot.Helper = version;
+    snapshot.Created = std::chrono::floor<std::chrono::seconds>(now);
+    return snapshot;
+}
+
+Result<Snapshot> Parse(ByteView upload) {
+    if (upload.size() > mostUploaded) return Error("the snapshot upload is too large");
+    const auto document = json::Parse(AsText(upload));
+    envelope outer;
+    if (!document || !json::Read(*document, outer)) return Error("that isn't a snapshot file");
+    TRY(const auto* helper, helperPart(*document, outer));
+    Snapshot snapshot;
+    if (!json::Read(*helper, snapshot)) return Error("the snapshot's helper part can't be read");
+    TRY(check(snapshot));
+    return snapshot;
+}
+
+size_t Fabrics(const Snapshot& snapshot) {
+    const auto state = snapshot.Files.find("state.json");
+    if (state == snapshot.Files.end()) return 0;
+    const auto content = json::Parse(AsText(state->second));
+    return content ? (*content)["Fabrics"].Items().size() : 0;
+}
+
+}  // namespace tarnwel::snapshot

@@ -1,0 +1,139 @@
+#include "internal/snapshot/state_folder.h"
+
+#include <algorithm>
+
+#include "base/text.h"
+#include "internal/snapshot/check.h"
+
+namespace tarnwel::snapshot {
+
+Mutex oneAtATime;
+
+Result<files::Folder> openState(const std::string& path) {
+    TRY(const auto entry, files::Look(path));
+    if (entry.What != files::Kind::Folder) return Error("the state path is not a directory");
+    return files::Folder::Open(path);
+}
+
+Result<std::optional<files::Entry>> inspect(const files::Folder& folder, std::string_view path) {
+    for (size_t end = 0;;) {
+        end = path.find('/', end + 1);
+        TRY(auto entry, folder.Look(path.substr(0, end)));
+        if (!entry) return entry;
+        if (entry->What != files::Kind::File && entry->What != files::Kind::Folder) {
+            return Error("unsafe file type at " + Quote(path));
+        }
+        if (end == path.npos) return entry;
+        if (entry->What != files::Kind::Folder) return Error("not a directory in " + Quote(path));
+    }
+}
+
+Result<bool> isFile(const files::Folder& folder, std::string_view path) {
+    TRY(const auto entry, inspect(folder, path));
+    if (entry && entry->What != files::Kind::File)
+        return Error("not a regular file: " + Quote(path));
+    return entry.has_value();
+}
+
+std::string beneath(std::string_view folder, std::string_view path) {
+    std::string joined(folder);
+    if (!folder.empty() && !path.empty()) joined += '/';
+    return joined.append(path);
+}
+
+namespace {
+
+class walk {
+public:
+    walk(const files::Folder& folder, const std::string& root, Reading reading)
+        : folder(folder), root(root), reading(reading) {}
+
+    Result<void> Enter(const std::string& path) {
+        TRY(const auto entries, folder.List(beneath(root, path)));
+        for (const auto& entry : entries) TRY(visit(beneath(path, entry.Name), entry));
+        return {};
+    }
+
+    std::vector<std::string> Found;
+
+private:
+    Result<void> visit(const std::string& path, const files::Entry& entry) {
+        if (reading == Reading::Live && isNoneOfOurs(path, entry.Name)) return {};
+        if (reading == Reading::Staged && isMarker(path)) {
+            TRY(isFile(folder, beneath(root, path)));
+            return {};
+        }
+        switch (entry.What) {
+            case files::Kind::Folder:
+                // Only as deep as files are kept.
+                if (Kept(path + "/hap.json")) return Enter(path);
+                return foreign("invalid snapshot directory");
+            case files::Kind::Link: return Error("snapshot paths must not be symlinks");
+            default: return visitFile(path);
+        }
+    }
+
+    Result<void> visitFile(const std::string& path) {
+        if (!Kept(path)) return foreign("invalid staged snapshot path");
+        TRY(isFile(folder, beneath(root, path)));
+        if (Found.size() == mostFiles) return Error("the snapshot has too many files");
+        Found.push_back(path);
+        return {};
+    }
+
+    Result<void> foreign(const char* error) const {
+        if (reading == Reading::Staged) return Error(error);
+        return {};
+    }
+
+    static bool isNoneOfOurs(std::string_view path, std::string_view name) {
+        const auto top = LowerCase(path.substr(0, path.find('/')));
+        return name.starts_with('.') || top == "restore" || top == "before-restore" ||
+               SameIgnoringCase(path, "ui.json");
+    }
+
+    static bool isMarker(std::string_view path) {
+        return std::find(std::begin(markers), std::end(markers), path) != std::end(markers);
+    }
+
+    const files::Folder& folder;
+    const std::string& root;
+    const Reading reading;
+};
+
+Result<Bytes> readFile(const files::Folder& folder, const std::string& path, size_t most) {
+    TRY(const bool exists, isFile(folder, path));
+    if (!exists) return Error("missing file: " + Quote(path));
+    auto content = folder.Read(path, most);
+    if (!content && Is(content.error(), files::ErrTooLarge)) {
+        return Error("snapshot file size limit exceeded", content.error());
+    }
+    return content;
+}
+
+}  // namespace
+
+Result<std::vector<std::string>> inventory(const files::Folder& folder, const std::string& root,
+                                           Reading reading) {
+    walk walk(folder, root, reading);
+    TRY(walk.Enter(""));
+    return std::move(walk.Found);
+}
+
+Result<Snapshot> readSnapshot(const files::Folder& folder, const std::string& root,
+                              Reading reading) {
+    TRY(const auto paths, inventory(folder, root, reading));
+    Snapshot snapshot;
+    snapshot.Format = helperFormat;
+    snapshot.Version = 1;
+    size_t left = mostOctets;
+    for (const auto& path : paths) {
+        TRY(auto content, readFile(folder, beneath(root, path), left));
+        left -= content.size();
+        snapshot.Files.emplace(path, std::move(content));
+    }
+    TRY(check(snapshot));
+    return snapshot;
+}
+
+}  // namespace tarnwel::snapshot
