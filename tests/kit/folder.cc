@@ -8,6 +8,8 @@
 
 namespace tarnwel::kit {
 
+namespace fs = std::filesystem;
+
 namespace {
 
 void stopUnless(bool good, const std::string& path) {
@@ -18,19 +20,21 @@ void stopUnless(bool good, const std::string& path) {
 
 }  // namespace
 
-TemporaryFolder::TemporaryFolder()
-    : path(std::filesystem::temp_directory_path() / "tarnwel-XXXXXX") {
+TemporaryFolder::TemporaryFolder(Place place) {
+    const fs::path memory = "/dev/shm";
+    const bool inMemory = place == Place::Memory && fs::is_directory(memory);
+    path = (inMemory ? memory : fs::temp_directory_path()) / "tarnwel-XXXXXX";
     stopUnless(mkdtemp(path.data()) != nullptr, path);
 }
 
 TemporaryFolder::~TemporaryFolder() {
     std::error_code ignored;
-    std::filesystem::remove_all(path, ignored);
+    fs::remove_all(path, ignored);
 }
 
 void TemporaryFolder::Write(std::string_view name, std::string_view content) const {
-    const std::filesystem::path file = *this / name;
-    std::filesystem::create_directories(file.parent_path());
+    const fs::path file = *this / name;
+    fs::create_directories(file.parent_path());
     std::ofstream out(file, std::ios::binary);
     out << content;
     out.close();

@@ -8,7 +8,10 @@ namespace tarnwel::kit {
 // A folder of a test's own; it goes with everything in it.
 class TemporaryFolder {
 public:
-    TemporaryFolder();
+    // In memory, where the system offers that, flushing costs no time, but programs may not run.
+    enum class Place { Disk, Memory };
+
+    explicit TemporaryFolder(Place place = Place::Disk);
     ~TemporaryFolder();
     TemporaryFolder(const TemporaryFolder&) = delete;
     TemporaryFolder& operator=(const TemporaryFolder&) = delete;
