@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "base/base64.h"
+#include "base/time_text.h"
 
 namespace tarnwel::json {
 
@@ -97,6 +98,11 @@ Result<void> readPlain(const Value& from, Bytes& to) {
     return {};
 }
 
+Result<void> readPlain(const Value& from, WallTime& to) {
+    if (!ParseTime(from.Text(), to)) return Error("not a time");
+    return {};
+}
+
 Result<int64_t> readWhole(const Value& from, int64_t least, int64_t most) {
     if (from.Is() != Kind::Number) return expected("a whole number", from);
     const auto value = from.Whole();
@@ -128,6 +134,7 @@ Error wrongLength(size_t wanted) { return Error(Format("not a list of {}", wante
 Error wrongKey(const std::string& name) { return Error("unknown member " + Quote(name)); }
 
 Value writePlain(ByteView from) { return EncodeBase64(from); }
+Value writePlain(WallTime from) { return TimeText(from); }
 
 bool isEmpty(const Value& value) {
     switch (value.Is()) {

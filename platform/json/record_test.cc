@@ -39,6 +39,7 @@ struct Everything {
     std::array<uint8_t, 3> Numbers{};
     Mode Chosen = Mode::Off;
     Color Own;
+    WallTime At;
     std::vector<Part> List;
     std::map<int, Part> ById;
     std::optional<int> Maybe;
@@ -55,6 +56,7 @@ void Describe(Fields& fields, Everything& all) {
     fields("numbers", all.Numbers);
     fields("chosen", all.Chosen);
     fields("own", all.Own);
+    fields("at", all.At);
     fields("list", all.List, NullEmpty);
     fields("byId", all.ById);
     fields("maybe", all.Maybe, OmitEmpty);
@@ -66,7 +68,7 @@ TEST(Record, WritesAndReadsEachKindOfMember) {
     const char* const full =
         R"({"id":7,"name":"x","truth":true,"signed":-9223372036854775808,)"
         R"("unsigned":18446744073709551615,"real":0.5,"octets":"AP8=","numbers":[1,2,255],)"
-        R"("chosen":1,"own":"red","list":[{"id":1},{"id":2}],)"
+        R"("chosen":1,"own":"red","at":"2026-12-20T01:15:51.25Z","list":[{"id":1},{"id":2}],)"
         R"("byId":{"-1":{"id":0},"20":{"id":3,"name":"y"}},"maybe":0,"given":null,)"
         R"("raw":{"z":1.10,"a":[null]}})";
     const auto all = Decode<Everything>(full, Strict);
@@ -79,7 +81,7 @@ TEST(Record, WritesAndReadsEachKindOfMember) {
 TEST(Record, WritesEmptyMembersAsTheyAreDeclared) {
     EXPECT_EQ(Encode(Everything{}),
               R"({"id":0,"octets":null,"numbers":[0,0,0],"chosen":0,"own":"dark",)"
-              R"("list":null,"byId":{}})");
+              R"("at":"0001-01-01T00:00:00Z","list":null,"byId":{}})");
 }
 
 TEST(Record, TellsWhatDoesNotFit) {
@@ -99,6 +101,7 @@ TEST(Record, TellsWhatDoesNotFit) {
         {R"({"numbers":[1,2,256]})", "numbers: item 3: 256 is out of range"},
         {R"({"byId":{"a":{}}})", "byId: unknown member \"a\""},
         {R"({"own":"blue"})", "own: no such colour"},
+        {R"({"at":"yesterday"})", "at: not a time"},
         {"[]", "a list where an object belongs"},
     };
     for (const auto& c : cases) {
