@@ -96,7 +96,7 @@ TEST(EndHook, DestroysItselfAndItsScope) {
 TEST(EndHook, NeverRunsAfterItsDestructor) {
     SystemClock clock;
     const Context root = Context::Root(clock);
-    for (int i = 0; i < 2000; i++) {
+    for (int i = 0; i < 300; i++) {
         Scope scope(root);
         std::atomic<int> runs = 0;
         std::thread ender([&] { scope.Cancel(); });

@@ -99,9 +99,11 @@ void appendEscaped(std::string& to, char32_t c) {
 
 }  // namespace
 
-std::string Quote(std::string_view text) {
+std::string Quote(std::string_view text) { return QuoteStart(text, text.size()); }
+
+std::string QuoteStart(std::string_view text, size_t most) {
     std::string quoted = "\"";
-    while (!text.empty()) {
+    for (; !text.empty() && most > 0; most--) {
         char32_t character = 0;
         const size_t length = characterLength(text, character);
         if (length == 0) {
@@ -112,13 +114,6 @@ std::string Quote(std::string_view text) {
         text.remove_prefix(std::max<size_t>(length, 1));
     }
     return quoted + '"';
-}
-
-std::string QuoteStart(std::string_view text, size_t most) {
-    if (text.size() <= most) return Quote(text);
-    size_t end = most;
-    while (end > 0 && most - end < 3 && (static_cast<uint8_t>(text[end]) & 0xC0) == 0x80) end--;
-    return Quote(text.substr(0, (static_cast<uint8_t>(text[end]) & 0xC0) == 0x80 ? most : end));
 }
 
 namespace {
@@ -160,23 +155,30 @@ bool ParseHex(std::string_view text, Bytes& into) {
 }
 
 std::string ListText(const std::vector<std::string>& items) {
-    std::string text = "[";
-    for (const auto& item : items) {
-        if (text.size() > 1) text += ' ';
-        text += item;
-    }
-    return text + ']';
+    std::string text;
+    for (const auto& item : items) text += (text.empty() ? '[' : ' ') + item;
+    return text.empty() ? "[]" : text + ']';
 }
 
 std::string ShortestNumber(double value) {
     if (std::isnan(value)) return "NaN";
     if (std::isinf(value)) return value > 0 ? "+Inf" : "-Inf";
     const double size = std::fabs(value);
-    char digits[400];
-    const auto format = size == 0 || (size >= 1e-4 && size < 1e21) ? std::chars_format::fixed
-                                                                   : std::chars_format::scientific;
-    const auto end = std::to_chars(digits, digits + sizeof digits, value, format).ptr;
-    return {digits, end};
+    char digits[32];
+    const auto write = [&](std::chars_format format) {
+        return std::string(digits,
+                           std::to_chars(digits, digits + sizeof digits, value, format).ptr);
+    };
+    if (size != 0 && (size < 1e-4 || size >= 1e21)) return write(std::chars_format::scientific);
+    if (size < 1e15) return write(std::chars_format::fixed);
+    // Here "fixed" gives all digits of the binary number: "1.25e+18" is made long instead.
+    std::string text = write(std::chars_format::scientific);
+    const size_t mark = text.find('e');
+    const size_t length = (value < 0 ? 2 : 1) + std::stoul(text.substr(mark + 2));
+    text.resize(mark);
+    std::erase(text, '.');
+    text.resize(length, '0');
+    return text;
 }
 
 namespace {

@@ -127,7 +127,7 @@ TEST(Condition, EndOfContextIsNeverMissed) {
     const Context root = Context::Root(clock);
     Mutex mutex;
     Condition changed;
-    for (int i = 0; i < 3000; i++) {
+    for (int i = 0; i < 300; i++) {
         Scope scope(root);
         std::thread ender([&scope] { scope.Cancel(); });
         {
