@@ -1,0 +1,107 @@
+#include "matter/sigma/exchange.h"
+
+#include "base/text.h"
+#include "matter/cert/chain.h"
+#include "matter/sigma/report.h"
+#include "platform/crypto/cipher.h"
+#include "platform/crypto/secret.h"
+
+namespace tarnwel::sigma {
+namespace {
+
+constexpr size_t tagLength = 16;
+
+// Its chain must lead to the root of our fabric.
+Result<cert::Cert> checkCertificates(const identity& who, const Fabric& fabric,
+                                     std::optional<WallTime> now) {
+    TRY(auto node, cert::Cert::Parse(who.NOC));
+    std::optional<cert::Cert> intermediate;
+    if (!who.ICAC.empty()) {
+        TRY(intermediate, cert::Cert::Parse(who.ICAC));
+    }
+    TRY(cert::VerifyChain(node, intermediate ? &*intermediate : nullptr, fabric.Root, now));
+    const uint64_t on = node.FabricID().value_or(0);
+    if (on != fabric.FabricID) return Error(Format("sigma: peer is on fabric {:016X}", on));
+    return node;
+}
+
+}  // namespace
+
+crypto::Sha256Sum destinationID(const message::Key& ipk, const nonce& initiatorRandom,
+                                const crypto::PointOctets& rootKey, uint64_t fabric,
+                                uint64_t node) {
+    Bytes numbers;
+    AppendLittle(numbers, fabric);
+    AppendLittle(numbers, node);
+    return crypto::HmacSha256(ipk, {initiatorRandom, rootKey, numbers});
+}
+
+exchange::exchange(crypto::Random& random) : own(crypto::P256Key::Generate(random)) {}
+
+exchange::~exchange() { crypto::Wipe(secret); }
+
+Result<void> exchange::Agree(const crypto::PointOctets& peerKey) {
+    const auto agreed = own.SharedSecret(peerKey);
+    if (!agreed) return ErrMalformed;
+    peer = peerKey;
+    secret = *agreed;
+    return {};
+}
+
+Bytes exchange::salt(const Fabric& fabric, Salt extra) const {
+    Bytes all = Copy(fabric.IPK);
+    for (const ByteView part : extra) Append(all, part);
+    Append(all, heard.Sum());
+    return all;
+}
+
+Bytes exchange::sealingKey(const Fabric& fabric, const direction& way, Salt extra) const {
+    return crypto::HkdfSha256(secret, salt(fabric, extra), AsBytes(way.Name),
+                              std::tuple_size_v<message::Key>);
+}
+
+Result<Bytes> exchange::Show(const Fabric& fabric, const direction& to,
+                             const std::optional<ResumptionID>& resume, Salt extra) const {
+    identity who{.NOC = fabric.NOC, .ICAC = fabric.ICAC.value_or(Bytes()), .Resume = resume};
+    TRY(const auto text, who.SignedText(own.Public(), peer));
+    who.Signature = fabric.Key.Sign(text);
+    TRY(const auto plain, who.Marshal());
+    Bytes key = sealingKey(fabric, to, extra);
+    const crypto::Wiper wiper(key);
+    return crypto::SealCcm(key, AsBytes(to.Nonce), plain, {}, tagLength);
+}
+
+Result<exchange::Peer> exchange::Check(const Fabric& fabric, const direction& from, ByteView sealed,
+                                       std::optional<WallTime> now, std::optional<uint64_t> wanted,
+                                       Salt extra) const {
+    Bytes key = sealingKey(fabric, from, extra);
+    const crypto::Wiper wiper(key);
+    const auto plain = crypto::OpenCcm(key, AsBytes(from.Nonce), sealed, {}, tagLength);
+    if (!plain) return notEstablished(Format("{} does not decrypt", from.Name));
+    TRY(const auto who, identity::Unmarshal(*plain));
+    TRY(auto node, checkCertificates(who, fabric, now));
+    const uint64_t id = node.NodeID().value_or(0);
+    if (id != wanted.value_or(id)) return notEstablished(Format("responder is node {:016X}", id));
+    TRY(const auto text, who.SignedText(peer, own.Public()));
+    if (!crypto::VerifyP256(node.PublicKey, text, who.Signature)) {
+        return notEstablished(Format("{} signature", from.Name));
+    }
+    return Peer{std::move(node), who.Resume};
+}
+
+void exchange::Complete(sigma::Session& session, const ResumptionID& resume) {
+    const Fabric& fabric = *session.Fabric;
+    session.Resumption = {
+        .ID = resume,
+        .Secret = secret,
+        .FabricIndex = fabric.Index,
+        .FabricID = fabric.FabricID,
+        .NodeID = fabric.NodeID,
+        .PeerNodeID = session.PeerNodeID,
+        .PeerCATs = session.PeerCATs,
+    };
+    session.Keys = message::DeriveSessionKeys(secret, salt(fabric, {}), "SessionKeys");
+    crypto::Wipe(secret);
+}
+
+}  // namespace tarnwel::sigma

@@ -1,0 +1,69 @@
+#pragma once
+
+#include <initializer_list>
+#include <string_view>
+
+#include "matter/cert/cert.h"
+#include "matter/sigma/message.h"
+#include "matter/sigma/sigma.h"
+#include "platform/crypto/hash.h"
+
+// Inside this package only.
+
+namespace tarnwel::sigma {
+
+// Names a node to those who know the fabric's IPK: others can't tell whom a Sigma1 is for.
+crypto::Sha256Sum destinationID(const message::Key& ipk, const nonce& initiatorRandom,
+                                const crypto::PointOctets& rootKey, uint64_t fabric, uint64_t node);
+
+// What sets the two sealed identities apart.
+struct direction {
+    std::string_view Name;
+    std::string_view Nonce;
+};
+inline constexpr direction FromResponder{"Sigma2", "NCASE_Sigma2N"};
+inline constexpr direction FromInitiator{"Sigma3", "NCASE_Sigma3N"};
+
+// One handshake with certificates, seen from either side: each makes a key for this time only, both
+// get the same secret out of them, and each proves who it is by signing the two keys.
+class exchange {
+public:
+    explicit exchange(crypto::Random& random);
+    ~exchange();
+
+    const crypto::PointOctets& OwnKey() const { return own.Public(); }
+    Result<void> Agree(const crypto::PointOctets& peerKey);
+
+    // All messages are heard, sent or received, in their order: the keys depend on them.
+    void Hear(ByteView message) { heard.Add(message); }
+
+    using Salt = std::initializer_list<ByteView>;
+
+    // Our identity on the fabric, sealed for the peer.
+    Result<Bytes> Show(const Fabric& fabric, const direction& to,
+                       const std::optional<ResumptionID>& resume, Salt extra = {}) const;
+
+    struct Peer {
+        cert::Cert NOC;
+        std::optional<ResumptionID> Resume;
+    };
+    // The peer's identity, once it has proved that it belongs to the fabric and, if one is wanted,
+    // that it is this node.
+    Result<Peer> Check(const Fabric& fabric, const direction& from, ByteView sealed,
+                       std::optional<WallTime> now, std::optional<uint64_t> wanted,
+                       Salt extra = {}) const;
+
+    // Gives the session its keys and what is needed to resume it. The secret is wiped.
+    void Complete(sigma::Session& session, const ResumptionID& resume);
+
+private:
+    Bytes salt(const Fabric& fabric, Salt extra) const;
+    Bytes sealingKey(const Fabric& fabric, const direction& way, Salt extra) const;
+
+    const crypto::P256Key own;
+    crypto::PointOctets peer{};
+    crypto::Scalar secret{};
+    crypto::Sha256Stream heard;
+};
+
+}  // namespace tarnwel::sigma

@@ -1,0 +1,20 @@
+#include "matter/sigma/message.h"
+#include "matter/sigma/sigma.h"
+
+using namespace tarnwel;
+
+// Everything that a stranger's octets reach before he has proved who he is, and what is inside the
+// sealed parts.
+extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
+    const ByteView payload(data, size);
+    sigma::Responder responder({.SessionID = 1}, crypto::SystemRandom());
+    responder.Handle(sigma::Sigma1Opcode, payload);
+
+    static_cast<void>(sigma::sigma2::Unmarshal(payload));
+    static_cast<void>(sigma::sigma3::Unmarshal(payload));
+    static_cast<void>(sigma::sigma2Resume::Unmarshal(payload));
+    if (const auto who = sigma::identity::Unmarshal(payload)) {
+        static_cast<void>(cert::Cert::Parse(who->NOC));
+    }
+    return 0;
+}
