@@ -21,8 +21,8 @@ struct Credentials {
 };
 
 // The set that the program was built with: the standard's published test credentials unless the
-// build names a folder of others (ATTESTATION).
-Credentials BuiltIn();
+// build names a folder of others (ATTESTATION). Fails when that holds nonsense.
+Result<Credentials> BuiltIn();
 
 // The octets that the device signs, together with its session's attestation challenge. The nonce
 // has 32 octets.
