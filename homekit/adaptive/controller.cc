@@ -29,8 +29,7 @@ int whole(double value) { return static_cast<int>(std::lround(std::clamp(value, 
 }  // namespace
 
 std::shared_ptr<Controller> Controller::New(hap::CharacteristicPtr brightness,
-                                            hap::CharacteristicPtr colorTemperature,
-                                            Clock& clock) {
+                                            hap::CharacteristicPtr colorTemperature, Clock& clock) {
     const std::shared_ptr<Controller> made(
         new Controller(std::move(brightness), std::move(colorTemperature), clock));
     // The characteristics may outlive the controller, and it holds them: no circle.
@@ -38,8 +37,8 @@ std::shared_ptr<Controller> Controller::New(hap::CharacteristicPtr brightness,
     made->Supported->OnRead = [self]() -> Result<hap::Value> {
         const auto controller = self.lock();
         if (!controller) return hap::Fail(hap::Status::Unreachable);
-        return hap::Value(adaptive::Supported(controller->Brightness->IID,
-                                              controller->ColorTemperature->IID));
+        return hap::Value(
+            adaptive::Supported(controller->Brightness->IID, controller->ColorTemperature->IID));
     };
     made->Control->OnRead = [self]() -> Result<hap::Value> {
         const auto controller = self.lock();

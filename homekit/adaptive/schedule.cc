@@ -95,7 +95,8 @@ Result<void> readCurve(const items& curve, Schedule& schedule) {
         const auto mired = real(entry, 2);
         const auto transition = time(entry, 3);
         if (!factor || !mired || !transition) return ErrMalformed;
-        if (!schedule.Curve.empty()) schedule.Curve.back().Hold = time(entry, 4).value_or(Duration());
+        if (!schedule.Curve.empty())
+            schedule.Curve.back().Hold = time(entry, 4).value_or(Duration());
         schedule.Curve.push_back({*mired, *factor, *transition, {}});
     }
     if (schedule.Curve.size() < 2) return ErrMalformed;

@@ -14,17 +14,17 @@ inline constexpr ErrorKind ErrMalformed{"adaptive: malformed transition control"
 // One point of the curve. On the wire the hold time of a point travels with the next one.
 struct Entry {
     double Mired = 0;
-    double Factor = 0;        // added to the temperature for each percent of brightness
-    Duration Transition{};    // the way from the point before; for the first, from the beginning
-    Duration Hold{};          // how long this point stays
+    double Factor = 0;      // added to the temperature for each percent of brightness
+    Duration Transition{};  // the way from the point before; for the first, from the beginning
+    Duration Hold{};        // how long this point stays
 };
 
 // The curve of colour temperatures over the day that Home hands to a bulb.
 struct Schedule {
     uint64_t IID = 0;  // of the characteristic that it drives
     Bytes ID;
-    Bytes Start;  // 8 octets; kept as received, with ID and ID3
-    Bytes ID3;    // may be empty
+    Bytes Start;               // 8 octets; kept as received, with ID and ID3
+    Bytes ID3;                 // may be empty
     std::vector<Entry> Curve;  // two entries at least
     uint64_t AdjustIID = 0;    // of the characteristic that shifts the curve
     uint32_t MinBrightness = 0;

@@ -73,8 +73,9 @@ TEST(Schedule, ReadsWhatHomeWrites) {
          update(start, "0117 0108 0000000000000000 0204 00009643 0301 00 0401 00 0000" +
                            std::string(entry2) + range),
          "adaptive: malformed transition control"},
-        {"no number", update(start, "0113 0104 00000000 0204 0000c07f 0301 00 0401 00 0000" +
-                                        std::string(entry2) + range),
+        {"no number",
+         update(start, "0113 0104 00000000 0204 0000c07f 0301 00 0401 00 0000" +
+                           std::string(entry2) + range),
          "adaptive: malformed transition control"},
         {"a time without end",
          update(start, "011a 0104 00000000 0204 00009643 0308 ffffffffffffffff 0401 00 0000" +
@@ -112,17 +113,10 @@ TEST(Schedule, TemperatureAlongTheCurve) {
         double brightness;
         std::optional<double> want;
     } cases[] = {
-        {schedule, 0min, 50, 400},
-        {schedule, 30min, 50, 400},
-        {schedule, 90min, 50, 325},
-        {schedule, 2h, 50, 250},
-        {schedule, 2h, 150, 300},
-        {schedule, 2h, 0, 201},
-        {schedule, 2h + 1ns, 50, {}},
-        {schedule, -1min, 50, {}},
-        {late, 9min, 50, {}},
-        {late, 70min, 50, 400},
-        {late, 100min, 50, 325},
+        {schedule, 0min, 50, 400},    {schedule, 30min, 50, 400}, {schedule, 90min, 50, 325},
+        {schedule, 2h, 50, 250},      {schedule, 2h, 150, 300},   {schedule, 2h, 0, 201},
+        {schedule, 2h + 1ns, 50, {}}, {schedule, -1min, 50, {}},  {late, 9min, 50, {}},
+        {late, 70min, 50, 400},       {late, 100min, 50, 325},
     };
     for (const auto& c : cases) {
         EXPECT_EQ(c.schedule.At(c.offset, c.brightness), c.want) << c.offset / 1min << " min";
