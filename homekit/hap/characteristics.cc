@@ -108,8 +108,9 @@ json::Value connection::readOne(const key& name, const http::Request& request, S
     }
     if (wants("type")) item.Set("type", characteristic->Type);
     if (wants("perms")) addPermissions(item, *characteristic);
-    if (wants("meta")) addMeta(item, *characteristic);
+    if (wants("meta")) addFormat(item, *characteristic);
     item.Set("value", toJson(*value));
+    if (wants("meta")) addUnit(item, *characteristic);
     if (wants("ev")) {
         const MutexLock lock(server.mutex);
         item.Set("ev", events.contains(name));

@@ -38,7 +38,9 @@ void addPermissions(json::Value& to, const Characteristic& characteristic) {
     if (!list.Items().empty()) to.Set("perms", std::move(list));
 }
 
-namespace {
+void addFormat(json::Value& to, const Characteristic& characteristic) {
+    to.Set("format", std::string(FormatWord(characteristic.Format)));
+}
 
 void addUnit(json::Value& to, const Characteristic& characteristic) {
     if (!characteristic.Unit.empty()) to.Set("unit", characteristic.Unit);
@@ -52,12 +54,14 @@ void addUnit(json::Value& to, const Characteristic& characteristic) {
     to.Set("valid-values", std::move(valid));
 }
 
+namespace {
+
 json::Value describe(Characteristic& characteristic, bool withValue) {
     auto item = json::Value::Object();
     item.Set("iid", characteristic.IID);
     item.Set("type", characteristic.Type);
     addPermissions(item, characteristic);
-    item.Set("format", std::string(FormatWord(characteristic.Format)));
+    addFormat(item, characteristic);
     if (withValue && (characteristic.Perms & Read) != 0) {
         const auto value = characteristic.read();
         item.Set("value", value ? toJson(*value) : json::Value());
@@ -85,11 +89,6 @@ json::Value describe(const Service& service, bool withValues) {
 }
 
 }  // namespace
-
-void addMeta(json::Value& to, const Characteristic& characteristic) {
-    to.Set("format", std::string(FormatWord(characteristic.Format)));
-    addUnit(to, characteristic);
-}
 
 std::string database(const std::vector<AccessoryPtr>& accessories, bool withValues) {
     auto list = json::Value::List();

@@ -11,9 +11,10 @@ namespace tarnwel::hap {
 json::Value toJson(const Value& value);
 Value fromJson(const json::Value& value);  // lists and objects become nothing
 
-// Adds what a characteristic is: its permissions, or its format, unit and bounds.
+// The parts of a characteristic's description, which stand in this order around its value.
 void addPermissions(json::Value& to, const Characteristic& characteristic);
-void addMeta(json::Value& to, const Characteristic& characteristic);
+void addFormat(json::Value& to, const Characteristic& characteristic);
+void addUnit(json::Value& to, const Characteristic& characteristic);  // and the bounds
 
 // The accessories as controllers read them: {"accessories":[…]}.
 std::string database(const std::vector<AccessoryPtr>& accessories, bool withValues);
