@@ -64,7 +64,7 @@ std::optional<uint8_t> OnOff::StartUp() const {
     return startUp;
 }
 
-void OnOff::Set(bool on) { run(on ? OnCommand : Off); }
+void OnOff::Set(bool on) { run(on ? OnCommand : Off, {}, true); }
 void OnOff::Report(bool on) { run(on ? OnCommand : Off, {}, false); }
 
 void OnOff::Couple(std::function<void(bool)> to) {
@@ -130,7 +130,7 @@ Result<dm::Response> OnOff::Invoke(const dm::Ctx&, uint32_t command, const tlv::
     }
     TRY(args.Err());
     if (std::max(times.onTime, times.offWait) > 0xFFFE) return im::Status::ConstraintError;
-    run(command, times);
+    run(command, times, true);
     return dm::Response();
 }
 

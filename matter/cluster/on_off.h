@@ -52,7 +52,7 @@ private:
         uint16_t offWait = 0;
     };
 
-    void run(uint32_t command, const timedOff& times = {}, bool local = true);
+    void run(uint32_t command, const timedOff& times, bool local);
     void tick();
     void plan() REQUIRES(mutex);
     void tell(const values& before, const values& after, bool local);
