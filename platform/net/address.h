@@ -13,9 +13,11 @@ namespace tarnwel::net {
 
 // An IPv4 or IPv6 address. An IPv4 address that came mapped into IPv6 is an IPv4 address. A
 // link-local IPv6 address carries its zone, the index of its interface.
+//
+// In order: none, IPv4, IPv6; each by value.
 class Address {
 public:
-    Address() = default;                        // none
+    Address() = default;                                            // none
     static Address FromOctets(ByteView octets, uint32_t zone = 0);  // 4 or 16, else none
     static Result<Address> Parse(std::string_view text);            // "10.0.0.7", "fe80::1%eth0"
     static Address Any4();
@@ -27,21 +29,21 @@ public:
     bool Is4() const { return length == 4; }
     bool Is6() const { return length == 16; }
     bool IsLoopback() const;
-    bool IsLinkLocal() const;
-    bool IsPrivate() const;  // 10/8, 172.16/12, 192.168/16, fc00::/7
+    bool IsLinkLocal() const;  // 169.254/16, fe80::/10
+    bool IsPrivate() const;    // 10/8, 172.16/12, 192.168/16, fc00::/7
     bool IsMulticast() const;
     bool IsUnspecified() const;
 
     ByteView Octets() const { return {octets.data(), length}; }
     uint32_t Zone() const { return zone; }
-    Address WithZone(uint32_t interfaceIndex) const;
+    Address WithZone(uint32_t interfaceIndex) const;  // 0 takes the zone away; IPv4 has none
     std::string Text() const;  // canonical (RFC 5952), with "%eth0" for a zone
 
     auto operator<=>(const Address&) const = default;
 
 private:
-    std::array<uint8_t, 16> octets{};
     uint8_t length = 0;
+    std::array<uint8_t, 16> octets{};
     uint32_t zone = 0;
 };
 
@@ -49,7 +51,8 @@ struct Endpoint {
     Address Host;
     uint16_t Port = 0;
 
-    static Result<Endpoint> Parse(std::string_view text);  // "10.0.0.7:5540", "[::1]:5540"
+    // "10.0.0.7:5540", "[::1]:5540", "localhost:8750"; ":8750" is [::], every address.
+    static Result<Endpoint> Parse(std::string_view text);
     std::string Text() const;
     auto operator<=>(const Endpoint&) const = default;
 };

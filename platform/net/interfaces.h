@@ -16,7 +16,7 @@ struct Interface {
     bool Loopback = false;
     bool PointToPoint = false;
     bool Multicast = false;
-    Bytes HardwareAddress;  // empty when it has none
+    Bytes HardwareAddress;          // empty when it has none
     std::vector<Prefix> Addresses;  // Base is the address itself; in the system's order
 };
 

@@ -5,21 +5,23 @@
 
 #include "base/context.h"
 #include "platform/net/address.h"
+#include "platform/system/error.h"
 
 namespace tarnwel::net {
 
 struct Datagram {
-    size_t Length = 0;      // octets in the caller's buffer; a longer datagram is cut there
+    size_t Length = 0;  // octets in the caller's buffer; a longer datagram is cut there
     Endpoint From;
-    Address To;             // the address it was sent to, if known
+    Address To;              // the address it was sent to, if known
     uint32_t Interface = 0;  // where it came in
 };
 
 struct UdpOptions {
     Endpoint Bind;
-    bool Share = false;        // others may bind the port too (multicast DNS)
-    bool BothFamilies = false;  // an IPv6 socket that also takes IPv4; Bind is [::]:port
+    bool Share = false;         // others may bind the port too (multicast DNS)
+    bool BothFamilies = false;  // takes IPv4 too; Bind is [::]:port
     bool Broadcast = false;
+    int Hops = 0;  // how far it sends, but for multicast; 0 is the system's choice
 };
 
 // A UDP socket. One thread may receive while others send; Close wakes the receiver with ErrClosed.
@@ -31,17 +33,19 @@ public:
 
     // Interruptions, and errors that earlier sends left in the socket, don't end it.
     virtual Result<Datagram> Receive(const Context& context, std::span<uint8_t> into) = 0;
+    // Never waits: when the system has no room for the datagram, it is lost like one on the way.
     virtual Result<void> Send(ByteView octets, const Endpoint& to) = 0;
     virtual void Close() = 0;
     virtual Endpoint Local() const = 0;
 
-    // A multicast group of either family on one interface.
+    // A multicast group of either family on one interface; 0 lets the system choose. The socket
+    // receives only the groups that it joined itself.
     virtual Result<void> Join(const Address& group, uint32_t interfaceIndex) = 0;
     virtual Result<void> Leave(const Address& group, uint32_t interfaceIndex) = 0;
     // Where multicast leaves and how far it goes. It also comes back to this machine.
     virtual Result<void> SetMulticast(uint32_t interfaceIndex, int hops) = 0;
 };
 
-inline constexpr ErrorKind ErrAddressInUse{"address already in use"};
+using system::ErrAddressInUse;
 
 }  // namespace tarnwel::net

@@ -5,7 +5,6 @@
 #include <unistd.h>
 
 #include <cerrno>
-#include <cstdint>
 
 #include "platform/system/error.h"
 
@@ -26,17 +25,22 @@ bool Descriptor::Close() {
 
 namespace {
 
-Descriptor makeBell() { return Descriptor(eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK)); }
+// What wakes a thread out of poll. It has one for life, since it waits for one thing at a time;
+// none when too many files are open.
+const Descriptor& ownBell() {
+    thread_local Descriptor bell;
+    if (!bell) bell = Descriptor(eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK));
+    return bell;
+}
 
-void ring(const Descriptor& bell) {
-    const uint64_t once = 1;
-    while (write(bell.Number(), &once, sizeof once) < 0 && errno == EINTR) {
-    }
+void ring(int bell) { eventfd_write(bell, 1); }
+
+void silence(int bell) {
+    eventfd_t rung = 0;
+    eventfd_read(bell, &rung);
 }
 
 }  // namespace
-
-Readiness::Readiness() : closing(makeBell()) {}
 
 Result<void> Readiness::ToRead(const Context& context, int descriptor) {
     return wait(context, descriptor, POLLIN);
@@ -46,20 +50,31 @@ Result<void> Readiness::ToWrite(const Context& context, int descriptor) {
     return wait(context, descriptor, POLLOUT);
 }
 
-void Readiness::Close() { ring(closing); }
+void Readiness::Close() {
+    const MutexLock lock(mutex);
+    closed = true;
+    for (const int bell : bells) ring(bell);
+}
 
 Result<void> Readiness::wait(const Context& context, int descriptor, short events) {
-    const Descriptor ended = makeBell();
-    if (!ended || !closing) return Failed("eventfd", EMFILE);
-    const EndHook hook(context, [&ended] { ring(ended); });
-    pollfd list[] = {
-        {descriptor, events, 0}, {closing.Number(), POLLIN, 0}, {ended.Number(), POLLIN, 0}};
-    while (poll(list, 3, -1) < 0) {
-        if (errno != EINTR && errno != EAGAIN) return Failed("poll", errno);
+    const int bell = ownBell().Number();
+    if (bell < 0) return Failed("eventfd", errno);
+    {
+        const MutexLock lock(mutex);
+        if (closed) return ErrClosed;
+        bells.push_back(bell);
     }
-    if (list[1].revents != 0) return ErrClosed;
-    if (list[2].revents != 0) return context.Cause();
-    return {};
+    {
+        const EndHook hook(context, [bell] { ring(bell); });
+        pollfd list[] = {{descriptor, events, 0}, {bell, POLLIN, 0}};
+        poll(list, 2, -1);  // an interruption counts as ready: the next try tells
+    }
+    const MutexLock lock(mutex);
+    std::erase(bells, bell);
+    if (!closed && !context.Ended()) return {};
+    silence(bell);  // nobody rings it any more
+    if (closed) return ErrClosed;
+    return context.Cause();
 }
 
 }  // namespace tarnwel::system

@@ -1,8 +1,10 @@
 #pragma once
 
 #include <utility>
+#include <vector>
 
 #include "base/context.h"
+#include "base/mutex.h"
 #include "base/result.h"
 
 namespace tarnwel::system {
@@ -31,8 +33,6 @@ private:
 // wait when the system says EAGAIN, then try again.
 class Readiness {
 public:
-    Readiness();
-
     // Return the cause when the context ends first, ErrClosed once Close was called. An error or
     // the peer's end counts as ready: the next try tells.
     Result<void> ToRead(const Context& context, int descriptor);
@@ -45,7 +45,9 @@ public:
 private:
     Result<void> wait(const Context& context, int descriptor, short events);
 
-    Descriptor closing;  // readable for ever after Close
+    Mutex mutex;
+    bool closed GUARDED_BY(mutex) = false;
+    std::vector<int> bells GUARDED_BY(mutex);  // of the threads that wait
 };
 
 }  // namespace tarnwel::system

@@ -14,6 +14,7 @@ const ErrorKind* kindOf(int number) {
         case EEXIST: return &ErrExists;
         case EACCES:
         case EPERM: return &ErrNotAllowed;
+        case EADDRINUSE: return &ErrAddressInUse;
         default: return nullptr;
     }
 }

@@ -6,10 +6,11 @@
 
 namespace tarnwel::system {
 
-// What callers of files and programs ask for most; other failures are told apart by their Number.
+// What callers ask for most; other failures are told apart by their Number.
 inline constexpr ErrorKind ErrNotFound{"no such file or directory"};
 inline constexpr ErrorKind ErrExists{"file exists"};
 inline constexpr ErrorKind ErrNotAllowed{"permission denied"};
+inline constexpr ErrorKind ErrAddressInUse{"address already in use"};
 
 struct Failure : ErrorFields {
     explicit Failure(int number) : Number(number) {}

@@ -1,0 +1,149 @@
+#include "platform/net/udp.h"
+
+#include <netinet/in.h>
+
+#include <cstring>
+#include <utility>
+
+#include "platform/net/socket.h"
+#include "platform/system/shared.h"
+
+namespace tarnwel::net {
+
+namespace {
+
+// What a host or router on the way said about an earlier datagram.
+bool leftByEarlierSend(int code) {
+    return code == ECONNREFUSED || code == EHOSTUNREACH || code == ENETUNREACH ||
+           code == EHOSTDOWN || code == ENETDOWN || code == EMSGSIZE || code == EPROTO;
+}
+
+// Where a datagram came in, out of what the system tells beside it.
+void readPath(msghdr& message, Datagram& datagram) {
+    for (auto* part = CMSG_FIRSTHDR(&message); part != nullptr;
+         part = CMSG_NXTHDR(&message, part)) {
+        if (part->cmsg_level == IPPROTO_IP && part->cmsg_type == IP_PKTINFO) {
+            in_pktinfo info;
+            std::memcpy(&info, CMSG_DATA(part), sizeof info);
+            const auto* octets = reinterpret_cast<const uint8_t*>(&info.ipi_addr);
+            datagram.To = Address::FromOctets({octets, 4});
+            datagram.Interface = static_cast<uint32_t>(info.ipi_ifindex);
+        } else if (part->cmsg_level == IPPROTO_IPV6 && part->cmsg_type == IPV6_PKTINFO) {
+            in6_pktinfo info;
+            std::memcpy(&info, CMSG_DATA(part), sizeof info);
+            datagram.To = Address::FromOctets(info.ipi6_addr.s6_addr);
+            if (datagram.To.IsLinkLocal()) datagram.To = datagram.To.WithZone(info.ipi6_ifindex);
+            datagram.Interface = info.ipi6_ifindex;
+        }
+    }
+}
+
+class udpSocket final : public UdpSocket {
+public:
+    udpSocket(openedSocket opened, Endpoint local)
+        : family(opened.family), socket(std::move(opened.file)), local(std::move(local)) {}
+
+    Result<Datagram> Receive(const Context& context, std::span<uint8_t> into) override {
+        socketAddress from;
+        iovec buffer{into.data(), into.size()};
+        alignas(cmsghdr) char beside[256];
+        msghdr message{};
+        Datagram datagram;
+        TRY(datagram.Length, socket.Read(context, "receive", [&](int descriptor) {
+            message.msg_name = from.data();
+            message.msg_namelen = sizeof from.storage;
+            message.msg_iov = &buffer;
+            message.msg_iovlen = 1;
+            message.msg_control = beside;
+            message.msg_controllen = sizeof beside;
+            const auto length = recvmsg(descriptor, &message, 0);
+            if (length < 0 && leftByEarlierSend(errno)) errno = EINTR;
+            return length;
+        }));
+        datagram.From = from.read();
+        readPath(message, datagram);
+        return datagram;
+    }
+
+    Result<void> Send(ByteView octets, const Endpoint& to) override {
+        const auto open = socket.Take();
+        if (!open) return ErrClosed;
+        const socketAddress address(to, family);
+        const auto sent =
+            sendto(open->Number(), octets.data(), octets.size(), 0, address.data(), address.length);
+        const int code = errno;
+        return sent < 0 ? system::Failed(to.Text(), code) : Result<void>();
+    }
+
+    void Close() override { socket.Close(); }
+    Endpoint Local() const override { return local; }
+
+    Result<void> Join(const Address& group, uint32_t interfaceIndex) override {
+        return change(MCAST_JOIN_GROUP, group, interfaceIndex);
+    }
+
+    Result<void> Leave(const Address& group, uint32_t interfaceIndex) override {
+        return change(MCAST_LEAVE_GROUP, group, interfaceIndex);
+    }
+
+    Result<void> SetMulticast(uint32_t interfaceIndex, int hops) override {
+        const auto open = socket.Take();
+        if (!open) return ErrClosed;
+        ip_mreqn leaving{};
+        leaving.imr_ifindex = static_cast<int>(interfaceIndex);
+        TRY(setOption(*open, IPPROTO_IP, IP_MULTICAST_IF, leaving));
+        TRY(setOption(*open, IPPROTO_IP, IP_MULTICAST_TTL, hops));
+        TRY(setOption(*open, IPPROTO_IP, IP_MULTICAST_LOOP, 1));
+        if (family != AF_INET6) return {};
+        TRY(setOption(*open, IPPROTO_IPV6, IPV6_MULTICAST_IF, interfaceIndex));
+        TRY(setOption(*open, IPPROTO_IPV6, IPV6_MULTICAST_HOPS, hops));
+        return setOption(*open, IPPROTO_IPV6, IPV6_MULTICAST_LOOP, 1);
+    }
+
+private:
+    Result<void> change(int membership, const Address& group, uint32_t interfaceIndex) {
+        const auto open = socket.Take();
+        if (!open) return ErrClosed;
+        group_req request{};
+        request.gr_interface = interfaceIndex;
+        request.gr_group = socketAddress({group, 0}, group.Is4() ? AF_INET : AF_INET6).storage;
+        const int level = group.Is4() ? IPPROTO_IP : IPPROTO_IPV6;
+        if (setsockopt(open->Number(), level, membership, &request, sizeof request) == 0) return {};
+        const int code = errno;
+        return system::Failed(group.Text(), code);
+    }
+
+    const int family;
+    system::Shared socket;
+    const Endpoint local;
+};
+
+// An IPv6 socket takes the options of both families.
+Result<void> setUp(const openedSocket& socket, const UdpOptions& options) {
+    const auto& file = socket.file;
+    if (options.Share) {
+        TRY(setOption(file, SOL_SOCKET, SO_REUSEADDR, 1));
+        TRY(setOption(file, SOL_SOCKET, SO_REUSEPORT, 1));
+    }
+    if (options.Broadcast) TRY(setOption(file, SOL_SOCKET, SO_BROADCAST, 1));
+    if (options.Hops > 0) TRY(setOption(file, IPPROTO_IP, IP_TTL, options.Hops));
+    TRY(setOption(file, IPPROTO_IP, IP_PKTINFO, 1));
+    // Else it also received the groups that other programs joined, on all interfaces.
+    TRY(setOption(file, IPPROTO_IP, IP_MULTICAST_ALL, 0));
+    if (socket.family != AF_INET6) return {};
+    if (options.Hops > 0) TRY(setOption(file, IPPROTO_IPV6, IPV6_UNICAST_HOPS, options.Hops));
+    TRY(setOption(file, IPPROTO_IPV6, IPV6_RECVPKTINFO, 1));
+    return setOption(file, IPPROTO_IPV6, IPV6_MULTICAST_ALL, 0);
+}
+
+}  // namespace
+
+Result<std::unique_ptr<UdpSocket>> UdpSocket::Open(const UdpOptions& options) {
+    TRY(auto opened, openSocket(options.Bind.Host, SOCK_DGRAM, options.BothFamilies));
+    TRY(setUp(opened, options));
+    TRY(bindSocket(opened, options.Bind));
+    auto local = localEndpoint(opened.file);
+    return std::make_unique<udpSocket>(std::move(opened), std::move(local));
+}
+
+}  // namespace tarnwel::net

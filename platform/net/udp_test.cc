@@ -1,0 +1,116 @@
+#include "platform/net/udp.h"
+
+#include <gtest/gtest.h>
+
+#include <array>
+
+#include "base/thread.h"
+#include "tests/kit/clock.h"
+#include "tests/kit/interface.h"
+#include "tests/kit/octets.h"
+
+namespace tarnwel::net {
+namespace {
+
+using std::chrono::seconds;
+
+std::unique_ptr<UdpSocket> openUdp(const UdpOptions& options) {
+    auto socket = UdpSocket::Open(options);
+    EXPECT_TRUE(socket) << socket.error();
+    return std::move(*socket);
+}
+
+class Udp : public testing::Test {
+protected:
+    // What came and where, or the error.
+    std::string receive(UdpSocket& socket, const Context& limit, size_t room = 100) {
+        Bytes buffer(room);
+        const auto datagram = socket.Receive(limit, buffer);
+        if (!datagram) return datagram.error().Text();
+        from = datagram->From;
+        return Format("{} to {} on {}", AsText(ByteView(buffer).first(datagram->Length)),
+                      datagram->To.Text(), datagram->Interface);
+    }
+    std::string receive(UdpSocket& socket) { return receive(socket, context); }
+
+    kit::FakeClock clock;
+    Context context = Context::Root(clock);
+    Endpoint from;
+};
+
+TEST_F(Udp, OnePortForBothFamilies) {
+    const auto server = openUdp({.Bind = {Address::Any6(), 5540}, .BothFamilies = true});
+    const auto client4 = openUdp({.Bind = {Address::Any4(), 0}});
+    const auto client6 = openUdp({.Bind = {Address::Any6(), 0}});
+    ASSERT_TRUE(client4->Send(AsBytes("four"), {Address::Loopback4(), 5540}));
+    EXPECT_EQ(receive(*server), "four to 127.0.0.1 on 1");
+    EXPECT_EQ(from.Text(), Format("127.0.0.1:{}", client4->Local().Port));
+    ASSERT_TRUE(server->Send(AsBytes("back"), from));
+    EXPECT_EQ(receive(*client4), "back to 127.0.0.1 on 1");
+    ASSERT_TRUE(client6->Send(AsBytes("six"), {Address::Loopback6(), 5540}));
+    EXPECT_EQ(receive(*server), "six to ::1 on 1");
+    ASSERT_TRUE(client6->Send(AsBytes("too long"), {Address::Loopback6(), 5540}));
+    EXPECT_EQ(receive(*server, context, 3), "too to ::1 on 1");
+}
+
+TEST_F(Udp, PortInUse) {
+    const auto first = openUdp({.Bind = {Address::Any6(), 5540}, .BothFamilies = true});
+    const auto second = UdpSocket::Open({.Bind = {Address::Any6(), 5540}, .BothFamilies = true});
+    ASSERT_FALSE(second);
+    EXPECT_TRUE(Is(second.error(), ErrAddressInUse));
+    EXPECT_EQ(second.error().Text(), "[::]:5540: address already in use");
+    first->Close();
+    EXPECT_TRUE(UdpSocket::Open({.Bind = {Address::Any6(), 5540}, .BothFamilies = true}));
+}
+
+TEST_F(Udp, SharedPortsAllGetMulticastOfTheirOwnGroups) {
+    const kit::Interface eth("eth0");
+    const struct {
+        Address any;
+        const char* group;
+        const char* other;
+    } families[] = {
+        {Address::Any4(), "224.0.0.251", "224.0.0.252"},
+        {Address::Any6(), "ff02::fb", "ff02::fc"},
+    };
+    for (const auto& family : families) {
+        const UdpOptions options{.Bind = {family.any, 5353}, .Share = true, .Hops = 255};
+        const auto group = Address::Parse(family.group)->WithZone(eth.Index);
+        const auto other = Address::Parse(family.other)->WithZone(eth.Index);
+        const auto one = openUdp(options);
+        const auto two = openUdp(options);
+        ASSERT_TRUE(one->Join(group, eth.Index));
+        ASSERT_TRUE(two->Join(group, eth.Index));
+        ASSERT_TRUE(two->Join(other, eth.Index));
+        ASSERT_TRUE(one->SetMulticast(eth.Index, 255));
+        EXPECT_EQ(kit::Show(one->Send(AsBytes("other"), {other, 5353})), "ok");
+        ASSERT_TRUE(one->Send(AsBytes("hello"), {group, 5353}));
+        EXPECT_EQ(receive(*one), Format("hello to {} on {}", family.group, eth.Index));
+        EXPECT_EQ(receive(*two), Format("other to {} on {}", family.other, eth.Index));
+        EXPECT_EQ(receive(*two), Format("hello to {} on {}", family.group, eth.Index));
+        ASSERT_TRUE(two->Leave(group, eth.Index));
+        EXPECT_FALSE(two->Leave(group, eth.Index));
+    }
+}
+
+TEST_F(Udp, ReceiveEndsWithItsContextOrTheSocket) {
+    const auto socket = openUdp({.Bind = {Address::Loopback4(), 0}});
+    const Scope limited(context, seconds(5));
+    std::string first;
+    std::string second;
+    Thread reader("reader", [&] {
+        first = receive(*socket, limited);
+        second = receive(*socket);
+    });
+    std::this_thread::sleep_for(std::chrono::milliseconds(5));  // so that it waits by then, mostly
+    clock.Advance(seconds(5));
+    std::this_thread::sleep_for(std::chrono::milliseconds(5));
+    socket->Close();
+    reader.Join();
+    EXPECT_EQ(first, "time limit exceeded");
+    EXPECT_EQ(second, "closed");
+    EXPECT_EQ(kit::Show(socket->Send(AsBytes("late"), {Address::Loopback4(), 9})), "closed");
+}
+
+}  // namespace
+}  // namespace tarnwel::net
