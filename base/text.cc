@@ -224,6 +224,38 @@ bool SameIgnoringCase(std::string_view a, std::string_view b) {
                       [](char x, char y) { return lower(x) == lower(y); });
 }
 
+namespace {
+
+char32_t lowerLetter(char32_t c) {
+    const auto in = [c](char32_t first, char32_t last) { return c >= first && c <= last; };
+    if (in('A', 'Z') || (in(0xC0, 0xDE) && c != 0xD7)) return c + 0x20;
+    // Pairs, the capital first: on even places here and on odd ones there.
+    if (in(0x100, 0x137) || in(0x14A, 0x177) || in(0x460, 0x481) || in(0x48A, 0x4BF)) return c | 1;
+    if (in(0x139, 0x148) || in(0x179, 0x17E)) return c + (c & 1);
+    if (c == 0x178) return 0xFF;
+    if (in(0x391, 0x3A9) || in(0x410, 0x42F)) return c + 0x20;
+    if (in(0x400, 0x40F)) return c + 0x50;
+    return c;
+}
+
+}  // namespace
+
+std::string LowerCaseUtf8(std::string_view text) {
+    std::string result;
+    result.reserve(text.size());
+    while (!text.empty()) {
+        char32_t character = 0;
+        const size_t length = characterLength(text, character);
+        if (length == 0) {
+            result += text[0];
+        } else {
+            AppendUtf8(result, lowerLetter(character));
+        }
+        text.remove_prefix(std::max<size_t>(length, 1));
+    }
+    return result;
+}
+
 std::vector<std::string_view> Split(std::string_view text, char at) {
     std::vector<std::string_view> parts;
     for (size_t from = 0;;) {

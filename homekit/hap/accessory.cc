@@ -7,7 +7,7 @@
 
 namespace tarnwel::hap {
 
-Characteristic::Characteristic(std::string type, hap::Format format, Permissions perms,
+Characteristic::Characteristic(std::string type, ValueFormat format, Permissions perms,
                                const hap::Value& initial)
     : Type(std::move(type)),
       Format(format),
@@ -78,23 +78,24 @@ bool Characteristic::storeWritten(const hap::Value& next, uint64_t since) {
 
 std::optional<Value> Characteristic::coerce(const hap::Value& written) const {
     switch (Format) {
-        case Format::Bool:
+        case ValueFormat::Bool:
             if (written.Truth()) return written;
             if (written == hap::Value(0) || written == hap::Value(0.0)) return false;
             if (written == hap::Value(1) || written == hap::Value(1.0)) return true;
             return {};
-        case Format::Float: {
+        case ValueFormat::Float: {
             const double number =
                 written.Whole() ? static_cast<double>(*written.Whole()) : written.RealOr(NAN);
             return inRange(number) ? std::optional<hap::Value>(number) : std::nullopt;
         }
-        case Format::String:
-        case Format::Tlv8:
-        case Format::Data: {
+        case ValueFormat::String:
+        case ValueFormat::Tlv8:
+        case ValueFormat::Data: {
             if (!written.Text()) return {};
-            const size_t most = MaxLen > 0                 ? MaxLen
-                                : Format == Format::String ? 64
-                                                           : std::numeric_limits<size_t>::max();
+            const size_t most = MaxLen > 0 ? MaxLen
+                                : Format == ValueFormat::String
+                                    ? 64
+                                    : std::numeric_limits<size_t>::max();
             return written.Text()->size() <= most ? std::optional(written) : std::nullopt;
         }
         default: return coerceWhole(written);
@@ -123,11 +124,11 @@ bool Characteristic::inRange(double number) const {
     double lower = 0;
     double upper = HUGE_VAL;
     switch (Format) {
-        case Format::Int: lower = -0x1p31, upper = 0x1p31 - 1; break;
-        case Format::Uint8: upper = 255; break;
-        case Format::Uint16: upper = 65535; break;
-        case Format::Uint32: upper = 4294967295.0; break;
-        case Format::Float: lower = -HUGE_VAL; break;
+        case ValueFormat::Int: lower = -0x1p31, upper = 0x1p31 - 1; break;
+        case ValueFormat::Uint8: upper = 255; break;
+        case ValueFormat::Uint16: upper = 65535; break;
+        case ValueFormat::Uint32: upper = 4294967295.0; break;
+        case ValueFormat::Float: lower = -HUGE_VAL; break;
         default: break;
     }
     return number >= Min.value_or(lower) && number <= Max.value_or(upper);

@@ -46,12 +46,12 @@ public:
 class Characteristic {
 public:
     // Without an initial value it has none until one is stored: reads give null.
-    Characteristic(std::string type, hap::Format format, Permissions perms,
+    Characteristic(std::string type, ValueFormat format, Permissions perms,
                    const hap::Value& initial);
 
     const std::string Type;  // short upper-case hexadecimal, as HomeKit writes it: "25"
     uint64_t IID = 0;        // 0 until it is numbered
-    const hap::Format Format;
+    const ValueFormat Format;
     Permissions Perms;
     std::string Unit;  // "percentage", "celsius", "arcdegrees", "seconds" or none
     std::optional<double> Min;

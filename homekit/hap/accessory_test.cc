@@ -12,7 +12,7 @@ namespace {
 
 std::string text(const Value& value) {
     if (value.Truth()) return *value.Truth() ? "true" : "false";
-    if (value.Whole()) return tarnwel::Format("{}", *value.Whole());
+    if (value.Whole()) return Format("{}", *value.Whole());
     if (value.Real()) return "real " + ShortestNumber(*value.Real());
     if (value.Text()) return Quote(*value.Text());
     return "null";
@@ -22,24 +22,24 @@ std::string text(const std::optional<Value>& value) { return value ? text(*value
 
 TEST(Characteristic, DriversValuesBecomeTheFormatsKind) {
     const struct {
-        hap::Format format;
+        ValueFormat format;
         Value value;
         const char* want;
     } cases[] = {
-        {Format::Int, 55.7, "55"},
-        {Format::Int, -2.7, "-2"},
-        {Format::Int, true, "1"},
-        {Format::Uint8, 300, "300"},
-        {Format::Int, "text", "0"},
-        {Format::Int, std::nan(""), "0"},
-        {Format::Uint64, 1e300, "9223372036854775807"},
-        {Format::Bool, "on", "false"},
-        {Format::Bool, 2, "true"},
-        {Format::Float, true, "real 0"},
-        {Format::Float, 21, "real 21"},
-        {Format::Tlv8, kit::FromHex("060101"), "\"BgEB\""},
-        {Format::String, kit::FromHex("6869"), "\"hi\""},
-        {Format::String, 7, "\"\""},
+        {ValueFormat::Int, 55.7, "55"},
+        {ValueFormat::Int, -2.7, "-2"},
+        {ValueFormat::Int, true, "1"},
+        {ValueFormat::Uint8, 300, "300"},
+        {ValueFormat::Int, "text", "0"},
+        {ValueFormat::Int, std::nan(""), "0"},
+        {ValueFormat::Uint64, 1e300, "9223372036854775807"},
+        {ValueFormat::Bool, "on", "false"},
+        {ValueFormat::Bool, 2, "true"},
+        {ValueFormat::Float, true, "real 0"},
+        {ValueFormat::Float, 21, "real 21"},
+        {ValueFormat::Tlv8, kit::FromHex("060101"), "\"BgEB\""},
+        {ValueFormat::String, kit::FromHex("6869"), "\"hi\""},
+        {ValueFormat::String, 7, "\"\""},
     };
     for (const auto& c : cases) {
         Characteristic made("25", c.format, Read, Value(0));
@@ -49,11 +49,11 @@ TEST(Characteristic, DriversValuesBecomeTheFormatsKind) {
 }
 
 TEST(Characteristic, ControllersValuesAreChecked) {
-    const auto plain = std::make_shared<Characteristic>("1", Format::String, Write, "");
-    const auto limited = std::make_shared<Characteristic>("1", Format::String, Write, "");
+    const auto plain = std::make_shared<Characteristic>("1", ValueFormat::String, Write, "");
+    const auto limited = std::make_shared<Characteristic>("1", ValueFormat::String, Write, "");
     limited->MaxLen = 100;
-    const auto octets = std::make_shared<Characteristic>("1", Format::Tlv8, Write, "");
-    const auto large = std::make_shared<Characteristic>("1", Format::Uint64, Write, 0);
+    const auto octets = std::make_shared<Characteristic>("1", ValueFormat::Tlv8, Write, "");
+    const auto large = std::make_shared<Characteristic>("1", ValueFormat::Uint64, Write, 0);
     const auto chosen = TargetHeatingCooling({0, 2});
     const std::string long65(65, 'x');
     const struct {
@@ -151,9 +151,8 @@ TEST(Makers, BoundsAndFirstValues) {
         {HomeKitCameraActive(), "0 to 1: 1"},
     };
     for (const auto& c : cases) {
-        EXPECT_EQ(
-            tarnwel::Format("{} to {}: {}", *c.made->Min, *c.made->Max, text(c.made->Value())),
-            c.want);
+        EXPECT_EQ(Format("{} to {}: {}", *c.made->Min, *c.made->Max, text(c.made->Value())),
+                  c.want);
     }
     EXPECT_EQ(text(NewInfo({})->Char("20")->Value()), "\"Default-Manufacturer\"");
     EXPECT_TRUE(NewInfo({})->Char("14")->OnWrite(true));

@@ -6,7 +6,7 @@ namespace tarnwel::hap {
 
 namespace {
 
-CharacteristicPtr make(std::string_view type, Format format, Permissions perms,
+CharacteristicPtr make(std::string_view type, ValueFormat format, Permissions perms,
                        const Value& initial) {
     return std::make_shared<Characteristic>(std::string(type), format, perms, initial);
 }
@@ -40,15 +40,15 @@ CharacteristicPtr NumberMaker::operator()() const {
 }
 
 CharacteristicPtr TextMaker::operator()(const std::string& text) const {
-    return make(Type, Format::String, Perms, text);
+    return make(Type, ValueFormat::String, Perms, text);
 }
 
 CharacteristicPtr TlvMaker::operator()(const Bytes& initial) const {
-    return make(Type, Format::Tlv8, Perms, initial);
+    return make(Type, ValueFormat::Tlv8, Perms, initial);
 }
 
 CharacteristicPtr SwitchEvent() {
-    auto made = make("73", Format::Uint8, ReadNotify, {});
+    auto made = make("73", ValueFormat::Uint8, ReadNotify, {});
     made->Min = 0;
     made->Max = 2;
     made->Step = 1;
@@ -57,7 +57,7 @@ CharacteristicPtr SwitchEvent() {
 }
 
 CharacteristicPtr ServiceLabelIndex(int index) {
-    NumberMaker maker{"CB", Format::Uint8, Read, static_cast<double>(index)};
+    NumberMaker maker{"CB", ValueFormat::Uint8, Read, static_cast<double>(index)};
     maker.Bounded = true;
     maker.Min = 1;
     maker.Max = 255;
@@ -68,13 +68,13 @@ CharacteristicPtr ServiceLabelIndex(int index) {
 CharacteristicPtr ValveType(int type) { return choice("D5", 3, ReadNotify, type)(); }
 
 CharacteristicPtr SensorUUID(const std::array<uint8_t, 16>& id) {
-    return make("805B", Format::Data, Read, Bytes(id.begin(), id.end()));
+    return make("805B", ValueFormat::Data, Read, Bytes(id.begin(), id.end()));
 }
 
 CharacteristicPtr ColorTemperature(int min, int max) {
     if (min <= 0) min = 140;
     if (max <= 0) max = 500;
-    auto made = make("CE", Format::Int, ReadWriteNotify, min + (max - min) / 2);
+    auto made = make("CE", ValueFormat::Int, ReadWriteNotify, min + (max - min) / 2);
     made->Min = min;
     made->Max = max;
     made->Step = 1;
@@ -84,7 +84,8 @@ CharacteristicPtr ColorTemperature(int min, int max) {
 CharacteristicPtr TargetTemperature(double min, double max) {
     if (min <= 0) min = 10;
     if (max <= 0) max = 38;
-    return NumberMaker{"35", Format::Float, ReadWriteNotify, min, "celsius", true, min, max, 0.1}();
+    return NumberMaker{"35", ValueFormat::Float, ReadWriteNotify, min, "celsius", true, min, max,
+                       0.1}();
 }
 
 CharacteristicPtr TargetHeatingCooling(std::vector<int64_t> valid) {
@@ -106,7 +107,7 @@ CharacteristicPtr WebRTCControl(std::string_view type) {
 }
 
 ServicePtr NewInfo(const Info& info) {
-    auto identify = make("14", Format::Bool, Write, false);
+    auto identify = make("14", ValueFormat::Bool, Write, false);
     identify->OnWrite = [call = info.Identify](const Value&) -> Result<void> {
         if (call) call();
         return {};

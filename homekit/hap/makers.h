@@ -18,7 +18,7 @@ inline constexpr Permissions ReadWriteNotify = Read | Write | Notify;
 
 struct NumberMaker {
     std::string_view Type;
-    hap::Format Format;
+    ValueFormat Format;
     Permissions Perms;
     double Initial = 0;
     std::string_view Unit = "";
@@ -46,22 +46,24 @@ struct TlvMaker {
 };
 
 constexpr NumberMaker truth(std::string_view type, Permissions perms, bool initial = false) {
-    return {type, Format::Bool, perms, initial ? 1.0 : 0.0};
+    return {type, ValueFormat::Bool, perms, initial ? 1.0 : 0.0};
 }
 
 constexpr NumberMaker choice(std::string_view type, int most, Permissions perms, int initial = 0,
                              std::array<int8_t, 3> valid = {-1, -1, -1}) {
-    return {type, Format::Uint8, perms, static_cast<double>(initial),
-            "",   true,          0,     static_cast<double>(most),
-            1,    valid};
+    return {type,  ValueFormat::Uint8,
+            perms, static_cast<double>(initial),
+            "",    true,
+            0,     static_cast<double>(most),
+            1,     valid};
 }
 
 constexpr NumberMaker percent(std::string_view type, Permissions perms) {
-    return {type, Format::Float, perms, 0, "percentage", true, 0, 100, 1};
+    return {type, ValueFormat::Float, perms, 0, "percentage", true, 0, 100, 1};
 }
 
 constexpr NumberMaker seconds(std::string_view type, Permissions perms) {
-    return {type, Format::Uint32, perms, 0, "seconds", true, 0, 3600, 1};
+    return {type, ValueFormat::Uint32, perms, 0, "seconds", true, 0, 3600, 1};
 }
 
 inline constexpr NumberMaker On = truth("25", ReadWriteNotify);
@@ -107,21 +109,21 @@ inline constexpr NumberMaker WaterLevel = percent("B5", ReadNotify);
 inline constexpr NumberMaker SetDuration = seconds("D3", ReadWriteNotify);
 inline constexpr NumberMaker RemainingDuration = seconds("D4", ReadNotify);
 
-inline constexpr NumberMaker BatteryLevel = {"68", Format::Uint8, ReadNotify, 0, "percentage", true,
-                                             0,    100,           1};
+inline constexpr NumberMaker BatteryLevel = {
+    "68", ValueFormat::Uint8, ReadNotify, 0, "percentage", true, 0, 100, 1};
 inline constexpr NumberMaker Volume = {
-    "119", Format::Uint8, ReadWriteNotify, 100, "percentage", true, 0, 100, 1};
+    "119", ValueFormat::Uint8, ReadWriteNotify, 100, "percentage", true, 0, 100, 1};
 inline constexpr NumberMaker Brightness = {
-    "8", Format::Int, ReadWriteNotify, 100, "percentage", true, 0, 100, 1};
-inline constexpr NumberMaker CurrentTemperature = {"11", Format::Float, ReadNotify, 0,  "celsius",
-                                                   true, -270,          100,        0.1};
-inline constexpr NumberMaker Hue = {"13", Format::Float, ReadWriteNotify, 0, "arcdegrees", true, 0,
-                                    360};
+    "8", ValueFormat::Int, ReadWriteNotify, 100, "percentage", true, 0, 100, 1};
+inline constexpr NumberMaker CurrentTemperature = {
+    "11", ValueFormat::Float, ReadNotify, 0, "celsius", true, -270, 100, 0.1};
+inline constexpr NumberMaker Hue = {
+    "13", ValueFormat::Float, ReadWriteNotify, 0, "arcdegrees", true, 0, 360};
 inline constexpr NumberMaker Saturation = {
-    "2F", Format::Float, ReadWriteNotify, 0, "percentage", true, 0, 100, 1};
-inline constexpr NumberMaker ActiveTransitionCount = {"24B", Format::Uint8, ReadNotify};
-inline constexpr NumberMaker WebRTCActiveSessions = {"8057", Format::Uint8, ReadNotify, 0,
-                                                     "",     true,          0,          255};
+    "2F", ValueFormat::Float, ReadWriteNotify, 0, "percentage", true, 0, 100, 1};
+inline constexpr NumberMaker ActiveTransitionCount = {"24B", ValueFormat::Uint8, ReadNotify};
+inline constexpr NumberMaker WebRTCActiveSessions = {
+    "8057", ValueFormat::Uint8, ReadNotify, 0, "", true, 0, 255};
 
 inline constexpr TextMaker Name{"23"};
 inline constexpr TextMaker Version{"37"};

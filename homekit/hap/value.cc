@@ -7,7 +7,7 @@
 
 namespace tarnwel::hap {
 
-std::string_view FormatWord(Format format) {
+std::string_view FormatWord(ValueFormat format) {
     constexpr std::string_view words[] = {"bool",   "int",   "uint8",  "uint16", "uint32",
                                           "uint64", "float", "string", "tlv8",   "data"};
     return words[static_cast<size_t>(format)];
@@ -35,20 +35,20 @@ Value toText(bool octets, const Value& value) {
 
 }  // namespace
 
-Value Normalize(Format format, const Value& value) {
+Value Normalize(ValueFormat format, const Value& value) {
     switch (format) {
-        case Format::Bool: return value.Truth() ? *value.Truth() : toFloat(value) != 0;
-        case Format::Int:
-        case Format::Uint8:
-        case Format::Uint16:
-        case Format::Uint32:
-        case Format::Uint64:
+        case ValueFormat::Bool: return value.Truth() ? *value.Truth() : toFloat(value) != 0;
+        case ValueFormat::Int:
+        case ValueFormat::Uint8:
+        case ValueFormat::Uint16:
+        case ValueFormat::Uint32:
+        case ValueFormat::Uint64:
             if (value.Truth()) return *value.Truth() ? 1 : 0;
             return value.Whole() ? *value.Whole() : toWhole(value.RealOr(0));
-        case Format::Float: return toFloat(value);
-        case Format::String: return toText(false, value);
-        case Format::Tlv8:
-        case Format::Data: return toText(true, value);
+        case ValueFormat::Float: return toFloat(value);
+        case ValueFormat::String: return toText(false, value);
+        case ValueFormat::Tlv8:
+        case ValueFormat::Data: return toText(true, value);
     }
     return {};
 }

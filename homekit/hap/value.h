@@ -11,9 +11,20 @@
 namespace tarnwel::hap {
 
 // What a characteristic can hold, as HomeKit names them on the wire.
-enum class Format : uint8_t { Bool, Int, Uint8, Uint16, Uint32, Uint64, Float, String, Tlv8, Data };
+enum class ValueFormat : uint8_t {
+    Bool,
+    Int,
+    Uint8,
+    Uint16,
+    Uint32,
+    Uint64,
+    Float,
+    String,
+    Tlv8,
+    Data
+};
 
-std::string_view FormatWord(Format format);  // "uint8"
+std::string_view FormatWord(ValueFormat format);  // "uint8"
 
 // A value on its way into or out of a characteristic. A driver hands over whatever it has;
 // Normalize turns it into the one kind that the format is kept in: a truth value, a whole number, a
@@ -52,6 +63,6 @@ private:
 
 // Never clamps: a driver that stores 300 into a uint8 stores 300. What can't become the format's
 // kind gives its empty value.
-Value Normalize(Format format, const Value& value);
+Value Normalize(ValueFormat format, const Value& value);
 
 }  // namespace tarnwel::hap

@@ -63,6 +63,8 @@ void WriteNullable(tlv::Writer& to, tlv::Tag tag, std::optional<uint64_t> value)
 // The value that a controller writes to an attribute: InvalidDataType for another type or one more
 // entry of a list, ConstraintError when it is out of range.
 Result<uint64_t> WriteUint(const dm::WriteValue& value, uint64_t max);
+// The same where null stands for no value.
+Result<std::optional<uint8_t>> WriteNullableUint(const dm::WriteValue& value, uint8_t max);
 Result<std::string> WriteString(const dm::WriteValue& value, size_t max);
 Result<bool> WriteBool(const dm::WriteValue& value);
 

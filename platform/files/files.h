@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "base/bytes.h"
+#include "base/clock.h"
 #include "base/result.h"
 #include "platform/system/descriptor.h"
 #include "platform/system/error.h"
@@ -29,8 +30,8 @@ Result<void> Write(const std::string& path, ByteView content, Rights rights = Ri
 // who do this at once, one wins.
 Result<void> Publish(const std::string& path, ByteView content, int mode = 0600);
 
-// For a log that grows: what is written goes to its end. A file above `most` octets is emptied first,
-// a missing one made with mode 0600.
+// For a log that grows: what is written goes to its end. A file above `most` octets is emptied
+// first, a missing one made with mode 0600.
 Result<system::Descriptor> OpenLog(const std::string& path, size_t most);
 
 enum class Kind { File, Folder, Link, Other };
@@ -39,6 +40,7 @@ struct Entry {
     std::string Name;
     Kind What = Kind::Other;
     uint64_t Size = 0;
+    WallTime Modified;
 };
 
 Result<Entry> Look(const std::string& path);  // follows links; ErrNotFound

@@ -11,6 +11,7 @@
 namespace tarnwel::files {
 
 inline constexpr ErrorKind ErrUnsafe{"path leads through a link or out of its folder"};
+inline constexpr ErrorKind ErrNotRegular{"not a regular file"};
 
 // An open folder, and what is beneath it: no path, link or rename by somebody else leads out of it.
 // Paths are relative ("a/b.json"; "" is the folder itself), and a link anywhere on the way fails
@@ -23,9 +24,10 @@ public:
     Result<std::optional<Entry>> Look(std::string_view path) const;
     Result<std::vector<Entry>> List(std::string_view path) const;  // by name, octet by octet
 
-    // Only regular files, as the open file itself says.
+    // Only regular files, as the open file itself says; else ErrNotRegular.
     Result<Bytes> Read(std::string_view path, size_t most) const;
-    // Writes in place and flushes the file: made with mode 0600, or emptied and given it.
+    // Writes in place, and flushes the file and its folder. It is made with mode 0600, or emptied
+    // and given it.
     Result<void> Write(std::string_view path, ByteView content) const;
 
     Result<void> MakeFolders(std::string_view path, int mode = 0700) const;  // with all its parents
@@ -35,6 +37,8 @@ public:
     Result<void> Flush(std::string_view path) const;       // a folder's names, onto the disk
 
 private:
+    struct place;
+    Result<system::Descriptor> open(std::string_view path, int flags) const;
     explicit Folder(system::Descriptor top) : top(std::move(top)) {}
 
     system::Descriptor top;

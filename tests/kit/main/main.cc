@@ -58,6 +58,7 @@ int main(int count, char** arguments) {
         return 1;
     }
     std::signal(SIGPIPE, SIG_IGN);  // as the program does
+    alarm(240);                     // a test that hangs ends here
     testing::InitGoogleTest(&count, arguments);
     return RUN_ALL_TESTS();
 }

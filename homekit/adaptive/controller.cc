@@ -1,0 +1,193 @@
+#include "homekit/adaptive/controller.h"
+
+#include <algorithm>
+#include <cmath>
+#include <utility>
+
+#include "base/base64.h"
+#include "homekit/hap/makers.h"
+#include "platform/json/record.h"
+
+namespace tarnwel::adaptive {
+
+namespace {
+
+using std::chrono::milliseconds;
+
+struct keptSchedule {
+    Bytes control;
+    int64_t receivedMs = 0;
+};
+
+void Describe(json::Fields& fields, keptSchedule& kept) {
+    fields("control", kept.control);
+    fields("received_ms", kept.receivedMs);
+}
+
+int whole(double value) { return static_cast<int>(std::lround(std::clamp(value, -1e6, 1e6))); }
+
+}  // namespace
+
+std::shared_ptr<Controller> Controller::New(hap::CharacteristicPtr brightness,
+                                            hap::CharacteristicPtr colorTemperature, Clock& clock) {
+    const std::shared_ptr<Controller> made(
+        new Controller(std::move(brightness), std::move(colorTemperature), clock));
+    // The characteristics may outlive the controller, and it holds them: no circle.
+    const std::weak_ptr<Controller> self = made;
+    made->Supported->OnRead = [self]() -> Result<hap::Value> {
+        const auto controller = self.lock();
+        if (!controller) return hap::Fail(hap::Status::Unreachable);
+        return hap::Value(
+            adaptive::Supported(controller->Brightness->IID, controller->ColorTemperature->IID));
+    };
+    made->Control->OnRead = [self]() -> Result<hap::Value> {
+        const auto controller = self.lock();
+        if (!controller) return hap::Fail(hap::Status::Unreachable);
+        return hap::Value(controller->status());
+    };
+    made->Control->OnWriteValue = [self](const hap::Value& written) -> Result<hap::Value> {
+        const auto controller = self.lock();
+        if (!controller) return hap::Fail(hap::Status::Unreachable);
+        return controller->write(written);
+    };
+    return made;
+}
+
+Controller::Controller(hap::CharacteristicPtr brightness, hap::CharacteristicPtr colorTemperature,
+                       Clock& clock)
+    : Brightness(std::move(brightness)),
+      ColorTemperature(std::move(colorTemperature)),
+      Supported(hap::SupportedTransitions()),
+      Control(hap::TransitionControl()),
+      Count(hap::ActiveTransitionCount()),
+      clock(clock) {}
+
+bool Controller::Active() {
+    const MutexLock lock(mutex);
+    return schedule.has_value();
+}
+
+Bytes Controller::status() {
+    const MutexLock lock(mutex);
+    return schedule ? schedule->Status(clock.Now().Wall - received) : Bytes();
+}
+
+Result<hap::Value> Controller::write(const hap::Value& written) {
+    const auto refused = hap::Fail(hap::Status::InvalidValue);
+    Bytes octets;
+    if (!DecodeBase64(written.TextOr(), octets)) return refused;
+    auto control = ParseControl(octets);
+    if (!control) {
+        log("adaptive lighting: " + control.error().Text());
+        return refused;
+    }
+    Bytes answer;
+    if (control->Read) {
+        const MutexLock lock(mutex);
+        if (schedule && schedule->IID != *control->Read) return refused;
+        if (schedule) answer = schedule->ReadAnswer();
+    }
+    if (control->Update) {
+        if (*control->Update != ColorTemperature->IID) return refused;
+        if (control->Next) {
+            if (control->Next->AdjustIID != Brightness->IID) return refused;
+            Append(answer, control->Next->UpdateAnswer());
+            start(std::move(*control->Next), clock.Now().Wall, true);
+        } else {
+            Disable();
+            Append(answer, OffAnswer());
+        }
+    }
+    return hap::Value(std::move(answer));
+}
+
+void Controller::start(Schedule next, WallTime arrived, bool save) {
+    const auto sinceEpoch =
+        std::chrono::duration_cast<milliseconds>(arrived.time_since_epoch()).count();
+    const std::string kept = json::Encode(keptSchedule{next.Update(), sinceEpoch});
+    bool renewed = false;
+    {
+        const MutexLock lock(mutex);
+        renewed = schedule.has_value();
+        schedule = std::move(next);
+        received = arrived;
+        notified.reset();  // the first change goes out at once
+    }
+    Count->SetValue(1);
+    if (save) {
+        if (Saved) Saved(kept);
+        log(renewed ? "adaptive lighting: Home renewed the schedule" : "adaptive lighting: on");
+    }
+    wake.Set();
+}
+
+void Controller::Disable() {
+    {
+        const MutexLock lock(mutex);
+        if (!schedule) return;
+        schedule.reset();
+    }
+    tellOff();
+}
+
+void Controller::tellOff() {
+    Count->SetValue(0);
+    if (Saved) Saved({});
+    log("adaptive lighting: off");
+}
+
+Result<void> Controller::Restore(std::string_view text) {
+    TRY(const auto kept, json::Decode<keptSchedule>(text));
+    TRY(auto control, ParseControl(kept.control));
+    if (!control.Next) return Error("adaptive: no schedule kept");
+    const WallTime arrived{milliseconds(kept.receivedMs)};
+    if (!control.Next->At(clock.Now().Wall - arrived, 100)) {
+        return Error("adaptive: the kept schedule has ended");
+    }
+    start(std::move(*control.Next), arrived, false);
+    return {};
+}
+
+// Nothing when there is no schedule, or it has just ended.
+std::optional<Controller::step> Controller::next() {
+    const auto now = clock.Now();
+    MutexLock lock(mutex);
+    if (!schedule) return {};
+    const auto brightness = static_cast<double>(Brightness->Value().WholeOr(0));
+    const auto value = schedule->At(now.Wall - received, brightness);
+    if (!value) {
+        schedule.reset();
+        lock.Unlock();
+        log("adaptive lighting: the schedule has ended");
+        tellOff();
+        return {};
+    }
+    int mireds = whole(*value);
+    if (ColorTemperature->Min) mireds = std::max(mireds, static_cast<int>(*ColorTemperature->Min));
+    if (ColorTemperature->Max) mireds = std::min(mireds, static_cast<int>(*ColorTemperature->Max));
+    const bool due = !notified || now.Mono - *notified >= schedule->NotifyInterval;
+    const bool send = mireds != last && due;
+    if (send) {
+        notified = now.Mono;
+        last = mireds;
+    }
+    return step{mireds, send, schedule->UpdateInterval};
+}
+
+void Controller::Run(const Context& context) {
+    do {
+        const auto now = next();
+        if (now) {
+            ColorTemperature->Update(now->mireds);
+            if (now->send) ColorTemperature->Send(now->mireds);
+            if (Apply) Apply(now->mireds);
+        }
+        if (!wake.WaitFor(context, now ? now->wait : std::chrono::hours(1))) return;
+    } while (!context.Ended());
+}
+
+void Controller::log(const std::string& line) const {
+    if (Log) Log(line);
+}
+
+}  // namespace tarnwel::adaptive

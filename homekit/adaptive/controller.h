@@ -1,0 +1,71 @@
+#pragma once
+
+#include <functional>
+#include <memory>
+#include <optional>
+#include <string>
+
+#include "base/log.h"
+#include "base/wait.h"
+#include "homekit/adaptive/schedule.h"
+#include "homekit/hap/accessory.h"
+
+namespace tarnwel::adaptive {
+
+// Gives a colour bulb adaptive lighting: takes Home's schedule and moves the bulb's colour
+// temperature along it.
+//
+// The accessory adds Supported, Control and Count to the bulb's service and sets the callbacks
+// before publication. Any thread may call it; callbacks run with no lock held.
+class Controller : public std::enable_shared_from_this<Controller> {
+public:
+    // `clock` must outlive the controller.
+    static std::shared_ptr<Controller> New(hap::CharacteristicPtr brightness,
+                                           hap::CharacteristicPtr colorTemperature, Clock& clock);
+
+    const hap::CharacteristicPtr Brightness;
+    const hap::CharacteristicPtr ColorTemperature;
+    const hap::CharacteristicPtr Supported;
+    const hap::CharacteristicPtr Control;
+    const hap::CharacteristicPtr Count;
+
+    std::function<void(int mireds)> Apply;  // every value that the schedule gives
+    // The schedule in a form for Restore, or nothing when there is none any more.
+    std::function<void(const std::optional<std::string>& kept)> Saved;
+    Logf Log;
+
+    bool Active();
+    // Switches adaptive lighting off, as when a person chooses a colour.
+    void Disable();
+    // Goes on with a schedule that was kept over a restart.
+    Result<void> Restore(std::string_view kept);
+    // Moves the light until the context ends.
+    void Run(const Context& context);
+
+private:
+    struct step {
+        int mireds;
+        bool send;  // also as an event
+        Duration wait;
+    };
+
+    Controller(hap::CharacteristicPtr brightness, hap::CharacteristicPtr colorTemperature,
+               Clock& clock);
+    Bytes status();
+    Result<hap::Value> write(const hap::Value& written);
+    void start(Schedule schedule, WallTime arrived, bool save);
+    std::optional<step> next();
+    void tellOff();
+    void log(const std::string& line) const;
+
+    Clock& clock;
+    Signal wake;
+
+    Mutex mutex;
+    std::optional<Schedule> schedule GUARDED_BY(mutex);
+    WallTime received GUARDED_BY(mutex);
+    std::optional<MonoTime> notified GUARDED_BY(mutex);  // since the schedule began
+    int last GUARDED_BY(mutex) = 0;                      // the value that was sent last
+};
+
+}  // namespace tarnwel::adaptive

@@ -1,0 +1,72 @@
+#pragma once
+
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "base/bytes.h"
+#include "base/result.h"
+#include "platform/crypto/curve25519.h"
+
+namespace tarnwel::pair {
+
+// A controller that may use the accessory.
+struct Pairing {
+    std::string ID;
+    crypto::Key25519 PublicKey{};  // Ed25519
+    bool Admin = false;
+};
+
+// Who the accessory is, and which controllers it knows. Any thread may call it.
+class Store {
+public:
+    virtual ~Store() = default;
+
+    virtual std::string AccessoryID() const = 0;
+    virtual const crypto::Key25519& PrivateKey() const = 0;  // the Ed25519 seed
+
+    virtual std::optional<pair::Pairing> Pairing(const std::string& id) const = 0;
+    virtual std::vector<pair::Pairing> Pairings() const = 0;  // in the order they were added
+    // Takes the place of a pairing with the same ID. After a failure everything is as before.
+    virtual Result<void> AddPairing(const pair::Pairing& pairing) = 0;
+    // An ID that is not there is no error. The pairing is gone also when saving fails; until it is
+    // saved every removal fails.
+    virtual Result<void> RemovePairing(const std::string& id) = 0;
+};
+
+// The items of the pairing messages.
+enum Item : uint8_t {
+    Method = 0,
+    Identifier = 1,
+    Salt = 2,
+    PublicKey = 3,
+    Proof = 4,
+    Encrypted = 5,
+    State = 6,
+    Failure = 7,
+    Signature = 10,
+    Rights = 11,  // 1 for an administrator
+    Separator = 255,
+};
+
+enum class Code : uint8_t {
+    Generic = 1,
+    Authentication = 2,
+    MaxPeers = 4,
+    MaxTries = 5,
+    Unavailable = 6,
+    Busy = 7,
+};
+
+// The answer that something failed.
+Bytes Reply(uint8_t state, Code code);
+
+// An administrator's request to add, remove or list pairings. `caller` is the pairing of the
+// connection that it came by, as the store has it now; none when it is gone.
+struct Administered {
+    Bytes Answer;
+    std::vector<std::string> Removed;  // the connections of these controllers have to end
+};
+Administered Pairings(Store& store, const std::optional<Pairing>& caller, ByteView request);
+
+}  // namespace tarnwel::pair

@@ -1,0 +1,45 @@
+#pragma once
+
+#include <optional>
+#include <string>
+
+#include "homekit/pair/items.h"
+#include "homekit/secure/secure.h"
+#include "homekit/srp/srp.h"
+
+namespace tarnwel::pair {
+
+// One pair-setup: the six messages by which a controller that knows the setup code becomes the
+// first administrator. Used by one thread.
+class Setup {
+public:
+    // `store` must outlive it. `code` is the text of the setup code, dashes included.
+    Setup(Store& store, std::string code, crypto::Random& random = crypto::SystemRandom());
+
+    struct Step {
+        Bytes Answer;
+        bool Finished = false;  // well or not: this object is of no more use
+    };
+    Step Handle(ByteView request);
+
+    bool Failed() const { return failed; }  // the controller had a wrong setup code
+    const std::optional<Pairing>& Paired() const { return paired; }
+
+private:
+    Step start(const items& request);
+    Step prove(const items& request);
+    Step exchange(const items& request);
+    Step refuse(uint8_t answerState, Code code) const;
+
+    Store& store;
+    const std::string code;
+    crypto::Random& random;
+
+    uint8_t state = 0;  // the number of the last message that we sent
+    std::optional<srp::Server> session;
+    secure::SessionKey key{};
+    bool failed = false;
+    std::optional<Pairing> paired;
+};
+
+}  // namespace tarnwel::pair

@@ -1,0 +1,79 @@
+#include "homekit/pair/verify.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "platform/crypto/secret.h"
+
+namespace tarnwel::pair {
+
+namespace {
+
+Verify::Step refuse(uint8_t state, Code code) { return {Reply(state, code), {}, true}; }
+
+}  // namespace
+
+Directions SessionKeys(ByteView shared) {
+    return {secure::Key(shared, "Control-Salt", "Control-Write-Encryption-Key"),
+            secure::Key(shared, "Control-Salt", "Control-Read-Encryption-Key")};
+}
+
+Verify::Verify(Store& store, crypto::Random& random) : store(store), random(random) {}
+
+Verify::Step Verify::Handle(ByteView request) {
+    const auto decoded = tlv8::Decode(request);
+    if (!decoded) return refuse(2, Code::Generic);
+    const auto received = numberOf(*decoded, State);
+    if (received == 1) return start(*decoded);  // also in the middle of an exchange: it begins anew
+    if (received == 3 && state == 2) return finish(*decoded);
+    const uint8_t last = std::max<uint8_t>(received.value_or(1), 1);
+    return refuse(static_cast<uint8_t>(last + 1), Code::Generic);
+}
+
+Verify::Step Verify::start(const items& request) {
+    const auto theirs = keyOf(request, PublicKey);
+    if (!theirs) return refuse(2, Code::Authentication);
+    crypto::Key25519 secret;
+    const crypto::Wiper wiper(secret);
+    random.Fill(secret);
+    const auto agreed = crypto::X25519(secret, *theirs);
+    if (!agreed) return refuse(2, Code::Authentication);
+    ownKey = crypto::X25519Public(secret);
+    controllerKey = *theirs;
+    shared = *agreed;
+    key = secure::Key(shared, "Pair-Verify-Encrypt-Salt", "Pair-Verify-Encrypt-Info");
+
+    const std::string own = store.AccessoryID();
+    const auto signature =
+        crypto::SignEd25519(store.PrivateKey(), joined({ownKey, AsBytes(own), controllerKey}));
+    const auto sealed =
+        tlv8::Writer().Add(Identifier, AsBytes(own)).Add(Signature, signature).Octets();
+    state = 2;
+    return {tlv8::Writer()
+                .Add(State, state)
+                .Add(PublicKey, ownKey)
+                .Add(Encrypted, secure::Seal(key, "PV-Msg02", sealed))
+                .Octets(),
+            {},
+            false};
+}
+
+Verify::Step Verify::finish(const items& request) {
+    const auto opened = secure::Open(key, "PV-Msg03", valueOf(request, Encrypted));
+    if (!opened) return refuse(4, Code::Authentication);
+    const auto inner = tlv8::Decode(*opened);
+    if (!inner) return refuse(4, Code::Authentication);
+    const std::string id = textOf(*inner, Identifier);
+    auto controller = store.Pairing(id);
+    if (!controller) return refuse(4, Code::Authentication);
+    if (!crypto::VerifyEd25519(controller->PublicKey, joined({controllerKey, AsBytes(id), ownKey}),
+                               valueOf(*inner, Signature))) {
+        return refuse(4, Code::Authentication);
+    }
+    const auto directions = SessionKeys(shared);
+    state = 4;
+    return {tlv8::Writer().Add(State, state).Octets(),
+            Keys{directions.Read, directions.Write, std::move(*controller), shared}, true};
+}
+
+}  // namespace tarnwel::pair

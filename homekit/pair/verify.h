@@ -1,0 +1,54 @@
+#pragma once
+
+#include <optional>
+
+#include "homekit/pair/items.h"
+#include "homekit/secure/secure.h"
+
+namespace tarnwel::pair {
+
+// What a proven connection goes on with.
+struct Keys {
+    secure::SessionKey Read{};   // opens what the controller sends
+    secure::SessionKey Write{};  // seals what we send
+    Pairing Controller;
+    crypto::Key25519 Shared{};
+};
+
+// The two keys of a session. Their texts name the controller's point of view: we read what it
+// writes.
+struct Directions {
+    secure::SessionKey Read;
+    secure::SessionKey Write;
+};
+Directions SessionKeys(ByteView shared);
+
+// One pair-verify: the four messages by which a controller that is paired shows who it is. Used by
+// one thread.
+class Verify {
+public:
+    // `store` must outlive it.
+    explicit Verify(Store& store, crypto::Random& random = crypto::SystemRandom());
+
+    struct Step {
+        Bytes Answer;
+        std::optional<pair::Keys> Keys;  // with the answer that ends a good exchange
+        bool Finished = false;
+    };
+    Step Handle(ByteView request);
+
+private:
+    Step start(const items& request);
+    Step finish(const items& request);
+
+    Store& store;
+    crypto::Random& random;
+
+    uint8_t state = 0;                 // the number of the last message that we sent
+    crypto::Key25519 ownKey{};         // X25519, public
+    crypto::Key25519 controllerKey{};  // the same of the controller
+    crypto::Key25519 shared{};
+    secure::SessionKey key{};
+};
+
+}  // namespace tarnwel::pair

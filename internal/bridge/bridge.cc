@@ -1,0 +1,225 @@
+#include "internal/bridge/bridge.h"
+
+#include <algorithm>
+#include <limits>
+#include <utility>
+
+#include "base/text.h"
+#include "homekit/hap/makers.h"
+#include "homekit/hap/setup_payload.h"
+#include "internal/bridge/names.h"
+#include "platform/crypto/hash.h"
+#include "platform/files/files.h"
+#include "platform/json/record.h"
+
+namespace tarnwel::bridge {
+
+namespace {
+
+constexpr const char* fileName = "bridge.json";
+constexpr uint64_t idsInBlock = 16;
+
+// The three numbers at the start of a version, as HomeKit wants them.
+std::string firmware(std::string_view version) {
+    if (version.starts_with('v')) version.remove_prefix(1);
+    std::string numbers;
+    for (int i = 0; i < 3; i++) {
+        const size_t digits = std::min(version.find_first_not_of("0123456789"), version.size());
+        uint64_t number = 0;
+        const bool dot = i == 2 || (digits < version.size() && version[digits] == '.');
+        if (!dot || !ParseNumber(version.substr(0, digits), number)) return "0.0.1";
+        numbers += (i > 0 ? "." : "") + Format("{}", number);
+        version.remove_prefix(std::min(digits + 1, version.size()));
+    }
+    return numbers;
+}
+
+}  // namespace
+
+struct Bridge::record {
+    std::string code;
+    std::string setupID;
+    std::map<std::string, uint64_t> aids;
+    uint64_t nextAID = 2;
+    std::map<std::string, std::map<std::string, uint64_t>> blocks;
+    std::map<std::string, int64_t> settings;
+
+    friend void Describe(json::Fields& fields, record& kept) {
+        fields("code", kept.code);
+        fields("setupID", kept.setupID);
+        fields("aids", kept.aids);
+        fields("nextAID", kept.nextAID);
+        fields("blocks", kept.blocks);
+        fields("settings", kept.settings, json::OmitEmpty);
+    }
+};
+
+Result<std::unique_ptr<Bridge>> Bridge::Open(const std::string& folder, const std::string& name,
+                                             Clock& clock) {
+    TRY(files::MakeFolders(folder));
+    auto kept = std::make_unique<record>();
+    const auto text = files::Read(files::Join(folder, fileName));
+    if (text) {
+        if (auto read = json::DecodeInto(AsText(*text), *kept); !read) {
+            return Wrap(fileName, read.error());
+        }
+    } else if (!Is(text.error(), system::ErrNotFound)) {
+        return text.error();
+    }
+    const bool goodCode = hap::ValidCode(kept->code);
+    const bool goodID = kept->setupID.size() == 4;
+    if (!goodCode) kept->code = hap::NewCode();
+    if (!goodID) kept->setupID = hap::NewSetupID();
+    // Also above every id in use: a file that was edited by hand must not give one out twice.
+    kept->nextAID = std::max<uint64_t>(kept->nextAID, 2);
+    for (const auto& [device, aid] : kept->aids) {
+        kept->nextAID = std::max(kept->nextAID, aid + 1);
+    }
+    if (!goodCode || !goodID) TRY(save(folder, *kept));
+
+    TRY(auto store, hap::FileStore::Open(files::Join(folder, "hap.json"), clock));
+    auto server = hap::Server::New(std::move(store), clock);
+    server->Code = kept->code;
+    server->SetupID = kept->setupID;
+    server->Name = name;
+    return std::unique_ptr<Bridge>(new Bridge(folder, std::move(server), std::move(kept)));
+}
+
+Bridge::Bridge(std::string folder, std::shared_ptr<hap::Server> server,
+               std::unique_ptr<record> record)
+    : Server(std::move(server)), folder(std::move(folder)), kept(std::move(record)) {}
+
+Bridge::~Bridge() = default;
+
+Result<void> Bridge::save(const std::string& folder, record& kept) {
+    return files::Write(files::Join(folder, fileName),
+                        AsBytes(json::Encode(kept, json::Indented) + "\n"));
+}
+
+void Bridge::keep() {
+    saveError.reset();
+    if (auto saved = save(folder, *kept); !saved) {
+        saveError = Wrap(Format("bridge: saving the accessory IDs in {}", fileName), saved.error());
+    }
+}
+
+Result<void> Bridge::unsaved() {
+    const MutexLock lock(mutex);
+    if (saveError) keep();
+    return saveError ? Result<void>(*saveError) : Result<void>();
+}
+
+uint64_t Bridge::AID(const std::string& device) {
+    const MutexLock lock(mutex);
+    const auto [entry, isNew] = kept->aids.try_emplace(device, kept->nextAID);
+    if (isNew) {
+        kept->nextAID++;
+        keep();
+    }
+    return entry->second;
+}
+
+std::string Bridge::Key(uint64_t aid) {
+    const MutexLock lock(mutex);
+    for (const auto& [device, known] : kept->aids) {
+        if (known == aid) return device;
+    }
+    return "";
+}
+
+uint64_t Bridge::Block(const std::string& device, const std::string& part) {
+    const MutexLock lock(mutex);
+    auto& parts = kept->blocks[device];
+    uint64_t next = 1;
+    for (const auto& [name, number] : parts) next = std::max(next, number + 1);
+    const auto [entry, isNew] = parts.try_emplace(part, next);
+    if (isNew) keep();
+    return entry->second;
+}
+
+int64_t Bridge::Setting(const std::string& name, int64_t otherwise) {
+    const MutexLock lock(mutex);
+    const auto found = kept->settings.find(name);
+    return found == kept->settings.end() ? otherwise : found->second;
+}
+
+Result<void> Bridge::SetSetting(const std::string& name, int64_t value) {
+    const MutexLock lock(mutex);
+    const auto found = kept->settings.find(name);
+    if (found != kept->settings.end() && found->second == value) return {};
+    auto before = kept->settings;
+    kept->settings[name] = value;
+    auto saved = save(folder, *kept);
+    if (!saved) kept->settings.swap(before);
+    return saved;
+}
+
+bool NumberService(hap::Service& service, uint64_t block) {
+    const bool fits = block >= 1 && block <= std::numeric_limits<uint64_t>::max() / idsInBlock - 1;
+    if (!fits || service.Chars.size() >= idsInBlock) return false;
+    service.IID = block * idsInBlock;
+    uint64_t iid = service.IID;
+    for (const auto& characteristic : service.Chars) characteristic->IID = ++iid;
+    return true;
+}
+
+Result<void> Bridge::Publish(std::string_view version, std::vector<hap::AccessoryPtr> accessories) {
+    TRY(unsaved());
+    const auto own = std::make_shared<hap::Accessory>();
+    own->AID = 1;
+    own->Services = {hap::NewInfo({Server->Name,
+                                   "Tarnwel",
+                                   "Tarnwel Bridge",
+                                   Server->Store->AccessoryID(),
+                                   firmware(version),
+                                   {}}),
+                     hap::NewProtocolInfo()};
+    own->Number();
+    NumberService(*own->Services[1], 1);
+    accessories.push_back(own);
+    std::sort(accessories.begin(), accessories.end(),
+              [](const auto& a, const auto& b) { return a->AID < b->AID; });
+    return Server->SetAccessories(std::move(accessories));
+}
+
+Result<void> Bridge::PublishAccessory(const std::string& device,
+                                      std::vector<hap::ServicePtr> services) {
+    auto protocol = hap::NewProtocolInfo();
+    if (!NumberService(*protocol, Block(device, "protocol"))) {
+        return Error("bridge: bad block or too many characteristics");
+    }
+    TRY(unsaved());
+    const auto accessory = std::make_shared<hap::Accessory>();
+    accessory->AID = 1;
+    accessory->Services = std::move(services);
+    accessory->Services.push_back(std::move(protocol));
+    return Server->SetAccessories({accessory});
+}
+
+std::string Bridge::Instance() const {
+    constexpr size_t most = 58;  // with the digits 63, which is what a label holds
+    std::string name = Server->Name;
+    while (name.size() > most) {
+        // A whole character: its later octets begin with the bits 10.
+        while (name.size() > 1 && (static_cast<uint8_t>(name.back()) & 0xC0) == 0x80)
+            name.pop_back();
+        name.pop_back();
+    }
+    const auto sum = crypto::Sha256(AsBytes(Server->Store->AccessoryID()));
+    return name + " " + HexUpper(ByteView(sum).first(2));
+}
+
+mdns::Service Bridge::Service(uint16_t port) const {
+    mdns::Service service;
+    service.Instance = Instance();
+    service.Type = {"_hap", "_tcp", "local"};
+    service.Port = port;
+    service.TXT = Server->TXT();
+    return service;
+}
+
+std::string CameraDir(std::string_view folder, std::string_view device) {
+    return files::Join(files::Join(folder, "accessories"), plainName(device));
+}
+
+}  // namespace tarnwel::bridge

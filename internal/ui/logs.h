@@ -1,0 +1,51 @@
+#pragma once
+
+#include <cstdint>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "base/clock.h"
+#include "base/mutex.h"
+
+namespace tarnwel::ui {
+
+struct Line {
+    uint64_t Seq = 0;  // from 1 at the start of the program; never reused
+    std::string Text;  // at most 4096 octets, as they came
+    WallTime At;       // when its end came
+
+    bool Problem() const;  // whether it mentions an error
+};
+
+// The program's latest log lines, for the web page. Any thread may call it.
+class Logs {
+public:
+    // `clock` must outlive it; `room` is at least 1.
+    Logs(size_t room, Clock& clock);
+
+    // Takes octets as the logger writes them, in pieces of any size.
+    void Write(std::string_view octets);
+
+    struct Found {
+        std::vector<Line> Lines;  // oldest first
+        uint64_t Last = 0;        // the latest number given out, whatever was filtered
+    };
+    // The lines after a number that contain the filter in any case; only the newest `most` unless
+    // that is 0.
+    Found Since(uint64_t after, std::string_view filter = "", size_t most = 0) const;
+
+private:
+    void add(std::string_view text) REQUIRES(mutex);
+
+    const size_t room;
+    Clock& clock;
+
+    mutable Mutex mutex;
+    std::vector<Line> lines GUARDED_BY(mutex);  // a ring once it is full
+    size_t oldest GUARDED_BY(mutex) = 0;
+    uint64_t next GUARDED_BY(mutex) = 1;
+    std::string partial GUARDED_BY(mutex);  // the beginning of a line without its end
+};
+
+}  // namespace tarnwel::ui

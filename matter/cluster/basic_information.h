@@ -1,0 +1,83 @@
+#pragma once
+
+#include <functional>
+#include <string>
+
+#include "base/mutex.h"
+#include "matter/dm/cluster.h"
+
+namespace tarnwel::cluster {
+
+// What the node is, with the two labels that a controller may give it.
+class BasicInformation final : public dm::Cluster {
+public:
+    struct Product {
+        std::string VendorName;
+        uint16_t VendorID = 0;
+        std::string ProductName;
+        uint16_t ProductID = 0;
+        uint16_t HardwareVersion = 0;
+        std::string HardwareVersionString;
+        uint32_t SoftwareVersion = 0;
+        std::string SoftwareVersionString;
+        std::string SerialNumber;  // may be empty: then there is no such attribute
+        std::string UniqueID;
+    };
+
+    explicit BasicInformation(Product product) : product(std::move(product)) {}
+
+    // Told both labels after a controller wrote one of them, with no lock held. To be set before
+    // the cluster is in use.
+    std::function<void(const std::string& nodeLabel, const std::string& location)> OnChange;
+
+    // Gives back the labels that were kept.
+    void SetLabels(std::string nodeLabel, std::string location);
+
+    const dm::Info& Info() const override;
+    Result<void> Read(const dm::Ctx& ctx, uint32_t attribute, tlv::Writer& to,
+                      tlv::Tag tag) override;
+    Result<void> Write(const dm::Ctx& ctx, uint32_t attribute,
+                       const dm::WriteValue& value) override;
+    void Bind(const dm::Notifier& notifier) override;
+
+private:
+    const Product product;
+
+    Mutex mutex;
+    std::string nodeLabel GUARDED_BY(mutex);
+    std::string location GUARDED_BY(mutex);
+    dm::Notifier notifier GUARDED_BY(mutex);
+};
+
+// What a bridged device is, its name in the home and whether it answers.
+class BridgedDeviceBasicInformation final : public dm::Cluster {
+public:
+    BridgedDeviceBasicInformation(std::string vendorName, std::string productName,
+                                  std::string uniqueID, std::string label);
+
+    const std::string VendorName;
+    const std::string ProductName;
+    const std::string UniqueID;
+    // Told the name that a controller wrote, with no lock held. To be set before the cluster is in
+    // use.
+    std::function<void(const std::string& label)> OnLabel;
+
+    std::string Label() const;
+    void SetLabel(std::string label);
+    void SetReachable(bool reachable);
+
+    const dm::Info& Info() const override;
+    Result<void> Read(const dm::Ctx& ctx, uint32_t attribute, tlv::Writer& to,
+                      tlv::Tag tag) override;
+    Result<void> Write(const dm::Ctx& ctx, uint32_t attribute,
+                       const dm::WriteValue& value) override;
+    void Bind(const dm::Notifier& notifier) override;
+
+private:
+    mutable Mutex mutex;
+    std::string label GUARDED_BY(mutex);
+    bool reachable GUARDED_BY(mutex) = true;
+    dm::Notifier notifier GUARDED_BY(mutex);
+};
+
+}  // namespace tarnwel::cluster

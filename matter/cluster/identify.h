@@ -1,0 +1,45 @@
+#pragma once
+
+#include <functional>
+
+#include "base/mutex.h"
+#include "matter/cluster/step_timer.h"
+#include "matter/dm/cluster.h"
+
+namespace tarnwel::cluster {
+
+// Lets an endpoint show itself for some seconds. While it does, Groups lets it join a group.
+class Identify final : public dm::Cluster {
+public:
+    // `clock` must outlive the cluster.
+    explicit Identify(Clock& clock, uint8_t type = 0)
+        : Type(type), timer(clock, [this] { step(); }) {}
+
+    const uint8_t Type;
+    // Both are called with no lock held and set before the cluster is in use.
+    std::function<void(bool identifying)> OnIdentify;
+    std::function<void(uint8_t effect, uint8_t variant)> OnEffect;
+
+    uint16_t Identifying() const;  // seconds left
+
+    const dm::Info& Info() const override;
+    Result<dm::Response> Invoke(const dm::Ctx& ctx, uint32_t command,
+                                const tlv::Node& fields) override;
+    Result<void> Read(const dm::Ctx& ctx, uint32_t attribute, tlv::Writer& to,
+                      tlv::Tag tag) override;
+    Result<void> Write(const dm::Ctx& ctx, uint32_t attribute,
+                       const dm::WriteValue& value) override;
+    void Bind(const dm::Notifier& notifier) override;
+
+private:
+    void set(uint16_t seconds);
+    void step();
+    void tell(uint16_t before, uint16_t after);
+
+    mutable Mutex mutex;
+    uint16_t left GUARDED_BY(mutex) = 0;
+    dm::Notifier notifier GUARDED_BY(mutex);
+    StepTimer timer GUARDED_BY(mutex);
+};
+
+}  // namespace tarnwel::cluster

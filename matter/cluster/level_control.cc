@@ -1,0 +1,325 @@
+#include "matter/cluster/level_control.h"
+
+#include <algorithm>
+#include <cstdlib>
+#include <utility>
+
+#include "matter/cluster/toolkit.h"
+
+namespace tarnwel::cluster {
+
+namespace {
+
+using namespace std::chrono_literals;
+
+enum Attribute : uint32_t {
+    CurrentLevel = 0x0000,
+    RemainingTime = 0x0001,
+    MinLevel = 0x0002,
+    MaxLevel = 0x0003,
+    Options = 0x000F,
+    OnLevel = 0x0011,
+    StartUpCurrentLevel = 0x4000,
+};
+
+// Each exists a second time with the switch of the endpoint, four higher.
+enum Command : uint32_t { MoveToLevel = 0, Move = 1, Step = 2, Stop = 3 };
+constexpr uint32_t withOnOffBit = 4;
+
+constexpr uint8_t least = 1;
+constexpr uint8_t most = 254;
+constexpr Duration shortestStep = 100ms;
+
+uint8_t clampLevel(uint8_t level) { return std::clamp(level, least, most); }
+
+uint16_t tenths(Duration time) { return static_cast<uint16_t>((time + 100ms - 1ns) / 100ms); }
+
+}  // namespace
+
+void LevelControl::effects::Mark(uint32_t attribute) {
+    if (std::find(changed.begin(), changed.end(), attribute) == changed.end()) {
+        changed.push_back(attribute);
+    }
+}
+
+std::shared_ptr<LevelControl> LevelControl::New(std::shared_ptr<OnOff> onOff, uint8_t level,
+                                                Clock& clock) {
+    const std::shared_ptr<LevelControl> made(new LevelControl(std::move(onOff), level, clock));
+    if (made->onOff) {
+        made->onOff->Couple([self = std::weak_ptr(made)](bool on) {
+            if (const auto cluster = self.lock()) cluster->onOffChanged(on);
+        });
+    }
+    return made;
+}
+
+LevelControl::LevelControl(std::shared_ptr<OnOff> onOff, uint8_t level, Clock& clock)
+    : onOff(std::move(onOff)),
+      clock(clock),
+      level(clampLevel(level)),
+      sent(clampLevel(level)),
+      timer(clock, [this] { step(); }) {}
+
+const dm::Info& LevelControl::Info() const {
+    using dm::Privilege;
+    static const dm::Info info{
+        .ID = 0x0008,
+        .Revision = 6,
+        .FeatureMap = 0x3,
+        .Attributes = {{CurrentLevel},
+                       {RemainingTime},
+                       {MinLevel},
+                       {MaxLevel},
+                       {Options, Privilege::View, Privilege::Operate},
+                       {OnLevel, Privilege::View, Privilege::Operate},
+                       {StartUpCurrentLevel, Privilege::View, Privilege::Manage}},
+        .Commands = {{0}, {1}, {2}, {3}, {4}, {5}, {6}, {7}},
+    };
+    return info;
+}
+
+uint8_t LevelControl::Level() const {
+    const MutexLock lock(mutex);
+    return level;
+}
+
+bool LevelControl::Moving() const {
+    const MutexLock lock(mutex);
+    return moving.has_value();
+}
+
+std::optional<uint8_t> LevelControl::StartUp() const {
+    const MutexLock lock(mutex);
+    return startUp;
+}
+
+void LevelControl::Bind(const dm::Notifier& to) {
+    const MutexLock lock(mutex);
+    notifier = to;
+}
+
+Result<void> LevelControl::Read(const dm::Ctx&, uint32_t attribute, tlv::Writer& to, tlv::Tag tag) {
+    const MutexLock lock(mutex);
+    switch (attribute) {
+        case CurrentLevel: to.Uint(tag, level); return {};
+        case RemainingTime: to.Uint(tag, remaining); return {};
+        case MinLevel: to.Uint(tag, least); return {};
+        case MaxLevel: to.Uint(tag, most); return {};
+        case Options: to.Uint(tag, options); return {};
+        case OnLevel: WriteNullable(to, tag, onLevel); return {};
+        case StartUpCurrentLevel: WriteNullable(to, tag, startUp); return {};
+        default: return im::Status::UnsupportedAttribute;
+    }
+}
+
+Result<void> LevelControl::Write(const dm::Ctx&, uint32_t attribute, const dm::WriteValue& value) {
+    dm::Notifier report;
+    if (attribute == Options) {
+        TRY(const auto wanted, WriteUint(value, 3));
+        const MutexLock lock(mutex);
+        options = static_cast<uint8_t>(wanted);
+        report = notifier;
+    } else if (attribute == OnLevel || attribute == StartUpCurrentLevel) {
+        TRY(const auto wanted, WriteNullableUint(value, most));
+        if (attribute == OnLevel && wanted == 0) return im::Status::ConstraintError;
+        const MutexLock lock(mutex);
+        (attribute == OnLevel ? onLevel : startUp) = wanted;
+        report = notifier;
+    } else {
+        return im::Status::UnsupportedWrite;
+    }
+    report.Changed({attribute});
+    return {};
+}
+
+Result<LevelControl::request> LevelControl::parse(uint32_t command, const tlv::Node& fields) {
+    Args args(fields);
+    request wanted;
+    wanted.command = command & ~withOnOffBit;
+    wanted.withOnOff = (command & withOnOffBit) != 0;
+    uint8_t mode = 0;
+    uint8_t next = 0;  // the tag of the next field
+    if (wanted.command == Move || wanted.command == Step) mode = args.Uint<uint8_t>(next++);
+    if (wanted.command == MoveToLevel || wanted.command == Step) {
+        wanted.level = args.Uint<uint8_t>(next++);
+    }
+    if (wanted.command == Move) {
+        wanted.time = args.NullableUint<uint8_t>(next++);
+    } else if (wanted.command != Stop) {
+        wanted.time = args.NullableUint<uint16_t>(next++);
+    }
+    wanted.optionsMask = args.Uint<uint8_t>(next++);
+    wanted.optionsOverride = args.Uint<uint8_t>(next);
+    TRY(args.Err());
+    if (mode > 1 || (wanted.command == MoveToLevel && wanted.level > most)) {
+        return im::Status::ConstraintError;
+    }
+    if ((wanted.command == Move && wanted.time == 0) ||
+        (wanted.command == Step && wanted.level == 0)) {
+        return im::Status::InvalidCommand;
+    }
+    wanted.down = mode == 1;
+    return wanted;
+}
+
+Result<dm::Response> LevelControl::Invoke(const dm::Ctx&, uint32_t command,
+                                          const tlv::Node& fields) {
+    if (command > (Stop | withOnOffBit)) return im::Status::UnsupportedCommand;
+    TRY(const auto wanted, parse(command, fields));
+    effects out;
+    {
+        const MutexLock lock(mutex);
+        if (allowed(wanted)) carryOut(wanted, out);
+    }
+    apply(out);
+    return dm::Response();
+}
+
+// A light that is off only moves when the command or the options say so.
+bool LevelControl::allowed(const request& wanted) const {
+    if (wanted.withOnOff || !onOff || onOff->On()) return true;
+    return (((wanted.optionsMask & 1) != 0 ? wanted.optionsOverride : options) & 1) != 0;
+}
+
+void LevelControl::carryOut(const request& wanted, effects& out) {
+    const bool up = wanted.command == MoveToLevel || !wanted.down;
+    if (wanted.withOnOff && up && wanted.command != Stop) out.turn = true;
+    const Duration time = wanted.time.value_or(0) * 100ms;
+    switch (wanted.command) {
+        case MoveToLevel: goTo(clampLevel(wanted.level), time, wanted.withOnOff, out); break;
+        case Move: {
+            const uint8_t target = wanted.down ? least : most;
+            const Duration way = std::abs(target - level) * Duration(1s);
+            goTo(target, wanted.time ? way / *wanted.time : Duration(), wanted.withOnOff, out);
+            break;
+        }
+        case Step: {
+            const int target = wanted.down ? level - wanted.level : level + wanted.level;
+            goTo(static_cast<uint8_t>(std::clamp<int>(target, least, most)), time, wanted.withOnOff,
+                 out);
+            break;
+        }
+        default:
+            if (std::exchange(moving, std::nullopt)) {
+                out.Mark(CurrentLevel);
+                tellOwner(out);
+            }
+            stop();
+            setRemaining(0, false, out);
+            break;
+    }
+}
+
+void LevelControl::goTo(uint8_t target, Duration time, bool withOnOff, effects& out) {
+    stop();
+    if (time < shortestStep || target == level) {
+        setRemaining(0, false, out);
+        setLevel(target, out);
+        tellOwner(out);
+        if (withOnOff && target == least) out.turn = false;
+        return;
+    }
+    const MonoTime now = clock.Now().Mono;
+    const Duration tick = std::max(time / std::abs(target - level), shortestStep);
+    moving = transition{withOnOff, level, target, now, time, tick, now};
+    setRemaining(tenths(time), time >= 1s, out);
+    timer.Start(tick);
+}
+
+void LevelControl::step() {
+    effects out;
+    {
+        const MutexLock lock(mutex);
+        if (!timer.Take() || !moving) return;
+        const MonoTime now = clock.Now().Mono;
+        const Duration gone = now - moving->start;
+        if (gone >= moving->total) {
+            const transition done = *moving;
+            moving.reset();
+            level = done.to;
+            out.Mark(CurrentLevel);
+            tellOwner(out);
+            setRemaining(0, false, out);
+            if (done.withOnOff && done.to == least) out.turn = false;
+        } else {
+            setRemaining(tenths(moving->total - gone), false, out);
+            const int64_t way = moving->to - moving->from;
+            level = static_cast<uint8_t>(moving->from + gone.count() * way / moving->total.count());
+            if (now - moving->lastReport >= 1s) {
+                moving->lastReport = now;
+                out.Mark(CurrentLevel);
+                tellOwner(out);
+            }
+            timer.Start(moving->tick);
+        }
+    }
+    apply(out);
+}
+
+void LevelControl::stop() {
+    moving.reset();
+    timer.Stop();
+}
+
+void LevelControl::setLevel(uint8_t next, effects& out) {
+    if (std::exchange(level, next) != next) out.Mark(CurrentLevel);
+}
+
+void LevelControl::tellOwner(effects& out) {
+    if (std::exchange(sent, level) != level) out.owner = level;
+}
+
+// Subscribers hear of the beginning of a long move and of the end, not of every tenth.
+void LevelControl::setRemaining(uint16_t next, bool longMove, effects& out) {
+    if (std::exchange(remaining, next) == next) return;
+    const bool ended = next == 0 && reported != 0;
+    if (ended || (longMove && std::abs(next - reported) > 10)) {
+        reported = next;
+        out.Mark(RemainingTime);
+    }
+}
+
+void LevelControl::Set(uint8_t measured) {
+    measured = clampLevel(measured);
+    effects out;
+    {
+        const MutexLock lock(mutex);
+        if (moving && measured == sent) return;  // the device repeats what it was told
+        stop();
+        setRemaining(0, false, out);
+        setLevel(measured, out);
+        sent = measured;
+    }
+    apply(out);
+}
+
+void LevelControl::onOffChanged(bool on) {
+    effects out;
+    {
+        const MutexLock lock(mutex);
+        stop();
+        setRemaining(0, false, out);
+        if (on) {
+            if (onLevel) setLevel(clampLevel(*onLevel), out);
+            tellOwner(out);
+        } else if (onLevel) {
+            setLevel(least, out);
+        }
+    }
+    apply(out);
+}
+
+void LevelControl::apply(const effects& out) {
+    if (!out.changed.empty()) {
+        dm::Notifier report;
+        {
+            const MutexLock lock(mutex);
+            report = notifier;
+        }
+        report.Changed(out.changed);
+    }
+    if (out.turn && onOff) onOff->Report(*out.turn);
+    if (out.owner && OnChange) OnChange(*out.owner);
+}
+
+}  // namespace tarnwel::cluster

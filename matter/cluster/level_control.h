@@ -1,0 +1,102 @@
+#pragma once
+
+#include <functional>
+#include <memory>
+#include <optional>
+#include <vector>
+
+#include "base/mutex.h"
+#include "matter/cluster/on_off.h"
+#include "matter/cluster/step_timer.h"
+#include "matter/dm/cluster.h"
+
+namespace tarnwel::cluster {
+
+// The brightness of a light, or a number shown as one: 1 to 254, with timed moves. It follows the
+// switch of the same endpoint, and moves it.
+class LevelControl final : public dm::Cluster, public std::enable_shared_from_this<LevelControl> {
+public:
+    // `onOff` may be none; `clock` must outlive the cluster.
+    static std::shared_ptr<LevelControl> New(std::shared_ptr<OnOff> onOff, uint8_t level,
+                                             Clock& clock);
+
+    // Told the level when it differs from the last one told: after moves, and once a second while
+    // one lasts. With no lock held. To be set before the cluster is in use.
+    std::function<void(uint8_t level)> OnChange;
+
+    uint8_t Level() const;
+    bool Moving() const;
+    std::optional<uint8_t> StartUp() const;
+    // The device itself reports its level.
+    void Set(uint8_t level);
+
+    const dm::Info& Info() const override;
+    Result<dm::Response> Invoke(const dm::Ctx& ctx, uint32_t command,
+                                const tlv::Node& fields) override;
+    Result<void> Read(const dm::Ctx& ctx, uint32_t attribute, tlv::Writer& to,
+                      tlv::Tag tag) override;
+    Result<void> Write(const dm::Ctx& ctx, uint32_t attribute,
+                       const dm::WriteValue& value) override;
+    void Bind(const dm::Notifier& notifier) override;
+
+private:
+    // A move on its way.
+    struct transition {
+        bool withOnOff = false;
+        uint8_t from = 0;
+        uint8_t to = 0;
+        MonoTime start;
+        Duration total{};
+        Duration tick{};
+        MonoTime lastReport;
+    };
+
+    // What is decided under the mutex and carried out after it.
+    struct effects {
+        std::vector<uint32_t> changed;
+        std::optional<uint8_t> owner;  // to be told this level
+        std::optional<bool> turn;      // the switch of the endpoint
+
+        void Mark(uint32_t attribute);
+    };
+
+    struct request {
+        uint32_t command = 0;  // without its "with on/off" bit
+        bool withOnOff = false;
+        uint8_t level = 0;  // or the size of a step
+        bool down = false;
+        std::optional<uint16_t> time;  // tenths of a second, or levels a second
+        uint8_t optionsMask = 0;
+        uint8_t optionsOverride = 0;
+    };
+
+    LevelControl(std::shared_ptr<OnOff> onOff, uint8_t level, Clock& clock);
+    static Result<request> parse(uint32_t command, const tlv::Node& fields);
+    bool allowed(const request& wanted) const REQUIRES(mutex);
+    void carryOut(const request& wanted, effects& out) REQUIRES(mutex);
+    void goTo(uint8_t target, Duration time, bool withOnOff, effects& out) REQUIRES(mutex);
+    void step();
+    void stop() REQUIRES(mutex);
+    void setLevel(uint8_t next, effects& out) REQUIRES(mutex);
+    void tellOwner(effects& out) REQUIRES(mutex);
+    void setRemaining(uint16_t tenths, bool longMove, effects& out) REQUIRES(mutex);
+    void onOffChanged(bool on);
+    void apply(const effects& out);
+
+    const std::shared_ptr<OnOff> onOff;
+    Clock& clock;
+
+    mutable Mutex mutex;
+    uint8_t level GUARDED_BY(mutex);
+    uint8_t sent GUARDED_BY(mutex);  // the level that the owner knows
+    uint8_t options GUARDED_BY(mutex) = 0;
+    std::optional<uint8_t> onLevel GUARDED_BY(mutex);
+    std::optional<uint8_t> startUp GUARDED_BY(mutex);
+    uint16_t remaining GUARDED_BY(mutex) = 0;  // tenths of a second
+    uint16_t reported GUARDED_BY(mutex) = 0;   // the remaining time that subscribers know
+    std::optional<transition> moving GUARDED_BY(mutex);
+    dm::Notifier notifier GUARDED_BY(mutex);
+    StepTimer timer GUARDED_BY(mutex);
+};
+
+}  // namespace tarnwel::cluster

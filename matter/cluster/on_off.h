@@ -1,0 +1,68 @@
+#pragma once
+
+#include <functional>
+#include <optional>
+
+#include "base/mutex.h"
+#include "matter/cluster/step_timer.h"
+#include "matter/dm/cluster.h"
+
+namespace tarnwel::cluster {
+
+// The switch of a plug, a light or one of the helper's buttons, with the timed-off countdown of
+// lights in tenths of a second.
+class OnOff final : public dm::Cluster {
+public:
+    // `clock` must outlive the cluster.
+    OnOff(bool on, Clock& clock);
+
+    // Told each new value once it is reported, on the thread that changed it and with no lock held.
+    // To be set before the cluster is in use.
+    std::function<void(bool on)> OnChange;
+
+    bool On() const;
+    std::optional<uint8_t> StartUp() const;  // 0 off, 1 on, 2 toggle
+    // As if a controller had sent On or Off.
+    void Set(bool on);
+    // The same without telling the level cluster beside it: the device has already changed.
+    void Report(bool on);
+
+    // The level cluster of the same endpoint hears of every change but Report's.
+    void Couple(std::function<void(bool on)> level);
+
+    const dm::Info& Info() const override;
+    Result<dm::Response> Invoke(const dm::Ctx& ctx, uint32_t command,
+                                const tlv::Node& fields) override;
+    Result<void> Read(const dm::Ctx& ctx, uint32_t attribute, tlv::Writer& to,
+                      tlv::Tag tag) override;
+    Result<void> Write(const dm::Ctx& ctx, uint32_t attribute,
+                       const dm::WriteValue& value) override;
+    void Bind(const dm::Notifier& notifier) override;
+
+private:
+    struct values {
+        bool on = false;
+        bool globalScene = true;
+        uint16_t onTime = 0;  // tenths of a second, as the next
+        uint16_t offWait = 0;
+    };
+    struct timedOff {
+        bool onlyWhenOn = false;
+        uint16_t onTime = 0;
+        uint16_t offWait = 0;
+    };
+
+    void run(uint32_t command, const timedOff& times, bool local);
+    void tick();
+    void plan() REQUIRES(mutex);
+    void tell(const values& before, const values& after, bool local);
+
+    mutable Mutex mutex;
+    values now GUARDED_BY(mutex);
+    std::optional<uint8_t> startUp GUARDED_BY(mutex);
+    dm::Notifier notifier GUARDED_BY(mutex);
+    std::function<void(bool)> level GUARDED_BY(mutex);
+    StepTimer timer GUARDED_BY(mutex);
+};
+
+}  // namespace tarnwel::cluster

@@ -1,0 +1,186 @@
+#include "matter/cluster/sensors.h"
+
+#include <algorithm>
+#include <cmath>
+#include <utility>
+
+#include "matter/cluster/toolkit.h"
+
+namespace tarnwel::cluster {
+
+namespace {
+
+enum Attribute : uint32_t {
+    Value = 0x0000,  // the first of each sensor here
+    Minimum = 0x0001,
+    Maximum = 0x0002,
+};
+constexpr uint32_t sensorType = 0x0001;
+constexpr uint32_t sensorTypeBitmap = 0x0002;
+constexpr uint32_t changedEvent = 0x00;
+
+// Hundredths, clamped and then rounded to the nearest, halves away from zero.
+template <class Number>
+std::optional<Number> hundredths(double value, double least, double most) {
+    if (std::isnan(value)) return {};
+    return static_cast<Number>(std::lround(std::clamp(value * 100, least, most)));
+}
+
+}  // namespace
+
+const dm::Info& BooleanState::Info() const {
+    static const dm::Info info{.ID = 0x0045, .Attributes = {{Value}}, .Events = {{changedEvent}}};
+    return info;
+}
+
+void BooleanState::Bind(const dm::Notifier& to) {
+    const MutexLock lock(mutex);
+    notifier = to;
+}
+
+bool BooleanState::State() const {
+    const MutexLock lock(mutex);
+    return state;
+}
+
+void BooleanState::Set(bool next) {
+    dm::Notifier report;
+    {
+        const MutexLock lock(mutex);
+        if (std::exchange(state, next) == next) return;
+        report = notifier;
+    }
+    report.Changed({Value});
+    report.Emit(changedEvent, dm::Priority::Info,
+                Struct([next](tlv::Writer& data) { data.Bool(0, next); }));
+}
+
+Result<void> BooleanState::Read(const dm::Ctx&, uint32_t attribute, tlv::Writer& to, tlv::Tag tag) {
+    if (attribute != Value) return im::Status::UnsupportedAttribute;
+    to.Bool(tag, State());
+    return {};
+}
+
+const dm::Info& OccupancySensing::Info() const {
+    static const dm::Info info{.ID = 0x0406,
+                               .Revision = 5,
+                               .FeatureMap = 0x2,  // passive infrared
+                               .Attributes = {{Value}, {sensorType}, {sensorTypeBitmap}},
+                               .Events = {{changedEvent}}};
+    return info;
+}
+
+void OccupancySensing::Bind(const dm::Notifier& to) {
+    const MutexLock lock(mutex);
+    notifier = to;
+}
+
+bool OccupancySensing::Occupied() const {
+    const MutexLock lock(mutex);
+    return occupied;
+}
+
+void OccupancySensing::Set(bool next) {
+    dm::Notifier report;
+    {
+        const MutexLock lock(mutex);
+        if (std::exchange(occupied, next) == next) return;
+        report = notifier;
+    }
+    report.Changed({Value});
+    report.Emit(changedEvent, dm::Priority::Info,
+                Struct([next](tlv::Writer& data) { data.Uint(0, next ? 1 : 0); }));
+}
+
+Result<void> OccupancySensing::Read(const dm::Ctx&, uint32_t attribute, tlv::Writer& to,
+                                    tlv::Tag tag) {
+    switch (attribute) {
+        case Value: to.Uint(tag, Occupied() ? 1 : 0); return {};
+        case sensorType: to.Uint(tag, 0); return {};
+        case sensorTypeBitmap: to.Uint(tag, 1); return {};
+        default: return im::Status::UnsupportedAttribute;
+    }
+}
+
+const dm::Info& TemperatureMeasurement::Info() const {
+    static const dm::Info info{
+        .ID = 0x0402, .Revision = 4, .Attributes = {{Value}, {Minimum}, {Maximum}}};
+    return info;
+}
+
+void TemperatureMeasurement::Bind(const dm::Notifier& to) {
+    const MutexLock lock(mutex);
+    notifier = to;
+}
+
+void TemperatureMeasurement::SetCelsius(double celsius) {
+    const auto next = hundredths<int16_t>(celsius, -27315, 32766);
+    dm::Notifier report;
+    {
+        const MutexLock lock(mutex);
+        if (std::exchange(value, next) == next) return;
+        report = notifier;
+    }
+    report.Changed({Value});
+}
+
+std::optional<double> TemperatureMeasurement::Celsius() const {
+    const MutexLock lock(mutex);
+    return value ? std::optional(*value / 100.0) : std::nullopt;
+}
+
+Result<void> TemperatureMeasurement::Read(const dm::Ctx&, uint32_t attribute, tlv::Writer& to,
+                                          tlv::Tag tag) {
+    const MutexLock lock(mutex);
+    std::optional<int16_t> shown;
+    if (attribute == Value) {
+        shown = value;
+    } else if (attribute != Minimum && attribute != Maximum) {
+        return im::Status::UnsupportedAttribute;
+    } else if (Min != 0 || Max != 0) {
+        shown = attribute == Minimum ? Min : Max;
+    }
+    if (shown) {
+        to.Int(tag, *shown);
+    } else {
+        to.Null(tag);
+    }
+    return {};
+}
+
+const dm::Info& RelativeHumidityMeasurement::Info() const {
+    static const dm::Info info{
+        .ID = 0x0405, .Revision = 3, .Attributes = {{Value}, {Minimum}, {Maximum}}};
+    return info;
+}
+
+void RelativeHumidityMeasurement::Bind(const dm::Notifier& to) {
+    const MutexLock lock(mutex);
+    notifier = to;
+}
+
+void RelativeHumidityMeasurement::SetPercent(double percent) {
+    const auto next = hundredths<uint16_t>(percent, 0, 10000);
+    dm::Notifier report;
+    {
+        const MutexLock lock(mutex);
+        if (std::exchange(value, next) == next) return;
+        report = notifier;
+    }
+    report.Changed({Value});
+}
+
+std::optional<double> RelativeHumidityMeasurement::Percent() const {
+    const MutexLock lock(mutex);
+    return value ? std::optional(*value / 100.0) : std::nullopt;
+}
+
+Result<void> RelativeHumidityMeasurement::Read(const dm::Ctx&, uint32_t attribute, tlv::Writer& to,
+                                               tlv::Tag tag) {
+    if (attribute > Maximum) return im::Status::UnsupportedAttribute;
+    const MutexLock lock(mutex);
+    WriteNullable(to, tag, attribute == Value ? value : std::nullopt);
+    return {};
+}
+
+}  // namespace tarnwel::cluster

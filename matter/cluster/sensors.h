@@ -1,0 +1,90 @@
+#pragma once
+
+#include <optional>
+
+#include "base/mutex.h"
+#include "matter/dm/cluster.h"
+
+namespace tarnwel::cluster {
+
+// Sensors: their owner sets the value, controllers read it and subscribe to it. Any thread may
+// call them.
+
+// A contact, open or closed.
+class BooleanState final : public dm::Cluster {
+public:
+    explicit BooleanState(bool state) : state(state) {}
+
+    bool State() const;
+    void Set(bool state);
+
+    const dm::Info& Info() const override;
+    Result<void> Read(const dm::Ctx& ctx, uint32_t attribute, tlv::Writer& to,
+                      tlv::Tag tag) override;
+    void Bind(const dm::Notifier& notifier) override;
+
+private:
+    mutable Mutex mutex;
+    bool state GUARDED_BY(mutex);
+    dm::Notifier notifier GUARDED_BY(mutex);
+};
+
+class OccupancySensing final : public dm::Cluster {
+public:
+    explicit OccupancySensing(bool occupied) : occupied(occupied) {}
+
+    bool Occupied() const;
+    void Set(bool occupied);
+
+    const dm::Info& Info() const override;
+    Result<void> Read(const dm::Ctx& ctx, uint32_t attribute, tlv::Writer& to,
+                      tlv::Tag tag) override;
+    void Bind(const dm::Notifier& notifier) override;
+
+private:
+    mutable Mutex mutex;
+    bool occupied GUARDED_BY(mutex);
+    dm::Notifier notifier GUARDED_BY(mutex);
+};
+
+// In hundredths of a degree Celsius; unknown until it is set.
+class TemperatureMeasurement final : public dm::Cluster {
+public:
+    // The range that the sensor can measure; both 0: unknown.
+    explicit TemperatureMeasurement(int16_t min = 0, int16_t max = 0) : Min(min), Max(max) {}
+
+    const int16_t Min;
+    const int16_t Max;
+
+    void SetCelsius(double celsius);  // what is no number means unknown
+    std::optional<double> Celsius() const;
+
+    const dm::Info& Info() const override;
+    Result<void> Read(const dm::Ctx& ctx, uint32_t attribute, tlv::Writer& to,
+                      tlv::Tag tag) override;
+    void Bind(const dm::Notifier& notifier) override;
+
+private:
+    mutable Mutex mutex;
+    std::optional<int16_t> value GUARDED_BY(mutex);
+    dm::Notifier notifier GUARDED_BY(mutex);
+};
+
+// In hundredths of a percent; unknown until it is set.
+class RelativeHumidityMeasurement final : public dm::Cluster {
+public:
+    void SetPercent(double percent);  // what is no number means unknown
+    std::optional<double> Percent() const;
+
+    const dm::Info& Info() const override;
+    Result<void> Read(const dm::Ctx& ctx, uint32_t attribute, tlv::Writer& to,
+                      tlv::Tag tag) override;
+    void Bind(const dm::Notifier& notifier) override;
+
+private:
+    mutable Mutex mutex;
+    std::optional<uint16_t> value GUARDED_BY(mutex);
+    dm::Notifier notifier GUARDED_BY(mutex);
+};
+
+}  // namespace tarnwel::cluster

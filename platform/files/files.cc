@@ -1,0 +1,149 @@
+#include "platform/files/files.h"
+
+#include <fcntl.h>
+#include <sys/random.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <cerrno>
+#include <cstdio>
+
+#include "base/text.h"
+#include "platform/files/open.h"
+
+namespace tarnwel::files {
+
+using system::Descriptor;
+using system::Failed;
+
+Result<Bytes> Read(const std::string& path, size_t most) {
+    TRY(const auto file, openAt(AT_FDCWD, path, O_RDONLY));
+    return readAll(file.Number(), path, most);
+}
+
+namespace {
+
+// A new file beside another one, under a name that nobody else has. Unless it was renamed, it is
+// gone with this object.
+class temporary {
+public:
+    static Result<temporary> Make(const std::string& beside) {
+        while (true) {
+            uint8_t random[8];
+            if (getrandom(random, sizeof random, 0) != sizeof random) continue;
+            const std::string name = Format(".{}-{}", NameOf(beside), Hex(random));
+            std::string path = Join(ParentOf(beside), name);
+            auto file = openAt(AT_FDCWD, path, O_WRONLY | O_CREAT | O_EXCL, 0600);
+            if (file) return temporary(std::move(path), *std::move(file));
+            if (!Is(file.error(), system::ErrExists)) return std::move(file).error();
+        }
+    }
+    ~temporary() {
+        if (!Path.empty()) unlink(Path.c_str());
+    }
+    temporary(temporary&& other) noexcept
+        : Path(std::exchange(other.Path, "")), File(std::move(other.File)) {}
+
+    std::string Path;
+    Descriptor File;
+
+private:
+    temporary(std::string path, Descriptor file) : Path(std::move(path)), File(std::move(file)) {}
+};
+
+Result<void> setMode(const temporary& file, mode_t mode) {
+    if (fchmod(file.File.Number(), mode) == 0) return {};
+    return Failed("chmod " + file.Path, errno);
+}
+
+// Gives the new file the mode and, where this program may do that, the owner of the earlier one.
+Result<void> keepRights(const temporary& file, const struct stat& earlier) {
+    const bool own = earlier.st_uid == geteuid() && earlier.st_gid == getegid();
+    if (!own && geteuid() == 0 && fchown(file.File.Number(), earlier.st_uid, earlier.st_gid) != 0) {
+        return Failed("chown " + file.Path, errno);
+    }
+    return setMode(file, earlier.st_mode & 07777);
+}
+
+}  // namespace
+
+Result<void> Write(const std::string& path, ByteView content, Rights rights) {
+    TRY(auto file, temporary::Make(path));
+    struct stat earlier {};
+    if (rights == Rights::Keep && stat(path.c_str(), &earlier) == 0) {
+        TRY(keepRights(file, earlier));
+    } else {
+        TRY(setMode(file, 0600));
+    }
+    TRY(writeAll(file.File.Number(), file.Path, content));
+    TRY(finish(file.File, file.Path));
+    TRY(Rename(file.Path, path));
+    file.Path.clear();
+    return FlushFolder(std::string(ParentOf(path)));
+}
+
+Result<void> Publish(const std::string& path, ByteView content, int mode) {
+    {
+        TRY(auto file, temporary::Make(path));
+        TRY(setMode(file, static_cast<mode_t>(mode)));
+        TRY(writeAll(file.File.Number(), file.Path, content));
+        TRY(finish(file.File, file.Path));
+        if (link(file.Path.c_str(), path.c_str()) != 0) {
+            return Failed(Format("link {} {}", file.Path, path), errno);
+        }
+    }
+    return FlushFolder(std::string(ParentOf(path)));
+}
+
+Result<Descriptor> OpenLog(const std::string& path, size_t most) {
+    TRY(auto file, openAt(AT_FDCWD, path, O_WRONLY | O_APPEND | O_CREAT, 0600));
+    struct stat about {};
+    if (fstat(file.Number(), &about) != 0) return Failed("stat " + path, errno);
+    if (static_cast<uint64_t>(about.st_size) > most && ftruncate(file.Number(), 0) != 0) {
+        return Failed("truncate " + path, errno);
+    }
+    return file;
+}
+
+Result<Entry> Look(const std::string& path) { return lookAt(AT_FDCWD, path, true); }
+
+bool Exists(const std::string& path) { return Look(path).has_value(); }
+
+Result<std::vector<Entry>> List(const std::string& folder) {
+    TRY(auto opened, openAt(AT_FDCWD, folder, O_RDONLY | O_DIRECTORY));
+    return listAll(std::move(opened), folder);
+}
+
+Result<void> MakeFolders(const std::string& path, int mode) {
+    if (mkdir(path.c_str(), static_cast<mode_t>(mode)) == 0) {
+        return FlushFolder(std::string(ParentOf(path)));
+    }
+    const int failure = errno;
+    const std::string parent(ParentOf(path));
+    if (failure == ENOENT && parent != path) {
+        TRY(MakeFolders(parent, mode));
+        return MakeFolders(path, mode);
+    }
+    const auto there = Look(path);
+    if (there && there->What == Kind::Folder) return {};
+    return Failed("mkdir " + path, failure);
+}
+
+Result<void> Rename(const std::string& from, const std::string& to) {
+    if (rename(from.c_str(), to.c_str()) == 0) return {};
+    return Failed(Format("rename {} {}", from, to), errno);
+}
+
+Result<void> Remove(const std::string& path) {
+    if (remove(path.c_str()) == 0) return {};
+    return Failed("remove " + path, errno);
+}
+
+Result<void> RemoveTree(const std::string& path) { return removeTreeAt(AT_FDCWD, path); }
+
+Result<void> FlushFolder(const std::string& path) {
+    TRY(const auto folder, openAt(AT_FDCWD, path, O_RDONLY | O_DIRECTORY));
+    return flush(folder.Number(), path);
+}
+
+}  // namespace tarnwel::files

@@ -1,0 +1,186 @@
+#include "platform/files/files.h"
+
+#include <gtest/gtest.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <atomic>
+#include <thread>
+
+#include "base/text.h"
+#include "platform/files/lock.h"
+#include "tests/kit/crash.h"
+#include "tests/kit/folder.h"
+#include "tests/kit/octets.h"
+
+namespace tarnwel::files {
+namespace {
+
+std::string names(const std::string& folder) {
+    std::vector<std::string> list;
+    const auto entries = List(folder).value();
+    for (const auto& entry : entries) list.push_back(entry.Name);
+    return ListText(list);
+}
+
+// "640 1000:1000"
+std::string rights(const std::string& path) {
+    struct stat about {};
+    EXPECT_EQ(stat(path.c_str(), &about), 0);
+    return Format("{:o} {}:{}", about.st_mode & 07777, about.st_uid, about.st_gid);
+}
+
+std::string read(const std::string& path) {
+    const auto content = Read(path);
+    return content ? std::string(AsText(*content)) : content.error().Text();
+}
+
+TEST(Write, KeepsRightsOrMakesItPrivate) {
+    const kit::TemporaryFolder folder;
+    const std::string path = folder / "state.json";
+    const std::string own = Format(" {}:{}", geteuid(), getegid());
+    ASSERT_TRUE(Write(path, AsBytes("one")));
+    EXPECT_EQ(rights(path), "600" + own);
+    ASSERT_EQ(chmod(path.c_str(), 0644), 0);
+    ASSERT_TRUE(Write(path, AsBytes("two")));
+    EXPECT_EQ(rights(path), "644" + own);
+    if (geteuid() == 0 && chown(path.c_str(), 1234, 1235) == 0) {
+        ASSERT_TRUE(Write(path, AsBytes("three")));
+        EXPECT_EQ(rights(path), "644 1234:1235");
+    }
+    ASSERT_TRUE(Write(path, AsBytes("four"), Rights::Private));
+    EXPECT_EQ(rights(path), "600" + own);
+    EXPECT_EQ(read(path), "four");
+    EXPECT_EQ(names(folder.Path()), "[state.json]");
+}
+
+TEST(Write, AfterAFailureTheOldContentStands) {
+    const kit::TemporaryFolder folder;
+    ASSERT_TRUE(MakeFolders(folder / "state.json/inner"));
+    const auto failed = Write(folder / "state.json", AsBytes("new"));
+    ASSERT_FALSE(failed);
+    EXPECT_EQ(As<system::Failure>(failed.error())->Number, EISDIR) << failed.error().Text();
+    EXPECT_EQ(names(folder.Path()), "[state.json]");
+    const auto nowhere = Write(folder / "none/state.json", AsBytes("new"));
+    ASSERT_FALSE(nowhere);
+    EXPECT_TRUE(Is(nowhere.error(), system::ErrNotFound));
+}
+
+TEST(Write, ACrashLeavesTheOldOrTheNew) {
+    const kit::TemporaryFolder folder;
+    const std::string path = folder / "state.json";
+    ASSERT_TRUE(Write(path, AsBytes("old")));
+    size_t call = 1;
+    while (kit::KillAt(call, [&] { return Write(path, AsBytes("new!")).has_value(); }) ==
+           kit::Ending::Killed) {
+        const std::string content = read(path);
+        EXPECT_TRUE(content == "old" || content == "new!") << call << ": " << content;
+        call++;
+    }
+    EXPECT_GT(call, 4U);
+    EXPECT_EQ(read(path), "new!");
+}
+
+TEST(Publish, OneOfManyWins) {
+    const kit::TemporaryFolder folder;
+    const std::string path = folder / "setup.json";
+    std::atomic<int> won = -1;
+    std::atomic<int> refused = 0;
+    std::vector<std::thread> threads;
+    for (int i = 0; i < 8; i++) {
+        threads.emplace_back([&, i] {
+            const auto published = Publish(path, AsBytes(Format("{}", i)));
+            if (published) won = i;
+            if (!published && Is(published.error(), system::ErrExists)) refused++;
+        });
+    }
+    for (auto& thread : threads) thread.join();
+    EXPECT_EQ(refused, 7);
+    EXPECT_EQ(read(path), Format("{}", won.load()));
+    EXPECT_EQ(names(folder.Path()), "[setup.json]");
+}
+
+TEST(Read, UpToALimit) {
+    const kit::TemporaryFolder folder;
+    const std::string path = folder / "a";
+    folder.Write("a", std::string(10000, 'x'));
+    EXPECT_EQ(Read(path, 10000)->size(), 10000U);
+    EXPECT_TRUE(Is(Read(path, 9999).error(), ErrTooLarge));
+    EXPECT_TRUE(Is(Read("/dev/zero", 100000).error(), ErrTooLarge)) << "no end in sight";
+    EXPECT_FALSE(Read("/proc/self/status")->empty()) << "has a length of 0";
+    EXPECT_EQ(read(folder / "b"), "open " + (folder / "b") + ": no such file or directory");
+}
+
+TEST(OpenLog, EmptiesWhatGrewTooLarge) {
+    const kit::TemporaryFolder folder;
+    const auto append = [&](std::string_view text) {
+        const auto log = OpenLog(folder / "crash.log", 4);
+        ASSERT_TRUE(log);
+        ASSERT_EQ(write(log->Number(), text.data(), text.size()), text.size());
+    };
+    append("1234");
+    append("5");
+    EXPECT_EQ(read(folder / "crash.log"), "12345");
+    append("6");
+    EXPECT_EQ(read(folder / "crash.log"), "6");
+}
+
+TEST(RemoveTree, EntersNoLinks) {
+    const kit::TemporaryFolder folder;
+    folder.Write("kept/a", "1");
+    folder.Write("gone/b/c", "2");
+    ASSERT_EQ(symlink((folder / "kept").c_str(), (folder / "gone/b/link").c_str()), 0);
+    EXPECT_TRUE(RemoveTree(folder / "gone"));
+    EXPECT_TRUE(RemoveTree(folder / "gone"));
+    EXPECT_EQ(names(folder.Path()), "[kept]");
+    EXPECT_EQ(names(folder / "kept"), "[a]");
+}
+
+TEST(Lock, OneAtATime) {
+    const kit::TemporaryFolder folder;
+    SystemClock clock;
+    const Context context = Context::Root(clock);
+    const std::string path = folder / "accounts.lock";
+    int inside = 0;  // guarded by the lock in the file system alone
+    std::vector<std::thread> threads;
+    for (int i = 0; i < 4; i++) {
+        threads.emplace_back([&] {
+            for (int round = 0; round < 10; round++) {
+                const auto lock = Lock::Take(context, path);
+                ASSERT_TRUE(lock);
+                inside++;
+            }
+        });
+    }
+    for (auto& thread : threads) thread.join();
+    EXPECT_EQ(inside, 40);
+
+    const auto held = Lock::Take(context, path);
+    EXPECT_TRUE(
+        Is(Lock::Take(Scope(context, std::chrono::milliseconds(20)), path).error(), ErrTimeout));
+}
+
+TEST(Path, Parts) {
+    const struct {
+        const char* path;
+        const char* want;  // the parent, the name, and the clean form
+    } cases[] = {
+        {"a/b.json", "a b.json a/b.json"},
+        {"a", ". a a"},
+        {"/a", "/ a /a"},
+        {"/", "/ / /"},
+        {"a/b/", "a b a/b"},
+        {"a//b", "a b a/b"},
+        {"./a/../../b/.", "./a/../../b . ../b"},
+        {"/../a", "/.. a /a"},
+        {"a/..", "a .. ."},
+        {"", ".  ."},
+    };
+    for (const auto& c : cases) {
+        EXPECT_EQ(Format("{} {} {}", ParentOf(c.path), NameOf(c.path), Clean(c.path)), c.want);
+    }
+    EXPECT_EQ(Join("a", "b") + Join("a/", "b") + Join("a", "/b") + Join("", "b"), "a/ba/b/bb");
+}
+
+}  // namespace
+}  // namespace tarnwel::files

@@ -1,0 +1,148 @@
+#include "platform/files/folder.h"
+
+#include <fcntl.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <cerrno>
+#include <cstdio>
+
+#include "base/text.h"
+#include "platform/files/open.h"
+
+namespace tarnwel::files {
+
+using system::Descriptor;
+using system::Failed;
+
+namespace {
+
+Error unsafe(std::string_view path) {
+    return Error(Format("{}: {}", Quote(path), ErrUnsafe.Text), ErrUnsafe);
+}
+
+// The error of an open that a link may have stopped.
+Error whyNotOpened(Error failure, int folder, const std::string& name, std::string_view path) {
+    const auto there = lookAt(folder, name, false);
+    return there && there->What == Kind::Link ? unsafe(path) : failure;
+}
+
+}  // namespace
+
+// The folder where a path ends, and the last name: reached name by name, so that no link on the way
+// is followed, also none that somebody puts there meanwhile.
+struct Folder::place {
+    static Result<place> Find(const Folder& folder, std::string_view path, bool make, int mode = 0);
+
+    int Parent() const { return held ? held.Number() : top; }
+    Result<void> Enter(std::string_view path);
+
+    int top;
+    Descriptor held;
+    std::string Name;  // "." for the folder itself
+};
+
+Result<Folder::place> Folder::place::Find(const Folder& folder, std::string_view path, bool make,
+                                          int mode) {
+    place at{folder.top.Number(), {}, "."};
+    if (path.empty()) return at;
+    for (const auto name : Split(path, '/')) {
+        if (name.empty() || name == "." || name == ".." || name.find('\0') != name.npos) {
+            return unsafe(path);
+        }
+        TRY(at.Enter(path));
+        at.Name = name;
+        if (!make || mkdirat(at.Parent(), at.Name.c_str(), static_cast<mode_t>(mode)) == 0)
+            continue;
+        if (errno != EEXIST) return Failed("mkdir " + std::string(path), errno);
+    }
+    return at;
+}
+
+Result<void> Folder::place::Enter(std::string_view path) {
+    if (Name == ".") return {};
+    auto next = openAt(Parent(), Name, O_PATH | O_DIRECTORY | O_NOFOLLOW);
+    if (!next) return whyNotOpened(std::move(next).error(), Parent(), Name, path);
+    held = *std::move(next);
+    Name = ".";
+    return {};
+}
+
+Result<Folder> Folder::Open(const std::string& path) {
+    TRY(auto top, openAt(AT_FDCWD, path, O_PATH | O_DIRECTORY));
+    return Folder(std::move(top));
+}
+
+Result<std::optional<Entry>> Folder::Look(std::string_view path) const {
+    const auto at = place::Find(*this, path, false);
+    auto entry = at ? lookAt(at->Parent(), at->Name, false) : Result<Entry>(at.error());
+    if (entry) return std::optional<Entry>(*std::move(entry));
+    if (Is(entry.error(), system::ErrNotFound)) return std::optional<Entry>();
+    return std::move(entry).error();
+}
+
+Result<Descriptor> Folder::open(std::string_view path, int flags) const {
+    TRY(const auto at, place::Find(*this, path, false));
+    // A pipe that somebody put there must not hold us up.
+    auto file = openAt(at.Parent(), at.Name, flags | O_NOFOLLOW | O_NONBLOCK, 0600);
+    if (!file) return whyNotOpened(std::move(file).error(), at.Parent(), at.Name, path);
+    struct stat about {};
+    if (fstat(file->Number(), &about) != 0) return Failed("stat " + at.Name, errno);
+    if ((flags & O_DIRECTORY) == 0 && !S_ISREG(about.st_mode)) {
+        return Error(Format("{}: {}", Quote(path), ErrNotRegular.Text), ErrNotRegular);
+    }
+    return file;
+}
+
+Result<std::vector<Entry>> Folder::List(std::string_view path) const {
+    TRY(auto folder, open(path, O_RDONLY | O_DIRECTORY));
+    return listAll(std::move(folder), std::string(path));
+}
+
+Result<Bytes> Folder::Read(std::string_view path, size_t most) const {
+    TRY(const auto file, open(path, O_RDONLY));
+    return readAll(file.Number(), std::string(path), most);
+}
+
+Result<void> Folder::Write(std::string_view path, ByteView content) const {
+    TRY(auto file, open(path, O_WRONLY | O_CREAT));
+    const std::string name(path);
+    if (ftruncate(file.Number(), 0) != 0) return Failed("truncate " + name, errno);
+    if (fchmod(file.Number(), 0600) != 0) return Failed("chmod " + name, errno);
+    TRY(writeAll(file.Number(), name, content));
+    TRY(finish(file, name));
+    const auto slash = path.rfind('/');
+    return Flush(slash == path.npos ? "" : path.substr(0, slash));
+}
+
+Result<void> Folder::MakeFolders(std::string_view path, int mode) const {
+    TRY(auto at, place::Find(*this, path, true, mode));
+    return at.Enter(path);  // what stood there already may be no folder
+}
+
+Result<void> Folder::Rename(std::string_view from, std::string_view to) const {
+    TRY(const auto old, place::Find(*this, from, false));
+    TRY(const auto next, place::Find(*this, to, false));
+    if (renameat(old.Parent(), old.Name.c_str(), next.Parent(), next.Name.c_str()) == 0) return {};
+    return Failed(Format("rename {} {}", from, to), errno);
+}
+
+Result<void> Folder::Remove(std::string_view path) const {
+    TRY(const auto at, place::Find(*this, path, false));
+    if (unlinkat(at.Parent(), at.Name.c_str(), 0) == 0) return {};
+    if (errno == EISDIR && unlinkat(at.Parent(), at.Name.c_str(), AT_REMOVEDIR) == 0) return {};
+    return Failed("remove " + std::string(path), errno);
+}
+
+Result<void> Folder::RemoveTree(std::string_view path) const {
+    const auto at = place::Find(*this, path, false);
+    if (!at) return Is(at.error(), system::ErrNotFound) ? Result<void>() : at.error();
+    return removeTreeAt(at->Parent(), at->Name);
+}
+
+Result<void> Folder::Flush(std::string_view path) const {
+    TRY(const auto folder, open(path, O_RDONLY | O_DIRECTORY));
+    return flush(folder.Number(), std::string(path));
+}
+
+}  // namespace tarnwel::files

@@ -1,0 +1,25 @@
+#include "platform/files/lock.h"
+
+#include <fcntl.h>
+#include <sys/file.h>
+
+#include <cerrno>
+#include <thread>
+
+#include "platform/files/open.h"
+
+namespace tarnwel::files {
+
+Result<Lock> Lock::Take(const Context& context, const std::string& path) {
+    TRY(auto file, openAt(AT_FDCWD, path, O_RDWR | O_CREAT | O_NOFOLLOW, 0600));
+    while (flock(file.Number(), LOCK_EX | LOCK_NB) != 0) {
+        if (errno != EWOULDBLOCK && errno != EINTR) return system::Failed("lock " + path, errno);
+        // The system can't wait for a lock and for our context at once, and it is held for
+        // milliseconds only.
+        std::this_thread::sleep_for(std::chrono::milliseconds(5));
+        if (context.Ended()) return context.Cause();
+    }
+    return Lock(std::move(file));
+}
+
+}  // namespace tarnwel::files

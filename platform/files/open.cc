@@ -1,0 +1,119 @@
+#include "platform/files/open.h"
+
+#include <dirent.h>
+#include <fcntl.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <cerrno>
+#include <memory>
+
+namespace tarnwel::files {
+
+using system::Descriptor;
+using system::Failed;
+
+Result<Descriptor> openAt(int folder, const std::string& name, int flags, int mode) {
+    while (true) {
+        const int number = openat(folder, name.c_str(), flags | O_CLOEXEC, mode);
+        if (number >= 0) return Descriptor(number);
+        if (errno != EINTR) return Failed("open " + name, errno);
+    }
+}
+
+Result<Bytes> readAll(int file, const std::string& name, size_t most) {
+    Bytes content;
+    struct stat about {};
+    const bool known = fstat(file, &about) == 0 && about.st_size > 0;
+    size_t room = known ? std::min(most, static_cast<size_t>(about.st_size)) + 1 : 4096;
+    while (true) {
+        const size_t have = content.size();
+        content.resize(have + room);
+        const auto got = read(file, content.data() + have, room);
+        if (got < 0 && errno != EINTR) return Failed("read " + name, errno);
+        content.resize(have + static_cast<size_t>(std::max<ssize_t>(got, 0)));
+        if (content.size() > most) return Error("read " + name + ": file too large", ErrTooLarge);
+        if (got == 0) return content;
+        room = std::max(content.capacity() - content.size(), size_t{1});
+    }
+}
+
+Result<void> writeAll(int file, const std::string& name, ByteView content) {
+    while (!content.empty()) {
+        const auto written = write(file, content.data(), content.size());
+        if (written < 0 && errno != EINTR) return Failed("write " + name, errno);
+        content = content.subspan(static_cast<size_t>(std::max<ssize_t>(written, 0)));
+    }
+    return {};
+}
+
+Result<void> flush(int file, const std::string& name) {
+    // Some file systems can't flush folders: they say so with EINVAL.
+    if (fsync(file) == 0 || errno == EINVAL) return {};
+    return Failed("sync " + name, errno);
+}
+
+Result<void> finish(Descriptor& file, const std::string& name) {
+    TRY(flush(file.Number(), name));
+    if (!file.Close()) return Failed("close " + name, errno);
+    return {};
+}
+
+namespace {
+
+Kind kindOf(mode_t mode) {
+    if (S_ISREG(mode)) return Kind::File;
+    if (S_ISDIR(mode)) return Kind::Folder;
+    return S_ISLNK(mode) ? Kind::Link : Kind::Other;
+}
+
+}  // namespace
+
+Result<Entry> lookAt(int folder, const std::string& name, bool followLink) {
+    struct stat about {};
+    if (fstatat(folder, name.c_str(), &about, followLink ? 0 : AT_SYMLINK_NOFOLLOW) != 0) {
+        return Failed("stat " + name, errno);
+    }
+    const auto modified = std::chrono::seconds(about.st_mtim.tv_sec) +
+                          std::chrono::nanoseconds(about.st_mtim.tv_nsec);
+    return Entry{std::string(NameOf(name)), kindOf(about.st_mode),
+                 static_cast<uint64_t>(about.st_size), WallTime(modified)};
+}
+
+Result<std::vector<Entry>> listAll(Descriptor folder, const std::string& name) {
+    const std::unique_ptr<DIR, int (*)(DIR*)> names(fdopendir(folder.Number()), closedir);
+    if (!names) return Failed("list " + name, errno);
+    const int number = folder.Release();  // it belongs to `names` now
+    std::vector<Entry> entries;
+    while (true) {
+        errno = 0;
+        const auto* next = readdir(names.get());
+        if (next == nullptr) break;
+        const std::string_view own = next->d_name;
+        if (own == "." || own == "..") continue;
+        auto entry = lookAt(number, next->d_name, false);
+        if (entry) {
+            entries.push_back(*std::move(entry));
+        } else if (!Is(entry.error(), system::ErrNotFound)) {  // else it went meanwhile
+            return std::move(entry).error();
+        }
+    }
+    if (errno != 0) return Failed("list " + name, errno);
+    std::sort(entries.begin(), entries.end(),
+              [](const Entry& a, const Entry& b) { return a.Name < b.Name; });
+    return entries;
+}
+
+Result<void> removeTreeAt(int folder, const std::string& name) {
+    if (unlinkat(folder, name.c_str(), 0) == 0 || errno == ENOENT) return {};
+    if (errno != EISDIR) return Failed("remove " + name, errno);
+    TRY(auto inner, openAt(folder, name, O_RDONLY | O_DIRECTORY | O_NOFOLLOW));
+    TRY(auto again, openAt(inner.Number(), ".", O_RDONLY | O_DIRECTORY));
+    TRY(const auto entries, listAll(std::move(again), name));
+    for (const auto& entry : entries) TRY(removeTreeAt(inner.Number(), entry.Name));
+    if (unlinkat(folder, name.c_str(), AT_REMOVEDIR) == 0 || errno == ENOENT) return {};
+    return Failed("remove " + name, errno);
+}
+
+}  // namespace tarnwel::files

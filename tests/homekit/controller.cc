@@ -1,0 +1,159 @@
+#include "tests/homekit/controller.h"
+
+#include "base/text.h"
+#include "homekit/secure/secure.h"
+#include "platform/crypto/hash.h"
+#include "platform/crypto/random.h"
+#include "tests/homekit/srp_client.h"
+
+namespace tarnwel::homekit {
+
+namespace {
+
+using tlv8::Find;
+using tlv8::Writer;
+
+Bytes joined(std::initializer_list<ByteView> parts) {
+    Bytes all;
+    for (const auto part : parts) Append(all, part);
+    return all;
+}
+
+// The error of an answer that should be message `state`: "" when there is none.
+std::string wrong(const std::vector<tlv8::Item>& items, uint8_t state) {
+    if (items.empty()) return "closed";
+    const auto* got = Find(items, 6);
+    const auto* error = Find(items, 7);
+    if (got != nullptr && *got == Bytes{state} && error == nullptr) return "";
+    return Format("{}: {}", got != nullptr ? (*got)[0] : 0, error != nullptr ? (*error)[0] : 0);
+}
+
+}  // namespace
+
+Controller::Controller(std::string id)
+    : ID(std::move(id)), life(Context::Root(clock), std::chrono::seconds(60)) {
+    const auto sum = crypto::Sha256(AsBytes(ID));
+    seed.assign(sum.begin(), sum.end());
+}
+
+crypto::Key25519 Controller::PublicKey() const { return crypto::Ed25519Public(seed); }
+
+void Controller::Connect(std::unique_ptr<Stream> to) { link = std::move(to); }
+
+Result<Controller::answer> Controller::read() {
+    std::string head;
+    while (!head.ends_with("\r\n\r\n")) {
+        uint8_t octet = 0;
+        TRY(ReadFull(life, *link, {&octet, 1}));
+        head += static_cast<char>(octet);
+    }
+    answer result;
+    result.protocol = head.substr(0, head.find(' '));
+    result.status = std::stoi(head.substr(head.find(' ') + 1));
+    const size_t length = head.find("Content-Length: ");
+    Bytes body(length == head.npos ? 0 : std::stoul(head.substr(length + 16)));
+    if (!body.empty()) TRY(ReadFull(life, *link, body));
+    result.body = AsText(body);
+    return result;
+}
+
+Result<Controller::answer> Controller::askFor(std::string_view method, std::string_view target,
+                                              std::string_view body) {
+    const std::string request =
+        Format("{} {} HTTP/1.1\r\nHost: lamp\r\nContent-Length: {}\r\n\r\n{}", method, target,
+               body.size(), body);
+    TRY(link->Write(life, AsBytes(request)));
+    for (;;) {
+        TRY(auto next, read());
+        if (next.protocol == "HTTP/1.1") return next;
+        events.push_back(next.body);
+    }
+}
+
+std::string Controller::Ask(std::string_view method, std::string_view target,
+                            std::string_view body) {
+    const auto result = askFor(method, target, body);
+    if (!result) return "closed";
+    return Format("{}{}{}", result->status, result->body.empty() ? "" : " ", result->body);
+}
+
+std::string Controller::Event() {
+    if (events.empty()) {
+        const auto next = read();
+        if (!next) return "closed";
+        events.push_back(next->protocol == "EVENT/1.0" ? next->body : "an answer");
+    }
+    const std::string first = events.front();
+    events.erase(events.begin());
+    return first;
+}
+
+std::vector<tlv8::Item> Controller::Exchange(std::string_view path, const Bytes& message) {
+    const auto result = askFor("POST", path, AsText(message));
+    if (!result) return {};
+    return tlv8::Decode(AsBytes(result->body)).value_or(std::vector<tlv8::Item>());
+}
+
+std::string Controller::PairSetup(std::string_view code) {
+    const auto second =
+        Exchange("/pair-setup", Writer().Add(0, uint8_t{0}).Add(6, uint8_t{1}).Octets());
+    if (auto error = wrong(second, 2); !error.empty()) return error;
+    const Bytes secret = crypto::SystemRandom().Octets(32);
+    const SrpClient srp("Pair-Setup", code, secret, *Find(second, 2), *Find(second, 3));
+    const auto fourth = Exchange("/pair-setup", Writer()
+                                                    .Add(6, uint8_t{3})
+                                                    .Add(3, SrpClient::PublicKey(secret))
+                                                    .Add(4, srp.Proof)
+                                                    .Octets());
+    if (auto error = wrong(fourth, 4); !error.empty()) return error;
+    if (*Find(fourth, 4) != srp.ServerProof) return "wrong proof of the accessory";
+
+    const auto key =
+        secure::Key(srp.SessionKey, "Pair-Setup-Encrypt-Salt", "Pair-Setup-Encrypt-Info");
+    const auto share = secure::Key(srp.SessionKey, "Pair-Setup-Controller-Sign-Salt",
+                                   "Pair-Setup-Controller-Sign-Info");
+    const auto signature = crypto::SignEd25519(seed, joined({share, AsBytes(ID), PublicKey()}));
+    const Bytes own = Writer().Add(1, AsBytes(ID)).Add(3, PublicKey()).Add(10, signature).Octets();
+    const auto sixth =
+        Exchange("/pair-setup",
+                 Writer().Add(6, uint8_t{5}).Add(5, secure::Seal(key, "PS-Msg05", own)).Octets());
+    if (auto error = wrong(sixth, 6); !error.empty()) return error;
+    const auto opened = secure::Open(key, "PS-Msg06", *Find(sixth, 5));
+    if (!opened) return opened.error().Text();
+    const auto theirs = *tlv8::Decode(*opened);
+    const auto theirShare = secure::Key(srp.SessionKey, "Pair-Setup-Accessory-Sign-Salt",
+                                        "Pair-Setup-Accessory-Sign-Info");
+    accessoryID = AsText(*Find(theirs, 1));
+    return crypto::VerifyEd25519(*Find(theirs, 3),
+                                 joined({theirShare, *Find(theirs, 1), *Find(theirs, 3)}),
+                                 *Find(theirs, 10))
+               ? "ok"
+               : "wrong signature of the accessory";
+}
+
+std::string Controller::PairVerify() {
+    crypto::Key25519 secret;
+    crypto::SystemRandom().Fill(secret);
+    const auto own = crypto::X25519Public(secret);
+    const auto second = Exchange("/pair-verify", Writer().Add(6, uint8_t{1}).Add(3, own).Octets());
+    if (auto error = wrong(second, 2); !error.empty()) return error;
+    const Bytes theirs = *Find(second, 3);
+    const auto shared = crypto::X25519(secret, theirs);
+    if (!shared) return shared.error().Text();
+    const auto key = secure::Key(*shared, "Pair-Verify-Encrypt-Salt", "Pair-Verify-Encrypt-Info");
+    if (!secure::Open(key, "PV-Msg02", *Find(second, 5))) return "does not open";
+
+    const auto signature = crypto::SignEd25519(seed, joined({own, AsBytes(ID), theirs}));
+    const Bytes sealed =
+        secure::Seal(key, "PV-Msg03", Writer().Add(1, AsBytes(ID)).Add(10, signature).Octets());
+    const auto fourth =
+        Exchange("/pair-verify", Writer().Add(6, uint8_t{3}).Add(5, sealed).Octets());
+    if (auto error = wrong(fourth, 4); !error.empty()) return error;
+    // Named from our side: we read what the accessory writes.
+    link = std::make_shared<secure::Conn>(
+        link, secure::Key(*shared, "Control-Salt", "Control-Read-Encryption-Key"),
+        secure::Key(*shared, "Control-Salt", "Control-Write-Encryption-Key"));
+    return "ok";
+}
+
+}  // namespace tarnwel::homekit

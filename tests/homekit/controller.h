@@ -1,0 +1,59 @@
+#pragma once
+
+#include <memory>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "base/clock.h"
+#include "base/context.h"
+#include "base/stream.h"
+#include "homekit/tlv8/tlv8.h"
+#include "platform/crypto/curve25519.h"
+
+namespace tarnwel::homekit {
+
+// A phone, for tests: pairs with an accessory, proves itself, asks and listens, octet by octet as
+// HomeKit has it and apart from the accessory's own pairing code.
+class Controller {
+public:
+    explicit Controller(std::string id);
+
+    const std::string ID;
+    crypto::Key25519 PublicKey() const;
+
+    // Each connection begins in clear.
+    void Connect(std::unique_ptr<Stream> link);
+    void Disconnect() { link->Close(); }
+
+    // "ok", or the message that failed and its error: "4: 2".
+    std::string PairSetup(std::string_view code);
+    std::string PairVerify();
+
+    // "207 {…}"; "closed" when the accessory ended the connection.
+    std::string Ask(std::string_view method, std::string_view target, std::string_view body = "");
+    // The next message that was not asked for; waits for it.
+    std::string Event();
+    // One pairing message and its answer's items; none when the connection ended.
+    std::vector<tlv8::Item> Exchange(std::string_view path, const Bytes& message);
+
+    Context Life() const { return life; }
+
+private:
+    struct answer {
+        std::string protocol;
+        int status = 0;
+        std::string body;
+    };
+    Result<answer> read();
+    Result<answer> askFor(std::string_view method, std::string_view target, std::string_view body);
+
+    SystemClock clock;
+    Scope life;
+    Bytes seed;
+    std::string accessoryID;
+    std::shared_ptr<Stream> link;
+    std::vector<std::string> events;
+};
+
+}  // namespace tarnwel::homekit
