@@ -5,6 +5,7 @@
 #include <string>
 #include <vector>
 
+#include "base/context.h"
 #include "platform/net/address.h"
 
 namespace tarnwel::net {
@@ -16,18 +17,24 @@ struct Interface {
     bool Loopback = false;
     bool PointToPoint = false;
     bool Multicast = false;
-    Bytes HardwareAddress;          // empty when it has none
-    std::vector<Prefix> Addresses;  // Base is the address itself; in the system's order
+    Bytes HardwareAddress;  // empty when it has none
+    // Those that can be used already; Base is the address itself. In the system's order.
+    std::vector<Prefix> Addresses;
+
+    bool operator==(const Interface&) const = default;
 };
 
 // In the system's order.
 Result<std::vector<Interface>> Interfaces();
 
-// Calls a function after an address or an interface came, went or changed, until it is destroyed.
-// No polling: it waits for the kernel's word, on a thread of its own.
+uint32_t InterfaceIndex(const std::string& name);  // 0 when there is none
+
+// Calls a function after Interfaces has changed, until it is destroyed. No polling: it waits for
+// the kernel's word, on a thread of its own.
 class InterfaceWatch {
 public:
-    static Result<std::unique_ptr<InterfaceWatch>> Start(std::function<void()> changed);
+    static Result<std::unique_ptr<InterfaceWatch>> Start(const Context& context,
+                                                         std::function<void()> changed);
     virtual ~InterfaceWatch() = default;
 };
 

@@ -1,18 +1,15 @@
 #pragma once
 
-#include <chrono>
 #include <memory>
+#include <string>
 
 #include "base/stream.h"
 #include "platform/net/address.h"
 
 namespace tarnwel::net {
 
-struct KeepAlive {
-    Duration Idle = std::chrono::seconds(15);
-    Duration Interval = std::chrono::seconds(15);
-    int Probes = 9;
-};
+// Connections, accepted or made, send without delay and have keep-alive on: a peer that vanished
+// ends them after two and a half minutes.
 
 class TcpListener {
 public:
@@ -21,8 +18,8 @@ public:
     static Result<std::unique_ptr<TcpListener>> Listen(const Endpoint& at);
     virtual ~TcpListener() = default;
 
-    // Connections have keep-alive on and send without delay. Passing failures (too many open files,
-    // a peer that left while it waited) are waited out here, not reported.
+    // Passing failures (too many open files, a peer that left while it waited) are waited out here,
+    // not reported.
     virtual Result<std::unique_ptr<Stream>> Accept(const Context& context) = 0;
     virtual void Close() = 0;  // wakes Accept with ErrClosed
     virtual Endpoint Local() const = 0;

@@ -1,0 +1,68 @@
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "matter/mdns/message.h"
+
+// What can be advertised, and its names and texts in DNS-SD.
+
+namespace tarnwel::mdns {
+
+// The Matter node that can be commissioned, and the host it runs on. What is 0 or empty is not
+// advertised.
+struct Node {
+    std::string Instance;  // the label of its service
+    std::string Host;      // the label of the host's name
+    uint16_t Port = 0;     // 0 means 5540
+    uint16_t Discriminator = 0;
+    std::optional<uint8_t> ShortDiscriminator;  // else the upper four bits of the long one
+    int CommissioningMode = 0;                  // 0 closed, 1 basic window, 2 enhanced window
+    uint16_t VendorID = 0;
+    uint16_t ProductID = 0;
+    uint32_t DeviceType = 0;
+    std::string DeviceName;
+    std::string RotatingID;
+    uint16_t PairingHint = 0;
+    std::string PairingInstruction;
+    uint32_t IdleInterval = 0;  // of a session, in milliseconds, as the two that follow
+    uint32_t ActiveInterval = 0;
+    uint16_t ActiveThreshold = 0;
+
+    Name InstanceName() const;
+    Name HostName() const;
+    std::vector<std::string> TXT() const;
+    std::vector<Name> Subtypes() const;
+    std::vector<std::string> mrpTXT() const;  // of each operational service
+    Result<void> validate() const;
+};
+
+// A commissioning window.
+struct Commissioning {
+    int Mode = 1;  // 1 basic, 2 enhanced
+    uint16_t Discriminator = 0;
+};
+
+// What the node is called on one fabric.
+struct Operational {
+    uint64_t CompressedFabricID = 0;
+    uint64_t NodeID = 0;
+
+    Name InstanceName() const;
+    Name Subtype() const;
+};
+
+// Any other service.
+struct Service {
+    std::string Instance;
+    Name Type;  // "_hap", "_tcp", "local"
+    uint16_t Port = 0;
+    std::vector<std::string> TXT;
+
+    Name InstanceName() const;
+    Result<void> validate() const;
+};
+
+}  // namespace tarnwel::mdns
