@@ -7,7 +7,7 @@
 
 #include "base/bytes.h"
 
-// Inside this package only: ownership of the library's objects, and its failures.
+// Inside platform/ only: ownership of the library's objects, and its failures.
 
 namespace tarnwel::crypto {
 

@@ -11,8 +11,8 @@
 namespace tarnwel::http {
 
 // Answers a request; needs no socket. Any number may run at once. The context ends when the server
-// stops.
-using Handler = std::function<Response(const Context& context, const Request& request)>;
+// stops. A function that takes `const Request&` will do; one that hands the request on moves it.
+using Handler = std::function<Response(const Context& context, Request request)>;
 
 // Finds the handler by method and path.
 //
@@ -28,21 +28,26 @@ public:
     // `mostBody` is the limit of the request's body, for those that differ from the server's.
     void Add(std::string_view pattern, Handler handler, size_t mostBody = 0);
 
-    // 404 "404 page not found" for an unknown path, 405 with "Allow" for another method.
-    Response Handle(const Context& context, const Request& request) const;
+    // 404 for an unknown path, 405 with "Allow" for another method.
+    Response Handle(const Context& context, Request request) const;
     // For Limits::BodyOf.
     size_t BodyLimit(const Request& head, size_t usual) const;
 
 private:
     struct route {
-        std::string Method;  // "" takes all
+        std::string Method;  // "" is any
         std::vector<std::string> Segments;
         bool Subtree;
         Handler Handle;
         size_t MostBody;
     };
-    const route* find(const Request& request, std::vector<Header>& values,
-                      std::string& allowed) const;
+    struct match {
+        const route* Route = nullptr;
+        std::vector<Header> Values;
+        std::vector<std::string> OtherMethods;  // that this path would take
+    };
+
+    match find(const Request& request) const;
 
     std::vector<route> routes;  // the more exact first
 };

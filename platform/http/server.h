@@ -15,49 +15,53 @@
 namespace tarnwel::http {
 
 struct ServerOptions {
-    http::Limits Limits;
-    Duration HeadTime = std::chrono::seconds(10);  // from a request's first octet to its body
-    Duration BodyTime = std::chrono::seconds(60);
+    http::Limits Limits = {.SendContinue = true};
     Duration IdleTime = std::chrono::seconds(120);  // between two requests
-    Duration WriteTime = std::chrono::seconds(60);
-    size_t MostConnections = 256;  // more are closed at once
-    tarnwel::Logf Logf;            // for handlers that crash; may be empty
+    Duration HeadTime = std::chrono::seconds(10);   // for a head, and before it for the handshake
+    Duration BodyTime = std::chrono::seconds(60);
+    Duration WriteTime = std::chrono::seconds(60);  // for an answer
+    size_t MostConnections = 256;                   // more are closed at once
+    tarnwel::Logf Logf;                             // may be empty
 };
 
-// Answers HTTP/1.1 requests, on a thread for each connection.
+// Answers HTTP/1.1 requests, with a thread for each connection.
 //
-// Any thread may call it. The destructor closes it.
+// Any thread may call it, but no handler may close it.
 class Server {
 public:
     Server(const Context& context, Handler handler, ServerOptions options = {});
-    ~Server();
+    ~Server();  // closes it
 
     // Accepts on a thread of its own until Close.
     void Listen(std::unique_ptr<net::TcpListener> listener);
     // Serves one connection: TCP, TLS or any other.
     void Serve(std::unique_ptr<Stream> stream);
 
-    // Takes no more, gives running handlers half a second to answer, ends their context and waits
-    // for all threads.
+    // Takes no more requests, gives running handlers half a second to answer, then ends their
+    // context, and returns when all threads have ended.
     void Close();
 
 private:
     struct connection;
+    struct door;
 
     void accept(net::TcpListener& listener);
     void run(connection& served);
     bool answerNext(connection& served, bool first);
+    Result<Request> read(connection& served, bool first);
+    Response answer(Request request);
+    void refuse(connection& served, const Error& error);
     void retire(connection& served);
 
     const Handler handler;
     const ServerOptions options;
-    Scope life;
+    Scope answering;  // ends all work
+    Scope reading;    // ends, within it, the waiting for requests
 
     Mutex mutex;
     Condition changed;
     bool closing GUARDED_BY(mutex) = false;
-    std::vector<std::unique_ptr<net::TcpListener>> listeners GUARDED_BY(mutex);
-    std::vector<Thread> accepting GUARDED_BY(mutex);
+    std::vector<std::unique_ptr<door>> doors GUARDED_BY(mutex);
     std::map<connection*, std::unique_ptr<connection>> connections GUARDED_BY(mutex);
     std::unique_ptr<connection> retired GUARDED_BY(mutex);  // its thread is about to end
 };

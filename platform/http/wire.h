@@ -2,6 +2,7 @@
 
 #include <functional>
 #include <string>
+#include <utility>
 
 #include "base/stream.h"
 #include "platform/http/message.h"
@@ -19,12 +20,14 @@ class ReadBuffer {
 public:
     bool Empty() const { return octets.empty(); }
     void Clear() { octets.clear(); }  // when the stream changes
+    // What came already, when another protocol goes on from here.
+    Bytes Take() { return std::exchange(octets, {}); }
 
     // Waits until something of the next message is there.
     Result<void> Await(const Context& context, Stream& from);
 
 private:
-    friend class messageReader;
+    friend struct messageSource;
     Bytes octets;
 };
 
@@ -33,6 +36,8 @@ struct Limits {
     size_t Body = 1 << 20;
     // A longer body is read to its end and cut, in place of ErrBodyTooLong.
     bool CutBody = false;
+    // Whether a client that asks first is told to send its body. Nobody else may write meanwhile.
+    bool SendContinue = false;
     // The body's limit where it depends on the request; asked when the head is there.
     std::function<size_t(const Request& head)> BodyOf;
 };

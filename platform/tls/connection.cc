@@ -53,7 +53,7 @@ private:
 
     // While the handshake runs, its thread alone uses these three; afterwards whoever holds
     // `mutex`.
-    const Owned<SSL, SSL_free> ssl;
+    const owned<SSL, SSL_free> ssl;
     BIO* const arrived;
     BIO* const leaving;
 
@@ -132,7 +132,7 @@ std::vector<Bytes> connection::PeerCertificates() const {
     const MutexLock lock(mutex);
     std::vector<Bytes> chain;
     if (handshake != step::Done) return chain;
-    if (const Owned<X509, X509_free> own{SSL_get1_peer_certificate(ssl.get())}) {
+    if (const owned<X509, X509_free> own{SSL_get1_peer_certificate(ssl.get())}) {
         chain.push_back(Der(own.get()));
     }
     auto* presented = SSL_get_peer_cert_chain(ssl.get());
@@ -227,10 +227,10 @@ void checkAsUsual(SSL_CTX* context, const Trust& trust, const std::string& host)
     if (trust.Authorities.empty()) {
         SSL_CTX_set_default_verify_paths(context);
     } else {
-        const Owned<BIO, BIO_free_all> from(
+        const owned<BIO, BIO_free_all> from(
             BIO_new_mem_buf(trust.Authorities.data(), static_cast<int>(trust.Authorities.size())));
         auto* store = SSL_CTX_get_cert_store(context);
-        while (const Owned<X509, X509_free> authority{
+        while (const owned<X509, X509_free> authority{
             PEM_read_bio_X509(from.get(), nullptr, nullptr, nullptr)}) {
             X509_STORE_add_cert(store, authority.get());
         }
@@ -253,7 +253,7 @@ std::unique_ptr<Connection> Accept(std::unique_ptr<Stream> over, const Identity&
 
 Result<std::unique_ptr<Connection>> Connect(const Context& context, std::unique_ptr<Stream> over,
                                             const ClientOptions& options) {
-    const Owned<SSL_CTX, SSL_CTX_free> settings(SSL_CTX_new(TLS_client_method()));
+    const owned<SSL_CTX, SSL_CTX_free> settings(SSL_CTX_new(TLS_client_method()));
     if (!settings) return LibraryError("tls");
     SSL_CTX_set_min_proto_version(settings.get(), TLS1_2_VERSION);
     SSL_CTX_set_options(settings.get(), SSL_OP_NO_RENEGOTIATION);
@@ -271,7 +271,7 @@ Result<std::unique_ptr<Connection>> Connect(const Context& context, std::unique_
     }
     auto client = std::make_unique<connection>(std::move(over), settings.get(), std::move(check));
     SSL_set_connect_state(client->Raw());
-    const Owned<ASN1_OCTET_STRING, ASN1_OCTET_STRING_free> address(
+    const owned<ASN1_OCTET_STRING, ASN1_OCTET_STRING_free> address(
         a2i_IPADDRESS(options.Host.c_str()));
     if (!address) SSL_set_tlsext_host_name(client->Raw(), options.Host.c_str());
     TRY(client->Handshake(context));

@@ -2,23 +2,23 @@
 
 #include <openssl/err.h>
 #include <openssl/pem.h>
-#include <openssl/sha.h>
 
 #include "base/text.h"
+#include "platform/crypto/hash.h"
 #include "platform/tls/identity_access.h"
 
 namespace tarnwel::tls {
 namespace {
 
-Result<Owned<SSL_CTX, SSL_CTX_free>> serverContext(const std::vector<Bytes>& chain, ByteView key) {
-    Owned<SSL_CTX, SSL_CTX_free> context(SSL_CTX_new(TLS_server_method()));
+Result<owned<SSL_CTX, SSL_CTX_free>> serverContext(const std::vector<Bytes>& chain, ByteView key) {
+    owned<SSL_CTX, SSL_CTX_free> context(SSL_CTX_new(TLS_server_method()));
     if (!context) return LibraryError("tls");
     SSL_CTX_set_min_proto_version(context.get(), TLS1_2_VERSION);
     SSL_CTX_set_options(context.get(), SSL_OP_NO_RENEGOTIATION);
     SSL_CTX_set_session_cache_mode(context.get(), SSL_SESS_CACHE_OFF);
     for (const auto& der : chain) {
         const auto* from = der.data();
-        Owned<X509, X509_free> certificate(d2i_X509(nullptr, &from, static_cast<long>(der.size())));
+        owned<X509, X509_free> certificate(d2i_X509(nullptr, &from, static_cast<long>(der.size())));
         if (!certificate) return LibraryError("tls: certificate");
         const bool own = &der == chain.data();
         if (own ? SSL_CTX_use_certificate(context.get(), certificate.get()) != 1
@@ -27,7 +27,7 @@ Result<Owned<SSL_CTX, SSL_CTX_free>> serverContext(const std::vector<Bytes>& cha
         }
     }
     const auto* from = key.data();
-    const Owned<EVP_PKEY, EVP_PKEY_free> secret(
+    const owned<EVP_PKEY, EVP_PKEY_free> secret(
         d2i_AutoPrivateKey(nullptr, &from, static_cast<long>(key.size())));
     if (!secret || SSL_CTX_use_PrivateKey(context.get(), secret.get()) != 1) {
         return LibraryError("tls: private key");
@@ -38,7 +38,7 @@ Result<Owned<SSL_CTX, SSL_CTX_free>> serverContext(const std::vector<Bytes>& cha
 }  // namespace
 
 Result<Identity> Identity::FromPem(std::string_view text) {
-    const Owned<BIO, BIO_free_all> from(
+    const owned<BIO, BIO_free_all> from(
         BIO_new_mem_buf(text.data(), static_cast<int>(text.size())));
     std::vector<Bytes> chain;
     Bytes key;
@@ -71,10 +71,6 @@ Result<Identity> Identity::FromDer(ByteView certificate, ByteView key) {
 
 const Bytes& Identity::Certificate() const { return what->Certificate; }
 
-std::string Fingerprint(ByteView certificate) {
-    uint8_t digest[SHA256_DIGEST_LENGTH];
-    SHA256(certificate.data(), certificate.size(), digest);
-    return Hex(digest);
-}
+std::string Fingerprint(ByteView certificate) { return Hex(crypto::Sha256(certificate)); }
 
 }  // namespace tarnwel::tls

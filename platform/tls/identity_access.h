@@ -6,7 +6,7 @@
 namespace tarnwel::tls {
 
 struct Identity::state {
-    Owned<SSL_CTX, SSL_CTX_free> Server;  // holds the certificate, its chain and the key
+    owned<SSL_CTX, SSL_CTX_free> Server;  // holds the certificate, its chain and the key
     Bytes Certificate;
 };
 

@@ -2,26 +2,18 @@
 
 #include <openssl/ssl.h>
 
-#include <memory>
 #include <optional>
 #include <string_view>
 #include <vector>
 
+#include "platform/crypto/openssl.h"
 #include "platform/tls/trust.h"
 
 // For the packages that hand OpenSSL's own objects to a library. Nobody else includes this.
 
 namespace tarnwel::tls {
 
-template <auto Free>
-struct Freer {
-    template <class T>
-    void operator()(T* object) const {
-        Free(object);
-    }
-};
-template <class T, auto Free>
-using Owned = std::unique_ptr<T, Freer<Free>>;
+using crypto::owned;
 
 // Lets a client's context judge the server by a CertificateCheck. It must outlive the handshakes.
 class OwnCheck {

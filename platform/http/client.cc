@@ -1,0 +1,82 @@
+#include "platform/http/client.h"
+
+#include "base/text.h"
+#include "platform/http/exchange.h"
+
+namespace tarnwel::http {
+namespace {
+
+bool isRedirect(int status) {
+    return status == 301 || status == 302 || status == 303 || status == 307 || status == 308;
+}
+
+// What tells nobody a secret.
+bool isHarmless(std::string_view name) {
+    for (const auto harmless : {"Accept", "Accept-Language", "User-Agent"}) {
+        if (SameIgnoringCase(name, harmless)) return true;
+    }
+    return false;
+}
+
+// The request that a redirect asks for, or nothing when it is not to be followed.
+std::optional<ClientRequest> redirected(const ClientRequest& request, const Response& response) {
+    const auto from = ParseUrl(request.Url);
+    const auto to = ParseUrl(response.Headers.Get("Location"), request.Url);
+    if (!from || !to || (from->Secure && !to->Secure)) return std::nullopt;
+
+    ClientRequest next = request;
+    next.Url = to->Text;
+    const bool isPost = request.Method == "POST" && response.Status < 303;
+    if (isPost || (response.Status == 303 && request.Method != "HEAD")) {
+        next.Method = "GET";
+        next.Body.clear();
+        next.Headers.Remove("Content-Type");
+        next.Headers.Remove("Content-Length");
+    }
+    const bool upgrade = from->Port == 80 && to->Port == 443;
+    if (from->Host == to->Host && (from->Port == to->Port || upgrade)) return next;
+    if (!next.Body.empty()) return std::nullopt;
+    next.Headers = {};
+    for (const auto& header : request.Headers) {
+        if (isHarmless(header.Name)) next.Headers.Add(header.Name, header.Value);
+    }
+    return next;
+}
+
+class client final : public Client {
+public:
+    explicit client(ClientOptions options)
+        : options(std::move(options)), lanes(this->options.Trust, this->options.KeepIdle) {}
+
+    Result<Response> Do(const Context& context, const ClientRequest& request) override {
+        Scope limited(context);
+        if (options.Limit > Duration::zero()) limited.SetLimit(options.Limit);
+        TRY(auto response, lanes.Exchange(limited, request));
+        auto asked = request;
+        for (int left = options.Redirects; left > 0 && isRedirect(response.Status); left--) {
+            auto next = redirected(asked, response);
+            if (!next) break;
+            asked = *std::move(next);
+            TRY(response, lanes.Exchange(limited, asked));
+        }
+        return response;
+    }
+
+private:
+    const ClientOptions options;
+    exchanges lanes;
+};
+
+}  // namespace
+
+Result<Response> Client::Get(const Context& context, const std::string& url) {
+    ClientRequest request;
+    request.Url = url;
+    return Do(context, request);
+}
+
+std::unique_ptr<Client> NewClient(ClientOptions options) {
+    return std::make_unique<client>(std::move(options));
+}
+
+}  // namespace tarnwel::http

@@ -1,0 +1,194 @@
+#include <algorithm>
+#include <boost/beast/http/basic_parser.hpp>
+
+#include "base/text.h"
+#include "platform/http/wire.h"
+
+namespace tarnwel::http {
+
+namespace beast = boost::beast;
+
+// The octets of messages: what is left from the one before, then what the stream brings.
+struct messageSource {
+    const Context& context;
+    Stream& stream;
+    Bytes& octets;
+    size_t taken = 0;  // by the parser
+
+    messageSource(const Context& context, Stream& stream, ReadBuffer& buffer)
+        : context(context), stream(stream), octets(buffer.octets) {}
+
+    Result<void> More() {
+        constexpr size_t piece = 8 << 10;
+        const auto had = octets.size();
+        octets.resize(had + piece);
+        const auto count = stream.Read(context, std::span(octets).subspan(had));
+        octets.resize(had + (count ? *count : 0));
+        if (!count) return count.error();
+        return {};
+    }
+
+    void Drop(size_t count) {
+        taken += count;
+        octets.erase(octets.begin(), octets.begin() + static_cast<ptrdiff_t>(count));
+    }
+};
+
+namespace {
+
+// Takes over what the parser finds.
+template <bool IsRequest>
+class messageParser final : public beast::http::basic_parser<IsRequest> {
+public:
+    std::string Method;
+    std::string Target;
+    int Status = 0;
+    std::string Reason;
+    HeaderList Headers;
+    std::string Body;
+    bool Cut = false;
+
+    void LimitBody(size_t most, bool cut) {
+        mostBody = most;
+        cutBody = cut;
+    }
+
+private:
+    using text = beast::string_view;
+    using errorCode = beast::error_code;
+
+    void on_request_impl(beast::http::verb, text method, text target, int, errorCode&) override {
+        Method = std::string(method);
+        Target = std::string(target);
+    }
+    void on_response_impl(int status, text reason, int, errorCode&) override {
+        Status = status;
+        Reason = std::string(reason);
+    }
+    void on_field_impl(beast::http::field, text name, text value, errorCode&) override {
+        // What trails a body in chunks is no header.
+        if (!headDone) Headers.Add(std::string(name), std::string(value));
+    }
+    void on_header_impl(errorCode&) override { headDone = true; }
+    void on_body_init_impl(const boost::optional<uint64_t>&, errorCode&) override {}
+    size_t on_body_impl(text piece, errorCode& error) override {
+        const auto room = mostBody - Body.size();
+        if (piece.size() > room) Cut = true;
+        if (Cut && !cutBody) error = beast::http::error::body_limit;
+        Body.append(piece.data(), std::min(piece.size(), room));
+        return piece.size();
+    }
+    void on_chunk_header_impl(uint64_t, text, errorCode&) override {}
+    size_t on_chunk_body_impl(uint64_t, text piece, errorCode& error) override {
+        return on_body_impl(piece, error);
+    }
+    void on_finish_impl(errorCode&) override {}
+
+    bool headDone = false;
+    size_t mostBody = 0;
+    bool cutBody = false;
+};
+
+Error parserError(const beast::error_code& code) {
+    if (code == beast::http::error::header_limit) return ErrHeadTooLong;
+    if (code == beast::http::error::body_limit) return ErrBodyTooLong;
+    return Error("http: malformed message: " + code.message(), ErrMalformed);
+}
+
+// Hands the parser what there is, and reads more when that was not enough.
+template <bool IsRequest>
+Result<void> advance(messageSource& from, messageParser<IsRequest>& parser) {
+    beast::error_code code = beast::http::error::need_more;
+    // The shortest last chunk, "0\r\n\r\n", has to come in one piece: with less of it the parser
+    // breaks off the program.
+    const size_t least = parser.is_header_done() && parser.chunked() ? 5 : 1;
+    if (from.octets.size() >= least) {
+        from.Drop(parser.put({from.octets.data(), from.octets.size()}, code));
+    }
+    if (!code) return {};
+    if (code != beast::http::error::need_more) return parserError(code);
+    const auto read = from.More();
+    if (read) return {};
+    if (!Is(read.error(), ErrEnd)) return read.error();
+    if (!parser.got_some()) return ErrEnd;
+    if (!parser.is_header_done() || !parser.need_eof()) return ErrCutShort;
+    parser.put_eof(code);
+    return code ? Result<void>(parserError(code)) : Result<void>();
+}
+
+template <bool IsRequest>
+Result<void> readHead(messageSource& from, messageParser<IsRequest>& parser, size_t most) {
+    parser.body_limit(UINT64_MAX);  // ours is known when the head is
+    parser.header_limit(static_cast<uint32_t>(std::min<size_t>(most, UINT32_MAX)));
+    // The parser's limit is for what it has not taken yet; this one is for the whole.
+    while (!parser.is_header_done()) {
+        TRY(advance(from, parser));
+        if (from.taken > most) return ErrHeadTooLong;
+    }
+    if (parser.Headers.Has("Transfer-Encoding") && !parser.chunked()) return ErrMalformed;
+    return {};
+}
+
+template <bool IsRequest>
+Result<void> readBody(messageSource& from, messageParser<IsRequest>& parser, const Limits& limits,
+                      size_t most) {
+    if (parser.is_done()) return {};
+    const auto length = parser.content_length();
+    if (length && *length > most && !limits.CutBody) return ErrBodyTooLong;
+    parser.LimitBody(most, limits.CutBody);
+    parser.eager(true);
+    while (!parser.is_done()) {
+        TRY(advance(from, parser));
+        // Only a chunk's first line or what trails the last one is left lying to grow.
+        if (from.octets.size() > limits.Head + (8 << 10)) return ErrMalformed;
+    }
+    return {};
+}
+
+}  // namespace
+
+Result<void> ReadBuffer::Await(const Context& context, Stream& from) {
+    if (!octets.empty()) return {};
+    return messageSource(context, from, *this).More();
+}
+
+Result<Request> ReadRequest(const Context& context, Stream& stream, ReadBuffer& buffer,
+                            const Limits& limits) {
+    messageSource from(context, stream, buffer);
+    messageParser<true> parser;
+    TRY(readHead(from, parser, limits.Head));
+    Request request;
+    request.Method = std::move(parser.Method);
+    request.Target = std::move(parser.Target);
+    request.Headers = parser.Headers;
+    request.KeepAlive = parser.keep_alive();
+    const auto most = limits.BodyOf ? limits.BodyOf(request) : limits.Body;
+    const bool asks = SameIgnoringCase(request.Headers.Get("Expect"), "100-continue");
+    const auto length = parser.is_done() ? boost::none : parser.content_length();
+    if (asks && limits.SendContinue && !parser.is_done() && buffer.Empty() &&
+        (!length || *length <= most)) {
+        TRY(stream.Write(context, AsBytes("HTTP/1.1 100 Continue\r\n\r\n")));
+    }
+    TRY(readBody(from, parser, limits, most));
+    request.Body = std::move(parser.Body);
+    request.BodyCut = parser.Cut;
+    return request;
+}
+
+Result<Response> ReadResponse(const Context& context, Stream& stream, ReadBuffer& buffer,
+                              const Limits& limits, std::string_view method) {
+    messageSource from(context, stream, buffer);
+    messageParser<false> parser;
+    parser.skip(method == "HEAD");
+    TRY(readHead(from, parser, limits.Head));
+    TRY(readBody(from, parser, limits, limits.Body));
+    Response response;
+    response.Status = parser.Status;
+    response.Reason = std::move(parser.Reason);
+    response.Headers = std::move(parser.Headers);
+    response.Body = std::move(parser.Body);
+    response.BodyCut = parser.Cut;
+    return response;
+}
+
+}  // namespace tarnwel::http
