@@ -2,12 +2,31 @@
 
 #include <algorithm>
 #include <condition_variable>
+#include <limits>
 #include <mutex>
 #include <set>
 #include <thread>
 #include <utility>
 
 namespace tarnwel {
+
+namespace {
+
+constexpr int64_t second = 1'000'000'000;
+
+}  // namespace
+
+int64_t UnixSeconds(WallTime time) {
+    const int64_t count = time.time_since_epoch().count();
+    return count / second - (count % second < 0 ? 1 : 0);
+}
+
+WallTime FromUnix(int64_t seconds, int64_t nanoseconds) {
+    constexpr int64_t most = std::numeric_limits<int64_t>::max() / second - 1;
+    if (seconds > most) return WallTime::max();
+    if (seconds < -most) return WallTime::min();
+    return WallTime(Duration(seconds * second + nanoseconds));
+}
 
 struct timerEntry : std::enable_shared_from_this<timerEntry> {
     std::function<void()> function;

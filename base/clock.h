@@ -11,6 +11,11 @@ using Duration = std::chrono::nanoseconds;
 using WallTime = std::chrono::time_point<std::chrono::system_clock, Duration>;
 using MonoTime = std::chrono::time_point<std::chrono::steady_clock, Duration>;
 
+// Whole seconds since 1970, rounded down, and back. What WallTime can't hold becomes its nearest
+// value: it goes from 1677 to 2262.
+int64_t UnixSeconds(WallTime time);
+WallTime FromUnix(int64_t seconds, int64_t nanoseconds = 0);
+
 // One reading of both clocks. The wall clock may step at any time (a board without a battery
 // clock): what shall end after a while is measured with Mono, what has a date with Wall.
 struct Moment {

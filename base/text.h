@@ -106,7 +106,7 @@ std::string_view Trim(std::string_view text);  // blanks, tabs, line ends and ot
 std::string LowerCase(std::string_view text);  // ASCII letters
 // Also the letters of Latin, Greek and Cyrillic scripts, for searches by people.
 std::string LowerCaseUtf8(std::string_view text);
-bool SameIgnoringCase(std::string_view a, std::string_view b);  // ASCII letters
+bool SameIgnoringCase(std::string_view a, std::string_view b);        // ASCII letters
 std::vector<std::string_view> Split(std::string_view text, char at);  // "a,,b" gives three
 
 bool IsUtf8(std::string_view text);

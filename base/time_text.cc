@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <cmath>
 #include <cstdlib>
-#include <limits>
 
 #include "base/text.h"
 
@@ -105,10 +104,8 @@ bool ParseDuration(std::string_view text, Duration& into) {
 
 std::string TimeText(WallTime time, std::chrono::seconds offset) {
     if (time == WallTime{}) return "0001-01-01T00:00:00Z";
-    const int64_t count = time.time_since_epoch().count();
-    const int64_t part = (count % second + second) % second;
-    const auto local = std::chrono::sys_seconds(std::chrono::seconds(count / second)) + offset -
-                       std::chrono::seconds(count % second < 0 ? 1 : 0);
+    const int64_t part = (time.time_since_epoch().count() % second + second) % second;
+    const auto local = std::chrono::sys_seconds(std::chrono::seconds(UnixSeconds(time))) + offset;
     const auto day = std::chrono::floor<std::chrono::days>(local);
     const std::chrono::year_month_day date(day);
     const auto ofDay = (local - day).count();
@@ -172,13 +169,6 @@ private:
     bool good = true;
 };
 
-WallTime nearest(int64_t seconds, int64_t nanoseconds) {
-    constexpr int64_t most = std::numeric_limits<int64_t>::max() / second - 1;
-    if (seconds > most) return WallTime::max();
-    if (seconds < -most) return WallTime::min();
-    return WallTime(Duration(seconds * second + nanoseconds));
-}
-
 }  // namespace
 
 bool ParseTime(std::string_view text, WallTime& into) {
@@ -206,7 +196,7 @@ bool ParseTime(std::string_view text, WallTime& into) {
     const std::chrono::year_month_day date(year, month, day);
     if (!from.finished() || !date.ok()) return false;
     const int64_t days = std::chrono::sys_days(date).time_since_epoch().count();
-    into = static_cast<int>(year) == 1 ? WallTime{} : nearest(days * 86400 + seconds, nanoseconds);
+    into = static_cast<int>(year) == 1 ? WallTime{} : FromUnix(days * 86400 + seconds, nanoseconds);
     return true;
 }
 

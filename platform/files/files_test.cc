@@ -141,19 +141,20 @@ TEST(Lock, OneAtATime) {
     SystemClock clock;
     const Context context = Context::Root(clock);
     const std::string path = folder / "accounts.lock";
-    int inside = 0;  // guarded by the lock in the file system alone
+    std::atomic<int> inside = 0;
     std::vector<std::thread> threads;
     for (int i = 0; i < 4; i++) {
         threads.emplace_back([&] {
             for (int round = 0; round < 10; round++) {
                 const auto lock = Lock::Take(context, path);
                 ASSERT_TRUE(lock);
-                inside++;
+                EXPECT_EQ(++inside, 1);
+                std::this_thread::yield();
+                inside--;
             }
         });
     }
     for (auto& thread : threads) thread.join();
-    EXPECT_EQ(inside, 40);
 
     const auto held = Lock::Take(context, path);
     EXPECT_TRUE(

@@ -10,6 +10,8 @@
 
 namespace tarnwel::zone {
 
+inline constexpr ErrorKind ErrUnknown{"unknown time zone"};
+
 // What a calendar and a clock on the wall show.
 struct Civil {
     int Year = 1970;

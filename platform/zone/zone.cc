@@ -1,0 +1,113 @@
+#include "platform/zone/zone.h"
+
+#include <cstdlib>
+#include <utility>
+
+#include "platform/files/files.h"
+#include "platform/zone/rules.h"
+
+namespace tarnwel::zone {
+
+struct Zone::rules {
+    std::string name;
+    history clocks;
+};
+
+Zone::Zone() : Zone(std::make_shared<rules>(rules{"UTC", {}})) {}
+
+Zone::Zone(std::shared_ptr<const rules> rules) : own(std::move(rules)) {}
+
+namespace {
+
+constexpr std::string_view database = "/usr/share/zoneinfo";
+
+std::optional<history> readFile(const std::string& path) {
+    const auto file = files::Read(path, size_t{1} << 20);
+    return file ? history::Parse(*file) : std::nullopt;
+}
+
+std::optional<history> readNamed(std::string_view name) {
+    const bool leadsOut = name.empty() || name.starts_with('/') || name.find("..") != name.npos ||
+                          name.find('\\') != name.npos || name.find('\0') != name.npos;
+    return leadsOut ? std::nullopt : readFile(files::Join(database, name));
+}
+
+// What the environment or the system says, as for every program.
+std::optional<history> readLocal() {
+    const char* chosen = std::getenv("TZ");
+    if (chosen == nullptr) return readFile("/etc/localtime");
+    std::string_view text = chosen;
+    if (text.starts_with(':')) text.remove_prefix(1);
+    if (text.starts_with('/')) return readFile(std::string(text));
+    if (auto named = readNamed(text)) return named;
+    auto forever = rule::Parse(text);
+    if (!forever) return std::nullopt;
+    history clocks;
+    clocks.afterwards = std::move(forever);
+    return clocks;
+}
+
+}  // namespace
+
+Result<Zone> Zone::Load(std::string_view name) {
+    auto clocks = readNamed(name);
+    if (!clocks && name == "UTC") return Zone();  // needs no database
+    if (!clocks) return Error("unknown time zone " + std::string(name), ErrUnknown);
+    return Zone(std::make_shared<rules>(rules{std::string(name), *std::move(clocks)}));
+}
+
+Zone Zone::Local() {
+    return Zone(std::make_shared<rules>(rules{"Local", readLocal().value_or(history())}));
+}
+
+const std::string& Zone::Name() const { return own->name; }
+
+std::chrono::seconds Zone::OffsetAt(WallTime time) const {
+    return std::chrono::seconds(own->clocks.at(UnixSeconds(time)).offset);
+}
+
+std::string Zone::AbbreviationAt(WallTime time) const {
+    return own->clocks.at(UnixSeconds(time)).abbreviation;
+}
+
+Civil Zone::At(WallTime time) const {
+    const int64_t seconds = UnixSeconds(time);
+    const auto shown =
+        std::chrono::sys_seconds(std::chrono::seconds(seconds + own->clocks.at(seconds).offset));
+    const auto day = std::chrono::floor<std::chrono::days>(shown);
+    const std::chrono::year_month_day date(day);
+    const int ofDay = static_cast<int>((shown - day).count());
+    constexpr int64_t second = 1'000'000'000;
+    const int64_t part = (time.time_since_epoch().count() % second + second) % second;
+    return {static_cast<int>(date.year()),
+            static_cast<int>(static_cast<unsigned>(date.month())),
+            static_cast<int>(static_cast<unsigned>(date.day())),
+            ofDay / 3600,
+            ofDay / 60 % 60,
+            ofDay % 60,
+            static_cast<int>(part)};
+}
+
+WallTime Zone::When(const Civil& civil) const {
+    const int64_t shown = daysFromCivil(civil.Year, civil.Month, civil.Day) * 86400 +
+                          int64_t{civil.Hour} * 3600 + int64_t{civil.Minute} * 60 + civil.Second;
+    // A change lies between these two at most: no zone is a whole day away from UTC.
+    const int32_t before = own->clocks.at(shown - 86400).offset;
+    const int32_t after = own->clocks.at(shown + 86400).offset;
+    const auto shows = [&](int32_t offset) {
+        return own->clocks.at(shown - offset).offset == offset;
+    };
+    const int32_t offset = shows(before) || !shows(after) ? before : after;
+    return FromUnix(shown - offset, civil.Nanosecond);
+}
+
+WallTime Zone::Midnight(WallTime time) const {
+    const Civil shown = At(time);
+    return When({shown.Year, shown.Month, shown.Day});
+}
+
+int Civil::Weekday() const {
+    return static_cast<int>(((daysFromCivil(Year, Month, Day) + 4) % 7 + 7) % 7);
+}
+
+}  // namespace tarnwel::zone

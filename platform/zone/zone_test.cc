@@ -1,0 +1,127 @@
+#include "platform/zone/zone.h"
+
+#include <gtest/gtest.h>
+
+#include <cstdlib>
+#include <ctime>
+
+#include "base/text.h"
+#include "base/time_text.h"
+#include "platform/files/files.h"
+#include "platform/zone/rules.h"
+
+namespace tarnwel::zone {
+namespace {
+
+using namespace std::chrono_literals;
+
+std::string text(const Civil& c) {
+    return Format("{}-{:02}-{:02} {:02}:{:02}:{:02}", c.Year, c.Month, c.Day, c.Hour, c.Minute,
+                  c.Second);
+}
+
+WallTime at(std::string_view rfc3339) {
+    WallTime time;
+    EXPECT_TRUE(ParseTime(rfc3339, time)) << rfc3339;
+    return time;
+}
+
+// The C library's own idea of every zone, over two hundred years.
+TEST(Zone, ShowsWhatTheSystemShows) {
+    for (const char* name :
+         {"America/Los_Angeles", "Europe/Dublin", "Australia/Lord_Howe", "America/Havana",
+          "Pacific/Apia", "Africa/Casablanca", "Asia/Gaza", "America/Nuuk", "Asia/Kolkata", "UTC",
+          "EST5EDT,M3.2.0,M11.1.0", "<+1030>-10:30<+11>-11,M10.1.0,M4.1.0",
+          "AAA3BBB,J60/0,300/-1:30", "IST-1GMT0,M10.5.0,M3.5.0/1"}) {
+        setenv("TZ", name, 1);
+        tzset();
+        const Zone zone = Zone::Local();
+        int wrong = 0;
+        // From 1900; of a rule alone the library knows nothing before 1971.
+        const bool isRule = std::string_view(name).find(',') != std::string_view::npos;
+        for (int64_t t = isRule ? 31536000 : -2208988800; t < 4102444800 && wrong < 3;
+             t += 13 * 3600 + 1234) {
+            const std::time_t time = static_cast<std::time_t>(t);
+            std::tm shown{};
+            localtime_r(&time, &shown);
+            const Civil want{shown.tm_year + 1900, shown.tm_mon + 1, shown.tm_mday,
+                             shown.tm_hour,        shown.tm_min,     shown.tm_sec};
+            const Civil got = zone.At(FromUnix(t));
+            const bool same = got == want && got.Weekday() == shown.tm_wday &&
+                              zone.OffsetAt(FromUnix(t)).count() == shown.tm_gmtoff &&
+                              zone.AbbreviationAt(FromUnix(t)) == shown.tm_zone;
+            if (same) continue;
+            ADD_FAILURE() << name << " " << t << ": " << text(got) << ", not " << text(want);
+            wrong++;
+        }
+    }
+    unsetenv("TZ");
+    tzset();
+}
+
+TEST(Zone, When) {
+    const struct {
+        const char* zone;
+        Civil civil;
+        const char* want;
+    } cases[] = {
+        {"America/Los_Angeles", {2026, 7, 1, 9}, "2026-07-01T16:00:00Z"},
+        {"America/Los_Angeles", {2026, 3, 8, 2, 30}, "2026-03-08T10:30:00Z"},   // skipped: 3:30
+        {"America/Los_Angeles", {2026, 11, 1, 1, 30}, "2026-11-01T08:30:00Z"},  // the first of two
+        {"America/Los_Angeles", {2026, 11, 1, 2}, "2026-11-01T10:00:00Z"},
+        {"America/Los_Angeles", {2026, 12, 32, 25, -1, 61}, "2027-01-02T09:00:01Z"},
+        {"Europe/Berlin", {2026, 14, 0}, "2027-01-30T23:00:00Z"},
+        {"Europe/Berlin", {2026, -1, 1}, "2025-10-31T23:00:00Z"},
+        {"Europe/Berlin", {2050, 3, 27, 3}, "2050-03-27T01:00:00Z"},
+        {"UTC", {2026, 1, 1, 0, 0, 0, 5}, "2026-01-01T00:00:00.000000005Z"},
+    };
+    for (const auto& c : cases) {
+        const auto zone = Zone::Load(c.zone);
+        ASSERT_TRUE(zone) << c.zone;
+        EXPECT_EQ(TimeText(zone->When(c.civil)), c.want) << c.zone << " " << text(c.civil);
+    }
+}
+
+// Where clocks change at midnight, a day begins at 1:00, or its first hour comes twice.
+TEST(Zone, Midnight) {
+    const struct {
+        const char* zone;
+        const char* time;
+        const char* want;
+    } cases[] = {
+        {"Europe/Berlin", "2026-03-29T20:00:00Z", "2026-03-28T23:00:00Z"},
+        {"America/Havana", "2026-03-08T12:00:00Z", "2026-03-08T05:00:00Z"},
+        {"America/Havana", "2026-11-01T12:00:00Z", "2026-11-01T04:00:00Z"},
+        {"America/Sao_Paulo", "2018-02-18T02:30:00Z", "2018-02-17T02:00:00Z"},  // 23:30 again
+        {"America/Sao_Paulo", "2018-02-18T03:00:00Z", "2018-02-18T03:00:00Z"},
+        {"Pacific/Apia", "2011-12-30T10:00:00Z", "2011-12-30T10:00:00Z"},  // after the lost 30th
+    };
+    for (const auto& c : cases) {
+        const auto zone = Zone::Load(c.zone);
+        ASSERT_TRUE(zone) << c.zone;
+        EXPECT_EQ(TimeText(zone->Midnight(at(c.time))), c.want) << c.zone << " " << c.time;
+    }
+}
+
+TEST(Zone, NamesAreNoPaths) {
+    for (const char* name :
+         {"", "Local", "Europe/Atlantis", "/usr/share/zoneinfo/UTC", "../zoneinfo/UTC",
+          "Europe/../UTC", "Europe\\Berlin", "Europe", "zone.tab"}) {
+        const auto zone = Zone::Load(name);
+        EXPECT_FALSE(zone) << name;
+        EXPECT_EQ(zone ? "" : zone.error().Text(), "unknown time zone " + std::string(name));
+    }
+    EXPECT_EQ(Zone::Load("Europe/Berlin")->Name(), "Europe/Berlin");
+    EXPECT_EQ(Zone().AbbreviationAt(WallTime{}), "UTC");
+}
+
+TEST(History, CutShort) {
+    const auto file = files::Read("/usr/share/zoneinfo/Europe/Berlin").value();
+    ASSERT_TRUE(history::Parse(file));
+    for (size_t length = 0; length < file.size(); length++) {
+        EXPECT_FALSE(history::Parse(Bytes(file.begin(), file.begin() + static_cast<long>(length))));
+    }
+}
+
+}  // namespace
+}  // namespace tarnwel::zone
