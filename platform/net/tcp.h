@@ -18,8 +18,8 @@ public:
     static Result<std::unique_ptr<TcpListener>> Listen(const Endpoint& at);
     virtual ~TcpListener() = default;
 
-    // Passing failures (too many open files, a peer that left while it waited) are waited out here,
-    // not reported.
+    // Failures (too many open files, a peer that left while it waited) are waited out here, not
+    // reported.
     virtual Result<std::unique_ptr<Stream>> Accept(const Context& context) = 0;
     virtual void Close() = 0;  // wakes Accept with ErrClosed
     virtual Endpoint Local() const = 0;

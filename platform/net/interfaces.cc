@@ -1,0 +1,183 @@
+#include "platform/net/interfaces.h"
+
+#include <linux/if_addr.h>
+#include <linux/netlink.h>
+#include <linux/rtnetlink.h>
+#include <net/if.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <array>
+#include <cstring>
+#include <utility>
+
+#include "base/thread.h"
+#include "platform/net/socket.h"
+#include "platform/system/shared.h"
+
+// The kernel tells interfaces and addresses over a netlink socket (rtnetlink(7)): each message has
+// a fixed head, then attributes.
+
+namespace tarnwel::net {
+
+namespace {
+
+Result<system::Descriptor> openNetlink(int flags, uint32_t groups) {
+    system::Descriptor file(socket(AF_NETLINK, SOCK_RAW | SOCK_CLOEXEC | flags, NETLINK_ROUTE));
+    sockaddr_nl address{};
+    address.nl_family = AF_NETLINK;
+    address.nl_groups = groups;
+    if (!file || bind(file.Number(), reinterpret_cast<sockaddr*>(&address), sizeof address) != 0) {
+        return system::Failed("netlink", errno);
+    }
+    return file;
+}
+
+// Asks for everything of a kind and hands over each message; they come at once.
+template <class Each>
+Result<void> list(uint16_t kind, Each each) {
+    TRY(const auto file, openNetlink(0, 0));
+    struct {
+        nlmsghdr head;
+        rtgenmsg body;
+    } request{};
+    request.head.nlmsg_len = sizeof request;
+    request.head.nlmsg_type = kind;
+    request.head.nlmsg_flags = NLM_F_REQUEST | NLM_F_DUMP;
+    request.body.rtgen_family = AF_UNSPEC;
+    if (send(file.Number(), &request, sizeof request, 0) < 0) {
+        return system::Failed("netlink", errno);
+    }
+    alignas(nlmsghdr) std::array<char, 32768> buffer;
+    for (;;) {
+        auto length = recv(file.Number(), buffer.data(), buffer.size(), 0);
+        if (length < 0 && errno == EINTR) continue;
+        if (length <= 0) return system::Failed("netlink", errno);
+        for (auto* message = reinterpret_cast<nlmsghdr*>(buffer.data()); NLMSG_OK(message, length);
+             message = NLMSG_NEXT(message, length)) {
+            if (message->nlmsg_type == NLMSG_DONE) return {};
+            if (message->nlmsg_type == NLMSG_ERROR) return Error("netlink: refused");
+            each(*message);
+        }
+    }
+}
+
+// The attributes of a message whose fixed part is a `Body`.
+template <class Body, class Each>
+const Body& read(nlmsghdr& message, Each each) {
+    auto& body = *static_cast<Body*>(NLMSG_DATA(&message));
+    auto length = static_cast<int>(NLMSG_PAYLOAD(&message, sizeof body));
+    auto* attribute =
+        reinterpret_cast<rtattr*>(reinterpret_cast<char*>(&body) + NLMSG_ALIGN(sizeof body));
+    for (; RTA_OK(attribute, length); attribute = RTA_NEXT(attribute, length)) {
+        const auto* data = static_cast<const uint8_t*>(RTA_DATA(attribute));
+        each(attribute->rta_type, ByteView(data, RTA_PAYLOAD(attribute)));
+    }
+    return body;
+}
+
+Interface readInterface(nlmsghdr& message) {
+    Interface found;
+    const auto& body = read<ifinfomsg>(message, [&](int type, ByteView data) {
+        if (type == IFLA_IFNAME) found.Name = AsText(data.first(data.size() - 1));
+        if (type == IFLA_ADDRESS) found.HardwareAddress = Copy(data);
+    });
+    found.Index = static_cast<uint32_t>(body.ifi_index);
+    found.Up = (body.ifi_flags & IFF_UP) != 0;
+    found.Loopback = (body.ifi_flags & IFF_LOOPBACK) != 0;
+    found.PointToPoint = (body.ifi_flags & IFF_POINTOPOINT) != 0;
+    found.Multicast = (body.ifi_flags & IFF_MULTICAST) != 0;
+    if (found.Loopback) found.HardwareAddress.clear();  // zeros
+    return found;
+}
+
+struct addressFound {
+    uint32_t interface = 0;
+    Prefix prefix;
+    bool usable = false;  // no other host was found to have it
+};
+
+addressFound readAddress(nlmsghdr& message) {
+    addressFound found;
+    ByteView address;
+    ByteView local;  // the own end where the address is the other's
+    uint32_t flags = 0;
+    const auto& body = read<ifaddrmsg>(message, [&](int type, ByteView data) {
+        if (type == IFA_ADDRESS) address = data;
+        if (type == IFA_LOCAL) local = data;
+        if (type == IFA_FLAGS) std::memcpy(&flags, data.data(), sizeof flags);
+    });
+    found.interface = body.ifa_index;
+    found.prefix = {Address::FromOctets(local.empty() ? address : local), body.ifa_prefixlen};
+    if (found.prefix.Base.Is6() && found.prefix.Base.IsLinkLocal()) {
+        found.prefix.Base = found.prefix.Base.WithZone(body.ifa_index);
+    }
+    const bool checking = (flags & IFA_F_TENTATIVE) != 0 && (flags & IFA_F_OPTIMISTIC) == 0;
+    found.usable = !found.prefix.Base.IsNone() && !checking && (flags & IFA_F_DADFAILED) == 0;
+    return found;
+}
+
+class watch final : public InterfaceWatch {
+public:
+    watch(const Context& context, system::Descriptor file, std::function<void()> changed)
+        : life(context),
+          changed(std::move(changed)),
+          socket(std::move(file)),
+          known(Interfaces().value_or(std::vector<Interface>())),
+          listener("interfaces", [this] { listen(); }) {}
+    ~watch() override { life.Cancel(); }
+
+private:
+    void listen() {
+        std::array<char, 8192> ignored;  // one message tells little: the whole list is compared
+        // An overflow (ENOBUFS) is news, too.
+        while (socket.Read(life, "netlink", [&](int descriptor) {
+            const auto length = recv(descriptor, ignored.data(), ignored.size(), 0);
+            return length < 0 && errno == ENOBUFS ? 0 : length;
+        })) {
+            auto now = Interfaces();
+            if (!now || *now == known) continue;
+            known = std::move(*now);
+            changed();
+        }
+    }
+
+    Scope life;
+    const std::function<void()> changed;
+    system::Shared socket;
+    std::vector<Interface> known;  // of the thread
+    Thread listener;
+};
+
+}  // namespace
+
+Result<std::vector<Interface>> Interfaces() {
+    std::vector<Interface> interfaces;
+    TRY(list(RTM_GETLINK, [&](nlmsghdr& message) {
+        if (message.nlmsg_type == RTM_NEWLINK) interfaces.push_back(readInterface(message));
+    }));
+    TRY(list(RTM_GETADDR, [&](nlmsghdr& message) {
+        if (message.nlmsg_type != RTM_NEWADDR) return;
+        const auto found = readAddress(message);
+        const auto of = std::ranges::find(interfaces, found.interface, &Interface::Index);
+        if (found.usable && of != interfaces.end()) of->Addresses.push_back(found.prefix);
+    }));
+    return interfaces;
+}
+
+uint32_t InterfaceIndex(const std::string& name) { return if_nametoindex(name.c_str()); }
+
+Result<std::unique_ptr<InterfaceWatch>> InterfaceWatch::Start(const Context& context,
+                                                              std::function<void()> changed) {
+    TRY(auto file,
+        openNetlink(SOCK_NONBLOCK, RTMGRP_LINK | RTMGRP_IPV4_IFADDR | RTMGRP_IPV6_IFADDR));
+    return std::make_unique<watch>(context, std::move(file), std::move(changed));
+}
+
+std::string HostName() {
+    std::array<char, 256> name{};
+    gethostname(name.data(), name.size() - 1);
+    return name.data();
+}
+
+}  // namespace tarnwel::net
