@@ -20,7 +20,9 @@ Key derive(ByteView secret, std::string_view info, ByteView salt = {}) {
 }
 
 Nonce nonceOf(const Header& header, uint64_t source) {
-    Bytes octets{header.SecurityFlags()};
+    Bytes octets;
+    octets.reserve(std::tuple_size_v<Nonce>);
+    octets.push_back(header.SecurityFlags());
     AppendLittle(octets, header.MessageCounter);
     AppendLittle(octets, source);
     Nonce nonce;
@@ -70,10 +72,10 @@ Cipher::~Cipher() { crypto::Wipe(privacy); }
 Result<Bytes> Cipher::Seal(const Header& header, uint64_t source, const ProtocolHeader& protocol,
                            ByteView payload) {
     if (header.Privacy && header.SessionType != SessionType::Group) return ErrPrivacyGroupOnly;
-    Bytes message;
-    TRY(header.AppendTo(message));
-    Bytes plain;
+    Bytes message, plain;
+    message.reserve(64 + payload.size());
     plain.reserve(32 + payload.size());
+    TRY(header.AppendTo(message));
     TRY(protocol.AppendTo(plain));
     Append(plain, payload);
     TRY(const auto sealed, sealing.Seal(nonceOf(header, source), plain, message));
