@@ -1,0 +1,7 @@
+#include "internal/snapshot/snapshot.h"
+
+extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
+    const auto snapshot = tarnwel::snapshot::Parse({data, size});
+    if (snapshot) (void)tarnwel::snapshot::Fabrics(*snapshot);
+    return 0;
+}
