@@ -49,8 +49,7 @@ Result<void> writePrivate(const files::Folder& state, const std::string& path, B
     TRY(inspect(state, path));
     const auto folder = parentOf(path);
     if (!folder.empty()) TRY(state.MakeFolders(folder));
-    TRY(state.Write(path, content));
-    return state.Flush(folder);
+    return state.Write(path, content);
 }
 
 Result<void> mark(const files::Folder& state, const std::string& marker) {
