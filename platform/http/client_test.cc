@@ -1,0 +1,256 @@
+#include "platform/http/client.h"
+
+#include <gtest/gtest.h>
+
+#include "base/text.h"
+#include "base/thread.h"
+#include "base/wait.h"
+#include "platform/http/wire.h"
+#include "platform/net/tcp.h"
+#include "platform/tls/connection.h"
+#include "tests/kit/certificate.h"
+#include "tests/kit/clock.h"
+#include "tests/kit/octets.h"
+
+namespace tarnwel::http {
+namespace {
+
+using namespace std::chrono_literals;
+
+// Answers every request with the same octets and keeps what it was asked.
+class scriptedServer {
+public:
+    explicit scriptedServer(const Context& context, std::string answer, bool secret = false)
+        : answer(std::move(answer)), end(context), secret(secret) {
+        thread = Thread("scripted", [this] { serve(); });
+    }
+    ~scriptedServer() { end.Cancel(); }
+
+    std::string Url(std::string_view path, std::string_view host = "127.0.0.1") const {
+        return Format("{}://{}:{}{}", secret ? "https" : "http", host, listener->Local().Port,
+                      path);
+    }
+    std::string Asked() {
+        const MutexLock lock(mutex);
+        return asked;
+    }
+    int Connections() {
+        const MutexLock lock(mutex);
+        return connections;
+    }
+
+private:
+    void serve() {
+        while (auto stream = listener->Accept(end)) {
+            {
+                const MutexLock lock(mutex);
+                connections++;
+            }
+            if (secret) *stream = tls::Accept(*std::move(stream), identity);
+            ReadBuffer buffer;
+            while (const auto request = ReadRequest(end, **stream, buffer, {.Body = 4 << 20})) {
+                {
+                    const MutexLock lock(mutex);
+                    asked += MessageText(*request);
+                }
+                if (answer.empty() || !(*stream)->Write(end, AsBytes(answer))) break;
+            }
+            if (answer.empty()) (void)Sleep(end, 1h);
+        }
+    }
+
+    const std::string answer;  // empty: none ever
+    const tls::Identity identity = *tls::Identity::FromPem(kit::ServerPem);
+    const std::unique_ptr<net::TcpListener> listener =
+        *net::TcpListener::Listen({net::Address::Loopback4(), 0});
+    Scope end;
+    const bool secret;
+    Mutex mutex;
+    std::string asked GUARDED_BY(mutex);
+    int connections GUARDED_BY(mutex) = 0;
+    Thread thread;
+};
+
+const std::string fine = "HTTP/1.1 200 OK\r\nContent-Length: 2\r\n\r\nok";
+
+std::string show(const Result<Response>& response) {
+    if (!response) return response.error().Text();
+    return response->StatusText() + " " + response->Body + (response->BodyCut ? " cut" : "");
+}
+
+struct HttpClient : testing::Test {
+    SystemClock Clock;
+    Context Root = Context::Root(Clock);
+};
+
+TEST_F(HttpClient, SendsTheHeadersItWasGivenAndNoOthers) {
+    const struct {
+        ClientRequest request;
+        const char* want;
+    } cases[] = {
+        {{.Url = "/a/../b?x=%20"}, "GET /a/../b?x=%20 HTTP/1.1\r\nHost: *\r\n\r\n"},
+        {{.Method = "POST",
+          .Url = "/",
+          .Headers = {{"title", "Tarnwel"}, {"Empty", ""}},
+          .Body = "hi"},
+         "POST / HTTP/1.1\r\nHost: *\r\ntitle: Tarnwel\r\nEmpty: \r\nContent-Length: 2\r\n\r\nhi"},
+        {{.Method = "PUT", .Url = "/"}, "PUT / HTTP/1.1\r\nHost: *\r\nContent-Length: 0\r\n\r\n"},
+        {{.Method = "DELETE", .Url = "/", .Headers = {{"Accept", "text/plain"}}},
+         "DELETE / HTTP/1.1\r\nHost: *\r\nAccept: text/plain\r\n\r\n"},
+        {{.Method = "POST", .Url = "/", .Body = std::string(2 << 20, 'x')},
+         "POST / HTTP/1.1\r\nHost: *\r\nContent-Length: 2097152\r\n\r\n"},
+    };
+    const auto client = NewClient();
+    for (const auto& c : cases) {
+        scriptedServer server(Root, fine);
+        auto request = c.request;
+        request.Url = server.Url(request.Url);
+        EXPECT_EQ(show(client->Do(Root, request)), "200 OK ok");
+        auto asked = server.Asked();
+        const auto host = asked.find("127.0.0.1");
+        if (host != std::string::npos) asked.replace(host, asked.find('\r', host) - host, "*");
+        EXPECT_EQ(asked.substr(0, std::string_view(c.want).size()), c.want);
+    }
+}
+
+TEST_F(HttpClient, RefusesALineEndInAHeader) {
+    scriptedServer server(Root, fine);
+    EXPECT_EQ(
+        show(NewClient()->Do(Root, {.Url = server.Url("/"), .Headers = {{"A", "b\r\nC: d"}}})),
+        "http: header \"A\" can't be sent");
+    EXPECT_EQ(server.Connections(), 0);
+}
+
+TEST_F(HttpClient, GivesAnyStatusAndAsMuchOfTheBodyAsWanted) {
+    scriptedServer server(Root,
+                          "HTTP/1.1 100 Continue\r\nX: 1\r\n\r\n"
+                          "HTTP/1.1 429 Slow Down\r\nRetry-After: 7\r\nContent-Length: 8\r\n\r\n"
+                          "too many");
+    const auto client = NewClient();
+    const auto answer = client->Get(Root, server.Url("/"));
+    EXPECT_EQ(show(answer), "429 Slow Down too many");
+    EXPECT_EQ(answer->Headers.Get("retry-after") + answer->Headers.Get("X"), "7");
+    EXPECT_EQ(show(client->Do(Root, {.Url = server.Url("/"), .MostBody = 3})),
+              "429 Slow Down too cut");
+    EXPECT_EQ(show(client->Do(Root, {.Url = server.Url("/"), .MostBody = 8})),
+              "429 Slow Down too many");
+}
+
+TEST_F(HttpClient, KeepsAConnectionForTheNextRequest) {
+    scriptedServer server(Root, fine);
+    const auto client = NewClient();
+    for (int i = 0; i < 3; i++) EXPECT_EQ(show(client->Get(Root, server.Url("/"))), "200 OK ok");
+    EXPECT_EQ(server.Connections(), 1);
+    scriptedServer forgotten(Root, fine);
+    const auto forgetful = NewClient({.KeepIdle = 0s});
+    for (int i = 0; i < 3; i++)
+        EXPECT_EQ(show(forgetful->Get(Root, forgotten.Url("/"))), "200 OK ok");
+    EXPECT_EQ(forgotten.Connections(), 3);
+}
+
+// The answer of the first server sends the client on to the second.
+TEST_F(HttpClient, RedirectsCarryNoSecretsToAnotherHost) {
+    const HeaderList headers{{"Authorization", "Bearer 1"}, {"X-Key", "2"}, {"User-Agent", "T"}};
+    const struct {
+        const char* name;
+        const char* method;
+        int status;
+        const char* host;
+        const char* body;
+        const char* want;  // what the second server is asked, without its Host
+    } cases[] = {
+        {"another host", "GET", 302, "localhost", "", "GET /x HTTP/1.1\r\nUser-Agent: T\r\n\r\n"},
+        {"another port", "GET", 302, "127.0.0.1", "", "GET /x HTTP/1.1\r\nUser-Agent: T\r\n\r\n"},
+        {"a body that has arrived", "POST", 303, "localhost", "secret",
+         "GET /x HTTP/1.1\r\nUser-Agent: T\r\n\r\n"},
+        {"a body to be sent again", "POST", 307, "localhost", "secret", ""},
+    };
+    for (const auto& c : cases) {
+        scriptedServer second(Root, fine);
+        scriptedServer first(
+            Root, Format("HTTP/1.1 {} Go\r\nLocation: {}\r\nContent-Length: 0\r\n\r\n", c.status,
+                         second.Url("/x", c.host)));
+        const auto answer = NewClient()->Do(
+            Root, {.Method = c.method, .Url = first.Url("/"), .Headers = headers, .Body = c.body});
+        EXPECT_EQ(answer->Status, *c.want == '\0' ? c.status : 200) << c.name;
+        auto asked = second.Asked();
+        if (const auto at = asked.find("Host:"); at != std::string::npos) {
+            asked.erase(at, asked.find('\n', at) + 1 - at);
+        }
+        EXPECT_EQ(asked, c.want) << c.name;
+    }
+    // Round and round on one server: the secrets stay, and it ends.
+    scriptedServer round(Root, "HTTP/1.1 302 Go\r\nLocation: ../y\r\nContent-Length: 0\r\n\r\n");
+    const auto answer = NewClient({.Redirects = 2})
+                            ->Do(Root, {.Url = round.Url("/a/b"), .Headers = {{"X-Key", "2"}}});
+    EXPECT_EQ(show(answer), "302 Go ");
+    EXPECT_EQ(Split(round.Asked(), 'K').size(), 4U) << round.Asked();
+}
+
+TEST_F(HttpClient, ChecksTheCertificateBeforeItAsks) {
+    const std::string pin(kit::ServerFingerprint);
+    tls::Trust authority;
+    authority.Authorities = kit::ServerPem;
+    const struct {
+        const char* name;
+        tls::Trust trust;
+        const char* host;
+        const char* want;
+    } cases[] = {
+        {"pinned", tls::Pinned(pin), "127.0.0.1", "200 OK ok"},
+        {"pinned to another", tls::Pinned("00"), "127.0.0.1", "certificate not trusted"},
+        {"authority", authority, "localhost", "200 OK ok"},
+        {"the system's authorities", {}, "localhost", "certificate"},
+    };
+    for (const auto& c : cases) {
+        scriptedServer server(Root, fine, true);
+        const auto client = NewClient({.Trust = c.trust});
+        for (int i = 0; i < 2; i++) {
+            const auto answer = client->Get(Root, server.Url("/", c.host));
+            EXPECT_NE(show(answer).find(c.want), std::string::npos)
+                << c.name << ": " << show(answer);
+            if (!answer) {
+                EXPECT_TRUE(Is(answer.error(), tls::ErrCertificate)) << c.name;
+                EXPECT_EQ(server.Asked(), "") << c.name;
+            }
+        }
+    }
+}
+
+TEST_F(HttpClient, EndsWithItsLimitAndWithTheContext) {
+    scriptedServer silent(Root, "");
+    EXPECT_EQ(show(NewClient({.Limit = 50ms})->Get(Root, silent.Url("/"))), "time limit exceeded");
+
+    scriptedServer other(Root, "");
+    Scope context(Root);
+    Thread later("later", [&] {
+        (void)Sleep(Root, 50ms);
+        context.Cancel();
+    });
+    EXPECT_EQ(show(NewClient()->Get(context, other.Url("/"))), "cancelled");
+}
+
+TEST_F(HttpClient, ErrorsNameTheHostAlone) {
+    uint16_t port = 0;
+    {
+        const auto free = *net::TcpListener::Listen({net::Address::Loopback4(), 0});
+        port = free->Local().Port;
+    }
+    scriptedServer broken(Root, "no HTTP at all");
+    const auto client = NewClient();
+    const struct {
+        std::string url;
+        std::string want;
+    } cases[] = {
+        {Format("http://127.0.0.1:{}/secret?key=secret", port),
+         Format("connect to 127.0.0.1:{}: connection refused", port)},
+        {"http://lamp.invalid/secret?key=secret", "no address for lamp.invalid"},
+        {"ftp://lamp.invalid/secret", "http: not an http or https address"},
+        {"secret", "http: not an http or https address"},
+        {broken.Url("/secret?key=secret"), "127.0.0.1: Received HTTP/0.9 when not allowed"},
+    };
+    for (const auto& c : cases) EXPECT_EQ(show(client->Get(Root, c.url)), c.want);
+}
+
+}  // namespace
+}  // namespace tarnwel::http

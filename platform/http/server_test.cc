@@ -1,0 +1,242 @@
+#include "platform/http/server.h"
+
+#include <gtest/gtest.h>
+
+#include <filesystem>
+#include <stdexcept>
+
+#include "base/text.h"
+#include "base/wait.h"
+#include "platform/tls/connection.h"
+#include "tests/kit/certificate.h"
+#include "tests/kit/clock.h"
+#include "tests/kit/octets.h"
+#include "tests/kit/stream.h"
+
+namespace tarnwel::http {
+namespace {
+
+using namespace std::chrono_literals;
+
+Response answerText(std::string text) {
+    Response response;
+    response.Headers = {{"Content-Type", "text/plain"}};
+    response.Body = std::move(text);
+    return response;
+}
+
+Response echo(const Context&, const Request& request) {
+    if (request.Target == "/crash") throw std::runtime_error("no lamp");
+    return answerText(request.Method + " " + request.Target + " " + request.Body);
+}
+
+std::string readToEnd(const Context& context, Stream& from) {
+    std::string text;
+    Bytes piece(4096);
+    while (const auto count = from.Read(context, piece)) text += AsText({piece.data(), *count});
+    return text;
+}
+
+struct HttpServer : testing::Test {
+    kit::FakeClock Clock;
+    Context Root = Context::Root(Clock);
+};
+
+TEST_F(HttpServer, AnswersOneRequestAfterTheOther) {
+    ServerOptions options;
+    options.Limits.Head = 200;
+    options.Limits.Body = 4;
+    std::string log;
+    options.Logf = [&](const std::string& line) { log += line; };
+    Server server(Root, echo, options);
+    const std::string last = "GET /z HTTP/1.1\r\nConnection: close\r\n\r\n";
+    const std::string lastAnswer =
+        "HTTP/1.1 200 OK\r\nContent-Type: text/plain\r\nConnection: close\r\n"
+        "Content-Length: 7\r\n\r\nGET /z ";
+    const struct {
+        std::string sent;
+        std::string want;
+    } cases[] = {
+        {"PUT /a HTTP/1.1\r\nContent-Length: 2\r\n\r\nhi" + last,
+         "HTTP/1.1 200 OK\r\nContent-Type: text/plain\r\nContent-Length: 9\r\n\r\nPUT /a hi" +
+             lastAnswer},
+        {"HEAD /a HTTP/1.1\r\n\r\n" + last,
+         "HTTP/1.1 200 OK\r\nContent-Type: text/plain\r\nContent-Length: 8\r\n\r\n" + lastAnswer},
+        {"GET /crash HTTP/1.1\r\n\r\n" + last,
+         "HTTP/1.1 500 Internal Server Error\r\nContent-Length: 0\r\n\r\n" + lastAnswer},
+        {"PUT /a HTTP/1.1\r\nContent-Length: 5\r\n\r\nabcde" + last,
+         "HTTP/1.1 413 Request Entity Too Large\r\nConnection: close\r\nContent-Length: 0\r\n\r\n"},
+        {"GET /" + std::string(300, 'a') + " HTTP/1.1\r\n\r\n",
+         "HTTP/1.1 431 Request Header Fields Too Large\r\nConnection: close\r\n"
+         "Content-Length: 0\r\n\r\n"},
+        {"nonsense\r\n\r\n",
+         "HTTP/1.1 400 Bad Request\r\nConnection: close\r\nContent-Length: 0\r\n\r\n"},
+    };
+    for (const auto& c : cases) {
+        auto ends = kit::MemoryStream::Pair();
+        server.Serve(std::move(ends.second));
+        ASSERT_TRUE(ends.first->Write(Root, AsBytes(c.sent)));
+        std::string got(c.want.size(), ' ');
+        const std::span into(reinterpret_cast<uint8_t*>(got.data()), got.size());
+        ASSERT_TRUE(ReadFull(Root, *ends.first, into)) << c.sent;
+        EXPECT_EQ(got, c.want);
+    }
+    EXPECT_EQ(log, "http: crashed: no lamp");
+}
+
+TEST_F(HttpServer, DropsWhoeverKeepsItWaiting) {
+    const struct {
+        const char* name;
+        const char* sent;
+        Duration after;
+    } cases[] = {
+        {"nothing sent", "", 10s},
+        {"half a head", "GET / HT", 10s},
+        {"half a body", "PUT / HTTP/1.1\r\nContent-Length: 2\r\n\r\na", 60s},
+        {"nothing more to ask", "GET / HTTP/1.1\r\n\r\n", 120s},
+    };
+    for (const auto& c : cases) {
+        Server server(Root, echo);
+        auto ends = kit::MemoryStream::Pair();
+        server.Serve(std::move(ends.second));
+        ASSERT_TRUE(ends.first->Write(Root, AsBytes(c.sent)));
+        Signal ended;
+        Thread reader("reader", [&] {
+            readToEnd(Root, *ends.first);
+            ended.Set();
+        });
+        // The server may set its limit a little later than the clock moves, never earlier.
+        SystemClock real;
+        const auto now = Context::Root(real);
+        Duration passed{};
+        while (!*ended.WaitFor(now, 1ms)) {
+            Clock.Advance(1s);
+            passed += 1s;
+        }
+        EXPECT_GE(passed, c.after) << c.name;
+    }
+}
+
+TEST_F(HttpServer, ClosingLetsAHandlerAnswerAndEndsOneThatWaits) {
+    SystemClock clock;
+    const auto root = Context::Root(clock);
+    Signal started;
+    Signal goOn;
+    Server server(root, [&](const Context& context, const Request& request) {
+        started.Set();
+        if (request.Target == "/forever") {
+            EXPECT_EQ(kit::Show(Sleep(context, 1h)), "closed");
+            return answerText("ended");
+        }
+        (void)goOn.Wait(context);
+        return answerText("done");
+    });
+    auto quick = kit::MemoryStream::Pair();
+    server.Serve(std::move(quick.second));
+    ASSERT_TRUE(quick.first->Write(root, AsBytes("GET / HTTP/1.1\r\n\r\n")));
+    ASSERT_TRUE(started.Wait(root));
+    auto slow = kit::MemoryStream::Pair();
+    server.Serve(std::move(slow.second));
+    ASSERT_TRUE(slow.first->Write(root, AsBytes("GET /forever HTTP/1.1\r\n\r\n")));
+    ASSERT_TRUE(started.Wait(root));
+
+    Thread closing("closing", [&] { server.Close(); });
+    ASSERT_TRUE(Sleep(root, 50ms));
+    goOn.Set();
+    EXPECT_TRUE(readToEnd(root, *quick.first).ends_with("done"));
+    closing.Join();
+}
+
+// A server as a program would write it: plain HTTP on one port, TLS on another.
+class exampleServer {
+public:
+    explicit exampleServer(const Context& context)
+        : server(context, [this](const Context& end, Request request) {
+              return router.Handle(end, std::move(request));
+          }) {
+        router.Add("GET /hello/{name}", [](const Context&, const Request& request) {
+            return answerText(Format("hello {}{}", request.PathValue("name"),
+                                     request.Secure ? ", in secret" : ""));
+        });
+        auto plain = *net::TcpListener::Listen({net::Address::Loopback4(), 0});
+        Plain = plain->Local();
+        server.Listen(std::move(plain));
+        Secure = secure->Local();
+        accepting = Thread("accept", [this, context] {
+            while (auto stream = secure->Accept(context)) {
+                server.Serve(tls::Accept(*std::move(stream), identity));
+            }
+        });
+    }
+    ~exampleServer() { secure->Close(); }
+
+    net::Endpoint Plain;
+    net::Endpoint Secure;
+
+private:
+    const tls::Identity identity = *tls::Identity::FromPem(kit::ServerPem);
+    const std::unique_ptr<net::TcpListener> secure =
+        *net::TcpListener::Listen({net::Address::Loopback4(), 0});
+    Router router;
+    Server server;
+    Thread accepting;
+};
+
+Result<std::unique_ptr<Stream>> visit(const Context& context, const exampleServer& server,
+                                      bool secret) {
+    TRY(auto stream, net::ConnectTcp(context, secret ? server.Secure : server.Plain));
+    if (!secret) return stream;
+    TRY(auto hidden, tls::Connect(context, std::move(stream),
+                                  {"", tls::Pinned(std::string(kit::ServerFingerprint))}));
+    return std::unique_ptr<Stream>(std::move(hidden));
+}
+
+size_t threads() {
+    const std::filesystem::directory_iterator tasks("/proc/self/task");
+    return static_cast<size_t>(std::distance(begin(tasks), end(tasks)));
+}
+
+TEST(ExampleServer, StopsWithinASecondWhileClientsComeStallAndVanish) {
+    SystemClock clock;
+    const auto root = Context::Root(clock);
+    const Scope limited(root, 60s);
+    const auto threadsBefore = threads();
+    auto server = std::make_unique<exampleServer>(root);
+
+    std::vector<std::unique_ptr<Stream>> stalled;
+    Mutex mutex;
+    const auto comeAndGo = [&](bool secret) {
+        for (int round = 0; round < 20; round++) {
+            auto stream = visit(limited, *server, secret);
+            ASSERT_TRUE(stream) << stream.error();
+            ASSERT_TRUE((*stream)->Write(limited, AsBytes("GET /hello/Ann HTTP/1.1\r\n")));
+            if (round % 4 == 1) continue;  // vanishes
+            if (round % 4 == 2) {
+                const MutexLock lock(mutex);
+                stalled.push_back(*std::move(stream));
+                continue;
+            }
+            ASSERT_TRUE((*stream)->Write(limited, AsBytes("\r\n")));
+            ReadBuffer buffer;
+            const auto answer = ReadResponse(limited, **stream, buffer);
+            ASSERT_TRUE(answer) << answer.error();
+            EXPECT_EQ(answer->Body, secret ? "hello Ann, in secret" : "hello Ann");
+        }
+    };
+    {
+        std::vector<Thread> clients;
+        for (int i = 0; i < 6; i++) {
+            clients.emplace_back("client", [&, i] { comeAndGo(i % 2 == 0); });
+        }
+    }
+    // Never says a word: not even the handshake.
+    const auto silent = net::ConnectTcp(limited, server->Secure);
+
+    const auto begun = clock.Now().Mono;
+    server.reset();
+    EXPECT_LT(clock.Now().Mono - begun, 1s);
+    EXPECT_EQ(threads(), threadsBefore);
+}
+
+}  // namespace
+}  // namespace tarnwel::http
