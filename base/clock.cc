@@ -8,6 +8,8 @@
 #include <thread>
 #include <utility>
 
+#include "base/thread.h"
+
 namespace tarnwel {
 
 namespace {
@@ -146,11 +148,11 @@ struct SystemClock::worker {
     std::condition_variable changed;
     bool look = false;  // a sooner timer was set, or the end has come
     bool stopping = false;
-    std::thread thread;
+    Thread thread;
 };
 
 SystemClock::SystemClock() : thread(std::make_unique<worker>()) {
-    thread->thread = std::thread([this, &self = *thread] {
+    thread->thread = Thread("timers", [this, &self = *thread] {
         std::unique_lock lock(self.mutex);
         while (!self.stopping) {
             self.look = false;
@@ -177,7 +179,7 @@ SystemClock::~SystemClock() {
         thread->stopping = thread->look = true;
     }
     thread->changed.notify_all();
-    thread->thread.join();
+    thread->thread.Join();
 }
 
 Moment SystemClock::Now() const {

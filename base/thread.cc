@@ -2,6 +2,7 @@
 
 #include <pthread.h>
 
+#include <csignal>
 #include <exception>
 #include <utility>
 
@@ -20,6 +21,7 @@ Thread::Thread() = default;
 Thread::Thread(const std::string& name, std::function<void()> run)
     : end(std::make_shared<ending>()),
       thread([name = name.substr(0, 15), run = std::move(run), end = end]() mutable {
+          const SpareStack spare;
           pthread_setname_np(pthread_self(), name.c_str());
           run();
           run = nullptr;  // what it holds goes before anyone hears of the end
@@ -60,6 +62,22 @@ bool Thread::JoinUntil(const Context& context) {
     thread.join();
     return true;
 }
+
+struct SpareStack::stacks {
+    static constexpr size_t size = 32768;
+    // Not written to, so that it costs no memory before it is needed.
+    const std::unique_ptr<char[]> octets{new char[size]};
+    stack_t earlier{};
+};
+
+SpareStack::SpareStack() : own(std::make_unique<stacks>()) {
+    stack_t spare{};
+    spare.ss_sp = own->octets.get();
+    spare.ss_size = stacks::size;
+    sigaltstack(&spare, &own->earlier);
+}
+
+SpareStack::~SpareStack() { sigaltstack(&own->earlier, nullptr); }
 
 bool RunCaught(const Logf& logf, const std::string& name, const std::function<void()>& run) {
     try {

@@ -31,6 +31,20 @@ private:
     std::thread thread;
 };
 
+// A second stack of the calling thread, for the report of a crash because its own has overflowed.
+// Every Thread has one.
+class SpareStack {
+public:
+    SpareStack();
+    ~SpareStack();
+    SpareStack(const SpareStack&) = delete;
+    SpareStack& operator=(const SpareStack&) = delete;
+
+private:
+    struct stacks;
+    const std::unique_ptr<stacks> own;
+};
+
 // Runs a function; an exception that leaves it is logged ("NAME: crashed: …") and gives false.
 bool RunCaught(const Logf& logf, const std::string& name, const std::function<void()>& run);
 

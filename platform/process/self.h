@@ -15,6 +15,7 @@ namespace tarnwel::process {
 // The running program's file, also where it was replaced since the start (an update): then the path
 // names the new one.
 Result<std::string> OwnPath();
+std::string WithoutDeletedMark(std::string path);  // which the system adds then
 
 // Goes on as another program in the same process, with this environment; `arguments` begin with the
 // program's name. Returns only when it failed.

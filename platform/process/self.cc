@@ -1,0 +1,69 @@
+#include "platform/process/self.h"
+
+#include <sched.h>
+#include <sys/resource.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <cerrno>
+#include <climits>
+
+#include "base/text.h"
+#include "platform/files/files.h"
+#include "platform/process/pipe.h"
+#include "platform/system/error.h"
+
+namespace tarnwel::process {
+
+Result<std::string> OwnPath() {
+    char path[PATH_MAX];
+    const auto length = readlink("/proc/self/exe", path, sizeof path);
+    if (length < 0) return system::Failed("readlink /proc/self/exe", errno);
+    return WithoutDeletedMark(std::string(path, static_cast<size_t>(length)));
+}
+
+std::string WithoutDeletedMark(std::string path) {
+    constexpr std::string_view mark = " (deleted)";
+    if (path.ends_with(mark)) path.resize(path.size() - mark.size());
+    return path;
+}
+
+Error Become(const std::string& path, const std::vector<std::string>& arguments) {
+    // Also what a library opened without close-on-exec: restarts must not add up.
+    close_range(STDERR_FILENO + 1, ~0U, CLOSE_RANGE_CLOEXEC);
+    std::vector<char*> list;
+    for (const auto& argument : arguments) list.push_back(const_cast<char*>(argument.c_str()));
+    list.push_back(nullptr);
+    execv(path.c_str(), list.data());
+    return system::Failed("start " + path, errno);
+}
+
+uint32_t EffectiveUser() { return geteuid(); }
+
+namespace {
+
+Duration lengthOf(const timeval& time) {
+    return std::chrono::seconds(time.tv_sec) + std::chrono::microseconds(time.tv_usec);
+}
+
+}  // namespace
+
+Result<Usage> OwnUsage() {
+    Usage own;
+    TRY(const auto pages, files::Read("/proc/self/statm"));
+    const auto numbers = Split(AsText(pages), ' ');  // all pages, those in memory, …
+    if (numbers.size() < 2 || !ParseNumber(numbers[1], own.Memory)) {
+        return Error("/proc/self/statm: no number of pages");
+    }
+    own.Memory *= static_cast<uint64_t>(sysconf(_SC_PAGESIZE));
+
+    rusage times{};
+    if (getrusage(RUSAGE_SELF, &times) != 0) return system::Failed("getrusage", errno);
+    own.Processor = lengthOf(times.ru_utime) + lengthOf(times.ru_stime);
+
+    cpu_set_t allowed;
+    if (sched_getaffinity(0, sizeof allowed, &allowed) == 0) own.Processors = CPU_COUNT(&allowed);
+    return own;
+}
+
+}  // namespace tarnwel::process

@@ -1,0 +1,135 @@
+#include "platform/process/self.h"
+
+#include <fcntl.h>
+#include <gtest/gtest.h>
+#include <pty.h>
+#include <termios.h>
+#include <unistd.h>
+
+#include <csignal>
+#include <thread>
+
+#include "base/text.h"
+#include "base/thread.h"
+#include "base/wait.h"
+#include "platform/files/files.h"
+#include "tests/kit/folder.h"
+
+namespace tarnwel::process {
+namespace {
+
+using namespace std::chrono_literals;
+
+TEST(StopSignals, ArriveInsteadOfEndingTheProgram) {
+    for (int round = 0; round < 3; round++) {
+        SystemClock clock;
+        const Context context = Context::Root(clock);
+        Signal stop;
+        const StopSignals signals([&] { stop.Set(); });
+        for (const int signal : {SIGINT, SIGTERM}) {
+            kill(getpid(), signal);
+            EXPECT_TRUE(stop.WaitFor(context, 30s).value());
+        }
+    }
+    EXPECT_EXIT(kill(getpid(), SIGTERM), testing::KilledBySignal(SIGTERM), "");
+}
+
+TEST(Become, AnotherProgramWithoutOurFiles) {
+    EXPECT_EXIT(
+        {
+            const int left = open("/dev/null", O_RDONLY);
+            const std::string script = Format("test ! -e /proc/$$/fd/{} && exit $1", left);
+            Become("/bin/sh", {"sh", "-c", script, "name", "7"});
+        },
+        testing::ExitedWithCode(7), "");
+    EXPECT_EQ(Become("/no/such", {"such"}).Text(), "start /no/such: no such file or directory");
+}
+
+TEST(OwnPath, AfterAnUpdate) {
+    EXPECT_TRUE(OwnPath()->ends_with("/platform.process_test")) << *OwnPath();
+    EXPECT_EQ(WithoutDeletedMark("/usr/bin/lamp (deleted)"), "/usr/bin/lamp");
+    EXPECT_EQ(WithoutDeletedMark("/usr/bin/lamp"), "/usr/bin/lamp");
+}
+
+TEST(OwnUsage, GrowsWithTheWork) {
+    const auto before = OwnUsage().value();
+    const Bytes filled(size_t{64} << 20, 1);
+    asm volatile("" : : "r"(filled.data()) : "memory");  // else compilers do without it
+    const auto after = OwnUsage().value();
+    EXPECT_GE(after.Memory, before.Memory + (size_t{60} << 20));
+    EXPECT_GT(after.Processor, before.Processor);
+    EXPECT_GE(after.Processors, 1);
+}
+
+// Fills the stack; the result keeps the compiler from making a loop of it.
+int sink(int depth) {
+    volatile char room[4096];
+    room[depth % 4096] = 1;
+    return depth < 0 ? 0 : sink(depth + 1) + room[depth % 4096];
+}
+
+TEST(ReportCrashes, SaysWhatAndWhere) {
+    const kit::TemporaryFolder folder;
+    const auto crashing = [&](const std::function<void()>& crash) {
+        const auto log = files::OpenLog(folder / "crash.log", 0);
+        ASSERT_TRUE(log && ReportCrashes(log->Number()));
+        crash();
+    };
+    const auto report = [&] {
+        const std::string text = folder.Read("crash.log");
+        EXPECT_GT(Split(text, '\n').size(), 3U) << "no calls";
+        EXPECT_NE(text.find("platform.process_test"), text.npos) << text;
+        return text.substr(0, text.find('\n'));
+    };
+    EXPECT_EXIT(crashing([] { raise(SIGSEGV); }), testing::KilledBySignal(SIGSEGV), "crash: ");
+    EXPECT_EQ(report(), "crash: Segmentation fault in thread platform.proces");
+    EXPECT_EXIT(crashing([] { const Thread deep("deep", [] { sink(0); }); }),
+                testing::KilledBySignal(SIGSEGV), "crash: ");
+    EXPECT_EQ(report(), "crash: Segmentation fault in thread deep");
+    EXPECT_EXIT(
+        crashing([] { const Thread thrower("t", [] { throw std::runtime_error("no valve"); }); }),
+        testing::KilledBySignal(SIGABRT), "crash: ");
+    EXPECT_EQ(report(), "crash: nobody caught: no valve");
+}
+
+TEST(ReadSecretLine, IsNotEchoed) {
+    int screen = 0;
+    int keyboard = 0;
+    ASSERT_EQ(openpty(&screen, &keyboard, nullptr, nullptr, nullptr), 0);
+    const int before = dup(STDIN_FILENO);
+    dup2(keyboard, STDIN_FILENO);
+    std::string printed;
+    const auto print = [&](std::string_view text) { printed += text; };
+    const auto isEchoing = [&] {
+        termios now{};
+        tcgetattr(keyboard, &now);
+        return (now.c_lflag & ECHO) != 0;
+    };
+
+    std::thread typist([&] {
+        while (isEchoing()) std::this_thread::yield();
+        EXPECT_EQ(write(screen, "open sesame\n", 12), 12);
+    });
+    const auto line = ReadSecretLine("Password: ", print);
+    typist.join();
+    EXPECT_EQ(line.value(), "open sesame");
+    EXPECT_EQ(printed, "Password: \n");
+    EXPECT_TRUE(isEchoing());
+    fcntl(screen, F_SETFL, O_NONBLOCK);
+    char shown[100];
+    EXPECT_LE(read(screen, shown, sizeof shown), 0) << "something was shown";
+
+    int pipeEnds[2];
+    ASSERT_EQ(pipe(pipeEnds), 0);
+    dup2(pipeEnds[0], STDIN_FILENO);
+    EXPECT_EQ(write(pipeEnds[1], "a\r\nb", 4), 4);
+    close(pipeEnds[1]);
+    EXPECT_EQ(ReadSecretLine("", print).value(), "a");
+    EXPECT_EQ(ReadSecretLine("", print).value(), "b");
+    EXPECT_TRUE(Is(ReadSecretLine("", print).error(), ErrEnd));
+    dup2(before, STDIN_FILENO);
+    for (const int open : {screen, keyboard, before, pipeEnds[0]}) close(open);
+}
+
+}  // namespace
+}  // namespace tarnwel::process
