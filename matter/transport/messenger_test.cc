@@ -198,7 +198,7 @@ TEST(Messenger, BadNetwork) {
         auto& server = world.add("server");
         const auto session = world.connect(client, server);
         ASSERT_TRUE(session);
-        seededRandom chance(seed);
+        kit::SeededRandom chance(seed);
         world.fate = [&](const simulation::packet&) {
             std::vector<Duration> copies;
             for (auto left = chance.Below(4); left > 0; left--) {  // none in a quarter of the cases

@@ -12,29 +12,11 @@
 
 #include "matter/transport/core.h"
 #include "tests/kit/clock.h"
+#include "tests/kit/random.h"
 
 // For tests: nodes that run on one thread and one fake clock, joined by a network that does what
 // the test says. Nothing waits, and the same seed gives the same run.
 namespace tarnwel::transport {
-
-class seededRandom final : public crypto::Random {
-public:
-    explicit seededRandom(uint64_t seed) : state(seed) {}
-
-    void Fill(std::span<uint8_t> into) override {
-        for (auto& octet : into) octet = static_cast<uint8_t>(next() >> 32);
-    }
-
-private:
-    uint64_t next() {  // splitmix64
-        uint64_t mixed = state += 0x9E3779B97F4A7C15;
-        mixed = (mixed ^ mixed >> 30) * 0xBF58476D1CE4E5B9;
-        mixed = (mixed ^ mixed >> 27) * 0x94D049BB133111EB;
-        return mixed ^ mixed >> 31;
-    }
-
-    uint64_t state;
-};
 
 // A handshake that only keeps the order of the messages, each of which carries the sender's session
 // ID. The last but one tells whether the passcode was right.
@@ -125,7 +107,7 @@ public:
 
 private:
     simulation& world;
-    seededRandom random;
+    kit::SeededRandom random;
     std::deque<std::function<void()>> posted;
     std::deque<std::function<void()>> deliveries;
 
@@ -175,6 +157,7 @@ public:
     }
 
     void send(packet sent) {
+        last = sent;
         // How long each copy takes; the usual network has one that takes a millisecond.
         for (const auto delay : fate ? fate(sent) : usual) {
             inFlight.emplace(clock.Now().Mono + delay, sent);
@@ -209,6 +192,7 @@ public:
 
     kit::FakeClock clock;
     std::function<std::vector<Duration>(const packet&)> fate;
+    packet last;
     std::vector<std::string> transcript;  // what was sent on sessions
     std::vector<std::unique_ptr<simulatedNode>> nodes;
 

@@ -1,0 +1,215 @@
+#include <gtest/gtest.h>
+
+#include "matter/transport/simulation.h"
+#include "tests/kit/octets.h"
+
+namespace tarnwel::transport {
+namespace {
+
+using std::chrono::milliseconds;
+using std::chrono::seconds;
+
+// How many lines of the log hold the text.
+size_t count(const simulatedNode& node, const std::string& text) {
+    return static_cast<size_t>(std::ranges::count_if(
+        node.log, [&](const auto& line) { return line.find(text) != std::string::npos; }));
+}
+
+// Somebody who begins handshakes as node `beginner`, says what he likes, and acknowledges what he
+// hears.
+class stranger {
+public:
+    stranger(simulation& world, simulatedNode& victim, uint64_t beginner, uint32_t counter = 1)
+        : world(world), victim(victim), beginner(beginner), counter(counter) {}
+
+    void say(uint8_t opcode, uint16_t exchange = 1, uint16_t protocolID = 0) {
+        const auto sent = victim.stats.sent.load();
+        send(
+            {.Initiator = true, .Opcode = opcode, .ExchangeID = exchange, .ProtocolID = protocolID},
+            {9, 0, 0});
+        if (victim.stats.sent == sent) return;
+        ByteView answer = world.last.octets;
+        send({.Initiator = true,
+              .Opcode = 0x10,
+              .ExchangeID = exchange,
+              .AckCounter = message::DecodeHeader(answer)->MessageCounter},
+             {});
+    }
+
+private:
+    void send(const message::ProtocolHeader& header, const Bytes& payload) {
+        Bytes octets;
+        const message::Header head{.MessageCounter = counter++, .Source = beginner};
+        ASSERT_TRUE(head.AppendTo(octets));
+        ASSERT_TRUE(header.AppendTo(octets));
+        Append(octets, payload);
+        victim.step([&] { victim.core.receive(octets, {net::Address::Loopback4(), 9}); });
+    }
+
+    simulation& world;
+    simulatedNode& victim;
+    const uint64_t beginner;
+    uint32_t counter;
+};
+
+TEST(Handshakes, Establish) {
+    simulation world;
+    auto& client = world.add("client");
+    auto& server = world.add("server");
+    std::shared_ptr<Session> opened;
+    server.onSession = [&](const auto& session) { opened = session; };
+    const auto promise = client.call(server);
+    world.run(seconds(10));
+    const auto session = **promise->TryPop();
+    EXPECT_EQ(session->String(), Format("CASE session {} (peer {}, node 00000000000015A5) with "
+                                        "127.0.0.1:5541",
+                                        opened->PeerSessionID, opened->LocalSessionID));
+    EXPECT_EQ(opened->PeerNodeID, 5540U);
+    EXPECT_EQ(opened->FabricIndex(), 1);
+    EXPECT_EQ(count(server, "transport: CASE session "), 1U);
+    EXPECT_EQ(client.stats.dropped + server.stats.dropped, 0);
+    EXPECT_FALSE(client.around.alarms.next() || server.around.alarms.next());
+    // Both ends have the keys the right way round.
+    server.handler = [](const Message& message) { EXPECT_TRUE(message.Reply(2, {})); };
+    const auto exchange = *session->NewExchange();
+    ASSERT_TRUE(exchange->Send(1, 1, {}));
+    world.run(seconds(1));
+    EXPECT_TRUE(exchange->Receive(Context::Root(world.clock)));
+}
+
+TEST(Handshakes, SurviveABadNetwork) {
+    int established = 0;
+    for (uint64_t seed = 1; seed <= 300; seed++) {
+        simulation world(seed);
+        auto& client = world.add("client");
+        auto& server = world.add("server");
+        kit::SeededRandom chance(seed);
+        world.fate = [&](const simulation::packet&) {
+            std::vector<Duration> copies;
+            for (auto left = chance.Below(4); left > 0; left--) {
+                copies.push_back(milliseconds(chance.Below(300)));
+            }
+            return copies;
+        };
+        const auto promise = client.call(server);
+        world.run(seconds(100));
+        const auto outcome = promise->TryPop();
+        const bool opened = outcome && outcome->has_value();
+        established += opened ? 1 : 0;
+        EXPECT_FALSE(client.around.alarms.next() || server.around.alarms.next()) << "seed " << seed;
+        EXPECT_EQ(client.core.sessions.list()->size(), opened ? 1U : 0U);
+    }
+    EXPECT_GT(established, 290);
+}
+
+TEST(Handshakes, Refuse) {
+    const struct {
+        const char* name;
+        const char* datagram;  // after the flags and the session ID
+        const char* want;
+    } cases[] = {
+        {"no node at all", "00 0000 00 01000000 01 20 0100 0000",
+         "unsecured message needs exactly one node ID"},
+        {"both nodes", "05 0000 00 01000000 0100000000000000 0200000000000000 01 20 0100 0000",
+         "unsecured message needs exactly one node ID"},
+        {"an answer to nothing", "01 0000 00 01000000 0200000000000000 00 31 0100 0000",
+         "unsecured message for an unknown initiator"},
+        {"not the start of a handshake", "04 0000 00 01000000 0100000000000000 01 22 0100 0000",
+         "unsecured message outside PASE and CASE"},
+        {"of another vendor", "04 0000 00 01000000 0100000000000000 11 20 0100 F1FF 0000",
+         "unsecured message outside PASE and CASE"},
+        {"not from the side that began", "04 0000 00 01000000 0100000000000000 00 20 0100 0000",
+         "unsecured message outside PASE and CASE"},
+        {"cut short", "04 0000 00 01000000 0100000000000000 01 20 01", "message: truncated"},
+        {"an unknown session", "00 0700 00 01000000 00", "unknown session 7"},
+    };
+    for (const auto& c : cases) {
+        simulation world;
+        auto& node = world.add("node");
+        node.step([&] { node.core.receive(kit::FromHex(c.datagram), {}); });
+        EXPECT_EQ(node.stats.dropped, 1) << c.name;
+        ASSERT_FALSE(node.log.empty()) << c.name;
+        EXPECT_EQ(node.log.back(), std::string("transport: drop: ") + c.want) << c.name;
+    }
+}
+
+TEST(Handshakes, ClosedWindow) {
+    simulation world;
+    auto& node = world.add("node");
+    node.windowOpen = false;
+    stranger(world, node, 1).say(0x20);
+    EXPECT_EQ(node.log.back(), "transport: drop: unsecured message outside PASE and CASE");
+}
+
+TEST(Handshakes, WrongMessagesOfAKnownPeer) {
+    simulation world;
+    auto& node = world.add("node");
+    stranger peer(world, node, 1);
+    peer.say(0x30);
+    peer.say(0x22, 2);
+    EXPECT_EQ(node.log.back(), "transport: drop: unexpected secure channel opcode 0x22");
+    peer.say(0x32, 1, 1);
+    EXPECT_EQ(node.log.back(),
+              "transport: drop: unsecured message outside the secure channel protocol");
+    // The exchange has ended: it can't become a new handshake.
+    const auto lines = node.log.size();
+    peer.say(0x30);
+    EXPECT_EQ(node.log.size(), lines);
+}
+
+TEST(Handshakes, PlacesOfTheSilentAreTakenBack) {
+    simulation world;
+    auto& node = world.add("node");
+    auto& friendly = world.add("friendly");
+    for (uint64_t i = 0; i < 16; i++) {
+        // Exchanges count, not peers.
+        stranger(world, node, i / 2 + 1, static_cast<uint32_t>(2 * i + 1))
+            .say(0x20, static_cast<uint16_t>(i));
+    }
+    stranger late(world, node, 100);
+    late.say(0x20);
+    EXPECT_EQ(node.log.back(), "transport: drop: too many PASE and CASE attempts in progress");
+    EXPECT_TRUE(world.connect(node, friendly)) << "the node's own need no place";
+
+    world.run(seconds(9));
+    late.say(0x30);  // more than 10 s after the first began
+    EXPECT_EQ(count(node, "PASE failed: transport: nothing more came from the peer"), 1U);
+    EXPECT_EQ(count(node, "too many"), 1U);
+
+    world.run(seconds(70));
+    EXPECT_EQ(count(node, "failed: transport: nothing more came from the peer"), 17U);
+    EXPECT_FALSE(node.around.alarms.next());
+}
+
+TEST(Handshakes, GuessingIsSlow) {
+    simulation world;
+    auto& guesser = world.add("guesser");
+    auto& node = world.add("node");
+    const auto attempt = [&](bool wrong) {
+        const auto promise = guesser.call(node, true, wrong);
+        world.run(seconds(1));
+        const auto outcome = promise->TryPop();
+        return outcome ? kit::Show(outcome->has_value()) : "no answer";
+    };
+    for (int i = 0; i < 19; i++) ASSERT_EQ(attempt(true), "false");
+    EXPECT_EQ(attempt(false), "true");  // counted anew from here
+    for (int i = 0; i < 19; i++) ASSERT_EQ(attempt(true), "false");
+    EXPECT_EQ(count(node, "attempts with a wrong passcode"), 0U);
+
+    // Whoever stops after the answer that tells him enough has guessed as well.
+    stranger quiet(world, node, 1);
+    quiet.say(0x20);
+    quiet.say(0x22);
+    world.run(seconds(61));
+    EXPECT_EQ(count(node, "attempts with a wrong passcode"), 1U);
+
+    const auto lines = node.log.size();
+    EXPECT_EQ(attempt(false), "no answer");
+    EXPECT_EQ(node.log.size(), lines);
+    EXPECT_TRUE(world.connect(guesser, node)) << "CASE goes on";
+    world.run(seconds(60));
+    EXPECT_EQ(attempt(false), "true");
+}
+
+}  // namespace
+}  // namespace tarnwel::transport

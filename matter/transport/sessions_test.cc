@@ -1,0 +1,94 @@
+#include <gtest/gtest.h>
+
+#include "matter/transport/simulation.h"
+#include "tests/kit/octets.h"
+
+namespace tarnwel::transport {
+namespace {
+
+using std::chrono::seconds;
+
+TEST(Sessions, Close) {
+    simulation world;
+    auto& client = world.add("client");
+    auto& server = world.add("server");
+    const auto session = world.connect(client, server);
+    const auto exchange = *session->NewExchange();
+    bool told = false;
+    const EndHook hook(session->Lifetime(), [&] { told = true; });
+
+    session->Close();
+    session->Close();
+    world.run(seconds(1));
+    EXPECT_TRUE(told);
+    EXPECT_EQ(client.log.back(), Format("transport: session {} closed", session->LocalSessionID));
+    EXPECT_TRUE(client.core.sessions.list()->empty());
+    const std::string closed(ErrNodeClosed.Text);
+    EXPECT_EQ(exchange->Receive(Context::Root(world.clock)).error().Text(), closed);
+    EXPECT_EQ(kit::Show(exchange->Send(1, 1, {})), closed);
+    EXPECT_EQ(session->NewExchange().error().Text(), closed);
+    // Its ID is free, and free once only.
+    EXPECT_FALSE(client.around.alarms.next());
+}
+
+TEST(Sessions, PeerCloses) {
+    simulation world;
+    auto& client = world.add("client");
+    auto& server = world.add("server");
+    const auto session = world.connect(client, server);
+    ASSERT_EQ(server.core.sessions.list()->size(), 1U);
+    ASSERT_TRUE((*session->NewExchange())->Send(0, 0x40, kit::FromHex("0000 00000000 0300")));
+    world.run(seconds(1));
+    EXPECT_TRUE(server.core.sessions.list()->empty());
+    EXPECT_EQ(world.transcript, (std::vector<std::string>{"client: 0x40 R", "server: ack"}));
+}
+
+// Of more than 64 sessions of a fabric the one unused for longest goes, unless it is needed.
+TEST(Sessions, RoomForNewOnes) {
+    simulation world;
+    auto& client = world.add("client");
+    auto& server = world.add("server");
+    std::vector<std::shared_ptr<Session>> at;  // the server's ends
+    server.onSession = [&](const auto& session) { at.push_back(session); };
+    std::vector<std::shared_ptr<Session>> opened;
+    std::deque<SessionHold> all;  // the client gives none up by itself
+    for (int i = 0; i < 64; i++) {
+        opened.push_back(world.connect(client, server));
+        all.emplace_back(opened.back());
+    }
+    const auto talk = [&](const std::shared_ptr<Session>& session) {
+        const auto exchange = *session->NewExchange();
+        ASSERT_TRUE(exchange->Send(1, 1, {}));
+        world.run(seconds(1));
+    };
+    const SessionHold subscription(at[0]);
+    const auto open = *at[1]->NewExchange();
+    talk(opened[2]);
+
+    const auto another = world.connect(client, server);
+    ASSERT_TRUE(another);
+    EXPECT_EQ(server.core.sessions.list()->size(), 64U);
+    for (size_t i = 0; i < 4; i++) {
+        EXPECT_EQ(at[i]->Lifetime().Ended(), i == 3) << i;
+    }
+    EXPECT_TRUE(opened[3]->Lifetime().Ended());
+}
+
+TEST(Sessions, IDs) {
+    kit::SeededRandom random(1);
+    sessionIDs ids;
+    std::vector<sessionIDs::taken> taken;
+    std::vector<bool> seen(0x10000);
+    while (auto id = ids.take(random)) {
+        ASSERT_FALSE(seen[**id]);
+        seen[**id] = true;
+        taken.push_back(*std::move(id));
+    }
+    EXPECT_EQ(taken.size(), 0xFFFFU);
+    EXPECT_FALSE(seen[0]);
+    taken.pop_back();
+    EXPECT_TRUE(ids.take(random));
+}
+
+}  // namespace
+}  // namespace tarnwel::transport
