@@ -80,6 +80,12 @@ Result<uint64_t> WriteUint(const dm::WriteValue& value, uint64_t max) {
     return value.Data->Uint;
 }
 
+Result<std::optional<uint8_t>> WriteNullableUint(const dm::WriteValue& value, uint8_t max) {
+    if (!value.Append && value.Data->Type == tlv::Type::Null) return std::optional<uint8_t>();
+    TRY(const auto number, WriteUint(value, max));
+    return std::optional(static_cast<uint8_t>(number));
+}
+
 Result<std::string> WriteString(const dm::WriteValue& value, size_t max) {
     TRY(expect(value, tlv::Type::String));
     if (value.Data->Data.size() > max) return im::Status::ConstraintError;
