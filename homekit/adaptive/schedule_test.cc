@@ -30,8 +30,8 @@ std::string text(const Result<Control>& control) {
 // As a home hub writes it: 300 mireds for 2 s, then within 1 s to 200. The hold time stands in the
 // second entry.
 constexpr const char* start = "0208 0102030405060708";
-constexpr const char* entry1 = "0113 0104 00000000 0204 00009643 0301 00 0401 00";
-constexpr const char* entry2 = "0115 0104 0000003f 0204 00004843 0302 e803 0402 d007";
+constexpr const char* entry1 = "0112 0104 00000000 0204 00009643 0301 00 0401 00";
+constexpr const char* entry2 = "0114 0104 0000003f 0204 00004843 0302 e803 0402 d007";
 constexpr const char* range = "0306 010101 020164";
 
 std::string item(int type, const std::string& inside) {
@@ -70,15 +70,15 @@ TEST(Schedule, ReadsWhatHomeWrites) {
         {"one entry", update(start, std::string(entry1) + range),
          "adaptive: malformed transition control"},
         {"factor of 8 octets",
-         update(start, "0117 0108 0000000000000000 0204 00009643 0301 00 0401 00 0000" +
+         update(start, "0116 0108 0000000000000000 0204 00009643 0301 00 0401 00 0000" +
                            std::string(entry2) + range),
          "adaptive: malformed transition control"},
         {"no number",
-         update(start, "0113 0104 00000000 0204 0000c07f 0301 00 0401 00 0000" +
+         update(start, "0112 0104 00000000 0204 0000c07f 0301 00 0401 00 0000" +
                            std::string(entry2) + range),
          "adaptive: malformed transition control"},
         {"a time without end",
-         update(start, "011a 0104 00000000 0204 00009643 0308 ffffffffffffffff 0401 00 0000" +
+         update(start, "0119 0104 00000000 0204 00009643 0308 ffffffffffffffff 0401 00 0000" +
                            std::string(entry2) + range),
          "adaptive: malformed transition control"},
         {"maximum below minimum",
@@ -95,7 +95,7 @@ TEST(Schedule, KeptFormReadsBack) {
     ASSERT_TRUE(first) << first.error();
     EXPECT_EQ(text(ParseControl(first->Next->Update())), text(first));
     EXPECT_EQ(first->Next->Status(1s),
-              kit::FromHex("0113 01010a 020a 0208 0102030405060708 0302 e803"));
+              kit::FromHex("0115 01010a 020c 0100 0208 0102030405060708 0302 e803"));
     EXPECT_EQ(Supported(9, 300), kit::FromHex("0106 010109 020101 0000 0107 01022c01 020102"));
     EXPECT_EQ(Hex(OffAnswer()), "0200");
 }
