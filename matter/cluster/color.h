@@ -1,0 +1,70 @@
+#pragma once
+
+#include <cstdint>
+
+#include "base/clock.h"
+
+namespace tarnwel::cluster {
+
+// Which of its three forms says what a colour is.
+enum class ColorMode : uint8_t { HueSat = 0, XY = 1, Temperature = 2 };
+
+// One colour in the three forms of Matter. Only the fields of its own mode count until Fill has
+// brought the others in line.
+struct Color {
+    ColorMode Mode = ColorMode::HueSat;
+    uint16_t Hue = 0;  // 65536 steps around the circle
+    uint8_t Sat = 0;   // 0 to 254
+    uint16_t X = 0;    // CIE 1931, times 65536; up to 65279
+    uint16_t Y = 0;
+    uint16_t Mireds = 0;  // a million divided by kelvins
+
+    struct Point {
+        double X;
+        double Y;
+    };
+    struct Shade {
+        double Hue;  // degrees
+        double Sat;  // percent
+    };
+
+    bool operator==(const Color&) const = default;
+
+    Point XY() const;
+    Shade HueSat() const;
+    double Temperature() const;  // mireds
+
+    // The same colour with the other forms worked out; a temperature that is worked out stays
+    // between these two.
+    Color Fill(uint16_t leastMireds, uint16_t mostMireds) const;
+    // The same colour in another mode, with the fields of that mode alone worked out.
+    Color In(ColorMode mode, uint16_t leastMireds, uint16_t mostMireds) const;
+};
+
+inline constexpr uint16_t mostXY = 65279;
+inline constexpr uint8_t mostSat = 254;
+
+Color HueSatColor(double degrees, double percent);
+
+uint16_t hue16(double degrees);
+Color::Point HueSatToXY(double degrees, double saturation);  // of 0 to 1, as below
+Color::Shade XYToHueSat(double x, double y);
+Color::Point MiredsToXY(double mireds);
+
+// One part of a colour on its way.
+struct colorAxis {
+    bool on = false;
+    bool rate = false;  // goes on for ever, `delta` a second
+    int64_t from = 0;
+    int64_t delta = 0;  // else the whole way
+    MonoTime start;
+    Duration total{};
+
+    struct place {
+        int64_t value;
+        bool done;
+    };
+    place at(MonoTime now) const;
+};
+
+}  // namespace tarnwel::cluster

@@ -1,0 +1,311 @@
+#include "matter/cluster/color_control.h"
+
+#include <algorithm>
+#include <cmath>
+#include <utility>
+
+#include "matter/cluster/color_command.h"
+#include "matter/cluster/toolkit.h"
+
+namespace tarnwel::cluster {
+
+namespace {
+
+using namespace std::chrono_literals;
+
+enum Attribute : uint32_t {
+    CurrentHue = 0x0000,
+    CurrentSaturation = 0x0001,
+    RemainingTime = 0x0002,
+    CurrentX = 0x0003,
+    CurrentY = 0x0004,
+    ColorTemperatureMireds = 0x0007,
+    ColorModeNow = 0x0008,
+    Options = 0x000F,
+    NumberOfPrimaries = 0x0010,
+    EnhancedColorMode = 0x4001,
+    ColorCapabilities = 0x400A,
+    ColorTempPhysicalMinMireds = 0x400B,
+    ColorTempPhysicalMaxMireds = 0x400C,
+    CoupleColorTempToLevelMinMireds = 0x400D,
+    StartUpColorTemperatureMireds = 0x4010,
+};
+
+constexpr uint16_t endless = 0xFFFF;
+
+dm::Info colorInfo(bool colored) {
+    using dm::Privilege;
+    dm::Info info{.ID = 0x0300, .Revision = 7, .FeatureMap = colored ? 0x19U : 0x10U};
+    const auto add = [&](std::initializer_list<dm::Attr> attributes) {
+        info.Attributes.insert(info.Attributes.end(), attributes);
+    };
+    if (colored) add({{CurrentHue}, {CurrentSaturation}});
+    add({{RemainingTime}});
+    if (colored) add({{CurrentX}, {CurrentY}});
+    add({{ColorTemperatureMireds},
+         {ColorModeNow},
+         {Options, Privilege::View, Privilege::Operate},
+         {NumberOfPrimaries},
+         {EnhancedColorMode},
+         {ColorCapabilities},
+         {ColorTempPhysicalMinMireds},
+         {ColorTempPhysicalMaxMireds},
+         {CoupleColorTempToLevelMinMireds},
+         {StartUpColorTemperatureMireds, Privilege::View, Privilege::Manage}});
+    for (uint32_t command = MoveToHue; colored && command < MoveToColorTemperature; command++) {
+        info.Commands.push_back({command});
+    }
+    for (const uint32_t command :
+         {MoveToColorTemperature, StopMoveStep, MoveColorTemperature, StepColorTemperature}) {
+        info.Commands.push_back({command});
+    }
+    return info;
+}
+
+uint8_t hue8(const Color& color) { return static_cast<uint8_t>(color.Hue >> 8); }
+
+}  // namespace
+
+void ColorControl::report::add(uint32_t attribute) {
+    if (std::find(changed.begin(), changed.end(), attribute) == changed.end()) {
+        changed.push_back(attribute);
+    }
+}
+
+ColorControl::ColorControl(std::shared_ptr<OnOff> onOff, bool colored, uint16_t minMireds,
+                           uint16_t maxMireds, const cluster::Color& initial, Clock& clock)
+    : onOff(std::move(onOff)),
+      colored(colored),
+      lo(std::clamp<uint16_t>(minMireds, 1, mostXY)),
+      hi(std::clamp<uint16_t>(maxMireds, lo, mostXY)),
+      info(colorInfo(colored)),
+      clock(clock),
+      now(normal(colored ? initial : onlyTemperature(initial))),
+      sent(now),
+      timer(clock, [this] { step(); }) {}
+
+const dm::Info& ColorControl::Info() const { return info; }
+
+void ColorControl::Bind(const dm::Notifier& to) {
+    const MutexLock lock(mutex);
+    notifier = to;
+}
+
+Color ColorControl::Color() const {
+    const MutexLock lock(mutex);
+    return now;
+}
+
+bool ColorControl::Moving() const {
+    const MutexLock lock(mutex);
+    return std::any_of(axes.begin(), axes.end(), [](const colorAxis& one) { return one.on; });
+}
+
+std::optional<uint16_t> ColorControl::StartUp() const {
+    const MutexLock lock(mutex);
+    return startUp;
+}
+
+// Within the limits, and with all three forms in line.
+Color ColorControl::normal(cluster::Color color) const {
+    if (color.Mode > ColorMode::Temperature) color.Mode = ColorMode::XY;
+    color.Sat = std::min(color.Sat, mostSat);
+    color.X = std::min(color.X, mostXY);
+    color.Y = std::min(color.Y, mostXY);
+    color.Mireds = std::clamp(color.Mireds, lo, hi);
+    return color.Fill(lo, hi);
+}
+
+Color ColorControl::onlyTemperature(const cluster::Color& color) const {
+    cluster::Color white;
+    white.Mode = ColorMode::Temperature;
+    white.Mireds = static_cast<uint16_t>(std::min<double>(std::round(color.Temperature()), mostXY));
+    return white;
+}
+
+Result<void> ColorControl::Read(const dm::Ctx&, uint32_t attribute, tlv::Writer& to, tlv::Tag tag) {
+    if (!info.Attr(attribute)) return im::Status::UnsupportedAttribute;
+    const MutexLock lock(mutex);
+    switch (attribute) {
+        case CurrentHue: to.Uint(tag, std::min(hue8(now), mostSat)); return {};
+        case CurrentSaturation: to.Uint(tag, now.Sat); return {};
+        case RemainingTime: to.Uint(tag, remaining); return {};
+        case CurrentX: to.Uint(tag, now.X); return {};
+        case CurrentY: to.Uint(tag, now.Y); return {};
+        case ColorTemperatureMireds: to.Uint(tag, now.Mireds); return {};
+        case ColorModeNow:
+        case EnhancedColorMode: to.Uint(tag, static_cast<uint8_t>(now.Mode)); return {};
+        case Options: to.Uint(tag, options); return {};
+        case NumberOfPrimaries: to.Uint(tag, 0); return {};
+        case ColorCapabilities: to.Uint(tag, info.FeatureMap); return {};
+        case ColorTempPhysicalMinMireds:
+        case CoupleColorTempToLevelMinMireds: to.Uint(tag, lo); return {};
+        case ColorTempPhysicalMaxMireds: to.Uint(tag, hi); return {};
+        case StartUpColorTemperatureMireds: WriteNullable(to, tag, startUp); return {};
+        default: return im::Status::UnsupportedAttribute;
+    }
+}
+
+Result<void> ColorControl::Write(const dm::Ctx&, uint32_t attribute, const dm::WriteValue& value) {
+    dm::Notifier tell;
+    if (attribute == Options) {
+        TRY(const auto wanted, WriteUint(value, 1));
+        const MutexLock lock(mutex);
+        options = static_cast<uint8_t>(wanted);
+        tell = notifier;
+    } else if (attribute == StartUpColorTemperatureMireds) {
+        std::optional<uint16_t> wanted;
+        if (value.Append || value.Data->Type != tlv::Type::Null) {
+            TRY(const auto number, WriteUint(value, mostXY));
+            if (number == 0) return im::Status::ConstraintError;
+            wanted = static_cast<uint16_t>(number);
+        }
+        const MutexLock lock(mutex);
+        startUp = wanted;
+        tell = notifier;
+    } else {
+        return im::Status::UnsupportedWrite;
+    }
+    tell.Changed({attribute});
+    return {};
+}
+
+void ColorControl::Set(const cluster::Color& color) {
+    report out;
+    {
+        const MutexLock lock(mutex);
+        stopAll();
+        timer.Stop();
+        if (std::exchange(remaining, 0) != 0) out.add(RemainingTime);
+        setColor(normal(colored ? color : onlyTemperature(color)));
+        sent = now;  // the device knows its own colour
+        flush(clock.Now().Mono, out);
+    }
+    apply(out);
+}
+
+void ColorControl::setColor(const cluster::Color& next) {
+    const cluster::Color before = std::exchange(now, next);
+    if (hue8(before) != hue8(next)) pending.add(CurrentHue);
+    if (before.Sat != next.Sat) pending.add(CurrentSaturation);
+    if (before.X != next.X) pending.add(CurrentX);
+    if (before.Y != next.Y) pending.add(CurrentY);
+    if (before.Mireds != next.Mireds) pending.add(ColorTemperatureMireds);
+    if (before.Mode != next.Mode) {
+        pending.add(ColorModeNow);
+        pending.add(EnhancedColorMode);
+    }
+}
+
+void ColorControl::setAxis(axis which, int64_t value) {
+    cluster::Color next = now;
+    const auto limited = [&](int64_t least, int64_t most) {
+        return static_cast<uint16_t>(std::clamp(value, least, most));
+    };
+    switch (which) {
+        case hue: next.Hue = static_cast<uint16_t>(value); break;  // around the circle
+        case sat: next.Sat = static_cast<uint8_t>(limited(0, mostSat)); break;
+        case x: next.X = limited(0, mostXY); break;
+        case y: next.Y = limited(0, mostXY); break;
+        case mireds: next.Mireds = limited(1, mostXY); break;
+    }
+    setColor(next);
+}
+
+int64_t ColorControl::valueOf(axis which) const {
+    switch (which) {
+        case hue: return now.Hue;
+        case sat: return now.Sat;
+        case x: return now.X;
+        case y: return now.Y;
+        default: return now.Mireds;
+    }
+}
+
+// Another form of the colour: what was on its way in the old one ends.
+void ColorControl::switchMode(ColorMode mode) {
+    if (mode == now.Mode) return;
+    stopAll();
+    setColor(now.In(mode, lo, hi));
+}
+
+void ColorControl::stopAll() {
+    for (auto& one : axes) one.on = false;
+}
+
+void ColorControl::go(axis which, int64_t delta, Duration time, MonoTime at) {
+    axes[which] = {true, false, valueOf(which), delta, at, time};
+}
+
+void ColorControl::goAtRate(axis which, int64_t target, int64_t rate, MonoTime at) {
+    const int64_t delta = target - valueOf(which);
+    go(which, delta, std::abs(delta) * 1000 / rate * 1ms, at);
+}
+
+void ColorControl::tick(MonoTime at, bool forced, report& out) {
+    Duration soonest = 100ms;
+    Duration latest{};
+    bool running = false;
+    bool forever = false;
+    for (const axis which : {hue, sat, x, y, mireds}) {
+        auto& one = axes[which];
+        if (!one.on) continue;
+        const auto [value, done] = one.at(at);
+        setAxis(which, value);
+        one.on = !done;
+        running = running || !done;
+        forever = forever || one.rate;
+        if (done || one.rate) continue;
+        const Duration left = one.total - (at - one.start);
+        soonest = std::min(soonest, left);
+        latest = std::max(latest, left);
+    }
+    setRemaining(
+        forever ? endless : static_cast<uint16_t>(std::min<int64_t>(latest / 100ms, 0xFFFE)),
+        forced, out);
+    if (forced || !running || at - lastReport >= 1s) flush(at, out);
+    if (running) {
+        timer.Start(std::max<Duration>(soonest, 1ms));
+    } else {
+        timer.Stop();
+    }
+}
+
+// Subscribers hear of the beginning of a long way and of the end, not of every tenth.
+void ColorControl::setRemaining(uint16_t next, bool forced, report& out) {
+    const uint16_t before = std::exchange(remaining, next);
+    if (before == next) return;
+    if (next == 0 || (before == 0 && next > 10) || (forced && std::abs(next - before) > 10)) {
+        out.add(RemainingTime);
+    }
+}
+
+void ColorControl::flush(MonoTime at, report& out) {
+    for (const uint32_t attribute : std::exchange(pending, {}).changed) out.add(attribute);
+    lastReport = at;
+    if (std::exchange(sent, now) != now) out.owner = now;
+}
+
+void ColorControl::step() {
+    report out;
+    {
+        const MutexLock lock(mutex);
+        if (!timer.Take()) return;
+        tick(clock.Now().Mono, false, out);
+    }
+    apply(out);
+}
+
+void ColorControl::apply(const report& out) {
+    if (!out.changed.empty()) {
+        dm::Notifier tell;
+        {
+            const MutexLock lock(mutex);
+            tell = notifier;
+        }
+        tell.Changed(out.changed);
+    }
+    if (out.owner && OnChange) OnChange(*out.owner);
+}
+
+}  // namespace tarnwel::cluster

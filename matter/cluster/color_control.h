@@ -1,0 +1,101 @@
+#pragma once
+
+#include <array>
+#include <functional>
+#include <memory>
+#include <optional>
+#include <vector>
+
+#include "base/mutex.h"
+#include "matter/cluster/color.h"
+#include "matter/cluster/on_off.h"
+#include "matter/cluster/step_timer.h"
+#include "matter/dm/cluster.h"
+
+namespace tarnwel::cluster {
+
+// The colour of a light, or its colour temperature alone, with timed changes of each part.
+class ColorControl final : public dm::Cluster {
+public:
+    // `onOff` may be none. The mireds are what the light can show. `clock` must outlive the
+    // cluster.
+    ColorControl(std::shared_ptr<OnOff> onOff, bool colored, uint16_t minMireds, uint16_t maxMireds,
+                 const cluster::Color& initial, Clock& clock);
+
+    // Told the colour after a command changed it, and once a second on a long way. With no lock
+    // held; to be set before the cluster is in use.
+    std::function<void(const cluster::Color& color)> OnChange;
+
+    cluster::Color Color() const;
+    bool Moving() const;
+    std::optional<uint16_t> StartUp() const;
+    // The device itself reports its colour. Ends every change on its way.
+    void Set(const cluster::Color& color);
+
+    const dm::Info& Info() const override;
+    Result<dm::Response> Invoke(const dm::Ctx& ctx, uint32_t command,
+                                const tlv::Node& fields) override;
+    Result<void> Read(const dm::Ctx& ctx, uint32_t attribute, tlv::Writer& to,
+                      tlv::Tag tag) override;
+    Result<void> Write(const dm::Ctx& ctx, uint32_t attribute,
+                       const dm::WriteValue& value) override;
+    void Bind(const dm::Notifier& notifier) override;
+
+private:
+    enum axis : uint8_t { hue, sat, x, y, mireds };
+
+    // What is decided under the mutex and carried out after it.
+    struct report {
+        std::vector<uint32_t> changed;
+        std::optional<cluster::Color> owner;
+
+        void add(uint32_t attribute);
+    };
+    struct command;
+
+    static Result<command> parse(uint32_t id, const tlv::Node& fields);
+    static Result<void> check(const command& wanted);
+    bool allowed(const command& wanted) const REQUIRES(mutex);
+    void run(const command& wanted, report& out) REQUIRES(mutex);
+    void runHue(const command& wanted, MonoTime now) REQUIRES(mutex);
+    void runSat(const command& wanted, MonoTime now) REQUIRES(mutex);
+    void runXY(const command& wanted, MonoTime now) REQUIRES(mutex);
+    void runTemperature(const command& wanted, MonoTime now) REQUIRES(mutex);
+
+    cluster::Color normal(cluster::Color color) const;
+    cluster::Color onlyTemperature(const cluster::Color& color) const;
+    void setColor(const cluster::Color& next) REQUIRES(mutex);
+    void setAxis(axis which, int64_t value) REQUIRES(mutex);
+    int64_t valueOf(axis which) const REQUIRES(mutex);
+    void switchMode(ColorMode mode) REQUIRES(mutex);
+    void stopAll() REQUIRES(mutex);
+    void go(axis which, int64_t delta, Duration time, MonoTime now) REQUIRES(mutex);
+    void goAtRate(axis which, int64_t target, int64_t rate, MonoTime now) REQUIRES(mutex);
+    void tick(MonoTime now, bool forced, report& out) REQUIRES(mutex);
+    void setRemaining(uint16_t next, bool forced, report& out) REQUIRES(mutex);
+    void flush(MonoTime now, report& out) REQUIRES(mutex);
+    void step();
+    void apply(const report& out);
+
+    const std::shared_ptr<OnOff> onOff;
+    const bool colored;
+    const uint16_t lo;
+    const uint16_t hi;
+    const dm::Info info;
+    Clock& clock;
+
+    // Taken before that of `onOff`, never after it.
+    mutable Mutex mutex;
+    cluster::Color now GUARDED_BY(mutex);
+    cluster::Color sent GUARDED_BY(mutex);  // the colour that the owner knows
+    uint8_t options GUARDED_BY(mutex) = 0;
+    std::optional<uint16_t> startUp GUARDED_BY(mutex);
+    uint16_t remaining GUARDED_BY(mutex) = 0;  // tenths of a second; 0xFFFF: without end
+    std::array<colorAxis, 5> axes GUARDED_BY(mutex);
+    report pending GUARDED_BY(mutex);  // changed since the last report
+    MonoTime lastReport GUARDED_BY(mutex);
+    dm::Notifier notifier GUARDED_BY(mutex);
+    StepTimer timer GUARDED_BY(mutex);
+};
+
+}  // namespace tarnwel::cluster
