@@ -1,0 +1,69 @@
+#pragma once
+
+#include <functional>
+#include <optional>
+
+#include "base/clock.h"
+#include "base/mutex.h"
+#include "matter/dm/cluster.h"
+
+namespace tarnwel::cluster {
+
+enum class LockState : uint8_t { NotFullyLocked = 0, Locked = 1, Unlocked = 2, Unlatched = 3 };
+enum class LockOperationType : uint8_t { Lock = 0, Unlock = 1, Unlatch = 4 };
+
+// Who wanted a lock moved; zeros when that isn't known.
+struct Requester {
+    uint8_t FabricIndex = 0;
+    uint64_t NodeID = 0;
+};
+
+// A lock that the device moves. It remembers a controller's command for a minute, so that the event
+// of the move can name the controller.
+class DoorLock final : public dm::Cluster {
+public:
+    // `type` is as Matter numbers them; `clock` must outlive the cluster.
+    DoorLock(uint8_t type, std::optional<LockState> state, Clock& clock)
+        : clock(clock), type(type), state(state) {}
+
+    // What the device has to do. Called with no lock held; to be set before the cluster is in use.
+    std::function<void(const Requester& who)> OnLock;
+    std::function<void(const Requester& who)> OnUnlock;
+
+    std::optional<LockState> State() const;
+    std::optional<LockOperationType> Pending() const;  // a command that the device hasn't followed
+
+    // What the device tells.
+    void SetState(std::optional<LockState> state);
+    void Alarm(uint8_t code) const;
+    void Failed(LockOperationType operation);  // it could not follow
+
+    const dm::Info& Info() const override;
+    Result<dm::Response> Invoke(const dm::Ctx& ctx, uint32_t command,
+                                const tlv::Node& fields) override;
+    Result<void> Read(const dm::Ctx& ctx, uint32_t attribute, tlv::Writer& to,
+                      tlv::Tag tag) override;
+    void Bind(const dm::Notifier& notifier) override;
+
+private:
+    struct request {
+        LockOperationType operation;
+        Requester who;
+        MonoTime until;
+    };
+
+    // The request for this operation, if it is still waiting; it no longer is afterwards.
+    std::optional<Requester> take(LockOperationType operation) REQUIRES(mutex);
+    void emitError(LockOperationType operation, const Requester& who) const;
+    dm::Notifier report() const;
+
+    Clock& clock;
+    const uint8_t type;
+
+    mutable Mutex mutex;
+    std::optional<LockState> state GUARDED_BY(mutex);
+    std::optional<request> pending GUARDED_BY(mutex);
+    dm::Notifier notifier GUARDED_BY(mutex);
+};
+
+}  // namespace tarnwel::cluster

@@ -1,0 +1,93 @@
+#pragma once
+
+#include <functional>
+#include <optional>
+#include <vector>
+
+#include "base/mutex.h"
+#include "matter/dm/cluster.h"
+
+namespace tarnwel::cluster {
+
+enum class SystemMode : uint8_t {
+    Off = 0,
+    Auto = 1,
+    Cool = 3,
+    Heat = 4,
+    EmergencyHeat = 5,
+    Precooling = 6,
+    FanOnly = 7,
+    Dry = 8,
+    Sleep = 9,
+};
+
+// Temperatures are in hundredths of a degree Celsius; a limit of 0 is the usual one.
+struct ThermostatConfig {
+    bool Heat = false;
+    bool Cool = false;
+    std::vector<SystemMode> Modes;  // that a controller may choose besides Off
+    int16_t MinHeat = 0;
+    int16_t MaxHeat = 0;
+    int16_t MinCool = 0;
+    int16_t MaxCool = 0;
+    bool Running = false;  // the device tells which stages run
+};
+
+// A device that heats, cools or both. What the device reports is set here; what a controller wants
+// comes by the callbacks.
+class Thermostat final : public dm::Cluster {
+public:
+    explicit Thermostat(ThermostatConfig config);
+
+    // Called after a controller changed it, with no lock held. To be set before the cluster is in
+    // use.
+    std::function<void(SystemMode mode)> OnMode;
+    std::function<void(bool heating, int16_t value)> OnSetpoint;
+
+    struct Pair {
+        int16_t Heat;
+        int16_t Cool;
+    };
+    struct Range {
+        int16_t Min;
+        int16_t Max;
+    };
+    SystemMode Mode() const;
+    Pair Setpoints() const;
+    Range Limits(bool heating) const;
+    const ThermostatConfig& Features() const { return config; }
+
+    void SetLocalTemperature(std::optional<int16_t> value);
+    void SetMode(SystemMode mode);
+    void SetSetpoint(bool heating, int16_t value);  // clamped; dropped for a side that isn't there
+    void SetRunning(uint16_t bits);
+
+    const dm::Info& Info() const override { return info; }
+    Result<dm::Response> Invoke(const dm::Ctx& ctx, uint32_t command,
+                                const tlv::Node& fields) override;
+    Result<void> Read(const dm::Ctx& ctx, uint32_t attribute, tlv::Writer& to,
+                      tlv::Tag tag) override;
+    Result<void> Write(const dm::Ctx& ctx, uint32_t attribute,
+                       const dm::WriteValue& value) override;
+    void Bind(const dm::Notifier& notifier) override;
+
+private:
+    bool has(bool heating) const { return heating ? config.Heat : config.Cool; }
+    int16_t& setpoint(bool heating) REQUIRES(mutex) { return heating ? heat : cool; }
+    Result<void> writeSetpoint(bool heating, const dm::WriteValue& value);
+    Result<void> writeMode(const dm::WriteValue& value);
+    dm::Notifier report() const;
+
+    const ThermostatConfig config;
+    const dm::Info info;
+
+    mutable Mutex mutex;
+    std::optional<int16_t> local GUARDED_BY(mutex);
+    int16_t heat GUARDED_BY(mutex);
+    int16_t cool GUARDED_BY(mutex);
+    SystemMode mode GUARDED_BY(mutex) = SystemMode::Off;
+    uint16_t running GUARDED_BY(mutex) = 0;
+    dm::Notifier notifier GUARDED_BY(mutex);
+};
+
+}  // namespace tarnwel::cluster

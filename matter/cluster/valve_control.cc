@@ -1,0 +1,262 @@
+#include "matter/cluster/valve_control.h"
+
+#include <algorithm>
+#include <limits>
+#include <utility>
+
+#include "matter/cluster/toolkit.h"
+
+namespace tarnwel::cluster {
+
+namespace {
+
+using std::chrono::milliseconds;
+using std::chrono::seconds;
+
+enum Attribute : uint32_t {
+    OpenDuration = 0x0000,
+    DefaultOpenDurationNow = 0x0001,
+    RemainingDuration = 0x0003,
+    CurrentState = 0x0004,
+    TargetState = 0x0005,
+    ValveFault = 0x0009,
+};
+enum Command : uint32_t { OpenCommand = 0x00, CloseCommand = 0x01 };
+enum Event : uint32_t { ValveStateChanged = 0x00, ValveFaultEvent = 0x01 };
+
+constexpr uint32_t longest = std::numeric_limits<uint32_t>::max();
+
+std::optional<uint64_t> number(std::optional<ValveState> state) {
+    return state ? std::optional<uint64_t>(static_cast<uint8_t>(*state)) : std::nullopt;
+}
+
+dm::Encoder one(uint64_t value) {
+    return Struct([value](tlv::Writer& to) { to.Uint(0, value); });
+}
+
+}  // namespace
+
+void ValveControl::effects::Mark(uint32_t attribute) {
+    if (std::find(changed.begin(), changed.end(), attribute) == changed.end()) {
+        changed.push_back(attribute);
+    }
+}
+
+const dm::Info& ValveControl::Info() const {
+    using dm::Privilege;
+    static const dm::Info info{
+        .ID = 0x0081,
+        .Attributes = {{OpenDuration},
+                       {DefaultOpenDurationNow, Privilege::View, Privilege::Operate},
+                       {RemainingDuration},
+                       {CurrentState},
+                       {TargetState},
+                       {ValveFault}},
+        .Commands = {{OpenCommand}, {CloseCommand}},
+        .Events = {{ValveStateChanged}, {ValveFaultEvent}},
+    };
+    return info;
+}
+
+void ValveControl::Bind(const dm::Notifier& to) {
+    const MutexLock lock(mutex);
+    notifier = to;
+}
+
+std::optional<ValveState> ValveControl::State() const {
+    const MutexLock lock(mutex);
+    return current;
+}
+
+std::optional<ValveState> ValveControl::Target() const {
+    const MutexLock lock(mutex);
+    return target;
+}
+
+ValveControl::Seconds ValveControl::DefaultOpenDuration() const {
+    const MutexLock lock(mutex);
+    return defaultDuration;
+}
+
+ValveControl::Seconds ValveControl::Remaining() const {
+    const MutexLock lock(mutex);
+    return remaining;
+}
+
+void ValveControl::Report(ValveState state) {
+    effects out;
+    {
+        const MutexLock lock(mutex);
+        setState(state, out);
+        if (std::exchange(target, std::nullopt)) out.Mark(TargetState);
+        if (state == ValveState::Closed) stopCountdown(out);
+    }
+    apply(out);
+}
+
+void ValveControl::SetFault(uint8_t bits) {
+    dm::Notifier report;
+    {
+        const MutexLock lock(mutex);
+        if (std::exchange(fault, bits) == bits) return;
+        report = notifier;
+    }
+    report.Changed({ValveFault});
+    report.Emit(ValveFaultEvent, dm::Priority::Info, one(bits));
+}
+
+void ValveControl::SetDefaultOpenDuration(uint32_t wanted) {
+    const Seconds next = wanted > 0 ? Seconds(wanted) : std::nullopt;
+    dm::Notifier report;
+    {
+        const MutexLock lock(mutex);
+        if (std::exchange(defaultDuration, next) == next) return;
+        report = notifier;
+    }
+    report.Changed({DefaultOpenDurationNow});
+}
+
+Result<void> ValveControl::Read(const dm::Ctx&, uint32_t attribute, tlv::Writer& to, tlv::Tag tag) {
+    const MutexLock lock(mutex);
+    switch (attribute) {
+        case OpenDuration: WriteNullable(to, tag, openDuration); return {};
+        case DefaultOpenDurationNow: WriteNullable(to, tag, defaultDuration); return {};
+        case RemainingDuration: WriteNullable(to, tag, remaining); return {};
+        case CurrentState: WriteNullable(to, tag, number(current)); return {};
+        case TargetState: WriteNullable(to, tag, number(target)); return {};
+        case ValveFault: to.Uint(tag, fault); return {};
+        default: return im::Status::UnsupportedAttribute;
+    }
+}
+
+Result<void> ValveControl::Write(const dm::Ctx&, uint32_t attribute, const dm::WriteValue& value) {
+    if (attribute != DefaultOpenDurationNow) return im::Status::UnsupportedWrite;
+    Seconds wanted;
+    if (value.Append || value.Data->Type != tlv::Type::Null) {
+        TRY(const auto given, WriteUint(value, longest));
+        if (given == 0) return im::Status::ConstraintError;
+        wanted = static_cast<uint32_t>(given);
+    }
+    dm::Notifier report;
+    {
+        const MutexLock lock(mutex);
+        if (std::exchange(defaultDuration, wanted) == wanted) return {};
+        report = notifier;
+    }
+    report.Changed({DefaultOpenDurationNow});
+    if (OnDefault) OnDefault(wanted);
+    return {};
+}
+
+Result<dm::Response> ValveControl::Invoke(const dm::Ctx&, uint32_t command,
+                                          const tlv::Node& fields) {
+    if (command != OpenCommand && command != CloseCommand) return im::Status::UnsupportedCommand;
+    // Absent is the usual time, null is without end.
+    std::optional<Seconds> wanted;
+    if (command == OpenCommand) {
+        Args args(fields);
+        if (fields.Field(0)) wanted = args.NullableUint<uint32_t>(0);
+        const bool level = fields.Field(1).has_value();
+        const bool levelIsZero = level && args.Uint<uint8_t>(1) == 0;
+        TRY(args.Err());
+        if (wanted == Seconds(0) || levelIsZero) return im::Status::ConstraintError;
+    }
+    effects out;
+    {
+        const MutexLock lock(mutex);
+        if (fault != 0) return dm::ClusterStatus{im::Status::Failure, 2};
+        if (command == OpenCommand) {
+            open(wanted.value_or(defaultDuration), out);
+        } else {
+            close(out);
+        }
+    }
+    apply(out);
+    return dm::Response();
+}
+
+void ValveControl::open(Seconds duration, effects& out) {
+    aim(ValveState::Open, out);
+    if (std::exchange(openDuration, duration) != duration) out.Mark(OpenDuration);
+    timer.Stop();
+    setRemaining(duration, out);
+    if (duration) {
+        deadline = clock.Now().Mono + seconds(*duration);
+        arm();
+    }
+    out.open = duration;
+}
+
+void ValveControl::close(effects& out) {
+    stopCountdown(out);
+    aim(ValveState::Closed, out);
+    out.close = true;
+}
+
+// From now on the device is under way.
+void ValveControl::aim(ValveState at, effects& out) {
+    if (std::exchange(target, at) != at) out.Mark(TargetState);
+    setState(ValveState::Transitioning, out);
+}
+
+void ValveControl::setState(ValveState next, effects& out) {
+    if (std::exchange(current, next) == next) return;
+    out.Mark(CurrentState);
+    out.states.push_back(next);
+}
+
+void ValveControl::stopCountdown(effects& out) {
+    timer.Stop();
+    if (std::exchange(openDuration, std::nullopt)) out.Mark(OpenDuration);
+    setRemaining({}, out);
+}
+
+// Subscribers hear of it when it appears, disappears, rises or ends, not of each second.
+void ValveControl::setRemaining(Seconds next, effects& out) {
+    const Seconds before = std::exchange(remaining, next);
+    if (before == next) return;
+    const bool onlyFalls = before && next && *next != 0 && *next < *before;
+    if (!onlyFalls) out.Mark(RemainingDuration);
+}
+
+// The next whole second that is left.
+void ValveControl::arm() {
+    const Duration left = deadline - clock.Now().Mono;
+    const Duration fraction = left % seconds(1);
+    const Duration wait = fraction > Duration() ? fraction : std::min<Duration>(left, seconds(1));
+    timer.Start(std::max<Duration>(wait, milliseconds(1)));
+}
+
+void ValveControl::step() {
+    effects out;
+    {
+        const MutexLock lock(mutex);
+        if (!timer.Take() || !remaining) return;
+        const Duration left = deadline - clock.Now().Mono;
+        if (left <= Duration()) {
+            setRemaining(0, out);
+            close(out);
+        } else {
+            setRemaining(static_cast<uint32_t>((left + seconds(1) - Duration(1)) / seconds(1)),
+                         out);
+            arm();
+        }
+    }
+    apply(out);
+}
+
+void ValveControl::apply(const effects& out) {
+    dm::Notifier report;
+    {
+        const MutexLock lock(mutex);
+        report = notifier;
+    }
+    if (!out.changed.empty()) report.Changed(out.changed);
+    for (const ValveState state : out.states) {
+        report.Emit(ValveStateChanged, dm::Priority::Info, one(static_cast<uint8_t>(state)));
+    }
+    if (out.open && OnOpen) OnOpen(*out.open);
+    if (out.close && OnClose) OnClose();
+}
+
+}  // namespace tarnwel::cluster

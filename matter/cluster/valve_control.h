@@ -1,0 +1,84 @@
+#pragma once
+
+#include <functional>
+#include <optional>
+#include <vector>
+
+#include "base/mutex.h"
+#include "matter/cluster/step_timer.h"
+#include "matter/dm/cluster.h"
+
+namespace tarnwel::cluster {
+
+enum class ValveState : uint8_t { Closed = 0, Open = 1, Transitioning = 2 };
+
+// A water valve that the device moves. The cluster counts the time that it is open, and has it
+// closed at the end.
+class ValveControl final : public dm::Cluster {
+public:
+    using Seconds = std::optional<uint32_t>;  // none: without end
+
+    // `clock` must outlive the cluster.
+    explicit ValveControl(Clock& clock) : clock(clock), timer(clock, [this] { step(); }) {}
+
+    // What the device has to do, and the usual time that a controller chose. Called with no lock
+    // held; to be set before the cluster is in use.
+    std::function<void(Seconds duration)> OnOpen;
+    std::function<void()> OnClose;
+    std::function<void(Seconds duration)> OnDefault;
+
+    std::optional<ValveState> State() const;
+    std::optional<ValveState> Target() const;  // none once the device has followed
+    Seconds DefaultOpenDuration() const;
+    Seconds Remaining() const;
+
+    // What the device tells.
+    void Report(ValveState state);
+    void SetFault(uint8_t bits);                    // while there is one, nobody can move the valve
+    void SetDefaultOpenDuration(uint32_t seconds);  // 0: none
+
+    const dm::Info& Info() const override;
+    Result<dm::Response> Invoke(const dm::Ctx& ctx, uint32_t command,
+                                const tlv::Node& fields) override;
+    Result<void> Read(const dm::Ctx& ctx, uint32_t attribute, tlv::Writer& to,
+                      tlv::Tag tag) override;
+    Result<void> Write(const dm::Ctx& ctx, uint32_t attribute,
+                       const dm::WriteValue& value) override;
+    void Bind(const dm::Notifier& notifier) override;
+
+private:
+    // What is decided under the mutex and carried out after it.
+    struct effects {
+        std::vector<uint32_t> changed;
+        std::vector<ValveState> states;
+        std::optional<Seconds> open;
+        bool close = false;
+
+        void Mark(uint32_t attribute);
+    };
+
+    void open(Seconds duration, effects& out) REQUIRES(mutex);
+    void close(effects& out) REQUIRES(mutex);
+    void aim(ValveState at, effects& out) REQUIRES(mutex);
+    void setState(ValveState next, effects& out) REQUIRES(mutex);
+    void stopCountdown(effects& out) REQUIRES(mutex);
+    void setRemaining(Seconds next, effects& out) REQUIRES(mutex);
+    void arm() REQUIRES(mutex);
+    void step();
+    void apply(const effects& out);
+
+    Clock& clock;
+
+    mutable Mutex mutex;
+    Seconds openDuration GUARDED_BY(mutex);  // of this opening
+    Seconds defaultDuration GUARDED_BY(mutex);
+    Seconds remaining GUARDED_BY(mutex);
+    std::optional<ValveState> current GUARDED_BY(mutex);
+    std::optional<ValveState> target GUARDED_BY(mutex);
+    uint8_t fault GUARDED_BY(mutex) = 0;
+    MonoTime deadline GUARDED_BY(mutex);
+    dm::Notifier notifier GUARDED_BY(mutex);
+    StepTimer timer GUARDED_BY(mutex);
+};
+
+}  // namespace tarnwel::cluster
