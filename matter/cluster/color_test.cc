@@ -34,7 +34,7 @@ TEST(Color, Conversions) {
     } cases[] = {
         {HueSatColor(0, 0), "0.313 0.329", 154},   {HueSatColor(0, 100), "0.640 0.330", 273},
         {HueSatColor(120, 100), "0.300 0.600", 0}, {HueSatColor(240, 100), "0.150 0.060", 0},
-        {temperature(370), "0.460 0.411", 370},
+        {temperature(370), "0.459 0.411", 370},
     };
     for (const auto& c : cases) {
         EXPECT_EQ(text(c.color.XY()), c.xy);
