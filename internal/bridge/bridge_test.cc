@@ -67,10 +67,9 @@ TEST_F(BridgeTest, RepairsAnEditedRecord) {
         EXPECT_EQ(bridge->AID("new:1"), c.nextAID) << c.text;
     }
     folder.Write("bridge.json", "[]");
-    EXPECT_EQ(kit::Show(Bridge::Open(folder.Path(), "Home", clock).map([](auto&&) {
-                  return true;
-              })).substr(0, 13),
-              "bridge.json: ");
+    const auto refused = Bridge::Open(folder.Path(), "Home", clock);
+    ASSERT_FALSE(refused);
+    EXPECT_EQ(refused.error().Text().substr(0, 13), "bridge.json: ");
 }
 
 TEST_F(BridgeTest, NothingIsPublishedWhileAnIdIsUnsaved) {
