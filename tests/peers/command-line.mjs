@@ -1,0 +1,49 @@
+// What the controllers have in common: commands in the arguments or one a line on standard input, answers
+// as JSON lines.
+
+import { createInterface } from "node:readline";
+
+function plain(_, value) {
+    if (typeof value === "bigint") return Number.isSafeInteger(Number(value)) ? Number(value) : `${value}`;
+    if (value?.type === "Buffer") return `hex:${Buffer.from(value.data).toString("hex")}`;
+    if (value instanceof Uint8Array) return `hex:${Buffer.from(value).toString("hex")}`;
+    return value;
+}
+
+export function print(answer) {
+    console.log(JSON.stringify(answer, plain));
+}
+
+// Reads JSON in which "hex:..." stands for octets.
+export function parse(text) {
+    return JSON.parse(text, (_, value) =>
+        typeof value === "string" && value.startsWith("hex:") ? Buffer.from(value.slice(4), "hex") : value);
+}
+
+// Runs one command, or those on standard input. Returns the program's exit status: that of the last one.
+export async function run(commands, command) {
+    commands.wait = seconds => new Promise(done => setTimeout(done, seconds * 1000));
+
+    async function one([name, ...words]) {
+        try {
+            if (!commands[name]) throw new Error(`no command ${name}`);
+            await commands[name](...words);
+            return 0;
+        } catch (error) {
+            print({ error: error.message, kind: error.constructor.name });
+            return 1;
+        }
+    }
+
+    if (command.length > 0) {
+        const status = await one(command);
+        if (status === 0 && command[0] === "subscribe") await new Promise(done => process.once("SIGTERM", done));
+        return status;
+    }
+    let status = 0;
+    for await (const line of createInterface({ input: process.stdin })) {
+        const words = line.match(/[{["].*$|\S+/g);  // a value with blanks ends the line
+        if (words) status = await one(words);
+    }
+    return status;
+}

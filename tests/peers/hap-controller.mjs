@@ -1,0 +1,104 @@
+// A HomeKit controller for the command line, built on an implementation that isn't ours.
+//
+//     hap-controller.mjs FOLDER COMMAND...    runs one command
+//     hap-controller.mjs FOLDER               runs the commands on standard input, one a line
+//
+//     discover [SECONDS]                      what announces itself on the network
+//     identify NAME|HOST:PORT
+//     pair CODE NAME|HOST:PORT                CODE as 123-45-678; NAME as announced
+//     accessories
+//     read AID.IID...
+//     write AID.IID VALUE
+//     subscribe AID.IID...                    reports changes from then on
+//     pairings
+//     remove [IDENTIFIER]                     by default its own pairing
+//     wait SECONDS
+//
+// Values are JSON. FOLDER keeps the pairing. The answers are JSON, one object a line; a command that fails
+// gives {"error": ...}, and status 1 if it was the last.
+
+import { mkdirSync, readFileSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import hap from "hap-controller";
+
+import { parse, print, run } from "./command-line.mjs";
+
+const [folder, ...command] = process.argv.slice(2);
+if (!folder) {
+    console.error("hap-controller.mjs FOLDER [COMMAND...]");
+    process.exit(2);
+}
+const file = join(folder, "pairing.json");
+
+let client;
+function paired() {
+    if (!client) {
+        const { id, address, port, keys } = JSON.parse(readFileSync(file));
+        client = new hap.HttpClient(id, address, port, keys, { usePersistentConnections: true });
+        client.on("event", event => print({ event: event.characteristics }));
+        client.on("event-disconnect", ids => print({ disconnected: ids }));
+    }
+    return client;
+}
+
+async function discover(seconds, found) {
+    const discovery = new hap.IPDiscovery();
+    const seen = new Promise(done => discovery.on("serviceUp", service => found(service) && done(service)));
+    discovery.start();
+    const service = await Promise.race([seen, new Promise(done => setTimeout(done, seconds * 1000))]);
+    discovery.stop();
+    return service;
+}
+
+async function locate(place) {
+    const [, host, port] = place.match(/^(.*):(\d+)$/) ?? [];
+    if (port) return { id: place, address: host, port: Number(port) };
+    const service = await discover(10, service => service.name === place || service.name.startsWith(`${place}.`));
+    if (!service) throw new Error(`${place} doesn't announce itself`);
+    return service;
+}
+
+const commands = {
+    async discover(seconds = "3") {
+        await discover(Number(seconds), service => void print(service));
+    },
+    async identify(place) {
+        const { id, address, port } = await locate(place);
+        await new hap.HttpClient(id, address, port).identify();
+        print({ identified: place });
+    },
+    async pair(code, place) {
+        const { id, address, port } = await locate(place);
+        const candidate = new hap.HttpClient(id, address, port);
+        await candidate.pairSetup(code);
+        const keys = candidate.getLongTermData();
+        await candidate.close();
+        mkdirSync(folder, { recursive: true });
+        writeFileSync(file, JSON.stringify({ id, address, port, keys }));
+        client = undefined;
+        print({ paired: keys.AccessoryPairingID, as: keys.iOSDevicePairingID });
+    },
+    async accessories() {
+        print(await paired().getAccessories());
+    },
+    async read(...ids) {
+        print(await paired().getCharacteristics(ids));
+    },
+    async write(id, value) {
+        print(await paired().setCharacteristics({ [id]: parse(value) }));
+    },
+    async subscribe(...ids) {
+        print({ subscribed: ids, answer: await paired().subscribeCharacteristics(ids) });
+    },
+    async pairings() {
+        print(Object.fromEntries(await paired().listPairings()));
+    },
+    async remove(identifier = paired().getLongTermData().iOSDevicePairingID) {
+        await paired().removePairing(identifier);
+        print({ removed: identifier });
+    },
+};
+
+const status = await run(commands, command);
+await client?.close();
+process.exit(status);

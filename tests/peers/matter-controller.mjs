@@ -1,0 +1,164 @@
+// A Matter controller for the command line, built on an implementation that isn't ours.
+//
+//     matter-controller.mjs FOLDER COMMAND...     runs one command
+//     matter-controller.mjs FOLDER                runs the commands on standard input, one a line
+//
+//     commission PASSCODE DISCRIMINATOR           also: commission PAIRING-CODE
+//     read [ENDPOINT [CLUSTER [ATTRIBUTE]]]       "*" stands for all
+//     write ENDPOINT CLUSTER ATTRIBUTE VALUE
+//     invoke ENDPOINT CLUSTER COMMAND [FIELDS]
+//     subscribe [ENDPOINT [CLUSTER [ATTRIBUTE]]]  reports attributes and events from then on
+//     wait SECONDS
+//     remove                                      leaves the fabric
+//
+// Clusters, attributes and commands go by name (OnOff onOff) or number (0x6 0). Values are JSON, octets in
+// them "hex:...". FOLDER keeps the fabric and what is known of the device. The answers are JSON, one object
+// a line; a command that fails gives {"error": ...}, and status 1 if it was the last.
+
+import { Environment, Logger, Millis, ServerNode } from "@matter/main";
+import * as clusters from "@matter/main/clusters";
+import { Invoke, Read, Subscribe, Write } from "@matter/main/protocol";
+import { Global, Status, TlvAny, TlvString, TlvUInt64 } from "@matter/main/types";
+
+import { parse, print, run } from "./command-line.mjs";
+
+const [folder, ...command] = process.argv.slice(2);
+if (!folder) {
+    console.error("matter-controller.mjs FOLDER [COMMAND...]");
+    process.exit(2);
+}
+
+Logger.level = process.env.MATTER_LOG ?? "error";
+Logger.destinations.default.write = text => process.stderr.write(`${text}\n`);
+Environment.default.vars.set("storage.path", folder);
+
+const controller = await ServerNode.create({
+    id: "controller",
+    commissioning: { enabled: false },
+    controller: {},
+    network: { ble: false, port: 0 },
+});
+await controller.start();
+
+const known = Object.values(clusters).filter(cluster => cluster?.id !== undefined && cluster.attributes);
+const number = text => (/^(0x[0-9a-f]+|\d+)$/i.test(text) ? Number(text) : undefined);
+
+function clusterOf(text) {
+    const cluster = known.find(cluster => cluster.name === text || cluster.id === number(text));
+    if (!cluster && number(text) === undefined) throw new Error(`no cluster ${text}`);
+    return cluster ?? { id: number(text), name: text, attributes: {}, commands: {}, events: {} };
+}
+
+function memberOf(members, text) {
+    const entry = Object.entries({ ...Global.attributes, ...members }).find(([name, member]) => name === text || member.id === number(text));
+    if (!entry && number(text) === undefined) throw new Error(`no member ${text}`);
+    return entry ? { name: entry[0], ...entry[1] } : { name: text, id: number(text) };
+}
+
+function pathOf([endpoint = "*", cluster = "*", attribute = "*"]) {
+    const path = {};
+    if (endpoint !== "*") path.endpointId = Number(endpoint);
+    if (cluster !== "*") path.clusterId = clusterOf(cluster).id;
+    if (attribute !== "*") path.attributeId = memberOf(clusterOf(cluster).attributes, attribute).id;
+    return path;
+}
+
+function named({ endpointId, clusterId, attributeId, eventId, commandId }) {
+    const cluster = clusterOf(`${clusterId}`);
+    const path = { endpoint: endpointId, cluster: cluster.name };
+    if (attributeId !== undefined) path.attribute = memberOf(cluster.attributes, `${attributeId}`).name;
+    if (eventId !== undefined) path.event = memberOf(cluster.events, `${eventId}`).name;
+    if (commandId !== undefined) path.command = memberOf(cluster.commands, `${commandId}`).name;
+    return path;
+}
+
+// The attributes of a maker's own cluster have no types here: numbers and texts do.
+function makersValue(value) {
+    return typeof value === "number" ? TlvUInt64.encodeTlv(value) : TlvString.encodeTlv(value);
+}
+
+function plainValue(value) {
+    if (!Array.isArray(value) || value[0]?.typeLength === undefined) return value;
+    return value.length === 1 ? value[0].value : TlvAny.encode(value);
+}
+
+function printReport({ path, value, data, status, clusterStatus, number }) {
+    const answer = named(path);
+    if (number !== undefined) answer.number = number;
+    if (status !== undefined) answer.status = Status[status] ?? status;
+    else answer.value = plainValue(value ?? data) ?? null;
+    if (clusterStatus !== undefined) answer.clusterStatus = clusterStatus;
+    print(answer);
+}
+
+async function printReports(chunks) {
+    for await (const chunk of chunks) for await (const report of chunk) printReport(report);
+}
+
+function device() {
+    const [peer] = controller.peers;
+    if (!peer) throw new Error("no device is commissioned");
+    return peer;
+}
+
+const commands = {
+    async commission(code, discriminator) {
+        const device = discriminator
+            ? { passcode: Number(code), discriminator: Number(discriminator) }
+            : { pairingCode: code };
+        const peer = await controller.peers.commission({ ...device, autoSubscribe: false });
+        print({ commissioned: peer.peerAddress.nodeId });
+    },
+    async read(...path) {
+        const request = Read({ attributes: [pathOf(path)], fabricFilter: true });
+        await printReports(device().interaction.read({ ...request, includeKnownVersions: true }));
+    },
+    async write(endpoint, cluster, attribute, value) {
+        const target = clusterOf(cluster);
+        const path = pathOf([endpoint, cluster, attribute]);
+        const request = known.includes(target)
+            ? Write(Write.Attribute({
+                  endpoint: path.endpointId,
+                  cluster: target,
+                  attributes: memberOf(target.attributes, attribute).name,
+                  value: parse(value),
+              }))
+            : Write({ writes: [{ path, data: makersValue(parse(value)) }] });
+        (await device().interaction.write(request)).forEach(printReport);
+    },
+    async invoke(endpoint, cluster, command, fields) {
+        const request = Invoke({
+            commands: [{
+                endpoint: Number(endpoint),
+                cluster: clusterOf(cluster),
+                command: memberOf(clusterOf(cluster).commands, command).name,
+                ...(fields && { fields: parse(fields) }),
+            }],
+        });
+        await printReports(device().interaction.invoke(request));
+    },
+    async subscribe(...path) {
+        const wanted = pathOf(path);
+        const { endpointId, clusterId } = wanted;
+        const request = Subscribe({
+            attributes: [wanted],
+            events: wanted.attributeId === undefined ? [{ endpointId, clusterId }] : [],
+            keepSubscriptions: true,
+            minIntervalFloor: Millis(0),
+        });
+        const subscription = await device().interaction.subscribe({
+            ...request,
+            updated: printReports,
+            closed: () => print({ subscription: "ended" }),
+        });
+        print({ subscribed: subscription.subscriptionId, maxInterval: subscription.maxInterval });
+    },
+    async remove() {
+        await device().decommission();
+        print({ removed: true });
+    },
+};
+
+const status = await run(commands, command);
+await controller.close();
+process.exit(status);
