@@ -1,11 +1,12 @@
 # Every script in tests/trials is a test of the whole program. It runs at the router of a home network
-# of its own, where `tests/lan run HOST COMMAND...` starts the program and its peers; "$1" is the
-# program.
+# of its own, where `tests/lan run HOST COMMAND...` starts the program ("$1") and its peers.
 
+add_dependencies(tests tarnwel-server)
 file(GLOB trials CONFIGURE_DEPENDS tests/trials/*)
 foreach(trial IN LISTS trials)
   cmake_path(GET trial STEM name)
   add_test(NAME trial.${name}
-           COMMAND ${CMAKE_SOURCE_DIR}/tests/lan new ${trial} $<TARGET_FILE:tarnwel-server>)
+           COMMAND ${CMAKE_SOURCE_DIR}/tests/lan new ${trial} $<TARGET_FILE:tarnwel-server>
+           WORKING_DIRECTORY ${CMAKE_SOURCE_DIR})
   set_tests_properties(trial.${name} PROPERTIES TIMEOUT 300)
 endforeach()
