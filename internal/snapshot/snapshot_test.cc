@@ -121,6 +121,12 @@ std::string namesOf(const Result<Snapshot>& snapshot) {
     return ListText(names);
 }
 
+std::string blanks(size_t count) {
+    std::string text;
+    text.resize(count, ' ');
+    return text;
+}
+
 TEST(Parse, TakesTheHelperOutOfEitherDocument) {
     const std::string helper =
         R"({"format":"tarnwel-helper-snapshot","version":1,"created":"2026-12-20T01:15:51Z",)"
@@ -145,8 +151,8 @@ TEST(Parse, TakesTheHelperOutOfEitherDocument) {
         {R"({"format":"other"})", "that isn't a Pendrake snapshot"},
         {R"({"format":7})", "that isn't a snapshot file"},
         {"PNG", "that isn't a snapshot file"},
-        {std::string(31457280, ' '), "that isn't a snapshot file"},
-        {std::string(31457281, ' '), "the snapshot upload is too large"},
+        {blanks(31457280), "that isn't a snapshot file"},
+        {blanks(31457281), "the snapshot upload is too large"},
     };
     for (const auto& c : cases) {
         EXPECT_EQ(namesOf(Parse(AsBytes(c.upload))), c.want) << c.upload.substr(0, 100);
