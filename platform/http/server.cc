@@ -115,7 +115,8 @@ Result<Request> Server::read(connection& served, bool first) {
     };
     TRY(auto request, ReadRequest(limited, *served.Stream, served.Buffer, limits));
     request.Peer = served.Stream->Peer();
-    request.Secure = dynamic_cast<tls::Connection*>(served.Stream.get()) != nullptr;
+    const auto* const maybe = dynamic_cast<const tls::Connection*>(served.Stream.get());
+    request.Secure = maybe != nullptr && maybe->Encrypted();
     return request;
 }
 

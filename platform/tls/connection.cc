@@ -15,6 +15,7 @@ namespace tarnwel::tls {
 namespace {
 
 constexpr size_t recordSize = 16 << 10;
+constexpr uint8_t handshakeRecord = 0x16;  // how TLS begins, and no text
 
 // OpenSSL works on octets in memory: what it wants to send is taken out of `leaving`, what came
 // from the other side is put into `arrived`. So no lock is held while octets travel.
@@ -31,9 +32,11 @@ public:
     ~connection() override { Close(); }
 
     SSL* Raw() { return ssl.get(); }
+    void AllowPlain() { mayBePlain = true; }
 
     Result<void> Handshake(const Context& context) override;
     std::vector<Bytes> PeerCertificates() const override;
+    bool Encrypted() const override;
     Result<size_t> Read(const Context& context, std::span<uint8_t> into) override;
     Result<void> Write(const Context& context, ByteView octets) override;
     void Close() override;
@@ -41,15 +44,18 @@ public:
     std::string Local() const override { return under->Local(); }
 
 private:
-    enum class step : uint8_t { Before, Running, Done, Failed };
+    enum class step : uint8_t { Before, Running, Done, Plain, Failed };
 
+    Result<step> begin(const Context& context);
     Result<void> shakeHands(const Context& context);
     Result<void> receive(const Context& context, Bytes& into);
     Bytes takeLeaving();
+    Result<size_t> readPlain(const Context& context, std::span<uint8_t> into);
     void sayGoodbye();
 
     const std::unique_ptr<Stream> under;
     const std::unique_ptr<OwnCheck> check;
+    bool mayBePlain = false;  // set before anybody uses it
 
     // While the handshake runs, its thread alone uses these three; afterwards whoever holds
     // `mutex`.
@@ -86,20 +92,32 @@ Result<void> connection::Handshake(const Context& context) {
                           [&]() REQUIRES(mutex) { return handshake != step::Running; })) {
             return context.Cause();
         }
-        if (handshake == step::Done) return {};
+        if (handshake == step::Done || handshake == step::Plain) return {};
         if (closed) return ErrClosed;
         if (handshake == step::Failed) return *failure;
         handshake = step::Running;
     }
-    auto done = shakeHands(context);
+    const auto reached = begin(context);
     {
         MutexLock lock(mutex);
-        handshake = done ? step::Done : step::Failed;
-        if (!done) failure = done.error();
+        handshake = reached ? *reached : step::Failed;
+        if (!reached) failure = reached.error();
         time = context.Detached();
     }
     changed.NotifyAll();
-    return done;
+    if (!reached) return reached.error();
+    return {};
+}
+
+Result<connection::step> connection::begin(const Context& context) {
+    if (mayBePlain) {
+        Bytes first;
+        TRY(receive(context, first));
+        BIO_write(arrived, first.data(), static_cast<int>(first.size()));
+        if (first.front() != handshakeRecord) return step::Plain;
+    }
+    TRY(shakeHands(context));
+    return step::Done;
 }
 
 Result<void> connection::shakeHands(const Context& context) {
@@ -143,8 +161,24 @@ std::vector<Bytes> connection::PeerCertificates() const {
     return chain;
 }
 
+bool connection::Encrypted() const {
+    const MutexLock lock(mutex);
+    return handshake == step::Done;
+}
+
+// What came with the first octet, then what the stream brings.
+Result<size_t> connection::readPlain(const Context& context, std::span<uint8_t> into) {
+    {
+        const MutexLock lock(mutex);
+        const int count = BIO_read(arrived, into.data(), static_cast<int>(into.size()));
+        if (count > 0) return static_cast<size_t>(count);
+    }
+    return under->Read(context, into);
+}
+
 Result<size_t> connection::Read(const Context& context, std::span<uint8_t> into) {
     TRY(Handshake(context));
+    if (!Encrypted()) return readPlain(context, into);
     const auto most = static_cast<int>(std::min(into.size(), recordSize));
     while (true) {
         {
@@ -170,6 +204,7 @@ Result<size_t> connection::Read(const Context& context, std::span<uint8_t> into)
 
 Result<void> connection::Write(const Context& context, ByteView octets) {
     TRY(Handshake(context));
+    if (!Encrypted()) return under->Write(context, octets);
     while (!octets.empty()) {
         const auto count = std::min(octets.size(), recordSize);
         Bytes record;
@@ -248,6 +283,12 @@ std::unique_ptr<Connection> Accept(std::unique_ptr<Stream> over, const Identity&
     auto server =
         std::make_unique<connection>(std::move(over), identityAccess::Server(identity), nullptr);
     SSL_set_accept_state(server->Raw());
+    return server;
+}
+
+std::unique_ptr<Connection> AcceptEither(std::unique_ptr<Stream> over, const Identity& identity) {
+    auto server = Accept(std::move(over), identity);
+    static_cast<connection&>(*server).AllowPlain();
     return server;
 }
 

@@ -18,10 +18,16 @@ public:
     virtual Result<void> Handshake(const Context& context) = 0;
     // What the other side presented (DER, its own first); empty before the handshake.
     virtual std::vector<Bytes> PeerCertificates() const = 0;
+    // False where the other side turned out to speak plainly; see AcceptEither.
+    virtual bool Encrypted() const = 0;
 };
 
 // The server's side. Returns at once: the handshake runs when the connection is first used.
 std::unique_ptr<Connection> Accept(std::unique_ptr<Stream> over, const Identity& identity);
+
+// The same for a port that also takes clients without TLS: the first octet tells. For these the
+// connection hands on everything as it is. Nothing can be written before the client has spoken.
+std::unique_ptr<Connection> AcceptEither(std::unique_ptr<Stream> over, const Identity& identity);
 
 struct ClientOptions {
     std::string

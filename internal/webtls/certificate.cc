@@ -1,0 +1,92 @@
+#include "internal/webtls/certificate.h"
+
+#include <algorithm>
+#include <chrono>
+
+#include "base/text.h"
+#include "platform/crypto/secret.h"
+#include "platform/crypto/x509.h"
+#include "platform/files/files.h"
+#include "platform/net/address.h"
+
+namespace tarnwel::webtls {
+namespace {
+
+using days = std::chrono::duration<int64_t, std::ratio<86400>>;
+
+constexpr days lifetime(3650);
+constexpr days renewal(30);
+
+bool isLabel(std::string_view part) {
+    const auto allowed = [](char letter) {
+        return (letter >= 'a' && letter <= 'z') || (letter >= '0' && letter <= '9') ||
+               letter == '-';
+    };
+    return !part.empty() && part.size() <= 63 && part.front() != '-' && part.back() != '-' &&
+           std::all_of(part.begin(), part.end(), allowed);
+}
+
+// The host name as it may stand in a certificate, without ".local"; or "".
+std::string validName(std::string_view hostName) {
+    auto name = LowerCase(hostName);
+    constexpr std::string_view local = ".local";
+    if (name.ends_with(local)) name.resize(name.size() - local.size());
+    const auto parts = Split(name, '.');
+    const bool valid = name.size() <= 253 && std::all_of(parts.begin(), parts.end(), isLabel);
+    return valid ? name : "";
+}
+
+std::string generate(std::string_view hostName, WallTime now) {
+    crypto::CertificateRequest request;
+    request.CommonName = "Tarnwel Helper";
+    request.Organization = "Tarnwel";
+    request.DnsNames = {"localhost"};
+    if (const auto name = validName(hostName); !name.empty()) {
+        request.DnsNames.push_back(name);
+        request.DnsNames.push_back(name + ".local");
+    }
+    for (const auto& address : {net::Address::Loopback4(), net::Address::Loopback6()}) {
+        request.Addresses.push_back(Copy(address.Octets()));
+    }
+    request.NotBefore = now - std::chrono::hours(1);
+    request.NotAfter = now + lifetime;
+    const auto key = crypto::P256Key::Generate();
+    return crypto::ToPem("CERTIFICATE", crypto::SelfSigned(key, request)) + key.Pem();
+}
+
+Result<Cert> parse(std::string_view pem) {
+    TRY(auto identity, tls::Identity::FromPem(pem));
+    auto pin = tls::Fingerprint(identity.Certificate());
+    return Cert{std::move(identity), std::move(pin)};
+}
+
+bool isUsable(const Cert& cert, WallTime now) {
+    const auto leaf = crypto::Certificate::Parse(cert.TLS.Certificate());
+    return leaf && now >= leaf->NotBefore && leaf->NotAfter - now > renewal;
+}
+
+Result<Cert> renew(const std::string& path, std::string_view hostName, WallTime now) {
+    const auto pem = generate(hostName, now);
+    TRY(files::Write(path, AsBytes(pem), files::Rights::Private));
+    return parse(pem);
+}
+
+}  // namespace
+
+Result<Cert> Load(const std::string& stateFolder, std::string_view hostName, WallTime now) {
+    const auto path = files::Join(stateFolder, "web-tls.pem");
+    const auto wrap = [](const Error& error) { return Wrap("web page certificate", error); };
+    auto stored = files::Read(path);
+    if (stored) {
+        const crypto::Wiper wiper(*stored);
+        auto cert = parse(AsText(*stored));
+        if (cert && isUsable(*cert, now)) return cert;
+    } else if (!Is(stored.error(), system::ErrNotFound)) {
+        return wrap(stored.error());
+    }
+    auto renewed = renew(path, hostName, now);
+    if (!renewed) return wrap(renewed.error());
+    return renewed;
+}
+
+}  // namespace tarnwel::webtls

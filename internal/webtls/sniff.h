@@ -1,0 +1,16 @@
+#pragma once
+
+#include <memory>
+
+#include "platform/net/tcp.h"
+#include "platform/tls/identity.h"
+
+namespace tarnwel::webtls {
+
+// A listener whose port speaks both HTTPS and plain HTTP. Accept never waits for a client's first
+// octet, which tells the two apart: whoever first reads from the connection does, so one that stays
+// silent holds up nobody else.
+std::unique_ptr<net::TcpListener> Sniff(std::unique_ptr<net::TcpListener> listener,
+                                        tls::Identity identity);
+
+}  // namespace tarnwel::webtls
