@@ -2,8 +2,11 @@
 
 #include <gtest/gtest.h>
 
+#include <cstdlib>
+
 #include "base/text.h"
 #include "internal/webtls/certificate.h"
+#include "platform/crypto/x509.h"
 #include "platform/http/server.h"
 #include "platform/process/child.h"
 #include "tests/kit/clock.h"
@@ -13,6 +16,15 @@ namespace tarnwel::webtls {
 namespace {
 
 using namespace std::chrono_literals;
+
+// What an administrator may have allowed for all programs: the oldest protocols and ciphers.
+const kit::TemporaryFolder settings;
+const bool lax = [] {
+    settings.Write("openssl.cnf",
+                   "openssl_conf = start\n[start]\nssl_conf = ssl\n[ssl]\nsystem_default = all\n"
+                   "[all]\nMinProtocol = TLSv1\nCipherString = DEFAULT@SECLEVEL=0\n");
+    return setenv("OPENSSL_CONF", (settings / "openssl.cnf").c_str(), 1) == 0;
+}();
 
 // The web page's certificate and port, with a server that says how it was reached.
 struct WebPort : testing::Test {
@@ -46,6 +58,20 @@ TEST_F(WebPort, SpeaksBothWhileOthersAreSilent) {
     Folder.Write("page.pem", crypto::ToPem("CERTIFICATE", Own.TLS.Certificate()));
     EXPECT_EQ(Curl({"http://" + At + "/"}), "plain");
     EXPECT_EQ(Curl({"--cacert", Folder / "page.pem", "https://" + At + "/"}), "secret");
+}
+
+// The alert says that it was for the version, not for want of a common cipher.
+TEST_F(WebPort, RefusesOldTlsWhateverTheSystemAllows) {
+    ASSERT_TRUE(lax);
+    const auto client = [&](const std::string& version) {
+        const auto run = process::Run(
+            Root, "sh",
+            {"-c", "openssl s_client -connect " + At + " " + version + " 2>&1 </dev/null; true"});
+        return run ? run->Output : run.error().Text();
+    };
+    EXPECT_NE(client("-tls1_1").find("alert protocol version"), std::string::npos)
+        << client("-tls1_1");
+    EXPECT_NE(client("-tls1_2").find("Verify return code"), std::string::npos);
 }
 
 }  // namespace
