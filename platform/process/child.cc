@@ -111,7 +111,7 @@ public:
     ~child() override {
         Kill();
         const MutexLock lock(mutex);
-        if (!status) reap();
+        reap(0);
     }
 
     Stream& Input() override { return *input; }
@@ -120,23 +120,29 @@ public:
 
     void Kill() override {
         const MutexLock lock(mutex);
-        if (!status) kill(-process, SIGKILL);  // before that the number can't be another's
+        if (!outcome) kill(-process, SIGKILL);  // before that the number can't be another's
     }
 
     Result<void> Wait(const Context& context) override {
         if (!ended) return Failed("pidfd_open", ENOSYS);
-        TRY(waiting.ToRead(context, ended.Number()));
-        const MutexLock lock(mutex);
-        if (!status) reap();
-        return howItEnded(status.value_or(0));
+        while (true) {
+            TRY(waiting.ToRead(context, ended.Number()));
+            const MutexLock lock(mutex);
+            if (reap(WNOHANG)) return *outcome;
+        }
     }
 
 private:
-    void reap() REQUIRES(mutex) {
-        int how = 0;
-        while (waitpid(process, &how, 0) < 0 && errno == EINTR) {
+    // Whether the process has ended; then the system forgets it. Without WNOHANG it waits for that.
+    bool reap(int options) REQUIRES(mutex) {
+        int status = 0;
+        while (!outcome) {
+            const pid_t found = waitpid(process, &status, options);
+            if (found == 0) return false;
+            if (found == process) outcome = howItEnded(status);
+            if (found < 0 && errno != EINTR) outcome = Failed("wait for program", errno);
         }
-        status = how;
+        return true;
     }
 
     const pid_t process;
@@ -147,7 +153,7 @@ private:
     const std::unique_ptr<pipeEnd> errors;
 
     Mutex mutex;
-    std::optional<int> status GUARDED_BY(mutex);  // known once the system has forgotten the process
+    std::optional<Result<void>> outcome GUARDED_BY(mutex);  // once the system has forgotten it
 
     const EndHook hook;  // last, so that it is gone before what it uses
 };
@@ -156,6 +162,8 @@ private:
 
 Result<std::unique_ptr<Child>> Child::Start(const Context& context, const Command& command) {
     if (context.Ended()) return context.Cause();
+    // Whoever started this program may have had it ignore the ends of children: then none is told.
+    std::signal(SIGCHLD, SIG_DFL);
     plan how;
     TRY(auto input, how.Feed(STDIN_FILENO, command.Input));
     TRY(auto output, how.Feed(STDOUT_FILENO, command.Output));
