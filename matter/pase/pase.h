@@ -3,9 +3,8 @@
 #include <memory>
 #include <optional>
 
-#include "matter/message/cipher.h"
-#include "matter/pase/params.h"
 #include "matter/pase/reply.h"
+#include "matter/pase/session.h"
 #include "matter/spake2p/spake2p.h"
 
 // PASE: a commissioner and a device make their first secure session out of the setup passcode.
@@ -20,18 +19,6 @@ inline constexpr uint8_t PBKDFParamResponseOpcode = 0x21;
 inline constexpr uint8_t Pake1Opcode = 0x22;
 inline constexpr uint8_t Pake2Opcode = 0x23;
 inline constexpr uint8_t Pake3Opcode = 0x24;
-
-// What a finished handshake leaves.
-struct Session {
-    uint16_t LocalSessionID = 0;
-    uint16_t PeerSessionID = 0;
-    message::SessionKeys Keys{};
-    std::optional<SessionParams> PeerParams;
-    bool Initiator = false;
-
-    const message::Key& SendKey() const { return Initiator ? Keys.I2R : Keys.R2I; }
-    const message::Key& ReceiveKey() const { return Initiator ? Keys.R2I : Keys.I2R; }
-};
 
 // The device's side of one handshake: it is given each message of the exchange, beginning with the
 // PBKDFParamRequest. It neither sends nor times anything itself. One thread at a time.

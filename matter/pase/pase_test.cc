@@ -4,12 +4,14 @@
 
 #include "base/text.h"
 #include "tests/kit/octets.h"
+#include "tests/kit/outcome.h"
 #include "tests/kit/random.h"
 
 namespace tarnwel::pase {
 namespace {
 
 using kit::FromHex;
+using kit::Show;
 
 constexpr uint32_t passcode = 20202021;
 const Bytes salt = Copy(AsBytes("SPAKE2P Key Salt"));
@@ -27,16 +29,6 @@ Initiator commissioner(uint32_t code = passcode) {
     return {{.Passcode = code, .SessionID = 0x2222}, crypto::SystemRandom()};
 }
 
-std::string text(const Outcome& outcome) {
-    std::string sent = "nothing";
-    if (outcome.Reply.Opcode == StatusReport::Opcode) {
-        sent = Hex(outcome.Reply.Payload);
-    } else if (outcome.Reply.Opcode != 0) {
-        sent = Format("{:#x}", outcome.Reply.Opcode);
-    }
-    return sent + (outcome.Failure ? ", " + outcome.Failure->Text() : "");
-}
-
 // Lets both talk until one has nothing to say. Gives what each sent and why it failed.
 std::vector<std::string> talk(Initiator& initiator, Responder& responder) {
     std::vector<std::string> all;
@@ -44,7 +36,7 @@ std::vector<std::string> talk(Initiator& initiator, Responder& responder) {
     for (bool toDevice = true; message.Opcode != 0; toDevice = !toDevice) {
         auto outcome = toDevice ? responder.Handle(message.Opcode, message.Payload)
                                 : initiator.Handle(message.Opcode, message.Payload);
-        all.push_back(text(outcome));
+        all.push_back(Show(outcome));
         message = std::move(outcome.Reply);
     }
     return all;
@@ -67,7 +59,7 @@ TEST(Pase, BothAgree) {
     EXPECT_EQ(theirs->PeerSessionID, 0x1111);
     EXPECT_EQ(ours->PeerParams, DefaultParams);
     EXPECT_EQ(theirs->PeerParams, DefaultParams);
-    EXPECT_EQ(text(responder.Handle(Pake3Opcode, {})), "nothing, pase: unexpected message");
+    EXPECT_EQ(Show(responder.Handle(Pake3Opcode, {})), "nothing, pase: unexpected message");
     EXPECT_TRUE(responder.Session());
 }
 
@@ -97,7 +89,7 @@ TEST(Responder, WrongConfirmation) {
         responder.Handle(Pake3Opcode, FromHex("15 300120" + std::string(64, '0') + "18"));
     EXPECT_TRUE(Is(*outcome.Failure, spake2p::ErrConfirmation));
     EXPECT_TRUE(Is(*outcome.Failure, ErrFailed));
-    EXPECT_EQ(text(outcome),
+    EXPECT_EQ(Show(outcome),
               "0100000000000200, pase: session establishment failed: spake2p: key confirmation "
               "failed");
     EXPECT_FALSE(responder.Session());
@@ -135,8 +127,8 @@ TEST(Responder, Refuses) {
     };
     for (const auto& c : cases) {
         Responder responder = newDevice(c.config);
-        EXPECT_EQ(text(responder.Handle(c.opcode, c.payload)), c.want) << c.name;
-        EXPECT_EQ(text(responder.Handle(0x20, good)), "nothing, pase: unexpected message")
+        EXPECT_EQ(Show(responder.Handle(c.opcode, c.payload)), c.want) << c.name;
+        EXPECT_EQ(Show(responder.Handle(0x20, good)), "nothing, pase: unexpected message")
             << c.name;
         EXPECT_FALSE(responder.Guessed()) << c.name;
     }
@@ -169,10 +161,10 @@ TEST(Initiator, Refuses) {
     };
     for (const auto& c : cases) {
         Initiator initiator({.Passcode = passcode, .SessionID = 1}, zeros);
-        EXPECT_EQ(text(initiator.Handle(0x21, {})), "nothing, pase: unexpected message") << c.name;
+        EXPECT_EQ(Show(initiator.Handle(0x21, {})), "nothing, pase: unexpected message") << c.name;
         ASSERT_TRUE(initiator.Start());
         EXPECT_TRUE(Is(initiator.Start().error(), ErrUnexpected)) << c.name;
-        EXPECT_EQ(text(initiator.Handle(c.opcode, FromHex(c.payload))), c.want) << c.name;
+        EXPECT_EQ(Show(initiator.Handle(c.opcode, FromHex(c.payload))), c.want) << c.name;
         EXPECT_FALSE(initiator.Session()) << c.name;
     }
 }

@@ -9,6 +9,7 @@
 namespace tarnwel::sigma {
 namespace {
 
+using kit::ArrayFromHex;
 using kit::FromHex;
 
 template <size_t N>
@@ -16,14 +17,6 @@ std::array<uint8_t, N> counting(uint8_t from) {
     std::array<uint8_t, N> octets;
     for (uint8_t& octet : octets) octet = from++;
     return octets;
-}
-
-template <size_t N>
-std::array<uint8_t, N> array(std::string_view digits) {
-    const Bytes octets = FromHex(digits);
-    std::array<uint8_t, N> result{};
-    std::copy_n(octets.begin(), N, result.begin());
-    return result;
 }
 
 std::string octets(uint8_t tag, size_t length, const char* digits = "ab") {
@@ -87,12 +80,12 @@ TEST(Identity, EmptyIntermediateIsNone) {
 }
 
 TEST(Destination, KnownNode) {
-    const auto destination =
-        destinationID(array<16>("9bc61cd9c62a2df6d64dfcaa9dc472d4"),
-                      array<32>("7e171231568dfa17206b3accf8faec2f4d21b580113196f47c7c4deb810a73dc"),
-                      array<65>("044a9f42b1ca4840d37292bbc7f6a7e11e22200c976fc900dbc98a7a383a641cb8"
-                                "254a2e56d4e295a847943b4e3897c4a773e930277b4d9fbede8a052686bfacfa"),
-                      0x2906C908D115D362, 0xCD5544AA7B13EF14);
+    const auto destination = destinationID(
+        ArrayFromHex<16>("9bc61cd9c62a2df6d64dfcaa9dc472d4"),
+        ArrayFromHex<32>("7e171231568dfa17206b3accf8faec2f4d21b580113196f47c7c4deb810a73dc"),
+        ArrayFromHex<65>("044a9f42b1ca4840d37292bbc7f6a7e11e22200c976fc900dbc98a7a383a641cb8"
+                         "254a2e56d4e295a847943b4e3897c4a773e930277b4d9fbede8a052686bfacfa"),
+        0x2906C908D115D362, 0xCD5544AA7B13EF14);
     EXPECT_EQ(Hex(destination), "dc35dd5fc9134cc5544538c9c3fc4297c1ec3370c839136a80e10796451d4c53");
 }
 

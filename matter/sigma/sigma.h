@@ -6,8 +6,8 @@
 #include <vector>
 
 #include "base/clock.h"
-#include "matter/pase/params.h"
 #include "matter/pase/reply.h"
+#include "matter/pase/session.h"
 #include "matter/sigma/fabric.h"
 #include "matter/sigma/resumption.h"
 
@@ -27,20 +27,12 @@ inline constexpr uint8_t Sigma3Opcode = 0x32;
 inline constexpr uint8_t Sigma2ResumeOpcode = 0x33;
 
 // What a finished handshake leaves.
-struct Session {
-    uint16_t LocalSessionID = 0;
-    uint16_t PeerSessionID = 0;
-    message::SessionKeys Keys{};
-    std::optional<pase::SessionParams> PeerParams;
-    bool Initiator = false;
+struct Session : pase::Session {
     std::shared_ptr<const sigma::Fabric> Fabric;
     uint64_t PeerNodeID = 0;
     std::vector<uint32_t> PeerCATs;  // groups of nodes that the peer belongs to
     bool Resumed = false;
     sigma::Resumption Resumption;  // for the next session with this peer
-
-    const message::Key& SendKey() const { return Initiator ? Keys.I2R : Keys.R2I; }
-    const message::Key& ReceiveKey() const { return Initiator ? Keys.R2I : Keys.I2R; }
 };
 
 // The side that is called: it is given each message of the exchange, beginning with Sigma1. It

@@ -5,11 +5,13 @@
 #include "matter/cert/chain.h"
 #include "tests/kit/fabric/administrator.h"
 #include "tests/kit/octets.h"
+#include "tests/kit/outcome.h"
 
 namespace tarnwel::sigma {
 namespace {
 
 using kit::Administrator;
+using kit::Show;
 using std::chrono_literals::operator""s;
 
 constexpr uint64_t fabricID = 0xFAB0;
@@ -23,16 +25,6 @@ Fabric join(const Administrator& administrator, uint64_t node, uint8_t index,
                              administrator.Admit(node, key.Public(), tags), key, Bytes(16, 0x11));
     fabric.Index = index;
     return fabric;
-}
-
-std::string text(const pase::Outcome& outcome) {
-    std::string sent = "nothing";
-    if (outcome.Reply.Opcode == pase::StatusReport::Opcode) {
-        sent = Hex(outcome.Reply.Payload);
-    } else if (outcome.Reply.Opcode != 0) {
-        sent = Format("{:#x}", outcome.Reply.Opcode);
-    }
-    return sent + (outcome.Failure ? ", " + outcome.Failure->Text() : "");
 }
 
 const std::string refused = "0100000000000200, ";
@@ -72,7 +64,7 @@ struct home {
             if (alter) alter(message);
             auto outcome = toDevice ? Device->Handle(message.Opcode, message.Payload)
                                     : Controller->Handle(message.Opcode, message.Payload);
-            all.push_back(text(outcome));
+            all.push_back(Show(outcome));
             message = std::move(outcome.Reply);
         }
         return all;
@@ -245,8 +237,8 @@ TEST(Case, MessagesOutOfOrder) {
     home h;
     h.Talk();
     const std::string unexpected = "sigma: unexpected message";
-    EXPECT_EQ(text(h.Device->Handle(Sigma3Opcode, {})), "nothing, " + unexpected);
-    EXPECT_EQ(text(h.Controller->Handle(Sigma2Opcode, {})), "nothing, " + unexpected);
+    EXPECT_EQ(Show(h.Device->Handle(Sigma3Opcode, {})), "nothing, " + unexpected);
+    EXPECT_EQ(Show(h.Controller->Handle(Sigma2Opcode, {})), "nothing, " + unexpected);
     EXPECT_TRUE(h.Device->Session() && h.Controller->Session());
 
     const auto fabric = std::make_shared<const Fabric>(h.OwnFabric);
@@ -265,7 +257,7 @@ TEST(Case, MessagesOutOfOrder) {
         Initiator initiator({.Fabric = fabric, .PeerNodeID = 1, .SessionID = 1},
                             crypto::SystemRandom());
         ASSERT_TRUE(initiator.Start());
-        EXPECT_EQ(text(initiator.Handle(c.opcode, c.payload)), c.want);
+        EXPECT_EQ(Show(initiator.Handle(c.opcode, c.payload)), c.want);
     }
 }
 

@@ -8,29 +8,23 @@
 namespace tarnwel::spake2p {
 namespace {
 
+using kit::ArrayFromHex;
 using kit::FromHex;
 using kit::ScriptedRandom;
 using kit::Show;
 
 const Bytes salt = Copy(AsBytes("SPAKE2P Key Salt"));
 
-template <size_t N>
-std::array<uint8_t, N> array(std::string_view digits) {
-    const Bytes octets = FromHex(digits);
-    std::array<uint8_t, N> result{};
-    std::copy_n(octets.begin(), N, result.begin());
-    return result;
-}
-
 // The shares are those of RFC 9383's example for P-256; what follows from them is Matter's.
 struct example {
     const Bytes Context = Copy(crypto::Sha256(AsBytes("CHIP PAKE V1 Commissioning")));
     const Secrets Passcode{
-        array<32>("bb8e1bbcf3c48f62c08db243652ae55d3e5586053fca77102994f23ad95491b3"),
-        array<32>("7e945f34d78785b8a3ef44d0df5a1a97d6b3b460409a345ca7830387a74b1dba")};
+        ArrayFromHex<32>("bb8e1bbcf3c48f62c08db243652ae55d3e5586053fca77102994f23ad95491b3"),
+        ArrayFromHex<32>("7e945f34d78785b8a3ef44d0df5a1a97d6b3b460409a345ca7830387a74b1dba")};
     const Verifier Device{
-        Passcode.W0, array<65>("04eb7c9db3d9a9eb1f8adab81b5794c1f13ae3e225efbe91ea487425854c7fc00f"
-                               "00bfedcbd09b2400142d40a14f2064ef31dfaa903b91d1faea7093d835966efd")};
+        Passcode.W0,
+        ArrayFromHex<65>("04eb7c9db3d9a9eb1f8adab81b5794c1f13ae3e225efbe91ea487425854c7fc00f"
+                         "00bfedcbd09b2400142d40a14f2064ef31dfaa903b91d1faea7093d835966efd")};
     ScriptedRandom X{FromHex("d1232c8e8693d02368976c174e2088851b8365d0d79a9eee709c6a05a2fad539")};
     ScriptedRandom Y{FromHex("717a72348a182085109c8d3917d6c43d59b224dc6a7fc4f0483232fa6516d8b3")};
 };

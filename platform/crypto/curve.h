@@ -12,7 +12,6 @@ namespace tarnwel::crypto {
 using curvePoint = owned<EC_POINT, EC_POINT_clear_free>;
 
 const EC_GROUP* p256();
-curvePoint newPoint();
 Result<curvePoint> toPoint(ByteView octets);  // 65 octets, or 33 compressed
 PointOctets fromPoint(const EC_POINT* point);
 

@@ -4,7 +4,6 @@
 
 #include "base/bytes.h"
 #include "base/result.h"
-#include "platform/crypto/random.h"
 
 namespace tarnwel::crypto {
 

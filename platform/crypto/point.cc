@@ -32,14 +32,14 @@ uint32_t shiftIn(words& number, uint32_t bit) {
     return bit;
 }
 
+curvePoint newPoint() { return curvePoint(must(EC_POINT_new(p256()))); }
+
 }  // namespace
 
 const EC_GROUP* p256() {
     static EC_GROUP* const group = must(EC_GROUP_new_by_curve_name(NID_X9_62_prime256v1));
     return group;
 }
-
-curvePoint newPoint() { return curvePoint(must(EC_POINT_new(p256()))); }
 
 Result<curvePoint> toPoint(ByteView octets) {
     const bool whole = octets.size() == 65 && octets[0] == 4;

@@ -1,6 +1,9 @@
 #pragma once
 
+#include <algorithm>
+#include <array>
 #include <concepts>
+#include <cstdlib>
 #include <ostream>
 #include <string>
 #include <string_view>
@@ -14,6 +17,16 @@ namespace tarnwel::kit {
 // Octets from hexadecimal digits; blanks and line ends between them don't count. Anything else ends
 // the test program.
 Bytes FromHex(std::string_view digits);
+
+// The same for a key or a number of fixed length, which must be right.
+template <size_t N>
+std::array<uint8_t, N> ArrayFromHex(std::string_view digits) {
+    const Bytes octets = FromHex(digits);
+    if (octets.size() != N) std::abort();
+    std::array<uint8_t, N> result;
+    std::copy(octets.begin(), octets.end(), result.begin());
+    return result;
+}
 
 // The result as text, so that a table holds one column for success and failure: the value's text,
 // or the error's.
