@@ -1,5 +1,8 @@
 #include <gtest/gtest.h>
 
+#include <atomic>
+#include <thread>
+
 #include "matter/dm/node.h"
 #include "tests/kit/clock.h"
 #include "tests/kit/octets.h"
@@ -144,6 +147,32 @@ TEST_F(NodeTest, KeepsTheLastEvents) {
     cluster->Told.Emit(3, Priority::Info,
                        [](tlv::Writer& to, tlv::Tag tag) { to.StartArray(tag); });
     EXPECT_EQ(Show(node.Events(told).Events.back().Data), "");
+}
+
+// Devices join while others report and controllers read: the thread sanitizer looks on.
+TEST_F(NodeTest, TakesManyThreads) {
+    const auto cluster = std::make_shared<plain>(6);
+    add(0);
+    add(1, 0, {cluster});
+    std::atomic<int> told = 0;
+    std::atomic<bool> joined = false;
+    std::vector<std::jthread> threads;
+    threads.emplace_back([&] {
+        for (uint16_t id = 2; id < 60; id++) add(id, 1);
+        joined = true;
+    });
+    threads.emplace_back([&] {
+        while (!joined) cluster->Told.Emit(1, Priority::Info);
+    });
+    threads.emplace_back([&] {
+        while (!joined) node.Watch([&](const Change&) { told++; })();
+    });
+    while (!joined) {
+        for (const auto& endpoint : node.Endpoints()) read(*endpoint->Cluster(0x1D), 3);
+        node.Events(0);
+    }
+    threads.clear();
+    EXPECT_EQ(node.Endpoints().size(), 60U);
 }
 
 TEST(Node, EventNumbersNeverFallBack) {
