@@ -59,4 +59,11 @@ Error Wrap(std::string_view context, Error cause) {
     return {std::move(text), std::move(cause)};
 }
 
+Error Detailed(const ErrorKind& kind, std::string_view detail) {
+    std::string text(kind.Text);
+    text += ": ";
+    text += detail;
+    return {std::move(text), kind};
+}
+
 }  // namespace tarnwel

@@ -73,4 +73,7 @@ const Fields* As(const Error& error) {
 // "context: text of the cause"
 Error Wrap(std::string_view context, Error cause);
 
+// "text of the kind: detail"
+Error Detailed(const ErrorKind& kind, std::string_view detail);
+
 }  // namespace tarnwel

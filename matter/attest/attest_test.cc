@@ -59,7 +59,9 @@ TEST(Elements, Limits) {
 
 TEST(CSR, IsSignedByItsKey) {
     const auto key = crypto::P256Key::Generate();
-    const auto point = crypto::ReadSigningRequest(CSR(key));
+    const auto request = CSR(key);
+    EXPECT_NE(Hex(request).find("060355040a1303435341"), std::string::npos);  // O=CSA, printable
+    const auto point = crypto::ReadSigningRequest(request);
     ASSERT_TRUE(point) << point.error();
     EXPECT_EQ(*point, key.Public());
 }

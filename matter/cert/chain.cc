@@ -10,16 +10,12 @@ namespace tarnwel::cert {
 
 namespace {
 
-Error refuse(const ErrorKind& kind, std::string_view detail) {
-    return {Format("{}: {}", kind.Text, detail), kind};
-}
-
 Result<void> checkFuture(const Cert& cert) {
     for (const auto& extension : cert.FutureExtensions) {
         const auto critical = futureCritical(extension);
         if (!critical || *critical) {
-            return refuse(ErrUsage,
-                          Format("critical extension in {} certificate", String(cert.Type())));
+            return Detailed(ErrUsage,
+                            Format("critical extension in {} certificate", String(cert.Type())));
         }
     }
     return {};
@@ -31,15 +27,15 @@ bool has(const std::optional<std::vector<uint8_t>>& purposes, uint8_t wanted) {
 
 Result<void> checkNode(const Cert& cert) {
     if (cert.Type() != Type::Node) {
-        return refuse(ErrWrongType, Format("{} certificate as node", String(cert.Type())));
+        return Detailed(ErrWrongType, Format("{} certificate as node", String(cert.Type())));
     }
-    if (!cert.FabricID()) return refuse(ErrChain, "node certificate has no fabric ID");
+    if (!cert.FabricID()) return Detailed(ErrChain, "node certificate has no fabric ID");
     const bool isCA = cert.Constraints && cert.Constraints->IsCA;
     if (isCA || (cert.KeyUsage.value_or(0) & DigitalSignature) == 0) {
-        return refuse(ErrUsage, "node certificate key usage");
+        return Detailed(ErrUsage, "node certificate key usage");
     }
     if (!has(cert.ExtKeyUsage, 1) || !has(cert.ExtKeyUsage, 2)) {
-        return refuse(ErrUsage, "node certificate needs client and server auth");
+        return Detailed(ErrUsage, "node certificate needs client and server auth");
     }
     return {};
 }
@@ -49,16 +45,16 @@ Result<void> checkIssuedBy(const Cert& cert, const Cert& issuer, int below) {
     const auto type = String(cert.Type());
     const auto issuerType = String(issuer.Type());
     if (cert.Issuer != issuer.Subject) {
-        return refuse(ErrChain, Format("{} issuer is not the {} subject", type, issuerType));
+        return Detailed(ErrChain, Format("{} issuer is not the {} subject", type, issuerType));
     }
     if (!cert.AuthorityKeyID || cert.AuthorityKeyID != issuer.SubjectKeyID) {
-        return refuse(ErrChain, Format("{} authority key ID does not match", type));
+        return Detailed(ErrChain, Format("{} authority key ID does not match", type));
     }
     if (!issuer.MaySign()) {
-        return refuse(ErrChain, Format("{} certificate may not sign certificates", issuerType));
+        return Detailed(ErrChain, Format("{} certificate may not sign certificates", issuerType));
     }
     if (issuer.Constraints->PathLen && below > *issuer.Constraints->PathLen) {
-        return refuse(ErrChain, "path length constraint");
+        return Detailed(ErrChain, "path length constraint");
     }
     if (const auto good = cert.CheckSignatureFrom(issuer.PublicKey); !good) {
         return Error(Format("{}: {} certificate", good.error(), type), good.error());
@@ -78,13 +74,13 @@ Result<void> VerifyChain(const Cert& node, const Cert* intermediate, const Cert&
     for (size_t i = 0; i < chain.size(); i++) {
         TRY(checkFuture(*chain[i]));
         if (at && !chain[i]->ValidAt(*at)) {
-            return refuse(ErrValidity, Format("{} certificate", String(chain[i]->Type())));
+            return Detailed(ErrValidity, Format("{} certificate", String(chain[i]->Type())));
         }
         if (chain[i] != &root) TRY(checkIssuedBy(*chain[i], *chain[i + 1], static_cast<int>(i)));
     }
     if (intermediate != nullptr && intermediate->Type() != Type::ICA) {
-        return refuse(ErrWrongType,
-                      Format("intermediate is a {} certificate", String(intermediate->Type())));
+        return Detailed(ErrWrongType,
+                        Format("intermediate is a {} certificate", String(intermediate->Type())));
     }
     TRY(checkNode(node));
 
@@ -92,8 +88,8 @@ Result<void> VerifyChain(const Cert& node, const Cert* intermediate, const Cert&
     for (size_t i = 1; i < chain.size(); i++) {
         const auto other = chain[i]->FabricID();
         if (other && *other != fabric) {
-            return refuse(ErrChain, Format("{} fabric ID {:016X}, node {:016X}",
-                                           String(chain[i]->Type()), *other, fabric));
+            return Detailed(ErrChain, Format("{} fabric ID {:016X}, node {:016X}",
+                                             String(chain[i]->Type()), *other, fabric));
         }
     }
     return {};
@@ -101,12 +97,12 @@ Result<void> VerifyChain(const Cert& node, const Cert* intermediate, const Cert&
 
 Result<void> ValidateRoot(const Cert& root) {
     if (root.Type() != Type::Root) {
-        return refuse(ErrWrongType, Format("{} certificate as root", String(root.Type())));
+        return Detailed(ErrWrongType, Format("{} certificate as root", String(root.Type())));
     }
-    if (root.Issuer != root.Subject) return refuse(ErrChain, "root is not self-issued");
-    if (!root.MaySign()) return refuse(ErrChain, "root may not sign certificates");
+    if (root.Issuer != root.Subject) return Detailed(ErrChain, "root is not self-issued");
+    if (!root.MaySign()) return Detailed(ErrChain, "root may not sign certificates");
     if (!root.SubjectKeyID || (root.AuthorityKeyID && root.AuthorityKeyID != root.SubjectKeyID)) {
-        return refuse(ErrChain, "root key IDs");
+        return Detailed(ErrChain, "root key IDs");
     }
     TRY(checkFuture(root));
     return root.CheckSignatureFrom(root.PublicKey);

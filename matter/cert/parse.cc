@@ -12,9 +12,7 @@ namespace {
 
 constexpr size_t longest = 400;
 
-Error malformed(std::string_view detail) {
-    return {Format("{}: {}", ErrMalformedCert.Text, detail), ErrMalformedCert};
-}
+Error malformed(std::string_view detail) { return Detailed(ErrMalformedCert, detail); }
 
 }  // namespace
 

@@ -4,9 +4,7 @@
 
 namespace tarnwel::im {
 
-Error malformed(const std::string& detail) {
-    return {Format("{}: {}", ErrMalformed.Text, detail), ErrMalformed};
-}
+Error malformed(const std::string& detail) { return Detailed(ErrMalformed, detail); }
 
 Result<std::optional<tlv::Node>> container(const tlv::Node& from, uint8_t tag, tlv::Type type,
                                            const char* label) {

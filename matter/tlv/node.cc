@@ -14,9 +14,7 @@ namespace {
 
 constexpr size_t deepest = 16;
 
-Error malformed(std::string_view detail) {
-    return {Format("{}: {}", ErrMalformed.Text, detail), ErrMalformed};
-}
+Error malformed(std::string_view detail) { return Detailed(ErrMalformed, detail); }
 
 }  // namespace
 

@@ -34,8 +34,7 @@ Result<Element> Reader::Next() {
     }
     if (code == 0x18) {
         if (element.Tag != Anonymous) {
-            return Error(Format("{}: tagged end of container", ErrTagNotAllowed.Text),
-                         ErrTagNotAllowed);
+            return Detailed(ErrTagNotAllowed, "tagged end of container");
         }
         if (depth == 0) return ErrUnbalanced;
         depth--;

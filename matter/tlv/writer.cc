@@ -96,7 +96,7 @@ void Writer::Put(const Element& element) {
 void Writer::Copy(Tag tag, ByteView element) {
     if (failure) return;
     if (const auto single = checkSingle(element); !single) {
-        return fail(Error(Format("{}: {}", ErrMalformed.Text, single.error()), ErrMalformed));
+        return fail(Detailed(ErrMalformed, single.error().Text()));
     }
     static constexpr std::array<uint8_t, 8> tagLengths{0, 1, 2, 4, 2, 4, 6, 8};
     if (head(tag, element[0] & 0x1F))
@@ -143,8 +143,7 @@ bool Writer::check(Tag tag) {
     } else if (tag.Kind == TagKind::Context && tag.Number > 0xFF) {
         wrong = Format("context tag {}", tag.Number);
     }
-    if (!wrong.empty())
-        fail(Error(Format("{}: {}", ErrTagNotAllowed.Text, wrong), ErrTagNotAllowed));
+    if (!wrong.empty()) fail(Detailed(ErrTagNotAllowed, wrong));
     return wrong.empty();
 }
 

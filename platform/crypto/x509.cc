@@ -16,9 +16,13 @@ using generalNames = owned<GENERAL_NAMES, GENERAL_NAMES_free>;
 
 void addName(X509_NAME* to, int attribute, const std::string& text) {
     if (text.empty()) return;
-    must(X509_NAME_add_entry_by_NID(to, attribute, MBSTRING_UTF8,
-                                    reinterpret_cast<const uint8_t*>(text.data()),
-                                    static_cast<int>(text.size()), -1, 0) == 1);
+    const auto* const octets = reinterpret_cast<const uint8_t*>(text.data());
+    const int length = static_cast<int>(text.size());
+    // The library's own choice is UTF-8 for all; peers expect the plainest string that does.
+    const bool printable = ASN1_PRINTABLE_type(octets, length) == V_ASN1_PRINTABLESTRING;
+    must(X509_NAME_add_entry_by_NID(to, attribute,
+                                    printable ? V_ASN1_PRINTABLESTRING : MBSTRING_UTF8, octets,
+                                    length, -1, 0) == 1);
 }
 
 // Counted from 1970 in days and seconds: the system's own type of time ends in 2038 on some boards.
