@@ -1,0 +1,158 @@
+#pragma once
+
+#include <functional>
+#include <initializer_list>
+#include <map>
+#include <memory>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "base/mutex.h"
+#include "matter/cluster/step_timer.h"
+#include "matter/device/device.h"
+
+namespace tarnwel::device {
+
+inline constexpr uint32_t accessControlID = 0x001F;
+inline constexpr uint32_t generalCommissioningID = 0x0030;
+inline constexpr uint32_t adminCommissioningID = 0x003C;
+inline constexpr uint32_t operationalCredentialsID = 0x003E;
+inline constexpr uint32_t groupKeysID = 0x003F;
+
+// Of one fabric.
+inline constexpr size_t maxKeySets = 3;  // besides the IPK
+inline constexpr size_t maxGroupKeys = 4;
+inline constexpr size_t maxGroups = 4;
+
+// A fabric that the node belongs to or is joining.
+struct fabric {
+    FabricState kept;
+    std::shared_ptr<const sigma::Fabric> identity;  // never changed, only replaced
+    // While a new certificate waits for the end of commissioning: the identity to go back to.
+    std::shared_ptr<const sigma::Fabric> before;
+    bool joining = false;  // not kept until commissioning completes
+
+    uint8_t index() const { return kept.Index; }
+};
+
+// What a commissioner does is undone unless he completes it in time.
+struct failSafe {
+    uint8_t fabric = 0;  // who may go on: the one that armed it, then the one that is joining
+    MonoTime limit;      // however often it is armed again
+    std::optional<Bytes> root;
+    std::optional<crypto::P256Key> key;  // made for the next certificate
+    bool keyIsForUpdate = false;
+    bool hasNOC = false;  // a certificate came, so no other can
+};
+
+struct openWindow {
+    Window code;
+    uint8_t adminFabric = 0;  // 0: gone meanwhile, or opened by nobody
+    uint16_t adminVendor = 0;
+};
+
+class change;
+
+// What the device's clusters share. Read it with the mutex held; to alter it, make a `change`.
+struct core {
+    core(Config config, Clock& clock);
+
+    Result<void> restore(const State& saved);
+    void commit();
+
+    fabric* find(uint8_t index) REQUIRES(mutex);  // nullptr for 0 too
+    uint8_t freeIndex() REQUIRES(mutex);          // for the next fabric
+
+    // Something that is kept has changed. What belongs to a fabric that is still joining is kept
+    // with it later.
+    void save() REQUIRES(mutex) { unsaved = true; }
+    void save(const fabric& of) REQUIRES(mutex) { unsaved |= !of.joining; }
+
+    // The first key is the one that counts.
+    Result<void> setIPK(fabric& of, KeySet keys) REQUIRES(mutex);
+    void removeFabric(change& now, uint8_t index) REQUIRES(mutex);
+
+    void arm(uint8_t by, Duration time) REQUIRES(mutex);
+    void complete(change& now) REQUIRES(mutex);
+    void revert(change& now) REQUIRES(mutex);
+    void closeWindow(change& now) REQUIRES(mutex);
+
+    const Config config;
+    Clock& clock;
+    const std::shared_ptr<Current<sigma::FabricList>> identities;
+
+    Mutex saving;   // states reach OnState in their order; taken before `mutex`
+    Mutex letting;  // the same for OnWindow
+
+    Mutex mutex;
+    std::vector<fabric> fabrics GUARDED_BY(mutex);  // by index, the joining one last
+    std::vector<ACLEntry> acl GUARDED_BY(mutex);    // of all fabrics
+    uint8_t regulatory GUARDED_BY(mutex) = 2;
+    std::string country GUARDED_BY(mutex) = "XX";
+    uint8_t nextIndex GUARDED_BY(mutex) = 0;
+    uint64_t breadcrumb GUARDED_BY(mutex) = 0;
+    std::optional<device::failSafe> failSafe GUARDED_BY(mutex);
+    std::optional<openWindow> window GUARDED_BY(mutex);
+    bool unsaved GUARDED_BY(mutex) = false;
+    std::map<uint32_t, dm::Notifier> notifiers GUARDED_BY(mutex);  // of the root's clusters
+    cluster::StepTimer failSafeTimer GUARDED_BY(mutex);
+    cluster::StepTimer windowTimer GUARDED_BY(mutex);
+};
+
+// One change of the core: holds its mutex and, once that is released, lets everybody know.
+//
+//     change now(*home, &ctx);
+//     auto* const own = home->find(ctx.Subject.FabricIndex);
+//     if (own == nullptr) return im::Status::UnsupportedAccess;
+//     own->kept.Label = label;
+//     home->save(*own);
+//     now.tell(operationalCredentialsID, {Fabrics});
+class SCOPED_CAPABILITY change {
+public:
+    // With the circumstances of a command or write, `later` waits until that is answered.
+    explicit change(core& on, const dm::Ctx* by = nullptr) ACQUIRE(on.mutex);
+    ~change() RELEASE();
+    change(const change&) = delete;
+    change& operator=(const change&) = delete;
+
+    // To those who subscribe to the attributes of a cluster on the root endpoint. Without any only
+    // the cluster's data version rises.
+    void tell(uint32_t cluster, std::initializer_list<uint32_t> attributes);
+    void emit(uint32_t cluster, uint32_t event, dm::Encoder data, uint8_t fabric);
+    // Runs after all that: what may end the session on which the command came.
+    void later(std::function<void()> work);
+
+private:
+    struct event {
+        uint32_t cluster;
+        uint32_t id;
+        dm::Encoder data;
+        uint8_t fabric;
+    };
+
+    core& on;
+    const dm::Ctx* const by;
+    std::map<uint32_t, std::vector<uint32_t>> told;
+    std::vector<event> events;
+    std::vector<std::function<void()>> after;
+};
+
+// A cluster of the root endpoint.
+class rootCluster : public dm::Cluster {
+public:
+    explicit rootCluster(std::shared_ptr<core> home) : home(std::move(home)) {}
+
+    void Bind(const dm::Notifier& notifier) final;
+
+protected:
+    const std::shared_ptr<core> home;
+};
+
+std::shared_ptr<dm::Cluster> newAccessControl(std::shared_ptr<core> home);
+std::shared_ptr<dm::Cluster> newGeneralCommissioning(std::shared_ptr<core> home);
+std::shared_ptr<dm::Cluster> newAdminCommissioning(std::shared_ptr<core> home);
+std::shared_ptr<dm::Cluster> newOperationalCredentials(std::shared_ptr<core> home);
+std::shared_ptr<dm::Cluster> newGroupKeys(std::shared_ptr<core> home);
+
+}  // namespace tarnwel::device
