@@ -266,6 +266,17 @@ std::vector<std::string_view> Split(std::string_view text, char at) {
     }
 }
 
+std::vector<std::string_view> Words(std::string_view text) {
+    std::vector<std::string_view> words;
+    for (text = Trim(text); !text.empty(); text = Trim(text)) {
+        const auto end = std::find_if(text.begin(), text.end(), isSpace);
+        const auto length = static_cast<size_t>(end - text.begin());
+        words.push_back(text.substr(0, length));
+        text.remove_prefix(length);
+    }
+    return words;
+}
+
 bool IsUtf8(std::string_view text) {
     while (!text.empty()) {
         char32_t character = 0;

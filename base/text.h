@@ -108,6 +108,7 @@ std::string LowerCase(std::string_view text);  // ASCII letters
 std::string LowerCaseUtf8(std::string_view text);
 bool SameIgnoringCase(std::string_view a, std::string_view b);        // ASCII letters
 std::vector<std::string_view> Split(std::string_view text, char at);  // "a,,b" gives three
+std::vector<std::string_view> Words(std::string_view text);  // what stands between ASCII space
 
 bool IsUtf8(std::string_view text);
 // Octets that are not UTF-8 become U+FFFD, one for each.

@@ -1,0 +1,88 @@
+#include "internal/update/checker.h"
+
+#include <gtest/gtest.h>
+
+#include "base/text.h"
+#include "base/thread.h"
+#include "base/wait.h"
+#include "tests/kit/clock.h"
+
+namespace tarnwel::update {
+namespace {
+
+using namespace std::chrono_literals;
+
+// Answers with the version that the test names; "" is a failure.
+class fakeSite final : public http::Client {
+public:
+    Result<http::Response> Do(const Context&, const http::ClientRequest&) override {
+        Asked.Set();
+        http::Response response;
+        response.Body = Version;
+        if (Version.empty()) return Error("no route to host");
+        return response;
+    }
+
+    std::string Version;
+    Signal Asked;
+};
+
+struct UpdateCheck : testing::Test {
+    kit::FakeClock Clock;
+    Context Root = Context::Root(Clock);
+    std::shared_ptr<fakeSite> Site = std::make_shared<fakeSite>();
+    std::string Log;
+    std::atomic<bool> On = true;
+    update::Checker Checker{{{"http://site"}, {}, Site},
+                            {.Current = "1.0.359",
+                             .On = [this] { return On.load(); },
+                             .Logf = [this](const std::string& line) { Log += line + "\n"; }}};
+
+    std::string Check(const std::string& version) {
+        Site->Version = version;
+        const auto state = Checker.Check(Root);
+        return state.Latest + (state.Newer ? " newer" : "") +
+               (state.Err ? " " + state.Err->Text() : "");
+    }
+};
+
+TEST_F(UpdateCheck, KeepsTheLastAnswerAndTellsNewsOnce) {
+    EXPECT_EQ(Checker.State().Checked, WallTime{});
+    EXPECT_EQ(Check(""), " no route to host");
+    EXPECT_EQ(Check("1.0.359"), "1.0.359");
+    EXPECT_EQ(Check("1.0.360"), "1.0.360 newer");
+    EXPECT_EQ(Check(""), "1.0.360 newer no route to host");
+    EXPECT_EQ(Check("1.0.360"), "1.0.360 newer");
+    EXPECT_EQ(Checker.State().Checked, Clock.Now().Wall);
+    EXPECT_EQ(Log,
+              "update check: no route to host\n"
+              "update check: version 1.0.360 is out (this is 1.0.359)\n"
+              "update check: no route to host\n");
+}
+
+TEST_F(UpdateCheck, LooksOnceADayWhileItIsWanted) {
+    Site->Version = "1.0.359";
+    Scope life(Root);
+    Thread runner("runner", [&] { Checker.Run(life, 60s); });
+    SystemClock real;
+    const auto now = Context::Root(real);
+    // How many hours pass until the site is asked; the runner may start to wait a little late.
+    const auto hours = [&](int most) {
+        int passed = 0;
+        while (passed < most && !*Site->Asked.WaitFor(now, 2ms)) {
+            Clock.Advance(1h);
+            passed++;
+        }
+        return passed;
+    };
+    EXPECT_LE(hours(100), 3);
+    const int day = hours(100);
+    EXPECT_GE(day, 24);
+    EXPECT_LE(day, 30);
+    On = false;
+    EXPECT_EQ(hours(60), 60);
+    life.Cancel();
+}
+
+}  // namespace
+}  // namespace tarnwel::update

@@ -1,0 +1,85 @@
+#include "internal/update/client.h"
+
+#include "base/text.h"
+#include "internal/update/site.h"
+#include "internal/update/version.h"
+#include "platform/archive/tar.h"
+#include "platform/crypto/hash.h"
+
+namespace tarnwel::update {
+
+Result<Client> Client::Own() {
+    const auto& site = OwnSite();
+    if (!site.IsSet()) return Error("no release site is set");
+    Client client;
+    client.Bases = site.Bases;
+    TRY(client.Keys, ParseKeys(site.Keys));
+    client.HTTP = http::NewClient({.Limit = std::chrono::seconds(120)});
+    return client;
+}
+
+Result<std::string> Client::Latest(const Context& context) const {
+    TRY(const auto text, get(context, "VERSION.txt", 256));
+    const auto words = Words(text);
+    if (words.empty()) return Error("VERSION.txt is empty");
+    if (!Parse(words.front())) {
+        return Error(
+            Format("VERSION.txt doesn't start with a version: {}", QuoteStart(words.front(), 20)));
+    }
+    return std::string(words.front());
+}
+
+Result<std::string> Client::Download(const Context& context, const std::string& file,
+                                     size_t most) const {
+    if (Keys.empty()) return Error("this helper has no release key to check updates with");
+    TRY(const auto sums, get(context, "SHA256SUMS.txt", 64 << 10));
+    const auto signatures = get(context, "SHA256SUMS.txt.sig", 4096);
+    if (!signatures) return Wrap("the release isn't signed", signatures.error());
+    TRY(Verify(sums, *signatures, Keys));
+    const auto expected = Checksum(sums, file);
+    if (expected.size() != 64) return Error(file + " isn't in SHA256SUMS.txt");
+    TRY(auto content, get(context, file, most));
+    if (Hex(crypto::Sha256(AsBytes(content))) != expected) {
+        return Error(file + " doesn't match its checksum");
+    }
+    return content;
+}
+
+Result<std::string> Client::get(const Context& context, const std::string& file,
+                                size_t most) const {
+    auto got = getFrom(Bases.front(), context, file, most);
+    for (size_t i = 1; i < Bases.size() && !got && !context.Ended(); i++) {
+        auto other = getFrom(Bases[i], context, file, most);
+        if (other) return other;
+        got = Error(Format("{} (and from {}: {})", got.error(), Bases[i], other.error()),
+                    got.error(), other.error());
+    }
+    return got;
+}
+
+Result<std::string> Client::getFrom(const std::string& base, const Context& context,
+                                    const std::string& file, size_t most) const {
+    http::ClientRequest request;
+    request.Url = base.substr(0, base.find_last_not_of('/') + 1) + "/" + file;
+    request.Headers = {{"User-Agent", "Tarnwel-Helper"}};
+    request.MostBody = most;
+    TRY(auto response, HTTP->Do(context, request));
+    if (response.Status != 200) return Error(Format("{}: {}", file, response.StatusText()));
+    if (response.BodyCut) return Error(Format("{} is bigger than {} bytes", file, most));
+    return std::move(response.Body);
+}
+
+Result<Bytes> LinuxBinary(ByteView archive) {
+    archive::TarReader entries(archive);
+    while (true) {
+        TRY(const auto entry, entries.Next());
+        if (!entry) return Error("the download has no tarnwel-server");
+        if (entry->Name != "tarnwel-server" && entry->Name != "./tarnwel-server") continue;
+        if (entry->Kind != archive::Kind::File || entry->Size < 1 || entry->Size > MostRelease) {
+            return Error("the download's tarnwel-server isn't a plain file");
+        }
+        return entries.Content(MostRelease);
+    }
+}
+
+}  // namespace tarnwel::update

@@ -1,0 +1,38 @@
+#pragma once
+
+#include <memory>
+#include <string>
+#include <vector>
+
+#include "internal/update/signature.h"
+#include "platform/http/client.h"
+
+namespace tarnwel::update {
+
+// Fetches releases. Holds no changing state: any number of threads may use one.
+struct Client {
+    // For the program's own releases; an error when there is no site or its keys are none.
+    static Result<Client> Own();
+
+    std::vector<std::string> Bases;  // addresses, each tried when those before it fail
+    std::vector<ReleaseKey> Keys;    // one of them must have signed
+    std::shared_ptr<http::Client> HTTP;
+
+    // The version that "VERSION.txt" begins with.
+    Result<std::string> Latest(const Context& context) const;
+    // The file, once its checksum is known to be signed and matches.
+    Result<std::string> Download(const Context& context, const std::string& file,
+                                 size_t most) const;
+
+private:
+    Result<std::string> get(const Context& context, const std::string& file, size_t most) const;
+    Result<std::string> getFrom(const std::string& base, const Context& context,
+                                const std::string& file, size_t most) const;
+};
+
+inline constexpr size_t MostRelease = size_t{200} << 20;
+
+// The program out of a release's archive.
+Result<Bytes> LinuxBinary(ByteView archive);
+
+}  // namespace tarnwel::update

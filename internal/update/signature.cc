@@ -1,0 +1,63 @@
+#include "internal/update/signature.h"
+
+#include <algorithm>
+
+#include "base/base64.h"
+#include "base/text.h"
+#include "platform/crypto/curve25519.h"
+#include "platform/crypto/hash.h"
+
+namespace tarnwel::update {
+
+std::string KeyID(ByteView key) { return Hex(ByteView(crypto::Sha256(key)).first(8)); }
+
+Result<std::vector<ReleaseKey>> ParseKeys(const std::vector<std::string>& texts) {
+    std::vector<ReleaseKey> keys;
+    for (const auto& text : texts) {
+        Bytes octets;
+        ReleaseKey key;
+        if (!DecodeBase64(text, octets) || octets.size() != key.size()) {
+            return Error(
+                Format("release key {} isn't an Ed25519 public key", QuoteStart(text, 12)));
+        }
+        std::copy(octets.begin(), octets.end(), key.begin());
+        keys.push_back(key);
+    }
+    return keys;
+}
+
+Result<void> Verify(std::string_view sums, std::string_view signatures,
+                    const std::vector<ReleaseKey>& keys) {
+    if (keys.empty()) return Error("no release key to check the signature with");
+    auto message = Copy(AsBytes(SignedContext));
+    Append(message, AsBytes(sums));
+    bool known = false;
+    for (const auto line : Split(signatures, '\n')) {
+        const auto fields = Words(line);
+        if (fields.size() != 3 || fields[0] != "ed25519") continue;
+        const auto key = std::find_if(keys.begin(), keys.end(), [&](const ReleaseKey& each) {
+            return KeyID(each) == fields[1];
+        });
+        if (key == keys.end()) continue;
+        known = true;
+        Bytes signature;
+        if (DecodeBase64(fields[2], signature) && crypto::VerifyEd25519(*key, message, signature)) {
+            return {};
+        }
+    }
+    return known ? Error("SHA256SUMS.txt doesn't match its signature")
+                 : Error("SHA256SUMS.txt.sig isn't signed with a key this helper knows");
+}
+
+std::string Checksum(std::string_view sums, std::string_view file) {
+    std::string sum;
+    for (const auto line : Split(sums, '\n')) {
+        const auto fields = Words(line);
+        if (fields.size() != 2) continue;
+        const auto name = fields[1].substr(fields[1].starts_with('*') ? 1 : 0);
+        if (name == file) sum = LowerCase(fields[0]);
+    }
+    return sum;
+}
+
+}  // namespace tarnwel::update
