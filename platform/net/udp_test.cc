@@ -96,19 +96,16 @@ TEST_F(Udp, SharedPortsAllGetMulticastOfTheirOwnGroups) {
 TEST_F(Udp, ReceiveEndsWithItsContextOrTheSocket) {
     const auto socket = openUdp({.Bind = {Address::Loopback4(), 0}});
     const Scope limited(context, seconds(5));
-    std::string first;
-    std::string second;
-    Thread reader("reader", [&] {
-        first = receive(*socket, limited);
-        second = receive(*socket);
-    });
-    std::this_thread::sleep_for(std::chrono::milliseconds(5));  // so that it waits by then, mostly
-    clock.Advance(seconds(5));
-    std::this_thread::sleep_for(std::chrono::milliseconds(5));
-    socket->Close();
-    reader.Join();
-    EXPECT_EQ(first, "time limit exceeded");
-    EXPECT_EQ(second, "closed");
+    const auto endOf = [&](const Context& limit, const std::function<void()>& end) {
+        std::string got;
+        Thread reader("reader", [&] { got = receive(*socket, limit); });
+        std::this_thread::sleep_for(std::chrono::milliseconds(5));  // by then it waits, mostly
+        end();
+        reader.Join();
+        return got;
+    };
+    EXPECT_EQ(endOf(limited, [&] { clock.Advance(seconds(5)); }), "time limit exceeded");
+    EXPECT_EQ(endOf(context, [&] { socket->Close(); }), "closed");
     EXPECT_EQ(kit::Show(socket->Send(AsBytes("late"), {Address::Loopback4(), 9})), "closed");
 }
 
