@@ -52,8 +52,11 @@ struct Record {
 
     size_t Size() const;
     void AppendTo(Bytes& to) const;
-    // The name that a PTR or SRV record leads to.
+    // What it says: the name that a PTR or SRV record leads to, the port of an SRV record that has
+    // a target, the address of an A or AAAA record, if it is one.
     Result<mdns::Name> Target() const;
+    uint16_t ServerPort() const;
+    net::Address HostAddress() const;
 };
 
 struct Question {

@@ -36,8 +36,9 @@ public:
     // All other services. After a failure the earlier ones stay.
     Result<void> SetServices(std::vector<Service> services);
 
-    // Announces everything and answers from now on, on threads of its own. A family that can't be
-    // had is logged and tried again; when it is both, this fails.
+    // Announces everything and answers questions from now on, on threads of its own. It follows the
+    // interface's addresses. A family that can't be had, or is lost, is logged and tried again;
+    // when neither can be had this fails.
     Result<void> Start();
     void Close();  // says goodbye for everything
 

@@ -11,6 +11,9 @@
 
 namespace tarnwel::mdns {
 
+inline const Name CommissionableType{"_matterc", "_udp", "local"};
+inline const Name OperationalType{"_matter", "_tcp", "local"};
+
 // The Matter node that can be commissioned, and the host it runs on. What is 0 or empty is not
 // advertised.
 struct Node {
@@ -36,7 +39,7 @@ struct Node {
     std::vector<std::string> TXT() const;
     std::vector<Name> Subtypes() const;
     std::vector<std::string> mrpTXT() const;  // of each operational service
-    Result<void> validate() const;
+    Result<void> validate() const;            // whether it can be advertised
 };
 
 // A commissioning window.

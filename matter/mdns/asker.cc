@@ -1,0 +1,45 @@
+#include "matter/mdns/asker.h"
+
+#include <utility>
+
+#include "platform/net/interfaces.h"
+
+namespace tarnwel::mdns {
+
+namespace {
+
+constexpr size_t largestDatagram = 9000;
+
+}  // namespace
+
+asker::asker(const Context& context, const std::string& interface, size_t most)
+    : answers(most), context(context) {
+    const auto index = net::InterfaceIndex(interface);
+    if (index == 0 && !interface.empty()) return;
+    for (const auto family : {Family::IPv6, Family::IPv4}) {
+        if (index == 0 && family == Family::IPv6) continue;
+        auto socket = openFor(family, index, 0);
+        if (socket) sockets.push_back({std::move(*socket), groupOn(family, index)});
+    }
+    for (const auto& one : sockets) {
+        listeners.emplace_back("mdns", [this, &socket = *one.socket] { listen(socket); });
+    }
+}
+
+asker::~asker() {
+    for (const auto& one : sockets) one.socket->Close();
+}
+
+void asker::ask(ByteView query) const {
+    // What is lost here is asked again soon.
+    for (const auto& one : sockets) (void)one.socket->Send(query, one.group);
+}
+
+void asker::listen(net::UdpSocket& socket) {
+    Bytes buffer(largestDatagram);
+    while (const auto datagram = socket.Receive(context, buffer)) {
+        answers.Offer(Copy(ByteView(buffer).first(datagram->Length)));
+    }
+}
+
+}  // namespace tarnwel::mdns

@@ -1,0 +1,40 @@
+#pragma once
+
+#include <memory>
+#include <string>
+#include <vector>
+
+#include "base/thread.h"
+#include "base/wait.h"
+#include "matter/mdns/group.h"
+
+namespace tarnwel::mdns {
+
+// Asks everybody on a network, and gathers what is answered. From a port of its own, so that
+// responders answer it alone.
+class asker {
+public:
+    // Without a name: IPv4 alone, where the system sends multicast by itself. Of the answers that
+    // nobody took yet it keeps `most`.
+    asker(const Context& context, const std::string& interface, size_t most);
+    ~asker();
+
+    bool isDeaf() const { return sockets.empty(); }  // no socket could be opened
+    void ask(ByteView query) const;
+
+    Queue<Bytes> answers;
+
+private:
+    void listen(net::UdpSocket& socket);
+
+    struct asking {
+        std::unique_ptr<net::UdpSocket> socket;
+        net::Endpoint group;
+    };
+
+    const Context context;
+    std::vector<asking> sockets;
+    std::vector<Thread> listeners;
+};
+
+}  // namespace tarnwel::mdns

@@ -1,0 +1,173 @@
+#include "matter/mdns/browsed.h"
+
+#include <algorithm>
+#include <set>
+#include <utility>
+
+#include "base/text.h"
+
+namespace tarnwel::mdns {
+
+namespace {
+
+constexpr auto soon = std::chrono::seconds(4);
+constexpr size_t mostKnown = 1000;  // instances, and hosts: a house has fewer
+constexpr size_t mostTypesAsked = 24;
+constexpr size_t mostDetailsAsked = 2;
+
+// Equal names have one key, and names with dots in their labels don't meet.
+std::string keyOf(const Name& name) {
+    std::string key;
+    for (const auto& label : name.Labels) {
+        if (!key.empty()) key += '\0';
+        key += label;
+    }
+    return LowerCase(key);
+}
+
+std::vector<std::string> readTexts(ByteView data) {
+    std::vector<std::string> texts;
+    while (!data.empty() && data[0] < data.size()) {
+        const auto text = data.subspan(1, data[0]);
+        if (!text.empty()) texts.emplace_back(AsText(text));
+        data = data.subspan(1 + text.size());
+    }
+    return texts;
+}
+
+// The entry of a key, new if there is room.
+template <class Map>
+auto* entryFor(Map& map, const typename Map::key_type& key) {
+    return map.contains(key) || map.size() < mostKnown ? &map[key] : nullptr;
+}
+
+}  // namespace
+
+void browsed::Add(ByteView message, MonoTime now) {
+    auto response = Response::Parse(message);
+    if (!response) return;
+    auto& records = response->Answers;
+    std::ranges::move(response->Additional, std::back_inserter(records));
+    const auto expiry = [&](const Record& record) {
+        return now + std::chrono::seconds(record.TTL);
+    };
+    for (const auto& record : records) {
+        if (record.Type == TypePTR) addPointer(record, expiry(record));
+    }
+    for (const auto& record : records) {
+        if (record.Type == TypeA || record.Type == TypeAAAA) addAddress(record, expiry(record));
+        if (record.Type == TypeSRV || record.Type == TypeTXT) addDetails(record, expiry(record));
+    }
+}
+
+void browsed::addPointer(const Record& record, MonoTime expires) {
+    const auto same = [&](const Name& type) { return type.Equal(record.Name); };
+    const auto target = record.Target();
+    if (std::ranges::none_of(types, same) || !target || !target->IsBelow(record.Name)) return;
+    const auto key = keyOf(*target);
+    if (record.TTL == 0) {
+        instances.erase(key);
+        return;
+    }
+    const bool known = instances.contains(key);
+    auto* entry = entryFor(instances, key);
+    if (entry == nullptr) return;
+    if (!known) {
+        entry->instance.Name = *target;
+        entry->instance.Type = record.Name;
+    }
+    entry->expires = expires;
+}
+
+void browsed::addDetails(const Record& record, MonoTime expires) {
+    const auto at = instances.find(keyOf(record.Name));
+    if (at == instances.end()) return;
+    auto& [instance, pointerExpires, serverExpires, textsExpire] = at->second;
+    if (record.Type == TypeTXT) {
+        instance.TXT = record.TTL == 0 ? std::vector<std::string>() : readTexts(record.Data);
+        textsExpire = record.TTL == 0 ? MonoTime() : expires;
+    } else if (record.TTL == 0) {
+        instance.Host = {};
+        instance.Port = 0;
+        serverExpires = {};
+    } else if (auto host = record.Target()) {
+        instance.Host = std::move(*host);
+        instance.Port = record.ServerPort();
+        serverExpires = expires;
+    }
+}
+
+void browsed::addAddress(const Record& record, MonoTime expires) {
+    const auto address = record.HostAddress();
+    auto* known = address.IsNone() ? nullptr : entryFor(hosts, keyOf(record.Name));
+    if (known == nullptr) return;
+    if (record.TTL == 0) {
+        known->erase(address);
+    } else if (auto* entry = entryFor(*known, address)) {
+        *entry = expires;
+    }
+}
+
+std::vector<Instance> browsed::Instances(MonoTime now) {
+    std::erase_if(instances, [&](const auto& entry) { return entry.second.expires <= now; });
+    std::vector<Instance> present;
+    for (const auto& [key, known] : instances) {
+        auto& instance = present.emplace_back(known.instance);
+        if (known.textsExpire <= now) instance.TXT.clear();
+        if (known.serverExpires <= now) {
+            instance.Host = {};
+            instance.Port = 0;
+        }
+        const auto host = hosts.find(keyOf(instance.Host));
+        if (host == hosts.end()) continue;
+        for (const auto& [address, expires] : host->second) {
+            if (expires > now) instance.Addrs.push_back(address);
+        }
+    }
+    return present;
+}
+
+bool browsed::hasAddress(const Name& host, MonoTime at) const {
+    const auto known = hosts.find(keyOf(host));
+    return known != hosts.end() && std::ranges::any_of(known->second, [&](const auto& address) {
+               return address.second > at;
+           });
+}
+
+std::vector<Question> browsed::Questions(MonoTime now) {
+    std::vector<Question> questions;
+    for (const auto& type : types) questions.push_back({type, TypePTR});
+    const auto later = now + soon;
+    std::set<std::string> hostsAsked;
+    for (const auto& instance : Instances(now)) {
+        const auto& known = instances.at(keyOf(instance.Name));
+        const bool noHost = instance.Host.Labels.empty();
+        if (noHost || known.serverExpires <= later) questions.push_back({instance.Name, TypeSRV});
+        if (instance.TXT.empty() || known.textsExpire <= later) {
+            questions.push_back({instance.Name, TypeTXT});
+        }
+        if (noHost || hasAddress(instance.Host, later)) continue;
+        if (!hostsAsked.insert(keyOf(instance.Host)).second) continue;
+        questions.push_back({instance.Host, TypeA});
+        questions.push_back({instance.Host, TypeAAAA});
+    }
+    return questions;
+}
+
+std::vector<std::vector<Question>> queries(const std::vector<Question>& questions) {
+    std::vector<std::vector<Question>> batches;
+    const auto add = [&](bool types, size_t most) {
+        bool full = true;
+        for (const auto& question : questions) {
+            if ((question.Type == TypePTR) != types) continue;
+            if (full) batches.emplace_back();
+            batches.back().push_back(question);
+            full = batches.back().size() == most;
+        }
+    };
+    add(true, mostTypesAsked);
+    add(false, mostDetailsAsked);
+    return batches;
+}
+
+}  // namespace tarnwel::mdns

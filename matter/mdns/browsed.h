@@ -1,0 +1,44 @@
+#pragma once
+
+#include <map>
+#include <string>
+#include <vector>
+
+#include "base/clock.h"
+#include "matter/mdns/browser.h"
+
+namespace tarnwel::mdns {
+
+// What a browser has learned, each thing until it expires.
+class browsed {
+public:
+    explicit browsed(std::vector<Name> types) : types(std::move(types)) {}
+
+    void Add(ByteView message, MonoTime now);  // ignores what is no response
+    std::vector<Instance> Instances(MonoTime now);
+    // What is to be asked next: for the types, and for what is missing or expires soon.
+    std::vector<Question> Questions(MonoTime now);
+
+private:
+    struct found {
+        Instance instance;  // without the addresses
+        MonoTime expires;
+        MonoTime serverExpires;
+        MonoTime textsExpire;
+    };
+    using addresses = std::map<net::Address, MonoTime>;  // and when they expire
+
+    void addPointer(const Record& record, MonoTime expires);
+    void addDetails(const Record& record, MonoTime expires);
+    void addAddress(const Record& record, MonoTime expires);
+    bool hasAddress(const Name& host, MonoTime at) const;
+
+    const std::vector<Name> types;
+    std::map<std::string, found> instances;  // by the keys of their names
+    std::map<std::string, addresses> hosts;
+};
+
+// Cut so that each fits one message: many questions for types, but few where the answers are long.
+std::vector<std::vector<Question>> queries(const std::vector<Question>& questions);
+
+}  // namespace tarnwel::mdns

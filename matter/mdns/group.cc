@@ -1,0 +1,27 @@
+#include "matter/mdns/group.h"
+
+#include <utility>
+
+#include "matter/mdns/message.h"
+
+namespace tarnwel::mdns {
+
+net::Endpoint groupOn(Family family, uint32_t interfaceIndex) {
+    const bool is4 = family == Family::IPv4;
+    const auto group = net::Address::Parse(is4 ? "224.0.0.251" : "ff02::fb");
+    return {group->WithZone(interfaceIndex), Port};
+}
+
+Result<std::unique_ptr<net::UdpSocket>> openFor(Family family, uint32_t interfaceIndex,
+                                                uint16_t port) {
+    const int hops = 255;  // by which others see that it is from this network
+    net::UdpOptions options;
+    options.Bind = {family == Family::IPv4 ? net::Address::Any4() : net::Address::Any6(), port};
+    options.Share = port != 0;
+    options.Hops = hops;
+    TRY(auto socket, net::UdpSocket::Open(options));
+    TRY(socket->SetMulticast(interfaceIndex, hops));
+    return socket;
+}
+
+}  // namespace tarnwel::mdns

@@ -1,0 +1,21 @@
+#pragma once
+
+#include <memory>
+
+#include "platform/net/udp.h"
+
+// The groups of multicast DNS, one in each family.
+
+namespace tarnwel::mdns {
+
+enum class Family { IPv4, IPv6 };
+
+// Where everybody on the interface hears it.
+net::Endpoint groupOn(Family family, uint32_t interfaceIndex);
+
+// A socket that sends to the group through this interface, from `port`, and receives what is sent
+// to it alone.
+Result<std::unique_ptr<net::UdpSocket>> openFor(Family family, uint32_t interfaceIndex,
+                                                uint16_t port);
+
+}  // namespace tarnwel::mdns

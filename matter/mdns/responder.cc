@@ -1,0 +1,242 @@
+#include "matter/mdns/responder.h"
+
+#include <algorithm>
+#include <atomic>
+#include <functional>
+#include <map>
+#include <utility>
+
+#include "base/current.h"
+#include "base/mutex.h"
+#include "base/text.h"
+#include "base/thread.h"
+#include "matter/mdns/group.h"
+#include "matter/mdns/host.h"
+#include "matter/mdns/zone.h"
+
+namespace tarnwel::mdns {
+
+namespace {
+
+constexpr auto announceAgainAfter = std::chrono::seconds(1);
+constexpr auto openAgainAfter = std::chrono::seconds(30);
+constexpr size_t largestDatagram = 9000;
+
+// One family's socket on the interface, and the thread that answers there.
+struct served {
+    served(std::unique_ptr<net::UdpSocket> socket, const net::Endpoint& group)
+        : socket(std::move(socket)), group(group) {}
+    ~served() { socket->Close(); }
+
+    void announce(const std::vector<Bytes>& packets) const {
+        // What can't leave now is heard by those who ask.
+        for (const auto& packet : packets) (void)socket->Send(packet, group);
+    }
+
+    const std::unique_ptr<net::UdpSocket> socket;
+    const net::Endpoint group;
+    std::atomic<bool> failed = false;
+    Thread reader;
+};
+
+Result<net::Interface> findInterface(const std::string& name) {
+    TRY(const auto all, net::Interfaces());
+    const auto found = std::ranges::find(all, name, &net::Interface::Name);
+    if (found == all.end()) return Error("no network interface " + name);
+    return *found;
+}
+
+}  // namespace
+
+// One mutex guards all changes and is held while they are sent, so that the network hears of them
+// in their order; sending never waits. Readers take no lock: they answer with the zone as it is.
+struct Responder::parts {
+    parts(Clock& clock, ResponderConfig given);
+    ~parts() { close(); }
+
+    Result<void> change(const std::function<void(advertised&)>& edit) REQUIRES(mutex);
+    void announce() REQUIRES(mutex);
+    void follow();
+    void followInterface(std::vector<std::string>& complaints) REQUIRES(mutex);
+    Result<void> open(Family family, uint32_t interfaceIndex) REQUIRES(mutex);
+    void answer(served& on);
+    void close();
+
+    const ResponderConfig config;
+    const Context forever;
+    Current<zone> known;
+    Current<std::vector<net::Prefix>> networks;  // of the interface
+
+    Mutex mutex;
+    bool closed GUARDED_BY(mutex) = false;
+    advertised what GUARDED_BY(mutex);
+    std::map<Family, std::unique_ptr<served>> sockets GUARDED_BY(mutex);
+    std::map<Family, std::string> complained GUARDED_BY(mutex);  // why there is none
+
+    // Last, so that nothing of them runs when the rest goes.
+    Timer announceAgain;
+    Timer followAgain;
+    std::unique_ptr<net::InterfaceWatch> watch;
+};
+
+Responder::parts::parts(Clock& clock, ResponderConfig given)
+    : config(std::move(given)),
+      forever(Context::Root(clock)),
+      announceAgain(clock,
+                    [this] {
+                        const MutexLock lock(mutex);
+                        announce();
+                    }),
+      followAgain(clock, [this] { follow(); }) {}
+
+Result<void> Responder::parts::change(const std::function<void(advertised&)>& edit) {
+    advertised changed = what;
+    edit(changed);
+    TRY(auto next, zone::make(changed));
+    what = std::move(changed);
+    const auto goodbyes = known.Get()->goodbyes(next);
+    known.Set(std::move(next));
+    for (const auto& [family, one] : sockets) one->announce(goodbyes);
+    announce();
+    return {};
+}
+
+void Responder::parts::announce() {
+    const auto packets = known.Get()->announcement(false);
+    for (const auto& [family, one] : sockets) one->announce(packets);
+}
+
+// Brings sockets and address records in line with the interface as it is now.
+void Responder::parts::follow() {
+    std::vector<std::string> complaints;
+    {
+        const MutexLock lock(mutex);
+        if (!closed) followInterface(complaints);
+    }
+    for (const auto& line : complaints) config.Logf(line);
+}
+
+void Responder::parts::followInterface(std::vector<std::string>& complaints) {
+    const auto interface = findInterface(config.Interface);
+    const auto now = interface.value_or(net::Interface());
+    std::erase_if(sockets, [&](const auto& one) {
+        return one.second->failed || one.second->group != groupOn(one.first, now.Index);
+    });
+    networks.Set(now.Addresses);
+    if (auto addresses = InterfaceAddrs(now); addresses != what.addresses) {
+        // Can't fail: the rest was advertised before.
+        (void)change([&](advertised& changed) { changed.addresses = std::move(addresses); });
+    }
+    bool opened = false;
+    for (const auto family : {Family::IPv4, Family::IPv6}) {
+        if (sockets.contains(family)) continue;
+        const auto done = interface ? open(family, now.Index) : interface.error();
+        opened |= done.has_value();
+        const auto complaint = done ? "" : Format("mdns: {}", done.error());
+        if (std::exchange(complained[family], complaint) != complaint && !done) {
+            complaints.push_back(complaint);
+        }
+    }
+    if (opened) {
+        announce();
+        announceAgain.Set(announceAgainAfter);
+    }
+    if (sockets.size() < 2) followAgain.Set(openAgainAfter);
+}
+
+Result<void> Responder::parts::open(Family family, uint32_t interfaceIndex) {
+    const auto group = groupOn(family, interfaceIndex);
+    TRY(auto socket, openFor(family, interfaceIndex, Port));
+    TRY(socket->Join(group.Host, interfaceIndex));
+    auto one = std::make_unique<served>(std::move(socket), group);
+    one->reader = Thread("mdns", [this, on = one.get()] { answer(*on); });
+    sockets[family] = std::move(one);
+    return {};
+}
+
+void Responder::parts::answer(served& on) {
+    Bytes buffer(largestDatagram);
+    for (;;) {
+        const auto datagram = on.socket->Receive(forever, buffer);
+        if (!datagram) {
+            if (Is(datagram.error(), ErrClosed)) return;
+            config.Logf(Format("mdns: {}", datagram.error()));
+            on.failed = true;
+            followAgain.Set(openAgainAfter);
+            return;
+        }
+        // A question to this host alone may come from anywhere: from outside it is no question.
+        const auto isNear = [&](const auto& network) {
+            return network.Contains(datagram->From.Host);
+        };
+        if (!datagram->To.IsMulticast() && std::ranges::none_of(*networks.Get(), isNear)) continue;
+
+        const auto reply =
+            known.Get()->answer(ByteView(buffer).first(datagram->Length), datagram->From);
+        const auto& to = reply.unicast ? datagram->From : on.group;
+        for (const auto& packet : reply.packets) {
+            const auto sent = on.socket->Send(packet, to);
+            if (!sent && config.Trace) {
+                config.Trace(Format("mdns: reply to {}: {}", to.Text(), sent.error()));
+            }
+        }
+    }
+}
+
+void Responder::parts::close() {
+    const MutexLock lock(mutex);
+    if (std::exchange(closed, true)) return;
+    const auto goodbyes = known.Get()->announcement(true);
+    for (const auto& [family, one] : sockets) one->announce(goodbyes);
+    sockets.clear();
+}
+
+Responder::Responder(std::unique_ptr<parts> inside) : inside(std::move(inside)) {}
+Responder::~Responder() = default;
+
+Result<std::unique_ptr<Responder>> Responder::New(Clock& clock, ResponderConfig config) {
+    if (!config.Logf) config.Logf = [](const std::string&) {};
+    auto inside = std::make_unique<parts>(clock, std::move(config));
+    {
+        const MutexLock lock(inside->mutex);
+        TRY(inside->change([&](advertised& first) { first.node = inside->config.Node; }));
+    }
+    return std::unique_ptr<Responder>(new Responder(std::move(inside)));
+}
+
+Result<void> Responder::Advertise(const std::optional<Commissioning>& window,
+                                  std::vector<Operational> fabrics) {
+    const MutexLock lock(inside->mutex);
+    return inside->change([&](advertised& changed) {
+        changed.node = inside->config.Node;
+        changed.commissionable = window.has_value();
+        if (window) {
+            changed.node.CommissioningMode = window->Mode;
+            changed.node.Discriminator = window->Discriminator;
+            changed.node.ShortDiscriminator.reset();
+        }
+        changed.fabrics = std::move(fabrics);
+    });
+}
+
+Result<void> Responder::SetServices(std::vector<Service> services) {
+    const MutexLock lock(inside->mutex);
+    return inside->change([&](advertised& changed) { changed.services = std::move(services); });
+}
+
+Result<void> Responder::Start() {
+    TRY(inside->watch, net::InterfaceWatch::Start(inside->forever, [this] { inside->follow(); }));
+    inside->follow();
+    const MutexLock lock(inside->mutex);
+    if (inside->sockets.empty()) return Error("mdns: could not listen on IPv4 or IPv6");
+    return {};
+}
+
+void Responder::Close() { inside->close(); }
+
+std::vector<net::Address> Responder::Addresses() const {
+    const MutexLock lock(inside->mutex);
+    return inside->what.addresses;
+}
+
+}  // namespace tarnwel::mdns

@@ -1,0 +1,166 @@
+#include "matter/mdns/zone.h"
+
+#include <gtest/gtest.h>
+
+#include "matter/mdns/show.h"
+#include "tests/kit/octets.h"
+
+namespace tarnwel::mdns {
+namespace {
+
+const Name hap{"_hap", "_tcp", "local"};
+
+class Zone : public testing::Test {
+protected:
+    Zone() {
+        what.node.Instance = "I";
+        what.node.Host = "H";
+        what.node.Discriminator = 3840;
+        what.node.CommissioningMode = 1;
+        what.node.IdleInterval = 500;
+        for (const auto* address : {"fd00::1", "10.0.0.7"}) {
+            what.addresses.push_back(*net::Address::Parse(address));
+        }
+    }
+
+    zone build() const { return *zone::make(what); }
+
+    static std::string show(const std::vector<Bytes>& packets) {
+        std::string text;
+        for (const auto& packet : packets) {
+            text += mdns::show(Response::Parse(packet)) + "\n";
+        }
+        return text;
+    }
+
+    std::string ask(const std::vector<Question>& questions, uint16_t port = Port) const {
+        auto query = MarshalQuery(9, questions);
+        // The top bits of the classes, which MarshalQuery never sets.
+        size_t at = 12;
+        for (const auto& question : questions) {
+            at += question.Name.Size() + 4;
+            if (question.Unicast) query[at - 2] |= 0x80;
+        }
+        const auto reply = build().answer(query, {net::Address::Loopback4(), port});
+        return (reply.unicast ? "unicast\n" : "") + show(reply.packets);
+    }
+
+    advertised what;
+};
+
+TEST_F(Zone, AnnouncesEachServiceWithItsHost) {
+    what.fabrics = {{0xab, 1}, {0xcd, 2}};
+    what.services = {{"Lamp", hap, 80, {"c#=1", "sf=0"}},
+                     {"Door", {"_HAP", "_tcp", "local"}, 81, {}}};
+    EXPECT_EQ(show(build().announcement(false)),
+              "_services._dns-sd._udp.local. PTR 120 _matterc._udp.local.\n"
+              "_matterc._udp.local. PTR 120 I._matterc._udp.local.\n"
+              "_services._dns-sd._udp.local. PTR 120 _S15._sub._matterc._udp.local.\n"
+              "_S15._sub._matterc._udp.local. PTR 120 I._matterc._udp.local.\n"
+              "_services._dns-sd._udp.local. PTR 120 _L3840._sub._matterc._udp.local.\n"
+              "_L3840._sub._matterc._udp.local. PTR 120 I._matterc._udp.local.\n"
+              "_services._dns-sd._udp.local. PTR 120 _CM._sub._matterc._udp.local.\n"
+              "_CM._sub._matterc._udp.local. PTR 120 I._matterc._udp.local.\n"
+              "I._matterc._udp.local. SRV 120! H.local.:5540\n"
+              "I._matterc._udp.local. TXT 4500! \"\\x06D=3840\\x04CM=1\\aSII=500\"\n"
+              "H.local. AAAA 120! fd00::1\n"
+              "H.local. A 120! 10.0.0.7\n"
+              "\n"
+              "_services._dns-sd._udp.local. PTR 120 _matter._tcp.local.\n"
+              "_matter._tcp.local. PTR 120 00000000000000AB-0000000000000001._matter._tcp.local.\n"
+              "_services._dns-sd._udp.local. PTR 120 _I00000000000000AB._sub._matter._tcp.local.\n"
+              "_I00000000000000AB._sub._matter._tcp.local. PTR 120 "
+              "00000000000000AB-0000000000000001._matter._tcp.local.\n"
+              "00000000000000AB-0000000000000001._matter._tcp.local. SRV 120! H.local.:5540\n"
+              "00000000000000AB-0000000000000001._matter._tcp.local. TXT 4500! \"\\aSII=500\"\n"
+              "H.local. AAAA 120! fd00::1\n"
+              "H.local. A 120! 10.0.0.7\n"
+              "\n"
+              "_matter._tcp.local. PTR 120 00000000000000CD-0000000000000002._matter._tcp.local.\n"
+              "_services._dns-sd._udp.local. PTR 120 _I00000000000000CD._sub._matter._tcp.local.\n"
+              "_I00000000000000CD._sub._matter._tcp.local. PTR 120 "
+              "00000000000000CD-0000000000000002._matter._tcp.local.\n"
+              "00000000000000CD-0000000000000002._matter._tcp.local. SRV 120! H.local.:5540\n"
+              "00000000000000CD-0000000000000002._matter._tcp.local. TXT 4500! \"\\aSII=500\"\n"
+              "H.local. AAAA 120! fd00::1\n"
+              "H.local. A 120! 10.0.0.7\n"
+              "\n"
+              "_services._dns-sd._udp.local. PTR 120 _hap._tcp.local.\n"
+              "_hap._tcp.local. PTR 120 Lamp._hap._tcp.local.\n"
+              "Lamp._hap._tcp.local. SRV 120! H.local.:80\n"
+              "Lamp._hap._tcp.local. TXT 4500! \"\\x04c#=1\\x04sf=0\"\n"
+              "H.local. AAAA 120! fd00::1\n"
+              "H.local. A 120! 10.0.0.7\n"
+              "\n"
+              "_HAP._tcp.local. PTR 120 Door._HAP._tcp.local.\n"
+              "Door._HAP._tcp.local. SRV 120! H.local.:81\n"
+              "Door._HAP._tcp.local. TXT 4500! \"\\x00\"\n"
+              "H.local. AAAA 120! fd00::1\n"
+              "H.local. A 120! 10.0.0.7\n"
+              "\n");
+}
+
+TEST_F(Zone, WithNothingElseAnnouncesTheHost) {
+    what.commissionable = false;
+    EXPECT_EQ(show(build().announcement(true)),
+              "H.local. AAAA 0! fd00::1\nH.local. A 0! 10.0.0.7\n\n");
+    what.addresses.clear();
+    EXPECT_EQ(show(build().announcement(false)), "");
+}
+
+TEST_F(Zone, Answers) {
+    what.commissionable = false;
+    what.services = {{"Lamp", hap, 80, {}}, {"Door", hap, 81, {}}};
+    const char* lamp =
+        "Lamp._hap._tcp.local. SRV 120! H.local.:80\n"
+        "Lamp._hap._tcp.local. TXT 4500! \"\\x00\"\n"
+        "+ H.local. A 120! 10.0.0.7\n"
+        "+ H.local. AAAA 120! fd00::1\n\n";
+    const Name lampName{"lamp", "_hap", "_tcp", "local"};
+    EXPECT_EQ(ask({{hap, TypePTR}}),
+              "_hap._tcp.local. PTR 120 Lamp._hap._tcp.local.\n"
+              "_hap._tcp.local. PTR 120 Door._hap._tcp.local.\n"
+              "+ Lamp._hap._tcp.local. SRV 120! H.local.:80\n"
+              "+ Lamp._hap._tcp.local. TXT 4500! \"\\x00\"\n"
+              "+ Door._hap._tcp.local. SRV 120! H.local.:81\n"
+              "+ Door._hap._tcp.local. TXT 4500! \"\\x00\"\n"
+              "+ H.local. A 120! 10.0.0.7\n"
+              "+ H.local. AAAA 120! fd00::1\n\n");
+    EXPECT_EQ(ask({{lampName, TypeAny}}), lamp);
+    EXPECT_EQ(ask({{lampName, TypeAny, true}}), std::string("unicast\n") + lamp);
+    EXPECT_EQ(ask({{lampName, TypeAny, true}, {lampName, TypeSRV, false}}), lamp);
+    EXPECT_EQ(ask({{lampName, TypeA}}), "");
+    EXPECT_EQ(ask({}), "");
+    EXPECT_EQ(ask({{{"h", "local"}, TypeA}, {lampName, TypeTXT}}, 40000),
+              "unicast\n"
+              "#9\n"
+              "? h.local. A\n"
+              "? lamp._hap._tcp.local. TXT\n"
+              "H.local. A 10 10.0.0.7\n"
+              "Lamp._hap._tcp.local. TXT 10 \"\\x00\"\n\n");
+}
+
+TEST_F(Zone, SaysGoodbyeToWhatWent) {
+    what.services = {{"Lamp", hap, 80, {"sf=1"}}};
+    const auto before = build();
+    what.commissionable = false;
+    what.services[0].TXT = {"sf=0"};
+    what.addresses.pop_back();
+    const auto gone = show(before.goodbyes(build()));
+    EXPECT_EQ(gone.find("PTR 0 Lamp"), std::string::npos);
+    EXPECT_TRUE(
+        gone.ends_with("I._matterc._udp.local. TXT 0! \"\\x06D=3840\\x04CM=1\\aSII=500\"\n"
+                       "Lamp._hap._tcp.local. TXT 0! \"\\x04sf=1\"\n"
+                       "H.local. A 0! 10.0.0.7\n\n"))
+        << gone;
+    EXPECT_EQ(show(before.goodbyes(before)), "");
+}
+
+TEST_F(Zone, RefusesWhatCannotBeAdvertised) {
+    what.services = {{"Lamp", hap, 0, {}}};
+    EXPECT_EQ(zone::make(what).error().Text(),
+              "mdns: a service needs an instance, a type and a port");
+}
+
+}  // namespace
+}  // namespace tarnwel::mdns
