@@ -4,6 +4,7 @@
 #include <atomic>
 #include <functional>
 #include <map>
+#include <set>
 #include <utility>
 
 #include "base/current.h"
@@ -71,7 +72,7 @@ struct Responder::parts {
     bool closed GUARDED_BY(mutex) = false;
     advertised what GUARDED_BY(mutex);
     std::map<Family, std::unique_ptr<served>> sockets GUARDED_BY(mutex);
-    std::map<Family, std::string> complained GUARDED_BY(mutex);  // why there is none
+    std::set<std::string> complained GUARDED_BY(mutex);  // why one is missing, each said once
 
     // Last, so that nothing of them runs when the rest goes.
     Timer announceAgain;
@@ -132,16 +133,19 @@ void Responder::parts::followInterface(std::vector<std::string>& complaints) {
         if (sockets.contains(family)) continue;
         const auto done = interface ? open(family, now.Index) : interface.error();
         opened |= done.has_value();
-        const auto complaint = done ? "" : Format("mdns: {}", done.error());
-        if (std::exchange(complained[family], complaint) != complaint && !done) {
-            complaints.push_back(complaint);
-        }
+        if (done) continue;
+        const auto complaint = Format("mdns: {}", done.error());
+        if (complained.insert(complaint).second) complaints.push_back(complaint);
     }
     if (opened) {
         announce();
         announceAgain.Set(announceAgainAfter);
     }
-    if (sockets.size() < 2) followAgain.Set(openAgainAfter);
+    if (sockets.size() == 2) {
+        complained.clear();
+    } else {
+        followAgain.Set(openAgainAfter);
+    }
 }
 
 Result<void> Responder::parts::open(Family family, uint32_t interfaceIndex) {

@@ -95,11 +95,13 @@ TEST_P(ResponderOnWire, IsFoundByBrowserAndResolver) {
     const auto at = Resolver{"eth0"}.Resolve(real, fabric);
     ASSERT_TRUE(at) << at.error();
     EXPECT_EQ(at->Text(), "[fd07::1]:5540");
-    const auto found = Browser{"eth0"}.Browse(real, seconds(1), {OperationalType});
-    ASSERT_TRUE(found) << found.error();
-    ASSERT_EQ(found->size(), 1);
-    EXPECT_EQ(found->front().Label(), "00000000000000AB-00000000000000CD");
-    EXPECT_EQ(found->front().Addrs.size(), 3);
+    std::vector<Instance> found;
+    while (found.empty() && !real.Ended()) {
+        found = *Browser{"eth0"}.Browse(real, std::chrono::milliseconds(200), {OperationalType});
+    }
+    ASSERT_EQ(found.size(), 1);
+    EXPECT_EQ(found.front().Label(), "00000000000000AB-00000000000000CD");
+    EXPECT_EQ(found.front().Addrs.size(), 3);
 }
 
 TEST(Responder, NeedsAnInterfaceToStart) {
@@ -112,7 +114,7 @@ TEST(Responder, NeedsAnInterfaceToStart) {
     config.Logf = [&](const std::string& line) { logged += line + "\n"; };
     const auto responder = std::move(*Responder::New(clock, config));
     EXPECT_EQ(kit::Show(responder->Start()), "mdns: could not listen on IPv4 or IPv6");
-    EXPECT_EQ(logged, "mdns: no network interface eth0\nmdns: no network interface eth0\n");
+    EXPECT_EQ(logged, "mdns: no network interface eth0\n");
     config.Node.Discriminator = 4096;
     EXPECT_EQ(Responder::New(clock, config).error().Text(), "mdns: discriminator is 12 bits");
 }
