@@ -110,6 +110,12 @@ public:
 
     ~child() override {
         Kill();
+        // Before the lock is taken: a process stuck in the kernel must not hold up who calls Kill.
+        siginfo_t ignored;
+        while (waitid(P_PIDFD, static_cast<id_t>(ended.Number()), &ignored, WEXITED | WNOWAIT) <
+                   0 &&
+               errno == EINTR) {
+        }
         const MutexLock lock(mutex);
         reap(0);
     }
