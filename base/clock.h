@@ -8,6 +8,7 @@
 namespace tarnwel {
 
 using Duration = std::chrono::nanoseconds;
+// WallTime{} stands for "never".
 using WallTime = std::chrono::time_point<std::chrono::system_clock, Duration>;
 using MonoTime = std::chrono::time_point<std::chrono::steady_clock, Duration>;
 

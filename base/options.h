@@ -24,10 +24,10 @@ inline constexpr ErrorKind ErrHelp{"help requested"};
 
 // The options that a command knows:
 //
-//     std::string dir = ".";
+//     int count = 4;
 //     bool verbose = false;
-//     Options options("lamp", {{"dir", &dir, "where the state lives"}, {"v", &verbose, "say
-//     more"}}); TRY(options.Parse(arguments, print));
+//     Options options("lamp", {{"count", &count, "lamps to use"}, {"v", &verbose, "say more"}});
+//     TRY(options.Parse(arguments, print));
 class Options {
 public:
     using Print = std::function<void(std::string_view text)>;

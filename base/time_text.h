@@ -18,11 +18,11 @@ bool ParseDuration(std::string_view text, Duration& into);
 // RFC 3339: "2026-12-20T01:15:51Z", or "2026-12-20T02:15:51.25+01:00" with an offset (whole minutes
 // east of UTC). The fraction has up to nine digits and no zeros at its end.
 //
-// WallTime{} stands for "never" and is written as 0001-01-01T00:00:00Z.
+// "Never" is written as 0001-01-01T00:00:00Z.
 std::string TimeText(WallTime time, std::chrono::seconds offset = std::chrono::seconds(0));
 
-// False when it is no RFC 3339 time. What WallTime can't hold becomes its nearest value (it goes
-// from 1677 to 2262), the year 1 becomes WallTime{}.
+// False when it is no RFC 3339 time. What WallTime can't hold becomes its nearest value, and the year
+// 1 "never".
 bool ParseTime(std::string_view text, WallTime& into);
 
 }  // namespace tarnwel

@@ -52,9 +52,10 @@ Result<Folder::place> Folder::place::Find(const Folder& folder, std::string_view
         }
         TRY(at.Enter(path));
         at.Name = name;
-        if (!make || mkdirat(at.Parent(), at.Name.c_str(), static_cast<mode_t>(mode)) == 0)
-            continue;
-        if (errno != EEXIST) return Failed("mkdir " + std::string(path), errno);
+        if (make && mkdirat(at.Parent(), at.Name.c_str(), static_cast<mode_t>(mode)) != 0 &&
+            errno != EEXIST) {
+            return Failed("mkdir " + std::string(path), errno);
+        }
     }
     return at;
 }
