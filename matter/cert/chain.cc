@@ -64,6 +64,13 @@ Result<void> checkIssuedBy(const Cert& cert, const Cert& issuer, int below) {
 
 }  // namespace
 
+std::optional<WallTime> Today(const Clock& clock) {
+    constexpr auto oldest = std::chrono::sys_days(std::chrono::year(2000) / 1 / 1);
+    const auto time = clock.Now().Wall;
+    if (time < oldest) return {};
+    return time;
+}
+
 Result<void> VerifyChain(const Cert& node, const Cert* intermediate, const Cert& root,
                          std::optional<WallTime> at) {
     TRY(ValidateRoot(root));

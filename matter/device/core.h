@@ -6,6 +6,7 @@
 #include <memory>
 #include <optional>
 #include <string>
+#include <type_traits>
 #include <vector>
 
 #include "base/mutex.h"
@@ -14,11 +15,30 @@
 
 namespace tarnwel::device {
 
+// The clusters of the root endpoint.
 inline constexpr uint32_t accessControlID = 0x001F;
 inline constexpr uint32_t generalCommissioningID = 0x0030;
 inline constexpr uint32_t adminCommissioningID = 0x003C;
 inline constexpr uint32_t operationalCredentialsID = 0x003E;
 inline constexpr uint32_t groupKeysID = 0x003F;
+
+// Their attributes that change.
+namespace attribute {
+enum accessControl : uint32_t { ACL = 0x0000 };
+enum generalCommissioning : uint32_t { Breadcrumb = 0x0000, RegulatoryConfig = 0x0002 };
+enum adminCommissioning : uint32_t {
+    WindowStatus = 0x0000,
+    AdminFabricIndex = 0x0001,
+    AdminVendorID = 0x0002,
+};
+enum operationalCredentials : uint32_t {
+    NOCs = 0x0000,
+    Fabrics = 0x0001,
+    CommissionedFabrics = 0x0003,
+    TrustedRootCertificates = 0x0004,
+};
+enum groupKeys : uint32_t { GroupKeyMap = 0x0000, GroupTable = 0x0001 };
+}  // namespace attribute
 
 // Of one fabric.
 inline constexpr size_t maxKeySets = 3;  // besides the IPK
@@ -36,39 +56,50 @@ struct fabric {
     uint8_t index() const { return kept.Index; }
 };
 
+// As the certificates, the key and the IPK make it. Dates matter only when a time is given.
+Result<std::shared_ptr<const sigma::Fabric>> identityOf(const FabricState& kept,
+                                                        std::optional<WallTime> at = {});
+
+// Whom rights can be given to: a node, or all that carry a tag (its version is never 0).
+constexpr bool isNode(uint64_t subject) { return subject != 0 && subject < 0xFFFFFFF000000000; }
+constexpr bool isTag(uint64_t subject) {
+    return subject >> 32 == 0xFFFFFFFD && (subject & 0xFFFF) != 0;
+}
+
 // What a commissioner does is undone unless he completes it in time.
 struct failSafe {
     uint8_t fabric = 0;  // who may go on: the one that armed it, then the one that is joining
     MonoTime limit;      // however often it is armed again
-    std::optional<Bytes> root;
-    std::optional<crypto::P256Key> key;  // made for the next certificate
+    Bytes root;          // of the next fabric; empty: none yet
+    std::optional<crypto::P256Key> key;  // for the next certificate
     bool keyIsForUpdate = false;
     bool hasNOC = false;  // a certificate came, so no other can
 };
 
 struct openWindow {
     Window code;
-    uint8_t adminFabric = 0;  // 0: gone meanwhile, or opened by nobody
+    uint8_t adminFabric = 0;  // 0: it is gone, or nobody opened the window
     uint16_t adminVendor = 0;
 };
 
 class change;
 
 // What the device's clusters share. Read it with the mutex held; to alter it, make a `change`.
-struct core {
+class core {
+public:
     core(Config config, Clock& clock);
 
     Result<void> restore(const State& saved);
-    void commit();
-
-    fabric* find(uint8_t index) REQUIRES(mutex);  // nullptr for 0 too
-    uint8_t freeIndex() REQUIRES(mutex);          // for the next fabric
+    void commit();  // see Device::Commit
+    bool admitCommissioner();
 
     // Something that is kept has changed. What belongs to a fabric that is still joining is kept
     // with it later.
     void save() REQUIRES(mutex) { unsaved = true; }
     void save(const fabric& of) REQUIRES(mutex) { unsaved |= !of.joining; }
 
+    fabric* find(uint8_t index) REQUIRES(mutex);  // nullptr for 0 too
+    uint8_t freeIndex() REQUIRES(mutex);          // for the next fabric; 0: all are in use
     // The first key is the one that counts.
     Result<void> setIPK(fabric& of, KeySet keys) REQUIRES(mutex);
     void removeFabric(change& now, uint8_t index) REQUIRES(mutex);
@@ -76,26 +107,43 @@ struct core {
     void arm(uint8_t by, Duration time) REQUIRES(mutex);
     void complete(change& now) REQUIRES(mutex);
     void revert(change& now) REQUIRES(mutex);
+    void setBreadcrumb(change& now, uint64_t next) REQUIRES(mutex);
+
+    void open(change& now, openWindow next, Duration time) REQUIRES(mutex);
     void closeWindow(change& now) REQUIRES(mutex);
 
     const Config config;
     Clock& clock;
     const std::shared_ptr<Current<sigma::FabricList>> identities;
 
-    Mutex saving;   // states reach OnState in their order; taken before `mutex`
-    Mutex letting;  // the same for OnWindow
-
     Mutex mutex;
     std::vector<fabric> fabrics GUARDED_BY(mutex);  // by index, the joining one last
     std::vector<ACLEntry> acl GUARDED_BY(mutex);    // of all fabrics
-    uint8_t regulatory GUARDED_BY(mutex) = 2;
+    uint8_t regulatory GUARDED_BY(mutex) = 2;       // indoors and outdoors
     std::string country GUARDED_BY(mutex) = "XX";
-    uint8_t nextIndex GUARDED_BY(mutex) = 0;
     uint64_t breadcrumb GUARDED_BY(mutex) = 0;
     std::optional<device::failSafe> failSafe GUARDED_BY(mutex);
     std::optional<openWindow> window GUARDED_BY(mutex);
-    bool unsaved GUARDED_BY(mutex) = false;
     std::map<uint32_t, dm::Notifier> notifiers GUARDED_BY(mutex);  // of the root's clusters
+
+private:
+    friend class change;
+
+    Result<void> restoreFabric(const FabricState& saved) REQUIRES(mutex);
+    uint8_t following(uint8_t index) REQUIRES(mutex);
+    State state() REQUIRES(mutex);
+    void forget(change& now, uint8_t index) REQUIRES(mutex);
+    void setWindow(std::optional<openWindow> next) REQUIRES(mutex);
+    void stayReachable() REQUIRES(mutex);
+    bool publish() REQUIRES(mutex);
+    Result<void> showWindow();
+
+    Mutex saving;   // states reach OnState in their order; taken before `mutex`
+    Mutex showing;  // the same for OnWindow
+
+    uint8_t nextIndex GUARDED_BY(mutex) = 0;
+    bool unsaved GUARDED_BY(mutex) = false;
+    bool unshown GUARDED_BY(mutex) = false;
     cluster::StepTimer failSafeTimer GUARDED_BY(mutex);
     cluster::StepTimer windowTimer GUARDED_BY(mutex);
 };
@@ -107,21 +155,30 @@ struct core {
 //     if (own == nullptr) return im::Status::UnsupportedAccess;
 //     own->kept.Label = label;
 //     home->save(*own);
-//     now.tell(operationalCredentialsID, {Fabrics});
+//     now.tell(operationalCredentialsID, {attribute::Fabrics});
 class SCOPED_CAPABILITY change {
 public:
-    // With the circumstances of a command or write, `later` waits until that is answered.
+    // `by` are the circumstances of the command or write, if it is one.
     explicit change(core& on, const dm::Ctx* by = nullptr) ACQUIRE(on.mutex);
     ~change() RELEASE();
     change(const change&) = delete;
     change& operator=(const change&) = delete;
 
-    // To those who subscribe to the attributes of a cluster on the root endpoint. Without any only
-    // the cluster's data version rises.
+    // Ends it before the block does. Fails when the window could not be opened.
+    Result<void> finish() RELEASE();
+
+    // Attributes of a cluster of the root endpoint have new values. Without any only the cluster's
+    // data version rises.
     void tell(uint32_t cluster, std::initializer_list<uint32_t> attributes);
     void emit(uint32_t cluster, uint32_t event, dm::Encoder data, uint8_t fabric);
-    // Runs after all that: what may end the session on which the command came.
-    void later(std::function<void()> work);
+
+    // Calls one of the owner's hooks, if it is set: after the answer to the command, since that may
+    // travel on a session that the owner closes then.
+    template <class... Values>
+    void later(const std::function<void(Values...)>& hook, std::type_identity_t<Values>... values) {
+        if (hook) hooks.push_back([hook, values...] { hook(values...); });
+    }
+    void closePASE() { endsPASE = true; }
 
 private:
     struct event {
@@ -133,9 +190,11 @@ private:
 
     core& on;
     const dm::Ctx* const by;
+    bool finished = false;
     std::map<uint32_t, std::vector<uint32_t>> told;
     std::vector<event> events;
-    std::vector<std::function<void()>> after;
+    std::vector<std::function<void()>> hooks;
+    bool endsPASE = false;
 };
 
 // A cluster of the root endpoint.

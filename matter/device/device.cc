@@ -33,6 +33,8 @@ std::optional<Window> Device::Window() const {
     return inside->window->code;
 }
 
+bool Device::AdmitCommissioner() { return inside->admitCommissioner(); }
+
 void Device::Commit() { inside->commit(); }
 
 }  // namespace tarnwel::device

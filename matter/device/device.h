@@ -41,24 +41,23 @@ struct Config {
     // With the printed code. It is open whenever nobody else could commission the device any more.
     std::optional<Window> Start;
 
-    // Gets what is to be kept. Calls come one after another, each with all that changed before it.
-    // It may wait for the disk.
+    // Gets what is to be kept. Calls come one after another, each with all that changed before it,
+    // and may wait for the disk.
     std::function<void(const State& state)> OnState;
 
-    // The others must not wait: they may run on the clock's thread. All are called with no lock
-    // held and may call the device.
+    // The others must not wait: they may run on the clock's thread.
 
-    // The window opened or closed; it stays closed after a failure.
+    // The window opened or closed. After a failure it is closed.
     std::function<Result<void>(const std::optional<Window>& window)> OnWindow;
     // The reason for which commissioners were let in is gone: PASE sessions are to be closed.
     std::function<void()> ClosePASE;
-    std::function<void(uint8_t fabric)> OnFabricAdded;  // or its certificate was replaced
+    std::function<void()> OnFabrics;  // see Device::Fabrics
     std::function<void(uint8_t fabric)> OnFabricRemoved;
     std::function<void(uint8_t fabric)> OnCommissioned;
     std::function<void()> OnFailSafeExpired;  // what a commissioner had begun was undone
 };
 
-struct core;
+class core;
 
 // Who may control the node: the fabrics that it belongs to, their rights and groups, and how new
 // controllers join.

@@ -5,14 +5,15 @@
 namespace tarnwel::sigma {
 
 Result<Fabric> NewFabric(ByteView root, const std::optional<Bytes>& icac, ByteView noc,
-                         const crypto::P256Key& key, ByteView ipkEpochKey) {
+                         const crypto::P256Key& key, ByteView ipkEpochKey,
+                         std::optional<WallTime> at) {
     TRY(auto rootCert, cert::Cert::Parse(root));
     TRY(const auto node, cert::Cert::Parse(noc));
     std::optional<cert::Cert> intermediate;
     if (icac) {
         TRY(intermediate, cert::Cert::Parse(*icac));
     }
-    TRY(cert::VerifyChain(node, intermediate ? &*intermediate : nullptr, rootCert, {}));
+    TRY(cert::VerifyChain(node, intermediate ? &*intermediate : nullptr, rootCert, at));
     if (key.Public() != node.PublicKey) return ErrKeyMismatch;
     const uint64_t fabric = node.FabricID().value_or(0);
     const uint64_t compressed = cert::CompressedFabricID(rootCert.PublicKey, fabric);

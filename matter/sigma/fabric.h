@@ -27,8 +27,10 @@ struct Fabric {
 };
 using FabricList = std::vector<std::shared_ptr<const Fabric>>;
 
-// Checks the certificates and that they belong to the key; their dates don't matter.
+// Checks the certificates and that they belong to the key. Their dates matter only when a time is
+// given.
 Result<Fabric> NewFabric(ByteView root, const std::optional<Bytes>& icac, ByteView noc,
-                         const crypto::P256Key& key, ByteView ipkEpochKey);
+                         const crypto::P256Key& key, ByteView ipkEpochKey,
+                         std::optional<WallTime> at = {});
 
 }  // namespace tarnwel::sigma

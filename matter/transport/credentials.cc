@@ -2,6 +2,8 @@
 
 #include <utility>
 
+#include "matter/cert/chain.h"
+
 namespace tarnwel::transport {
 
 credentials::credentials(Clock& clock, const Config& config)
@@ -32,7 +34,7 @@ std::unique_ptr<handshake> credentials::make(uint8_t opcode, uint16_t sessionID)
     return run(sigma::Responder({.Fabrics = *fabrics->Get(),
                                  .SessionID = sessionID,
                                  .Params = params,
-                                 .Now = now(),
+                                 .Now = cert::Today(clock),
                                  .Resume = [this](const auto& id) { return kept.find(id); }},
                                 random));
 }
@@ -49,7 +51,7 @@ std::unique_ptr<handshake> credentials::callCASE(std::shared_ptr<const sigma::Fa
                                  .PeerNodeID = peerNode,
                                  .SessionID = sessionID,
                                  .Params = params,
-                                 .Now = now(),
+                                 .Now = cert::Today(clock),
                                  .Resume = std::move(resume)},
                                 random));
 }
@@ -57,15 +59,6 @@ std::unique_ptr<handshake> credentials::callCASE(std::shared_ptr<const sigma::Fa
 const std::vector<sigma::Resumption>& credentials::keep(const sigma::Resumption& record) {
     kept.keep(record, fabrics ? *fabrics->Get() : sigma::FabricList());
     return kept.all();
-}
-
-// A board without a battery clock starts in 1970 and may stay there while the internet is away: no
-// certificate is that old, and the home shall work all the same.
-std::optional<WallTime> credentials::now() const {
-    constexpr auto oldest = std::chrono::sys_days(std::chrono::year(2000) / 1 / 1);
-    const auto time = clock.Now().Wall;
-    if (time < oldest) return {};
-    return time;
 }
 
 }  // namespace tarnwel::transport

@@ -36,8 +36,6 @@ public:
     const std::vector<sigma::Resumption>& keep(const sigma::Resumption& record);
 
 private:
-    std::optional<WallTime> now() const;
-
     Clock& clock;
     crypto::Random& random;
     const pase::SessionParams params;

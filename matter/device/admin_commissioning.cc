@@ -1,0 +1,111 @@
+#include "matter/cluster/toolkit.h"
+#include "matter/device/core.h"
+
+namespace tarnwel::device {
+
+namespace {
+
+using std::chrono::seconds;
+
+enum Command : uint32_t { OpenWindow = 0x00, Revoke = 0x02 };
+
+dm::ClusterStatus refused(uint8_t code) { return {im::Status::Failure, code}; }
+constexpr uint8_t busy = 2;
+constexpr uint8_t badParameters = 3;
+constexpr uint8_t windowNotOpen = 4;
+
+// Lets an administrator open the device to one more controller.
+class adminCommissioning final : public rootCluster {
+public:
+    using rootCluster::rootCluster;
+
+    const dm::Info& Info() const override {
+        using dm::Privilege;
+        static const dm::Info info{
+            .ID = adminCommissioningID,
+            .Attributes = {{attribute::WindowStatus},
+                           {attribute::AdminFabricIndex},
+                           {attribute::AdminVendorID}},
+            .Commands = {{.ID = OpenWindow, .Privilege = Privilege::Administer, .Timed = true},
+                         {.ID = Revoke, .Privilege = Privilege::Administer, .Timed = true}},
+        };
+        return info;
+    }
+
+    // The start window is no administrator's and isn't shown here.
+    Result<void> Read(const dm::Ctx&, uint32_t attribute, tlv::Writer& to, tlv::Tag tag) override {
+        const MutexLock lock(home->mutex);
+        const bool open = home->window && home->window->code.ByAdministrator;
+        std::optional<uint64_t> value;
+        switch (attribute) {
+            case attribute::WindowStatus: to.Uint(tag, open ? 1 : 0); return {};
+            case attribute::AdminFabricIndex:
+                if (open && home->window->adminFabric != 0) value = home->window->adminFabric;
+                break;
+            case attribute::AdminVendorID:
+                if (open) value = home->window->adminVendor;
+                break;
+            default: return im::Status::UnsupportedAttribute;
+        }
+        cluster::WriteNullable(to, tag, value);
+        return {};
+    }
+
+    Result<dm::Response> Invoke(const dm::Ctx& ctx, uint32_t command,
+                                const tlv::Node& fields) override {
+        switch (command) {
+            case OpenWindow: return open(ctx, fields);
+            case Revoke: return revoke(ctx);
+            default: return im::Status::UnsupportedCommand;
+        }
+    }
+
+private:
+    Result<dm::Response> open(const dm::Ctx& ctx, const tlv::Node& fields) {
+        cluster::Args args(fields);
+        const auto time = args.Uint<uint16_t>(0);
+        const auto secret = args.Octets(1, 0, 256);
+        Window code{.ByAdministrator = true};
+        code.Discriminator = args.Uint<uint16_t>(2);
+        code.Iterations = args.Uint<uint32_t>(3);
+        code.Salt = args.Octets(4, 0, 256);
+        TRY(args.Err());
+
+        change now(*home, &ctx);
+        const auto* const admin = home->find(ctx.Subject.FabricIndex);
+        if (admin == nullptr) return refused(badParameters);
+        if (home->failSafe || home->window) return refused(busy);
+        if (code.Iterations < spake2p::MinIterations || code.Iterations > spake2p::MaxIterations ||
+            code.Salt.size() < spake2p::MinSalt || code.Salt.size() > spake2p::MaxSalt) {
+            return refused(badParameters);
+        }
+        if (time < 180 || time > 900 || code.Discriminator > 0xFFF) {
+            return im::Status::InvalidCommand;
+        }
+        const auto verifier = spake2p::Verifier::UnmarshalBinary(secret);
+        if (!verifier) return refused(badParameters);
+        code.Verifier = *verifier;
+        home->open(now, {std::move(code), admin->index(), admin->kept.VendorID}, seconds(time));
+        if (now.finish()) return dm::Response();
+
+        change undo(*home);
+        home->closeWindow(undo);
+        return im::Status::Failure;
+    }
+
+    Result<dm::Response> revoke(const dm::Ctx& ctx) {
+        change now(*home, &ctx);
+        if (!home->window) return refused(windowNotOpen);
+        home->revert(now);
+        home->closeWindow(now);
+        return dm::Response();
+    }
+};
+
+}  // namespace
+
+std::shared_ptr<dm::Cluster> newAdminCommissioning(std::shared_ptr<core> home) {
+    return std::make_shared<adminCommissioning>(std::move(home));
+}
+
+}  // namespace tarnwel::device

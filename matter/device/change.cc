@@ -1,0 +1,49 @@
+#include "matter/device/core.h"
+
+namespace tarnwel::device {
+
+change::change(core& on, const dm::Ctx* by) : on(on), by(by) { on.mutex.Lock(); }
+
+change::~change() {
+    if (!finished) static_cast<void>(finish());
+}
+
+void change::tell(uint32_t cluster, std::initializer_list<uint32_t> attributes) {
+    auto& list = told[cluster];
+    list.insert(list.end(), attributes);
+}
+
+void change::emit(uint32_t cluster, uint32_t event, dm::Encoder data, uint8_t fabric) {
+    events.push_back({cluster, event, std::move(data), fabric});
+}
+
+Result<void> change::finish() {
+    on.stayReachable();
+    const bool newIdentities = on.publish();
+    auto notifiers = on.notifiers;
+    finished = true;
+    on.mutex.Unlock();
+
+    auto shown = on.showWindow();
+    for (const auto& [cluster, attributes] : told) notifiers[cluster].Changed(attributes);
+    for (const event& one : events) {
+        notifiers[one.cluster].Emit(one.id, dm::Priority::Info, one.data, one.fabric);
+    }
+    if (newIdentities && on.config.OnFabrics) on.config.OnFabrics();
+    if (endsPASE) later(on.config.ClosePASE);
+    for (auto& hook : hooks) {
+        if (by != nullptr) {
+            by->Defer(std::move(hook));
+        } else {
+            hook();
+        }
+    }
+    return shown;
+}
+
+void rootCluster::Bind(const dm::Notifier& notifier) {
+    const MutexLock lock(home->mutex);
+    home->notifiers[Info().ID] = notifier;
+}
+
+}  // namespace tarnwel::device

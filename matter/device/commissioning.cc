@@ -1,0 +1,114 @@
+#include <algorithm>
+#include <utility>
+
+#include "matter/device/core.h"
+
+// How commissioners come in, and what becomes of their work.
+namespace tarnwel::device {
+
+using std::chrono::seconds;
+
+bool core::admitCommissioner() {
+    const MutexLock lock(mutex);
+    if (!window) return false;
+    if (!failSafe) arm(0, seconds(60));
+    return true;
+}
+
+// Armed again, it may end sooner or later than before, but not later than its limit.
+void core::arm(uint8_t by, Duration time) {
+    const MonoTime now = clock.Now().Mono;
+    if (!failSafe) failSafe = device::failSafe{.fabric = by, .limit = now + seconds(900)};
+    failSafeTimer.Start(std::min(time, failSafe->limit - now));
+}
+
+void core::complete(change& now) {
+    failSafe.reset();
+    failSafeTimer.Stop();
+    bool joined = false;
+    for (fabric& one : fabrics) {
+        if (std::exchange(one.joining, false)) {
+            joined = true;
+            nextIndex = following(one.index());
+        }
+        if (std::exchange(one.before, nullptr)) {
+            const auto key = one.identity->Key.Private();
+            one.kept.NOC = one.identity->NOC;
+            one.kept.ICAC = one.identity->ICAC.value_or(Bytes());
+            one.kept.Key = {key.begin(), key.end()};
+        }
+    }
+    std::sort(fabrics.begin(), fabrics.end(),
+              [](const fabric& a, const fabric& b) { return a.index() < b.index(); });
+    save();
+    setBreadcrumb(now, 0);
+    if (joined) closeWindow(now);
+    now.closePASE();
+}
+
+void core::revert(change& now) {
+    const auto undone = std::exchange(failSafe, std::nullopt);
+    failSafeTimer.Stop();
+    if (!undone) return;
+    for (fabric& one : fabrics) {
+        if (one.before) one.identity = std::exchange(one.before, nullptr);
+    }
+    if (!fabrics.empty() && fabrics.back().joining) forget(now, fabrics.back().index());
+    if (undone->hasNOC || !undone->root.empty()) {
+        now.tell(operationalCredentialsID,
+                 {attribute::NOCs, attribute::Fabrics, attribute::CommissionedFabrics,
+                  attribute::TrustedRootCertificates});
+    }
+    setBreadcrumb(now, 0);
+    now.later(config.OnFailSafeExpired);
+    now.closePASE();
+}
+
+void core::setBreadcrumb(change& now, uint64_t next) {
+    if (std::exchange(breadcrumb, next) == next) return;
+    now.tell(generalCommissioningID, {attribute::Breadcrumb});
+}
+
+void core::open(change& now, openWindow next, Duration time) {
+    setWindow(std::move(next));
+    windowTimer.Start(time);
+    now.tell(adminCommissioningID,
+             {attribute::WindowStatus, attribute::AdminFabricIndex, attribute::AdminVendorID});
+}
+
+void core::closeWindow(change& now) {
+    if (!window) return;
+    if (window->code.ByAdministrator) {
+        now.tell(adminCommissioningID,
+                 {attribute::WindowStatus, attribute::AdminFabricIndex, attribute::AdminVendorID});
+    }
+    setWindow(std::nullopt);
+    windowTimer.Stop();
+    if (!failSafe) now.closePASE();
+}
+
+void core::setWindow(std::optional<openWindow> next) {
+    window = std::move(next);
+    unshown = true;
+}
+
+// Without fabrics nobody could open the window any more.
+void core::stayReachable() {
+    if (fabrics.empty() && !window && !failSafe && config.Start)
+        setWindow(openWindow{*config.Start});
+}
+
+// Tells the owner who may come in now, whatever others have changed meanwhile.
+Result<void> core::showWindow() {
+    const MutexLock order(showing);
+    std::optional<Window> code;
+    {
+        const MutexLock lock(mutex);
+        if (!std::exchange(unshown, false)) return {};
+        if (window) code = window->code;
+    }
+    if (!config.OnWindow) return {};
+    return config.OnWindow(code);
+}
+
+}  // namespace tarnwel::device

@@ -1,0 +1,154 @@
+#include "matter/cluster/toolkit.h"
+#include "matter/device/core.h"
+
+namespace tarnwel::device {
+
+namespace {
+
+using std::chrono::seconds;
+
+enum Attribute : uint32_t {
+    BasicCommissioningInfo = 0x0001,
+    LocationCapability = 0x0003,
+    SupportsConcurrentConnection = 0x0004,
+};
+enum Command : uint32_t { ArmFailSafe = 0x00, SetRegulatoryConfig = 0x02, Complete = 0x04 };
+
+enum class outcome : uint8_t {
+    OK,
+    ValueOutsideRange,
+    InvalidAuthentication,
+    NoFailSafe,
+    BusyWithOtherAdmin,
+};
+
+// The response has the number that follows the command's.
+dm::Response answer(uint32_t command, outcome code) {
+    return {command + 1, cluster::Struct([code](tlv::Writer& to) {
+                to.Uint(0, static_cast<uint8_t>(code));
+                to.String(1, "");
+            })};
+}
+
+// A commissioner's time, where the device is used, and the end of his work.
+class generalCommissioning final : public rootCluster {
+public:
+    using rootCluster::rootCluster;
+
+    const dm::Info& Info() const override {
+        using dm::Privilege;
+        static const dm::Info info{
+            .ID = generalCommissioningID,
+            .Revision = 2,
+            .Attributes = {{attribute::Breadcrumb, Privilege::View, Privilege::Administer},
+                           {BasicCommissioningInfo},
+                           {attribute::RegulatoryConfig},
+                           {LocationCapability},
+                           {SupportsConcurrentConnection}},
+            .Commands = {{ArmFailSafe, Privilege::Administer},
+                         {SetRegulatoryConfig, Privilege::Administer},
+                         {.ID = Complete,
+                          .Privilege = Privilege::Administer,
+                          .FabricScoped = true}},
+            .Generated = {ArmFailSafe + 1, SetRegulatoryConfig + 1, Complete + 1},
+        };
+        return info;
+    }
+
+    Result<void> Read(const dm::Ctx&, uint32_t attribute, tlv::Writer& to, tlv::Tag tag) override {
+        const MutexLock lock(home->mutex);
+        switch (attribute) {
+            case attribute::Breadcrumb: to.Uint(tag, home->breadcrumb); return {};
+            case BasicCommissioningInfo:
+                to.StartStruct(tag);
+                to.Uint(0, 60);   // seconds that a commissioner should ask for
+                to.Uint(1, 900);  // and that he can have in all
+                to.End();
+                return {};
+            case attribute::RegulatoryConfig: to.Uint(tag, home->regulatory); return {};
+            case LocationCapability: to.Uint(tag, anywhere); return {};
+            case SupportsConcurrentConnection: to.Bool(tag, true); return {};
+            default: return im::Status::UnsupportedAttribute;
+        }
+    }
+
+    Result<void> Write(const dm::Ctx&, uint32_t attribute, const dm::WriteValue& value) override {
+        if (attribute != attribute::Breadcrumb) return im::Status::UnsupportedWrite;
+        TRY(const auto next, cluster::WriteUint(value, UINT64_MAX));
+        change now(*home);
+        home->breadcrumb = next;
+        now.tell(generalCommissioningID, {attribute::Breadcrumb});
+        return {};
+    }
+
+    Result<dm::Response> Invoke(const dm::Ctx& ctx, uint32_t command,
+                                const tlv::Node& fields) override {
+        cluster::Args args(fields);
+        switch (command) {
+            case ArmFailSafe: {
+                const auto time = seconds(args.Uint<uint16_t>(0));
+                const auto step = args.Uint(1);
+                TRY(args.Err());
+                return answer(command, armFailSafe(ctx, time, step));
+            }
+            case SetRegulatoryConfig: {
+                const auto config = args.Uint<uint8_t>(0);
+                const auto country = args.Str(1, 64);
+                const auto step = args.Uint(2);
+                TRY(args.Err());
+                if (country.size() != 2) return im::Status::ConstraintError;
+                if (config > anywhere) return answer(command, outcome::ValueOutsideRange);
+                change now(*home, &ctx);
+                home->regulatory = config;
+                home->country = country;
+                home->breadcrumb = step;
+                home->save();
+                now.tell(generalCommissioningID,
+                         {attribute::RegulatoryConfig, attribute::Breadcrumb});
+                return answer(command, outcome::OK);
+            }
+            case Complete: return answer(command, complete(ctx));
+            default: return im::Status::UnsupportedCommand;
+        }
+    }
+
+private:
+    static constexpr uint8_t anywhere = 2;  // 0: indoors, 1: outdoors
+
+    outcome armFailSafe(const dm::Ctx& ctx, Duration time, uint64_t step) {
+        const auto& by = ctx.Subject;
+        change now(*home, &ctx);
+        // While a window is open, its commissioner goes first.
+        const bool busy = home->failSafe ? home->failSafe->fabric != by.FabricIndex
+                                         : home->window && by.AuthMode == dm::AuthMode::CASE;
+        if (busy) return outcome::BusyWithOtherAdmin;
+        if (time == Duration()) {
+            home->revert(now);
+        } else {
+            home->arm(by.FabricIndex, time);
+            home->setBreadcrumb(now, step);
+        }
+        return outcome::OK;
+    }
+
+    // Whoever joined must show that he reaches the device with his new fabric's certificates.
+    outcome complete(const dm::Ctx& ctx) {
+        const auto& by = ctx.Subject;
+        change now(*home, &ctx);
+        if (!home->failSafe) return outcome::NoFailSafe;
+        if (by.AuthMode != dm::AuthMode::CASE || by.FabricIndex != home->failSafe->fabric) {
+            return outcome::InvalidAuthentication;
+        }
+        home->complete(now);
+        now.later(home->config.OnCommissioned, by.FabricIndex);
+        return outcome::OK;
+    }
+};
+
+}  // namespace
+
+std::shared_ptr<dm::Cluster> newGeneralCommissioning(std::shared_ptr<core> home) {
+    return std::make_shared<generalCommissioning>(std::move(home));
+}
+
+}  // namespace tarnwel::device

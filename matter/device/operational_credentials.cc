@@ -1,0 +1,367 @@
+#include <algorithm>
+#include <utility>
+
+#include "matter/cert/chain.h"
+#include "matter/cluster/toolkit.h"
+#include "matter/device/core.h"
+
+namespace tarnwel::device {
+
+namespace {
+
+enum Attribute : uint32_t { SupportedFabrics = 0x0002, CurrentFabricIndex = 0x0005 };
+enum Command : uint32_t {
+    AttestationRequest = 0x00,
+    AttestationResponse = 0x01,
+    CertificateChainRequest = 0x02,
+    CertificateChainResponse = 0x03,
+    CSRRequest = 0x04,
+    CSRResponse = 0x05,
+    AddNOC = 0x06,
+    UpdateNOC = 0x07,
+    NOCResponse = 0x08,
+    UpdateFabricLabel = 0x09,
+    RemoveFabric = 0x0A,
+    AddTrustedRootCertificate = 0x0B,
+};
+
+constexpr uint8_t fabricIndexTag = 254;
+constexpr size_t mostOfCertificate = 400;
+constexpr size_t nonceSize = 32;
+
+enum class verdict : uint8_t {
+    OK = 0,
+    InvalidPublicKey = 1,
+    InvalidNodeOpID = 2,
+    InvalidNOC = 3,
+    MissingCSR = 4,
+    TableFull = 5,
+    InvalidAdminSubject = 6,
+    FabricConflict = 9,
+    LabelConflict = 10,
+    InvalidFabricIndex = 11,
+};
+
+dm::Response nocResponse(verdict code, uint8_t fabric = 0) {
+    return {NOCResponse, cluster::Struct([code, fabric](tlv::Writer& to) {
+                to.Uint(0, static_cast<uint8_t>(code));
+                if (fabric != 0) to.Uint(1, fabric);
+            })};
+}
+
+// Proves the device genuine, and gives it its identities on the fabrics.
+class operationalCredentials final : public rootCluster {
+public:
+    using rootCluster::rootCluster;
+
+    const dm::Info& Info() const override;
+    Result<void> Read(const dm::Ctx& ctx, uint32_t attribute, tlv::Writer& to,
+                      tlv::Tag tag) override;
+    Result<dm::Response> Invoke(const dm::Ctx& ctx, uint32_t command,
+                                const tlv::Node& fields) override;
+
+private:
+    std::vector<Bytes> roots() REQUIRES(home->mutex);
+    bool mayGoOn(const dm::Ctx& ctx) REQUIRES(home->mutex);
+    dm::Response attested(const dm::Ctx& ctx, uint32_t response, Bytes elements) const;
+    verdict check(const FabricState& next, std::shared_ptr<const sigma::Fabric>& identity)
+        REQUIRES(home->mutex);
+
+    Result<dm::Response> attest(const dm::Ctx& ctx, cluster::Args args);
+    Result<dm::Response> certificate(cluster::Args args);
+    Result<dm::Response> makeKey(const dm::Ctx& ctx, cluster::Args args);
+    Result<dm::Response> addRoot(const dm::Ctx& ctx, cluster::Args args);
+    Result<dm::Response> addNOC(const dm::Ctx& ctx, cluster::Args args);
+    Result<dm::Response> updateNOC(const dm::Ctx& ctx, cluster::Args args);
+    Result<dm::Response> setLabel(const dm::Ctx& ctx, cluster::Args args);
+    Result<dm::Response> removeFabric(const dm::Ctx& ctx, cluster::Args args);
+};
+
+const dm::Info& operationalCredentials::Info() const {
+    using dm::Privilege;
+    static const dm::Info info{
+        .ID = operationalCredentialsID,
+        .Attributes = {{.ID = attribute::NOCs,
+                        .Read = Privilege::Administer,
+                        .FabricScoped = true,
+                        .List = true},
+                       {.ID = attribute::Fabrics, .FabricScoped = true, .List = true},
+                       {SupportedFabrics},
+                       {attribute::CommissionedFabrics},
+                       {.ID = attribute::TrustedRootCertificates, .List = true},
+                       {CurrentFabricIndex}},
+        .Commands = {{AttestationRequest, Privilege::Administer},
+                     {CertificateChainRequest, Privilege::Administer},
+                     {CSRRequest, Privilege::Administer},
+                     {AddNOC, Privilege::Administer},
+                     {.ID = UpdateNOC, .Privilege = Privilege::Administer, .FabricScoped = true},
+                     {.ID = UpdateFabricLabel,
+                      .Privilege = Privilege::Administer,
+                      .FabricScoped = true},
+                     {RemoveFabric, Privilege::Administer},
+                     {AddTrustedRootCertificate, Privilege::Administer}},
+        .Generated = {AttestationResponse, CertificateChainResponse, CSRResponse, NOCResponse},
+    };
+    return info;
+}
+
+Result<void> operationalCredentials::Read(const dm::Ctx& ctx, uint32_t attribute, tlv::Writer& to,
+                                          tlv::Tag tag) {
+    const uint8_t reader = ctx.Subject.FabricIndex;
+    const MutexLock lock(home->mutex);
+    const auto eachFabric = [&](auto&& write) REQUIRES(home->mutex) {
+        to.StartArray(tag);
+        for (const fabric& one : home->fabrics) {
+            if (ctx.FabricFiltered && one.index() != reader) continue;
+            to.StartStruct();
+            write(one);
+            to.Uint(fabricIndexTag, one.index());
+            to.End();
+        }
+        to.End();
+    };
+    switch (attribute) {
+        case attribute::NOCs:
+            eachFabric([&](const fabric& one) {
+                if (one.index() != reader) return;
+                to.OctetString(1, one.identity->NOC);
+                if (one.identity->ICAC) {
+                    to.OctetString(2, *one.identity->ICAC);
+                } else {
+                    to.Null(2);
+                }
+            });
+            return {};
+        case attribute::Fabrics:
+            eachFabric([&](const fabric& one) {
+                to.OctetString(1, one.identity->Root.PublicKey);
+                to.Uint(2, one.kept.VendorID);
+                to.Uint(3, one.identity->FabricID);
+                to.Uint(4, one.identity->NodeID);
+                to.String(5, one.kept.Label);
+            });
+            return {};
+        case SupportedFabrics: to.Uint(tag, home->config.SupportedFabrics); return {};
+        case attribute::CommissionedFabrics: to.Uint(tag, home->fabrics.size()); return {};
+        case attribute::TrustedRootCertificates:
+            to.StartArray(tag);
+            for (const Bytes& root : roots()) to.OctetString(tlv::Anonymous, root);
+            to.End();
+            return {};
+        case CurrentFabricIndex: to.Uint(tag, reader); return {};
+        default: return im::Status::UnsupportedAttribute;
+    }
+}
+
+// Each once, also when several fabrics have it.
+std::vector<Bytes> operationalCredentials::roots() {
+    std::vector<Bytes> list;
+    const auto add = [&](const Bytes& root) {
+        if (std::find(list.begin(), list.end(), root) == list.end()) list.push_back(root);
+    };
+    for (const fabric& one : home->fabrics) add(one.kept.Root);
+    if (home->failSafe && !home->failSafe->root.empty()) add(home->failSafe->root);
+    return list;
+}
+
+Result<dm::Response> operationalCredentials::Invoke(const dm::Ctx& ctx, uint32_t command,
+                                                    const tlv::Node& fields) {
+    cluster::Args args(fields);
+    switch (command) {
+        case AttestationRequest: return attest(ctx, std::move(args));
+        case CertificateChainRequest: return certificate(std::move(args));
+        case CSRRequest: return makeKey(ctx, std::move(args));
+        case AddNOC: return addNOC(ctx, std::move(args));
+        case UpdateNOC: return updateNOC(ctx, std::move(args));
+        case UpdateFabricLabel: return setLabel(ctx, std::move(args));
+        case RemoveFabric: return removeFabric(ctx, std::move(args));
+        case AddTrustedRootCertificate: return addRoot(ctx, std::move(args));
+        default: return im::Status::UnsupportedCommand;
+    }
+}
+
+// Signed together with what only this session knows.
+dm::Response operationalCredentials::attested(const dm::Ctx& ctx, uint32_t response,
+                                              Bytes elements) const {
+    Bytes message = elements;
+    Append(message, ctx.Session->AttestationChallenge());
+    const auto signature = home->config.Attestation.Key.Sign(message);
+    return {response, cluster::Struct([elements = std::move(elements), signature](tlv::Writer& to) {
+                to.OctetString(0, elements);
+                to.OctetString(1, signature);
+            })};
+}
+
+Result<dm::Response> operationalCredentials::attest(const dm::Ctx& ctx, cluster::Args args) {
+    const auto nonce = args.Octets(0, nonceSize, nonceSize);
+    TRY(args.Err());
+    if (ctx.Session == nullptr) return im::Status::Failure;
+    TRY(auto elements, attest::AttestationElements(home->config.Attestation.CD, nonce, 0));
+    return attested(ctx, AttestationResponse, std::move(elements));
+}
+
+Result<dm::Response> operationalCredentials::certificate(cluster::Args args) {
+    const auto type = args.Uint<uint8_t>(0);
+    TRY(args.Err());
+    if (type != 1 && type != 2) return im::Status::InvalidCommand;
+    const auto& own = home->config.Attestation;
+    return dm::Response{CertificateChainResponse,
+                        cluster::Struct([found = type == 1 ? own.DAC : own.PAI](tlv::Writer& to) {
+                            to.OctetString(0, found);
+                        })};
+}
+
+// Only the fabric, or the session without one, that armed the fail-safe.
+bool operationalCredentials::mayGoOn(const dm::Ctx& ctx) {
+    return home->failSafe && home->failSafe->fabric == ctx.Subject.FabricIndex;
+}
+
+Result<dm::Response> operationalCredentials::makeKey(const dm::Ctx& ctx, cluster::Args args) {
+    const auto nonce = args.Octets(0, nonceSize, nonceSize);
+    const bool forUpdate = args.OptBool(1);
+    TRY(args.Err());
+    if (ctx.Session == nullptr) return im::Status::Failure;
+
+    const MutexLock lock(home->mutex);
+    if (!mayGoOn(ctx)) return im::Status::FailsafeRequired;
+    if (forUpdate && ctx.Subject.FabricIndex == 0) return im::Status::InvalidCommand;
+    if (home->failSafe->hasNOC) return im::Status::ConstraintError;
+    const auto key = crypto::P256Key::Generate();
+    TRY(auto elements, attest::NOCSRElements(attest::CSR(key), nonce));
+    home->failSafe->key = key;
+    home->failSafe->keyIsForUpdate = forUpdate;
+    return attested(ctx, CSRResponse, std::move(elements));
+}
+
+Result<dm::Response> operationalCredentials::addRoot(const dm::Ctx& ctx, cluster::Args args) {
+    const auto root = args.Octets(0, 1, mostOfCertificate);
+    TRY(args.Err());
+    change now(*home, &ctx);
+    if (!mayGoOn(ctx)) return im::Status::FailsafeRequired;
+    if (!home->failSafe->root.empty() || home->failSafe->hasNOC) return im::Status::ConstraintError;
+    const auto parsed = cert::Cert::Parse(root);
+    if (!parsed || !cert::ValidateRoot(*parsed)) return im::Status::InvalidCommand;
+    home->failSafe->root = root;
+    now.tell(operationalCredentialsID, {attribute::TrustedRootCertificates});
+    return dm::Response();
+}
+
+// Whether the fabric's authority has issued the certificate for the key that it was asked for.
+verdict operationalCredentials::check(const FabricState& next,
+                                      std::shared_ptr<const sigma::Fabric>& identity) {
+    const auto noc = cert::Cert::Parse(next.NOC);
+    if (!noc || noc->Type() != cert::Type::Node) return verdict::InvalidNOC;
+    if (noc->PublicKey != home->failSafe->key->Public()) return verdict::InvalidPublicKey;
+    if (!isNode(noc->NodeID().value_or(0))) return verdict::InvalidNodeOpID;
+    auto made = identityOf(next, cert::Today(home->clock));
+    if (!made) return verdict::InvalidNOC;
+    identity = *std::move(made);
+    return verdict::OK;
+}
+
+Result<dm::Response> operationalCredentials::addNOC(const dm::Ctx& ctx, cluster::Args args) {
+    FabricState next;
+    next.NOC = args.Octets(0, 0, mostOfCertificate);
+    next.ICAC = args.OptOctets(1, 0, mostOfCertificate).value_or(Bytes());
+    next.IPK = {.EpochKeys = {args.Octets(2, 16, 16)}, .StartTimes = {0}};
+    const auto admin = args.Uint(3);
+    next.VendorID = args.Uint<uint16_t>(4);
+    TRY(args.Err());
+
+    change now(*home, &ctx);
+    if (!mayGoOn(ctx)) return im::Status::FailsafeRequired;
+    auto& pending = *home->failSafe;
+    if (pending.hasNOC) return im::Status::ConstraintError;
+    if (!pending.key || pending.keyIsForUpdate) return nocResponse(verdict::MissingCSR);
+    if (pending.root.empty()) return nocResponse(verdict::InvalidNOC);
+    if (home->fabrics.size() >= home->config.SupportedFabrics) {
+        return nocResponse(verdict::TableFull);
+    }
+    if (!isNode(admin) && !isTag(admin)) return nocResponse(verdict::InvalidAdminSubject);
+    next.Index = home->freeIndex();
+    next.Root = pending.root;
+    next.Key = Copy(pending.key->Private());
+    std::shared_ptr<const sigma::Fabric> identity;
+    if (const auto found = check(next, identity); found != verdict::OK) return nocResponse(found);
+    const bool known =
+        std::any_of(home->fabrics.begin(), home->fabrics.end(), [&](const fabric& one) {
+            return one.identity->Root.PublicKey == identity->Root.PublicKey &&
+                   one.identity->FabricID == identity->FabricID;
+        });
+    if (known) return nocResponse(verdict::FabricConflict);
+
+    const uint8_t index = next.Index;
+    home->fabrics.push_back({std::move(next), std::move(identity), nullptr, true});
+    pending = {.fabric = index, .limit = pending.limit, .hasNOC = true};
+    if (ctx.Session != nullptr) ctx.Session->BindFabric(index);
+    home->acl.push_back({.FabricIndex = index,
+                         .Privilege = dm::Privilege::Administer,
+                         .AuthMode = dm::AuthMode::CASE,
+                         .Subjects = {admin}});
+    now.tell(operationalCredentialsID,
+             {attribute::NOCs, attribute::Fabrics, attribute::CommissionedFabrics,
+              attribute::TrustedRootCertificates});
+    now.tell(accessControlID, {attribute::ACL});
+    return nocResponse(verdict::OK, index);
+}
+
+Result<dm::Response> operationalCredentials::updateNOC(const dm::Ctx& ctx, cluster::Args args) {
+    const auto noc = args.Octets(0, 0, mostOfCertificate);
+    const auto icac = args.OptOctets(1, 0, mostOfCertificate).value_or(Bytes());
+    TRY(args.Err());
+
+    change now(*home, &ctx);
+    if (!mayGoOn(ctx)) return im::Status::FailsafeRequired;
+    auto& pending = *home->failSafe;
+    if (pending.hasNOC || !pending.root.empty()) return im::Status::ConstraintError;
+    auto* const own = home->find(ctx.Subject.FabricIndex);
+    if (own == nullptr) return nocResponse(verdict::InvalidFabricIndex);
+    if (!pending.key || !pending.keyIsForUpdate) return nocResponse(verdict::MissingCSR);
+    FabricState next = own->kept;
+    next.NOC = noc;
+    next.ICAC = icac;
+    next.Key = Copy(pending.key->Private());
+    std::shared_ptr<const sigma::Fabric> identity;
+    if (const auto found = check(next, identity); found != verdict::OK) return nocResponse(found);
+    if (identity->FabricID != own->identity->FabricID) return nocResponse(verdict::InvalidNOC);
+
+    own->before = std::exchange(own->identity, std::move(identity));
+    pending.key.reset();
+    pending.hasNOC = true;
+    now.tell(operationalCredentialsID, {attribute::NOCs, attribute::Fabrics});
+    return nocResponse(verdict::OK, own->index());
+}
+
+Result<dm::Response> operationalCredentials::setLabel(const dm::Ctx& ctx, cluster::Args args) {
+    const auto label = args.Str(0, 32);
+    TRY(args.Err());
+    change now(*home, &ctx);
+    auto* const own = home->find(ctx.Subject.FabricIndex);
+    if (own == nullptr) return im::Status::UnsupportedAccess;
+    const bool taken =
+        !label.empty() &&
+        std::any_of(home->fabrics.begin(), home->fabrics.end(),
+                    [&](const fabric& one) { return &one != own && one.kept.Label == label; });
+    if (taken) return nocResponse(verdict::LabelConflict);
+    own->kept.Label = label;
+    home->save(*own);
+    now.tell(operationalCredentialsID, {attribute::Fabrics});
+    return nocResponse(verdict::OK, own->index());
+}
+
+Result<dm::Response> operationalCredentials::removeFabric(const dm::Ctx& ctx, cluster::Args args) {
+    const auto index = args.Uint<uint8_t>(0);
+    TRY(args.Err());
+    change now(*home, &ctx);
+    if (home->find(index) == nullptr) return nocResponse(verdict::InvalidFabricIndex);
+    home->removeFabric(now, index);
+    return nocResponse(verdict::OK, index);
+}
+
+}  // namespace
+
+std::shared_ptr<dm::Cluster> newOperationalCredentials(std::shared_ptr<core> home) {
+    return std::make_shared<operationalCredentials>(std::move(home));
+}
+
+}  // namespace tarnwel::device
