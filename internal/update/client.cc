@@ -1,15 +1,13 @@
 #include "internal/update/client.h"
 
 #include "base/text.h"
-#include "internal/update/site.h"
 #include "internal/update/version.h"
 #include "platform/archive/tar.h"
 #include "platform/crypto/hash.h"
 
 namespace tarnwel::update {
 
-Result<Client> Client::Own() {
-    const auto& site = OwnSite();
+Result<Client> Client::Of(const Site& site) {
     if (!site.IsSet()) return Error("no release site is set");
     Client client;
     client.Bases = site.Bases;

@@ -5,14 +5,15 @@
 #include <vector>
 
 #include "internal/update/signature.h"
+#include "internal/update/site.h"
 #include "platform/http/client.h"
 
 namespace tarnwel::update {
 
 // Fetches releases. Holds no changing state: any number of threads may use one.
 struct Client {
-    // For the program's own releases; an error when there is no site or its keys are none.
-    static Result<Client> Own();
+    // An error when the site is not set or its keys are none.
+    static Result<Client> Of(const Site& site);
 
     std::vector<std::string> Bases;  // addresses, each tried when those before it fail
     std::vector<ReleaseKey> Keys;    // one of them must have signed

@@ -1,0 +1,90 @@
+#include "cmd/tarnwel-server/update.h"
+
+#include <chrono>
+
+#include "base/text.h"
+#include "cmd/tarnwel-server/version.h"
+#include "internal/update/installer.h"
+#include "internal/update/version.h"
+#include "platform/process/child.h"
+#include "platform/process/self.h"
+
+namespace tarnwel {
+namespace {
+
+// As the names of releases have it.
+#if defined(__x86_64__)
+constexpr std::string_view architecture = "amd64";
+#elif defined(__aarch64__)
+constexpr std::string_view architecture = "arm64";
+#elif defined(__arm__)
+constexpr std::string_view architecture = "arm";
+#elif defined(__i386__)
+constexpr std::string_view architecture = "386";
+#elif defined(__riscv)
+constexpr std::string_view architecture = "riscv64";
+#endif
+
+Result<std::string> versionOf(const Context& context, const std::string& program) {
+    const Scope limited(context, std::chrono::seconds(30));
+    TRY(auto run, process::Run(limited, program, {"-version"}));
+    return std::move(run.Output);
+}
+
+Result<void> restart(const Context& context, const std::string& unit) {
+    if (unit.empty()) return {};
+    TRY(process::Run(context, "systemctl", {"restart", "--no-block", unit}));
+    return {};
+}
+
+Result<void> check(const Context& context, const update::Client& client, const update::Site& site,
+                   const Options::Print& print) {
+    TRY(const auto latest, client.Latest(context));
+    if (update::Newer(programVersion, latest)) {
+        print(Format("Version {} is out; this is {}.\n", latest, programVersion));
+    } else {
+        print(Format("This is {}; {} offers {}.\n", programVersion, site.Host(), latest));
+    }
+    return {};
+}
+
+}  // namespace
+
+Result<void> runUpdate(const Context& context, const update::Site& site,
+                       const std::vector<std::string>& arguments, const Options::Print& print) {
+    std::string binary = process::OwnPath().value_or("");
+    std::string unit = "tarnwel-server";
+    bool onlyCheck = false;
+    Options options(
+        "tarnwel-server update",
+        {{"bin", &binary, "the binary to replace"},
+         {"restart", &unit, "the systemd unit to restart after an update; \"\" restarts nothing"},
+         {"check", &onlyCheck, "only say whether a newer version is out"}});
+    if (const auto parsed = options.Parse(arguments, print); !parsed) {
+        if (Is(parsed.error(), ErrHelp)) return {};
+        return parsed.error();
+    }
+    if (!options.Rest().empty()) {
+        return Error("unexpected arguments: " + ListText(options.Rest()));
+    }
+    const Scope limited(context, std::chrono::minutes(10));
+    TRY(auto client, update::Client::Of(site));
+    if (onlyCheck) return check(limited, client, site, print);
+
+    update::Installer installer;
+    installer.Client = std::move(client);
+    installer.Site = site.Host();
+    installer.Binary = binary;
+    installer.Arch = architecture;
+    installer.Current = programVersion;
+    installer.Version = versionOf;
+    installer.Restart = [&](const Context& end) { return restart(end, unit); };
+    installer.Logf = [&](const std::string& line) { print(line + "\n"); };
+    TRY(const auto installed, installer.Run(limited));
+    if (!installed.empty()) {
+        print(Format("Updated the Pendrake Helper from {} to {}.\n", programVersion, installed));
+    }
+    return {};
+}
+
+}  // namespace tarnwel

@@ -1,0 +1,16 @@
+#pragma once
+
+#include <string>
+#include <vector>
+
+#include "base/context.h"
+#include "base/options.h"
+#include "internal/update/site.h"
+
+namespace tarnwel {
+
+// "tarnwel-server update": installs the newest release, or only says whether there is one.
+Result<void> runUpdate(const Context& context, const update::Site& site,
+                       const std::vector<std::string>& arguments, const Options::Print& print);
+
+}  // namespace tarnwel

@@ -1,0 +1,105 @@
+#include "cmd/tarnwel-server/update.h"
+
+#include <gtest/gtest.h>
+
+#include "cmd/tarnwel-server/updater.h"
+#include "platform/http/server.h"
+#include "tests/kit/clock.h"
+#include "tests/kit/folder.h"
+#include "tests/kit/octets.h"
+
+namespace tarnwel {
+namespace {
+
+// A release site that offers one version and nothing else.
+struct UpdateCommand : testing::Test {
+    SystemClock Clock;
+    Context Root = Context::Root(Clock);
+    std::string Latest = "1.0.359";
+    http::Server Server{Root, [this](const Context&, const http::Request& request) {
+                            http::Response response;
+                            response.Body = Latest;
+                            if (request.Target != "/download/VERSION.txt") response.Status = 404;
+                            return response;
+                        }};
+    update::Site Site;
+
+    void SetUp() override {
+        auto listener = *net::TcpListener::Listen({net::Address::Loopback4(), 0});
+        Site.Bases = {"http://" + listener->Local().Text() + "/download"};
+        Site.Keys = {"O2onvM62pC1io6jQKm8Nc2UyFXcd4kOmOsBIoYtZ2ik="};
+        Server.Listen(std::move(listener));
+    }
+
+    // What it prints, and how it ends.
+    std::string Run(const std::vector<std::string>& arguments) {
+        std::string printed;
+        const auto result =
+            runUpdate(Root, Site, arguments, [&](std::string_view text) { printed += text; });
+        return printed + kit::Show(result);
+    }
+};
+
+TEST_F(UpdateCommand, SaysWhatItDoes) {
+    EXPECT_EQ(Run({"-check"}), "This is 1.0.359; 127.0.0.1 offers 1.0.359.\nok");
+    EXPECT_EQ(Run({}), "127.0.0.1 offers 1.0.359 and this is 1.0.359: nothing to do\nok");
+    Latest = "1.0.360";
+    EXPECT_EQ(Run({"-check"}), "Version 1.0.360 is out; this is 1.0.359.\nok");
+    EXPECT_EQ(Run({"-check", "now", "then"}), "unexpected arguments: [now then]");
+    EXPECT_NE(Run({"-help"}).find("-restart"), std::string::npos);
+    Site = {};
+    EXPECT_EQ(Run({"-check"}), "no release site is set");
+}
+
+TEST_F(UpdateCommand, TheCardShowsTheLastAnswer) {
+    const kit::TemporaryFolder folder;
+    const auto updates = updater::Make(
+        Site, folder.Path(), [] { return true; }, [](const std::string&) {});
+    EXPECT_EQ(updates->state().Current + updates->state().Latest, "1.0.359");
+    Latest = "1.0.360";
+    EXPECT_TRUE(updates->now(Root).Newer);
+    Latest = "nothing";
+    EXPECT_TRUE(updates->now(Root).Newer);
+    EXPECT_EQ(updates->state().Err,
+              "127.0.0.1 didn't answer (VERSION.txt doesn't start with a version: \"nothing\").");
+    EXPECT_EQ(updater::Make({}, folder.Path(), {}, {}), nullptr);
+}
+
+TEST(UpdateWay, DependsOnTheInstallation) {
+    const update::Site site{
+        {"https://a.test/download", "https://b.test/download"}, {}, "https://a.test/helper/"};
+    const struct {
+        const char* system;
+        const char* folder;
+        bool watched;
+        const char* want;  // request file, link, command
+    } cases[] = {
+        {"linux", "/var/lib/tarnwel-server/", true, "/var/lib/tarnwel-server/update-request||"},
+        {"linux", "/var/lib/tarnwel-server", false,
+         "||curl -fsSL https://a.test/download/install.sh | sh"},
+        {"linux", "/home/ann/.tarnwel-server", true,
+         "||curl -fsSL https://a.test/download/install.sh | sh"},
+        {"darwin", "/x", false,
+         "|https://a.test/helper/|curl -fsSL https://a.test/download/install.sh | sh"},
+        {"windows", "/x", false, "|https://a.test/helper/|"},
+        {"freebsd", "/x", false, "|https://a.test/helper/|"},
+    };
+    for (const auto& c : cases) {
+        const auto way = updateHow(c.system, c.folder, "/bin/server", c.watched, site);
+        EXPECT_EQ(way.Request + "|" + way.Card.Link + "|" + way.Card.Command, c.want) << c.system;
+        EXPECT_EQ(way.Card.Button, !way.Request.empty());
+        EXPECT_EQ(way.Card.Steps.empty(), way.Card.Button);
+    }
+}
+
+TEST(UpdateWay, TheButtonLeavesARequestWithItsTime) {
+    const kit::TemporaryFolder folder;
+    updateWay way;
+    way.Request = folder / "update-request";
+    const updater updates({}, "a.test", way, {}, {});
+    ASSERT_TRUE(updates.start(WallTime(std::chrono::milliseconds(1'792'266'108'900))));
+    EXPECT_EQ(folder.Read("update-request"), "1792266108\n");
+}
+
+}  // namespace
+}  // namespace tarnwel
