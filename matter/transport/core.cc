@@ -4,12 +4,12 @@
 
 namespace tarnwel::transport {
 
-core::core(environment& around, answers& own, std::function<void(Message)> handler,
+core::core(environment& around, answerer& self, const std::function<void(Message)>& handler,
            handshakes::hooks tell)
     : messenger(around),
       sessions(around, messenger, handler),
       groups(around, handler),
-      handshakes(around, messenger, sessions, own, std::move(tell)),
+      handshakes(around, messenger, sessions, self, std::move(tell)),
       around(around) {}
 
 void core::receive(ByteView datagram, const net::Endpoint& from) {

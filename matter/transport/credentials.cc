@@ -14,7 +14,7 @@ credentials::credentials(Clock& clock, const Config& config)
       open{config.Verifier, config.Salt, config.Iterations},
       kept(config.Resumptions) {}
 
-bool credentials::to(uint8_t opcode) const {
+bool credentials::answers(uint8_t opcode) const {
     switch (opcode) {
         case pase::PBKDFParamRequestOpcode: return open.verifier.has_value();
         case sigma::Sigma1Opcode: return fabrics != nullptr;
@@ -22,7 +22,7 @@ bool credentials::to(uint8_t opcode) const {
     }
 }
 
-std::unique_ptr<handshake> credentials::make(uint8_t opcode, uint16_t sessionID) {
+std::unique_ptr<handshake> credentials::answer(uint8_t opcode, uint16_t sessionID) {
     if (opcode == pase::PBKDFParamRequestOpcode) {
         return run(pase::Responder({.Verifier = *open.verifier,
                                     .Salt = open.salt,

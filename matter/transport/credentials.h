@@ -12,7 +12,7 @@
 namespace tarnwel::transport {
 
 // What this node proves itself with, to those that call it and to those it calls.
-class credentials final : public answers {
+class credentials final : public answerer {
 public:
     // What a commissioner must know; without a verifier the commissioning window is closed.
     struct window {
@@ -25,8 +25,8 @@ public:
 
     void set(window next) { open = std::move(next); }
 
-    bool to(uint8_t opcode) const override;
-    std::unique_ptr<handshake> make(uint8_t opcode, uint16_t sessionID) override;
+    bool answers(uint8_t opcode) const override;
+    std::unique_ptr<handshake> answer(uint8_t opcode, uint16_t sessionID) override;
 
     std::unique_ptr<handshake> callPASE(uint32_t passcode, uint16_t sessionID);
     std::unique_ptr<handshake> callCASE(std::shared_ptr<const sigma::Fabric> fabric,

@@ -37,11 +37,11 @@ void nodeSession::Close() {
 }
 
 conversation::conversation(std::shared_ptr<transport::Session> session, std::shared_ptr<owner> loop,
-                           messenger& by, std::weak_ptr<securePeer> with,
+                           messenger& messages, std::weak_ptr<securePeer> with,
                            std::weak_ptr<exchange> on)
     : session(std::move(session)),
       loop(std::move(loop)),
-      by(by),
+      messages(messages),
       with(std::move(with)),
       on(std::move(on)) {}
 
@@ -52,7 +52,7 @@ Result<void> conversation::Send(uint16_t protocolID, uint8_t opcode, ByteView pa
         if (with.expired()) return ErrNodeClosed;
         const auto open = on.lock();
         if (!open || open->closing) return ErrExchangeClosed;
-        return by.send(*open, protocolID, opcode, payload);
+        return messages.send(*open, protocolID, opcode, payload);
     });
 }
 
@@ -70,8 +70,8 @@ Result<Message> conversation::Receive(const Context& context) {
 
 void conversation::Close() {
     fail(ErrExchangeClosed);
-    loop->post([&by = by, on = on] {
-        if (const auto open = on.lock()) by.finish(*open);
+    loop->post([&messages = messages, on = on] {
+        if (const auto open = on.lock()) messages.finish(*open);
     });
 }
 
@@ -93,11 +93,11 @@ void conversation::fail(const Error& why) {
     changed.NotifyAll();
 }
 
-answering::answering(std::shared_ptr<owner> loop, sessions& all, uint16_t protocolID,
-                     std::weak_ptr<exchange> on)
+origin::origin(std::shared_ptr<owner> loop, sessions& all, uint16_t protocolID,
+               std::weak_ptr<exchange> on)
     : loop(std::move(loop)), all(all), protocolID(protocolID), on(std::move(on)) {}
 
-Result<void> answering::Reply(uint8_t opcode, ByteView payload) {
+Result<void> origin::Reply(uint8_t opcode, ByteView payload) {
     return ask<void>(*loop, [&]() -> Result<void> {
         const auto open = on.lock();
         if (!open || open->closing || open->key.mine) return ErrExchangeClosed;
@@ -105,7 +105,7 @@ Result<void> answering::Reply(uint8_t opcode, ByteView payload) {
     });
 }
 
-Result<std::shared_ptr<Exchange>> answering::Keep() {
+Result<std::shared_ptr<Exchange>> origin::Keep() {
     using Kept = std::shared_ptr<Exchange>;
     return ask<Kept>(*loop, [&]() -> Result<Kept> {
         const auto open = on.lock();

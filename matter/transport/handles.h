@@ -36,7 +36,7 @@ public:
 class conversation final : public Exchange {
 public:
     conversation(std::shared_ptr<transport::Session> session, std::shared_ptr<owner> loop,
-                 messenger& by, std::weak_ptr<securePeer> with, std::weak_ptr<exchange> on);
+                 messenger& messages, std::weak_ptr<securePeer> with, std::weak_ptr<exchange> on);
     ~conversation() override;
 
     std::shared_ptr<transport::Session> Session() const override { return session; }
@@ -51,7 +51,7 @@ public:
 private:
     const std::shared_ptr<transport::Session> session;
     const std::shared_ptr<owner> loop;
-    messenger& by;
+    messenger& messages;
     const std::weak_ptr<securePeer> with;
     const std::weak_ptr<exchange> on;
 
@@ -62,10 +62,10 @@ private:
 };
 
 // Behind a received message.
-class answering final : public Answering {
+class origin final : public Answering {
 public:
-    answering(std::shared_ptr<owner> loop, sessions& all, uint16_t protocolID,
-              std::weak_ptr<exchange> on);
+    origin(std::shared_ptr<owner> loop, sessions& all, uint16_t protocolID,
+           std::weak_ptr<exchange> on);
 
     Result<void> Reply(uint8_t opcode, ByteView payload) override;
     Result<std::shared_ptr<Exchange>> Keep() override;

@@ -47,13 +47,13 @@ std::unique_ptr<handshake> run(sigma::Initiator machine);
 std::unique_ptr<handshake> run(sigma::Responder machine);
 
 // Makes the handshakes with which this node answers others.
-class answers {
+class answerer {
 public:
-    virtual ~answers() = default;
+    virtual ~answerer() = default;
     // Whether an exchange that begins with this message is answered now.
-    virtual bool to(uint8_t opcode) const = 0;
+    virtual bool answers(uint8_t opcode) const = 0;
     // `sessionID` is for the session that it shall lead to.
-    virtual std::unique_ptr<handshake> make(uint8_t opcode, uint16_t sessionID) = 0;
+    virtual std::unique_ptr<handshake> answer(uint8_t opcode, uint16_t sessionID) = 0;
 };
 
 }  // namespace tarnwel::transport

@@ -45,8 +45,14 @@ struct handshakes::clearPeer final : peer {
     const key who;
 };
 
-handshakes::handshakes(environment& around, messenger& by, sessions& to, answers& own, hooks tell)
-    : around(around), by(by), to(to), own(own), tell(std::move(tell)), counter(around.random) {}
+handshakes::handshakes(environment& around, messenger& messages, transport::sessions& sessions,
+                       answerer& self, hooks tell)
+    : around(around),
+      messages(messages),
+      sessions(sessions),
+      self(self),
+      tell(std::move(tell)),
+      counter(around.random) {}
 
 void handshakes::receive(const message::Header& header, ByteView rest, const net::Endpoint& from) {
     if (header.Source.has_value() == header.DestNode.has_value()) {
@@ -60,7 +66,7 @@ void handshakes::receive(const message::Header& header, ByteView rest, const net
     const bool known = place != table.end();
     if (!known && who.mine) return around.drop("unsecured message for an unknown initiator");
     if (!known && (!protocol->Initiator || protocol->ProtocolID != 0 || protocol->VendorID != 0 ||
-                   !own.to(protocol->Opcode))) {
+                   !self.answers(protocol->Opcode))) {
         return around.drop("unsecured message outside PASE and CASE");
     }
 
@@ -81,11 +87,11 @@ void handshakes::receive(const message::Header& header, ByteView rest, const net
     }
     clearPeer& with = *table.at(who);
     if (!duplicate) with.received.CommitUnencrypted(header.MessageCounter);
-    by.receive(with, {.from = from,
-                      .counter = header.MessageCounter,
-                      .duplicate = duplicate,
-                      .header = *std::move(protocol),
-                      .payload = Copy(rest)});
+    messages.receive(with, {.from = from,
+                            .counter = header.MessageCounter,
+                            .duplicate = duplicate,
+                            .header = *std::move(protocol),
+                            .payload = Copy(rest)});
 }
 
 void handshakes::addPeer(key who, const net::Endpoint& at) {
@@ -119,13 +125,13 @@ bool handshakes::makeRoom() {
 }
 
 void handshakes::step(exchange& on, const message::ProtocolHeader& header, ByteView payload) {
-    if (on.closing) return by.finish(on);  // the handshake has ended already
+    if (on.closing) return messages.finish(on);  // the handshake has ended already
     if (header.ProtocolID != 0 || header.VendorID != 0) {
         around.drop("unsecured message outside the secure channel protocol");
-        return by.fail(on, Error("transport: unexpected protocol"));
+        return messages.fail(on, Error("transport: unexpected protocol"));
     }
     if (!on.negotiation) {
-        if (const auto begun = answer(on, header); !begun) return by.fail(on, begun.error());
+        if (const auto begun = answer(on, header); !begun) return messages.fail(on, begun.error());
     }
     auto& current = *on.negotiation;
     current.lastMessage = around.clock.Now().Mono;
@@ -133,7 +139,7 @@ void handshakes::step(exchange& on, const message::ProtocolHeader& header, ByteV
 
     auto outcome = current.machine->handle(header.Opcode, payload);
     if (outcome.Reply.Opcode != 0) {
-        const auto sent = by.send(on, 0, outcome.Reply.Opcode, outcome.Reply.Payload);
+        const auto sent = messages.send(on, 0, outcome.Reply.Opcode, outcome.Reply.Payload);
         if (!sent && !outcome.Failure) outcome.Failure = sent.error();
     }
     if (outcome.Failure) return fail(on, *outcome.Failure);
@@ -141,7 +147,7 @@ void handshakes::step(exchange& on, const message::ProtocolHeader& header, ByteV
 }
 
 Result<void> handshakes::answer(exchange& on, const message::ProtocolHeader& header) {
-    if (on.key.mine || !own.to(header.Opcode)) {
+    if (on.key.mine || !self.answers(header.Opcode)) {
         around.drop(Format("unexpected secure channel opcode {:#x}", header.Opcode));
         return Error("transport: unexpected secure channel message");
     }
@@ -150,7 +156,7 @@ Result<void> handshakes::answer(exchange& on, const message::ProtocolHeader& hea
         around.drop(Error(errNoSessionID).Text());
         return errNoSessionID;
     }
-    auto machine = own.make(header.Opcode, **id);
+    auto machine = self.answer(header.Opcode, **id);
     negotiate(on, std::move(machine), *std::move(id), nullptr);
     return {};
 }
@@ -170,15 +176,15 @@ Result<std::weak_ptr<exchange>> handshakes::open(const net::Endpoint& peer, cons
     if (!id) return errNoSessionID;
     const key who{around.random.Number() | 1, true};
     addPeer(who, peer);
-    TRY(exchange* const on, by.open(*table.at(who)));
+    TRY(exchange* const on, messages.open(*table.at(who)));
     auto machine = make(**id);
     negotiate(*on, std::move(machine), *std::move(id), opener);
 
     const auto first = on->negotiation->machine->start();
     const auto sent =
-        first ? by.send(*on, 0, first->Opcode, first->Payload) : Result<void>(first.error());
+        first ? messages.send(*on, 0, first->Opcode, first->Payload) : Result<void>(first.error());
     if (!sent) {
-        by.fail(*on, sent.error());
+        messages.fail(*on, sent.error());
         return sent.error();
     }
     return on->weak_from_this();
@@ -187,13 +193,13 @@ Result<std::weak_ptr<exchange>> handshakes::open(const net::Endpoint& peer, cons
 void handshakes::establish(exchange& on, const established& agreed) {
     auto& current = *on.negotiation;
     const bool answered = !current.opener;
-    const auto session = to.establish(agreed, std::move(current.id), on.with);
+    const auto session = sessions.establish(agreed, std::move(current.id), on.with);
     if (agreed.resumption != nullptr && tell.onResumption) tell.onResumption(*agreed.resumption);
     around.logf(Format("transport: {} session {} established{} with {}", current.machine->name(),
                        session->LocalSessionID, agreed.resumed ? " (resumed)" : "",
                        on.with.addr.Text()));
     end(on, session);
-    by.finish(on);
+    messages.finish(on);
     if (answered && tell.onSession) {
         around.deliver([this, session] { tell.onSession(session); });
     }
@@ -217,13 +223,13 @@ void handshakes::end(exchange& on, const Result<std::shared_ptr<Session>>& outco
 
 void handshakes::fail(exchange& on, const Error& why) {
     around.logf(Format("transport: {} failed: {}", on.negotiation->machine->name(), why));
-    by.fail(on, why);
+    messages.fail(on, why);
 }
 
 void handshakes::leave(exchange& on) {
     around.logf(
         Format("transport: {} failed: {}", on.negotiation->machine->name(), Error(errSilence)));
-    by.abandon(on, errSilence);
+    messages.abandon(on, errSilence);
 }
 
 void handshakes::tidy() {
@@ -237,7 +243,8 @@ void handshakes::tidy() {
 
 void handshakes::endAll() {
     for (const auto& [who, with] : table) {
-        while (!with->exchanges.empty()) by.cut(*with->exchanges.begin()->second, ErrNodeClosed);
+        while (!with->exchanges.empty())
+            messages.cut(*with->exchanges.begin()->second, ErrNodeClosed);
     }
 }
 

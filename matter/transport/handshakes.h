@@ -35,7 +35,8 @@ public:
         std::function<void(const sigma::Resumption&)> onResumption;
     };
 
-    handshakes(environment& around, messenger& by, sessions& to, answers& own, hooks tell);
+    handshakes(environment& around, messenger& messages, transport::sessions& sessions,
+               answerer& self, hooks tell);
 
     // `rest` is the datagram after its header.
     void receive(const message::Header& header, ByteView rest, const net::Endpoint& from);
@@ -69,9 +70,9 @@ private:
     void leave(exchange& on);
 
     environment& around;
-    messenger& by;
-    sessions& to;
-    answers& own;
+    messenger& messages;
+    transport::sessions& sessions;
+    answerer& self;
     const hooks tell;
 
     message::LocalCounter counter;  // of all messages in the clear

@@ -19,15 +19,15 @@ bool isAck(const message::ProtocolHeader& header) {
     return header.ProtocolID == 0 && header.VendorID == 0 && header.Opcode == ackOpcode;
 }
 
-exchange::exchange(messenger& by, peer& with, exchangeKey key)
+exchange::exchange(messenger& messages, peer& with, exchangeKey key)
     : with(with),
       key(key),
-      ackAlarm(by.around.alarms,
-               [this, &by] {
-                   by.acknowledge(*this);
-                   by.leaveIfDone(*this);
+      ackAlarm(messages.around.alarms,
+               [this, &messages] {
+                   messages.acknowledge(*this);
+                   messages.leaveIfDone(*this);
                }),
-      resendAlarm(by.around.alarms, [this, &by] { by.resend(*this); }) {}
+      resendAlarm(messages.around.alarms, [this, &messages] { messages.resend(*this); }) {}
 
 exchange::~exchange() = default;
 

@@ -17,7 +17,8 @@ class messenger;
 struct negotiation;
 struct peer;
 
-bool isAck(const message::ProtocolHeader& header);  // and nothing else
+// Whether the message does nothing but acknowledge another.
+bool isAck(const message::ProtocolHeader& header);
 
 struct exchangeKey {
     uint16_t id = 0;
@@ -38,7 +39,7 @@ struct unacknowledged {
 };
 
 struct exchange : std::enable_shared_from_this<exchange> {
-    exchange(messenger& by, peer& with, exchangeKey key);
+    exchange(messenger& messages, peer& with, exchangeKey key);
     ~exchange();
 
     peer& with;

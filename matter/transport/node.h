@@ -92,7 +92,8 @@ public:
     Node(Clock& clock, net::UdpSocket& conn, Config config);
     ~Node();  // only after Serve has returned
 
-    // Runs the event loop until Close, or until the socket fails: then that is the result.
+    // Runs the event loop until Close, or until the socket fails: then that is the result. Returns
+    // when the hooks have returned too.
     Result<void> Serve();
     void Close();  // closes the socket too; whoever waits gets ErrNodeClosed
 
@@ -100,7 +101,7 @@ public:
     transport::Stats Stats() const;
     std::vector<std::shared_ptr<Session>> Sessions();  // none once closed
 
-    // Open a session to another node.
+    // Open a session to another node. Before Serve they wait for it.
     Result<std::shared_ptr<Session>> PASE(const Context& context, const net::Endpoint& to,
                                           uint32_t passcode);
     Result<std::shared_ptr<Session>> CASE(const Context& context, const net::Endpoint& to,

@@ -22,17 +22,17 @@ bool closesSession(const message::ProtocolHeader& header, ByteView payload) {
 
 }  // namespace
 
-securePeer::securePeer(sessions& all, sessionIDs::taken id, const established& by,
+securePeer::securePeer(sessions& all, sessionIDs::taken id, const established& agreed,
                        crypto::Random& random)
     : all(all),
       localID(std::move(id)),
-      peerID(by.peerID),
-      localNode(by.fabric ? by.fabric->NodeID : 0),
-      peerNode(by.peerNode),
-      sealer(by.initiator ? by.keys->I2R : by.keys->R2I),
-      opener(by.initiator ? by.keys->R2I : by.keys->I2R),
+      peerID(agreed.peerID),
+      localNode(agreed.fabric ? agreed.fabric->NodeID : 0),
+      peerNode(agreed.peerNode),
+      sealer(agreed.initiator ? agreed.keys->I2R : agreed.keys->R2I),
+      opener(agreed.initiator ? agreed.keys->R2I : agreed.keys->I2R),
       counter(random) {
-    params = by.params;
+    params = agreed.params;
     received.Sync(0);
 }
 
@@ -52,8 +52,8 @@ void securePeer::failed(exchange& on, const Error& why) {
     if (const auto keeper = on.keeper.lock()) keeper->fail(why);
 }
 
-sessions::sessions(environment& around, messenger& by, std::function<void(Message)> handler)
-    : around(around), by(by), handler(std::move(handler)) {}
+sessions::sessions(environment& around, messenger& messages, std::function<void(Message)> handler)
+    : around(around), messages(messages), handler(std::move(handler)) {}
 
 void sessions::receive(const message::Header& header, ByteView datagram,
                        const net::Endpoint& from) {
@@ -70,17 +70,17 @@ void sessions::receive(const message::Header& header, ByteView datagram,
     } else if (!Is(fresh.error(), message::ErrDuplicateCounter)) {
         return around.drop(Format("session {}: {}", header.SessionID, fresh.error()));
     }
-    by.receive(with, {.from = from,
-                      .counter = counter,
-                      .duplicate = !fresh,
-                      .header = std::move(opened->Protocol),
-                      .payload = std::move(opened->Payload)});
+    messages.receive(with, {.from = from,
+                            .counter = counter,
+                            .duplicate = !fresh,
+                            .header = std::move(opened->Protocol),
+                            .payload = std::move(opened->Payload)});
 }
 
 void sessions::receive(securePeer& from, exchange& on, const message::ProtocolHeader& header,
                        Bytes payload) {
     if (closesSession(header, payload)) {
-        by.acknowledge(on);
+        messages.acknowledge(on);
         return close(from);
     }
     Message message{.Session = from.session,
@@ -88,16 +88,16 @@ void sessions::receive(securePeer& from, exchange& on, const message::ProtocolHe
                     .VendorID = header.VendorID,
                     .Opcode = header.Opcode,
                     .Payload = std::move(payload),
-                    .Origin = std::make_shared<answering>(around.loop, *this, header.ProtocolID,
-                                                          on.weak_from_this())};
+                    .Origin = std::make_shared<origin>(around.loop, *this, header.ProtocolID,
+                                                       on.weak_from_this())};
     if (on.kept) {
         const auto keeper = on.keeper.lock();
-        if (!keeper || on.closing) return by.finish(on);  // nobody reads it any more
+        if (!keeper || on.closing) return messages.finish(on);  // nobody reads it any more
         if (!keeper->offer(std::move(message))) {
             around.drop(Format("exchange {}: inbox full", on.key.id));
         }
     } else if (on.key.mine) {
-        by.finish(on);
+        messages.finish(on);
     } else {
         deliver(on, std::move(message));
     }
@@ -112,19 +112,19 @@ void sessions::deliver(exchange& on, Message message) {
     around.deliver([this, on = on.weak_from_this()] {
         around.loop->post([this, on] {
             const auto open = on.lock();
-            if (open && !open->kept) by.finish(*open);
+            if (open && !open->kept) messages.finish(*open);
         });
     });
 }
 
 Result<void> sessions::reply(exchange& on, uint16_t protocolID, uint8_t opcode, ByteView payload) {
-    TRY(by.send(on, protocolID, opcode, payload));
-    by.finish(on);
+    TRY(messages.send(on, protocolID, opcode, payload));
+    messages.finish(on);
     return {};
 }
 
 Result<std::shared_ptr<Exchange>> sessions::open(securePeer& with) {
-    TRY(exchange* const on, by.open(with));
+    TRY(exchange* const on, messages.open(with));
     return converse(*on);
 }
 
@@ -137,7 +137,7 @@ Result<std::shared_ptr<Exchange>> sessions::keep(exchange& on) {
 
 std::shared_ptr<conversation> sessions::converse(exchange& on) {
     auto& with = static_cast<securePeer&>(on.with);
-    const auto keeper = std::make_shared<conversation>(with.session, around.loop, by,
+    const auto keeper = std::make_shared<conversation>(with.session, around.loop, messages,
                                                        with.weak_from_this(), on.weak_from_this());
     on.kept = true;
     on.keeper = keeper;
@@ -186,7 +186,7 @@ void sessions::makeRoom(const securePeer& newest) {
     }
     if (count <= mostOfFabric || oldest == nullptr) return;
     const pase::StatusReport report{.ProtocolCode = pase::CloseSession};
-    by.tell(*oldest, 0, pase::StatusReport::Opcode, report.Reply().Payload);
+    messages.tell(*oldest, 0, pase::StatusReport::Opcode, report.Reply().Payload);
     close(*oldest);
 }
 
@@ -202,7 +202,7 @@ void sessions::end(peers::iterator place) {
     securePeer& with = *place->second;
     around.retired.push_back(std::move(place->second));
     table.erase(place);
-    while (!with.exchanges.empty()) by.cut(*with.exchanges.begin()->second, ErrNodeClosed);
+    while (!with.exchanges.empty()) messages.cut(*with.exchanges.begin()->second, ErrNodeClosed);
     with.session->ended();
 }
 

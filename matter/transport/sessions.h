@@ -18,7 +18,8 @@ using sessionList = std::vector<std::shared_ptr<Session>>;
 
 // The other side of a secure session.
 struct securePeer final : peer, std::enable_shared_from_this<securePeer> {
-    securePeer(sessions& all, sessionIDs::taken id, const established& by, crypto::Random& random);
+    securePeer(sessions& all, sessionIDs::taken id, const established& agreed,
+               crypto::Random& random);
 
     Result<framed> frame(const message::ProtocolHeader& header, ByteView payload) override;
     void receive(exchange& on, const message::ProtocolHeader& header, Bytes payload) override;
@@ -41,12 +42,12 @@ struct securePeer final : peer, std::enable_shared_from_this<securePeer> {
 class sessions {
 public:
     // `handler` may be empty.
-    sessions(environment& around, messenger& by, std::function<void(Message)> handler);
+    sessions(environment& around, messenger& messages, std::function<void(Message)> handler);
 
     void receive(const message::Header& header, ByteView datagram, const net::Endpoint& from);
 
     // The peer is reached where `handshaker` is.
-    std::shared_ptr<Session> establish(const established& by, sessionIDs::taken id,
+    std::shared_ptr<Session> establish(const established& agreed, sessionIDs::taken id,
                                        const peer& handshaker);
     void close(securePeer& with);
     void endAll();  // since the node closes
@@ -71,7 +72,7 @@ private:
     void publish();
 
     environment& around;
-    messenger& by;
+    messenger& messages;
     const std::function<void(Message)> handler;
     peers table;
     Current<sessionList> published;

@@ -82,7 +82,7 @@ private:
 
 class simulation;
 
-class simulatedNode final : public owner, public net::UdpSocket, public answers {
+class simulatedNode final : public owner, public net::UdpSocket, public answerer {
 public:
     simulatedNode(simulation& world, std::string name, uint16_t port, uint64_t seed);
 
@@ -134,10 +134,10 @@ private:
     Result<void> Leave(const net::Address&, uint32_t) override { return {}; }
     Result<void> SetMulticast(uint32_t, int) override { return {}; }
 
-    bool to(uint8_t opcode) const override {
+    bool answers(uint8_t opcode) const override {
         return opcode == 0x30 || (opcode == 0x20 && windowOpen);
     }
-    std::unique_ptr<handshake> make(uint8_t opcode, uint16_t sessionID) override;
+    std::unique_ptr<handshake> answer(uint8_t opcode, uint16_t sessionID) override;
 };
 
 class simulation {
@@ -279,7 +279,7 @@ inline Result<void> simulatedNode::Send(ByteView octets, const net::Endpoint& to
     return {};
 }
 
-inline std::unique_ptr<handshake> simulatedNode::make(uint8_t opcode, uint16_t sessionID) {
+inline std::unique_ptr<handshake> simulatedNode::answer(uint8_t opcode, uint16_t sessionID) {
     // The scripts have no certificates: whoever calls with CASE is the first node.
     return std::make_unique<scriptedHandshake>(
         scriptedHandshake::side{.sessionID = sessionID,
