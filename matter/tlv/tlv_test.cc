@@ -199,8 +199,6 @@ TEST(Tlv, Write) {
         {"256", [](Writer& to) { to.Uint(Anonymous, 256); }, "050001"},
         {"2^32", [](Writer& to) { to.Uint(Anonymous, 1ULL << 32); }, "070000000001000000"},
         {"single precision", [](Writer& to) { to.Float32(Anonymous, 17.9F); }, "0a33338f41"},
-        {"an element narrowed", [](Writer& to) { to.Put({.Type = Type::Float32, .Float = 17.9}); },
-         "0a33338f41"},
         {"another tag for an element",
          [](Writer& to) {
              to.StartStruct();
@@ -243,8 +241,6 @@ TEST(Tlv, Write) {
          "tlv: tag not allowed here: context tag 256"},
         {"end of nothing", [](Writer& to) { to.End(); }, "tlv: unbalanced container"},
         {"open container", [](Writer& to) { to.StartList(5); }, "tlv: unbalanced container"},
-        {"unknown type", [](Writer& to) { to.Put({.Type = static_cast<Type>(12)}); },
-         "tlv: cannot write Type(12)"},
     };
     for (const auto& c : cases) {
         Writer to;

@@ -75,24 +75,6 @@ void Writer::End() {
     octets.push_back(0x18);
 }
 
-void Writer::Put(const Element& element) {
-    switch (element.Type) {
-        case Type::Int: return Int(element.Tag, element.Int);
-        case Type::Uint: return Uint(element.Tag, element.Uint);
-        case Type::Bool: return Bool(element.Tag, element.Bool);
-        case Type::Float32: return Float32(element.Tag, static_cast<float>(element.Float));
-        case Type::Float64: return Float64(element.Tag, element.Float);
-        case Type::String: return String(element.Tag, AsText(element.Data));
-        case Type::Octets: return OctetString(element.Tag, element.Data);
-        case Type::Null: return Null(element.Tag);
-        case Type::Struct:
-        case Type::Array:
-        case Type::List: return start(element.Tag, element.Type);
-        case Type::End: return End();
-    }
-    fail(Error(Format("tlv: cannot write {}", tlv::String(element.Type))));
-}
-
 void Writer::Copy(Tag tag, ByteView element) {
     if (failure) return;
     if (const auto single = checkSingle(element); !single) {

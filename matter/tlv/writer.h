@@ -35,12 +35,9 @@ public:
     void StartList(Tag tag = Anonymous);
     void End();  // of the innermost container
 
-    void Put(const Element& element);  // a container's start or end too
     // An element that was encoded before, under this tag in place of its own. ErrMalformed unless
     // it is exactly one.
     void Copy(Tag tag, ByteView element);
-
-    size_t Size() const { return octets.size(); }  // octets written so far
 
     // What was written, or the first failure, or ErrUnbalanced while a container is open. The
     // writer is empty afterwards.
