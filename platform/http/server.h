@@ -18,8 +18,8 @@ struct ServerOptions {
     http::Limits Limits = {.SendContinue = true};
     Duration IdleTime = std::chrono::seconds(120);  // between two requests
     Duration HeadTime = std::chrono::seconds(10);   // for a head, and before it for the handshake
-    Duration BodyTime = std::chrono::seconds(60);
-    Duration WriteTime = std::chrono::seconds(60);  // for an answer
+    Duration BodyTime = std::chrono::minutes(10);   // large files come slowly
+    Duration WriteTime = std::chrono::minutes(10);  // for an answer
     size_t MostConnections = 256;                   // more are closed at once
     tarnwel::Logf Logf;                             // may be empty
 };

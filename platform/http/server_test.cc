@@ -92,7 +92,7 @@ TEST_F(HttpServer, DropsWhoeverKeepsItWaiting) {
     } cases[] = {
         {"nothing sent", "", 10s},
         {"half a head", "GET / HT", 10s},
-        {"half a body", "PUT / HTTP/1.1\r\nContent-Length: 2\r\n\r\na", 60s},
+        {"half a body", "PUT / HTTP/1.1\r\nContent-Length: 2\r\n\r\na", 10min},
         {"nothing more to ask", "GET / HTTP/1.1\r\n\r\n", 120s},
     };
     for (const auto& c : cases) {
@@ -110,8 +110,8 @@ TEST_F(HttpServer, DropsWhoeverKeepsItWaiting) {
         const auto now = Context::Root(real);
         Duration passed{};
         while (!*ended.WaitFor(now, 1ms)) {
-            Clock.Advance(1s);
-            passed += 1s;
+            Clock.Advance(2s);
+            passed += 2s;
         }
         EXPECT_GE(passed, c.after) << c.name;
     }

@@ -272,6 +272,7 @@ void checkAsUsual(SSL_CTX* context, const Trust& trust, const std::string& host)
         ERR_clear_error();
     }
     auto* wanted = SSL_CTX_get0_param(context);
+    X509_VERIFY_PARAM_set_hostflags(wanted, X509_CHECK_FLAG_NO_PARTIAL_WILDCARDS);
     if (X509_VERIFY_PARAM_set1_ip_asc(wanted, host.c_str()) != 1) {
         X509_VERIFY_PARAM_set1_host(wanted, host.c_str(), host.size());
     }
@@ -302,6 +303,8 @@ Result<std::unique_ptr<Connection>> Connect(const Context& context, std::unique_
     if (options.Trust.Check) {
         check = std::make_unique<OwnCheck>(options.Trust.Check);
         check->Use(settings.get());
+    } else if (options.Host.empty()) {  // the library would take any name
+        return Error("tls: no host to look for in the certificate", ErrCertificate);
     } else {
         checkAsUsual(settings.get(), options.Trust, options.Host);
     }
