@@ -46,7 +46,7 @@ private:
                 const MutexLock lock(mutex);
                 connections++;
             }
-            if (secret) *stream = tls::Accept(*std::move(stream), identity);
+            if (secret) *stream = tls::Accept(std::move(*stream), identity);
             ReadBuffer buffer;
             while (const auto request = ReadRequest(end, **stream, buffer, {.Body = 4 << 20})) {
                 {
