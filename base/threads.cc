@@ -1,0 +1,32 @@
+#include "base/threads.h"
+
+#include <utility>
+
+namespace tarnwel {
+
+void Threads::Start(const std::string& name, std::function<void()> run) {
+    std::vector<Thread> toJoin;
+    const MutexLock lock(mutex);
+    toJoin.swap(ended);
+    const uint64_t id = ++last;
+    running.emplace(id, Thread(name, [this, id, run = std::move(run)]() mutable {
+                        run();
+                        run = nullptr;  // what it holds goes before Join returns
+                        {
+                            const MutexLock ending(mutex);
+                            ended.push_back(std::move(running.at(id)));
+                            running.erase(id);
+                        }
+                        changed.NotifyAll();
+                    }));
+}
+
+void Threads::Join() {
+    std::vector<Thread> toJoin;
+    MutexLock lock(mutex);
+    changed.Wait(mutex, [&]() REQUIRES(mutex) { return running.empty(); });
+    toJoin.swap(ended);
+    lock.Unlock();
+}
+
+}  // namespace tarnwel
