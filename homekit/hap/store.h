@@ -8,6 +8,7 @@
 #include "base/thread.h"
 #include "base/wait.h"
 #include "homekit/pair/pairing.h"
+#include "platform/crypto/random.h"
 
 namespace tarnwel::hap {
 

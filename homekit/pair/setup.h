@@ -5,6 +5,7 @@
 
 #include "homekit/pair/items.h"
 #include "homekit/secure/secure.h"
+#include "platform/crypto/random.h"
 #include "homekit/srp/srp.h"
 
 namespace tarnwel::pair {

@@ -4,6 +4,7 @@
 
 #include "homekit/pair/items.h"
 #include "homekit/secure/secure.h"
+#include "platform/crypto/random.h"
 
 namespace tarnwel::pair {
 

@@ -442,13 +442,17 @@ protected:
         log.clear();
     }
 
-    // Moves the clock by a second; the loop may need a moment before it waits for it.
+    // Moves the clock until the device calls, which must not be before so many seconds.
     Peer::Exchange after(Peer& by, int seconds) {
-        for (int i = 0; i < seconds; i++) {
-            std::this_thread::sleep_for(std::chrono::milliseconds(2));
+        for (int gone = 0; gone < 10000; gone++) {
+            if (auto on = by.Session->Opened.TryPop()) {
+                EXPECT_GE(gone, seconds);
+                return *on;
+            }
             clock.Advance(1s);
+            std::this_thread::sleep_for(std::chrono::milliseconds(1));
         }
-        return by.Called();
+        return nullptr;
     }
 
     const matter::Asked light1{.Attributes = {Attribute(1, 6, 0)}};
@@ -459,7 +463,7 @@ TEST_F(SubscriptionTest, ChangesJoinAReportAndSilenceIsBroken) {
     light->Set(true);
     light->Set(false);
     light->Set(true);
-    auto on = after(*admin, 5);
+    auto on = after(*admin, 2);
     ASSERT_TRUE(on);
     EXPECT_NE(admin->Hear(on).find("2: true"), std::string::npos);
     Peer::Confirm(on);
@@ -529,7 +533,7 @@ TEST_F(SubscriptionTest, ItOutlivesARestart) {
     EXPECT_EQ(kit::Show(server->Resume(back->Session, saved)),
               "server: subscription not waiting to be resumed");
     light->Set(true);
-    on = after(*back, 5);
+    on = after(*back, 1);
     ASSERT_TRUE(on);
     EXPECT_NE(back->Hear(on).find("2: true"), std::string::npos);
 }
