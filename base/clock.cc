@@ -76,12 +76,12 @@ public:
     void run(MonoTime now) {
         std::unique_lock lock(mutex);
         while (!due.empty() && (*due.begin())->at <= now) {
-            // Shared, since the function may destroy its own timer.
-            auto entry = (*due.begin())->shared_from_this();
-            if (entry->running && entry->runner != std::this_thread::get_id()) {
+            auto& first = **due.begin();
+            if (first.running && first.runner != std::this_thread::get_id()) {
                 finished.wait(lock);  // set again by its function, which another thread still runs
                 continue;
             }
+            auto entry = first.shared_from_this();  // the function may destroy its own timer
             remove(*entry);
             entry->running = true;
             entry->runner = std::this_thread::get_id();

@@ -115,6 +115,23 @@ TEST(Timer, RunInOrderEachAtItsOwnTime) {
     EXPECT_EQ(log, "first@10 second@10 moved@20 late@30 ");
 }
 
+TEST(Timer, OneCallAtATimeThoughTwoThreadsMoveTheClock) {
+    kit::FakeClock clock;
+    int calls = 0;  // without a lock: the thread sanitizer sees two at once
+    std::optional<Timer> timer;
+    timer.emplace(clock, [&] {
+        calls++;
+        timer->Set(1ms);
+    });
+    timer->Set(1ms);
+    std::thread other([&] {
+        for (int i = 0; i < 500; i++) clock.Advance(1ms);
+    });
+    for (int i = 0; i < 500; i++) clock.Advance(1ms);
+    other.join();
+    EXPECT_GE(calls, 500);
+}
+
 TEST(Timer, DestructorWaitsForTheCall) {
     SystemClock clock;
     const Context context = Context::Root(clock);

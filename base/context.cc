@@ -128,10 +128,10 @@ Scope::~Scope() {
     scope.above.reset();
 }
 
-void Scope::Cancel(Error cause) { state->end(cause); }
+void Scope::Cancel(const Error& cause) { state->end(cause); }
 
 void Scope::SetLimit(Duration limit, Error cause) {
-    if (limit <= Duration::zero()) return Cancel(std::move(cause));
+    if (limit <= Duration::zero()) return Cancel(cause);
     auto& scope = scopeOf(state);
     const auto now = Time().Now().Mono;
     const auto at = limit > MonoTime::max() - now ? MonoTime::max() : now + limit;

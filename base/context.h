@@ -52,7 +52,7 @@ public:
     ~Scope();
     Scope& operator=(const Scope&) = delete;
 
-    void Cancel(Error cause = ErrCancelled);  // the first cause counts
+    void Cancel(const Error& cause = ErrCancelled);  // the first cause counts
     // Moves the deadline to `limit` from now, also from another thread while somebody waits. Zero
     // or less ends it at once.
     void SetLimit(Duration limit, Error cause = ErrTimeout);

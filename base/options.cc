@@ -69,7 +69,7 @@ std::string usageOf(const std::string& command, const std::vector<Option>& table
 
 }  // namespace
 
-Options::Options(std::string command, std::vector<Option> table)
+Options::Options(const std::string& command, std::vector<Option> table)
     : table(std::move(table)), usage(usageOf(command, this->table)) {}
 
 Result<void> Options::Parse(const std::vector<std::string>& arguments, const Print& print) {

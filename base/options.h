@@ -32,7 +32,7 @@ class Options {
 public:
     using Print = std::function<void(std::string_view text)>;
 
-    Options(std::string command, std::vector<Option> table);
+    Options(const std::string& command, std::vector<Option> table);
 
     // Takes `-x value`, `-x=value`, the same with two dashes, and a truth value as `-x` alone or
     // `-x=false`. Of an option given twice the last counts. Ends at "--" or before the first word

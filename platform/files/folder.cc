@@ -24,7 +24,8 @@ Error unsafe(std::string_view path) {
 // The error of an open that a link may have stopped.
 Error whyNotOpened(Error failure, int folder, const std::string& name, std::string_view path) {
     const auto there = lookAt(folder, name, false);
-    return there && there->What == Kind::Link ? unsafe(path) : failure;
+    if (there && there->What == Kind::Link) return unsafe(path);
+    return failure;
 }
 
 }  // namespace

@@ -36,11 +36,10 @@ std::string Clean(std::string_view path) {
     std::vector<std::string_view> parts;
     for (const auto part : Split(path, '/')) {
         if (part.empty() || part == ".") continue;
-        if (part != "..") {
-            parts.push_back(part);
-        } else if (!parts.empty() && parts.back() != "..") {
+        const bool leavesOne = part == ".." && !parts.empty() && parts.back() != "..";
+        if (leavesOne) {
             parts.pop_back();
-        } else if (!rooted) {
+        } else if (part != ".." || !rooted) {
             parts.push_back(part);
         }
     }

@@ -22,6 +22,7 @@ void FakeClock::Advance(Duration time) {
         runDue(due);
     }
     const MutexLock lock(mutex);
+    if (end <= now.Mono) return;  // another thread has moved it further
     now.Wall += end - now.Mono;
     now.Mono = end;
 }
