@@ -125,7 +125,7 @@ protected:
         transport::SessionInfo info{
             .CASE = byCASE, .FirstFabricIndex = byCASE ? fabric : uint8_t{0}, .PeerNodeID = nodeID};
         return std::make_unique<Peer>([this](const auto& message) { server->Handle(message); },
-                                      std::make_shared<matter::MemorySession>(info, clock));
+                                      info, clock);
     }
 
     std::string lastLog() {
@@ -308,8 +308,8 @@ TEST_F(ServerTest, WhoRewritesAListKeepsHisRightsToTheEnd) {
                                                      value(append, matter::Text("a"), version)},
                                                     false, true));
     EXPECT_EQ(statuses(admin->Hear(on)), "0 0 ");
-    ASSERT_TRUE(on->Send(1, static_cast<uint8_t>(Opcode::WriteRequest),
-                         matter::WriteRequest({value(append, matter::Text("b"), version)})));
+    on->Send(static_cast<uint8_t>(Opcode::WriteRequest),
+             matter::WriteRequest({value(append, matter::Text("b"), version)}));
     EXPECT_EQ(statuses(admin->Hear(on)), "0 ");
     EXPECT_EQ(ListText(oddCluster->entries), "[a b]");
     EXPECT_EQ(statuses(admin->Ask(Opcode::WriteRequest,
@@ -385,7 +385,7 @@ TEST_F(ServerTest, TimedInteractions) {
         return on;
     };
     const auto send = [](const Peer::Exchange& on, Opcode opcode, const Bytes& payload) {
-        ASSERT_TRUE(on->Send(1, static_cast<uint8_t>(opcode), payload));
+        on->Send(static_cast<uint8_t>(opcode), payload);
     };
     const Bytes command = matter::InvokeRequest({Command(1, oddID, 1)}, true);
     auto on = begin(5000);
@@ -413,8 +413,7 @@ TEST_F(ServerTest, TimedInteractions) {
 
 TEST_F(ServerTest, Groups) {
     transport::SessionInfo info{.Group = true, .FirstFabricIndex = 1, .GroupID = 5};
-    Peer group([this](const auto& message) { server->Handle(message); },
-               std::make_shared<matter::MemorySession>(info, clock));
+    Peer group([this](const auto& message) { server->Handle(message); }, info, clock);
     access->node = 5;
     group.Say(Opcode::InvokeRequest, matter::InvokeRequest({Command(99, 6, 1)}));
     EXPECT_TRUE(light->On()) << "the endpoint of the sender is not used";
@@ -445,12 +444,11 @@ protected:
     // Moves the clock until the device calls, which must not be before so many seconds.
     Peer::Exchange after(Peer& by, int seconds) {
         for (int gone = 0; gone < 10000; gone++) {
-            if (auto on = by.Session->Opened.TryPop()) {
+            if (auto on = by.Called(1ms)) {
                 EXPECT_GE(gone, seconds);
-                return *on;
+                return on;
             }
             clock.Advance(1s);
-            std::this_thread::sleep_for(std::chrono::milliseconds(1));
         }
         return nullptr;
     }

@@ -11,22 +11,6 @@ namespace {
 
 using namespace std::chrono_literals;
 
-// Answers to the message that began an exchange go to the end that sent it.
-class answering final : public transport::Answering {
-public:
-    explicit answering(std::shared_ptr<MemoryExchange> device) : device(std::move(device)) {}
-
-    Result<void> Reply(uint8_t opcode, ByteView payload) override {
-        return device->Send(1, opcode, payload);
-    }
-    Result<std::shared_ptr<transport::Exchange>> Keep() override {
-        return std::shared_ptr<transport::Exchange>(device);
-    }
-
-private:
-    const std::shared_ptr<MemoryExchange> device;
-};
-
 Bytes message(const std::function<void(tlv::Writer& to)>& members) {
     tlv::Writer to;
     to.StartStruct();
@@ -74,55 +58,13 @@ void writeFilter(tlv::Writer& to, uint8_t first, const Asked& what) {
 
 }  // namespace
 
-MemoryExchange::MemoryExchange(std::shared_ptr<transport::Session> session,
-                               std::shared_ptr<lane> in, std::shared_ptr<lane> out)
-    : session(std::move(session)), in(std::move(in)), out(std::move(out)) {}
+Peer::Peer(Handler handler, transport::SessionInfo info, Clock& clock)
+    : Session(std::make_shared<kit::PeerSession>(std::move(info), clock)),
+      handler(std::move(handler)) {}
 
-MemoryExchange::Ends MemoryExchange::Pair(const std::shared_ptr<transport::Session>& session) {
-    const auto there = std::make_shared<lane>(100);
-    const auto back = std::make_shared<lane>(100);
-    return {std::shared_ptr<MemoryExchange>(new MemoryExchange(session, back, there)),
-            std::shared_ptr<MemoryExchange>(new MemoryExchange(session, there, back))};
-}
-
-Result<void> MemoryExchange::Send(uint16_t protocolID, uint8_t opcode, ByteView payload) {
-    if (session->Lifetime().Ended()) return session->Lifetime().Cause();
-    transport::Message message;
-    message.Session = session;
-    message.ProtocolID = protocolID;
-    message.Opcode = opcode;
-    message.Payload = Copy(payload);
-    return out->Offer(std::move(message)) ? Result<void>() : transport::ErrExchangeClosed;
-}
-
-Result<transport::Message> MemoryExchange::Receive(const Context& context) {
-    return in->Pop(context);
-}
-
-void MemoryExchange::Close() { out->Close(); }
-
-Result<std::shared_ptr<transport::Exchange>> MemorySession::NewExchange() {
-    if (life.Ended()) return life.Cause();
-    auto [device, peer] = MemoryExchange::Pair(shared_from_this());
-    Opened.Offer(peer);
-    return std::shared_ptr<transport::Exchange>(device);
-}
-
-Peer::Peer(Handler handler, std::shared_ptr<MemorySession> session)
-    : Session(std::move(session)), handler(std::move(handler)) {}
-
-Peer::Exchange Peer::Say(im::Opcode opcode, const Bytes& payload, uint16_t protocolID,
-                         uint16_t vendorID) {
-    auto [own, device] = MemoryExchange::Pair(Session);
-    transport::Message message;
-    message.Session = Session;
-    message.ProtocolID = protocolID;
-    message.VendorID = vendorID;
-    message.Opcode = static_cast<uint8_t>(opcode);
-    message.Payload = payload;
-    message.Origin = std::make_shared<answering>(device);
-    handler(message);
-    return own;
+Peer::Exchange Peer::Say(im::Opcode opcode, const Bytes& payload) {
+    return std::make_shared<kit::PeerExchange>(
+        Session->Ask(handler, static_cast<uint8_t>(opcode), payload));
 }
 
 std::string Peer::Hear(const Exchange& on) {
@@ -132,14 +74,15 @@ std::string Peer::Hear(const Exchange& on) {
     return Format("{} {}", message->Opcode, Show(*tlv::Decode(message->Payload)));
 }
 
-Peer::Exchange Peer::Called() {
-    const Scope patience(Context::Root(clock), 10s);
-    return Session->Opened.Pop(patience).value_or(nullptr);
+Peer::Exchange Peer::Called(Duration time) {
+    const Scope patience(Context::Root(clock), time);
+    auto opened = Session->Opened(patience);
+    return opened ? std::make_shared<kit::PeerExchange>(std::move(*opened)) : nullptr;
 }
 
 void Peer::Confirm(const Exchange& on, im::Status status) {
-    const auto payload = im::StatusResponse{status}.Marshal();
-    static_cast<void>(on->Send(1, static_cast<uint8_t>(im::Opcode::StatusResponse), *payload));
+    on->Send(static_cast<uint8_t>(im::Opcode::StatusResponse),
+             *im::StatusResponse{status}.Marshal());
 }
 
 im::AttributePath Attribute(std::optional<uint16_t> endpoint, std::optional<uint32_t> cluster,
