@@ -1,7 +1,7 @@
 # Every script in tests/trials is a test of the whole program. It runs at the router of a home network
-# of its own, where `tests/lan run HOST COMMAND...` starts the program ("$1") and its peers.
+# of its own, where `tests/lan run HOST COMMAND...` starts the program ("$1"; the tests' own programs
+# lie beside it) and its peers.
 
-add_dependencies(tests tarnwel-server)
 file(GLOB trials CONFIGURE_DEPENDS tests/trials/*)
 foreach(trial IN LISTS trials)
   cmake_path(GET trial STEM name)

@@ -126,7 +126,9 @@ bool connection::writeCharacteristics(const std::string& body) {
     for (const auto& item : request->characteristics) {
         const auto result = writeOne(item);
         auto answer = itemOf({item.aid, item.iid});
-        if (result.Status == Status::Ok && item.r && result.Value && *result.Value != Value("")) {
+        const auto* text = result.Value ? result.Value->Text() : nullptr;
+        const bool tells = result.Value && (text == nullptr || !text->empty());
+        if (result.Status == Status::Ok && item.r && tells) {
             answer.Set("value", toJson(*result.Value));
             silent = false;
         }

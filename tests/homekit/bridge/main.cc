@@ -1,0 +1,87 @@
+// A HomeKit bridge for trials, with a switch, a dimmer and a sensor: homekit-bridge FOLDER. It
+// keeps its state there, with the setup code 031-45-154.
+
+#include <unistd.h>
+
+#include <cstdio>
+
+#include "base/text.h"
+#include "base/thread.h"
+#include "base/wait.h"
+#include "homekit/hap/makers.h"
+#include "internal/bridge/bridge.h"
+#include "matter/mdns/responder.h"
+#include "platform/net/interfaces.h"
+#include "platform/process/self.h"
+
+using namespace tarnwel;
+
+namespace {
+
+hap::AccessoryPtr accessory(bridge::Bridge& on, const std::string& key, const std::string& name,
+                            const std::string& type, std::vector<hap::CharacteristicPtr> chars) {
+    const auto made = std::make_shared<hap::Accessory>();
+    const auto service = std::make_shared<hap::Service>();
+    made->AID = on.AID(key);
+    service->Type = type;
+    service->Chars = std::move(chars);
+    made->Services = {hap::NewInfo({name, "Trial", "Trial", key, "1.0.0", {}}), service};
+    made->Number();
+    bridge::NumberService(*service, on.Block(key, "main"));
+    return made;
+}
+
+Result<void> run(const std::string& folder) {
+    SystemClock clock;
+    Logger logger(clock, {ToDescriptor(STDOUT_FILENO)});
+    TRY(const auto home, bridge::Bridge::Open(folder, "Trial", clock));
+    home->Server->Code = "031-45-154";
+    home->Server->Log = logger.Print();
+    TRY(home->Publish(
+        "1.0.359",
+        {accessory(*home, "trial:switch", "Switch", "49", {hap::On()}),
+         accessory(*home, "trial:lamp", "Lamp", "43", {hap::On(), hap::Brightness()}),
+         accessory(*home, "trial:sensor", "Sensor", "8A", {hap::CurrentTemperature()})}));
+
+    TRY(auto listener, net::TcpListener::Listen({net::Address::Any6(), 0}));
+    const uint16_t port = listener->Local().Port;
+    mdns::ResponderConfig config;
+    config.Node.Instance = config.Node.Host = net::HostName();
+    config.Interface = "eth0";
+    config.Logf = logger.Print();
+    TRY(const auto responder, mdns::Responder::New(clock, config));
+    const auto advertise = [&] {
+        if (auto set = responder->SetServices({home->Service(port)}); !set) {
+            logger.Log(set.error().Text());
+        }
+    };
+    home->Server->Changed = advertise;
+    TRY(responder->Advertise({}, {}));
+    advertise();
+    TRY(responder->Start());
+
+    Signal stop;
+    const process::StopSignals signals([&] { stop.Set(); });
+    Thread serving("serve", [&] {
+        if (auto served = home->Server->Serve(std::move(listener)); !served) {
+            logger.Log(served.error().Text());
+        }
+    });
+    logger.Log(Format("port {}", port));
+    TRY(stop.Wait(Context::Root(clock)));
+    home->Server->Close();
+    return {};
+}
+
+}  // namespace
+
+int main(int count, char** arguments) {
+    if (count != 2) {
+        std::fputs("homekit-bridge FOLDER\n", stderr);
+        return 2;
+    }
+    process::IgnoreBrokenPipes();
+    const auto ran = run(arguments[1]);
+    if (!ran) std::fprintf(stderr, "%s\n", ran.error().Text().c_str());
+    return ran ? 0 : 1;
+}
