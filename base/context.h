@@ -41,9 +41,11 @@ protected:
 
 // A context that its owner can end, and that ends with its owner at the latest.
 //
-//     Scope limited(context, 10s);         // a copy of it, `Context`, may go on living; it ends
-//     here auto answer = link.Read(limited, buffer); if (!answer && context.Ended()) …    // the
-//     caller's end, not our own limit
+//     Scope limited(context, 10s);
+//     auto answer = link.Read(limited, buffer);
+//     if (!answer && context.Ended()) …    // the caller's end, not our own limit
+//
+// A copy of it as a Context may live on: it has ended with the Scope.
 class Scope : public Context {
 public:
     explicit Scope(const Context& parent);
