@@ -1,0 +1,85 @@
+#include "internal/helper/state.h"
+
+namespace tarnwel::helper {
+
+void Describe(json::Fields& fields, Timer& timer) {
+    fields("seconds", timer.Seconds);
+    fields("random", timer.Random, json::OmitEmpty);
+    fields("repeat", timer.Repeat, json::OmitEmpty);
+    fields("label", timer.Label, json::OmitEmpty);
+    fields("deadline", timer.Deadline, json::OmitEmpty);
+    fields("started", timer.Started, json::OmitEmpty);
+    fields("ended", timer.Ended, json::OmitEmpty);
+    fields("stopped", timer.Stopped, json::OmitEmpty);
+}
+
+void Describe(json::Fields& fields, Alert& alert) {
+    fields("message", alert.Message);
+    fields("fired", alert.Fired, json::OmitEmpty);
+}
+
+void Describe(json::Fields& fields, Dates& dates) {
+    fields("from", dates.From);
+    fields("until", dates.Until);
+}
+
+void Describe(json::Fields& fields, Number& number) {
+    fields("level", number.Level);
+    fields("on", number.On);
+    fields("min", number.Min);
+    fields("max", number.Max);
+    fields("unit", number.Unit, json::OmitEmpty);
+}
+
+void Describe(json::Fields& fields, Mode& mode) {
+    fields("current", mode.Current);
+    fields("names", mode.Names, json::OmitEmpty);
+}
+
+void Describe(json::Fields& fields, Counter& counter) {
+    fields("target", counter.Target);
+    fields("window", counter.Window);
+}
+
+void Describe(json::Fields& fields, Hook& hook) {
+    fields("token", hook.Token);
+    fields("called", hook.Called, json::OmitEmpty);
+}
+
+void Describe(json::Fields& fields, Weather& weather) {
+    fields("latitude", weather.Latitude);
+    fields("longitude", weather.Longitude);
+    fields("set", weather.Set, json::OmitEmpty);
+    fields("rainHours", weather.RainHours, json::OmitEmpty);
+    fields("frost", weather.Frost, json::OmitEmpty);
+}
+
+void Describe(json::Fields& fields, Compare& compare) {
+    fields("a", compare.A, json::OmitEmpty);
+    fields("b", compare.B, json::OmitEmpty);
+    fields("op", compare.Op, json::OmitEmpty);
+    fields("offset", compare.Offset, json::OmitEmpty);
+    fields("margin", compare.Margin, json::OmitEmpty);
+}
+
+void Describe(json::Fields& fields, Sensor& sensor) {
+    fields("sources", sensor.Sources, json::OmitEmpty);
+    fields("function", sensor.Function, json::OmitEmpty);
+    fields("threshold", sensor.Threshold, json::OmitEmpty);
+    fields("minutes", sensor.Minutes, json::OmitEmpty);
+}
+
+void Describe(json::Fields& fields, State& state) {
+    fields("timers", state.Timers);
+    fields("alerts", state.Alerts);
+    fields("dates", state.Dates);
+    fields("numbers", state.Numbers, json::OmitEmpty);
+    fields("modes", state.Modes, json::OmitEmpty);
+    fields("counters", state.Counters, json::OmitEmpty);
+    fields("hooks", state.Hooks, json::OmitEmpty);
+    fields("weather", state.Weather, json::OmitEmpty);
+    fields("compares", state.Compares, json::OmitEmpty);
+    fields("sensors", state.Sensors, json::OmitEmpty);
+}
+
+}  // namespace tarnwel::helper

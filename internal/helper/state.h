@@ -1,0 +1,112 @@
+#pragma once
+
+#include <cstdint>
+#include <map>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "base/clock.h"
+#include "platform/json/record.h"
+
+// What the helper keeps over a restart: the accessories' settings and what is under way.
+namespace tarnwel::helper {
+
+struct Timer {
+    int64_t Seconds = 0;
+    int64_t Random = 0;  // the most seconds added by chance to each run
+    bool Repeat = false;
+    std::string Label;
+    std::optional<WallTime> Deadline;  // while it runs
+    std::optional<WallTime> Started;   // the current run, or the last
+    std::optional<WallTime> Ended;     // the last run
+    bool Stopped = false;              // the last run, before its end
+};
+
+struct Alert {
+    std::string Message;
+    std::optional<WallTime> Fired;
+};
+
+// Days as month times 100 plus day; 0: not set.
+struct Dates {
+    int64_t From = 0;
+    int64_t Until = 0;
+};
+
+// A light whose brightness stands for a number between two bounds.
+struct Number {
+    int64_t Level = 1;  // 1 to 254
+    bool On = false;
+    int64_t Min = 0;  // at level 1
+    int64_t Max = 100;
+    std::string Unit;
+};
+
+struct Mode {
+    int64_t Current = 0;  // 1 to 8; 0: none
+    std::vector<std::string> Names;
+};
+
+struct Counter {
+    int64_t Target = 3;
+    int64_t Window = 600;  // seconds for which a press counts; 0: until a reset
+};
+
+struct Hook {
+    std::string Token;
+    std::optional<WallTime> Called;
+};
+
+struct Weather {
+    int64_t Latitude = 0;  // in ten-thousandths of a degree, as Longitude
+    int64_t Longitude = 0;
+    bool Set = false;       // a location was given
+    int64_t RainHours = 0;  // 0 stands for 3
+    int64_t Frost = 0;      // in hundredths of a degree Celsius
+};
+
+// Whether A is above or below B plus Offset. Offset and Margin are in hundredths.
+struct Compare {
+    std::string A;
+    std::string B;
+    int64_t Op = 0;  // 0 off, 1 above, 2 below
+    int64_t Offset = 0;
+    int64_t Margin = 0;
+};
+
+struct Sensor {
+    std::string Sources;
+    int64_t Function = 0;   // 0 off
+    int64_t Threshold = 0;  // in hundredths
+    int64_t Minutes = 0;
+};
+
+// By accessory number, from 1. What has no entry counts as a new record; entries beyond today's
+// counts are kept.
+struct State {
+    std::map<int, Timer> Timers;
+    std::map<int, Alert> Alerts;
+    std::map<int, helper::Dates> Dates;
+    std::map<int, Number> Numbers;
+    std::map<int, Mode> Modes;
+    std::map<int, Counter> Counters;
+    std::map<int, Hook> Hooks;
+    std::optional<helper::Weather> Weather;
+    std::map<int, Compare> Compares;
+    std::map<int, Sensor> Sensors;
+};
+
+void Describe(json::Fields& fields, Timer& timer);
+void Describe(json::Fields& fields, Alert& alert);
+void Describe(json::Fields& fields, Dates& dates);
+void Describe(json::Fields& fields, Number& number);
+void Describe(json::Fields& fields, Mode& mode);
+void Describe(json::Fields& fields, Counter& counter);
+void Describe(json::Fields& fields, Hook& hook);
+void Describe(json::Fields& fields, Weather& weather);
+void Describe(json::Fields& fields, Compare& compare);
+void Describe(json::Fields& fields, Sensor& sensor);
+void Describe(json::Fields& fields, State& state);
+
+}  // namespace tarnwel::helper
