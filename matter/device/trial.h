@@ -1,0 +1,207 @@
+#pragma once
+
+#include <algorithm>
+#include <concepts>
+#include <cstdlib>
+#include <functional>
+#include <memory>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <utility>
+#include <vector>
+
+#include "base/text.h"
+#include "matter/device/core.h"
+#include "tests/kit/clock.h"
+#include "tests/kit/fabric/administrator.h"
+#include "tests/kit/octets.h"
+#include "tests/matter/cluster_probe.h"
+
+// For tests: a device, and commissioners who talk to its clusters as the interaction server lets
+// them.
+namespace tarnwel::device {
+
+// A command's fields with the tags 0, 1, 2 and so on; std::nullopt leaves one out.
+using Fields = std::function<void(tlv::Writer& to)>;
+
+inline void put(tlv::Writer&, uint8_t, std::nullopt_t) {}
+inline void put(tlv::Writer& to, uint8_t tag, bool value) { to.Bool(tag, value); }
+inline void put(tlv::Writer& to, uint8_t tag, const Bytes& value) { to.OctetString(tag, value); }
+inline void put(tlv::Writer& to, uint8_t tag, const std::optional<Bytes>& value) {
+    if (value) to.OctetString(tag, *value);
+}
+inline void put(tlv::Writer& to, uint8_t tag, const char* value) { to.String(tag, value); }
+template <std::integral Number>
+void put(tlv::Writer& to, uint8_t tag, Number value) {
+    to.Uint(tag, static_cast<uint64_t>(value));
+}
+
+template <class... T>
+Fields With(const T&... values) {
+    return [=](tlv::Writer& to) {
+        uint8_t tag = 0;
+        (put(to, tag++, values), ...);
+    };
+}
+
+// A field of an answer that holds octets, from the answer's text.
+inline Bytes OctetsOf(const std::string& answer, int field) {
+    const auto name = Format("{}: ", field);
+    const auto start = answer.find(name);
+    if (start == std::string::npos) return {};
+    const auto digits = std::string_view(answer).substr(start + name.size());
+    return kit::FromHex(digits.substr(0, digits.find_first_not_of("0123456789abcdef")));
+}
+
+// The key that a certificate is asked for, out of CSRRequest's answer.
+inline crypto::PointOctets KeyOf(const std::string& answer) {
+    const auto elements = tlv::DecodeStruct(OctetsOf(answer, 0));
+    if (!elements) return {};
+    const auto request = elements->Bytes(1, 0, 1000);
+    const auto bits = kit::FromHex("03 42 00 04");  // an uncompressed point in DER
+    const auto found =
+        std::search((*request)->begin(), (*request)->end(), bits.begin(), bits.end());
+    if ((*request)->end() - found < 68) return {};
+    crypto::PointOctets key;
+    std::copy_n(found + 3, key.size(), key.begin());
+    return key;
+}
+
+inline const Bytes Nonce(32, 7);
+inline const Bytes IPK(16, 9);
+
+// Someone who controls the device or wants to.
+struct Person final : dm::Session {
+    explicit Person(dm::Subject who = {}) : Subject(std::move(who)) {}
+    static Person OfFabric(uint8_t index, uint64_t node = 1) {
+        return Person({.AuthMode = dm::AuthMode::CASE, .FabricIndex = index, .NodeID = node});
+    }
+
+    Bytes AttestationChallenge() const override { return Bytes(16, 5); }
+    void BindFabric(uint8_t fabric) override {
+        if (Subject.AuthMode == dm::AuthMode::PASE) Subject.FabricIndex = fabric;
+    }
+
+    dm::Subject Subject;
+};
+
+class Trial {
+public:
+    explicit Trial(const State& saved = {}) {
+        Config config{.Attestation = *attest::BuiltIn()};
+        config.Start =
+            Window{*spake2p::NewVerifier(20202021, Bytes(16, 1), 1000), Bytes(16, 1), 1000, 3840};
+        config.OnState = [this](const State& state) {
+            Kept = state;
+            note("state");
+        };
+        config.OnWindow = [this](const std::optional<Window>& window) -> Result<void> {
+            if (TransportGone) return ErrClosed;
+            note(window ? Format("window {}", window->Discriminator) : "no window");
+            return {};
+        };
+        config.ClosePASE = [this] { note("PASE ends"); };
+        config.OnFabrics = [this] { note("fabrics"); };
+        config.OnFabricRemoved = [this](uint8_t fabric) { note(Format("removed {}", fabric)); };
+        config.OnCommissioned = [this](uint8_t fabric) { note(Format("joined {}", fabric)); };
+        config.OnFailSafeExpired = [this] { note("undone"); };
+        auto made = Device::Create(std::move(config), Clock, saved);
+        if (!made) std::abort();
+        Own = *std::move(made);
+        for (const auto& cluster : Own->Clusters()) {
+            clusters.push_back(std::make_unique<matter::ClusterProbe>(cluster, Clock));
+            ids.push_back(cluster->Info().ID);
+        }
+    }
+
+    matter::ClusterProbe& Cluster(uint32_t id) {
+        for (size_t i = 0; i < ids.size(); i++) {
+            if (ids[i] == id) return *clusters[i];
+        }
+        std::abort();
+    }
+
+    std::string Read(const Person& by, uint32_t cluster, uint32_t attribute,
+                     bool fabricFiltered = false) {
+        auto& probe = Cluster(cluster);
+        probe.Ctx.Subject = by.Subject;
+        probe.Ctx.FabricFiltered = fabricFiltered;
+        return probe.Read(attribute);
+    }
+
+    // What is kept is kept before the answer leaves, and what ends sessions comes after it: both
+    // show in Happened.
+    std::string Ask(Person& by, uint32_t cluster, uint32_t command, const Fields& fields = {}) {
+        std::vector<std::function<void()>> after;
+        auto& ctx = Cluster(cluster).Ctx;
+        ctx.Subject = by.Subject;
+        ctx.Session = &by;
+        ctx.After = [&](std::function<void()> work) { after.push_back(std::move(work)); };
+        auto answer = Cluster(cluster).Invoke(command, fields);
+        Own->Commit();
+        note("|");
+        for (const auto& work : after) work();
+        ctx.After = nullptr;
+        ctx.Session = nullptr;
+        return answer;
+    }
+
+    // What the owner was told since the last call; "|" is an answer.
+    std::string Happened() { return std::exchange(happened, ""); }
+
+    kit::FakeClock Clock;
+    bool TransportGone = false;
+    State Kept;
+    std::shared_ptr<Device> Own;
+
+private:
+    void note(const std::string& what) { happened += happened.empty() ? what : ", " + what; }
+
+    std::vector<uint32_t> ids;
+    std::vector<std::unique_ptr<matter::ClusterProbe>> clusters;
+    std::string happened;
+};
+
+// The commands of commissioning.
+constexpr uint32_t ArmFailSafe = 0x00;
+constexpr uint32_t SetRegulatoryConfig = 0x02;
+constexpr uint32_t CommissioningComplete = 0x04;
+constexpr uint32_t AttestationRequest = 0x00;
+constexpr uint32_t CertificateChainRequest = 0x02;
+constexpr uint32_t CSRRequest = 0x04;
+constexpr uint32_t AddNOC = 0x06;
+constexpr uint32_t UpdateNOC = 0x07;
+constexpr uint32_t UpdateFabricLabel = 0x09;
+constexpr uint32_t RemoveFabric = 0x0A;
+constexpr uint32_t AddTrustedRootCertificate = 0x0B;
+
+// A home's controller, which founds its fabric and takes devices into it.
+struct Controller {
+    explicit Controller(uint64_t fabric, bool withIntermediate = false)
+        : Authority(fabric, withIntermediate) {}
+
+    // All up to the device's certificate. Gives the answer to that.
+    std::string Admit(Trial& home, Person& by, uint64_t node = 0x11) const {
+        home.Ask(by, generalCommissioningID, ArmFailSafe, With(60, 1));
+        home.Ask(by, operationalCredentialsID, AddTrustedRootCertificate, With(Authority.Root()));
+        const auto key = KeyOf(home.Ask(by, operationalCredentialsID, CSRRequest, With(Nonce)));
+        return home.Ask(
+            by, operationalCredentialsID, AddNOC,
+            With(Authority.Admit(node, key), Authority.Intermediate(), IPK, 0xAB, 0xFFF1));
+    }
+
+    // A whole commissioning, by someone who was let in at the window.
+    Person Join(Trial& home, uint8_t index) const {
+        Person commissioner;
+        home.Own->AdmitCommissioner();
+        Admit(home, commissioner);
+        auto admin = Person::OfFabric(index, 0xAB);
+        home.Ask(admin, generalCommissioningID, CommissioningComplete);
+        return admin;
+    }
+
+    kit::Administrator Authority;
+};
+
+}  // namespace tarnwel::device
