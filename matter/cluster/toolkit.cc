@@ -36,6 +36,11 @@ std::optional<Bytes> Args::OptOctets(uint8_t field, size_t min, size_t max) {
     return Octets(field, min, max);
 }
 
+std::optional<Bytes> Args::NullableOctets(uint8_t field, size_t min, size_t max) {
+    if (isNull(field)) return std::nullopt;
+    return Octets(field, min, max);
+}
+
 std::string Args::Str(uint8_t field, size_t max) {
     return required(valueOf(fields.Str(field, max)));
 }
@@ -95,6 +100,13 @@ Result<std::string> WriteString(const dm::WriteValue& value, size_t max) {
 Result<bool> WriteBool(const dm::WriteValue& value) {
     TRY(expect(value, tlv::Type::Bool));
     return value.Data->Bool;
+}
+
+Result<std::vector<tlv::Node>> WriteList(const dm::WriteValue& value) {
+    if (value.Append) return std::vector{value.Data};
+    TRY(expect(value, tlv::Type::Array));
+    const auto entries = value.Data.Kids();
+    return std::vector(entries.begin(), entries.end());
 }
 
 }  // namespace tarnwel::cluster

@@ -5,6 +5,7 @@
 #include <limits>
 #include <optional>
 #include <string>
+#include <vector>
 
 #include "matter/dm/cluster.h"
 
@@ -36,6 +37,8 @@ public:
     int64_t Int(uint8_t field, int64_t min, int64_t max);
     Bytes Octets(uint8_t field, size_t min, size_t max);
     std::optional<Bytes> OptOctets(uint8_t field, size_t min, size_t max);
+    // Nothing when the field is null.
+    std::optional<Bytes> NullableOctets(uint8_t field, size_t min, size_t max);
     std::string Str(uint8_t field, size_t max);  // octets, not characters
     bool OptBool(uint8_t field);                 // false when absent
 
@@ -67,5 +70,7 @@ Result<uint64_t> WriteUint(const dm::WriteValue& value, uint64_t max);
 Result<std::optional<uint8_t>> WriteNullableUint(const dm::WriteValue& value, uint8_t max);
 Result<std::string> WriteString(const dm::WriteValue& value, size_t max);
 Result<bool> WriteBool(const dm::WriteValue& value);
+// The entries of a list: all, or the one to append.
+Result<std::vector<tlv::Node>> WriteList(const dm::WriteValue& value);
 
 }  // namespace tarnwel::cluster

@@ -1,5 +1,3 @@
-#include <algorithm>
-
 #include "matter/device/core.h"
 
 namespace tarnwel::device {
@@ -12,15 +10,7 @@ change::~change() {
 
 void change::tell(uint32_t cluster, std::initializer_list<uint32_t> attributes) {
     auto& list = told[cluster];
-    for (const uint32_t one : attributes) {
-        if (std::find(list.begin(), list.end(), one) == list.end()) list.push_back(one);
-    }
-}
-
-void change::tellFabrics() {
-    tell(operationalCredentialsID,
-         {attribute::NOCs, attribute::Fabrics, attribute::CommissionedFabrics,
-          attribute::TrustedRootCertificates});
+    list.insert(list.end(), attributes);
 }
 
 void change::emit(uint32_t cluster, uint32_t event, dm::Encoder data, uint8_t fabric) {

@@ -130,6 +130,14 @@ public:
         return probe.Read(attribute);
     }
 
+    std::string Write(const Person& by, uint32_t cluster, uint32_t attribute,
+                      const tlv::Node& value, bool append = false) {
+        Cluster(cluster).Ctx.Subject = by.Subject;
+        auto answer = Cluster(cluster).Write(attribute, value, append);
+        Own->Commit();
+        return answer;
+    }
+
     // What is kept is kept before the answer leaves, and what ends sessions comes after it: both
     // show in Happened.
     std::string Ask(Person& by, uint32_t cluster, uint32_t command, const Fields& fields = {}) {

@@ -1,0 +1,225 @@
+#include <algorithm>
+#include <utility>
+
+#include "matter/cluster/toolkit.h"
+#include "matter/device/core.h"
+
+namespace tarnwel::device {
+
+namespace {
+
+enum Attribute : uint32_t {
+    SubjectsPerEntry = 0x0002,
+    TargetsPerEntry = 0x0003,
+    EntriesPerFabric = 0x0004,
+};
+enum Event : uint32_t { EntryChanged = 0x00 };
+
+constexpr size_t maxSubjects = 4;
+constexpr size_t maxTargets = 3;
+constexpr size_t maxEntries = 4;
+
+// An entry in a controller's form. Entries of other fabrics show whose they are and no more.
+void write(tlv::Writer& to, tlv::Tag tag, const ACLEntry& entry, bool whole) {
+    to.StartStruct(tag);
+    if (whole) {
+        to.Uint(1, static_cast<uint8_t>(entry.Privilege));
+        to.Uint(2, static_cast<uint8_t>(entry.AuthMode));
+        if (entry.Subjects.empty()) {
+            to.Null(3);
+        } else {
+            to.StartArray(3);
+            for (const uint64_t subject : entry.Subjects) to.Uint(tlv::Anonymous, subject);
+            to.End();
+        }
+        if (entry.Targets.empty()) {
+            to.Null(4);
+        } else {
+            to.StartArray(4);
+            for (const Target& target : entry.Targets) {
+                to.StartStruct();
+                cluster::WriteNullable(to, 0, target.Cluster);
+                cluster::WriteNullable(to, 1, target.Endpoint);
+                cluster::WriteNullable(to, 2, target.DeviceType);
+                to.End();
+            }
+            to.End();
+        }
+    }
+    to.Uint(254, entry.FabricIndex);
+    to.End();
+}
+
+// Nothing when the member is absent or null.
+template <class Number>
+Result<std::optional<Number>> optional(const tlv::Node& from, uint8_t field) {
+    const auto value = from.Field(field);
+    if (!value || (*value)->Type == tlv::Type::Null) return std::optional<Number>();
+    if ((*value)->Type != tlv::Type::Uint || !std::in_range<Number>((*value)->Uint)) {
+        return im::Status::ConstraintError;
+    }
+    return std::optional(static_cast<Number>((*value)->Uint));
+}
+
+// The members of such a list, nothing when it is absent or null.
+Result<std::vector<tlv::Node>> members(const tlv::Node& from, uint8_t field, size_t most) {
+    const auto list = from.Field(field);
+    if (!list || (*list)->Type == tlv::Type::Null) return std::vector<tlv::Node>();
+    if ((*list)->Type != tlv::Type::Array || list->Kids().size() > most) {
+        return im::Status::ConstraintError;
+    }
+    const auto found = list->Kids();
+    return std::vector(found.begin(), found.end());
+}
+
+Result<Target> decodeTarget(const tlv::Node& from) {
+    if (from->Type != tlv::Type::Struct) return im::Status::ConstraintError;
+    Target target;
+    TRY(target.Cluster, optional<uint32_t>(from, 0));
+    TRY(target.Endpoint, optional<uint16_t>(from, 1));
+    TRY(target.DeviceType, optional<uint32_t>(from, 2));
+    const bool any = target.Cluster || target.Endpoint || target.DeviceType;
+    if (!any || (target.Endpoint && target.DeviceType)) return im::Status::ConstraintError;
+    return target;
+}
+
+bool canBeSubject(dm::AuthMode mode, uint64_t subject) {
+    if (mode == dm::AuthMode::Group) return subject != 0 && subject <= 0xFFFF;
+    return isNode(subject) || isTag(subject);
+}
+
+Result<ACLEntry> decodeEntry(const tlv::Node& from, uint8_t fabric) {
+    if (from->Type != tlv::Type::Struct) return im::Status::InvalidDataType;
+    TRY(const auto privilege, optional<uint8_t>(from, 1));
+    TRY(const auto mode, optional<uint8_t>(from, 2));
+    ACLEntry entry{.FabricIndex = fabric,
+                   .Privilege = static_cast<dm::Privilege>(privilege.value_or(0)),
+                   .AuthMode = static_cast<dm::AuthMode>(mode.value_or(0))};
+    const bool forGroup = entry.AuthMode == dm::AuthMode::Group;
+    if (entry.Privilege < dm::Privilege::View || entry.Privilege > dm::Privilege::Administer ||
+        (entry.AuthMode != dm::AuthMode::CASE && !forGroup) ||
+        (forGroup && entry.Privilege == dm::Privilege::Administer)) {
+        return im::Status::ConstraintError;
+    }
+    TRY(const auto subjects, members(from, 3, maxSubjects));
+    for (const tlv::Node& one : subjects) {
+        if (one->Type != tlv::Type::Uint || !canBeSubject(entry.AuthMode, one->Uint)) {
+            return im::Status::ConstraintError;
+        }
+        entry.Subjects.push_back(one->Uint);
+    }
+    TRY(const auto targets, members(from, 4, maxTargets));
+    for (const tlv::Node& one : targets) {
+        TRY(const auto target, decodeTarget(one));
+        entry.Targets.push_back(target);
+    }
+    return entry;
+}
+
+// The rights that each fabric has given on the device.
+class accessControl final : public rootCluster {
+public:
+    using rootCluster::rootCluster;
+
+    const dm::Info& Info() const override {
+        using dm::Privilege;
+        static const dm::Info info{
+            .ID = accessControlID,
+            .Revision = 2,
+            .Attributes = {{.ID = attribute::ACL,
+                            .Read = Privilege::Administer,
+                            .Write = Privilege::Administer,
+                            .FabricScoped = true,
+                            .List = true},
+                           {SubjectsPerEntry},
+                           {TargetsPerEntry},
+                           {EntriesPerFabric}},
+            .Events = {{EntryChanged, Privilege::Administer}},
+        };
+        return info;
+    }
+
+    Result<void> Read(const dm::Ctx& ctx, uint32_t attribute, tlv::Writer& to,
+                      tlv::Tag tag) override {
+        const MutexLock lock(home->mutex);
+        switch (attribute) {
+            case attribute::ACL:
+                to.StartArray(tag);
+                for (const ACLEntry& entry : home->acl) {
+                    const bool own = entry.FabricIndex == ctx.Subject.FabricIndex;
+                    if (own || !ctx.FabricFiltered) write(to, tlv::Anonymous, entry, own);
+                }
+                to.End();
+                return {};
+            case SubjectsPerEntry: to.Uint(tag, maxSubjects); return {};
+            case TargetsPerEntry: to.Uint(tag, maxTargets); return {};
+            case EntriesPerFabric: to.Uint(tag, maxEntries); return {};
+            default: return im::Status::UnsupportedAttribute;
+        }
+    }
+
+    Result<void> Write(const dm::Ctx& ctx, uint32_t attribute,
+                       const dm::WriteValue& value) override {
+        if (attribute != attribute::ACL) return im::Status::UnsupportedWrite;
+        const uint8_t fabric = ctx.Subject.FabricIndex;
+        TRY(const auto given, cluster::WriteList(value));
+        std::vector<ACLEntry> next;
+        for (const tlv::Node& one : given) {
+            TRY(auto entry, decodeEntry(one, fabric));
+            next.push_back(std::move(entry));
+        }
+
+        change now(*home, &ctx);
+        const auto* const own = home->find(fabric);
+        if (own == nullptr) return im::Status::UnsupportedAccess;
+        std::vector<ACLEntry> before;
+        for (const ACLEntry& entry : home->acl) {
+            if (entry.FabricIndex == fabric) before.push_back(entry);
+        }
+        if (value.Append) next.insert(next.begin(), before.begin(), before.end());
+        if (next.size() > maxEntries) return im::Status::ResourceExhausted;
+
+        std::erase_if(home->acl, [&](const auto& entry) { return entry.FabricIndex == fabric; });
+        home->acl.insert(home->acl.end(), next.begin(), next.end());
+        home->save(*own);
+        now.tell(accessControlID, {attribute::ACL});
+        const size_t untouched = value.Append ? before.size() : 0;
+        for (size_t i = untouched; i < std::max(before.size(), next.size()); i++) {
+            if (i >= next.size()) {
+                record(now, ctx.Subject, removed, before[i]);
+            } else {
+                record(now, ctx.Subject, i < before.size() ? changed : added, next[i]);
+            }
+        }
+        return {};
+    }
+
+private:
+    enum kind : uint8_t { changed, added, removed };
+
+    static void record(change& now, const dm::Subject& by, kind what, const ACLEntry& entry) {
+        const bool isNode = by.AuthMode == dm::AuthMode::CASE;
+        now.emit(accessControlID, EntryChanged,
+                 cluster::Struct([isNode, node = by.NodeID, what, entry](tlv::Writer& to) {
+                     if (isNode) {
+                         to.Uint(1, node);
+                         to.Null(2);
+                     } else {  // a commissioner, who has only a passcode
+                         to.Null(1);
+                         to.Uint(2, 0);
+                     }
+                     to.Uint(3, what);
+                     write(to, 4, entry, true);
+                     to.Uint(254, entry.FabricIndex);
+                 }),
+                 entry.FabricIndex);
+    }
+};
+
+}  // namespace
+
+std::shared_ptr<dm::Cluster> newAccessControl(std::shared_ptr<core> home) {
+    return std::make_shared<accessControl>(std::move(home));
+}
+
+}  // namespace tarnwel::device
