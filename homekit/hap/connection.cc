@@ -121,7 +121,7 @@ bool connection::answerVerified(const http::Request& request) {
     const auto is = [&](std::string_view method, std::string_view wanted) {
         return request.Method == method && path == wanted;
     };
-    if (is("GET", "/accessories")) return send(200, hapJson, database(server.offered(), true));
+    if (is("GET", "/accessories")) return send(200, hapJson, server.databaseText());
     if (is("GET", "/characteristics")) return readCharacteristics(request);
     if (is("PUT", "/characteristics")) return writeCharacteristics(request.Body);
     if (is("PUT", "/prepare")) return sendStatus(200, Status::Ok);

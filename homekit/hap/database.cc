@@ -1,5 +1,7 @@
 #include "homekit/hap/database.h"
 
+#include <algorithm>
+
 #include "base/text.h"
 #include "platform/crypto/hash.h"
 
@@ -56,21 +58,38 @@ void addUnit(json::Value& to, const Characteristic& characteristic) {
 
 namespace {
 
-json::Value describe(Characteristic& characteristic, bool withValue) {
-    auto item = json::Value::Object();
-    item.Set("iid", characteristic.IID);
-    item.Set("type", characteristic.Type);
-    addPermissions(item, characteristic);
-    addFormat(item, characteristic);
-    if (withValue && (characteristic.Perms & Read) != 0) {
-        const auto value = characteristic.read();
-        item.Set("value", value ? toJson(*value) : json::Value());
-    }
-    addUnit(item, characteristic);
-    return item;
+// Most texts stand in JSON as they are.
+bool isPlain(const std::string& text) {
+    return std::none_of(text.begin(), text.end(), [](char c) {
+        return c < 0x20 || c == 0x7F || c == '"' || c == '\\' || c == '<' || c == '>' || c == '&';
+    });
 }
 
-json::Value describe(const Service& service, bool withValues) {
+}  // namespace
+
+void appendJson(std::string& to, const Value& value) {
+    if (value.Truth()) {
+        to += *value.Truth() ? "true" : "false";
+    } else if (value.Whole()) {
+        to += std::to_string(*value.Whole());
+    } else if (value.Text() && isPlain(*value.Text())) {
+        to += '"';
+        to += *value.Text();
+        to += '"';
+    } else {
+        to += json::Encode(toJson(value));
+    }
+}
+
+namespace {
+
+// An object's members without its braces.
+std::string members(const json::Value& object) {
+    const std::string text = json::Encode(object);
+    return text.substr(1, text.size() - 2);
+}
+
+std::string openService(const Service& service) {
     auto item = json::Value::Object();
     item.Set("iid", service.IID);
     item.Set("type", service.Type);
@@ -81,33 +100,68 @@ json::Value describe(const Service& service, bool withValues) {
         for (const auto& other : service.Linked) linked.Add(other->IID);
         item.Set("linked", std::move(linked));
     }
-    auto list = json::Value::List();
-    for (const auto& characteristic : service.Chars)
-        list.Add(describe(*characteristic, withValues));
-    item.Set("characteristics", std::move(list));
-    return item;
+    return "{" + members(item) + ",\"characteristics\":[";
 }
 
 }  // namespace
 
-std::string database(const std::vector<AccessoryPtr>& accessories, bool withValues) {
-    auto list = json::Value::List();
+database::database(const std::vector<AccessoryPtr>& accessories) {
+    pieces.push_back({"{\"accessories\":[", nullptr});
+    const auto text = [&]() -> std::string& { return pieces.back().text; };
+    const auto comma = [&] {
+        if (text().ends_with('}')) text() += ',';
+    };
     for (const auto& accessory : accessories) {
-        auto services = json::Value::List();
-        for (const auto& service : accessory->Services)
-            services.Add(describe(*service, withValues));
-        auto item = json::Value::Object();
-        item.Set("aid", accessory->AID);
-        item.Set("services", std::move(services));
-        list.Add(std::move(item));
+        comma();
+        text() += Format("{{\"aid\":{},\"services\":[", accessory->AID);
+        for (const auto& service : accessory->Services) {
+            comma();
+            text() += openService(*service);
+            for (const auto& characteristic : service->Chars) {
+                comma();
+                add(characteristic);
+            }
+            text() += "]}";
+        }
+        text() += "]}";
     }
-    auto all = json::Value::Object();
-    all.Set("accessories", std::move(list));
-    return json::Encode(all);
+    text() += "]}";
 }
 
-std::string configHash(const std::vector<AccessoryPtr>& accessories) {
-    return Hex(crypto::Sha256(AsBytes(database(accessories, false))));
+void database::add(const CharacteristicPtr& characteristic) {
+    auto before = json::Value::Object();
+    before.Set("iid", characteristic->IID);
+    before.Set("type", characteristic->Type);
+    addPermissions(before, *characteristic);
+    addFormat(before, *characteristic);
+    pieces.back().text += "{" + members(before);
+    if ((characteristic->Perms & Read) != 0) {
+        pieces.back().value = characteristic;
+        pieces.emplace_back();
+    }
+    auto after = json::Value::Object();
+    addUnit(after, *characteristic);
+    if (!after.Members().empty()) pieces.back().text += "," + members(after);
+    pieces.back().text += "}";
+}
+
+std::string database::Text() const {
+    std::string all;
+    all.reserve(pieces.size() * 128);
+    for (const auto& [text, characteristic] : pieces) {
+        all += text;
+        if (!characteristic) continue;
+        const auto value = characteristic->read();
+        all += ",\"value\":";
+        appendJson(all, value ? *value : Value());
+    }
+    return all;
+}
+
+std::string database::Hash() const {
+    std::string structure;
+    for (const auto& piece : pieces) structure += piece.text;
+    return Hex(crypto::Sha256(AsBytes(structure)));
 }
 
 }  // namespace tarnwel::hap

@@ -86,7 +86,8 @@ Result<Server::index> Server::check(const std::vector<AccessoryPtr>& accessories
 
 Result<void> Server::SetAccessories(std::vector<AccessoryPtr> next) {
     TRY(auto all, check(next));
-    TRY(const int number, Store->ConfigNumber(configHash(next)));
+    auto text = std::make_shared<const database>(next);
+    TRY(const int number, Store->ConfigNumber(text->Hash()));
     for (const auto& [name, entry] : all) {
         entry.characteristic->publish(weak_from_this(), name.aid);
     }
@@ -95,15 +96,20 @@ Result<void> Server::SetAccessories(std::vector<AccessoryPtr> next) {
         const MutexLock lock(mutex);
         accessories.swap(next);  // the earlier ones may end with this call: outside the lock
         characteristics.swap(all);
+        offered.swap(text);
         differs = std::exchange(config, number) != number;
     }
     if (differs) changed();
     return {};
 }
 
-std::vector<AccessoryPtr> Server::offered() const {
-    const MutexLock lock(mutex);
-    return accessories;
+std::string Server::databaseText() const {
+    std::shared_ptr<const database> now;
+    {
+        const MutexLock lock(mutex);
+        now = offered;
+    }
+    return now ? now->Text() : database({}).Text();
 }
 
 Server::published Server::find(const key& name) const {
@@ -209,10 +215,12 @@ void Server::sendEvent(const Characteristic& characteristic, const Value& value,
         }
     }
     if (subscribed.empty()) return;
-    const auto text = std::make_shared<const std::string>(
-        message("EVENT/1.0", 200, hapJson,
-                Format("{{\"characteristics\":[{{\"aid\":{},\"iid\":{},\"value\":{}}}]}}", name.aid,
-                       name.iid, json::Encode(toJson(value)))));
+    std::string body =
+        Format("{{\"characteristics\":[{{\"aid\":{},\"iid\":{},\"value\":", name.aid, name.iid);
+    appendJson(body, value);
+    body += "}]}";
+    const auto text =
+        std::make_shared<const std::string>(message("EVENT/1.0", 200, hapJson, std::move(body)));
     for (const auto& one : subscribed) {
         if (!one->out.Offer(text)) {
             log(Format("hap: event for {}.{} dropped: the controller is not reading", name.aid,

@@ -17,6 +17,7 @@
 namespace tarnwel::hap {
 
 class connection;
+class database;
 
 // Names one characteristic on a server.
 struct key {
@@ -71,7 +72,7 @@ private:
 
     Server(std::shared_ptr<hap::Store> store, Clock& clock);
     static Result<index> check(const std::vector<AccessoryPtr>& accessories);
-    std::vector<AccessoryPtr> offered() const;
+    std::string databaseText() const;
     published find(const key& name) const;
     void sendEvent(const Characteristic& characteristic, const Value& value,
                    const connection* except);
@@ -94,6 +95,7 @@ private:
     bool closed GUARDED_BY(mutex) = false;
     std::vector<AccessoryPtr> accessories GUARDED_BY(mutex);
     index characteristics GUARDED_BY(mutex);
+    std::shared_ptr<const database> offered GUARDED_BY(mutex);
     int config GUARDED_BY(mutex) = 0;
     std::list<std::shared_ptr<connection>> connections GUARDED_BY(mutex);
     std::list<std::shared_ptr<connection>> ended GUARDED_BY(mutex);  // threads still to be joined

@@ -4,19 +4,32 @@
 
 namespace tarnwel::helper {
 
+namespace {
+
+constexpr countOption options[] = {
+    {"timers", &Counts::Timers, 49},   {"alerts", &Counts::Alerts, 49},
+    {"dates", &Counts::Dates, 49},     {"numbers", &Counts::Numbers, 49},
+    {"modes", &Counts::Modes, 9},      {"counters", &Counts::Counters, 24},
+    {"started", &Counts::Started, 1},  {"hooks", &Counts::Hooks, 49},
+    {"weather", &Counts::Weather, 1},  {"compares", &Counts::Compares, 49},
+    {"sensors", &Counts::Sensors, 49},
+};
+constexpr size_t core = 3;  // those that the helper began with, with a message of their own
+
+}  // namespace
+
+std::span<const countOption> countOptions() { return options; }
+
+const countOption& countOption::Of(int Counts::*count) {
+    const countOption* option = options;
+    while (option->Count != count) option++;
+    return *option;
+}
+
 Result<void> Counts::CheckMore() const {
-    const struct {
-        const char* Option;
-        int Count;
-        int Most;
-    } counts[] = {
-        {"-numbers", Numbers, 49},   {"-modes", Modes, 9},      {"-counters", Counters, 24},
-        {"-started", Started, 1},    {"-hooks", Hooks, 49},     {"-weather", Weather, 1},
-        {"-compares", Compares, 49}, {"-sensors", Sensors, 49},
-    };
-    for (const auto& count : counts) {
-        if (count.Count < 0 || count.Count > count.Most) {
-            return Error(Format("{} is 0 to {}", count.Option, count.Most));
+    for (const auto& option : countOptions().subspan(core)) {
+        if (!option.Allows(this->*option.Count)) {
+            return Error(Format("-{} is 0 to {}", option.Name, option.Most));
         }
     }
     return {};

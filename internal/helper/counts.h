@@ -1,13 +1,15 @@
 #pragma once
 
+#include <span>
+
 #include "base/result.h"
 
 namespace tarnwel::helper {
 
+struct countOption;
+
 // How many accessories of each kind the helper offers.
 struct Counts {
-    static constexpr int MostOfCore = 49;  // timers, alerts and date ranges, each
-
     int Timers = 0;
     int Alerts = 0;
     int Dates = 0;
@@ -25,5 +27,17 @@ struct Counts {
 
     bool operator==(const Counts&) const = default;
 };
+
+// The command line's option for a count.
+struct countOption {
+    const char* Name;  // "timers"
+    int Counts::*Count;
+    int Most;
+
+    bool Allows(int count) const { return count >= 0 && count <= Most; }
+    static const countOption& Of(int Counts::*count);
+};
+
+std::span<const countOption> countOptions();  // in the order of the counts
 
 }  // namespace tarnwel::helper

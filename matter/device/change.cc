@@ -1,3 +1,5 @@
+#include <algorithm>
+
 #include "matter/device/core.h"
 
 namespace tarnwel::device {
@@ -10,7 +12,15 @@ change::~change() {
 
 void change::tell(uint32_t cluster, std::initializer_list<uint32_t> attributes) {
     auto& list = told[cluster];
-    list.insert(list.end(), attributes);
+    for (const uint32_t one : attributes) {
+        if (std::find(list.begin(), list.end(), one) == list.end()) list.push_back(one);
+    }
+}
+
+void change::tellFabrics() {
+    tell(operationalCredentialsID,
+         {attribute::NOCs, attribute::Fabrics, attribute::CommissionedFabrics,
+          attribute::TrustedRootCertificates});
 }
 
 void change::emit(uint32_t cluster, uint32_t event, dm::Encoder data, uint8_t fabric) {

@@ -38,8 +38,7 @@ void core::complete(change& now) {
             one.kept.Key = {key.begin(), key.end()};
         }
     }
-    std::sort(fabrics.begin(), fabrics.end(),
-              [](const fabric& a, const fabric& b) { return a.index() < b.index(); });
+    std::sort(fabrics.begin(), fabrics.end());
     save();
     setBreadcrumb(now, 0);
     if (joined) closeWindow(now);
@@ -54,11 +53,7 @@ void core::revert(change& now) {
         if (one.before) one.identity = std::exchange(one.before, nullptr);
     }
     if (!fabrics.empty() && fabrics.back().joining) forget(now, fabrics.back().index());
-    if (undone->hasNOC || !undone->root.empty()) {
-        now.tell(operationalCredentialsID,
-                 {attribute::NOCs, attribute::Fabrics, attribute::CommissionedFabrics,
-                  attribute::TrustedRootCertificates});
-    }
+    if (undone->hasNOC || !undone->root.empty()) now.tellFabrics();
     setBreadcrumb(now, 0);
     now.later(config.OnFailSafeExpired);
     now.closePASE();
@@ -94,8 +89,8 @@ void core::setWindow(std::optional<openWindow> next) {
 
 // Without fabrics nobody could open the window any more.
 void core::stayReachable() {
-    if (fabrics.empty() && !window && !failSafe && config.Start)
-        setWindow(openWindow{*config.Start});
+    if (!fabrics.empty() || window || failSafe || !config.Start) return;
+    setWindow(openWindow{*config.Start});
 }
 
 // Tells the owner who may come in now, whatever others have changed meanwhile.

@@ -11,8 +11,6 @@ namespace {
 
 constexpr uint8_t lastIndex = 254;
 
-bool byIndex(const fabric& a, const fabric& b) { return a.index() < b.index(); }
-
 }  // namespace
 
 Result<std::shared_ptr<const sigma::Fabric>> identityOf(const FabricState& kept,
@@ -43,7 +41,7 @@ core::core(Config given, Clock& clock)
 Result<void> core::restore(const State& saved) {
     const MutexLock lock(mutex);
     for (const FabricState& one : saved.Fabrics) TRY(restoreFabric(one));
-    std::sort(fabrics.begin(), fabrics.end(), byIndex);
+    std::sort(fabrics.begin(), fabrics.end());
     for (const ACLEntry& entry : saved.ACL) {
         if (find(entry.FabricIndex) == nullptr) {
             return Error(Format("device: ACL entry for unknown fabric {}", entry.FabricIndex));
@@ -146,9 +144,7 @@ void core::removeFabric(change& now, uint8_t index) {
 
 void core::forget(change& now, uint8_t index) {
     std::erase_if(fabrics, [&](const fabric& one) { return one.index() == index; });
-    now.tell(operationalCredentialsID,
-             {attribute::NOCs, attribute::Fabrics, attribute::CommissionedFabrics,
-              attribute::TrustedRootCertificates});
+    now.tellFabrics();
     now.tell(groupKeysID, {attribute::GroupKeyMap, attribute::GroupTable});
     if (std::erase_if(acl, [&](const ACLEntry& entry) { return entry.FabricIndex == index; }) > 0) {
         now.tell(accessControlID, {attribute::ACL});

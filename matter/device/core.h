@@ -54,6 +54,7 @@ struct fabric {
     bool joining = false;  // not kept until commissioning completes
 
     uint8_t index() const { return kept.Index; }
+    bool operator<(const fabric& other) const { return index() < other.index(); }
 };
 
 // As the certificates, the key and the IPK make it. Dates matter only when a time is given.
@@ -170,6 +171,7 @@ public:
     // Attributes of a cluster of the root endpoint have new values. Without any only the cluster's
     // data version rises.
     void tell(uint32_t cluster, std::initializer_list<uint32_t> attributes);
+    void tellFabrics();  // their lists, and those of their certificates
     void emit(uint32_t cluster, uint32_t event, dm::Encoder data, uint8_t fabric);
 
     // Calls one of the owner's hooks, if it is set: after the answer to the command, since that may

@@ -298,9 +298,7 @@ Result<dm::Response> operationalCredentials::addNOC(const dm::Ctx& ctx, cluster:
                          .Privilege = dm::Privilege::Administer,
                          .AuthMode = dm::AuthMode::CASE,
                          .Subjects = {admin}});
-    now.tell(operationalCredentialsID,
-             {attribute::NOCs, attribute::Fabrics, attribute::CommissionedFabrics,
-              attribute::TrustedRootCertificates});
+    now.tellFabrics();
     now.tell(accessControlID, {attribute::ACL});
     return nocResponse(verdict::OK, index);
 }

@@ -108,6 +108,24 @@ TEST_F(RestoreTest, TheNextFabricsNumber) {
     }
 }
 
+// Also when the certificate that is being renewed comes back.
+TEST_F(RestoreTest, ANewIPKStays) {
+    Trial home;
+    core device({.Attestation = *attest::BuiltIn()}, home.Clock);
+    ASSERT_TRUE(device.restore(kept));
+    const change now(device);
+    auto& own = device.fabrics[0];
+    const auto first = own.identity;
+    EXPECT_FALSE(device.setIPK(own, {.EpochKeys = {Bytes(15, 3)}}));
+    EXPECT_EQ(own.identity, first);
+    own.before = own.identity;
+    ASSERT_TRUE(device.setIPK(own, {.EpochKeys = {Bytes(16, 3)}, .StartTimes = {1}}));
+    const auto key = *message::GroupOperationalKey(Bytes(16, 3), first->CompressedID);
+    EXPECT_EQ(own.identity->IPK, key);
+    EXPECT_EQ(own.before->IPK, key);
+    EXPECT_EQ(own.kept.IPK.EpochKeys[0], Bytes(16, 3));
+}
+
 TEST_F(RestoreTest, PlacesNeedACountry) {
     State state = kept;
     state.Regulatory = 0;

@@ -11,12 +11,14 @@
 //     write AID.IID VALUE
 //     subscribe AID.IID...                    reports changes from then on
 //     pairings
+//     admit FOLDER                            pairs another controller, whose pairing goes there
 //     remove [IDENTIFIER]                     by default its own pairing
 //     wait SECONDS
 //
 // Values are JSON. FOLDER keeps the pairing. The answers are JSON, one object a line; a command that fails
 // gives {"error": ...}, and status 1 if it was the last.
 
+import { generateKeyPairSync, randomUUID } from "node:crypto";
 import { mkdirSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import hap from "hap-controller";
@@ -92,6 +94,21 @@ const commands = {
     },
     async pairings() {
         print(Object.fromEntries(await paired().listPairings()));
+    },
+    async admit(other) {
+        const { x, d } = generateKeyPairSync("ed25519").privateKey.export({ format: "jwk" });
+        const [own, secret] = [x, d].map(text => Buffer.from(text, "base64url"));
+        const id = randomUUID();
+        await paired().addPairing(id, own, true);
+        const keys = {
+            ...paired().getLongTermData(),
+            iOSDevicePairingID: Buffer.from(id).toString("hex"),
+            iOSDeviceLTPK: own.toString("hex"),
+            iOSDeviceLTSK: Buffer.concat([secret, own]).toString("hex"),
+        };
+        mkdirSync(other, { recursive: true });
+        writeFileSync(join(other, "pairing.json"), JSON.stringify({ ...JSON.parse(readFileSync(file)), keys }));
+        print({ admitted: id });
     },
     async remove(identifier = paired().getLongTermData().iOSDevicePairingID) {
         await paired().removePairing(identifier);

@@ -1,0 +1,55 @@
+#pragma once
+
+#include <functional>
+#include <string>
+#include <vector>
+
+#include "base/mutex.h"
+#include "internal/helper/config.h"
+#include "platform/crypto/random.h"
+
+namespace tarnwel::helper {
+
+// What all kinds of accessories share.
+struct core {
+    core(Config config, Clock& clock, crypto::Random& random)
+        : config(std::move(config)), clock(clock), random(random), state(this->config.State) {}
+
+    const Config config;
+    Clock& clock;
+    crypto::Random& random;
+
+    // Guards the state and whatever the kinds remember besides it. Nothing else happens with it
+    // held: see change.
+    Mutex mutex;
+    State state GUARDED_BY(mutex);
+};
+
+// A change of the helper's state. Holds the mutex as long as it lives; then it saves, lets go of the
+// mutex, and only then does what follows from the change, in the order in which it was told:
+//
+//     change now(shared);
+//     shared.state.Timers[n].Deadline = at;
+//     now.Save();
+//     now.Log(Format("timer {}: waiting {} s", n, seconds));
+//     now.Then([start] { start->Set(true); });
+//
+// Clusters are only ever touched in Then: they call back, and the callbacks take the mutex.
+class SCOPED_CAPABILITY change {
+public:
+    explicit change(core& shared) ACQUIRE(shared.mutex);
+    ~change() RELEASE();
+    change(const change&) = delete;
+    change& operator=(const change&) = delete;
+
+    void Save() { save = true; }  // once, however often it is asked for
+    void Then(std::function<void()> work);
+    void Log(std::string line);
+
+private:
+    core& shared;
+    bool save = false;
+    std::vector<std::function<void()>> after;
+};
+
+}  // namespace tarnwel::helper

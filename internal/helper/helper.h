@@ -1,0 +1,52 @@
+#pragma once
+
+#include <memory>
+#include <string>
+#include <vector>
+
+#include "internal/helper/config.h"
+#include "internal/helper/snapshot.h"
+#include "matter/dm/node.h"
+#include "platform/crypto/random.h"
+#include "platform/http/router.h"
+
+namespace tarnwel::helper {
+
+struct core;
+struct kinds;
+class bridgeSettings;
+
+// The home's helper: timers, alerts and other accessories that rules of the home app can use, with
+// their settings and what they are about to do.
+//
+// Any thread may call it. It must outlive the node that its endpoints are on.
+class Helper {
+public:
+    // `clock` and `random` must outlive the helper.
+    static Result<std::unique_ptr<Helper>> New(Config config, Clock& clock,
+                                               crypto::Random& random = crypto::SystemRandom());
+    ~Helper();
+
+    // Puts all accessories on the node. To be called once, before anything else.
+    Result<void> Add(const std::function<Result<void>(dm::Endpoint endpoint)>& add);
+    // Does what is due, once a second, until the context ends.
+    void Run(const Context& context);
+    void Tick(const Moment& now);
+
+    State Kept() const;  // what is saved
+    helper::Snapshot Snapshot() const;
+    std::vector<std::string> Manifest() const;  // each entry in JSON
+    // The settings for programs of the household, who know the token.
+    http::Handler Api(std::string token);
+
+    Result<void> Cancel(int timer);
+
+private:
+    explicit Helper(Config config, Clock& clock, crypto::Random& random);
+
+    const std::unique_ptr<core> shared;
+    const std::unique_ptr<kinds> all;
+    const std::shared_ptr<bridgeSettings> bridge;
+};
+
+}  // namespace tarnwel::helper

@@ -1,0 +1,102 @@
+#pragma once
+
+#include <cstdint>
+#include <functional>
+#include <memory>
+#include <string>
+#include <vector>
+
+#include "internal/helper/core.h"
+#include "internal/helper/manifest.h"
+#include "internal/helper/settings.h"
+#include "internal/helper/snapshot.h"
+#include "matter/dm/node.h"
+
+namespace tarnwel::helper {
+
+using AddEndpoint = std::function<Result<void>(dm::Endpoint endpoint)>;
+
+inline constexpr dm::DeviceType onOffPlug{0x010A, 3};
+inline constexpr dm::DeviceType dimmableLight{0x0101, 3};
+inline constexpr dm::DeviceType genericSwitch{0x000F, 3};
+inline constexpr dm::DeviceType contactSensor{0x0015, 2};
+inline constexpr dm::DeviceType temperatureSensor{0x0302, 2};
+
+// What is the same for all accessories of a kind. The manifest tells most of it.
+struct kindForm {
+    const char* Name;    // "Timer"; the home shows "Tarnwel Timer 3"
+    const char* Plural;  // "Timers"
+    int Counts::*Count;
+    uint16_t Endpoint;  // the first of accessory 1
+    uint16_t Step;      // from there to the first of accessory 2
+    std::vector<ManifestPart> Parts;
+    Duration Hold{};  // how long an accessory shows what happened
+};
+
+// One kind of accessory, with all its accessories, numbered from 1. Every kind is a class derived
+// from this in a file of its own:
+//
+//     class lamps final : public kind {
+//     public:
+//         explicit lamps(core& shared);  // makes the clusters, from the state that was kept
+//         Result<void> Add(const AddEndpoint& add, const Moment& start) override;
+//         void Tick(const Moment& now, change& after) REQUIRES(shared.mutex) override;
+//         … what others may ask of it: setters and readers take the mutex themselves
+//
+//     private:
+//         std::vector<lamp> lamps;
+//         std::map<int, WallTime> glowing GUARDED_BY(shared.mutex);
+//     };
+//
+// and a member of `kinds` in kinds.h, which sets their order.
+class kind {
+public:
+    virtual ~kind() = default;
+    kind(const kind&) = delete;
+    kind& operator=(const kind&) = delete;
+
+    int Count() const { return shared.config.Counts.*form.Count; }
+    ManifestKind Manifest() const;
+
+    // Puts the endpoints on the node, attaches to their clusters' callbacks, and shows what was
+    // going on when the program ended.
+    virtual Result<void> Add(const AddEndpoint& add, const Moment& start) = 0;
+    // Once a second: decides what is due.
+    virtual void Tick(const Moment& now, change& after) REQUIRES(shared.mutex);
+    // Adds what the kind knows besides the state, and takes out of it what is nobody's business.
+    virtual void Show(Snapshot& to, const Moment& now) REQUIRES(shared.mutex);
+
+    // For those who hold the mutex already, under another name, which Clang can't see: a kind that
+    // asks another one.
+    void Held() const TARNWEL_THREAD(assert_capability(shared.mutex)) {}
+
+protected:
+    using clusters = std::vector<std::shared_ptr<dm::Cluster>>;
+
+    kind(core& shared, kindForm form) : shared(shared), form(std::move(form)) {}
+
+    // To be called by the constructor if the accessories have settings.
+    void offer(settingsTable table);
+
+    bool has(int accessory) const { return accessory >= 1 && accessory <= Count(); }
+    // Tells subscribers of the accessory's settings.
+    void announce(change& after, int accessory, std::vector<uint32_t> attributes) const;
+
+    // The accessory's first endpoint, which bears its name and settings, and one that belongs to it.
+    // Both get Identify and, if they can be switched, Groups besides these clusters.
+    Result<void> addFirst(const AddEndpoint& add, int accessory, dm::DeviceType type,
+                          clusters own) const;
+    Result<void> addPart(const AddEndpoint& add, int accessory, int offset, dm::DeviceType type,
+                         clusters own) const;
+
+    core& shared;
+
+private:
+    uint16_t endpoint(int accessory) const;
+
+    const kindForm form;
+    settingsTable table;
+    std::vector<std::shared_ptr<settings>> settingsOf;  // by accessory; empty if they have none
+};
+
+}  // namespace tarnwel::helper

@@ -1,0 +1,70 @@
+#pragma once
+
+#include <cstdint>
+#include <string>
+#include <vector>
+
+#include "platform/json/record.h"
+
+// What the home app is told about the helper, so that it can show accessories and settings of kinds
+// that it has never heard of.
+namespace tarnwel::helper {
+
+inline constexpr int Protocol = 2;    // the version of the manifest and of the settings' cluster
+inline constexpr int MostGrown = 16;  // accessories that one request may add
+
+struct ManifestBridge {
+    std::string Type = "bridge";
+    int Protocol = helper::Protocol;
+    std::string Version;
+    std::vector<std::string> Notify;  // the ways on which alerts reach the household
+    std::string TimeZone;
+    std::string Page;
+    std::string Host;
+    std::vector<std::string> Addresses;
+    int WebPort = 0;
+    int Grow = 0;
+    std::string WebCert;
+};
+
+struct ManifestPart {
+    std::string Role;
+    int Offset = 0;              // from the accessory's first endpoint
+    std::string Characteristic;  // "power", "button", "contact", "brightness", "temperature"
+    std::string Active;          // which state of a contact means yes: "open" or "closed"
+};
+
+struct ManifestSetting {
+    std::string Role;
+    uint32_t Attribute = 0;
+    std::string Type;  // "uint", "int", "string", "day", "token", "source", "sources"
+    int64_t Min = 0;
+    int64_t Max = 0;
+    int64_t MaxBytes = 0;
+    std::string Unit;
+    int64_t Scale = 0;  // what the number is to be divided by
+    bool ReadOnly = false;
+    bool Manage = false;  // needs the right to manage the bridge
+};
+
+struct ManifestKind {
+    std::string Type = "kind";
+    std::string Kind;   // "timer"
+    std::string Model;  // "Tarnwel Timer"
+    std::string Label;  // "Timers"
+    int Count = 0;
+    int Max = 0;
+    std::string Flag;  // "-timers"
+    int Endpoint = 0;  // the first of accessory 1
+    int Step = 0;      // from there to the first of accessory 2
+    std::vector<ManifestPart> Parts;
+    std::vector<ManifestSetting> Settings;
+    int64_t HoldSeconds = 0;
+};
+
+void Describe(json::Fields& fields, ManifestBridge& bridge);
+void Describe(json::Fields& fields, ManifestPart& part);
+void Describe(json::Fields& fields, ManifestSetting& setting);
+void Describe(json::Fields& fields, ManifestKind& kind);
+
+}  // namespace tarnwel::helper

@@ -1,0 +1,102 @@
+#include "internal/helper/sensor_run.h"
+
+#include <algorithm>
+#include <cmath>
+#include <numeric>
+
+namespace tarnwel::helper {
+namespace {
+
+enum function : int64_t { Off, Average, Lowest, Highest, Rising, Falling, OnToday, Below, Above };
+
+using hours = std::chrono::duration<double, std::ratio<3600>>;
+
+Duration span(const Sensor& settings) { return std::chrono::minutes(settings.Minutes); }
+
+double threshold(const Sensor& settings) { return static_cast<double>(settings.Threshold) / 100; }
+
+// Nothing unless all values are known.
+std::vector<double> known(const std::vector<std::optional<double>>& values) {
+    std::vector<double> result;
+    for (const auto& value : values) {
+        if (!value) return {};
+        result.push_back(*value);
+    }
+    return result;
+}
+
+}  // namespace
+
+void sensorRun::Evaluate(const Sensor& settings, const std::vector<std::optional<double>>& values,
+                         const Moment& now, const zone::Zone& zone) {
+    Figure.reset();
+    Yes = false;
+    if (values.empty()) return;
+    const auto all = known(values);
+    std::optional<double> mean;
+    if (!all.empty()) {
+        mean = std::accumulate(all.begin(), all.end(), 0.0) / static_cast<double>(all.size());
+    }
+    switch (settings.Function) {
+        case Average: Figure = mean; break;
+        case Lowest:
+            if (mean) Figure = *std::min_element(all.begin(), all.end());
+            break;
+        case Highest:
+            if (mean) Figure = *std::max_element(all.begin(), all.end());
+            break;
+        case Rising:
+        case Falling: return change(settings, mean, now.Mono);
+        case OnToday: return onToday(settings, values.front().value_or(0) != 0, now, zone);
+        case Below:
+        case Above: return stayed(settings, mean, now.Mono);
+        default: return;
+    }
+    Yes = Figure && *Figure > threshold(settings);
+}
+
+// The change an hour between the oldest and the newest sample of the span.
+void sensorRun::change(const Sensor& settings, std::optional<double> mean, MonoTime now) {
+    const Duration most = span(settings);
+    if (!mean || most <= Duration(0)) {
+        samples.clear();
+        return;
+    }
+    samples.push_back({now, *mean});
+    while (now - samples.front().At > most) samples.pop_front();
+    const Duration age = now - samples.front().At;
+    if (age < most / 2) return;
+    Figure = (*mean - samples.front().Value) / hours(age).count();
+    const double wanted = threshold(settings);
+    Yes = settings.Function == Rising ? *Figure >= wanted : -*Figure >= wanted;
+}
+
+// What was on at one evaluation counts as on until the next; a new day starts from its midnight.
+void sensorRun::onToday(const Sensor& settings, bool isOn, const Moment& now,
+                        const zone::Zone& zone) {
+    Duration more = onSince ? now.Mono - *onSince : Duration(0);
+    const WallTime midnight = zone.Midnight(now.Wall);
+    if (midnight != today) {
+        today = midnight;
+        on = Duration(0);
+        more = std::min(more, now.Wall - midnight);
+    }
+    on += more;
+    onSince = isOn ? std::optional(now.Mono) : std::nullopt;
+    Figure = hours(on).count();
+    Yes = on >= span(settings);
+}
+
+void sensorRun::stayed(const Sensor& settings, std::optional<double> mean, MonoTime now) {
+    Figure = mean;
+    const double limit = threshold(settings);
+    const bool holds = mean && (settings.Function == Below ? *mean < limit : *mean > limit);
+    if (!holds) {
+        since.reset();
+        return;
+    }
+    if (!since) since = now;
+    Yes = now - *since >= span(settings);
+}
+
+}  // namespace tarnwel::helper

@@ -1,0 +1,80 @@
+#pragma once
+
+#include <cstdint>
+#include <functional>
+#include <string>
+#include <variant>
+#include <vector>
+
+#include "base/mutex.h"
+#include "internal/helper/manifest.h"
+#include "matter/dm/cluster.h"
+
+namespace tarnwel::helper {
+
+inline constexpr uint32_t settingsCluster = 0xFFF1FC00;  // of our own
+
+// A setting's value: null, a whole number or a text.
+using settingValue = std::variant<std::monostate, int64_t, std::string>;
+
+// One setting that every accessory of a kind has. This one line makes the attribute that controllers
+// read and write, the checks of what they write, and the manifest's entry about it.
+struct setting {
+    using number = std::function<Result<void>(int accessory, int64_t value)>;
+    using text = std::function<Result<void>(int accessory, const std::string& value)>;
+
+    const char* Role;
+    uint32_t Attribute;
+    const char* Type;  // as in ManifestSetting; "int" numbers are written with a sign
+    int64_t Min = 0;   // of a number; both 0: Set checks it
+    int64_t Max = 0;
+    int64_t MaxBytes = 0;  // of a text
+    const char* Unit = "";
+    int64_t Scale = 0;
+    bool Managed = false;  // reading and writing need the right to manage, not only to use
+
+    std::function<settingValue(int accessory)> Get;
+    // None: read-only. It gets values within the limits. A failure that is a status reaches the
+    // controller as it is, any other as settingsTable::Refusal.
+    std::variant<std::monostate, number, text> Set;
+
+    ManifestSetting Manifest() const;
+};
+
+// The settings of one kind.
+struct settingsTable {
+    std::vector<setting> Settings;
+    im::Status Refusal = im::Status::Failure;
+    bool AnyInteger = false;  // "uint" settings also take numbers that came as signed ones
+
+    dm::Info Info;  // made from them
+
+    settingsTable() = default;
+    explicit settingsTable(std::vector<setting> settings, im::Status refusal = im::Status::Failure,
+                           bool anyInteger = false);
+    const setting* Find(uint32_t attribute) const;
+};
+
+// The settings of one accessory, for the home app. `table` must outlive it.
+class settings final : public dm::Cluster {
+public:
+    settings(const settingsTable& table, int accessory) : table(table), accessory(accessory) {}
+
+    void Changed(const std::vector<uint32_t>& attributes);  // tells the subscribers
+
+    const dm::Info& Info() const override { return table.Info; }
+    Result<void> Read(const dm::Ctx& ctx, uint32_t attribute, tlv::Writer& to,
+                      tlv::Tag tag) override;
+    Result<void> Write(const dm::Ctx& ctx, uint32_t attribute,
+                       const dm::WriteValue& value) override;
+    void Bind(const dm::Notifier& notifier) override;
+
+private:
+    const settingsTable& table;
+    const int accessory;
+
+    Mutex mutex;
+    dm::Notifier notifier GUARDED_BY(mutex);
+};
+
+}  // namespace tarnwel::helper
