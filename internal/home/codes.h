@@ -1,0 +1,25 @@
+#pragma once
+
+#include <string_view>
+
+#include "base/clock.h"
+#include "base/mutex.h"
+#include "platform/crypto/hash.h"
+
+namespace tarnwel::home {
+
+// The one pairing code that the companion app has written into the helper and now shows to the web
+// page. It is good once, for 2 minutes. Any thread may call it.
+class Codes {
+public:
+    void Offer(std::string_view code,
+               MonoTime now);                        // in place of an earlier one; "" takes it back
+    bool Take(std::string_view code, MonoTime now);  // a wrong code leaves the offer as it is
+
+private:
+    Mutex mutex;
+    crypto::Sha256Sum sum GUARDED_BY(mutex){};
+    MonoTime until GUARDED_BY(mutex);  // MonoTime{}: no offer
+};
+
+}  // namespace tarnwel::home

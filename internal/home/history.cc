@@ -1,0 +1,35 @@
+#include "internal/home/history.h"
+
+#include <algorithm>
+
+namespace tarnwel::home {
+namespace {
+
+auto firstKept(const std::vector<Point>& points, WallTime now, Duration span) {
+    const auto first = std::partition_point(
+        points.begin(), points.end(), [&](const Point& point) { return point.At < now - span; });
+    return first == points.begin() ? first : first - 1;
+}
+
+}  // namespace
+
+size_t maxPoints(Duration span) {
+    constexpr size_t pointsOfADay = 2000;
+    const auto days = std::chrono::ceil<std::chrono::days>(span).count();
+    return pointsOfADay * static_cast<size_t>(std::max<int64_t>(days, 1));
+}
+
+void addPoint(std::vector<Point>& points, Point point, WallTime now, Duration span) {
+    const auto later = std::partition_point(
+        points.begin(), points.end(), [&](const Point& other) { return other.At <= point.At; });
+    points.insert(later, point);
+    points.erase(points.begin(), firstKept(points, now, span));
+    const auto most = maxPoints(span);
+    if (points.size() > most) points.erase(points.begin(), points.end() - most);
+}
+
+std::vector<Point> trimmed(const std::vector<Point>& points, WallTime now, Duration span) {
+    return {firstKept(points, now, span), points.end()};
+}
+
+}  // namespace tarnwel::home

@@ -1,0 +1,106 @@
+#include <algorithm>
+#include <cmath>
+
+#include "internal/home/state.h"
+
+// The history over a restart.
+namespace tarnwel::home {
+namespace {
+
+using std::chrono::milliseconds;
+
+constexpr size_t longestID = 64;
+constexpr size_t longestSender = 256;
+constexpr size_t mostControls = 200'000;
+constexpr size_t mostAccessories = 2000;
+
+bool isID(const std::string& text) { return !text.empty() && text.size() <= longestID; }
+
+double inMilliseconds(WallTime time) {
+    return static_cast<double>(std::chrono::floor<milliseconds>(time.time_since_epoch()).count());
+}
+
+std::vector<Point> restored(const std::vector<std::array<double, 2>>& saved, WallTime now,
+                            Duration span) {
+    std::vector<Point> points;
+    const double latest = inMilliseconds(now);
+    for (const auto& [at, value] : saved) {
+        if (!(at >= 0 && at <= latest) || !std::isfinite(value)) continue;
+        points.push_back({WallTime(milliseconds(static_cast<int64_t>(at))), value});
+    }
+    std::stable_sort(points.begin(), points.end(),
+                     [](const Point& a, const Point& b) { return a.At < b.At; });
+    points = trimmed(points, now, span);
+    const auto most = maxPoints(span);
+    if (points.size() > most) points.erase(points.begin(), points.end() - most);
+    return points;
+}
+
+// Calls `each(accessory, control, item)` for what has sound ids.
+template <class T, class Each>
+void forControls(const ByControl<T>& table, Each each) {
+    for (const auto& [accessory, controls] : table) {
+        if (!isID(accessory)) continue;
+        for (const auto& [control, item] : controls) {
+            if (isID(control)) each(accessory, control, item);
+        }
+    }
+}
+
+}  // namespace
+
+void Describe(json::Fields& fields, Saved& saved) {
+    fields("sender", saved.Sender);
+    fields("points", saved.Points, json::OmitEmpty);
+    fields("changed", saved.Changed, json::OmitEmpty);
+    fields("reach", saved.Reach, json::OmitEmpty);
+}
+
+std::optional<Saved> State::Save(WallTime now) const {
+    const MutexLock lock(mutex);
+    if (sender.empty()) return {};
+    Saved saved;
+    saved.Sender = sender;
+    saved.Reach = reach;
+    for (const auto& [accessory, controls] : tracks) {
+        for (const auto& [control, track] : controls) {
+            if (track.Changed) saved.Changed[accessory][control] = *track.Changed;
+            if (track.Points.empty()) continue;
+            auto& points = saved.Points[accessory][control];
+            for (const auto& point : trimmed(track.Points, now, span())) {
+                points.push_back({inMilliseconds(point.At), point.V});
+            }
+        }
+    }
+    return saved;
+}
+
+void State::Restore(const Saved& saved, WallTime now) {
+    const MutexLock lock(mutex);
+    if (!sender.empty() || snap) return;
+    if (saved.Sender.empty() || saved.Sender.size() > longestSender) return;
+    ByControl<track> back;
+    size_t taken = 0;
+    const auto window = span();
+    forControls(saved.Points,
+                [&](const auto& accessory, const auto& control, const auto& savedPoints) {
+                    if (taken >= mostControls) return;
+                    auto points = restored(savedPoints, now, window);
+                    if (points.empty()) return;
+                    taken++;
+                    back[accessory][control].Points = std::move(points);
+                });
+    taken = 0;
+    forControls(saved.Changed, [&](const auto& accessory, const auto& control, WallTime at) {
+        if (at > now || taken >= mostControls) return;
+        taken++;
+        back[accessory][control].Changed = at;
+    });
+    for (const auto& [accessory, at] : saved.Reach) {
+        if (isID(accessory) && at <= now && reach.size() < mostAccessories) reach[accessory] = at;
+    }
+    tracks = std::move(back);
+    sender = saved.Sender;
+}
+
+}  // namespace tarnwel::home

@@ -1,0 +1,203 @@
+#include "internal/home/snapshot.h"
+
+#include <algorithm>
+#include <set>
+
+#include "base/text.h"
+
+namespace tarnwel::home {
+namespace {
+
+constexpr int64_t version = 1;
+constexpr size_t mostRooms = 500;
+constexpr size_t mostAccessories = 2000;
+constexpr size_t mostControls = 100;
+constexpr size_t mostChanges = 1000;
+constexpr size_t longestID = 64;
+constexpr size_t longestName = 256;
+constexpr size_t longestValue = 256;
+
+constexpr json::Rules rules{.AnyCase = true};
+
+Result<void> checkVersion(int64_t received) {
+    if (received == version) return {};
+    return Error(Format("version {} isn't one this helper reads (it reads {}); update the helper",
+                        received, version));
+}
+
+using ids = std::set<std::string_view>;
+
+Result<void> checkID(std::string_view what, std::string_view id, ids& seen) {
+    if (id.empty() || id.size() > longestID) {
+        return Error(Format("a {} needs an id of 1 to {} bytes", what, longestID));
+    }
+    if (!seen.insert(id).second) return Error(Format("two {}s have the id {}", what, id));
+    return {};
+}
+
+bool areNames(std::initializer_list<std::string_view> texts) {
+    return std::all_of(texts.begin(), texts.end(),
+                       [](std::string_view text) { return text.size() <= longestName; });
+}
+
+Result<void> checkControls(const Accessory& accessory) {
+    ids seen;
+    for (const auto& control : accessory.Controls) {
+        if (const auto checked = checkID("control", control.ID, seen); !checked) {
+            return Wrap("accessory " + accessory.ID, checked.error());
+        }
+        if (control.Kind.empty() || control.Kind.size() > longestID || !areNames({control.Name})) {
+            return Error(
+                Format("accessory {}: control {} needs a short kind", accessory.ID, control.ID));
+        }
+    }
+    return {};
+}
+
+Result<void> checkAccessory(const Accessory& accessory) {
+    if (!areNames({accessory.Name, accessory.Manufacturer, accessory.Model}) ||
+        accessory.Device.size() > longestID || accessory.Room.size() > longestID) {
+        return Error(Format("accessory {}: a name is too long", accessory.ID));
+    }
+    if (accessory.Controls.size() > mostControls) {
+        return Error(Format("accessory {}: over {} controls", accessory.ID, mostControls));
+    }
+    return checkControls(accessory);
+}
+
+Result<void> check(const Snapshot& home) {
+    TRY(checkVersion(home.Version));
+    const auto& unit = home.TemperatureUnit;
+    if (!unit.empty() && unit != "C" && unit != "F") {
+        return Error("temperatureUnit is \"C\" or \"F\"");
+    }
+    if (home.Rooms.size() > mostRooms) return Error(Format("over {} rooms", mostRooms));
+    if (home.Accessories.size() > mostAccessories) {
+        return Error(Format("over {} accessories", mostAccessories));
+    }
+    if (!areNames({home.Home})) return Error("the home's name is too long");
+    ids rooms;
+    for (const auto& room : home.Rooms) {
+        TRY(checkID("room", room.ID, rooms));
+        if (!areNames({room.Name})) return Error("a room's name is too long");
+    }
+    ids accessories;
+    for (const auto& accessory : home.Accessories) {
+        TRY(checkID("accessory", accessory.ID, accessories));
+        TRY(checkAccessory(accessory));
+    }
+    return {};
+}
+
+Result<void> check(const Change& change) {
+    if (change.Accessory.empty()) return Error("a change needs its accessory");
+    if (change.Control.empty() == change.Value.has_value()) {
+        return Error("a change's control and value go together");
+    }
+    if (change.Control.empty() && !change.Reachable) {
+        return Error("a change needs a control and value, or reachable");
+    }
+    return {};
+}
+
+}  // namespace
+
+std::optional<double> Value::Number() const {
+    if (Bool) return *Bool ? 1 : 0;
+    return Num;
+}
+
+const Control* Accessory::Find(std::string_view control) const {
+    const auto found =
+        std::find_if(Controls.begin(), Controls.end(),
+                     [&](const Control& candidate) { return candidate.ID == control; });
+    return found == Controls.end() ? nullptr : &*found;
+}
+
+Control* Accessory::Find(std::string_view control) {
+    return const_cast<Control*>(std::as_const(*this).Find(control));
+}
+
+Result<void> FromJson(const json::Value& from, Value& to) {
+    to = {};
+    switch (from.Is()) {
+        case json::Kind::Null: return {};
+        case json::Kind::Truth: to.Bool = from.Truth(); return {};
+        case json::Kind::Number: to.Num = from.Real(); break;
+        case json::Kind::Text: to.Text = from.Text(); break;
+        default: break;
+    }
+    if (to.IsNull()) return Error("a value must be a bool, a number, a string or null");
+    if (to.Text && to.Text->size() > longestValue) {
+        return Error(Format("a value is over {} bytes", longestValue));
+    }
+    return {};
+}
+
+json::Value ToJson(const Value& from) {
+    if (from.Bool) return *from.Bool;
+    if (from.Num) return *from.Num;
+    if (from.Text) return *from.Text;
+    return {};
+}
+
+void Describe(json::Fields& fields, Control& control) {
+    fields("id", control.ID);
+    fields("kind", control.Kind);
+    fields("name", control.Name);
+    fields("value", control.Value);
+}
+
+void Describe(json::Fields& fields, Accessory& accessory) {
+    fields("id", accessory.ID);
+    fields("name", accessory.Name);
+    fields("room", accessory.Room);
+    fields("reachable", accessory.Reachable);
+    fields("device", accessory.Device);
+    fields("manufacturer", accessory.Manufacturer);
+    fields("model", accessory.Model);
+    fields("controls", accessory.Controls);
+}
+
+void Describe(json::Fields& fields, Room& room) {
+    fields("id", room.ID);
+    fields("name", room.Name);
+}
+
+void Describe(json::Fields& fields, Snapshot& home) {
+    fields("version", home.Version);
+    fields("home", home.Home);
+    fields("at", home.At);
+    fields("temperatureUnit", home.TemperatureUnit);
+    fields("rooms", home.Rooms);
+    fields("accessories", home.Accessories);
+}
+
+void Describe(json::Fields& fields, Change& change) {
+    fields("accessory", change.Accessory);
+    fields("control", change.Control);
+    fields("value", change.Value);
+    fields("reachable", change.Reachable);
+    fields("at", change.At);
+}
+
+void Describe(json::Fields& fields, Changes& changes) {
+    fields("version", changes.Version);
+    fields("changes", changes.List);
+}
+
+Result<Snapshot> Decode(std::string_view text) {
+    TRY(auto home, json::Decode<Snapshot>(text, rules));
+    TRY(check(home));
+    return home;
+}
+
+Result<Changes> DecodeChanges(std::string_view text) {
+    TRY(auto changes, json::Decode<Changes>(text, rules));
+    TRY(checkVersion(changes.Version));
+    if (changes.List.size() > mostChanges) return Error(Format("over {} changes", mostChanges));
+    for (const auto& change : changes.List) TRY(check(change));
+    return changes;
+}
+
+}  // namespace tarnwel::home

@@ -1,0 +1,78 @@
+#pragma once
+
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "base/bytes.h"
+#include "base/clock.h"
+#include "platform/json/record.h"
+
+// The user's home as the companion app tells it.
+namespace tarnwel::home {
+
+// What a control shows. At most one is set; none is null.
+struct Value {
+    std::optional<bool> Bool;
+    std::optional<double> Num;
+    std::optional<std::string> Text;  // at most 256 octets
+
+    bool IsNull() const { return !Bool && !Num && !Text; }
+    std::optional<double> Number() const;  // a truth value counts as 1 or 0
+    bool operator==(const Value&) const = default;
+};
+
+struct Control {
+    std::string ID;
+    std::string Kind;  // the app's word for it
+    std::string Name;
+    home::Value Value;
+};
+
+struct Accessory {
+    std::string ID;
+    std::string Name;
+    std::string Room;  // its id
+    std::optional<bool> Reachable;
+    std::string Device;
+    std::string Manufacturer;
+    std::string Model;
+    std::vector<Control> Controls;
+
+    const Control* Find(std::string_view control) const;
+    Control* Find(std::string_view control);
+};
+
+struct Room {
+    std::string ID;
+    std::string Name;
+};
+
+struct Snapshot {
+    int64_t Version = 0;
+    std::string Home;
+    std::optional<WallTime> At;   // by the app's clock
+    std::string TemperatureUnit;  // "C", "F" or ""
+    std::vector<Room> Rooms;
+    std::vector<Accessory> Accessories;
+};
+
+// What changed at an accessory: a control's value, whether it can be reached, or both.
+struct Change {
+    std::string Accessory;
+    std::string Control;
+    std::optional<home::Value> Value;
+    std::optional<bool> Reachable;
+    std::optional<WallTime> At;  // by the app's clock
+};
+
+struct Changes {
+    int64_t Version = 0;
+    std::vector<Change> List;
+};
+
+// Both check all limits. Errors are for the app and its user.
+Result<Snapshot> Decode(std::string_view text);
+Result<Changes> DecodeChanges(std::string_view text);
+
+}  // namespace tarnwel::home

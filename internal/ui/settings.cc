@@ -1,0 +1,142 @@
+#include "internal/ui/settings.h"
+
+#include <algorithm>
+#include <type_traits>
+
+#include "base/text.h"
+#include "platform/files/files.h"
+
+namespace tarnwel::ui {
+namespace {
+
+constexpr const char* fileName = "config.json";
+
+// Held over each load, change and save of the file.
+Mutex changing;
+
+using counts = helper::Counts;
+
+// What the file says of a setting that has its default.
+enum class ofDefault { Written, Left };
+
+// Calls `each(option, member of the file, saved, in force, ofDefault)` for every setting.
+template <class Each>
+void forEach(Each each) {
+    constexpr auto written = ofDefault::Written;
+    constexpr auto left = ofDefault::Left;
+    each("name", "name", &Settings::Name, &Values::Name, written);
+    each("tz", "tz", &Settings::TimeZone, &Values::TimeZone, written);
+    each("timers", "timers", &Settings::Timers, &counts::Timers, written);
+    each("alerts", "alerts", &Settings::Alerts, &counts::Alerts, written);
+    each("dates", "dates", &Settings::Dates, &counts::Dates, written);
+    each("numbers", "numbers", &Settings::Numbers, &counts::Numbers, left);
+    each("modes", "modes", &Settings::Modes, &counts::Modes, left);
+    each("counters", "counters", &Settings::Counters, &counts::Counters, left);
+    each("started", "started", &Settings::Started, &counts::Started, left);
+    each("hooks", "hooks", &Settings::Hooks, &counts::Hooks, left);
+    each("weather", "weather", &Settings::Weather, &counts::Weather, left);
+    each("compares", "compares", &Settings::Compares, &counts::Compares, left);
+    each("sensors", "sensors", &Settings::Sensors, &counts::Sensors, left);
+    each("ntfy", "ntfy", &Settings::Ntfy, &Values::Ntfy, written);
+    each("ntfy-token-file", "ntfy_token", &Settings::NtfyToken, &Values::NtfyToken, written);
+    each("bridge", "bridge", &Settings::Bridge, &Values::Bridge, written);
+    each("bridge-port", "bridge_port", &Settings::BridgePort, &Values::BridgePort, written);
+    each("discover", "discover", &Settings::Discover, &Values::Discover, written);
+    each("camera-picture", "camera_picture_minutes", &Settings::CameraPicture,
+         &Values::CameraPicture, written);
+    each("check-updates", "check_updates", &Settings::CheckUpdates, &Values::CheckUpdates, written);
+    each("history-hours", "history_hours", &Settings::HistoryHours, &Values::HistoryHours, written);
+}
+
+// With the values of these options saved in it.
+Settings with(Settings settings, const Values& values, const std::vector<std::string>& options) {
+    forEach([&](const char* option, const char*, auto saved, auto value, ofDefault rule) {
+        if (std::find(options.begin(), options.end(), option) == options.end()) return;
+        const auto& now = values.*value;
+        settings.*saved = now;
+        if (rule == ofDefault::Left && now == std::decay_t<decltype(now)>{}) {
+            (settings.*saved).reset();
+        }
+    });
+    return settings;
+}
+
+// The saved count of this option; nullptr when it counts no accessories.
+std::optional<int>* countOf(Settings& settings, std::string_view option) {
+    std::optional<int>* found = nullptr;
+    forEach([&](std::string_view name, const char*, auto saved, auto value, ofDefault) {
+        if constexpr (std::is_same_v<decltype(value), int counts::*>) {
+            if (name == option) found = &(settings.*saved);
+        }
+    });
+    return found;
+}
+
+Result<Settings> decode(const Bytes& content) {
+    auto settings =
+        json::Decode<Settings>(AsText(content), {.RefuseUnknown = true, .FirstOnly = true});
+    if (!settings) return Wrap(fileName, settings.error());
+    return settings;
+}
+
+Result<void> save(const std::string& path, const Settings& settings) {
+    const auto text = json::Encode(settings, json::Indented) + "\n";
+    return files::Write(path, AsBytes(text), files::Rights::Private);
+}
+
+}  // namespace
+
+void Describe(json::Fields& fields, Settings& settings) {
+    forEach([&](const char*, const char* name, auto saved, auto, ofDefault) {
+        fields(name, settings.*saved, json::OmitEmpty);
+    });
+}
+
+Values Settings::Apply(Values running, const std::set<std::string>& given) const {
+    forEach([&](const char* option, const char*, auto saved, auto value, ofDefault rule) {
+        if (given.count(option) != 0) return;
+        if (this->*saved) {
+            running.*value = *(this->*saved);
+        } else if (rule == ofDefault::Left) {
+            running.*value = {};
+        }
+    });
+    running.Ntfy = Trim(running.Ntfy);
+    running.NtfyToken = Trim(running.NtfyToken);
+    return running;
+}
+
+Result<Settings> LoadSettings(const std::string& path) {
+    const auto content = files::Read(path);
+    if (content) return decode(*content);
+    if (Is(content.error(), system::ErrNotFound)) return Settings{};
+    return content.error();
+}
+
+Result<void> SaveValues(const std::string& stateFolder, const Values& values,
+                        const std::vector<std::string>& options, const Logf& logf) {
+    const auto path = files::Join(stateFolder, fileName);
+    const MutexLock lock(changing);
+    const auto content = files::Read(path);
+    if (!content && !Is(content.error(), system::ErrNotFound)) return content.error();
+    auto saved = content ? decode(*content) : Settings{};
+    if (!saved) {
+        TRY(files::Rename(path, path + ".bad"));
+        logf(Format("{}; kept as {}.bad", saved.error(), fileName));
+        saved = Settings{};
+    }
+    return save(path, with(*std::move(saved), values, options));
+}
+
+Result<void> SaveCount(const std::string& stateFolder, std::string_view option, int count) {
+    const auto path = files::Join(stateFolder, fileName);
+    const MutexLock lock(changing);
+    TRY(auto settings, LoadSettings(path));
+    auto* const saved = countOf(settings, option);
+    if (saved == nullptr) return Error("no count " + Quote(option));
+    if (saved->value_or(-1) >= count) return {};
+    *saved = count;
+    return save(path, settings);
+}
+
+}  // namespace tarnwel::ui

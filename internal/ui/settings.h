@@ -1,0 +1,87 @@
+#pragma once
+
+#include <map>
+#include <optional>
+#include <set>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "base/log.h"
+#include "internal/helper/counts.h"
+#include "platform/json/record.h"
+
+// The options that the web page changes. What it saves counts from the next start on, for those that
+// the command line doesn't give. Options are named as there: "bridge-port".
+namespace tarnwel::ui {
+
+// The settings in force.
+struct Values : helper::Counts {
+    std::string Name;
+    std::string TimeZone;  // "": the system's
+    std::string Ntfy;      // the topic's address; "": none
+    std::string NtfyToken;
+    bool Bridge = false;
+    int BridgePort = 0;
+    bool Discover = false;
+    int CameraPicture = 0;  // minutes
+    bool CheckUpdates = false;
+    int HistoryHours = 0;
+
+    // What is wrong with them, for people, by option.
+    std::map<std::string, std::string> Check() const;
+    Duration History() const;  // HistoryHours, 1 to 168; 48 unless it is at least 1
+};
+
+// What was saved of them, the content of "config.json".
+struct Settings {
+    std::optional<std::string> Name;
+    std::optional<std::string> TimeZone;
+    std::optional<int> Timers;
+    std::optional<int> Alerts;
+    std::optional<int> Dates;
+    std::optional<int> Numbers;
+    std::optional<int> Modes;
+    std::optional<int> Counters;
+    std::optional<int> Started;
+    std::optional<int> Hooks;
+    std::optional<int> Weather;
+    std::optional<int> Compares;
+    std::optional<int> Sensors;
+    std::optional<std::string> Ntfy;
+    std::optional<std::string> NtfyToken;
+    std::optional<bool> Bridge;
+    std::optional<int> BridgePort;
+    std::optional<bool> Discover;
+    std::optional<int> CameraPicture;
+    std::optional<bool> CheckUpdates;
+    std::optional<int> HistoryHours;
+
+    // The running values with what is saved in their place, but for the given options.
+    Values Apply(Values running, const std::set<std::string>& given) const;
+};
+void Describe(json::Fields& fields, Settings& settings);
+
+// No settings when there is no file.
+Result<Settings> LoadSettings(const std::string& path);
+
+// Saves the values of these options beside what is saved already. A file that makes no sense is
+// kept as "config.json.bad".
+Result<void> SaveValues(const std::string& stateFolder, const Values& values,
+                        const std::vector<std::string>& options, const Logf& logf);
+
+// Saves the count of one kind of accessories ("timers"), unless as many are saved already.
+Result<void> SaveCount(const std::string& stateFolder, std::string_view option, int count);
+
+// The kinds of accessories that there are only on demand, as the page offers them.
+struct MoreKind {
+    const char* Flag;  // the option
+    const char* Label;
+    const char* Hint;
+    int helper::Counts::*Of;
+
+    int Max() const { return helper::countOption::Of(Of).Most; }
+};
+extern const MoreKind MoreKinds[8];
+
+}  // namespace tarnwel::ui
