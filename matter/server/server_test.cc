@@ -512,7 +512,7 @@ TEST_F(SubscriptionTest, ItOutlivesARestart) {
     establish(*commissioner, light1, 0, 600);
     EXPECT_TRUE(list().empty()) << "not over PASE";
     establish(*admin, light1, 1, 600);
-    ASSERT_EQ(list().size(), 1U);
+    until([&] { return list().size() == 1; });
     const auto text = json::Encode(list());
     start(*json::Decode<std::vector<Saved>>(text));
     EXPECT_EQ(json::Encode(list()), text) << "closing changed nothing";

@@ -26,7 +26,32 @@ WallTime at(std::string_view rfc3339) {
     return time;
 }
 
-// The C library's own idea of every zone, over two hundred years.
+// What the C library shows at this time, where the zone shows anything else.
+std::string difference(const Zone& zone, int64_t seconds) {
+    const auto time = static_cast<std::time_t>(seconds);
+    std::tm shown{};
+    localtime_r(&time, &shown);
+    const Civil want{shown.tm_year + 1900, shown.tm_mon + 1, shown.tm_mday,
+                     shown.tm_hour,        shown.tm_min,     shown.tm_sec};
+    const auto at = FromUnix(seconds);
+    const Civil got = zone.At(at);
+    const bool same = got == want && got.Weekday() == shown.tm_wday &&
+                      zone.OffsetAt(at).count() == shown.tm_gmtoff &&
+                      zone.AbbreviationAt(at) == shown.tm_zone;
+    return same ? "" : Format("{}: {}, not {}", seconds, text(got), text(want));
+}
+
+// The first second with another offset than at `from`; `to` has one.
+int64_t changeBetween(const Zone& zone, int64_t from, int64_t to) {
+    const auto before = zone.OffsetAt(FromUnix(from));
+    while (to - from > 1) {
+        const int64_t middle = from + (to - from) / 2;
+        (zone.OffsetAt(FromUnix(middle)) == before ? from : to) = middle;
+    }
+    return to;
+}
+
+// Two hundred years, and both sides of each change.
 TEST(Zone, ShowsWhatTheSystemShows) {
     for (const char* name :
          {"America/Los_Angeles", "Europe/Dublin", "Australia/Lord_Howe", "America/Havana",
@@ -36,23 +61,15 @@ TEST(Zone, ShowsWhatTheSystemShows) {
         setenv("TZ", name, 1);
         tzset();
         const Zone zone = Zone::Local();
-        int wrong = 0;
-        // From 1900; of a rule alone the library knows nothing before 1971.
+        // Of a rule alone the library knows nothing before 1971.
         const bool isRule = std::string_view(name).find(',') != std::string_view::npos;
-        for (int64_t t = isRule ? 31536000 : -2208988800; t < 4102444800 && wrong < 3;
-             t += 13 * 3600 + 1234) {
-            const std::time_t time = static_cast<std::time_t>(t);
-            std::tm shown{};
-            localtime_r(&time, &shown);
-            const Civil want{shown.tm_year + 1900, shown.tm_mon + 1, shown.tm_mday,
-                             shown.tm_hour,        shown.tm_min,     shown.tm_sec};
-            const Civil got = zone.At(FromUnix(t));
-            const bool same = got == want && got.Weekday() == shown.tm_wday &&
-                              zone.OffsetAt(FromUnix(t)).count() == shown.tm_gmtoff &&
-                              zone.AbbreviationAt(FromUnix(t)) == shown.tm_zone;
-            if (same) continue;
-            ADD_FAILURE() << name << " " << t << ": " << text(got) << ", not " << text(want);
-            wrong++;
+        constexpr int64_t step = 8 * 86400 + 12345;
+        for (int64_t t = isRule ? 31536000 + step : -2208988800; t < 4102444800; t += step) {
+            ASSERT_EQ(difference(zone, t), "") << name;
+            if (zone.OffsetAt(FromUnix(t)) == zone.OffsetAt(FromUnix(t - step))) continue;
+            const int64_t change = changeBetween(zone, t - step, t);
+            ASSERT_EQ(difference(zone, change - 1), "") << name;
+            ASSERT_EQ(difference(zone, change), "") << name;
         }
     }
     unsetenv("TZ");
