@@ -16,10 +16,9 @@
 
 namespace tarnwel::helper {
 
-// What the helper is made of. Callbacks that are left out switch off what they serve, except Groups.
+// What the helper is made of. Callbacks that are left out switch off what they serve.
 struct Config {
     helper::Counts Counts;
-    helper::State State;  // as it was kept
 
     // Gets the whole state after each change, one call after another. It may wait for the disk, but
     // must not call the helper.

@@ -12,8 +12,8 @@ namespace tarnwel::helper {
 
 // What all kinds of accessories share.
 struct core {
-    core(Config config, Clock& clock, crypto::Random& random)
-        : config(std::move(config)), clock(clock), random(random), state(this->config.State) {}
+    core(Config config, State saved, Clock& clock, crypto::Random& random)
+        : config(std::move(config)), clock(clock), random(random), state(std::move(saved)) {}
 
     const Config config;
     Clock& clock;

@@ -22,8 +22,8 @@ class bridgeSettings;
 // Any thread may call it. It must outlive the node that its endpoints are on.
 class Helper {
 public:
-    // `clock` and `random` must outlive the helper.
-    static Result<std::unique_ptr<Helper>> New(Config config, Clock& clock,
+    // `saved` is what OnSave got last. `clock` and `random` must outlive the helper.
+    static Result<std::unique_ptr<Helper>> New(Config config, State saved, Clock& clock,
                                                crypto::Random& random = crypto::SystemRandom());
     ~Helper();
 
@@ -42,7 +42,7 @@ public:
     Result<void> Cancel(int timer);
 
 private:
-    explicit Helper(Config config, Clock& clock, crypto::Random& random);
+    Helper(Config config, State saved, Clock& clock, crypto::Random& random);
 
     const std::unique_ptr<core> shared;
     const std::unique_ptr<kinds> all;

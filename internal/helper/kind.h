@@ -92,6 +92,7 @@ protected:
     core& shared;
 
 private:
+    Result<void> add(const AddEndpoint& add, dm::Endpoint endpoint) const;
     uint16_t endpoint(int accessory) const;
 
     const kindForm form;

@@ -1,0 +1,89 @@
+#include "internal/helper/kind.h"
+
+#include <utility>
+
+#include "base/text.h"
+#include "matter/cluster/basic_information.h"
+#include "matter/cluster/identify.h"
+
+namespace tarnwel::helper {
+
+namespace {
+
+constexpr dm::DeviceType bridgedNode{0x0013, 3};
+constexpr uint16_t aggregator = 1;  // the endpoint that all accessories belong to
+constexpr std::string_view maker = "Tarnwel";
+
+bool canBeInGroups(dm::DeviceType type) {
+    return type.ID == onOffPlug.ID || type.ID == dimmableLight.ID;
+}
+
+}  // namespace
+
+void kind::Tick(const Moment&, change&) {}
+void kind::Show(Snapshot&, const Moment&) {}
+
+ManifestKind kind::Manifest() const {
+    const auto& option = countOption::Of(form.Count);
+    ManifestKind kind;
+    kind.Kind = LowerCase(form.Name);
+    kind.Model = Format("{} {}", maker, form.Name);
+    kind.Label = form.Plural;
+    kind.Count = Count();
+    kind.Max = option.Most;
+    kind.Flag = Format("-{}", option.Name);
+    kind.Endpoint = form.Endpoint;
+    kind.Step = form.Step;
+    kind.Parts = form.Parts;
+    for (const auto& setting : table.Settings) kind.Settings.push_back(setting.Manifest());
+    kind.HoldSeconds = std::chrono::floor<std::chrono::seconds>(form.Hold).count();
+    return kind;
+}
+
+void kind::offer(settingsTable offered) {
+    table = std::move(offered);
+    for (int n = 1; n <= Count(); n++) settingsOf.push_back(std::make_shared<settings>(table, n));
+}
+
+void kind::announce(change& after, int accessory, std::vector<uint32_t> attributes) const {
+    after.Then([own = settingsOf[static_cast<size_t>(accessory) - 1],
+                attributes = std::move(attributes)] { own->Changed(attributes); });
+}
+
+Result<void> kind::addFirst(const AddEndpoint& add, int accessory, dm::DeviceType type,
+                            clusters own) const {
+    const auto model = Format("{} {}", maker, form.Name);
+    own.push_back(std::make_shared<cluster::BridgedDeviceBasicInformation>(
+        std::string(maker), model, Format("{}-{}-{}", shared.config.UniqueID, form.Name, accessory),
+        Format("{} {}", model, accessory)));
+    if (!settingsOf.empty()) own.push_back(settingsOf[static_cast<size_t>(accessory) - 1]);
+    return this->add(add, {.ID = endpoint(accessory),
+                           .DeviceTypes = {type, bridgedNode},
+                           .Parent = aggregator,
+                           .Clusters = std::move(own)});
+}
+
+Result<void> kind::addPart(const AddEndpoint& add, int accessory, int offset, dm::DeviceType type,
+                           clusters own) const {
+    const uint16_t first = endpoint(accessory);
+    return this->add(add, {.ID = static_cast<uint16_t>(first + offset),
+                           .DeviceTypes = {type},
+                           .Parent = first,
+                           .Clusters = std::move(own)});
+}
+
+Result<void> kind::add(const AddEndpoint& add, dm::Endpoint endpoint) const {
+    const auto identify = std::make_shared<cluster::Identify>(shared.clock);
+    endpoint.Clusters.push_back(identify);
+    if (shared.config.Groups && canBeInGroups(endpoint.DeviceTypes.front())) {
+        endpoint.Clusters.push_back(
+            shared.config.Groups([identify] { return identify->Identifying() > 0; }));
+    }
+    return add(std::move(endpoint));
+}
+
+uint16_t kind::endpoint(int accessory) const {
+    return static_cast<uint16_t>(form.Endpoint + (accessory - 1) * form.Step);
+}
+
+}  // namespace tarnwel::helper
