@@ -71,10 +71,7 @@ const dm::Info& BasicInformation::Info() const {
 }
 
 void BasicInformation::Bind(const dm::Notifier& to) {
-    {
-        const MutexLock lock(mutex);
-        notifier = to;
-    }
+    Reporting::Bind(to);
     to.Emit(
         startUpEvent, dm::Priority::Critical,
         Struct([version = product.SoftwareVersion](tlv::Writer& data) { data.Uint(0, version); }));
@@ -119,24 +116,21 @@ Result<void> BasicInformation::Write(const dm::Ctx&, uint32_t attribute,
     if (attribute == Location && text.size() != 2) return im::Status::ConstraintError;
     MutexLock lock(mutex);
     (attribute == NodeLabel ? nodeLabel : location) = std::move(text);
-    const auto report = notifier;
     const auto labelNow = nodeLabel;
     const auto locationNow = location;
     lock.Unlock();
-    report.Changed({attribute});
+    Subscribers().Changed({attribute});
     if (OnChange) OnChange(labelNow, locationNow);
     return {};
 }
 
 void BasicInformation::SetLabels(std::string keptLabel, std::string keptLocation) {
-    dm::Notifier report;
     {
         const MutexLock lock(mutex);
         nodeLabel = std::move(keptLabel);
         location = std::move(keptLocation);
-        report = notifier;
     }
-    report.Changed({NodeLabel, Location});
+    Subscribers().Changed({NodeLabel, Location});
 }
 
 BridgedDeviceBasicInformation::BridgedDeviceBasicInformation(std::string vendorName,
@@ -161,11 +155,6 @@ const dm::Info& BridgedDeviceBasicInformation::Info() const {
         .Events = {{reachableChangedEvent}},
     };
     return info;
-}
-
-void BridgedDeviceBasicInformation::Bind(const dm::Notifier& to) {
-    const MutexLock lock(mutex);
-    notifier = to;
 }
 
 Result<void> BridgedDeviceBasicInformation::Read(const dm::Ctx&, uint32_t attribute,
@@ -196,25 +185,21 @@ std::string BridgedDeviceBasicInformation::Label() const {
 }
 
 void BridgedDeviceBasicInformation::SetLabel(std::string next) {
-    dm::Notifier report;
     {
         const MutexLock lock(mutex);
         label = std::move(next);
-        report = notifier;
     }
-    report.Changed({NodeLabel});
+    Subscribers().Changed({NodeLabel});
 }
 
 void BridgedDeviceBasicInformation::SetReachable(bool next) {
-    dm::Notifier report;
     {
         const MutexLock lock(mutex);
         if (std::exchange(reachable, next) == next) return;
-        report = notifier;
     }
-    report.Changed({Reachable});
-    report.Emit(reachableChangedEvent, dm::Priority::Info,
-                Struct([next](tlv::Writer& data) { data.Bool(0, next); }));
+    Subscribers().Changed({Reachable});
+    Subscribers().Emit(reachableChangedEvent, dm::Priority::Info,
+                       Struct([next](tlv::Writer& data) { data.Bool(0, next); }));
 }
 
 }  // namespace tarnwel::cluster

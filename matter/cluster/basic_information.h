@@ -4,12 +4,12 @@
 #include <string>
 
 #include "base/mutex.h"
-#include "matter/dm/cluster.h"
+#include "matter/cluster/reporting.h"
 
 namespace tarnwel::cluster {
 
 // What the node is, with the two labels that a controller may give it.
-class BasicInformation final : public dm::Cluster {
+class BasicInformation final : public Reporting {
 public:
     struct Product {
         std::string VendorName;
@@ -46,11 +46,10 @@ private:
     Mutex mutex;
     std::string nodeLabel GUARDED_BY(mutex);
     std::string location GUARDED_BY(mutex);
-    dm::Notifier notifier GUARDED_BY(mutex);
 };
 
 // What a bridged device is, its name in the home and whether it answers.
-class BridgedDeviceBasicInformation final : public dm::Cluster {
+class BridgedDeviceBasicInformation final : public Reporting {
 public:
     BridgedDeviceBasicInformation(std::string vendorName, std::string productName,
                                   std::string uniqueID, std::string label);
@@ -71,13 +70,11 @@ public:
                       tlv::Tag tag) override;
     Result<void> Write(const dm::Ctx& ctx, uint32_t attribute,
                        const dm::WriteValue& value) override;
-    void Bind(const dm::Notifier& notifier) override;
 
 private:
     mutable Mutex mutex;
     std::string label GUARDED_BY(mutex);
     bool reachable GUARDED_BY(mutex) = true;
-    dm::Notifier notifier GUARDED_BY(mutex);
 };
 
 }  // namespace tarnwel::cluster

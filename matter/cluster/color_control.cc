@@ -86,11 +86,6 @@ ColorControl::ColorControl(std::shared_ptr<OnOff> onOff, bool colored, uint16_t 
 
 const dm::Info& ColorControl::Info() const { return info; }
 
-void ColorControl::Bind(const dm::Notifier& to) {
-    const MutexLock lock(mutex);
-    notifier = to;
-}
-
 Color ColorControl::Color() const {
     const MutexLock lock(mutex);
     return now;
@@ -147,12 +142,10 @@ Result<void> ColorControl::Read(const dm::Ctx&, uint32_t attribute, tlv::Writer&
 }
 
 Result<void> ColorControl::Write(const dm::Ctx&, uint32_t attribute, const dm::WriteValue& value) {
-    dm::Notifier tell;
     if (attribute == Options) {
         TRY(const auto wanted, WriteUint(value, 1));
         const MutexLock lock(mutex);
         options = static_cast<uint8_t>(wanted);
-        tell = notifier;
     } else if (attribute == StartUpColorTemperatureMireds) {
         std::optional<uint16_t> wanted;
         if (value.Append || value.Data->Type != tlv::Type::Null) {
@@ -162,11 +155,10 @@ Result<void> ColorControl::Write(const dm::Ctx&, uint32_t attribute, const dm::W
         }
         const MutexLock lock(mutex);
         startUp = wanted;
-        tell = notifier;
     } else {
         return im::Status::UnsupportedWrite;
     }
-    tell.Changed({attribute});
+    Subscribers().Changed({attribute});
     return {};
 }
 
@@ -298,12 +290,7 @@ void ColorControl::step() {
 
 void ColorControl::apply(const report& out) {
     if (!out.changed.empty()) {
-        dm::Notifier tell;
-        {
-            const MutexLock lock(mutex);
-            tell = notifier;
-        }
-        tell.Changed(out.changed);
+        Subscribers().Changed(out.changed);
     }
     if (out.owner && OnChange) OnChange(*out.owner);
 }

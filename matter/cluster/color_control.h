@@ -9,13 +9,13 @@
 #include "base/mutex.h"
 #include "matter/cluster/color.h"
 #include "matter/cluster/on_off.h"
+#include "matter/cluster/reporting.h"
 #include "matter/cluster/step_timer.h"
-#include "matter/dm/cluster.h"
 
 namespace tarnwel::cluster {
 
 // The colour of a light, or its colour temperature alone, with timed changes of each part.
-class ColorControl final : public dm::Cluster {
+class ColorControl final : public Reporting {
 public:
     // `onOff` may be none. The mireds are what the light can show. `clock` must outlive the
     // cluster.
@@ -39,7 +39,6 @@ public:
                       tlv::Tag tag) override;
     Result<void> Write(const dm::Ctx& ctx, uint32_t attribute,
                        const dm::WriteValue& value) override;
-    void Bind(const dm::Notifier& notifier) override;
 
 private:
     enum axis : uint8_t { hue, sat, x, y, mireds };
@@ -94,7 +93,6 @@ private:
     std::array<colorAxis, 5> axes GUARDED_BY(mutex);
     report pending GUARDED_BY(mutex);  // changed since the last report
     MonoTime lastReport GUARDED_BY(mutex);
-    dm::Notifier notifier GUARDED_BY(mutex);
     StepTimer timer GUARDED_BY(mutex);
 };
 

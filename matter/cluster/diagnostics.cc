@@ -169,11 +169,6 @@ const dm::Info& Ethernet::Info() const {
     return info;
 }
 
-void Ethernet::Bind(const dm::Notifier& to) {
-    const MutexLock lock(mutex);
-    notifier = to;
-}
-
 Result<void> Ethernet::Read(const dm::Ctx&, uint32_t attribute, tlv::Writer& to, tlv::Tag tag) {
     const MutexLock lock(mutex);
     switch (attribute) {
@@ -197,13 +192,11 @@ Result<void> Ethernet::Read(const dm::Ctx&, uint32_t attribute, tlv::Writer& to,
 Result<void> Ethernet::Write(const dm::Ctx&, uint32_t attribute, const dm::WriteValue& value) {
     if (attribute != InterfaceEnabled) return im::Status::UnsupportedWrite;
     TRY(const bool wanted, WriteBool(value));
-    dm::Notifier report;
     {
         const MutexLock lock(mutex);
         enabled = wanted;
-        report = notifier;
     }
-    report.Changed({InterfaceEnabled, Networks});
+    Subscribers().Changed({InterfaceEnabled, Networks});
     return {};
 }
 

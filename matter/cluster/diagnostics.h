@@ -7,7 +7,7 @@
 
 #include "base/clock.h"
 #include "base/mutex.h"
-#include "matter/dm/cluster.h"
+#include "matter/cluster/reporting.h"
 
 namespace tarnwel::cluster {
 
@@ -52,7 +52,7 @@ private:
 
 // The one wired interface that the node runs on. A controller can switch it off, which changes
 // nothing but what is shown.
-class Ethernet final : public dm::Cluster {
+class Ethernet final : public Reporting {
 public:
     explicit Ethernet(std::string interface) : Interface(std::move(interface)) {}
 
@@ -63,12 +63,10 @@ public:
                       tlv::Tag tag) override;
     Result<void> Write(const dm::Ctx& ctx, uint32_t attribute,
                        const dm::WriteValue& value) override;
-    void Bind(const dm::Notifier& notifier) override;
 
 private:
     Mutex mutex;
     bool enabled GUARDED_BY(mutex) = true;
-    dm::Notifier notifier GUARDED_BY(mutex);
 };
 
 }  // namespace tarnwel::cluster

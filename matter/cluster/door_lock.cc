@@ -52,16 +52,6 @@ const dm::Info& DoorLock::Info() const {
     return info;
 }
 
-void DoorLock::Bind(const dm::Notifier& to) {
-    const MutexLock lock(mutex);
-    notifier = to;
-}
-
-dm::Notifier DoorLock::report() const {
-    const MutexLock lock(mutex);
-    return notifier;
-}
-
 std::optional<LockState> DoorLock::State() const {
     const MutexLock lock(mutex);
     return state;
@@ -129,7 +119,7 @@ void DoorLock::SetState(std::optional<LockState> next) {
         changed = std::exchange(state, next) != next;
     }
     if (!changed && !source) return;
-    const auto to = report();
+    const auto to = Subscribers();
     if (changed) to.Changed({LockStateNow});
     if (!operation) return;
     to.Emit(LockOperation, dm::Priority::Critical,
@@ -142,8 +132,8 @@ void DoorLock::SetState(std::optional<LockState> next) {
 }
 
 void DoorLock::Alarm(uint8_t code) const {
-    report().Emit(DoorLockAlarm, dm::Priority::Critical,
-                  Struct([code](tlv::Writer& data) { data.Uint(0, code); }));
+    Subscribers().Emit(DoorLockAlarm, dm::Priority::Critical,
+                       Struct([code](tlv::Writer& data) { data.Uint(0, code); }));
 }
 
 void DoorLock::Failed(LockOperationType operation) {
@@ -156,14 +146,14 @@ void DoorLock::Failed(LockOperationType operation) {
 }
 
 void DoorLock::emitError(LockOperationType operation, const Requester& who) const {
-    report().Emit(LockOperationError, dm::Priority::Critical,
-                  Struct([operation, who](tlv::Writer& data) {
-                      data.Uint(0, static_cast<uint8_t>(operation));
-                      data.Uint(1, Remote);
-                      data.Uint(2, 0);
-                      data.Null(3);
-                      write(data, 4, who);
-                  }));
+    Subscribers().Emit(LockOperationError, dm::Priority::Critical,
+                       Struct([operation, who](tlv::Writer& data) {
+                           data.Uint(0, static_cast<uint8_t>(operation));
+                           data.Uint(1, Remote);
+                           data.Uint(2, 0);
+                           data.Null(3);
+                           write(data, 4, who);
+                       }));
 }
 
 }  // namespace tarnwel::cluster

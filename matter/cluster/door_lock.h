@@ -5,7 +5,7 @@
 
 #include "base/clock.h"
 #include "base/mutex.h"
-#include "matter/dm/cluster.h"
+#include "matter/cluster/reporting.h"
 
 namespace tarnwel::cluster {
 
@@ -20,7 +20,7 @@ struct Requester {
 
 // A lock that the device moves. It remembers a controller's command for a minute, so that the event
 // of the move can name the controller.
-class DoorLock final : public dm::Cluster {
+class DoorLock final : public Reporting {
 public:
     // `type` is as Matter numbers them; `clock` must outlive the cluster.
     DoorLock(uint8_t type, std::optional<LockState> state, Clock& clock)
@@ -43,7 +43,6 @@ public:
                                 const tlv::Node& fields) override;
     Result<void> Read(const dm::Ctx& ctx, uint32_t attribute, tlv::Writer& to,
                       tlv::Tag tag) override;
-    void Bind(const dm::Notifier& notifier) override;
 
 private:
     struct request {
@@ -55,7 +54,6 @@ private:
     // The request for this operation, if it is still waiting; it no longer is afterwards.
     std::optional<Requester> take(LockOperationType operation) REQUIRES(mutex);
     void emitError(LockOperationType operation, const Requester& who) const;
-    dm::Notifier report() const;
 
     Clock& clock;
     const uint8_t type;
@@ -63,7 +61,6 @@ private:
     mutable Mutex mutex;
     std::optional<LockState> state GUARDED_BY(mutex);
     std::optional<request> pending GUARDED_BY(mutex);
-    dm::Notifier notifier GUARDED_BY(mutex);
 };
 
 }  // namespace tarnwel::cluster

@@ -29,11 +29,6 @@ uint16_t Identify::Identifying() const {
     return left;
 }
 
-void Identify::Bind(const dm::Notifier& to) {
-    const MutexLock lock(mutex);
-    notifier = to;
-}
-
 Result<void> Identify::Read(const dm::Ctx&, uint32_t attribute, tlv::Writer& to, tlv::Tag tag) {
     switch (attribute) {
         case IdentifyTime: to.Uint(tag, Identifying()); return {};
@@ -97,12 +92,7 @@ void Identify::step() {
 void Identify::tell(uint16_t before, uint16_t after) {
     const bool turned = (before == 0) != (after == 0);
     if (!turned && after <= before) return;
-    dm::Notifier report;
-    {
-        const MutexLock lock(mutex);
-        report = notifier;
-    }
-    report.Changed({IdentifyTime});
+    Subscribers().Changed({IdentifyTime});
     if (turned && OnIdentify) OnIdentify(after > 0);
 }
 

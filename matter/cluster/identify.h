@@ -3,13 +3,13 @@
 #include <functional>
 
 #include "base/mutex.h"
+#include "matter/cluster/reporting.h"
 #include "matter/cluster/step_timer.h"
-#include "matter/dm/cluster.h"
 
 namespace tarnwel::cluster {
 
 // Lets an endpoint show itself for some seconds. While it does, Groups lets it join a group.
-class Identify final : public dm::Cluster {
+class Identify final : public Reporting {
 public:
     // `clock` must outlive the cluster.
     explicit Identify(Clock& clock, uint8_t type = 0)
@@ -29,7 +29,6 @@ public:
                       tlv::Tag tag) override;
     Result<void> Write(const dm::Ctx& ctx, uint32_t attribute,
                        const dm::WriteValue& value) override;
-    void Bind(const dm::Notifier& notifier) override;
 
 private:
     void set(uint16_t seconds);
@@ -38,7 +37,6 @@ private:
 
     mutable Mutex mutex;
     uint16_t left GUARDED_BY(mutex) = 0;
-    dm::Notifier notifier GUARDED_BY(mutex);
     StepTimer timer GUARDED_BY(mutex);
 };
 

@@ -93,11 +93,6 @@ std::optional<uint8_t> LevelControl::StartUp() const {
     return startUp;
 }
 
-void LevelControl::Bind(const dm::Notifier& to) {
-    const MutexLock lock(mutex);
-    notifier = to;
-}
-
 Result<void> LevelControl::Read(const dm::Ctx&, uint32_t attribute, tlv::Writer& to, tlv::Tag tag) {
     const MutexLock lock(mutex);
     switch (attribute) {
@@ -113,22 +108,19 @@ Result<void> LevelControl::Read(const dm::Ctx&, uint32_t attribute, tlv::Writer&
 }
 
 Result<void> LevelControl::Write(const dm::Ctx&, uint32_t attribute, const dm::WriteValue& value) {
-    dm::Notifier report;
     if (attribute == Options) {
         TRY(const auto wanted, WriteUint(value, 3));
         const MutexLock lock(mutex);
         options = static_cast<uint8_t>(wanted);
-        report = notifier;
     } else if (attribute == OnLevel || attribute == StartUpCurrentLevel) {
         TRY(const auto wanted, WriteNullableUint(value, most));
         if (attribute == OnLevel && wanted == 0) return im::Status::ConstraintError;
         const MutexLock lock(mutex);
         (attribute == OnLevel ? onLevel : startUp) = wanted;
-        report = notifier;
     } else {
         return im::Status::UnsupportedWrite;
     }
-    report.Changed({attribute});
+    Subscribers().Changed({attribute});
     return {};
 }
 
@@ -311,12 +303,7 @@ void LevelControl::onOffChanged(bool on) {
 
 void LevelControl::apply(const effects& out) {
     if (!out.changed.empty()) {
-        dm::Notifier report;
-        {
-            const MutexLock lock(mutex);
-            report = notifier;
-        }
-        report.Changed(out.changed);
+        Subscribers().Changed(out.changed);
     }
     if (out.turn && onOff) onOff->Report(*out.turn);
     if (out.owner && OnChange) OnChange(*out.owner);

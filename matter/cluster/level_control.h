@@ -7,14 +7,14 @@
 
 #include "base/mutex.h"
 #include "matter/cluster/on_off.h"
+#include "matter/cluster/reporting.h"
 #include "matter/cluster/step_timer.h"
-#include "matter/dm/cluster.h"
 
 namespace tarnwel::cluster {
 
 // The brightness of a light, or a number shown as one: 1 to 254, with timed moves. It follows the
 // switch of the same endpoint, and moves it.
-class LevelControl final : public dm::Cluster, public std::enable_shared_from_this<LevelControl> {
+class LevelControl final : public Reporting, public std::enable_shared_from_this<LevelControl> {
 public:
     // `onOff` may be none; `clock` must outlive the cluster.
     static std::shared_ptr<LevelControl> New(std::shared_ptr<OnOff> onOff, uint8_t level,
@@ -37,7 +37,6 @@ public:
                       tlv::Tag tag) override;
     Result<void> Write(const dm::Ctx& ctx, uint32_t attribute,
                        const dm::WriteValue& value) override;
-    void Bind(const dm::Notifier& notifier) override;
 
 private:
     // A move on its way.
@@ -95,7 +94,6 @@ private:
     uint16_t remaining GUARDED_BY(mutex) = 0;  // tenths of a second
     uint16_t reported GUARDED_BY(mutex) = 0;   // the remaining time that subscribers know
     std::optional<transition> moving GUARDED_BY(mutex);
-    dm::Notifier notifier GUARDED_BY(mutex);
     StepTimer timer GUARDED_BY(mutex);
 };
 

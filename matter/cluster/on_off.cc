@@ -72,11 +72,6 @@ void OnOff::Couple(std::function<void(bool)> to) {
     level = std::move(to);
 }
 
-void OnOff::Bind(const dm::Notifier& to) {
-    const MutexLock lock(mutex);
-    notifier = to;
-}
-
 Result<void> OnOff::Read(const dm::Ctx&, uint32_t attribute, tlv::Writer& to, tlv::Tag tag) {
     const MutexLock lock(mutex);
     switch (attribute) {
@@ -90,22 +85,19 @@ Result<void> OnOff::Read(const dm::Ctx&, uint32_t attribute, tlv::Writer& to, tl
 }
 
 Result<void> OnOff::Write(const dm::Ctx&, uint32_t attribute, const dm::WriteValue& value) {
-    dm::Notifier report;
     if (attribute == StartUpOnOff) {
         TRY(const auto wanted, WriteNullableUint(value, 2));
         const MutexLock lock(mutex);
         startUp = wanted;
-        report = notifier;
     } else if (attribute == OnTime || attribute == OffWaitTime) {
         TRY(const auto wanted, WriteUint(value, 0xFFFF));
         const MutexLock lock(mutex);
         (attribute == OnTime ? now.onTime : now.offWait) = static_cast<uint16_t>(wanted);
         plan();
-        report = notifier;
     } else {
         return im::Status::UnsupportedWrite;
     }
-    report.Changed({attribute});
+    Subscribers().Changed({attribute});
     return {};
 }
 
@@ -208,14 +200,12 @@ void OnOff::tell(const values& before, const values& after, bool local) {
     if (before.onTime != after.onTime) changed.push_back(OnTime);
     if (before.offWait != after.offWait) changed.push_back(OffWaitTime);
     if (changed.empty()) return;
-    dm::Notifier report;
     std::function<void(bool)> coupled;
     {
         const MutexLock lock(mutex);
-        report = notifier;
         coupled = level;
     }
-    report.Changed(changed);
+    Subscribers().Changed(changed);
     if (before.on == after.on) return;
     if (OnChange) OnChange(after.on);
     if (local && coupled) coupled(after.on);

@@ -4,14 +4,14 @@
 #include <optional>
 
 #include "base/mutex.h"
+#include "matter/cluster/reporting.h"
 #include "matter/cluster/step_timer.h"
-#include "matter/dm/cluster.h"
 
 namespace tarnwel::cluster {
 
 // The switch of a plug, a light or one of the helper's buttons, with the timed-off countdown of
 // lights in tenths of a second.
-class OnOff final : public dm::Cluster {
+class OnOff final : public Reporting {
 public:
     // `clock` must outlive the cluster.
     OnOff(bool on, Clock& clock);
@@ -37,7 +37,6 @@ public:
                       tlv::Tag tag) override;
     Result<void> Write(const dm::Ctx& ctx, uint32_t attribute,
                        const dm::WriteValue& value) override;
-    void Bind(const dm::Notifier& notifier) override;
 
 private:
     struct values {
@@ -60,7 +59,6 @@ private:
     mutable Mutex mutex;
     values now GUARDED_BY(mutex);
     std::optional<uint8_t> startUp GUARDED_BY(mutex);
-    dm::Notifier notifier GUARDED_BY(mutex);
     std::function<void(bool)> level GUARDED_BY(mutex);
     StepTimer timer GUARDED_BY(mutex);
 };

@@ -33,26 +33,19 @@ const dm::Info& BooleanState::Info() const {
     return info;
 }
 
-void BooleanState::Bind(const dm::Notifier& to) {
-    const MutexLock lock(mutex);
-    notifier = to;
-}
-
 bool BooleanState::State() const {
     const MutexLock lock(mutex);
     return state;
 }
 
 void BooleanState::Set(bool next) {
-    dm::Notifier report;
     {
         const MutexLock lock(mutex);
         if (std::exchange(state, next) == next) return;
-        report = notifier;
     }
-    report.Changed({Value});
-    report.Emit(changedEvent, dm::Priority::Info,
-                Struct([next](tlv::Writer& data) { data.Bool(0, next); }));
+    Subscribers().Changed({Value});
+    Subscribers().Emit(changedEvent, dm::Priority::Info,
+                       Struct([next](tlv::Writer& data) { data.Bool(0, next); }));
 }
 
 Result<void> BooleanState::Read(const dm::Ctx&, uint32_t attribute, tlv::Writer& to, tlv::Tag tag) {
@@ -70,26 +63,19 @@ const dm::Info& OccupancySensing::Info() const {
     return info;
 }
 
-void OccupancySensing::Bind(const dm::Notifier& to) {
-    const MutexLock lock(mutex);
-    notifier = to;
-}
-
 bool OccupancySensing::Occupied() const {
     const MutexLock lock(mutex);
     return occupied;
 }
 
 void OccupancySensing::Set(bool next) {
-    dm::Notifier report;
     {
         const MutexLock lock(mutex);
         if (std::exchange(occupied, next) == next) return;
-        report = notifier;
     }
-    report.Changed({Value});
-    report.Emit(changedEvent, dm::Priority::Info,
-                Struct([next](tlv::Writer& data) { data.Uint(0, next ? 1 : 0); }));
+    Subscribers().Changed({Value});
+    Subscribers().Emit(changedEvent, dm::Priority::Info,
+                       Struct([next](tlv::Writer& data) { data.Uint(0, next ? 1 : 0); }));
 }
 
 Result<void> OccupancySensing::Read(const dm::Ctx&, uint32_t attribute, tlv::Writer& to,
@@ -108,20 +94,13 @@ const dm::Info& TemperatureMeasurement::Info() const {
     return info;
 }
 
-void TemperatureMeasurement::Bind(const dm::Notifier& to) {
-    const MutexLock lock(mutex);
-    notifier = to;
-}
-
 void TemperatureMeasurement::SetCelsius(double celsius) {
     const auto next = hundredths<int16_t>(celsius, -27315, 32766);
-    dm::Notifier report;
     {
         const MutexLock lock(mutex);
         if (std::exchange(value, next) == next) return;
-        report = notifier;
     }
-    report.Changed({Value});
+    Subscribers().Changed({Value});
 }
 
 std::optional<double> TemperatureMeasurement::Celsius() const {
@@ -154,20 +133,13 @@ const dm::Info& RelativeHumidityMeasurement::Info() const {
     return info;
 }
 
-void RelativeHumidityMeasurement::Bind(const dm::Notifier& to) {
-    const MutexLock lock(mutex);
-    notifier = to;
-}
-
 void RelativeHumidityMeasurement::SetPercent(double percent) {
     const auto next = hundredths<uint16_t>(percent, 0, 10000);
-    dm::Notifier report;
     {
         const MutexLock lock(mutex);
         if (std::exchange(value, next) == next) return;
-        report = notifier;
     }
-    report.Changed({Value});
+    Subscribers().Changed({Value});
 }
 
 std::optional<double> RelativeHumidityMeasurement::Percent() const {

@@ -3,7 +3,7 @@
 #include <optional>
 
 #include "base/mutex.h"
-#include "matter/dm/cluster.h"
+#include "matter/cluster/reporting.h"
 
 namespace tarnwel::cluster {
 
@@ -11,7 +11,7 @@ namespace tarnwel::cluster {
 // call them.
 
 // A contact, open or closed.
-class BooleanState final : public dm::Cluster {
+class BooleanState final : public Reporting {
 public:
     explicit BooleanState(bool state) : state(state) {}
 
@@ -21,15 +21,13 @@ public:
     const dm::Info& Info() const override;
     Result<void> Read(const dm::Ctx& ctx, uint32_t attribute, tlv::Writer& to,
                       tlv::Tag tag) override;
-    void Bind(const dm::Notifier& notifier) override;
 
 private:
     mutable Mutex mutex;
     bool state GUARDED_BY(mutex);
-    dm::Notifier notifier GUARDED_BY(mutex);
 };
 
-class OccupancySensing final : public dm::Cluster {
+class OccupancySensing final : public Reporting {
 public:
     explicit OccupancySensing(bool occupied) : occupied(occupied) {}
 
@@ -39,16 +37,14 @@ public:
     const dm::Info& Info() const override;
     Result<void> Read(const dm::Ctx& ctx, uint32_t attribute, tlv::Writer& to,
                       tlv::Tag tag) override;
-    void Bind(const dm::Notifier& notifier) override;
 
 private:
     mutable Mutex mutex;
     bool occupied GUARDED_BY(mutex);
-    dm::Notifier notifier GUARDED_BY(mutex);
 };
 
 // In hundredths of a degree Celsius; unknown until it is set.
-class TemperatureMeasurement final : public dm::Cluster {
+class TemperatureMeasurement final : public Reporting {
 public:
     // The range that the sensor can measure; both 0: unknown.
     explicit TemperatureMeasurement(int16_t min = 0, int16_t max = 0) : Min(min), Max(max) {}
@@ -62,16 +58,14 @@ public:
     const dm::Info& Info() const override;
     Result<void> Read(const dm::Ctx& ctx, uint32_t attribute, tlv::Writer& to,
                       tlv::Tag tag) override;
-    void Bind(const dm::Notifier& notifier) override;
 
 private:
     mutable Mutex mutex;
     std::optional<int16_t> value GUARDED_BY(mutex);
-    dm::Notifier notifier GUARDED_BY(mutex);
 };
 
 // In hundredths of a percent; unknown until it is set.
-class RelativeHumidityMeasurement final : public dm::Cluster {
+class RelativeHumidityMeasurement final : public Reporting {
 public:
     void SetPercent(double percent);  // what is no number means unknown
     std::optional<double> Percent() const;
@@ -79,12 +73,10 @@ public:
     const dm::Info& Info() const override;
     Result<void> Read(const dm::Ctx& ctx, uint32_t attribute, tlv::Writer& to,
                       tlv::Tag tag) override;
-    void Bind(const dm::Notifier& notifier) override;
 
 private:
     mutable Mutex mutex;
     std::optional<uint16_t> value GUARDED_BY(mutex);
-    dm::Notifier notifier GUARDED_BY(mutex);
 };
 
 }  // namespace tarnwel::cluster

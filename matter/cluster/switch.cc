@@ -22,11 +22,6 @@ const dm::Info& Switch::Info() const {
     return info;
 }
 
-void Switch::Bind(const dm::Notifier& to) {
-    const MutexLock lock(mutex);
-    notifier = to;
-}
-
 Result<void> Switch::Read(const dm::Ctx&, uint32_t attribute, tlv::Writer& to, tlv::Tag tag) {
     const MutexLock lock(mutex);
     switch (attribute) {
@@ -42,15 +37,14 @@ void Switch::Press() {
 }
 
 void Switch::move(uint8_t to, uint32_t event) {
-    dm::Notifier report;
     {
         const MutexLock lock(mutex);
         position = to;
-        report = notifier;
     }
-    report.Changed({CurrentPosition});
+    Subscribers().Changed({CurrentPosition});
     // Both events name position 1: the one reached, then the one left.
-    report.Emit(event, dm::Priority::Info, Struct([](tlv::Writer& data) { data.Uint(0, 1); }));
+    Subscribers().Emit(event, dm::Priority::Info,
+                       Struct([](tlv::Writer& data) { data.Uint(0, 1); }));
 }
 
 }  // namespace tarnwel::cluster

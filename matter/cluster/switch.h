@@ -1,12 +1,12 @@
 #pragma once
 
 #include "base/mutex.h"
-#include "matter/dm/cluster.h"
+#include "matter/cluster/reporting.h"
 
 namespace tarnwel::cluster {
 
 // A button that springs back. Rules in the home app start with its press.
-class Switch final : public dm::Cluster {
+class Switch final : public Reporting {
 public:
     // Pressed and released, told as two events in this order.
     void Press();
@@ -14,14 +14,12 @@ public:
     const dm::Info& Info() const override;
     Result<void> Read(const dm::Ctx& ctx, uint32_t attribute, tlv::Writer& to,
                       tlv::Tag tag) override;
-    void Bind(const dm::Notifier& notifier) override;
 
 private:
     void move(uint8_t to, uint32_t event);
 
     Mutex mutex;
     uint8_t position GUARDED_BY(mutex) = 0;
-    dm::Notifier notifier GUARDED_BY(mutex);
 };
 
 }  // namespace tarnwel::cluster

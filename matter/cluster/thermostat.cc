@@ -112,22 +112,12 @@ Thermostat::Range Thermostat::Limits(bool heating) const {
     return heating ? Range{config.MinHeat, config.MaxHeat} : Range{config.MinCool, config.MaxCool};
 }
 
-void Thermostat::Bind(const dm::Notifier& to) {
-    const MutexLock lock(mutex);
-    notifier = to;
-}
-
-dm::Notifier Thermostat::report() const {
-    const MutexLock lock(mutex);
-    return notifier;
-}
-
 void Thermostat::SetLocalTemperature(std::optional<int16_t> value) {
     {
         const MutexLock lock(mutex);
         if (std::exchange(local, value) == value) return;
     }
-    report().Changed({LocalTemperature});
+    Subscribers().Changed({LocalTemperature});
 }
 
 void Thermostat::SetMode(SystemMode next) {
@@ -135,7 +125,7 @@ void Thermostat::SetMode(SystemMode next) {
         const MutexLock lock(mutex);
         if (std::exchange(mode, next) == next) return;
     }
-    report().Changed({SystemModeNow});
+    Subscribers().Changed({SystemModeNow});
 }
 
 void Thermostat::SetSetpoint(bool heating, int16_t value) {
@@ -145,7 +135,7 @@ void Thermostat::SetSetpoint(bool heating, int16_t value) {
         const MutexLock lock(mutex);
         if (std::exchange(setpoint(heating), value) == value) return;
     }
-    report().Changed({setpointAttribute(heating)});
+    Subscribers().Changed({setpointAttribute(heating)});
 }
 
 void Thermostat::SetRunning(uint16_t bits) {
@@ -153,7 +143,7 @@ void Thermostat::SetRunning(uint16_t bits) {
         const MutexLock lock(mutex);
         if (std::exchange(running, bits) == bits || !config.Running) return;
     }
-    report().Changed({ThermostatRunningState});
+    Subscribers().Changed({ThermostatRunningState});
 }
 
 Result<void> Thermostat::Read(const dm::Ctx&, uint32_t attribute, tlv::Writer& to, tlv::Tag tag) {
@@ -199,7 +189,7 @@ Result<void> Thermostat::writeSetpoint(bool heating, const dm::WriteValue& value
         const MutexLock lock(mutex);
         if (std::exchange(setpoint(heating), wanted) == wanted) return {};
     }
-    report().Changed({setpointAttribute(heating)});
+    Subscribers().Changed({setpointAttribute(heating)});
     if (OnSetpoint) OnSetpoint(heating, wanted);
     return {};
 }
@@ -215,7 +205,7 @@ Result<void> Thermostat::writeMode(const dm::WriteValue& value) {
         const MutexLock lock(mutex);
         if (std::exchange(mode, wanted) == wanted) return {};
     }
-    report().Changed({SystemModeNow});
+    Subscribers().Changed({SystemModeNow});
     if (OnMode) OnMode(wanted);
     return {};
 }
@@ -241,7 +231,7 @@ Result<dm::Response> Thermostat::Invoke(const dm::Ctx&, uint32_t command, const 
         }
     }
     for (const auto& [which, value] : changes) {
-        report().Changed({setpointAttribute(which)});
+        Subscribers().Changed({setpointAttribute(which)});
         if (OnSetpoint) OnSetpoint(which, value);
     }
     return dm::Response();

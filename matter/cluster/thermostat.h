@@ -5,7 +5,7 @@
 #include <vector>
 
 #include "base/mutex.h"
-#include "matter/dm/cluster.h"
+#include "matter/cluster/reporting.h"
 
 namespace tarnwel::cluster {
 
@@ -35,7 +35,7 @@ struct ThermostatConfig {
 
 // A device that heats, cools or both. What the device reports is set here; what a controller wants
 // comes by the callbacks.
-class Thermostat final : public dm::Cluster {
+class Thermostat final : public Reporting {
 public:
     explicit Thermostat(ThermostatConfig config);
 
@@ -69,14 +69,12 @@ public:
                       tlv::Tag tag) override;
     Result<void> Write(const dm::Ctx& ctx, uint32_t attribute,
                        const dm::WriteValue& value) override;
-    void Bind(const dm::Notifier& notifier) override;
 
 private:
     bool has(bool heating) const { return heating ? config.Heat : config.Cool; }
     int16_t& setpoint(bool heating) REQUIRES(mutex) { return heating ? heat : cool; }
     Result<void> writeSetpoint(bool heating, const dm::WriteValue& value);
     Result<void> writeMode(const dm::WriteValue& value);
-    dm::Notifier report() const;
 
     const ThermostatConfig config;
     const dm::Info info;
@@ -87,7 +85,6 @@ private:
     int16_t cool GUARDED_BY(mutex);
     SystemMode mode GUARDED_BY(mutex) = SystemMode::Off;
     uint16_t running GUARDED_BY(mutex) = 0;
-    dm::Notifier notifier GUARDED_BY(mutex);
 };
 
 }  // namespace tarnwel::cluster

@@ -58,11 +58,6 @@ const dm::Info& ValveControl::Info() const {
     return info;
 }
 
-void ValveControl::Bind(const dm::Notifier& to) {
-    const MutexLock lock(mutex);
-    notifier = to;
-}
-
 std::optional<ValveState> ValveControl::State() const {
     const MutexLock lock(mutex);
     return current;
@@ -95,25 +90,21 @@ void ValveControl::Report(ValveState state) {
 }
 
 void ValveControl::SetFault(uint8_t bits) {
-    dm::Notifier report;
     {
         const MutexLock lock(mutex);
         if (std::exchange(fault, bits) == bits) return;
-        report = notifier;
     }
-    report.Changed({ValveFault});
-    report.Emit(ValveFaultEvent, dm::Priority::Info, one(bits));
+    Subscribers().Changed({ValveFault});
+    Subscribers().Emit(ValveFaultEvent, dm::Priority::Info, one(bits));
 }
 
 void ValveControl::SetDefaultOpenDuration(uint32_t wanted) {
     const Seconds next = wanted > 0 ? Seconds(wanted) : std::nullopt;
-    dm::Notifier report;
     {
         const MutexLock lock(mutex);
         if (std::exchange(defaultDuration, next) == next) return;
-        report = notifier;
     }
-    report.Changed({DefaultOpenDurationNow});
+    Subscribers().Changed({DefaultOpenDurationNow});
 }
 
 Result<void> ValveControl::Read(const dm::Ctx&, uint32_t attribute, tlv::Writer& to, tlv::Tag tag) {
@@ -137,13 +128,11 @@ Result<void> ValveControl::Write(const dm::Ctx&, uint32_t attribute, const dm::W
         if (given == 0) return im::Status::ConstraintError;
         wanted = static_cast<uint32_t>(given);
     }
-    dm::Notifier report;
     {
         const MutexLock lock(mutex);
         if (std::exchange(defaultDuration, wanted) == wanted) return {};
-        report = notifier;
     }
-    report.Changed({DefaultOpenDurationNow});
+    Subscribers().Changed({DefaultOpenDurationNow});
     if (OnDefault) OnDefault(wanted);
     return {};
 }
@@ -246,14 +235,9 @@ void ValveControl::step() {
 }
 
 void ValveControl::apply(const effects& out) {
-    dm::Notifier report;
-    {
-        const MutexLock lock(mutex);
-        report = notifier;
-    }
-    if (!out.changed.empty()) report.Changed(out.changed);
+    if (!out.changed.empty()) Subscribers().Changed(out.changed);
     for (const ValveState state : out.states) {
-        report.Emit(ValveStateChanged, dm::Priority::Info, one(static_cast<uint8_t>(state)));
+        Subscribers().Emit(ValveStateChanged, dm::Priority::Info, one(static_cast<uint8_t>(state)));
     }
     if (out.open && OnOpen) OnOpen(*out.open);
     if (out.close && OnClose) OnClose();

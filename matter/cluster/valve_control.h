@@ -5,8 +5,8 @@
 #include <vector>
 
 #include "base/mutex.h"
+#include "matter/cluster/reporting.h"
 #include "matter/cluster/step_timer.h"
-#include "matter/dm/cluster.h"
 
 namespace tarnwel::cluster {
 
@@ -14,7 +14,7 @@ enum class ValveState : uint8_t { Closed = 0, Open = 1, Transitioning = 2 };
 
 // A water valve that the device moves. The cluster counts the time that it is open, and has it
 // closed at the end.
-class ValveControl final : public dm::Cluster {
+class ValveControl final : public Reporting {
 public:
     using Seconds = std::optional<uint32_t>;  // none: without end
 
@@ -44,7 +44,6 @@ public:
                       tlv::Tag tag) override;
     Result<void> Write(const dm::Ctx& ctx, uint32_t attribute,
                        const dm::WriteValue& value) override;
-    void Bind(const dm::Notifier& notifier) override;
 
 private:
     // What is decided under the mutex and carried out after it.
@@ -77,7 +76,6 @@ private:
     std::optional<ValveState> target GUARDED_BY(mutex);
     uint8_t fault GUARDED_BY(mutex) = 0;
     MonoTime deadline GUARDED_BY(mutex);
-    dm::Notifier notifier GUARDED_BY(mutex);
     StepTimer timer GUARDED_BY(mutex);
 };
 
