@@ -1,0 +1,195 @@
+#include "matter/node/node.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "base/text.h"
+
+namespace tarnwel::node {
+
+Result<std::unique_ptr<Node>> Node::Create(Clock& clock, net::UdpSocket& conn, Config config) {
+    if (!config.Logf) config.Logf = [](const std::string&) {};
+    auto made = std::unique_ptr<Node>(new Node(clock, conn, std::move(config)));
+    TRY(made->assemble());
+    return made;
+}
+
+Node::Node(Clock& clock, net::UdpSocket& conn, Config given)
+    : clock(clock),
+      conn(conn),
+      config(std::move(given)),
+      life(Context::Root(clock)),
+      tree(std::make_shared<dm::Node>(clock, crypto::SystemRandom(), config.FirstEvent)) {}
+
+Node::~Node() { Close(); }
+
+Result<void> Node::assemble() {
+    TRY(device, device::Device::Create(deviceConfig(), clock, config.State));
+    server = std::make_unique<server::Server>(serverConfig(), clock);
+    transport = std::make_unique<transport::Node>(clock, conn, transportConfig());
+
+    dm::Endpoint root;
+    root.DeviceTypes = {{.ID = 0x0016, .Revision = 3}};
+    root.Clusters = device->Clusters();
+    root.Clusters.insert(root.Clusters.begin(), {config.Basic, config.Network, config.Diagnostics});
+    TRY(AddEndpoint(std::move(root)));
+    refreshGroups();
+    advertise();
+    return {};
+}
+
+device::Config Node::deviceConfig() {
+    device::Config own{.Attestation = config.Attestation, .Node = tree, .Start = config.Start};
+    own.OnState = [this](const device::State& state) {
+        if (config.OnState) config.OnState(state);
+        refreshGroups();
+    };
+    own.OnWindow = [this](const std::optional<device::Window>& window) -> Result<void> {
+        if (window) {
+            TRY(transport->SetPASE(window->Verifier, window->Salt, window->Iterations));
+        } else {
+            TRY(transport->SetPASE({}, {}, 0));
+        }
+        advertise();
+        return {};
+    };
+    own.ClosePASE = [this] {
+        closeSessions([](const transport::Session& session) { return !session.CASE; });
+    };
+    own.OnFabrics = [this] { advertise(); };
+    own.OnFabricRemoved = [this](uint8_t fabric) {
+        config.Logf(Format("node: fabric {} removed", fabric));
+        closeSessions(
+            [&](const transport::Session& session) { return session.FabricIndex() == fabric; });
+    };
+    own.OnCommissioned = [this](uint8_t fabric) {
+        config.Logf(Format("node: commissioned on fabric {}", fabric));
+    };
+    own.OnFailSafeExpired = [this] { config.Logf("node: fail-safe expired"); };
+    return own;
+}
+
+server::Config Node::serverConfig() {
+    server::Config own;
+    own.Node = tree;
+    own.Access = device;
+    own.Saved = config.Subscriptions;
+    own.OnSaved = config.OnSubscriptions;
+    own.GroupEndpoints = [this](uint8_t fabric, uint16_t group) {
+        return device->GroupEndpoints(fabric, group);
+    };
+    own.Commit = [this] { device->Commit(); };
+    own.Logf = config.Logf;
+    return own;
+}
+
+transport::Config Node::transportConfig() {
+    transport::Config own;
+    if (const auto window = device->Window()) {
+        own.Verifier = window->Verifier;
+        own.Salt = window->Salt;
+        own.Iterations = window->Iterations;
+    }
+    own.Fabrics = device->Fabrics();
+    own.Resumptions = config.Resumptions;
+    own.OnResumptions = config.OnResumptions;
+    own.Params = config.Params;
+    own.OnSession = [this](const auto& session) { admit(session); };
+    own.Handler = [this](const transport::Message& message) { server->Handle(message); };
+    own.Logf = config.Logf;
+    own.Trace = config.Trace;
+    return own;
+}
+
+Result<void> Node::AddEndpoint(dm::Endpoint endpoint) {
+    return tree->AddEndpoint(std::move(endpoint));
+}
+
+Result<void> Node::Serve() {
+    resumeSubscriptions();
+    // Groups are joined on an interface that comes later or comes back, too.
+    const auto watch = net::InterfaceWatch::Start(life, [this] { refreshGroups(); });
+    if (!watch) config.Logf(Format("node: {}", watch.error()));
+    return transport->Serve();
+}
+
+void Node::Close() {
+    life.Cancel();
+    if (server) server->Close();
+    if (transport) transport->Close();
+    threads.Join();
+}
+
+// While the session was being opened its reason may have gone: the window, or the fabric, whose
+// number the next one gets.
+void Node::admit(const std::shared_ptr<transport::Session>& session) {
+    const auto isOurs = [&](const auto& fabric) {
+        return fabric->Index == session->FabricIndex() &&
+               fabric->CompressedID == session->Fabric->CompressedID;
+    };
+    const bool welcome = session->CASE ? std::ranges::any_of(*device->Fabrics()->Get(), isOurs)
+                                       : device->AdmitCommissioner();
+    if (!welcome) session->Close();
+}
+
+void Node::closeSessions(const std::function<bool(const transport::Session&)>& which) {
+    for (const auto& session : transport->Sessions()) {
+        if (which(*session)) session->Close();
+    }
+}
+
+void Node::advertise() {
+    if (!config.Advertise) return;
+    const MutexLock lock(advertising);
+    std::optional<mdns::Commissioning> open;
+    if (const auto window = device->Window()) {
+        open = mdns::Commissioning{window->ByAdministrator ? 2 : 1, window->Discriminator};
+    }
+    std::vector<mdns::Operational> names;
+    for (const auto& fabric : *device->Fabrics()->Get()) {
+        names.push_back({fabric->CompressedID, fabric->NodeID});
+    }
+    if (const auto told = config.Advertise(open, std::move(names)); !told) {
+        config.Logf(Format("node: advertise: {}", told.error()));
+    }
+}
+
+// Gives the transport the groups' keys, and joins their addresses.
+void Node::refreshGroups() {
+    const MutexLock lock(grouping);
+    std::vector<transport::GroupKey> keys;
+    std::set<membership> wanted;
+    for (const auto& heard : device->GroupReceptions()) {
+        for (const auto& key : heard.Keys) keys.push_back({heard.FabricIndex, key, heard.Groups});
+        for (const uint16_t group : heard.Groups) {
+            const auto address = transport::GroupMulticastAddr(heard.FabricID, group);
+            for (const auto& name : config.GroupInterfaces) {
+                if (const auto index = net::InterfaceIndex(name)) {
+                    wanted.insert({address, index, name});
+                }
+            }
+        }
+    }
+    transport->SetGroupKeys(keys);
+
+    // The system allows only so many at a time, so leave first.
+    std::erase_if(joined, [&](const membership& old) {
+        if (wanted.contains(old)) return false;
+        if (const auto left = conn.Leave(old.group, old.interface); !left) {
+            config.Logf(Format("node: leave {}: {}", old.group.Text(), left.error()));
+        }
+        return true;
+    });
+    for (const membership& next : wanted) {
+        if (joined.contains(next)) continue;
+        const auto where = Format("{} on {}", next.group.Text(), next.name);
+        if (const auto done = conn.Join(next.group, next.interface); !done) {
+            config.Logf(Format("node: join {}: {}", where, done.error()));
+            continue;
+        }
+        joined.insert(next);
+        config.Logf("node: joined " + where);
+    }
+}
+
+}  // namespace tarnwel::node
