@@ -161,6 +161,17 @@ TEST(Lock, OneAtATime) {
         Is(Lock::Take(Scope(context, std::chrono::milliseconds(20)), path).error(), ErrTimeout));
 }
 
+TEST(Lock, OfAFolder) {
+    const kit::TemporaryFolder folder;
+    {
+        const auto held = Lock::TakeFolder(folder.Path());
+        ASSERT_TRUE(held);
+        EXPECT_TRUE(Is(Lock::TakeFolder(folder.Path()).error(), ErrLocked));
+    }
+    EXPECT_TRUE(Lock::TakeFolder(folder.Path()));
+    EXPECT_TRUE(Is(Lock::TakeFolder(folder / "none").error(), system::ErrNotFound));
+}
+
 TEST(Path, Parts) {
     const struct {
         const char* path;

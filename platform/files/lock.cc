@@ -22,4 +22,13 @@ Result<Lock> Lock::Take(const Context& context, const std::string& path) {
     return Lock(std::move(file));
 }
 
+Result<Lock> Lock::TakeFolder(const std::string& path) {
+    TRY(auto folder, openAt(AT_FDCWD, path, O_RDONLY | O_DIRECTORY));
+    while (flock(folder.Number(), LOCK_EX | LOCK_NB) != 0) {
+        if (errno == EWOULDBLOCK) return Wrap(path, ErrLocked);
+        if (errno != EINTR) return system::Failed("lock " + path, errno);
+    }
+    return Lock(std::move(folder));
+}
+
 }  // namespace tarnwel::files

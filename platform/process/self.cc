@@ -40,6 +40,8 @@ Error Become(const std::string& path, const std::vector<std::string>& arguments)
 
 uint32_t EffectiveUser() { return geteuid(); }
 
+bool IsTerminal(int descriptor) { return isatty(descriptor) != 0; }
+
 namespace {
 
 Duration lengthOf(const timeval& time) {

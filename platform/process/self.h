@@ -41,7 +41,8 @@ void IgnoreBrokenPipes();
 // this descriptor too; -1 for none. A copy of it is kept.
 Result<void> ReportCrashes(int descriptor = -1);
 
-uint32_t EffectiveUser();  // 0 is the superuser
+uint32_t EffectiveUser();         // 0 is the superuser
+bool IsTerminal(int descriptor);  // rather than a file or a pipe
 
 struct Usage {
     uint64_t Memory = 0;   // octets held from the system
