@@ -1,41 +1,37 @@
 #include <iostream>
 
-#include "base/options.h"
-#include "base/text.h"
-#include "cmd/tarnwel-server/update.h"
-#include "cmd/tarnwel-server/version.h"
+#include "base/thread.h"
+#include "cmd/tarnwel-server/restart.h"
+#include "cmd/tarnwel-server/run.h"
+#include "platform/process/self.h"
 
 namespace tarnwel {
 namespace {
 
-void print(std::string_view text) { std::cout << text << std::flush; }
+constexpr size_t stackOfThread = 256 << 10;  // a thousand usual ones would exhaust a small board
 
-Result<void> run(const std::vector<std::string>& arguments) {
-    if (!arguments.empty() && arguments.front() == "update") {
-        SystemClock clock;
-        return runUpdate(Context::Root(clock), update::OwnSite(),
-                         {arguments.begin() + 1, arguments.end()}, print);
+Result<void> runOrRestart(const std::vector<std::string>& arguments) {
+    SystemClock clock;
+    auto ended = run(Context::Root(clock), {arguments.begin() + 1, arguments.end()},
+                     [](std::string_view text) { std::cout << text << std::flush; });
+    if (!ended && Is(ended.error(), errRestart)) {
+        Logger(clock, {ToDescriptor(2)}).Log("restarting");
+        return reexec(arguments);
     }
-    bool showVersion = false;
-    Options options("tarnwel-server", {{"version", &showVersion, "print the version and exit"}});
-    const auto parsed = options.Parse(arguments, print);
-    if (!parsed) {
-        if (Is(parsed.error(), ErrHelp)) return {};
-        return parsed.error();
-    }
-    if (!options.Rest().empty()) {
-        return Error("unexpected arguments: " + ListText(options.Rest()));
-    }
-    if (showVersion) std::cout << programVersion << '\n';
-    return {};
+    if (ended && !std::cout) return Error("can't write to standard output");
+    return ended;
 }
 
 }  // namespace
 }  // namespace tarnwel
 
-int main(int count, char** arguments) {
-    const auto result = tarnwel::run({arguments + 1, arguments + count});
-    if (result) return 0;
-    std::cerr << "tarnwel-server: " << result.error().Text() << '\n';
+int main(int count, char** words) {
+    using namespace tarnwel;
+    SetThreadStacks(stackOfThread);
+    process::IgnoreBrokenPipes();
+    auto ended = process::ReportCrashes();
+    if (ended) ended = runOrRestart({words, words + count});
+    if (ended) return 0;
+    std::cerr << "tarnwel-server: " << ended.error().Text() << '\n';
     return 1;
 }

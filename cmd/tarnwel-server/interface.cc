@@ -1,0 +1,59 @@
+#include "cmd/tarnwel-server/interface.h"
+
+#include <algorithm>
+
+#include "base/wait.h"
+#include "matter/mdns/host.h"
+
+namespace tarnwel {
+namespace {
+
+constexpr ErrorKind errNoneUsable{"no usable network interface; pass -iface"};
+
+bool leadsHome(const net::Interface& interface) {
+    if (!interface.Up || interface.Loopback || interface.PointToPoint || !interface.Multicast ||
+        interface.HardwareAddress.empty()) {
+        return false;
+    }
+    const auto addresses = mdns::InterfaceAddrs(interface);
+    return std::any_of(addresses.begin(), addresses.end(),
+                       [](const net::Address& address) { return address.Is4(); });
+}
+
+}  // namespace
+
+Result<net::Interface> pickInterface(const std::string& name) {
+    TRY(const auto all, net::Interfaces());
+    const auto found = std::find_if(all.begin(), all.end(), [&](const net::Interface& candidate) {
+        return name.empty() ? leadsHome(candidate) : candidate.Name == name;
+    });
+    if (found != all.end()) return *found;
+    if (name.empty()) return errNoneUsable;
+    return Error("no such network interface: " + name);
+}
+
+Result<net::Interface> awaitInterface(const Context& context, const std::string& name,
+                                      const Logf& logf) {
+    Signal changed;
+    std::unique_ptr<net::InterfaceWatch> watch;
+    while (true) {
+        auto picked = pickInterface(name);
+        if (picked ? !mdns::InterfaceAddrs(*picked).empty() : !Is(picked.error(), errNoneUsable)) {
+            return picked;
+        }
+        if (watch) {
+            TRY(changed.Wait(context));
+            continue;
+        }
+        logf("waiting for a network interface with an address");
+        TRY(watch, net::InterfaceWatch::Start(context, [&] { changed.Set(); }));
+    }
+}
+
+std::string macID(const net::Interface& interface) {
+    if (interface.HardwareAddress.size() != 6) return "";
+    const auto id = mdns::HostFromMAC(interface.HardwareAddress);
+    return id == "020000000000" ? "" : id;  // which systems give that hide the real one
+}
+
+}  // namespace tarnwel

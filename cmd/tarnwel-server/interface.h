@@ -1,0 +1,22 @@
+#pragma once
+
+#include <string>
+
+#include "base/context.h"
+#include "base/log.h"
+#include "platform/net/interfaces.h"
+
+namespace tarnwel {
+
+// The interface of that name; of no name, the first one that leads to a home network and has an IPv4
+// address.
+Result<net::Interface> pickInterface(const std::string& name);
+
+// The same, but waits until it has an address: a board is often up before its router.
+Result<net::Interface> awaitInterface(const Context& context, const std::string& name,
+                                      const Logf& logf);
+
+// Twelve digits out of the interface's hardware address; "" when that tells nothing.
+std::string macID(const net::Interface& interface);
+
+}  // namespace tarnwel

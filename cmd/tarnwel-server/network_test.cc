@@ -1,0 +1,68 @@
+#include <gtest/gtest.h>
+
+#include "base/text.h"
+#include "cmd/tarnwel-server/interface.h"
+#include "cmd/tarnwel-server/where.h"
+#include "tests/kit/interface.h"
+#include "tests/kit/octets.h"
+
+namespace tarnwel {
+namespace {
+
+TEST(Interface, IsAwaitedUntilItHasAnAddress) {
+    SystemClock clock;
+    const auto root = Context::Root(clock);
+    EXPECT_EQ(pickInterface("").error().Text(), "no usable network interface; pass -iface");
+    EXPECT_EQ(pickInterface("eth7").error().Text(), "no such network interface: eth7");
+    const Logf quiet = [](const std::string&) {};
+    EXPECT_FALSE(awaitInterface(root, "eth7", quiet));
+
+    const kit::Interface eth("eth0");
+    EXPECT_EQ(pickInterface("")->Name, "eth0");
+    eth.Change("addr flush");
+    std::string log;
+    const auto found = awaitInterface(root, "", [&](const std::string& line) {
+        log += line;
+        eth.Change("addr add fd07::3/64 nodad");  // IPv6 alone doesn't do
+        eth.Change("addr add 10.7.0.3/24");
+    });
+    ASSERT_TRUE(found) << found.error();
+    EXPECT_EQ(found->Name, "eth0");
+    EXPECT_EQ(log, "waiting for a network interface with an address");
+
+    eth.Change("addr flush");
+    const Scope limited(root, std::chrono::milliseconds(20));
+    EXPECT_TRUE(Is(awaitInterface(limited, "eth0", quiet).error(), ErrTimeout));
+}
+
+TEST(Interface, GivesAnID) {
+    net::Interface interface;
+    EXPECT_EQ(macID(interface), "");
+    interface.HardwareAddress = {2, 0x42, 0xAC, 0x11, 0, 2};
+    EXPECT_EQ(macID(interface), "0242AC110002");
+    interface.HardwareAddress = {2, 0, 0, 0, 0, 0};
+    EXPECT_EQ(macID(interface), "");
+}
+
+TEST(Where, FollowsTheAddressOfThePage) {
+    const kit::Interface eth("eth0");
+    eth.Change("addr add 169.254.7.1/16");
+    const struct {
+        const char* address;
+        const char* want;
+    } cases[] = {
+        {":8750", "[10.7.0.1]:8750"},      {"0.0.0.0:8750", "[10.7.0.1]:8750"},
+        {"[::]:8750", "[10.7.0.1]:8750"},  {"192.168.1.5:80", "[192.168.1.5]:80"},
+        {"[fd07::1]:80", "[fd07::1]:80"},  {"box.test:80", "[box.test]:80"},
+        {"box.test:http", "[box.test]:0"}, {"", "[10.7.0.1]:0"},
+    };
+    for (const auto& c : cases) {
+        const auto where = whereFunc(c.address, "ab")();
+        EXPECT_EQ(Format("{}:{}", ListText(where.Addresses), where.WebPort), c.want) << c.address;
+        EXPECT_EQ(where.WebCert, "ab");
+        EXPECT_FALSE(where.Host.empty());
+    }
+}
+
+}  // namespace
+}  // namespace tarnwel

@@ -1,0 +1,49 @@
+#pragma once
+
+#include <optional>
+#include <set>
+#include <string>
+#include <vector>
+
+#include "base/log.h"
+#include "base/options.h"
+#include "internal/ui/settings.h"
+
+namespace tarnwel {
+
+// What the server was told to do.
+struct options {
+    ui::Values settings;  // the options that the web page can change too
+
+    std::string dir;  // the state directory
+    std::string iface;
+    unsigned port = 5540;
+    std::string apiAddr;  // "": off, as the other addresses
+    std::string apiTokenFile;
+    std::string ntfyTokenFile;
+    std::string uiAddr = ":8750";
+    std::string group;
+    bool pin = false;
+    bool open = false;
+    bool reset = false;
+    bool verbose = false;
+    bool traced = false;
+
+    std::set<std::string> set;  // those that were given
+
+    options();
+    Result<void> check() const;
+};
+
+// Nothing when the command line only asked for the version, which is printed then.
+Result<std::optional<options>> parse(const std::vector<std::string>& arguments,
+                                     const Options::Print& print);
+
+// Lays what the web page has saved over the options that weren't given. What makes no sense is
+// logged and left out as a whole.
+void applySettings(options& options, const Logf& logf);
+
+std::string defaultDir();
+Result<std::string> groupDir(const std::string& group);
+
+}  // namespace tarnwel

@@ -1,0 +1,47 @@
+#include "cmd/tarnwel-server/run.h"
+
+#include "cmd/tarnwel-server/home_server.h"
+#include "cmd/tarnwel-server/interface.h"
+#include "cmd/tarnwel-server/options.h"
+#include "cmd/tarnwel-server/pairing.h"
+#include "cmd/tarnwel-server/state_file.h"
+#include "cmd/tarnwel-server/subcommand.h"
+#include "internal/ui/logs.h"
+#include "platform/files/files.h"
+
+namespace tarnwel {
+namespace {
+
+Result<void> printPairing(options options, const Options::Print& print, const Logf& logf) {
+    TRY(checkNoRestore(options.dir));
+    applySettings(options, logf);
+    const auto interface = pickInterface(options.iface);
+    TRY(const auto setup, setupcode::Load(files::Join(options.dir, "setup.json"),
+                                          interface ? macID(*interface) : ""));
+    const auto state = loadState(files::Join(options.dir, "state.json"));
+    return showSetup(screen::Own(print), setup, options.settings.Name, options.dir,
+                     state ? state->Device.Fabrics.size() : 0, options.open);
+}
+
+}  // namespace
+
+Result<void> run(const Context& root, const std::vector<std::string>& arguments,
+                 const Options::Print& print) {
+    if (const auto done = subcommand(root, arguments, print)) return *done;
+    const auto chosen = parse(arguments, print);
+    if (!chosen) {
+        if (Is(chosen.error(), ErrHelp)) return {};
+        return chosen.error();
+    }
+    if (!*chosen) return {};
+    const auto& options = **chosen;
+    TRY(files::MakeFolders(options.dir));
+
+    ui::Logs logs(2000, root.Time());
+    Logger logger(root.Time(),
+                  {ToDescriptor(1), [&](std::string_view octets) { logs.Write(octets); }});
+    if (options.pin) return printPairing(options, print, logger.Print());
+    return homeServer(root, options, logger.Print()).Run();
+}
+
+}  // namespace tarnwel
