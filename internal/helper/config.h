@@ -16,6 +16,9 @@
 
 namespace tarnwel::helper {
 
+inline constexpr ErrorKind ErrCantGrow{"helper: can't grow to that"};
+inline constexpr ErrorKind ErrCountGiven{"helper: that count is set on the command line"};
+
 // What the helper is made of. Callbacks that are left out switch off what they serve.
 struct Config {
     helper::Counts Counts;
@@ -31,7 +34,8 @@ struct Config {
     std::function<helper::Where()> Where;
     // A home controller wrote a code with which the web page is to let the home app in.
     std::function<void(const std::string& code)> OnPairCode;
-    // The home app wants this many accessories. `option` is the count's name on the command line.
+    // The home app wants this many accessories from the next start on. `option` is the count's name
+    // on the command line; ErrCountGiven when it stands there.
     std::function<Result<void>(const std::string& option, int count)> OnGrow;
 
     zone::Zone Location = zone::Zone::Local();         // in which days begin

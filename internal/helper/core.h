@@ -1,6 +1,7 @@
 #pragma once
 
 #include <functional>
+#include <map>
 #include <string>
 #include <vector>
 
@@ -24,6 +25,13 @@ struct core {
     Mutex mutex;
     State state GUARDED_BY(mutex);
 };
+
+// A copy of an accessory's record; a new one while it has none.
+template <class Record>
+Record recordOf(const std::map<int, Record>& records, int accessory) {
+    const auto found = records.find(accessory);
+    return found == records.end() ? Record() : found->second;
+}
 
 // A change of the helper's state. Holds the mutex as long as it lives; then it saves, lets go of the
 // mutex, and only then does what follows from the change, in the order in which it was told:

@@ -14,7 +14,7 @@ namespace tarnwel::helper {
 
 struct core;
 struct kinds;
-class bridgeSettings;
+class bridge;
 
 // The home's helper: timers, alerts and other accessories that rules of the home app can use, with
 // their settings and what they are about to do.
@@ -46,7 +46,7 @@ private:
 
     const std::unique_ptr<core> shared;
     const std::unique_ptr<kinds> all;
-    const std::shared_ptr<bridgeSettings> bridge;
+    const std::shared_ptr<bridge> whole;
 };
 
 }  // namespace tarnwel::helper

@@ -10,12 +10,9 @@
 // that it has never heard of.
 namespace tarnwel::helper {
 
-inline constexpr int Protocol = 2;    // the version of the manifest and of the settings' cluster
-inline constexpr int MostGrown = 16;  // accessories that one request may add
-
 struct ManifestBridge {
     std::string Type = "bridge";
-    int Protocol = helper::Protocol;
+    int Protocol = 2;  // the version of the manifest and of the settings' cluster
     std::string Version;
     std::vector<std::string> Notify;  // the ways on which alerts reach the household
     std::string TimeZone;
@@ -23,7 +20,7 @@ struct ManifestBridge {
     std::string Host;
     std::vector<std::string> Addresses;
     int WebPort = 0;
-    int Grow = 0;
+    int Grow = 0;  // how many accessories the app may ask for at once
     std::string WebCert;
 };
 

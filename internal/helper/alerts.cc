@@ -1,0 +1,125 @@
+#include "internal/helper/alerts.h"
+
+#include <utility>
+
+#include "base/text.h"
+#include "internal/helper/settle.h"
+
+namespace tarnwel::helper {
+
+namespace {
+
+constexpr size_t mostMessage = 256;
+constexpr uint32_t messageAttribute = 1;
+
+}  // namespace
+
+alerts::alerts(core& shared)
+    : kind(shared, {.Name = "Alert",
+                    .Plural = "Alerts",
+                    .Count = &Counts::Alerts,
+                    .Endpoint = 202,
+                    .Step = 2,
+                    .Parts = {{"fire", 0, "power", ""}, {"showing", 1, "contact", "open"}},
+                    .Hold = shared.config.AlertHold}),
+      sending(Context::Root(shared.clock)) {
+    offer(settingsTable({
+        {.Role = "message",
+         .Attribute = messageAttribute,
+         .Type = "string",
+         .MaxBytes = mostMessage,
+         .Get = [this](int n) { return message(n); },
+         .Set = [this](int n, const std::string& value) { return SetMessage(n, value); }},
+    }));
+    for (int n = 1; n <= Count(); n++) {
+        const auto switched = [this, n](bool on) {
+            if (on) fire(n);
+        };
+        accessories.push_back({std::make_unique<ownSwitch>(shared.clock, switched),
+                               std::make_shared<cluster::BooleanState>(true)});
+    }
+}
+
+alerts::~alerts() { sending.Cancel(); }
+
+Result<void> alerts::Add(const AddEndpoint& add, const Moment&) {
+    for (int n = 1; n <= Count(); n++) {
+        const auto& own = accessories[static_cast<size_t>(n) - 1];
+        TRY(addFirst(add, n, onOffPlug, {own.Fire->Cluster}));
+        TRY(addPart(add, n, 1, contactSensor, {own.Quiet}));
+    }
+    return {};
+}
+
+std::string alerts::message(int n) {
+    const MutexLock lock(shared.mutex);
+    return recordOf(shared.state.Alerts, n).Message;
+}
+
+Result<void> alerts::SetMessage(int n, const std::string& message) {
+    if (!has(n)) return Error(Format("no alert {}", n));
+    if (message.size() > mostMessage) {
+        return Error(Format("message is over {} bytes", mostMessage));
+    }
+    change now(shared);
+    shared.state.Alerts[n].Message = message;
+    now.Save();
+    announce(now, n, {messageAttribute});
+    return {};
+}
+
+void alerts::fire(int n) {
+    change now(shared);
+    const auto at = shared.clock.Now();
+    Alert& alert = shared.state.Alerts[n];
+    alert.Fired = at.Wall;
+    showing[n] = at.Mono + shared.config.AlertHold;
+    now.Save();
+    now.Log(Format("alert {}: {}", n, Quote(alert.Message)));
+    now.Then([this, n, message = alert.Message] {
+        showState(n);
+        notify(n, message);
+    });
+}
+
+void alerts::notify(int n, const std::string& message) {
+    if (!shared.config.Notify) return;
+    senders.Start("alert", [this, n, text = message.empty() ? "A Pendrake rule ran." : message] {
+        const auto sent = shared.config.Notify(sending, text);
+        if (!sent && shared.config.Logf) {
+            shared.config.Logf(Format("alert {}: notify: {}", n, sent.error()));
+        }
+    });
+}
+
+bool alerts::isShowing(int n) {
+    const MutexLock lock(shared.mutex);
+    return showing.contains(n);
+}
+
+void alerts::showState(int n) {
+    const auto& own = accessories[static_cast<size_t>(n) - 1];
+    const auto isQuiet = [&] { return !isShowing(n); };
+    settle([&] { return isShowing(n); }, [&] { return own.Fire->On(); },
+           [&](bool on) { own.Fire->Set(on); });
+    settle(
+        isQuiet, [&] { return own.Quiet->State(); }, [&](bool quiet) { own.Quiet->Set(quiet); });
+}
+
+void alerts::Tick(const Moment& now, change& after) {
+    for (auto next = showing.begin(); next != showing.end();) {
+        const auto [n, until] = *next;
+        if (until > now.Mono) {
+            ++next;
+            continue;
+        }
+        next = showing.erase(next);
+        after.Then([this, n = n] { showState(n); });
+    }
+}
+
+void alerts::Show(Snapshot& to, const Moment&) {
+    for (const auto& [n, until] : showing) to.Showing.push_back(n);
+}
+
+}  // namespace tarnwel::helper

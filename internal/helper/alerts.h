@@ -1,0 +1,48 @@
+#pragma once
+
+#include <map>
+#include <memory>
+#include <string>
+#include <vector>
+
+#include "base/context.h"
+#include "base/threads.h"
+#include "internal/helper/kind.h"
+#include "internal/helper/own_switch.h"
+#include "matter/cluster/sensors.h"
+
+namespace tarnwel::helper {
+
+// A rule switches an alert on: its message goes to the household's phones, and for some seconds the
+// switch stays on and a contact is open.
+class alerts final : public kind {
+public:
+    explicit alerts(core& shared);
+    ~alerts() override;  // ends the sending of messages
+
+    Result<void> Add(const AddEndpoint& add, const Moment& start) override;
+    void Tick(const Moment& now, change& after) REQUIRES(shared.mutex) override;
+    void Show(Snapshot& to, const Moment& now) REQUIRES(shared.mutex) override;
+
+    Result<void> SetMessage(int alert, const std::string& message);
+
+private:
+    struct accessory {
+        std::unique_ptr<ownSwitch> Fire;
+        std::shared_ptr<cluster::BooleanState> Quiet;  // closed while the alert doesn't show
+    };
+
+    std::string message(int alert);
+    void fire(int alert);
+    void notify(int alert, const std::string& message);
+    bool isShowing(int alert);
+    void showState(int alert);
+
+    std::vector<accessory> accessories;
+    std::map<int, MonoTime> showing GUARDED_BY(shared.mutex);  // until then
+
+    Scope sending;
+    Threads senders;
+};
+
+}  // namespace tarnwel::helper

@@ -1,0 +1,115 @@
+#include "internal/helper/api.h"
+
+#include <limits>
+#include <memory>
+#include <utility>
+
+#include "base/text.h"
+#include "platform/crypto/secret.h"
+
+namespace tarnwel::helper {
+
+namespace {
+
+constexpr size_t mostBody = 4096;
+
+struct failure {
+    std::string Text;
+};
+void Describe(json::Fields& fields, failure& failure) { fields("error", failure.Text); }
+
+struct message {
+    std::string Text;
+};
+void Describe(json::Fields& fields, message& message) { fields("message", message.Text); }
+
+template <class T>
+http::Response answer(int status, const T& value) {
+    return {.Status = status,
+            .Headers = {{"Content-Type", "application/json"}},
+            .Body = json::Encode(value) + "\n"};
+}
+
+http::Response refuse(int status, std::string why) {
+    return answer(status, failure{std::move(why)});
+}
+
+http::Response done(const Result<void>& result, int failed) {
+    if (!result) return refuse(failed, result.error().Text());
+    return {.Status = 204};
+}
+
+std::optional<int> accessoryOf(const http::Request& request) {
+    int64_t number = 0;
+    if (!ParseNumber(request.PathValue("n"), number) || number < std::numeric_limits<int>::min() ||
+        number > std::numeric_limits<int>::max()) {
+        return std::nullopt;
+    }
+    return static_cast<int>(number);
+}
+
+// A request that sets an accessory's settings, which its body holds.
+template <class Settings, class Set>
+http::Handler setter(Set set) {
+    return [set](const Context&, const http::Request& request) {
+        const auto accessory = accessoryOf(request);
+        if (!accessory) return refuse(400, "bad accessory number");
+        if (request.BodyCut || request.Body.size() > mostBody) {
+            return refuse(400, Format("the body is over {} bytes", mostBody));
+        }
+        constexpr json::Rules rules{.RefuseUnknown = true, .FirstOnly = true};
+        const auto wanted = json::Decode<Settings>(request.Body, rules);
+        if (!wanted) return refuse(400, wanted.error().Text());
+        return done(set(*accessory, *wanted), 400);
+    };
+}
+
+json::Value manifest(const Helper& helper) {
+    auto entries = json::Value::List();
+    for (const auto& entry : helper.Manifest()) entries.Add(*json::Parse(entry));
+    return entries;
+}
+
+http::Router routes(const Helper& helper, kinds& all) {
+    http::Router routes;
+    routes.Add("GET /v1/state", [&helper](const Context&, const http::Request&) {
+        return answer(200, helper.Snapshot());
+    });
+    routes.Add("GET /v1/manifest", [&helper](const Context&, const http::Request&) {
+        return answer(200, manifest(helper));
+    });
+    routes.Add("PUT /v1/timers/{n}", setter<timerSettings>([&all](int n, timerSettings wanted) {
+                   wanted.Seconds = wanted.Seconds.value_or(0);  // it must be given
+                   return all.Timers.Set(n, wanted);
+               }));
+    routes.Add("POST /v1/timers/{n}/cancel", [&all](const Context&, const http::Request& request) {
+        const auto timer = accessoryOf(request);
+        if (!timer || *timer < 1 || *timer > all.Timers.Count()) {
+            return refuse(404, "no such timer");
+        }
+        return done(all.Timers.Cancel(*timer), 409);
+    });
+    routes.Add("PUT /v1/alerts/{n}", setter<message>([&all](int n, const message& wanted) {
+                   return all.Alerts.SetMessage(n, wanted.Text);
+               }));
+    routes.Add("PUT /v1/dates/{n}", setter<Dates>([&all](int n, const Dates& wanted) {
+                   return all.DateRanges.Set(n, wanted);
+               }));
+    return routes;
+}
+
+}  // namespace
+
+http::Handler newApi(const Helper& helper, kinds& all, std::string token) {
+    const auto own = std::make_shared<const http::Router>(routes(helper, all));
+    const std::string wanted = "Bearer " + token;
+    return [own, wanted, isOpen = !token.empty()](const Context& context, http::Request request) {
+        const auto header = request.Headers.Get("Authorization");
+        if (!isOpen || !crypto::SameSecret(AsBytes(Trim(header)), AsBytes(wanted))) {
+            return refuse(401, "unauthorized");
+        }
+        return own->Handle(context, std::move(request));
+    };
+}
+
+}  // namespace tarnwel::helper

@@ -1,0 +1,39 @@
+#pragma once
+
+#include <map>
+#include <memory>
+#include <vector>
+
+#include "internal/helper/kind.h"
+#include "matter/cluster/sensors.h"
+
+namespace tarnwel::helper {
+
+bool isDay(int64_t day);  // month times 100 plus day; 29 February is one
+// `to` may lie before `from`: then the range goes over the new year. An end that is no day leaves
+// nothing in it.
+bool contains(const Dates& range, int64_t day);
+
+// Some days of each year. A contact is closed on them.
+class dateRanges final : public kind {
+public:
+    explicit dateRanges(core& shared);
+
+    Result<void> Add(const AddEndpoint& add, const Moment& start) override;
+    void Tick(const Moment& now, change& after) REQUIRES(shared.mutex) override;
+    void Show(Snapshot& to, const Moment& now) REQUIRES(shared.mutex) override;
+
+    Result<void> Set(int range, const Dates& days);
+
+private:
+    Dates read(int range);
+    Result<void> setEnd(int range, int64_t Dates::*end, int64_t day);
+    int64_t dayOf(const Moment& now) const;
+    void judge(int range, int64_t today, change& after) REQUIRES(shared.mutex);
+    void showState(int range);
+
+    std::vector<std::shared_ptr<cluster::BooleanState>> contacts;
+    std::map<int, bool> inRange GUARDED_BY(shared.mutex);  // today
+};
+
+}  // namespace tarnwel::helper

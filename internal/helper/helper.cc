@@ -1,0 +1,95 @@
+#include "internal/helper/helper.h"
+
+#include <chrono>
+#include <utility>
+
+#include "base/text.h"
+#include "base/wait.h"
+#include "internal/helper/api.h"
+#include "internal/helper/bridge.h"
+#include "internal/helper/core.h"
+#include "internal/helper/kinds.h"
+
+namespace tarnwel::helper {
+
+namespace {
+
+constexpr Duration beat = std::chrono::seconds(1);
+
+Result<void> check(const Config& config) {
+    for (const auto count : {&Counts::Timers, &Counts::Alerts, &Counts::Dates}) {
+        const auto& option = countOption::Of(count);
+        if (!option.Allows(config.Counts.*count)) {
+            return Error(Format("helper: at most {} of each accessory", option.Most));
+        }
+    }
+    if (const auto more = config.Counts.CheckMore(); !more) return Wrap("helper", more.error());
+    if (config.UniqueID.size() > 16) return Error("helper: UniqueID is up to 16 bytes");
+    return {};
+}
+
+}  // namespace
+
+Result<std::unique_ptr<Helper>> Helper::New(Config config, State saved, Clock& clock,
+                                            crypto::Random& random) {
+    TRY(check(config));
+    return std::unique_ptr<Helper>(new Helper(std::move(config), std::move(saved), clock, random));
+}
+
+Helper::Helper(Config config, State saved, Clock& clock, crypto::Random& random)
+    : shared(std::make_unique<core>(std::move(config), std::move(saved), clock, random)),
+      all(std::make_unique<kinds>(*shared)),
+      whole(std::make_shared<bridge>(*shared, all->All)) {}
+
+Helper::~Helper() = default;
+
+Result<void> Helper::Add(const std::function<Result<void>(dm::Endpoint)>& add) {
+    const auto start = shared->clock.Now();
+    TRY(bridge::Add(add, whole));
+    for (kind* each : all->All) TRY(each->Add(add, start));
+    return {};
+}
+
+void Helper::Run(const Context& context) {
+    MonoTime next = shared->clock.Now().Mono + beat;
+    while (Sleep(context, next - shared->clock.Now().Mono)) {
+        const auto now = shared->clock.Now();
+        Tick(now);
+        // Beats keep their distance however long a tick takes; those that were missed are left out.
+        next += beat * (1 + (now.Mono - next) / beat);
+    }
+}
+
+void Helper::Tick(const Moment& now) {
+    change after(*shared);
+    for (kind* each : all->All) {
+        each->Held();
+        each->Tick(now, after);
+    }
+}
+
+State Helper::Kept() const {
+    const MutexLock lock(shared->mutex);
+    return shared->state;
+}
+
+helper::Snapshot Helper::Snapshot() const {
+    helper::Snapshot snapshot;
+    snapshot.Counts = shared->config.Counts;
+    const MutexLock lock(shared->mutex);
+    snapshot.State = shared->state;
+    const auto now = shared->clock.Now();
+    for (kind* each : all->All) {
+        each->Held();
+        each->Show(snapshot, now);
+    }
+    return snapshot;
+}
+
+std::vector<std::string> Helper::Manifest() const { return whole->Manifest(); }
+
+http::Handler Helper::Api(std::string token) { return newApi(*this, *all, std::move(token)); }
+
+Result<void> Helper::Cancel(int timer) { return all->Timers.Cancel(timer); }
+
+}  // namespace tarnwel::helper

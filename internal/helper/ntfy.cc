@@ -1,0 +1,38 @@
+#include "internal/helper/ntfy.h"
+
+#include <chrono>
+#include <utility>
+
+#include "base/text.h"
+
+namespace tarnwel::helper {
+
+namespace {
+
+constexpr Duration limit = std::chrono::seconds(15);
+constexpr size_t mostShown = 512;  // of an answer that refuses
+
+}  // namespace
+
+Ntfy Ntfy::To(std::string url, std::string token) {
+    // A redirect could turn the message into a mere look at the topic, and count as sent.
+    return {.URL = std::move(url),
+            .Token = std::move(token),
+            .Client = http::NewClient({.Limit = limit, .Redirects = 0})};
+}
+
+Result<void> Ntfy::Notify(const Context& context, const std::string& message) const {
+    http::ClientRequest request{.Method = "POST",
+                                .Url = URL,
+                                .Headers = {{"Title", "Tarnwel"}, {"Tags", "house"}},
+                                .Body = message,
+                                .MostBody = mostShown};
+    if (!Token.empty()) request.Headers.Add("Authorization", "Bearer " + Token);
+    const Scope limited(context, limit);
+    const auto response = Client->Do(limited, request);
+    if (!response) return Wrap("ntfy", response.error());
+    if (response->Status >= 200 && response->Status <= 299) return {};
+    return Error(Format("ntfy: {}: {}", response->StatusText(), Trim(response->Body)));
+}
+
+}  // namespace tarnwel::helper

@@ -1,0 +1,267 @@
+#include "internal/helper/timers.h"
+
+#include <algorithm>
+#include <chrono>
+#include <utility>
+
+#include "base/text.h"
+#include "internal/helper/settle.h"
+
+namespace tarnwel::helper {
+
+namespace {
+
+using std::chrono::seconds;
+
+constexpr int64_t mostSeconds = 604800;  // a week
+constexpr size_t mostLabel = 64;
+
+enum Attribute : uint32_t { Length = 0, Label = 4, Remaining = 5, Random = 6, Repeat = 7 };
+
+int64_t secondsLeft(MonoTime end, MonoTime now) {
+    return std::max<int64_t>(std::chrono::ceil<seconds>(end - now).count(), 0);
+}
+
+}  // namespace
+
+void Describe(json::Fields& fields, timerSettings& wanted) {
+    fields("seconds", wanted.Seconds);
+    fields("label", wanted.Label);
+    fields("random", wanted.Random);
+    fields("repeat", wanted.Repeat);
+}
+
+timers::timers(core& shared)
+    : kind(shared, {.Name = "Timer",
+                    .Plural = "Timers",
+                    .Count = &Counts::Timers,
+                    .Endpoint = 102,
+                    .Step = 2,
+                    .Parts = {{"start", 0, "power", ""}, {"done", 1, "button", ""}}}) {
+    offer(settingsTable({
+        {.Role = "seconds",
+         .Attribute = Length,
+         .Type = "uint",
+         .Min = 1,
+         .Max = mostSeconds,
+         .Unit = "s",
+         .Get = [this](int n) { return read(n).Seconds; },
+         .Set = [this](int n, int64_t value) { return Set(n, {.Seconds = value}); }},
+        {.Role = "label",
+         .Attribute = Label,
+         .Type = "string",
+         .MaxBytes = mostLabel,
+         .Get = [this](int n) { return read(n).Label; },
+         .Set = [this](int n, const std::string& value) { return Set(n, {.Label = value}); }},
+        {.Role = "remaining",
+         .Attribute = Remaining,
+         .Type = "uint",
+         .Max = mostSeconds,
+         .Unit = "s",
+         .Get = [this](int n) { return std::min(remaining(n), mostSeconds); }},
+        {.Role = "random",
+         .Attribute = Random,
+         .Type = "uint",
+         .Max = mostSeconds,
+         .Unit = "s",
+         .Get = [this](int n) { return read(n).Random; },
+         .Set = [this](int n, int64_t value) { return Set(n, {.Random = value}); }},
+        {.Role = "repeat",
+         .Attribute = Repeat,
+         .Type = "uint",
+         .Max = 1,
+         .Get = [this](int n) { return int64_t{read(n).Repeat}; },
+         .Set = [this](int n, int64_t value) { return Set(n, {.Repeat = value == 1}); }},
+    }));
+    for (int n = 1; n <= Count(); n++) {
+        accessories.push_back(
+            {std::make_unique<ownSwitch>(shared.clock, [this, n](bool on) { switched(n, on); }),
+             std::make_shared<cluster::Switch>()});
+    }
+}
+
+Result<void> timers::Add(const AddEndpoint& add, const Moment&) {
+    for (int n = 1; n <= Count(); n++) {
+        const auto& own = accessories[static_cast<size_t>(n) - 1];
+        TRY(addFirst(add, n, onOffPlug, {own.Start->Cluster}));
+        TRY(addPart(add, n, 1, genericSwitch, {own.Done}));
+        showRunning(n);
+    }
+    return {};
+}
+
+Timer timers::read(int n) {
+    const MutexLock lock(shared.mutex);
+    return recordOf(shared.state.Timers, n);
+}
+
+Result<void> timers::Set(int n, const timerSettings& wanted) {
+    if (wanted.Label && wanted.Label->size() > mostLabel) {
+        return Error(Format("label is over {} bytes", mostLabel));
+    }
+    if (wanted.Random && (*wanted.Random < 0 || *wanted.Random > mostSeconds)) {
+        return Error(Format("random {} s is out of range 0 to {}", *wanted.Random, mostSeconds));
+    }
+    if (!has(n)) return Error(Format("no timer {}", n));
+    if (wanted.Seconds && (*wanted.Seconds < 1 || *wanted.Seconds > mostSeconds)) {
+        return Error(Format("duration {} s is out of range 1 to {}", *wanted.Seconds, mostSeconds));
+    }
+
+    change now(shared);
+    Timer timer = recordOf(shared.state.Timers, n);
+    std::vector<uint32_t> changed;
+    const auto set = [&](Attribute attribute, auto& value, const auto& next) {
+        if (!next || *next == value) return;
+        value = *next;
+        changed.push_back(attribute);
+    };
+    if (wanted.Seconds) changed.push_back(Length);  // told each time it is set
+    timer.Seconds = wanted.Seconds.value_or(timer.Seconds);
+    set(Label, timer.Label, wanted.Label);
+    set(Random, timer.Random, wanted.Random);
+    set(Repeat, timer.Repeat, wanted.Repeat);
+    if (changed.empty()) return {};
+    shared.state.Timers[n] = std::move(timer);
+    now.Save();
+    announce(now, n, std::move(changed));
+    return {};
+}
+
+Result<void> timers::Cancel(int n) {
+    if (!has(n)) return Error(Format("no timer {}", n));
+    if (!stop(n)) return Error(Format("timer {} isn't running", n));
+    return {};
+}
+
+void timers::switched(int n, bool on) {
+    if (!on) {
+        stop(n);
+    } else if (const auto started = start(n); !started) {
+        change now(shared);
+        now.Log(Format("timer {}: {}", n, started.error()));
+        now.Then([this, n] { showRunning(n); });
+    }
+}
+
+// Its start switch is on while a timer runs.
+void timers::showRunning(int n) {
+    ownSwitch& start = *accessories[static_cast<size_t>(n) - 1].Start;
+    settle([&] { return isRunning(n); }, [&] { return start.On(); },
+           [&](bool on) { start.Set(on); });
+}
+
+Result<void> timers::start(int n) {
+    change now(shared);
+    if (recordOf(shared.state.Timers, n).Seconds < 1) return Error("timer has no duration");
+    Timer& timer = shared.state.Timers[n];
+    if (timer.Deadline) return {};
+    const auto wait = drawWait(timer);
+    run(n, timer, shared.clock.Now(), wait);
+    timer.Ended.reset();
+    now.Save();
+    now.Log(Format("timer {}: waiting {} s", n, std::chrono::floor<seconds>(wait).count()));
+    now.Then([this, n] { showRunning(n); });
+    announce(now, n, {Remaining});
+    return {};
+}
+
+bool timers::stop(int n) {
+    change now(shared);
+    if (!recordOf(shared.state.Timers, n).Deadline) return false;
+    Timer& timer = shared.state.Timers[n];
+    timer.Deadline.reset();
+    timer.Ended = shared.clock.Now().Wall;
+    timer.Stopped = true;
+    ends.erase(n);
+    now.Save();
+    now.Log(Format("timer {}: stopped", n));
+    now.Then([this, n] { showRunning(n); });
+    announce(now, n, {Remaining});
+    return true;
+}
+
+Duration timers::drawWait(const Timer& timer) {
+    const auto extra =
+        timer.Random > 0 ? shared.random.Below(static_cast<uint64_t>(timer.Random) + 1) : 0;
+    return seconds(timer.Seconds) + seconds(extra);
+}
+
+void timers::run(int n, Timer& timer, const Moment& from, Duration wait) {
+    timer.Started = from.Wall;
+    timer.Deadline = from.Wall + wait;
+    timer.Stopped = false;
+    ends[n] = from.Mono + wait;
+}
+
+MonoTime timers::endOf(int n, const Timer& timer, const Moment& now) {
+    const auto known = ends.find(n);
+    return known != ends.end() ? known->second : now.Mono + (*timer.Deadline - now.Wall);
+}
+
+int64_t timers::remaining(int n) {
+    const MutexLock lock(shared.mutex);
+    const Timer timer = recordOf(shared.state.Timers, n);
+    if (!timer.Deadline) return 0;
+    const auto now = shared.clock.Now();
+    return secondsLeft(endOf(n, timer, now), now.Mono);
+}
+
+void timers::Tick(const Moment& now, change& after) {
+    followClock(now, after);
+    for (auto& [n, timer] : shared.state.Timers) {
+        if (!has(n) || !timer.Deadline || endOf(n, timer, now) > now.Mono) continue;
+        finish(n, timer, now, after);
+    }
+}
+
+// When the wall clock is set, the dates of runs that are measured without it move along: they are
+// what is left of them after a restart.
+void timers::followClock(const Moment& now, change& after) {
+    for (const auto& [n, end] : ends) {
+        Timer& timer = shared.state.Timers[n];
+        const Duration step = now.Wall + (end - now.Mono) - *timer.Deadline;
+        if (std::chrono::abs(step) < seconds(1)) continue;
+        *timer.Deadline += step;
+        *timer.Started += step;
+        after.Save();
+    }
+}
+
+void timers::finish(int n, Timer& timer, const Moment& now, change& after) {
+    const Moment due{*timer.Deadline, endOf(n, timer, now)};
+    if (timer.Repeat && timer.Seconds > 0) {
+        run(n, timer, due, drawWait(timer));
+        // Far behind, after the program stood still: it goes on from here.
+        if (ends[n] <= now.Mono) run(n, timer, now, drawWait(timer));
+        after.Log(Format("timer {}: done, again in {} s", n,
+                         std::chrono::floor<seconds>(ends[n] - now.Mono).count()));
+    } else {
+        timer.Deadline.reset();
+        timer.Stopped = false;
+        ends.erase(n);
+        after.Log(Format("timer {}: done", n));
+        after.Then([this, n] { showRunning(n); });
+    }
+    timer.Ended = due.Wall;
+    after.Save();
+    announce(after, n, {Remaining});
+    after.Then([done = accessories[static_cast<size_t>(n) - 1].Done] { done->Press(); });
+}
+
+void timers::Show(Snapshot& to, const Moment& now) {
+    for (const auto& [n, timer] : shared.state.Timers) {
+        if (!has(n) || !timer.Deadline) continue;
+        const auto whole = timer.Started
+                               ? std::chrono::round<seconds>(*timer.Deadline - *timer.Started)
+                               : seconds(timer.Seconds);
+        to.Running.push_back({.Timer = n,
+                              .Label = timer.Label,
+                              .Seconds = whole.count(),
+                              .Left = secondsLeft(endOf(n, timer, now), now.Mono),
+                              .Deadline = *timer.Deadline});
+    }
+    std::sort(to.Running.begin(), to.Running.end(),
+              [](const Running& a, const Running& b) { return a.Deadline < b.Deadline; });
+}
+
+}  // namespace tarnwel::helper
