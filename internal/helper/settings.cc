@@ -66,15 +66,6 @@ const setting* settingsTable::Find(uint32_t attribute) const {
     return nullptr;
 }
 
-void settings::Changed(const std::vector<uint32_t>& attributes) {
-    dm::Notifier report;
-    {
-        const MutexLock lock(mutex);
-        report = notifier;
-    }
-    report.Changed(attributes);
-}
-
 Result<void> settings::Read(const dm::Ctx&, uint32_t attribute, tlv::Writer& to, tlv::Tag tag) {
     const setting* found = table.Find(attribute);
     if (found == nullptr) return im::Status::UnsupportedAttribute;
@@ -104,11 +95,6 @@ Result<void> settings::Write(const dm::Ctx&, uint32_t attribute, const dm::Write
     }
     if (!done && im::StatusOf(done.error()).Status == im::Status::Failure) return table.Refusal;
     return done;
-}
-
-void settings::Bind(const dm::Notifier& to) {
-    const MutexLock lock(mutex);
-    notifier = to;
 }
 
 }  // namespace tarnwel::helper

@@ -6,9 +6,8 @@
 #include <variant>
 #include <vector>
 
-#include "base/mutex.h"
 #include "internal/helper/manifest.h"
-#include "matter/dm/cluster.h"
+#include "matter/cluster/reporting.h"
 
 namespace tarnwel::helper {
 
@@ -56,25 +55,21 @@ struct settingsTable {
 };
 
 // The settings of one accessory, for the home app. `table` must outlive it.
-class settings final : public dm::Cluster {
+class settings final : public cluster::Reporting {
 public:
     settings(const settingsTable& table, int accessory) : table(table), accessory(accessory) {}
 
-    void Changed(const std::vector<uint32_t>& attributes);  // tells the subscribers
+    void Changed(const std::vector<uint32_t>& attributes) { Subscribers().Changed(attributes); }
 
     const dm::Info& Info() const override { return table.Info; }
     Result<void> Read(const dm::Ctx& ctx, uint32_t attribute, tlv::Writer& to,
                       tlv::Tag tag) override;
     Result<void> Write(const dm::Ctx& ctx, uint32_t attribute,
                        const dm::WriteValue& value) override;
-    void Bind(const dm::Notifier& notifier) override;
 
 private:
     const settingsTable& table;
     const int accessory;
-
-    Mutex mutex;
-    dm::Notifier notifier GUARDED_BY(mutex);
 };
 
 }  // namespace tarnwel::helper

@@ -1,0 +1,65 @@
+#include "internal/helper/date_ranges.h"
+
+#include <gtest/gtest.h>
+
+#include "internal/helper/trial.h"
+
+namespace tarnwel::helper {
+namespace {
+
+TEST(DateRanges, Contain) {
+    const struct {
+        Dates range;
+        int64_t day;
+        bool want;
+    } cases[] = {
+        {{1201, 1231}, 1215, true}, {{1201, 1231}, 101, false}, {{1201, 1231}, 1201, true},
+        {{1201, 1231}, 1231, true}, {{1220, 105}, 1224, true},  {{1220, 105}, 103, true},
+        {{1220, 105}, 105, true},   {{1220, 105}, 106, false},  {{229, 229}, 229, true},
+        {{229, 229}, 301, false},   {{1301, 101}, 101, false},  {{0, 101}, 101, false},
+        {{101, 431}, 201, false},
+    };
+    for (const auto& c : cases) {
+        EXPECT_EQ(contains(c.range, c.day), c.want)
+            << c.range.From << " to " << c.range.Until << ": " << c.day;
+    }
+}
+
+TEST(DateRanges, FollowTheDayInTheHomesZone) {
+    Trial home({.Dates = 1}, {.Dates = {{1, {1224, 1226}}}},
+               [](Config& config) { config.Location = *zone::Zone::Load("Europe/Berlin"); });
+    EXPECT_FALSE(home.IsClosed(301));
+    home.Clock.SetWall(WallTime(std::chrono::sys_days(std::chrono::December / 23 / 2026)) + 23h -
+                       1s);
+    home.Own->Tick(home.Clock.Now());
+    EXPECT_FALSE(home.IsClosed(301));
+    home.Advance(1s);
+    EXPECT_TRUE(home.IsClosed(301));
+    EXPECT_EQ(home.Happened(), "");
+}
+
+TEST(DateRanges, Settings) {
+    Trial home({.Dates = 1});  // on 17 October
+    const struct {
+        uint32_t attribute;
+        uint64_t day;
+        const char* want;
+        bool inRange;
+    } cases[] = {
+        {2, 1001, "ok", false},
+        {3, 1031, "ok", true},
+        {3, 1332, "im: CONSTRAINT_ERROR", true},
+        {3, 230, "im: CONSTRAINT_ERROR", true},
+        {2, 1018, "ok", false},
+        {2, 1017, "ok", true},
+        {3, 0, "ok", false},
+    };
+    for (const auto& c : cases) {
+        EXPECT_EQ(home.Write(301, c.attribute, matter::Uint(c.day)), c.want) << c.day;
+        EXPECT_EQ(home.IsClosed(301), c.inRange) << c.day;
+    }
+    EXPECT_EQ(home.Saved, R"({"timers":{},"alerts":{},"dates":{"1":{"from":1017,"until":0}}})");
+}
+
+}  // namespace
+}  // namespace tarnwel::helper

@@ -1,0 +1,67 @@
+#include "internal/helper/helper.h"
+
+#include <gtest/gtest.h>
+
+#include "base/thread.h"
+#include "internal/helper/trial.h"
+
+namespace tarnwel::helper {
+namespace {
+
+TEST(Helper, RefusesWhatItCannotOffer) {
+    const struct {
+        Counts counts;
+        std::string uniqueID;
+        const char* want;
+    } cases[] = {
+        {{.Timers = 49, .Alerts = 49, .Dates = 49}, std::string(16, 'x'), "ok"},
+        {{.Timers = 50}, "", "helper: at most 49 of each accessory"},
+        {{.Dates = -1}, "", "helper: at most 49 of each accessory"},
+        {{.Modes = 10}, "", "helper: -modes is 0 to 9"},
+        {{}, std::string(17, 'x'), "helper: UniqueID is up to 16 bytes"},
+    };
+    for (const auto& c : cases) {
+        kit::FakeClock clock;
+        Config config;
+        config.Counts = c.counts;
+        config.UniqueID = c.uniqueID;
+        const auto made = Helper::New(std::move(config), {}, clock);
+        EXPECT_EQ(made ? "ok" : made.error().Text(), c.want);
+    }
+}
+
+TEST(Helper, LaysOutItsEndpoints) {
+    EXPECT_EQ(Trial({}).Endpoints(), "1 < 0: 0xe\n");
+    Trial home({.Timers = 2, .Alerts = 1, .Dates = 1});
+    EXPECT_EQ(home.Endpoints(),
+              "1 < 0: 0xe\n"
+              "102 < 1: 0x10a 0x13\n103 < 102: 0xf\n104 < 1: 0x10a 0x13\n105 < 104: 0xf\n"
+              "202 < 1: 0x10a 0x13\n203 < 202: 0x15\n"
+              "301 < 1: 0x15 0x13\n");
+    ASSERT_EQ(home.Grouped.size(), 3U);
+    constexpr uint32_t identify = 0x0003;
+    EXPECT_EQ(home.Write(104, 0, matter::Uint(5), identify), "ok");
+    EXPECT_EQ(kit::Show(home.Grouped[0]()) + kit::Show(home.Grouped[1]()), "falsetrue");
+    constexpr uint32_t bridgedInformation = 0x0039;
+    EXPECT_EQ(home.Read(104, 0x05, bridgedInformation), "\"Tarnwel Timer 2\"");
+    EXPECT_EQ(home.Read(301, 0x12, bridgedInformation), "\"A1B2-Dates-1\"");
+}
+
+TEST(Helper, TicksOnceASecond) {
+    Trial home({.Timers = 1}, {.Timers = {{1, {.Seconds = 2}}}});
+    const auto root = Context::Root(home.Clock);
+    Scope running(root);
+    const Thread ticking("tick", [&] { home.Own->Run(running); });
+    home.Switch(102, true);
+    home.Clock.AwaitTimer(1s);
+    home.Clock.Advance(1s);
+    home.Clock.AwaitTimer(1s);
+    EXPECT_TRUE(home.IsOn(102));
+    home.Clock.Advance(1s);
+    home.Clock.AwaitTimer(1s);
+    EXPECT_FALSE(home.IsOn(102));
+    running.Cancel();
+}
+
+}  // namespace
+}  // namespace tarnwel::helper

@@ -1,0 +1,166 @@
+#include "internal/helper/timers.h"
+
+#include <gtest/gtest.h>
+
+#include "internal/helper/trial.h"
+
+namespace tarnwel::helper {
+namespace {
+
+constexpr Counts three{.Timers = 3};
+
+TEST(Timers, PressTheButtonWhenTheTimeIsUp) {
+    Trial home(three);
+    EXPECT_EQ(home.Write(102, 0, matter::Uint(5)), "ok");
+    EXPECT_EQ(home.Happened(), "saved, 102:0");
+    EXPECT_EQ(home.Saved, R"({"timers":{"1":{"seconds":5}},"alerts":{},"dates":{}})");
+
+    home.Switch(102, true);
+    EXPECT_EQ(home.Happened(), "saved, timer 1: waiting 5 s, 102:5");
+    home.Advance(4s);
+    home.Clock.Advance(500ms);
+    EXPECT_EQ(home.Read(102, 5), "1");
+    EXPECT_EQ(home.Happened(), "");
+    home.Clock.Advance(500ms);
+    home.Own->Tick(home.Clock.Now());
+    EXPECT_EQ(home.Happened(), "saved, timer 1: done, 102:5, 103 pressed");
+    EXPECT_FALSE(home.IsOn(102));
+    EXPECT_EQ(home.Read(102, 5), "0");
+}
+
+TEST(Timers, StopWithoutAPress) {
+    Trial home(three, {.Timers = {{2, {.Seconds = 60}}}});
+    home.Switch(104, true);
+    home.Advance(2s);
+    home.Happened();
+    home.Switch(104, false);
+    EXPECT_EQ(home.Happened(), "saved, timer 2: stopped, 104:5");
+    EXPECT_TRUE(home.Own->Kept().Timers[2].Stopped);
+    home.Advance(2min);
+    EXPECT_EQ(home.Happened(), "");
+
+    home.Switch(104, true);
+    EXPECT_EQ(kit::Show(home.Own->Cancel(2)), "ok");
+    EXPECT_FALSE(home.IsOn(104));
+    EXPECT_EQ(kit::Show(home.Own->Cancel(2)), "timer 2 isn't running");
+    EXPECT_EQ(kit::Show(home.Own->Cancel(0)), "no timer 0");
+}
+
+TEST(Timers, GoOffAgainWithoutALength) {
+    Trial home(three);
+    home.Switch(102, true);
+    EXPECT_EQ(home.Happened(), "timer 1: timer has no duration");
+    EXPECT_FALSE(home.IsOn(102));
+}
+
+TEST(Timers, Repeat) {
+    Trial home(three, {.Timers = {{1, {.Seconds = 60, .Repeat = true}}}});
+    home.Switch(102, true);
+    home.Happened();
+    home.Advance(2min);
+    EXPECT_EQ(home.Happened(),
+              "saved, timer 1: done, again in 60 s, 102:5, 103 pressed, "
+              "saved, timer 1: done, again in 60 s, 102:5, 103 pressed");
+    EXPECT_TRUE(home.IsOn(102));
+    // The board slept: one press, and a whole run from now on.
+    home.Clock.Advance(10min);
+    home.Own->Tick(home.Clock.Now());
+    EXPECT_EQ(home.Happened(), "saved, timer 1: done, again in 60 s, 102:5, 103 pressed");
+    EXPECT_EQ(home.Read(102, 5), "60");
+}
+
+TEST(Timers, AddTimeByChance) {
+    Trial home(three, {.Timers = {{1, {.Seconds = 60, .Random = 2}}}});
+    std::map<std::string, int> lengths;
+    for (int i = 0; i < 100; i++) {
+        home.Switch(102, true);
+        lengths[home.Read(102, 5)]++;
+        home.Switch(102, false);
+    }
+    EXPECT_EQ(lengths.size(), 3U);
+    EXPECT_EQ(lengths["60"] + lengths["61"] + lengths["62"], 100);
+}
+
+TEST(Timers, OutliveARestart) {
+    const auto deadline = kit::FakeClock().Now().Wall + 30s;
+    const State saved{.Timers = {{1, {.Seconds = 60, .Deadline = deadline}},
+                                 {5, {.Seconds = 60, .Deadline = deadline}}}};
+    Trial home(three, saved);
+    EXPECT_TRUE(home.IsOn(102));
+    home.Advance(29s);
+    EXPECT_EQ(home.Happened(), "");
+    home.Advance(1s);
+    EXPECT_EQ(home.Happened(), "saved, timer 1: done, 102:5, 103 pressed");
+    EXPECT_FALSE(home.IsOn(102));
+    // Timer 5 is beyond today's count: it waits until there are more again.
+    EXPECT_EQ(home.Own->Kept().Timers[5].Deadline, deadline);
+}
+
+TEST(Timers, MeasureTimeWhateverTheWallClockDoes) {
+    const auto began = kit::FakeClock().Now().Wall;
+    Trial home(three,
+               {.Timers = {{1, {.Seconds = 60}}, {2, {.Seconds = 60, .Deadline = began + 60s}}}});
+    home.Switch(102, true);
+    home.Advance(10s);
+    home.Happened();
+    home.Clock.StepWall(-1h);
+    home.Advance(1s);
+    // What a restart would go by has moved along.
+    EXPECT_EQ(home.Happened(), "saved");
+    EXPECT_EQ(home.Own->Kept().Timers[1].Deadline, began - 1h + 60s);
+    EXPECT_EQ(home.Read(102, 5), "49");
+    home.Advance(49s);
+    EXPECT_EQ(home.Happened(), "saved, timer 1: done, 102:5, 103 pressed");
+    // The one from before the restart has only the date of its end.
+    home.Clock.StepWall(1h);
+    home.Own->Tick(home.Clock.Now());
+    EXPECT_EQ(home.Happened(), "saved, timer 2: done, 104:5, 105 pressed");
+}
+
+TEST(Timers, SaveOnceForAllThatEnd) {
+    Trial home(three, {.Timers = {{1, {.Seconds = 1}}, {2, {.Seconds = 1}}}});
+    home.Switch(102, true);
+    home.Switch(104, true);
+    home.Happened();
+    home.Advance(1s);
+    EXPECT_EQ(home.Happened(),
+              "saved, timer 1: done, 102:5, 103 pressed, timer 2: done, 104:5, 105 pressed");
+}
+
+TEST(Timers, Settings) {
+    Trial home(three);
+    const auto signedNumber = matter::Value([](tlv::Writer& to) { to.Int(tlv::Anonymous, 60); });
+    const struct {
+        uint32_t attribute;
+        tlv::Node value;
+        const char* want;
+        const char* happened;
+    } cases[] = {
+        {0, matter::Uint(0), "im: CONSTRAINT_ERROR", ""},
+        {0, matter::Uint(604800), "ok", "saved, 102:0"},
+        {0, matter::Uint(604800), "ok", "saved, 102:0"},  // told again
+        {0, matter::Uint(604801), "im: CONSTRAINT_ERROR", ""},
+        {0, matter::Uint(UINT64_MAX), "im: CONSTRAINT_ERROR", ""},
+        {0, signedNumber, "im: INVALID_DATA_TYPE", ""},
+        {4, matter::Text(std::string(64, 'x')), "ok", "saved, 102:4"},
+        {4, matter::Text(std::string(64, 'x')), "ok", ""},
+        {4, matter::Text(std::string(65, 'x')), "im: CONSTRAINT_ERROR", ""},
+        {4, matter::Uint(1), "im: INVALID_DATA_TYPE", ""},
+        {5, matter::Uint(1), "im: UNSUPPORTED_WRITE", ""},
+        {6, matter::Uint(604800), "ok", "saved, 102:6"},
+        {7, matter::Truth(true), "im: INVALID_DATA_TYPE", ""},
+        {7, matter::Uint(2), "im: CONSTRAINT_ERROR", ""},
+        {7, matter::Uint(1), "ok", "saved, 102:7"},
+        {8, matter::Uint(1), "im: UNSUPPORTED_WRITE", ""},
+    };
+    for (const auto& c : cases) {
+        const auto name = Format("{} {}", c.attribute, matter::Show(c.value));
+        EXPECT_EQ(home.Write(102, c.attribute, c.value), c.want) << name;
+        EXPECT_EQ(home.Happened(), c.happened) << name;
+    }
+    EXPECT_EQ(home.Read(102, 0) + home.Read(102, 6) + home.Read(102, 7), "6048006048001");
+    EXPECT_EQ(home.Read(102, 8), "im: UNSUPPORTED_ATTRIBUTE");
+}
+
+}  // namespace
+}  // namespace tarnwel::helper
