@@ -6,42 +6,11 @@
 
 #include "base/text.h"
 #include "base/time_text.h"
+#include "internal/helper/fake_forecast.h"
 #include "tests/kit/clock.h"
 
 namespace tarnwel::helper {
 namespace {
-
-using namespace std::chrono_literals;
-
-std::string list(const std::vector<std::string>& items) {
-    std::string text;
-    for (const auto& item : items) text += (text.empty() ? "" : ",") + item;
-    return '[' + text + ']';
-}
-
-// A forecast as the service sends it, in JSON's words: from the hour before `now`, 10 °C and dry.
-struct answer {
-    answer(WallTime now, size_t hours)
-        : Time(UnixSeconds(now)), Celsius(hours, "10.0"), Rain(hours, "0.00"), Percent(hours, "0") {
-        for (size_t i = 0; i < hours; i++) {
-            Times.push_back(std::to_string((Time / 3600 + static_cast<int64_t>(i) - 1) * 3600));
-        }
-    }
-
-    std::string Text() const {
-        return Format(
-            R"({{"elevation":519,"current":{{"time":{},"temperature_2m":{}}},"hourly":{{"time":{},)"
-            R"("temperature_2m":{},"precipitation":{},"precipitation_probability":{}}}}})",
-            Time, Now, list(Times), list(Celsius), list(Rain), list(Percent));
-    }
-
-    int64_t Time;
-    std::string Now = "20.5";
-    std::vector<std::string> Times;
-    std::vector<std::string> Celsius;
-    std::vector<std::string> Rain;
-    std::vector<std::string> Percent;
-};
 
 WallTime at(const char* text) {
     WallTime time;
@@ -58,7 +27,7 @@ std::string show(const Result<forecast>& read) {
 
 class Forecast : public testing::Test {
 protected:
-    std::string read(const answer& from) {
+    std::string read(const forecastAnswer& from) {
         return show(readForecast(from.Text(), settings, {.Wall = now}, berlin));
     }
 
@@ -88,7 +57,7 @@ TEST_F(Forecast, RainCountsWhenItIsSoonAndLikely) {
         {0, "-1", "0", "20.5"},
     };
     for (const auto& c : cases) {
-        answer from(now, 48);
+        forecastAnswer from(now, 48);
         from.Rain[c.hour] = c.rain;
         from.Percent[c.hour] = c.percent;
         EXPECT_EQ(read(from), c.want) << c.hour << ": " << c.rain << " at " << c.percent;
@@ -110,7 +79,7 @@ TEST_F(Forecast, FrostCountsUntilTheMorning) {
     };
     for (const auto& c : cases) {
         settings.Frost = c.below;
-        answer from(now, 48);
+        forecastAnswer from(now, 48);
         from.Celsius[c.hour] = c.celsius;
         EXPECT_EQ(read(from), c.want) << c.hour << ": " << c.celsius;
     }
@@ -119,24 +88,24 @@ TEST_F(Forecast, FrostCountsUntilTheMorning) {
 TEST_F(Forecast, ImplausibleAnswersAreRefused) {
     const struct {
         const char* want;
-        std::function<void(answer&)> change;
+        std::function<void(forecastAnswer&)> change;
     } cases[] = {
-        {"the reading isn't from now", [](answer& from) { from.Time -= 2 * 3600 + 1; }},
-        {"the reading isn't from now", [](answer& from) { from.Time = INT64_MAX; }},
-        {"20.5", [](answer& from) { from.Time -= 2 * 3600; }},
-        {"no plausible temperature", [](answer& from) { from.Now = "null"; }},
-        {"no plausible temperature", [](answer& from) { from.Now = "60.1"; }},
-        {"no hourly forecast", [](answer& from) { from.Celsius.pop_back(); }},
-        {"hours out of order", [](answer& from) { from.Times[2] = from.Times[1]; }},
+        {"the reading isn't from now", [](forecastAnswer& from) { from.Time -= 2 * 3600 + 1; }},
+        {"the reading isn't from now", [](forecastAnswer& from) { from.Time = INT64_MAX; }},
+        {"20.5", [](forecastAnswer& from) { from.Time -= 2 * 3600; }},
+        {"no plausible temperature", [](forecastAnswer& from) { from.Now = "null"; }},
+        {"no plausible temperature", [](forecastAnswer& from) { from.Now = "60.1"; }},
+        {"no hourly forecast", [](forecastAnswer& from) { from.Celsius.pop_back(); }},
+        {"hours out of order", [](forecastAnswer& from) { from.Times[2] = from.Times[1]; }},
     };
     for (const auto& c : cases) {
-        answer from(now, 48);
+        forecastAnswer from(now, 48);
         c.change(from);
         EXPECT_EQ(read(from), c.want);
     }
-    EXPECT_EQ(read(answer(now, 0)), "no hourly forecast");
-    EXPECT_EQ(read(answer(now, 11)), "the forecast ends before the morning");
-    EXPECT_EQ(read(answer(now, 12)), "20.5");
+    EXPECT_EQ(read(forecastAnswer(now, 0)), "no hourly forecast");
+    EXPECT_EQ(read(forecastAnswer(now, 11)), "the forecast ends before the morning");
+    EXPECT_EQ(read(forecastAnswer(now, 12)), "20.5");
     for (const char* text : {"<html>", R"({"current":{"temperature_2m":"warm"}})"}) {
         EXPECT_FALSE(readForecast(text, settings, {.Wall = now}, berlin)) << text;
     }
@@ -145,43 +114,34 @@ TEST_F(Forecast, ImplausibleAnswersAreRefused) {
 TEST_F(Forecast, FromTenOnTheMorningIsTomorrows) {
     const auto ten = at("2026-01-10T09:00:00Z");
     const auto until = [&](size_t hours) {
-        return show(readForecast(answer(ten, hours).Text(), settings, {.Wall = ten}, berlin));
+        return show(
+            readForecast(forecastAnswer(ten, hours).Text(), settings, {.Wall = ten}, berlin));
     };
     EXPECT_EQ(until(12), "the forecast ends before the morning");
     EXPECT_EQ(until(24), "20.5");
 }
 
-// Answers with what the test says, and keeps what it was asked.
-class FakeService final : public http::Client {
-public:
-    Result<http::Response> Do(const Context&, const http::ClientRequest& request) override {
-        asked = request.Url;
-        return answer;
-    }
-
-    std::string asked;
-    Result<http::Response> answer = http::Response{};
-};
-
 TEST_F(Forecast, IsAskedForThePlaceToAKilometre) {
     kit::FakeClock clock;
     clock.SetWall(now);
-    FakeService service;
+    http::Response answer;
+    FakeForecasts service;
+    service.Answer = [&] { return answer; };
     const auto fetch = [&] {
         return show(
             fetchForecast(Context::Root(clock), service, "http://[::1]:1", settings, berlin));
     };
-    service.answer->Body = answer(now, 48).Text();
+    answer.Body = forecastAnswer(now, 48).Text();
     EXPECT_EQ(fetch(), "20.5");
-    EXPECT_EQ(service.asked,
+    EXPECT_EQ(service.Asked.front(),
               "http://[::1]:1/v1/forecast?current=temperature_2m&forecast_days=2"
               "&hourly=temperature_2m%2Cprecipitation%2Cprecipitation_probability"
               "&latitude=48.14&longitude=-11.58&past_hours=1&timeformat=unixtime&timezone=UTC");
-    service.answer->Body = "{}";
+    answer.Body = "{}";
     EXPECT_EQ(fetch(), "weather: no plausible temperature");
-    service.answer->Status = 404;
+    answer.Status = 404;
     EXPECT_EQ(fetch(), "weather: 404 Not Found");
-    service.answer = Error("connection refused");
+    service.Answer = [] { return Error("connection refused"); };
     EXPECT_EQ(fetch(), "weather: connection refused");
 }
 

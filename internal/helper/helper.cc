@@ -92,4 +92,12 @@ http::Handler Helper::Api(std::string token) { return newApi(*this, *all, std::m
 
 Result<void> Helper::Cancel(int timer) { return all->Timers.Cancel(timer); }
 
+std::optional<int> Helper::CallHook(std::string_view token) { return all->Hooks.Call(token); }
+
+void Helper::SetHomeValues(HomeValue value) { all->Values.SetHome(std::move(value)); }
+
+void Helper::RunWeather(const Context& context, http::Client& client) {
+    all->Weather.Run(context, client);
+}
+
 }  // namespace tarnwel::helper

@@ -1,13 +1,17 @@
 #pragma once
 
 #include <memory>
+#include <optional>
 #include <string>
+#include <string_view>
 #include <vector>
 
 #include "internal/helper/config.h"
+#include "internal/helper/reading.h"
 #include "internal/helper/snapshot.h"
 #include "matter/dm/node.h"
 #include "platform/crypto/random.h"
+#include "platform/http/client.h"
 #include "platform/http/router.h"
 
 namespace tarnwel::helper {
@@ -40,6 +44,12 @@ public:
     http::Handler Api(std::string token);
 
     Result<void> Cancel(int timer);
+    // Presses the button of the web hook with this token, and gives its number.
+    std::optional<int> CallHook(std::string_view token);
+    // From now on comparisons and made-up sensors can ask for the home's values.
+    void SetHomeValues(HomeValue value);
+    // Fetches weather forecasts until the context ends; returns at once when nobody needs them.
+    void RunWeather(const Context& context, http::Client& client);
 
 private:
     Helper(Config config, State saved, Clock& clock, crypto::Random& random);

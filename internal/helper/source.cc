@@ -100,8 +100,8 @@ Result<std::vector<alternatives>> parseSources(std::string_view text) {
 }
 
 std::optional<double> freshest(const alternatives& from,
-                               const std::function<std::optional<reading>(const source&)>& read) {
-    std::optional<reading> best;
+                               const std::function<std::optional<Reading>(const source&)>& read) {
+    std::optional<Reading> best;
     for (const auto& one : from) {
         const auto value = read(one);
         if (value && (!best || value->At > best->At)) best = value;

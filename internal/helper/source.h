@@ -6,8 +6,8 @@
 #include <string_view>
 #include <vector>
 
-#include "base/clock.h"
 #include "base/result.h"
+#include "internal/helper/reading.h"
 
 // Where comparisons and made-up sensors take their values from, as the owner writes it:
 //
@@ -32,13 +32,8 @@ using alternatives = std::vector<source>;
 Result<alternatives> parseSource(std::string_view text);
 Result<std::vector<alternatives>> parseSources(std::string_view text);  // with commas between
 
-struct reading {
-    double Value = 0;
-    WallTime At;
-};
-
 // The value that was told last of those that are known.
 std::optional<double> freshest(const alternatives& from,
-                               const std::function<std::optional<reading>(const source&)>& read);
+                               const std::function<std::optional<Reading>(const source&)>& read);
 
 }  // namespace tarnwel::helper

@@ -68,7 +68,7 @@ TEST(Sources, Parse) {
 }
 
 TEST(Sources, AKnownValueToldLastCounts) {
-    const std::map<int, reading> values = {{1, {10, FromUnix(100)}},
+    const std::map<int, Reading> values = {{1, {10, FromUnix(100)}},
                                            {2, {20, FromUnix(200)}},
                                            {3, {30, FromUnix(200)}},
                                            {4, {40, WallTime()}}};

@@ -41,6 +41,8 @@ struct Number {
     int64_t Min = 0;  // at level 1
     int64_t Max = 100;
     std::string Unit;
+
+    bool operator==(const Number&) const = default;
 };
 
 struct Mode {
@@ -64,6 +66,8 @@ struct Weather {
     bool Set = false;       // a location was given
     int64_t RainHours = 0;  // 0 stands for 3
     int64_t Frost = 0;      // in hundredths of a degree Celsius
+
+    bool operator==(const Weather&) const = default;
 };
 
 // Whether A is above or below B plus Offset. Offset and Margin are in hundredths.
@@ -73,6 +77,8 @@ struct Compare {
     int64_t Op = 0;  // 0 off, 1 above, 2 below
     int64_t Offset = 0;
     int64_t Margin = 0;
+
+    bool operator==(const Compare&) const = default;
 };
 
 struct Sensor {

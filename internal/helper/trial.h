@@ -23,7 +23,9 @@ namespace tarnwel::helper {
 using namespace std::chrono_literals;  // NOLINT
 
 inline constexpr uint32_t onOffCluster = 0x0006;
+inline constexpr uint32_t levelCluster = 0x0008;
 inline constexpr uint32_t booleanStateCluster = 0x0045;
+inline constexpr uint32_t temperatureCluster = 0x0402;
 
 class Trial {
 public:
@@ -83,14 +85,26 @@ public:
         return kit::Show(
             clusterOf(endpoint, cluster).Write({.Endpoint = endpoint}, attribute, {.Data = value}));
     }
-    void Switch(uint16_t endpoint, bool on) {
-        const auto none = matter::Value([](tlv::Writer& to) {
+    void Invoke(uint16_t endpoint, uint32_t cluster, uint32_t command,
+                const std::function<void(tlv::Writer& to)>& fields = {}) {
+        const auto members = matter::Value([&](tlv::Writer& to) {
             to.StartStruct();
+            if (fields) fields(to);
             to.End();
         });
-        if (!clusterOf(endpoint, onOffCluster).Invoke({.Endpoint = endpoint}, on ? 1 : 0, none)) {
+        if (!clusterOf(endpoint, cluster).Invoke({.Endpoint = endpoint}, command, members)) {
             std::abort();
         }
+    }
+    void Switch(uint16_t endpoint, bool on) { Invoke(endpoint, onOffCluster, on ? 1 : 0); }
+    // Also switches it on, as home apps do.
+    void Dim(uint16_t endpoint, uint8_t level) {
+        Invoke(endpoint, levelCluster, 4, [level](tlv::Writer& to) {
+            to.Uint(0, level);
+            to.Uint(1, 0);
+            to.Uint(2, 0);
+            to.Uint(3, 0);
+        });
     }
     bool IsOn(uint16_t endpoint) { return Read(endpoint, 0, onOffCluster) == "true"; }
     bool IsClosed(uint16_t endpoint) { return Read(endpoint, 0, booleanStateCluster) == "true"; }

@@ -19,6 +19,9 @@ tlv::Node Value(const std::function<void(tlv::Writer& to)>& write);
 inline tlv::Node Uint(uint64_t value) {
     return Value([&](tlv::Writer& to) { to.Uint(tlv::Anonymous, value); });
 }
+inline tlv::Node Int(int64_t value) {
+    return Value([&](tlv::Writer& to) { to.Int(tlv::Anonymous, value); });
+}
 inline tlv::Node Truth(bool value) {
     return Value([&](tlv::Writer& to) { to.Bool(tlv::Anonymous, value); });
 }

@@ -1,0 +1,100 @@
+#include "internal/helper/compares.h"
+
+#include "base/text.h"
+
+namespace tarnwel::helper {
+namespace {
+
+enum Attribute : uint32_t { A = 0x1A, B, Op, Offset, Margin };
+
+constexpr int64_t below = 2;  // of Compare::Op
+constexpr int64_t most = 100'000'000;
+
+}  // namespace
+
+bool isMet(const Compare& compare, std::optional<double> a, std::optional<double> b, bool holds) {
+    if (compare.Op == 0 || !a || !b) return false;
+    *b += static_cast<double>(compare.Offset) / 100;
+    if (compare.Op == below) {
+        *a = -*a;
+        *b = -*b;
+    }
+    return *a > (holds ? *b - static_cast<double>(compare.Margin) / 100 : *b);
+}
+
+compares::compares(core& shared, values& values)
+    : recordKind(shared, {.Name = "Compare",
+                          .Plural = "Comparisons",
+                          .Count = &Counts::Compares,
+                          .Endpoint = 1001,
+                          .Step = 1,
+                          .Parts = {{"holds", 0, "contact", "open"}}}),
+      from(values),
+      holds(static_cast<size_t>(Count())) {
+    offer(settingsTable(
+        {
+            member(&Compare::A, {.Role = "a", .Attribute = A, .Type = "source", .MaxBytes = 200}),
+            member(&Compare::B, {.Role = "b", .Attribute = B, .Type = "source", .MaxBytes = 200}),
+            member(&Compare::Op, {.Role = "op", .Attribute = Op, .Type = "uint", .Max = 2}),
+            member(&Compare::Offset, {.Role = "offset",
+                                      .Attribute = Offset,
+                                      .Type = "int",
+                                      .Min = -most,
+                                      .Max = most,
+                                      .Scale = 100}),
+            member(
+                &Compare::Margin,
+                {.Role = "margin", .Attribute = Margin, .Type = "uint", .Max = most, .Scale = 100}),
+        },
+        im::Status::ConstraintError, true));
+    for (int n = 1; n <= Count(); n++) {
+        contacts.push_back(std::make_shared<cluster::BooleanState>(true));
+    }
+    from.Follow([this](const Moment& now, change& after)
+                    REQUIRES(this->shared.mutex) { update(now, after); });
+}
+
+Result<void> compares::Add(const AddEndpoint& add, const Moment&) {
+    for (int n = 1; n <= Count(); n++) {
+        TRY(addFirst(add, n, contactSensor, {contacts[static_cast<size_t>(n) - 1]}));
+    }
+    return {};
+}
+
+void compares::Tick(const Moment& now, change& after) {
+    from.Held();
+    from.Tick(now, after);
+}
+
+Compare compares::kept(int compare) const { return recordOf(shared.state.Compares, compare); }
+
+Result<void> compares::keep(int compare, const Compare& next, change& after) {
+    TRY(parseSource(next.A));
+    TRY(parseSource(next.B));
+    if (next != kept(compare)) holds[static_cast<size_t>(compare) - 1] = false;
+    shared.state.Compares[compare] = next;
+    after.Save();
+    from.Held();
+    from.UpdateAll(shared.clock.Now(), after);
+    announce(after, compare, {A, B, Op, Offset, Margin});
+    return {};
+}
+
+void compares::update(const Moment& now, change& after) {
+    for (int n = 1; n <= Count(); n++) {
+        const size_t i = static_cast<size_t>(n) - 1;
+        const auto compare = kept(n);
+        const auto b = compare.B.empty() ? 0 : valueOf(compare.B, now);
+        holds[i] = isMet(compare, valueOf(compare.A, now), b, holds[i]);
+        after.Then([contact = contacts[i], open = bool(holds[i])] { contact->Set(!open); });
+    }
+}
+
+std::optional<double> compares::valueOf(const std::string& source, const Moment& now) const {
+    const auto parsed = parseSource(source);
+    if (!parsed) return std::nullopt;
+    from.Held();
+    return from.Of(*parsed, now);
+}
+
+}  // namespace tarnwel::helper

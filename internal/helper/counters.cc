@@ -1,0 +1,127 @@
+#include "internal/helper/counters.h"
+
+#include "base/text.h"
+#include "internal/helper/settle.h"
+
+namespace tarnwel::helper {
+namespace {
+
+enum Attribute : uint32_t { Target = 0x0E, Window = 0x0F, Count = 0x13 };
+
+constexpr size_t mostPresses = 65535;  // without a window, the oldest make room
+
+}  // namespace
+
+counters::counters(core& shared)
+    : recordKind(shared, {.Name = "Counter",
+                          .Plural = "Counters",
+                          .Count = &Counts::Counters,
+                          .Endpoint = 604,
+                          .Step = 4,
+                          .Parts = {{"count", 0, "power"},
+                                    {"reached", 1, "contact", "open"},
+                                    {"reset", 2, "power"}}}),
+      tallies(static_cast<size_t>(Count())) {
+    offer(settingsTable({
+        member(&Counter::Target,
+               {.Role = "target", .Attribute = Target, .Type = "uint", .Min = 1, .Max = 1000}),
+        member(&Counter::Window,
+               {.Role = "window", .Attribute = Window, .Type = "uint", .Max = 604800, .Unit = "s"}),
+        {.Role = "count",
+         .Attribute = Attribute::Count,
+         .Type = "uint",
+         .Max = mostPresses,
+         .Get =
+             [this](int n) {
+                 const MutexLock lock(this->shared.mutex);
+                 return static_cast<int64_t>(count(n, this->shared.clock.Now().Mono));
+             }},
+    }));
+    for (int n = 1; n <= Count(); n++) {
+        all.push_back({std::make_shared<cluster::OnOff>(false, shared.clock),
+                       std::make_shared<cluster::BooleanState>(true),
+                       std::make_shared<cluster::OnOff>(false, shared.clock)});
+    }
+}
+
+Result<void> counters::Add(const AddEndpoint& add, const Moment&) {
+    for (int n = 1; n <= Count(); n++) {
+        const auto& own = all[static_cast<size_t>(n) - 1];
+        TRY(addFirst(add, n, onOffPlug, {own.Count}));
+        TRY(addPart(add, n, 1, contactSensor, {own.Reached}));
+        TRY(addPart(add, n, 2, onOffPlug, {own.Reset}));
+        own.Count->OnChange = [this, n](bool on) {
+            if (on) press(n);
+        };
+        own.Reset->OnChange = [this, n](bool on) {
+            if (on) reset(n);
+        };
+    }
+    return {};
+}
+
+void counters::Tick(const Moment& now, change& after) {
+    for (int n = 1; n <= Count(); n++) {
+        report(n, now.Mono, after);
+        if (!std::exchange(of(n).Held, false)) continue;
+        after.Then([own = all[static_cast<size_t>(n) - 1]] {
+            own.Count->Set(false);
+            own.Reset->Set(false);
+        });
+    }
+}
+
+Counter counters::kept(int counter) const { return recordOf(shared.state.Counters, counter); }
+
+Result<void> counters::keep(int counter, const Counter& next, change& after) {
+    shared.state.Counters[counter] = next;
+    after.Save();
+    report(counter, shared.clock.Now().Mono, after);
+    announce(after, counter, {Target, Window});
+    return {};
+}
+
+void counters::press(int counter) {
+    change now(shared);
+    const MonoTime at = shared.clock.Now().Mono;
+    of(counter).Presses.push_back(at);
+    of(counter).Held = true;
+    now.Log(Format("counter {}: {}", counter, count(counter, at)));
+    report(counter, at, now);
+}
+
+void counters::reset(int counter) {
+    change now(shared);
+    of(counter).Presses.clear();
+    of(counter).Held = true;
+    now.Log(Format("counter {}: reset", counter));
+    report(counter, shared.clock.Now().Mono, now);
+}
+
+size_t counters::count(int counter, MonoTime now) {
+    auto& counted = of(counter).Presses;
+    const std::chrono::seconds window(kept(counter).Window);
+    const auto isOver = [&] {
+        return counted.size() > mostPresses ||
+               (window.count() > 0 && !counted.empty() && now - counted.front() >= window);
+    };
+    while (isOver()) counted.pop_front();
+    return counted.size();
+}
+
+void counters::report(int counter, MonoTime now, change& after) {
+    const bool reached = static_cast<int64_t>(count(counter, now)) >= kept(counter).Target;
+    if (std::exchange(of(counter).Reached, reached) == reached) return;
+    after.Then([this, counter] {
+        const auto& contact = all[static_cast<size_t>(counter) - 1].Reached;
+        const auto isReached = [&] {
+            const MutexLock lock(shared.mutex);
+            return of(counter).Reached;
+        };
+        settle(
+            isReached, [&] { return !contact->State(); }, [&](bool open) { contact->Set(!open); });
+    });
+    announce(after, counter, {Attribute::Count});
+}
+
+}  // namespace tarnwel::helper

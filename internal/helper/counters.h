@@ -1,0 +1,49 @@
+#pragma once
+
+#include <deque>
+#include <memory>
+#include <vector>
+
+#include "internal/helper/record_kind.h"
+#include "matter/cluster/on_off.h"
+#include "matter/cluster/sensors.h"
+
+namespace tarnwel::helper {
+
+// Counts how often a plug was switched on in the last while, and tells by a contact when that is
+// often enough. A second plug resets it. Both plugs spring back.
+class counters final : public recordKind<Counter> {
+public:
+    explicit counters(core& shared);
+    Result<void> Add(const AddEndpoint& add, const Moment& start) override;
+    void Tick(const Moment& now, change& after) REQUIRES(shared.mutex) override;
+
+private:
+    struct endpoints {
+        std::shared_ptr<cluster::OnOff> Count;
+        std::shared_ptr<cluster::BooleanState> Reached;  // open when it is
+        std::shared_ptr<cluster::OnOff> Reset;
+    };
+    struct tally {
+        std::deque<MonoTime> Presses;
+        bool Reached = false;
+        bool Held = false;  // a plug is to spring back
+    };
+
+    Counter kept(int counter) const REQUIRES(shared.mutex) override;
+    Result<void> keep(int counter, const Counter& next, change& after)
+        REQUIRES(shared.mutex) override;
+    void press(int counter);
+    void reset(int counter);
+    // The presses that still count.
+    size_t count(int counter, MonoTime now) REQUIRES(shared.mutex);
+    void report(int counter, MonoTime now, change& after) REQUIRES(shared.mutex);
+    tally& of(int counter) REQUIRES(shared.mutex) {
+        return tallies[static_cast<size_t>(counter) - 1];
+    }
+
+    std::vector<endpoints> all;
+    std::vector<tally> tallies GUARDED_BY(shared.mutex);
+};
+
+}  // namespace tarnwel::helper

@@ -1,0 +1,80 @@
+#include "internal/helper/hooks.h"
+
+#include "base/text.h"
+#include "platform/crypto/secret.h"
+
+namespace tarnwel::helper {
+namespace {
+
+constexpr uint32_t token = 0x14;
+
+}  // namespace
+
+hooks::hooks(core& shared)
+    : kind(shared, {.Name = "Hook",
+                    .Plural = "Web addresses",
+                    .Count = &Counts::Hooks,
+                    .Endpoint = 801,
+                    .Step = 1,
+                    .Parts = {{"called", 0, "button"}}}) {
+    offer(settingsTable({
+        {.Role = "token",
+         .Attribute = token,
+         .Type = "token",
+         .MaxBytes = 32,
+         .Managed = true,
+         .Get =
+             [this](int n) {
+                 const MutexLock lock(this->shared.mutex);
+                 return recordOf(this->shared.state.Hooks, n).Token;
+             },
+         .Set = [this](int n, const std::string& wish) { return renew(n, wish); }},
+    }));
+    change now(shared);
+    for (int n = 1; n <= Count(); n++) {
+        buttons.push_back(std::make_shared<cluster::Switch>());
+        if (!recordOf(shared.state.Hooks, n).Token.empty()) continue;
+        shared.state.Hooks[n] = {.Token = newToken()};
+        now.Save();
+    }
+}
+
+Result<void> hooks::Add(const AddEndpoint& add, const Moment&) {
+    for (int n = 1; n <= Count(); n++) {
+        TRY(addFirst(add, n, genericSwitch, {buttons[static_cast<size_t>(n) - 1]}));
+    }
+    return {};
+}
+
+void hooks::Show(Snapshot& to, const Moment&) {
+    for (auto& [n, hook] : to.State.Hooks) hook.Token.clear();
+}
+
+std::optional<int> hooks::Call(std::string_view token) {
+    if (token.empty()) return std::nullopt;
+    change now(shared);
+    std::optional<int> called;
+    for (int n = Count(); n >= 1; n--) {  // all of them, and the first counts
+        if (crypto::SameSecret(AsBytes(token), AsBytes(shared.state.Hooks[n].Token))) called = n;
+    }
+    if (!called) return std::nullopt;
+    shared.state.Hooks[*called].Called = shared.clock.Now().Wall;
+    now.Save();
+    now.Log(Format("hook {}: called", *called));
+    now.Then([button = buttons[static_cast<size_t>(*called) - 1]] { button->Press(); });
+    return called;
+}
+
+std::string hooks::newToken() const { return Hex(shared.random.Octets(16)); }
+
+// The app can have a new token, but not choose one.
+Result<void> hooks::renew(int hook, const std::string& wish) {
+    if (!wish.empty()) return im::Status::ConstraintError;
+    change now(shared);
+    shared.state.Hooks[hook] = {.Token = newToken()};
+    now.Save();
+    announce(now, hook, {token});
+    return {};
+}
+
+}  // namespace tarnwel::helper

@@ -1,0 +1,100 @@
+#include "internal/helper/numbers.h"
+
+#include <algorithm>
+#include <cmath>
+
+namespace tarnwel::helper {
+namespace {
+
+constexpr int64_t most = 1'000'000;
+
+enum Attribute : uint32_t { Min = 0x08, Max, Unit, Value };
+
+}  // namespace
+
+int64_t numberAt(const Number& light) {
+    const auto steps = static_cast<double>(std::clamp<int64_t>(light.Level, 1, 254) - 1);
+    return light.Min + std::llround(static_cast<double>(light.Max - light.Min) * steps / 253);
+}
+
+numbers::numbers(core& shared)
+    : recordKind(shared, {.Name = "Number",
+                          .Plural = "Numbers",
+                          .Count = &Counts::Numbers,
+                          .Endpoint = 401,
+                          .Step = 1,
+                          .Parts = {{"on", 0, "power"}, {"level", 0, "brightness"}}}) {
+    offer(settingsTable({
+        member(&Number::Min,
+               {.Role = "min", .Attribute = Min, .Type = "int", .Min = -most, .Max = most}),
+        member(&Number::Max,
+               {.Role = "max", .Attribute = Max, .Type = "int", .Min = -most, .Max = most}),
+        member(&Number::Unit,
+               {.Role = "unit", .Attribute = Unit, .Type = "string", .MaxBytes = 16}),
+        {.Role = "value",
+         .Attribute = Attribute::Value,
+         .Type = "int",
+         .Min = -most,
+         .Max = most,
+         .Get = [this](int n) { return numberAt(read(n)); }},
+    }));
+    for (int n = 1; n <= Count(); n++) {
+        const auto record = read(n);
+        const auto level = static_cast<uint8_t>(std::clamp<int64_t>(record.Level, 1, 254));
+        const auto on = std::make_shared<cluster::OnOff>(record.On, shared.clock);
+        lights.push_back({on, cluster::LevelControl::New(on, level, shared.clock)});
+    }
+}
+
+Result<void> numbers::Add(const AddEndpoint& add, const Moment&) {
+    for (int n = 1; n <= Count(); n++) {
+        const auto& light = lights[static_cast<size_t>(n) - 1];
+        TRY(addFirst(add, n, dimmableLight, {light.On, light.Level}));
+        light.On->OnChange = [this, n](bool on) { turned(n, on); };
+        light.Level->OnChange = [this, n](uint8_t level) { dimmed(n, level); };
+    }
+    return {};
+}
+
+std::optional<Reading> numbers::Value(int number) const {
+    if (!has(number)) return std::nullopt;
+    const auto at = changed.find(number);
+    return Reading{static_cast<double>(numberAt(kept(number))),
+                   at == changed.end() ? WallTime() : at->second};
+}
+
+void numbers::turned(int number, bool on) {
+    change now(shared);
+    auto next = kept(number);
+    next.On = on;
+    store(number, next, now);
+}
+
+void numbers::dimmed(int number, uint8_t level) {
+    change now(shared);
+    auto next = kept(number);
+    next.Level = level;
+    store(number, next, now);
+    announce(now, number, {Attribute::Value});
+}
+
+Number numbers::kept(int number) const { return recordOf(shared.state.Numbers, number); }
+
+Result<void> numbers::keep(int number, const Number& next, change& after) {
+    if (next.Min >= next.Max) return im::Status::ConstraintError;
+    store(number, next, after);
+    announce(after, number, {Min, Max, Unit, Attribute::Value});
+    return {};
+}
+
+void numbers::store(int number, const Number& next, change& after) {
+    const auto before = kept(number);
+    if (next == before) return;
+    if (next.Level != before.Level || next.Min != before.Min || next.Max != before.Max) {
+        changed[number] = shared.clock.Now().Wall;
+    }
+    shared.state.Numbers[number] = next;
+    after.Save();
+}
+
+}  // namespace tarnwel::helper

@@ -1,0 +1,42 @@
+#pragma once
+
+#include <memory>
+#include <optional>
+#include <vector>
+
+#include "internal/helper/reading.h"
+#include "internal/helper/record_kind.h"
+#include "matter/cluster/level_control.h"
+#include "matter/cluster/on_off.h"
+
+namespace tarnwel::helper {
+
+// Whole numbers that rules of the home app set by dimming a light.
+class numbers final : public recordKind<Number> {
+public:
+    explicit numbers(core& shared);
+    Result<void> Add(const AddEndpoint& add, const Moment& start) override;
+
+    std::optional<Reading> Value(int number) const REQUIRES(shared.mutex);
+
+private:
+    struct light {
+        std::shared_ptr<cluster::OnOff> On;
+        std::shared_ptr<cluster::LevelControl> Level;
+    };
+
+    Number kept(int number) const REQUIRES(shared.mutex) override;
+    Result<void> keep(int number, const Number& next, change& after)
+        REQUIRES(shared.mutex) override;
+    void store(int number, const Number& next, change& after) REQUIRES(shared.mutex);
+    void turned(int number, bool on);
+    void dimmed(int number, uint8_t level);
+
+    std::vector<light> lights;
+    std::map<int, WallTime> changed GUARDED_BY(shared.mutex);  // since the program started
+};
+
+// The lowest number at level 1, the highest at level 254.
+int64_t numberAt(const Number& light);
+
+}  // namespace tarnwel::helper

@@ -1,0 +1,68 @@
+#include "internal/helper/numbers.h"
+
+#include <gtest/gtest.h>
+
+#include "internal/helper/trial.h"
+
+namespace tarnwel::helper {
+namespace {
+
+using matter::Int;
+using matter::Text;
+using matter::Uint;
+
+constexpr uint16_t light = 402;  // of number 2
+enum Attribute : uint32_t { Min = 8, Max, Unit, Value };
+
+TEST(Numbers, LevelsStandForWholeNumbers) {
+    const struct {
+        int64_t level;
+        int64_t min;
+        int64_t max;
+        int64_t want;
+    } cases[] = {
+        {0, 0, 100, 0},     {1, 0, 100, 0},       {2, 0, 100, 0},     {3, 0, 100, 1},
+        {127, 0, 100, 50},  {128, 0, 100, 50},    {254, 0, 100, 100}, {255, 0, 100, 100},
+        {64, -10, 10, -5},  {128, -10, 10, 0},    {200, 15, 30, 27},  {128, 10, 0, 5},
+        {1, -506, 0, -506}, {2, -253, 253, -251}, {2, 0, -126, 0},    {2, 0, -127, -1},
+    };
+    for (const auto& c : cases) {
+        EXPECT_EQ(numberAt({.Level = c.level, .Min = c.min, .Max = c.max}), c.want)
+            << c.level << " from " << c.min << " to " << c.max;
+    }
+}
+
+TEST(Numbers, FollowTheLight) {
+    Trial home({.Numbers = 2});
+    home.Dim(light, 254);
+    EXPECT_EQ(home.Happened(), "saved, saved, 402:11");
+    EXPECT_EQ(home.Read(light, Value), "100");
+    home.Switch(light, false);
+    EXPECT_EQ(home.Happened(), "saved");
+    EXPECT_EQ(home.Read(light, Value), "100");
+    EXPECT_EQ(home.Saved, R"({"timers":{},"alerts":{},"dates":{},)"
+                          R"("numbers":{"2":{"level":254,"on":false,"min":0,"max":100}}})");
+
+    Trial later({.Numbers = 2}, home.Own->Kept());
+    EXPECT_EQ(later.Read(light, Value), "100");
+}
+
+TEST(Numbers, RangesAreCheckedAsAWhole) {
+    Trial home({.Numbers = 2});
+    EXPECT_EQ(home.Write(light, Min, Uint(100)), "im: CONSTRAINT_ERROR");
+    EXPECT_EQ(home.Write(light, Max, Int(0)), "im: CONSTRAINT_ERROR");
+    EXPECT_EQ(home.Write(light, Max, Int(1000001)), "im: CONSTRAINT_ERROR");
+    EXPECT_EQ(home.Write(light, Min, Text("1")), "im: INVALID_DATA_TYPE");
+    EXPECT_EQ(home.Write(light, Unit, Text("seventeen octets!")), "im: CONSTRAINT_ERROR");
+    EXPECT_EQ(home.Write(light, Value, Int(1)), "im: UNSUPPORTED_WRITE");
+    EXPECT_EQ(home.Happened(), "");
+    EXPECT_EQ(home.Write(light, Min, Int(-1000000)), "ok");
+    EXPECT_EQ(home.Happened(), "saved, 402:8, 402:9, 402:10, 402:11");
+    EXPECT_EQ(home.Write(light, Max, Int(5)), "ok");
+    EXPECT_EQ(home.Write(light, Unit, Text("l")), "ok");
+    EXPECT_EQ(home.Read(light, Value), "-1000000");
+    EXPECT_EQ(home.Read(light, Unit), "\"l\"");
+}
+
+}  // namespace
+}  // namespace tarnwel::helper

@@ -1,0 +1,21 @@
+#pragma once
+
+#include <functional>
+#include <optional>
+#include <string>
+
+#include "base/clock.h"
+
+namespace tarnwel::helper {
+
+// A number, and when it was told or last changed.
+struct Reading {
+    double Value = 0;
+    WallTime At;
+};
+
+// The latest number of a control in the home, if it is known. It must not call the helper.
+using HomeValue =
+    std::function<std::optional<Reading>(const std::string& accessory, const std::string& control)>;
+
+}  // namespace tarnwel::helper

@@ -1,0 +1,110 @@
+#include "internal/helper/sensors.h"
+
+#include <algorithm>
+#include <cmath>
+
+namespace tarnwel::helper {
+namespace {
+
+enum Attribute : uint32_t { Sources = 0x1F, Function, Threshold, Minutes, Figure };
+
+constexpr int64_t most = 100'000'000;
+
+}  // namespace
+
+sensors::sensors(core& shared, values& values)
+    : recordKind(shared, {.Name = "Sensor",
+                          .Plural = "Made-up sensors",
+                          .Count = &Counts::Sensors,
+                          .Endpoint = 1102,
+                          .Step = 2,
+                          .Parts = {{"value", 0, "temperature"}, {"yes", 1, "contact", "open"}}}),
+      from(values),
+      runs(static_cast<size_t>(Count())) {
+    offer(settingsTable(
+        {
+            member(&Sensor::Sources,
+                   {.Role = "sources", .Attribute = Sources, .Type = "sources", .MaxBytes = 600}),
+            member(&Sensor::Function,
+                   {.Role = "function", .Attribute = Function, .Type = "uint", .Max = 8}),
+            member(&Sensor::Threshold, {.Role = "threshold",
+                                        .Attribute = Threshold,
+                                        .Type = "int",
+                                        .Min = -most,
+                                        .Max = most,
+                                        .Scale = 100}),
+            member(&Sensor::Minutes, {.Role = "minutes",
+                                      .Attribute = Minutes,
+                                      .Type = "uint",
+                                      .Max = 10080,
+                                      .Unit = "min"}),
+            {.Role = "reading",
+             .Attribute = Figure,
+             .Type = "int",
+             .Min = -most,
+             .Max = most,
+             .Scale = 100,
+             .Get = [this](int n) { return figure(n); }},
+        },
+        im::Status::ConstraintError, true));
+    for (int n = 1; n <= Count(); n++) {
+        all.push_back({std::make_shared<cluster::TemperatureMeasurement>(),
+                       std::make_shared<cluster::BooleanState>(true)});
+    }
+    from.Follow([this](const Moment& now, change& after)
+                    REQUIRES(this->shared.mutex) { update(now, after); });
+}
+
+Result<void> sensors::Add(const AddEndpoint& add, const Moment&) {
+    for (int n = 1; n <= Count(); n++) {
+        const auto& own = all[static_cast<size_t>(n) - 1];
+        TRY(addFirst(add, n, temperatureSensor, {own.Value}));
+        TRY(addPart(add, n, 1, contactSensor, {own.No}));
+    }
+    return {};
+}
+
+void sensors::Tick(const Moment& now, change& after) {
+    from.Held();
+    from.Tick(now, after);
+}
+
+Sensor sensors::kept(int sensor) const { return recordOf(shared.state.Sensors, sensor); }
+
+Result<void> sensors::keep(int sensor, const Sensor& next, change& after) {
+    TRY(parseSources(next.Sources));
+    shared.state.Sensors[sensor] = next;
+    runs[static_cast<size_t>(sensor) - 1] = {};
+    after.Save();
+    from.Held();
+    from.UpdateAll(shared.clock.Now(), after);
+    announce(after, sensor, {Sources, Function, Threshold, Minutes, Figure});
+    return {};
+}
+
+void sensors::update(const Moment& now, change& after) {
+    from.Held();
+    for (int n = 1; n <= Count(); n++) {
+        const size_t i = static_cast<size_t>(n) - 1;
+        const auto settings = kept(n);
+        std::vector<std::optional<double>> values;
+        if (const auto sources = parseSources(settings.Sources)) {
+            for (const auto& source : *sources) values.push_back(from.Of(source, now));
+        }
+        auto& run = runs[i];
+        run.Evaluate(settings, values, now, shared.config.Location);
+        after.Then([own = all[i], figure = run.Figure.value_or(std::nan("")), yes = run.Yes] {
+            own.Value->SetCelsius(figure);
+            own.No->Set(!yes);
+        });
+    }
+}
+
+settingValue sensors::figure(int sensor) const {
+    const MutexLock lock(shared.mutex);
+    const auto& figure = runs[static_cast<size_t>(sensor) - 1].Figure;
+    if (!figure) return {};
+    return std::llround(std::clamp<double>(*figure * 100, -most, most));
+}
+
+}  // namespace tarnwel::helper

@@ -1,0 +1,53 @@
+#include "internal/helper/values.h"
+
+namespace tarnwel::helper {
+
+using namespace std::chrono_literals;
+
+values::values(core& shared, numbers& numbers, weather& weather)
+    : shared(shared), own(numbers), outside(weather) {
+    Follow([this](const Moment& now, change& after) {
+        outside.Held();
+        outside.Report(now, after);
+    });
+}
+
+void values::SetHome(HomeValue value) {
+    const MutexLock lock(shared.mutex);
+    home = std::move(value);
+}
+
+std::optional<double> values::Of(const alternatives& from, const Moment& now) const {
+    return freshest(from, [&](const source& one) REQUIRES(shared.mutex) { return read(one, now); });
+}
+
+std::optional<Reading> values::read(const source& from, const Moment& now) const {
+    own.Held();
+    outside.Held();
+    std::optional<Reading> reading;
+    switch (from.From) {
+        case source::Kind::Number:
+            reading = own.Value(from.Number);
+            if (reading) reading->Value /= from.Divisor;
+            break;
+        case source::Kind::Weather: reading = outside.Temperature(now); break;
+        case source::Kind::Home:
+            if (home) reading = home(from.Accessory, from.Control);
+            if (reading && now.Wall - reading->At > 2h) reading.reset();
+            break;
+    }
+    return reading;
+}
+
+void values::Follow(Update update) { followers.push_back(std::move(update)); }
+
+void values::Tick(const Moment& now, change& after) {
+    if (!updated || now.Mono - *updated >= 10s) UpdateAll(now, after);
+}
+
+void values::UpdateAll(const Moment& now, change& after) {
+    updated = now.Mono;
+    for (const auto& update : followers) update(now, after);
+}
+
+}  // namespace tarnwel::helper

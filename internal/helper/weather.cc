@@ -1,0 +1,164 @@
+#include "internal/helper/weather.h"
+
+#include <cmath>
+#include <limits>
+
+#include "base/text.h"
+
+namespace tarnwel::helper {
+namespace {
+
+using namespace std::chrono_literals;
+
+enum Attribute : uint32_t { Latitude = 0x15, Longitude, RainHours, Frost, Updated };
+
+constexpr int64_t usualRainHours = 3;
+
+}  // namespace
+
+weather::weather(core& shared)
+    : recordKind(shared, {.Name = "Weather",
+                          .Plural = "Weather",
+                          .Count = &Counts::Weather,
+                          .Endpoint = 900,
+                          .Step = 3,
+                          .Parts = {{"temperature", 0, "temperature"},
+                                    {"rainSoon", 1, "contact", "open"},
+                                    {"frostTonight", 2, "contact", "open"}}}),
+      temperature(std::make_shared<cluster::TemperatureMeasurement>()),
+      dry(std::make_shared<cluster::BooleanState>(true)),
+      frostless(std::make_shared<cluster::BooleanState>(true)) {
+    const auto updated = [this](int) {
+        const MutexLock lock(this->shared.mutex);
+        const auto* from = fresh(this->shared.clock.Now());
+        return from == nullptr ? 0 : UnixSeconds(from->At.Wall);
+    };
+    offer(settingsTable(
+        {
+            place(&Weather::Latitude, {.Role = "latitude",
+                                       .Attribute = Latitude,
+                                       .Type = "int",
+                                       .Min = -900000,
+                                       .Max = 900000,
+                                       .Unit = "°",
+                                       .Scale = 10000,
+                                       .Managed = true}),
+            place(&Weather::Longitude, {.Role = "longitude",
+                                        .Attribute = Longitude,
+                                        .Type = "int",
+                                        .Min = -1800000,
+                                        .Max = 1800000,
+                                        .Unit = "°",
+                                        .Scale = 10000,
+                                        .Managed = true}),
+            member(&Weather::RainHours, {.Role = "rainHours",
+                                         .Attribute = RainHours,
+                                         .Type = "uint",
+                                         .Min = 1,
+                                         .Max = 24,
+                                         .Unit = "h"}),
+            member(&Weather::Frost, {.Role = "frost",
+                                     .Attribute = Frost,
+                                     .Type = "int",
+                                     .Min = -1000,
+                                     .Max = 1000,
+                                     .Unit = "°C",
+                                     .Scale = 100}),
+            {.Role = "updated",
+             .Attribute = Updated,
+             .Type = "uint",
+             .Max = std::numeric_limits<uint32_t>::max(),
+             .Unit = "unix",
+             .Get = updated},
+        },
+        im::Status::ConstraintError, true));
+}
+
+// A setting that says where the home is.
+setting weather::place(int64_t Weather::*which, setting form) {
+    form = member(which, std::move(form));
+    form.Set = [this, which](int n, int64_t value) {
+        return edit(n, [&](Weather& settings) {
+            settings.*which = value;
+            settings.Set = true;
+        });
+    };
+    return form;
+}
+
+Result<void> weather::Add(const AddEndpoint& add, const Moment&) {
+    if (Count() == 0) return {};
+    TRY(addFirst(add, 1, temperatureSensor, {temperature}));
+    TRY(addPart(add, 1, 1, contactSensor, {dry}));
+    return addPart(add, 1, 2, contactSensor, {frostless});
+}
+
+void weather::Show(Snapshot& to, const Moment&) {
+    if (!to.State.Weather) return;
+    to.State.Weather->Latitude = 0;
+    to.State.Weather->Longitude = 0;
+}
+
+Weather weather::kept(int) const {
+    auto settings = shared.state.Weather.value_or(Weather());
+    if (settings.RainHours == 0) settings.RainHours = usualRainHours;
+    return settings;
+}
+
+Result<void> weather::keep(int accessory, const Weather& next, change& after) {
+    const auto before = kept(accessory);
+    const bool moved = next.Latitude != before.Latitude || next.Longitude != before.Longitude ||
+                       next.Set != before.Set;
+    if (moved) last.reset();
+    shared.state.Weather = next;
+    after.Save();
+    Report(shared.clock.Now(), after);
+    announce(after, accessory, {Latitude, Longitude, RainHours, Frost, Updated});
+    changed.Set();
+    return {};
+}
+
+void weather::Run(const Context& context, http::Client& client) {
+    if (Count() == 0) return;
+    do {
+        const auto fetched = Fetch(context, client);
+        if (!fetched && !context.Ended() && shared.config.Logf) {
+            shared.config.Logf(fetched.error().Text());
+        }
+    } while (changed.WaitFor(context, 30min));
+}
+
+Result<void> weather::Fetch(const Context& context, http::Client& client) {
+    const auto settings = read(1);
+    if (Count() == 0 || !settings.Set) return {};
+    TRY(const auto got,
+        fetchForecast(context, client, forecastSite(), settings, shared.config.Location));
+    change now(shared);
+    if (kept(1) != settings) return {};  // the answer is for other settings
+    last = got;
+    Report(got.At, now);
+    return {};
+}
+
+const forecast* weather::fresh(const Moment& now) const {
+    return last && now.Mono - last->At.Mono <= 2h ? &*last : nullptr;
+}
+
+std::optional<Reading> weather::Temperature(const Moment& now) const {
+    const auto* from = fresh(now);
+    if (from == nullptr) return std::nullopt;
+    return Reading{from->Celsius, from->At.Wall};
+}
+
+void weather::Report(const Moment& now, change& after) {
+    if (Count() == 0) return;
+    const auto* from = fresh(now);
+    const auto shown = from != nullptr ? *from : forecast{.Celsius = std::nan("")};
+    after.Then([this, shown] {
+        temperature->SetCelsius(shown.Celsius);
+        dry->Set(!shown.RainSoon);
+        frostless->Set(!shown.Frost);
+    });
+}
+
+}  // namespace tarnwel::helper

@@ -1,0 +1,44 @@
+#pragma once
+
+#include <memory>
+#include <optional>
+
+#include "base/wait.h"
+#include "internal/helper/forecast.h"
+#include "internal/helper/reading.h"
+#include "internal/helper/record_kind.h"
+#include "matter/cluster/sensors.h"
+
+namespace tarnwel::helper {
+
+// The weather outside: the temperature, and two contacts that open when rain is near and when the
+// night will bring frost. A forecast serves for two hours.
+class weather final : public recordKind<Weather> {
+public:
+    explicit weather(core& shared);
+    Result<void> Add(const AddEndpoint& add, const Moment& start) override;
+    void Show(Snapshot& to, const Moment& now) REQUIRES(shared.mutex) override;
+
+    // Fetches forecasts until the context ends: every half hour, and when a setting has changed.
+    void Run(const Context& context, http::Client& client);
+    Result<void> Fetch(const Context& context, http::Client& client);  // one
+
+    std::optional<Reading> Temperature(const Moment& now) const REQUIRES(shared.mutex);
+    // Brings the endpoints up to date.
+    void Report(const Moment& now, change& after) REQUIRES(shared.mutex);
+
+private:
+    Weather kept(int accessory) const REQUIRES(shared.mutex) override;
+    Result<void> keep(int accessory, const Weather& next, change& after)
+        REQUIRES(shared.mutex) override;
+    setting place(int64_t Weather::*which, setting form);
+    const forecast* fresh(const Moment& now) const REQUIRES(shared.mutex);
+
+    const std::shared_ptr<cluster::TemperatureMeasurement> temperature;
+    const std::shared_ptr<cluster::BooleanState> dry;
+    const std::shared_ptr<cluster::BooleanState> frostless;
+    Signal changed;
+    std::optional<forecast> last GUARDED_BY(shared.mutex);
+};
+
+}  // namespace tarnwel::helper

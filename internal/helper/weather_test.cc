@@ -1,0 +1,122 @@
+#include <gtest/gtest.h>
+
+#include "base/thread.h"
+#include "base/wait.h"
+#include "internal/helper/fake_forecast.h"
+#include "internal/helper/trial.h"
+
+namespace tarnwel::helper {
+namespace {
+
+using matter::Int;
+using matter::Uint;
+
+constexpr uint16_t outside = 900;
+constexpr uint16_t dry = 901;
+constexpr uint16_t frostless = 902;
+enum Attribute : uint32_t { Latitude = 21, Longitude, RainHours, Frost, Updated };
+
+class WeatherTest : public testing::Test {
+protected:
+    // Lets the weather's thread live for as many requests as there are answers.
+    void run(std::vector<std::function<Result<http::Response>()>> answers) {
+        Scope life(Context::Root(home.Clock));
+        auto next = answers.begin();
+        service.Answer = [&] {
+            const auto answer = *next++;
+            if (next == answers.end()) life.Cancel();
+            return answer();
+        };
+        home.Own->RunWeather(life, service);
+    }
+
+    std::string shown() {
+        return home.Read(outside, 0, temperatureCluster) + (home.IsClosed(dry) ? "" : " rain") +
+               (home.IsClosed(frostless) ? "" : " frost");
+    }
+
+    // It is 19:41.
+    Result<http::Response> wet() {
+        forecastAnswer answer(home.Clock.Now().Wall, 48);
+        answer.Rain[3] = "2.5";
+        answer.Percent[3] = "80";
+        answer.Celsius[9] = "-0.5";
+        return http::Response{.Body = answer.Text()};
+    }
+
+    Trial home{{.Weather = 1}, {.Weather = Weather{.Latitude = 481351, .Set = true}}};
+    FakeForecasts service;
+};
+
+TEST_F(WeatherTest, ShowsAForecastForTwoHours) {
+    EXPECT_EQ(shown(), "null");
+    EXPECT_EQ(home.Read(outside, Updated), "0");
+    run({[&] { return wet(); }});
+    EXPECT_EQ(shown(), "2050 rain frost");
+    EXPECT_EQ(home.Read(outside, Updated), std::to_string(UnixSeconds(home.Clock.Now().Wall)));
+    home.Clock.StepWall(24h);
+    home.Advance(2h);
+    EXPECT_EQ(shown(), "2050 rain frost");
+    home.Advance(10s);
+    EXPECT_EQ(shown(), "null");
+    EXPECT_EQ(home.Read(outside, Updated), "0");
+}
+
+TEST_F(WeatherTest, AFailureKeepsTheLastForecast) {
+    run({[&] { return wet(); }});
+    home.Happened();
+    run({[&]() -> Result<http::Response> {
+             home.Write(outside, Frost, Int(-100));  // so it asks again at once
+             return Error("connection refused");
+         },
+         [&] { return http::Response{.Status = 503}; }});
+    EXPECT_EQ(home.Happened(),
+              "saved, 900:21, 900:22, 900:23, 900:24, 900:25, weather: connection refused");
+    EXPECT_EQ(shown(), "2050 rain frost");
+}
+
+TEST_F(WeatherTest, AnAnswerForOldSettingsIsDropped) {
+    run({[&] { return wet(); }});
+    run({[&] {
+        auto answer = wet();
+        EXPECT_EQ(home.Write(outside, Longitude, Int(-1800000)), "ok");
+        EXPECT_EQ(shown(), "null");  // another place, another weather
+        return answer;
+    }});
+    EXPECT_EQ(shown(), "null");
+}
+
+TEST(Weather, IsAskedForEveryHalfHourOnceThereIsAPlace) {
+    Trial home({.Weather = 1});
+    const auto context = Context::Root(home.Clock);
+    Queue<bool> asked(10);
+    FakeForecasts service;
+    service.Answer = [&] {
+        asked.Offer(true);
+        return Error("no");
+    };
+    Scope life(context);
+    const Thread thread("weather", [&] { home.Own->RunWeather(life, service); });
+    home.Clock.AwaitTimer(30min);
+    EXPECT_EQ(asked.Size(), 0U);
+    EXPECT_EQ(home.Write(outside, Latitude, Int(0)), "ok");
+    EXPECT_TRUE(asked.Pop(context));
+    home.Clock.AwaitTimer(30min);
+    home.Clock.Advance(30min);
+    EXPECT_TRUE(asked.Pop(context));
+    life.Cancel();
+}
+
+TEST_F(WeatherTest, SettingsHaveLimits) {
+    EXPECT_EQ(home.Read(outside, RainHours), "3");
+    EXPECT_EQ(home.Write(outside, RainHours, Uint(0)), "im: CONSTRAINT_ERROR");
+    EXPECT_EQ(home.Write(outside, RainHours, Int(24)), "ok");
+    EXPECT_EQ(home.Read(outside, RainHours), "24");
+    EXPECT_EQ(home.Write(outside, Latitude, Int(900001)), "im: CONSTRAINT_ERROR");
+    EXPECT_EQ(home.Write(outside, Frost, Int(-1001)), "im: CONSTRAINT_ERROR");
+    EXPECT_EQ(home.Write(outside, Updated, Uint(0)), "im: UNSUPPORTED_WRITE");
+    EXPECT_EQ(home.Own->Snapshot().State.Weather->Latitude, 0);
+}
+
+}  // namespace
+}  // namespace tarnwel::helper
