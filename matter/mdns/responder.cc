@@ -40,13 +40,6 @@ struct served {
     Thread reader;
 };
 
-Result<net::Interface> findInterface(const std::string& name) {
-    TRY(const auto all, net::Interfaces());
-    const auto found = std::ranges::find(all, name, &net::Interface::Name);
-    if (found == all.end()) return Error("no network interface " + name);
-    return *found;
-}
-
 }  // namespace
 
 // One mutex guards all changes and is held while they are sent, so that the network hears of them
@@ -118,8 +111,15 @@ void Responder::parts::follow() {
 }
 
 void Responder::parts::followInterface(std::vector<std::string>& complaints) {
-    const auto interface = findInterface(config.Interface);
-    const auto now = interface.value_or(net::Interface());
+    const auto complain = [&](const std::string& why) REQUIRES(mutex) {
+        const auto line = "mdns: " + why;
+        if (complained.insert(line).second) complaints.push_back(line);
+        followAgain.Set(openAgainAfter);
+    };
+    const auto all = net::Interfaces();
+    if (!all) return complain(all.error().Text());  // a shortage in the system: all stays as it is
+    const auto found = std::ranges::find(*all, config.Interface, &net::Interface::Name);
+    const auto now = found == all->end() ? net::Interface() : *found;
     std::erase_if(sockets, [&](const auto& one) {
         return one.second->failed || one.second->group != groupOn(one.first, now.Index);
     });
@@ -128,24 +128,19 @@ void Responder::parts::followInterface(std::vector<std::string>& complaints) {
         // Can't fail: the rest was advertised before.
         (void)change([&](advertised& changed) { changed.addresses = std::move(addresses); });
     }
+    if (found == all->end()) return complain("no network interface " + config.Interface);
     bool opened = false;
     for (const auto family : {Family::IPv4, Family::IPv6}) {
         if (sockets.contains(family)) continue;
-        const auto done = interface ? open(family, now.Index) : interface.error();
+        const auto done = open(family, now.Index);
         opened |= done.has_value();
-        if (done) continue;
-        const auto complaint = Format("mdns: {}", done.error());
-        if (complained.insert(complaint).second) complaints.push_back(complaint);
+        if (!done) complain(done.error().Text());
     }
     if (opened) {
         announce();
         announceAgain.Set(announceAgainAfter);
     }
-    if (sockets.size() == 2) {
-        complained.clear();
-    } else {
-        followAgain.Set(openAgainAfter);
-    }
+    if (sockets.size() == 2) complained.clear();
 }
 
 Result<void> Responder::parts::open(Family family, uint32_t interfaceIndex) {
