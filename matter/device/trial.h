@@ -1,13 +1,10 @@
 #pragma once
 
-#include <algorithm>
-#include <concepts>
 #include <cstdlib>
 #include <functional>
 #include <memory>
 #include <optional>
 #include <string>
-#include <string_view>
 #include <utility>
 #include <vector>
 
@@ -17,56 +14,16 @@
 #include "tests/kit/fabric/administrator.h"
 #include "tests/kit/octets.h"
 #include "tests/matter/cluster_probe.h"
+#include "tests/matter/fields.h"
 
 // For tests: a device, and commissioners who talk to its clusters as the interaction server lets
 // them.
 namespace tarnwel::device {
 
-// A command's fields with the tags 0, 1, 2 and so on; std::nullopt leaves one out.
-using Fields = std::function<void(tlv::Writer& to)>;
-
-inline void put(tlv::Writer&, uint8_t, std::nullopt_t) {}
-inline void put(tlv::Writer& to, uint8_t tag, bool value) { to.Bool(tag, value); }
-inline void put(tlv::Writer& to, uint8_t tag, const Bytes& value) { to.OctetString(tag, value); }
-inline void put(tlv::Writer& to, uint8_t tag, const std::optional<Bytes>& value) {
-    if (value) to.OctetString(tag, *value);
-}
-inline void put(tlv::Writer& to, uint8_t tag, const char* value) { to.String(tag, value); }
-template <std::integral Number>
-void put(tlv::Writer& to, uint8_t tag, Number value) {
-    to.Uint(tag, static_cast<uint64_t>(value));
-}
-
-template <class... T>
-Fields With(const T&... values) {
-    return [=](tlv::Writer& to) {
-        uint8_t tag = 0;
-        (put(to, tag++, values), ...);
-    };
-}
-
-// A field of an answer that holds octets, from the answer's text.
-inline Bytes OctetsOf(const std::string& answer, int field) {
-    const auto name = Format("{}: ", field);
-    const auto start = answer.find(name);
-    if (start == std::string::npos) return {};
-    const auto digits = std::string_view(answer).substr(start + name.size());
-    return kit::FromHex(digits.substr(0, digits.find_first_not_of("0123456789abcdef")));
-}
-
-// The key that a certificate is asked for, out of CSRRequest's answer.
-inline crypto::PointOctets KeyOf(const std::string& answer) {
-    const auto elements = tlv::DecodeStruct(OctetsOf(answer, 0));
-    if (!elements) return {};
-    const auto request = elements->Bytes(1, 0, 1000);
-    const auto bits = kit::FromHex("03 42 00 04");  // an uncompressed point in DER
-    const auto found =
-        std::search((*request)->begin(), (*request)->end(), bits.begin(), bits.end());
-    if ((*request)->end() - found < 68) return {};
-    crypto::PointOctets key;
-    std::copy_n(found + 3, key.size(), key.begin());
-    return key;
-}
+using matter::Fields;
+using matter::KeyOf;
+using matter::OctetsOf;
+using matter::With;
 
 inline const Bytes Nonce(32, 7);
 inline const Bytes IPK(16, 9);

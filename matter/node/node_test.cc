@@ -1,0 +1,158 @@
+#include "matter/node/node.h"
+
+#include <gtest/gtest.h>
+
+#include "matter/node/trial.h"
+#include "tests/kit/interface.h"
+#include "tests/kit/octets.h"
+#include "tests/matter/cluster_probe.h"
+
+namespace tarnwel::node {
+namespace {
+
+using matter::With;
+
+constexpr uint32_t AdminCommissioning = 0x3C;
+constexpr uint32_t Credentials = 0x3E;
+constexpr uint32_t RemoveFabric = 0x0A;
+
+class NodeTest : public testing::Test {
+protected:
+    SystemClock clock;
+    Disk disk;
+    matter::Hub hub{0xFAB};
+};
+
+TEST_F(NodeTest, JoinsAHomeAndIsFoundAgain) {
+    {
+        Trial home(clock, disk);
+        EXPECT_EQ(home.Advertised(), "mode 1 as 3840, 0 fabrics");
+        ASSERT_EQ(hub.Commission(home.Address(), Passcode), "ok");
+        // On the way it can be reached by its new name already.
+        EXPECT_EQ(home.Advertised(), "mode 1 as 3840, 1 fabrics");
+        EXPECT_EQ(home.Advertised(), "closed, 1 fabrics");
+        EXPECT_EQ(home.Log(), "node: commissioned on fabric 1");
+
+        EXPECT_EQ(hub.Invoke(1, OnOff, 1), "ok");
+        EXPECT_TRUE(home.Lamp->On());
+        EXPECT_EQ(hub.Subscribe({.Attributes = {matter::Attribute(1, OnOff, 0)}}, 0, 60),
+                  "1/0x6/0x0 = true");
+        home.Lamp->Set(false);
+        EXPECT_EQ(hub.Heard(), Format("#{}: 1/0x6/0x0 = false", hub.Subscription));
+    }
+
+    // The subscription goes on, without a word from the hub.
+    Trial again(clock, disk, [&](Config& config) {
+        config.Resolve = [&](const Context&, const mdns::Operational& whom) {
+            EXPECT_EQ(whom.CompressedFabricID, hub.CompressedFabric());
+            EXPECT_EQ(whom.NodeID, matter::Hub::OwnNode);
+            return hub.Address();
+        };
+    });
+    EXPECT_EQ(again.Advertised(), "closed, 1 fabrics");
+    EXPECT_EQ(hub.Heard(), Format("#{}: 1/0x6/0x0 = false", hub.Subscription));
+    again.Lamp->Set(true);
+    EXPECT_EQ(hub.Heard(), Format("#{}: 1/0x6/0x0 = true", hub.Subscription));
+
+    EXPECT_EQ(hub.Connect(again.Address()), "ok");
+    EXPECT_EQ(hub.Invoke(1, OnOff, 0), "ok");
+}
+
+TEST_F(NodeTest, ASecondControllerComesAndGoes) {
+    Trial home(clock, disk);
+    ASSERT_EQ(hub.Commission(home.Address(), Passcode), "ok");
+    while (home.Advertised() != "closed, 1 fabrics") continue;
+
+    const Bytes salt(32, 2);
+    const auto verifier = spake2p::NewVerifier(34567890, salt, 1000)->MarshalBinary();
+    EXPECT_EQ(hub.Invoke(0, AdminCommissioning, 0, With(180, verifier, 77, 1000, salt), true),
+              "ok");
+    EXPECT_EQ(home.Advertised(), "mode 2 as 77, 1 fabrics");
+    matter::Hub guest(0xFAC);
+    EXPECT_NE(guest.Commission(home.Address(), Passcode), "ok");
+    ASSERT_EQ(guest.Commission(home.Address(), 34567890), "ok");
+    EXPECT_EQ(home.Advertised(), "mode 2 as 77, 2 fabrics");
+    EXPECT_EQ(home.Advertised(), "closed, 2 fabrics");
+
+    // Its sessions end when it leaves, and its subscriptions with them; the other's go on.
+    guest.Subscribe({.Attributes = {matter::Attribute(1, OnOff, 0)}}, 0, 60);
+    while (home.Log() != "1 subscriptions kept") continue;
+    EXPECT_EQ(guest.Invoke(0, Credentials, RemoveFabric, With(2)), "0x8 {0: 0, 1: 2}");
+    EXPECT_EQ(home.Log(), "node: fabric 2 removed");
+    EXPECT_EQ(home.Log(), "0 subscriptions kept");
+    EXPECT_EQ(hub.Invoke(1, OnOff, 1), "ok");
+    EXPECT_EQ(home.Advertised(), "closed, 1 fabrics");
+
+    // When nobody is left, the printed code counts again.
+    EXPECT_EQ(hub.Invoke(0, Credentials, RemoveFabric, With(1)), "0x8 {0: 0, 1: 1}");
+    EXPECT_TRUE(disk.State.Fabrics.empty());
+    EXPECT_EQ(guest.Commission(home.Address(), Passcode), "ok");
+}
+
+// A group's commands arrive on an interface that came after the group was made.
+TEST_F(NodeTest, HearsItsGroups) {
+    constexpr uint32_t accessControl = 0x1F;
+    constexpr uint32_t groupKeys = 0x3F;
+    constexpr uint32_t groups = 4;
+    constexpr uint16_t hall = 7;
+    const Bytes epoch(16, 5);
+    Trial home(clock, disk, [](Config& config) { config.GroupInterfaces = {"eth0"}; });
+    ASSERT_EQ(hub.Commission(home.Address(), Passcode), "ok");
+    EXPECT_EQ(home.Log(), "node: commissioned on fabric 1");
+    EXPECT_EQ(hub.Invoke(0, groupKeys, 0,
+                         [&](tlv::Writer& to) {
+                             to.StartStruct(0);
+                             With(42, 0, epoch, 1)(to);
+                             for (const uint8_t empty : {4, 5, 6, 7}) to.Null(empty);
+                             to.End();
+                         }),
+              "ok");
+    const auto entry = [](tlv::Writer& to, int privilege, int mode, uint64_t subject) {
+        to.StartStruct();
+        With(std::nullopt, privilege, mode)(to);
+        to.StartArray(3);
+        to.Uint(tlv::Anonymous, subject);
+        to.End();
+        to.Null(4);
+        to.End();
+    };
+    EXPECT_EQ(hub.Write(matter::Attribute(0, accessControl, 0), matter::Value([&](auto& to) {
+                            to.StartArray();
+                            entry(to, 5, 2, matter::Hub::OwnNode);
+                            entry(to, 3, 3, hall);  // the group may operate
+                            to.End();
+                        })),
+              "ok");
+    EXPECT_EQ(hub.Write(matter::Attribute(0, groupKeys, 0), matter::Value([](tlv::Writer& to) {
+                            to.StartArray();
+                            to.StartStruct();
+                            to.Uint(1, hall);
+                            to.Uint(2, 42);
+                            to.End();
+                            to.End();
+                        })),
+              "ok");
+    EXPECT_EQ(hub.Invoke(1, groups, 0, With(hall, "hall")), "0x0 {0: 0, 1: 7}");
+
+    const kit::Interface eth("eth0");
+    const auto address = transport::GroupMulticastAddr(0xFAB, hall);
+    EXPECT_EQ(home.Log(), Format("node: joined {} on eth0", address.Text()));
+    const auto key = *message::GroupOperationalKey(epoch, hub.CompressedFabric());
+    const auto on = *message::Cipher(key).Seal(
+        {.SessionID = message::GroupSessionID(key),
+         .SessionType = message::SessionType::Group,
+         .MessageCounter = 1,
+         .Source = matter::Hub::OwnNode,
+         .DestGroup = hall},
+        matter::Hub::OwnNode, {.Initiator = true, .Opcode = 8, .ProtocolID = 1},
+        matter::InvokeRequest({matter::Command({}, OnOff, 1)}, false, true));
+    Signal switched;
+    home.Lamp->OnChange = [&](bool) { switched.Set(); };
+    const auto sender = *net::UdpSocket::Open({.Bind = {net::Address::Any6(), 0}});
+    ASSERT_TRUE(sender->SetMulticast(eth.Index, 1));
+    ASSERT_TRUE(sender->Send(on, {address, home.Address().Port}));
+    EXPECT_TRUE(switched.Wait(Scope(Context::Root(clock), std::chrono::seconds(10))));
+}
+
+}  // namespace
+}  // namespace tarnwel::node

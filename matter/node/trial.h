@@ -1,0 +1,97 @@
+#pragma once
+
+#include <memory>
+#include <string>
+#include <utility>
+#include <vector>
+
+#include "base/text.h"
+#include "base/thread.h"
+#include "base/wait.h"
+#include "matter/cluster/basic_information.h"
+#include "matter/cluster/diagnostics.h"
+#include "matter/cluster/on_off.h"
+#include "matter/node/node.h"
+#include "tests/matter/hub.h"
+
+// For tests: a node with one lamp, and what it keeps over a restart.
+namespace tarnwel::node {
+
+constexpr uint32_t Passcode = 20202021;
+constexpr uint32_t OnOff = 6;
+
+// What the node was told to keep.
+struct Disk {
+    device::State State;
+    std::vector<server::Saved> Subscriptions;
+    std::vector<sigma::Resumption> Resumptions;
+};
+
+class Trial {
+public:
+    Trial(Clock& clock, Disk& disk, const std::function<void(Config&)>& edit = {})
+        : Lamp(std::make_shared<cluster::OnOff>(false, clock)) {
+        socket = *net::UdpSocket::Open({.Bind = {net::Address::Any6(), 0}, .BothFamilies = true});
+        const Bytes salt(32, 1);
+        Config config{
+            .Basic =
+                std::make_shared<cluster::BasicInformation>(cluster::BasicInformation::Product{}),
+            .Network = std::make_shared<cluster::Ethernet>("lo"),
+            .Diagnostics = std::make_shared<cluster::GeneralDiagnostics>(
+                clock, 0, 0, [] { return cluster::InterfaceInfo("lo", 2); }),
+            .Attestation = *attest::BuiltIn(),
+            .Start = {*spake2p::NewVerifier(Passcode, salt, 1000), salt, 1000, 3840},
+            .State = disk.State,
+            .OnState = [&disk](const auto& state) { disk.State = state; },
+            .Subscriptions = disk.Subscriptions,
+            .OnSubscriptions =
+                [this, &disk](const auto& all) {
+                    disk.Subscriptions = all;
+                    log.Offer(Format("{} subscriptions kept", all.size()));
+                },
+            .Resumptions = disk.Resumptions,
+            .OnResumptions = [&disk](const auto& all) { disk.Resumptions = all; },
+            .Advertise = [this](const auto& window, auto fabrics) -> Result<void> {
+                const auto open = window
+                                      ? Format("mode {} as {}", window->Mode, window->Discriminator)
+                                      : "closed";
+                advertised.Offer(Format("{}, {} fabrics", open, fabrics.size()));
+                return {};
+            },
+            .Logf =
+                [this](const std::string& line) {
+                    if (line.starts_with("node: ")) log.Offer(line);
+                },
+        };
+        if (edit) edit(config);
+        node = *Node::Create(clock, *socket, std::move(config));
+        dm::Endpoint lamp;
+        lamp.ID = 1;
+        lamp.Clusters = {Lamp, node->Device().Groups({})};
+        if (!node->AddEndpoint(std::move(lamp))) std::abort();
+        serving = Thread("node", [this] { static_cast<void>(node->Serve()); });
+    }
+    ~Trial() { node->Close(); }
+
+    net::Endpoint Address() const { return {net::Address::Loopback6(), socket->Local().Port}; }
+
+    // What the network and the log were told next.
+    std::string Advertised() { return next(advertised); }
+    std::string Log() { return next(log); }
+
+    const std::shared_ptr<cluster::OnOff> Lamp;
+
+private:
+    static std::string next(Queue<std::string>& of) {
+        SystemClock clock;
+        return of.Pop(Scope(Context::Root(clock), std::chrono::seconds(10))).value_or("nothing");
+    }
+
+    Queue<std::string> advertised{100};
+    Queue<std::string> log{100};
+    std::unique_ptr<net::UdpSocket> socket;
+    std::unique_ptr<Node> node;
+    Thread serving;
+};
+
+}  // namespace tarnwel::node

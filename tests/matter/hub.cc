@@ -1,0 +1,218 @@
+#include "tests/matter/hub.h"
+
+#include <cstdlib>
+#include <utility>
+
+#include "base/text.h"
+#include "tests/kit/octets.h"
+#include "tests/matter/cluster_probe.h"
+
+namespace tarnwel::matter {
+
+namespace {
+
+using std::chrono::seconds;
+
+constexpr uint32_t generalCommissioning = 0x30;
+constexpr uint32_t operationalCredentials = 0x3E;
+constexpr uint16_t interactionModel = 1;
+
+template <class T>
+T must(Result<T> result) {
+    if (!result) std::abort();
+    return *std::move(result);
+}
+
+Result<void> send(transport::Exchange& on, im::Opcode opcode, const Bytes& payload) {
+    return on.Send(interactionModel, static_cast<uint8_t>(opcode), payload);
+}
+
+Bytes timedRequest(uint64_t milliseconds) {
+    tlv::Writer to;
+    to.StartStruct();
+    to.Uint(0, milliseconds);
+    to.End();
+    return must(to.Finish());
+}
+
+// The entries of a list in a message.
+tlv::Node::List entries(const tlv::Node& message, uint8_t field) {
+    return message.Field(field).value_or(tlv::Node()).Kids();
+}
+
+std::string showStatus(const im::StatusIB& status) {
+    return status == im::StatusIB() ? "ok" : im::AsError(status).Text();
+}
+
+std::string showReport(const im::AttributeReport& report) {
+    const auto& path = report.Data ? report.Data->Path : report.Status->Path;
+    const dm::Path at{path.Endpoint.value_or(0), path.Cluster.value_or(0),
+                      path.Attribute.value_or(0)};
+    return Format("{} = {}", at.String(),
+                  report.Data ? Show(must(tlv::Decode(report.Data->Data)))
+                              : showStatus(report.Status->Status));
+}
+
+}  // namespace
+
+Hub::Hub(uint64_t fabric) : authority(fabric) {
+    const auto key = crypto::P256Key::Generate();
+    auto own = must(sigma::NewFabric(authority.Root(), {}, authority.Admit(OwnNode, key.Public()),
+                                     key, Bytes(16, 9)));
+    own.Index = 1;
+    identity = std::make_shared<const sigma::Fabric>(std::move(own));
+    socket = must(net::UdpSocket::Open({.Bind = {net::Address::Any6(), 0}, .BothFamilies = true}));
+    transport::Config config;
+    config.Fabrics =
+        std::make_shared<const Current<sigma::FabricList>>(sigma::FabricList{identity});
+    config.Handler = [this](const transport::Message& message) { hear(message); };
+    node = std::make_unique<transport::Node>(clock, *socket, std::move(config));
+    serving = Thread("hub", [this] { static_cast<void>(node->Serve()); });
+}
+
+Hub::~Hub() { node->Close(); }
+
+net::Endpoint Hub::Address() const { return {net::Address::Loopback6(), node->LocalAddr().Port}; }
+
+std::string Hub::Commission(const net::Endpoint& with, uint32_t passcode) {
+    return kit::Show(commission(with, passcode));
+}
+
+Result<std::string> Hub::commission(const net::Endpoint& with, uint32_t passcode) {
+    const Scope patience(forever, seconds(10));
+    TRY(const auto phone, node->PASE(patience, with, passcode));
+    const auto ask = [&](uint32_t cluster, uint32_t command, const Fields& fields) {
+        return invoke(phone, 0, cluster, command, fields);
+    };
+    TRY(const auto armed, ask(generalCommissioning, 0x00, With(60, 1)));
+    if (armed != R"(0x1 {0: 0, 1: ""})") return armed;
+    TRY(const auto rooted, ask(operationalCredentials, 0x0B, With(authority.Root())));
+    if (rooted != "ok") return rooted;
+    TRY(const auto asked, ask(operationalCredentials, 0x04, With(Bytes(32, 7))));
+    const auto certificate = authority.Admit(ItsNode, KeyOf(asked));
+    TRY(const auto joined, ask(operationalCredentials, 0x06,
+                               With(certificate, std::nullopt, Bytes(16, 9), OwnNode, 0xFFF1)));
+    if (!joined.starts_with("0x8 {0: 0,")) return joined;
+    if (auto connected = Connect(with); connected != "ok") return connected;
+    TRY(auto done, invoke(home, 0, generalCommissioning, 0x04, {}));
+    return done == R"(0x5 {0: 0, 1: ""})" ? "ok" : done;
+}
+
+std::string Hub::Connect(const net::Endpoint& with) {
+    const Scope patience(forever, seconds(10));
+    auto opened = node->CASE(patience, with, identity, ItsNode);
+    if (!opened) return opened.error().Text();
+    home = *std::move(opened);
+    return "ok";
+}
+
+std::string Hub::Invoke(uint16_t endpoint, uint32_t cluster, uint32_t command, const Fields& fields,
+                        bool timed) {
+    return kit::Show(invoke(home, endpoint, cluster, command, fields, timed));
+}
+
+Result<std::string> Hub::invoke(const session& on, uint16_t endpoint, uint32_t cluster,
+                                uint32_t command, const Fields& fields, bool timed) {
+    auto wanted = Command(endpoint, cluster, command);
+    tlv::Writer to;
+    to.StartStruct();
+    if (fields) fields(to);
+    to.End();
+    TRY(wanted.Fields, to.Finish());
+
+    const Scope patience(forever, seconds(10));
+    TRY(const auto talk, on->NewExchange());
+    if (timed) {
+        TRY(send(*talk, im::Opcode::TimedRequest, timedRequest(5000)));
+        TRY(talk->Receive(patience));
+    }
+    TRY(send(*talk, im::Opcode::InvokeRequest, InvokeRequest({wanted}, timed)));
+    TRY(const auto message, talk->Receive(patience));
+    TRY(const auto answer, tlv::DecodeStruct(message.Payload));
+    for (const tlv::Node& one : entries(answer, 1)) {
+        TRY(const auto response, im::InvokeResponse::Decode(one));
+        if (response.Status) return showStatus(response.Status->Status);
+        TRY(const auto said, tlv::Decode(response.Command->Fields));
+        return Format("{:#x} {}", response.Command->Path.Command, Show(said));
+    }
+    return Show(answer);
+}
+
+std::string Hub::Write(const im::AttributePath& path, const tlv::Node& value) {
+    im::AttributeData data;
+    data.Path = path;
+    data.Data = Copy(value.Raw());
+    const Scope patience(forever, seconds(10));
+    const auto answer =
+        home->Request(patience, interactionModel, static_cast<uint8_t>(im::Opcode::WriteRequest),
+                      WriteRequest({data}));
+    if (!answer) return answer.error().Text();
+    for (const tlv::Node& one : entries(must(tlv::Decode(answer->Payload)), 0)) {
+        return showStatus(must(im::AttributeStatus::Decode(one)).Status);
+    }
+    return "nothing";
+}
+
+std::string Hub::Read(const Asked& what) {
+    return kit::Show([&]() -> Result<std::string> {
+        const Scope patience(forever, seconds(10));
+        TRY(const auto talk, home->NewExchange());
+        TRY(send(*talk, im::Opcode::ReadRequest, ReadRequest(what)));
+        TRY(auto first, talk->Receive(patience));
+        return collect(*talk, std::move(first));
+    }());
+}
+
+std::string Hub::Subscribe(const Asked& what, uint16_t min, uint16_t max) {
+    return kit::Show(subscribe(what, min, max));
+}
+
+Result<std::string> Hub::subscribe(const Asked& what, uint16_t min, uint16_t max) {
+    const Scope patience(forever, seconds(10));
+    TRY(const auto talk, home->NewExchange());
+    TRY(send(*talk, im::Opcode::SubscribeRequest, SubscribeRequest(what, min, max)));
+    TRY(auto first, talk->Receive(patience));
+    TRY(auto all, collect(*talk, std::move(first)));
+    TRY(const auto message, talk->Receive(patience));
+    TRY(const auto answer, tlv::DecodeStruct(message.Payload));
+    TRY(const auto id, answer.Uint(0, UINT32_MAX));
+    Subscription = static_cast<uint32_t>(id.value_or(0));
+    return all;
+}
+
+// All attributes of a report, whose parts are confirmed as they come.
+Result<std::string> Hub::collect(transport::Exchange& on, transport::Message report) const {
+    const Scope patience(forever, seconds(10));
+    std::string all;
+    for (;;) {
+        TRY(const auto part, tlv::DecodeStruct(report.Payload));
+        for (const tlv::Node& one : entries(part, 1)) {
+            TRY(const auto next, im::AttributeReport::Decode(one));
+            all += (all.empty() ? "" : ", ") + showReport(next);
+        }
+        TRY(const auto more, part.Bool(3));
+        TRY(const auto last, part.Bool(4));
+        if (!last.value_or(false)) {
+            TRY(send(on, im::Opcode::StatusResponse, must(im::StatusResponse().Marshal())));
+        }
+        if (!more.value_or(false)) return all;
+        TRY(report, on.Receive(patience));
+    }
+}
+
+void Hub::hear(const transport::Message& message) {
+    if (message.Opcode != static_cast<uint8_t>(im::Opcode::ReportData)) return;
+    const auto talk = message.Exchange();
+    const auto part = tlv::DecodeStruct(message.Payload);
+    if (!talk || !part) return;
+    const auto id = part->Uint(0, UINT32_MAX);
+    if (const auto all = collect(**talk, message)) {
+        reports.Offer(Format("#{}: {}", id ? id->value_or(0) : 0, *all));
+    }
+}
+
+std::string Hub::Heard(Duration patience) {
+    return reports.Pop(Scope(forever, patience)).value_or("");
+}
+
+}  // namespace tarnwel::matter
