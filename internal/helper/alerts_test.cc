@@ -30,6 +30,23 @@ TEST(Alerts, ShowForAWhile) {
     EXPECT_EQ(home.Happened(), "");
 }
 
+TEST(Alerts, StayWhenFiredAgainAtTheirEnd) {
+    Trial home({.Alerts = 2});
+    home.Switch(202, true);
+    home.Switch(204, true);
+    // The tick has decided that both are over, and has only dealt with the first.
+    home.OnChange = [&](const dm::Change& change) {
+        if (change.Path.Endpoint != 203) return;
+        home.OnChange = nullptr;
+        home.Switch(204, false);
+        home.Switch(204, true);
+    };
+    home.Advance(10s);
+    EXPECT_FALSE(home.IsOn(202));
+    EXPECT_TRUE(home.IsOn(204));
+    EXPECT_FALSE(home.IsClosed(205));
+}
+
 TEST(Alerts, SendTheirMessage) {
     Queue<std::string> sent(2);
     Trial home({.Alerts = 2}, {.Alerts = {{2, {.Message = "Door open"}}}}, [&](Config& config) {

@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include "base/thread.h"
 #include "internal/helper/trial.h"
 
 namespace tarnwel::helper {
@@ -115,6 +116,38 @@ TEST(Timers, MeasureTimeWhateverTheWallClockDoes) {
     home.Clock.StepWall(1h);
     home.Own->Tick(home.Clock.Now());
     EXPECT_EQ(home.Happened(), "saved, timer 2: done, 104:5, 105 pressed");
+}
+
+TEST(Timers, GoOnWhenStartedAgainAtTheirEnd) {
+    Trial home(three, {.Timers = {{1, {.Seconds = 5}}, {2, {.Seconds = 5}}}});
+    home.Switch(102, true);
+    home.Switch(104, true);
+    // The tick has decided that both are done, and has only dealt with the first.
+    home.OnChange = [&](const dm::Change& change) {
+        if (change.Path.Endpoint != 103) return;
+        home.OnChange = nullptr;
+        home.Switch(104, false);
+        home.Switch(104, true);
+    };
+    home.Advance(5s);
+    EXPECT_FALSE(home.IsOn(102));
+    EXPECT_TRUE(home.IsOn(104));
+    EXPECT_EQ(home.Read(104, 5), "5");
+}
+
+TEST(Timers, StayInStepWithTheirSwitch) {
+    Trial home(three, {.Timers = {{1, {.Seconds = 1}}}});
+    for (int round = 0; round < 100; round++) {
+        home.Switch(102, true);
+        Thread person("person", [&] {
+            home.Switch(102, false);
+            home.Switch(102, true);
+        });
+        home.Advance(1s);
+        person.Join();
+        const bool runs = home.Own->Kept().Timers[1].Deadline.has_value();
+        ASSERT_EQ(home.IsOn(102), runs) << "round " << round;
+    }
 }
 
 TEST(Timers, SaveOnceForAllThatEnd) {

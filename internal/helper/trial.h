@@ -54,6 +54,7 @@ public:
             [this](dm::Endpoint endpoint) { return node->AddEndpoint(std::move(endpoint)); });
         if (!added) std::abort();
         stopWatching = node->Watch([this](const dm::Change& change) {
+            if (const auto hear = OnChange) hear(change);
             // A button is told by its second event, the release.
             if (change.Event != nullptr && change.Path.Cluster == 0x003B && change.Event->ID == 3) {
                 Note(Format("{} pressed", change.Path.Endpoint));
@@ -136,6 +137,8 @@ public:
     std::unique_ptr<Helper> Own;
     // Of the endpoints that can be in groups, in their order: whether they identify themselves.
     std::vector<std::function<bool()>> Grouped;
+    // Told within each change of a cluster: a test can act in the middle of what the helper does.
+    std::function<void(const dm::Change& change)> OnChange;
 
 private:
     dm::Cluster& clusterOf(uint16_t endpoint, uint32_t cluster) const {
