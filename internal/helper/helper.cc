@@ -14,8 +14,6 @@ namespace tarnwel::helper {
 
 namespace {
 
-constexpr Duration beat = std::chrono::seconds(1);
-
 Result<void> check(const Config& config) {
     for (const auto count : {&Counts::Timers, &Counts::Alerts, &Counts::Dates}) {
         const auto& option = countOption::Of(count);
@@ -51,13 +49,15 @@ Result<void> Helper::Add(const std::function<Result<void>(dm::Endpoint)>& add) {
 }
 
 void Helper::Run(const Context& context) {
-    MonoTime next = shared->clock.Now().Mono + beat;
-    while (Sleep(context, next - shared->clock.Now().Mono)) {
-        const auto now = shared->clock.Now();
-        Tick(now);
-        // Beats keep their distance however long a tick takes; those that were missed are left out.
-        next += beat * (1 + (now.Mono - next) / beat);
-    }
+    Signal due;  // while a tick takes long, one more waits at most
+    MonoTime next = shared->clock.Now().Mono;
+    tarnwel::Timer beat(shared->clock, [&] {
+        next += std::chrono::seconds(1);
+        beat.SetAt(next);
+        due.Set();
+    });
+    beat.SetAt(next);
+    while (due.Wait(context)) Tick(shared->clock.Now());
 }
 
 void Helper::Tick(const Moment& now) {

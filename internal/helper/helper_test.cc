@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "base/thread.h"
+#include "base/wait.h"
 #include "internal/helper/trial.h"
 
 namespace tarnwel::helper {
@@ -49,17 +50,19 @@ TEST(Helper, LaysOutItsEndpoints) {
 
 TEST(Helper, TicksOnceASecond) {
     Trial home({.Timers = 1}, {.Timers = {{1, {.Seconds = 2}}}});
+    Signal pressed;
+    home.OnChange = [&](const dm::Change& change) {
+        if (change.Path.Endpoint == 103) pressed.Set();
+    };
     const auto root = Context::Root(home.Clock);
     Scope running(root);
     const Thread ticking("tick", [&] { home.Own->Run(running); });
+    home.Clock.AwaitTimer(1s);
     home.Switch(102, true);
-    home.Clock.AwaitTimer(1s);
     home.Clock.Advance(1s);
-    home.Clock.AwaitTimer(1s);
     EXPECT_TRUE(home.IsOn(102));
     home.Clock.Advance(1s);
-    home.Clock.AwaitTimer(1s);
-    EXPECT_FALSE(home.IsOn(102));
+    EXPECT_TRUE(pressed.Wait(root));
     running.Cancel();
 }
 
