@@ -44,7 +44,7 @@ alerts::~alerts() { sending.Cancel(); }
 
 Result<void> alerts::Add(const AddEndpoint& add, const Moment&) {
     for (int n = 1; n <= Count(); n++) {
-        const auto& own = accessories[static_cast<size_t>(n) - 1];
+        const auto& own = of(accessories, n);
         TRY(addFirst(add, n, onOffPlug, {own.Fire->Cluster}));
         TRY(addPart(add, n, 1, contactSensor, {own.Quiet}));
     }
@@ -86,9 +86,7 @@ void alerts::notify(int n, const std::string& message) {
     if (!shared.config.Notify) return;
     senders.Start("alert", [this, n, text = message.empty() ? "A Pendrake rule ran." : message] {
         const auto sent = shared.config.Notify(sending, text);
-        if (!sent && shared.config.Logf) {
-            shared.config.Logf(Format("alert {}: notify: {}", n, sent.error()));
-        }
+        if (!sent) shared.Log(Format("alert {}: notify: {}", n, sent.error()));
     });
 }
 
@@ -98,7 +96,7 @@ bool alerts::isShowing(int n) {
 }
 
 void alerts::showState(int n) {
-    const auto& own = accessories[static_cast<size_t>(n) - 1];
+    const auto& own = of(accessories, n);
     const auto isQuiet = [&] { return !isShowing(n); };
     settle([&] { return isShowing(n); }, [&] { return own.Fire->On(); },
            [&](bool on) { own.Fire->Set(on); });

@@ -50,7 +50,7 @@ Where trimmed(Where where) {
 }  // namespace
 
 Result<void> bridge::Add(const AddEndpoint& add, std::shared_ptr<bridge> own) {
-    return add({.ID = 1, .DeviceTypes = {aggregator}, .Clusters = {std::move(own)}});
+    return add({.ID = bridgeEndpoint, .DeviceTypes = {aggregator}, .Clusters = {std::move(own)}});
 }
 
 const dm::Info& bridge::Info() const {
@@ -119,7 +119,7 @@ Result<void> bridge::takePairCode(const dm::WriteValue& value) const {
     TRY(const auto code, cluster::WriteString(value, mostCode));
     if (code.size() < leastCode) return im::Status::ConstraintError;
     shared.config.OnPairCode(code);
-    log("a home controller wrote a pairing code for the Home tab");
+    shared.Log("a home controller wrote a pairing code for the Home tab");
     return {};
 }
 
@@ -134,7 +134,7 @@ Result<void> bridge::takeGrowRequest(const dm::WriteValue& value) const {
     if (Is(grown.error(), ErrCantGrow) || Is(grown.error(), ErrCountGiven)) {
         return im::Status::ConstraintError;
     }
-    log(Format("growing {}: {}", request->Kind, grown.error()));
+    shared.Log(Format("growing {}: {}", request->Kind, grown.error()));
     return im::Status::Failure;
 }
 
@@ -146,15 +146,11 @@ Result<void> bridge::grow(const std::string& name, int64_t count) const {
         if (count <= entry.Count) return {};
         if (count - entry.Count > mostGrown) return ErrCantGrow;
         TRY(shared.config.OnGrow(entry.Flag.substr(1), static_cast<int>(count)));
-        log(Format("a home controller asked for {} {} (now {}); restarting to add them", count,
-                   LowerCase(entry.Label), entry.Count));
+        shared.Log(Format("a home controller asked for {} {} (now {}); restarting to add them",
+                          count, LowerCase(entry.Label), entry.Count));
         return {};
     }
     return ErrCantGrow;
-}
-
-void bridge::log(const std::string& line) const {
-    if (shared.config.Logf) shared.config.Logf(line);
 }
 
 }  // namespace tarnwel::helper

@@ -29,7 +29,6 @@ private:
     Result<void> takePairCode(const dm::WriteValue& value) const;
     Result<void> takeGrowRequest(const dm::WriteValue& value) const;
     Result<void> grow(const std::string& kind, int64_t count) const;
-    void log(const std::string& line) const;
 
     const core& shared;
     const std::vector<kind*>& kinds;

@@ -56,7 +56,7 @@ compares::compares(core& shared, values& values)
 
 Result<void> compares::Add(const AddEndpoint& add, const Moment&) {
     for (int n = 1; n <= Count(); n++) {
-        TRY(addFirst(add, n, contactSensor, {contacts[static_cast<size_t>(n) - 1]}));
+        TRY(addFirst(add, n, contactSensor, {of(contacts, n)}));
     }
     return {};
 }

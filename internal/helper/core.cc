@@ -15,8 +15,7 @@ change::~change() NO_THREAD_SAFETY_ANALYSIS {
 void change::Then(std::function<void()> work) { after.push_back(std::move(work)); }
 
 void change::Log(std::string line) {
-    if (!shared.config.Logf) return;
-    Then([this, line = std::move(line)] { shared.config.Logf(line); });
+    Then([&shared = shared, line = std::move(line)] { shared.Log(line); });
 }
 
 }  // namespace tarnwel::helper

@@ -16,6 +16,10 @@ struct core {
     core(Config config, State saved, Clock& clock, crypto::Random& random)
         : config(std::move(config)), clock(clock), random(random), state(std::move(saved)) {}
 
+    void Log(const std::string& line) const {
+        if (config.Logf) config.Logf(line);
+    }
+
     const Config config;
     Clock& clock;
     crypto::Random& random;
@@ -31,6 +35,16 @@ template <class Record>
 Record recordOf(const std::map<int, Record>& records, int accessory) {
     const auto found = records.find(accessory);
     return found == records.end() ? Record() : found->second;
+}
+
+// What belongs to an accessory in a list that begins with number 1.
+template <class T>
+T& of(std::vector<T>& list, int accessory) {
+    return list[static_cast<size_t>(accessory) - 1];
+}
+template <class T>
+const T& of(const std::vector<T>& list, int accessory) {
+    return list[static_cast<size_t>(accessory) - 1];
 }
 
 // A change of the helper's state. Holds the mutex as long as it lives; then it saves, lets go of the

@@ -46,7 +46,7 @@ counters::counters(core& shared)
 
 Result<void> counters::Add(const AddEndpoint& add, const Moment&) {
     for (int n = 1; n <= Count(); n++) {
-        const auto& own = all[static_cast<size_t>(n) - 1];
+        const auto& own = of(all, n);
         TRY(addFirst(add, n, onOffPlug, {own.Count}));
         TRY(addPart(add, n, 1, contactSensor, {own.Reached}));
         TRY(addPart(add, n, 2, onOffPlug, {own.Reset}));
@@ -63,8 +63,8 @@ Result<void> counters::Add(const AddEndpoint& add, const Moment&) {
 void counters::Tick(const Moment& now, change& after) {
     for (int n = 1; n <= Count(); n++) {
         report(n, now.Mono, after);
-        if (!std::exchange(of(n).Held, false)) continue;
-        after.Then([own = all[static_cast<size_t>(n) - 1]] {
+        if (!std::exchange(of(tallies, n).Held, false)) continue;
+        after.Then([own = of(all, n)] {
             own.Count->Set(false);
             own.Reset->Set(false);
         });
@@ -84,22 +84,22 @@ Result<void> counters::keep(int counter, const Counter& next, change& after) {
 void counters::press(int counter) {
     change now(shared);
     const MonoTime at = shared.clock.Now().Mono;
-    of(counter).Presses.push_back(at);
-    of(counter).Held = true;
+    of(tallies, counter).Presses.push_back(at);
+    of(tallies, counter).Held = true;
     now.Log(Format("counter {}: {}", counter, count(counter, at)));
     report(counter, at, now);
 }
 
 void counters::reset(int counter) {
     change now(shared);
-    of(counter).Presses.clear();
-    of(counter).Held = true;
+    of(tallies, counter).Presses.clear();
+    of(tallies, counter).Held = true;
     now.Log(Format("counter {}: reset", counter));
     report(counter, shared.clock.Now().Mono, now);
 }
 
 size_t counters::count(int counter, MonoTime now) {
-    auto& counted = of(counter).Presses;
+    auto& counted = of(tallies, counter).Presses;
     const std::chrono::seconds window(kept(counter).Window);
     const auto isOver = [&] {
         return counted.size() > mostPresses ||
@@ -111,12 +111,12 @@ size_t counters::count(int counter, MonoTime now) {
 
 void counters::report(int counter, MonoTime now, change& after) {
     const bool reached = static_cast<int64_t>(count(counter, now)) >= kept(counter).Target;
-    if (std::exchange(of(counter).Reached, reached) == reached) return;
+    if (std::exchange(of(tallies, counter).Reached, reached) == reached) return;
     after.Then([this, counter] {
-        const auto& contact = all[static_cast<size_t>(counter) - 1].Reached;
+        const auto& contact = of(all, counter).Reached;
         const auto isReached = [&] {
             const MutexLock lock(shared.mutex);
-            return of(counter).Reached;
+            return of(tallies, counter).Reached;
         };
         settle(
             isReached, [&] { return !contact->State(); }, [&](bool open) { contact->Set(!open); });

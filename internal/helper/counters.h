@@ -38,9 +38,6 @@ private:
     // The presses that still count.
     size_t count(int counter, MonoTime now) REQUIRES(shared.mutex);
     void report(int counter, MonoTime now, change& after) REQUIRES(shared.mutex);
-    tally& of(int counter) REQUIRES(shared.mutex) {
-        return tallies[static_cast<size_t>(counter) - 1];
-    }
 
     std::vector<endpoints> all;
     std::vector<tally> tallies GUARDED_BY(shared.mutex);

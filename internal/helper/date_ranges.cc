@@ -52,7 +52,7 @@ dateRanges::dateRanges(core& shared)
 
 Result<void> dateRanges::Add(const AddEndpoint& add, const Moment& start) {
     for (int n = 1; n <= Count(); n++) {
-        TRY(addFirst(add, n, contactSensor, {contacts[static_cast<size_t>(n) - 1]}));
+        TRY(addFirst(add, n, contactSensor, {of(contacts, n)}));
     }
     change now(shared);
     Tick(start, now);
@@ -101,7 +101,7 @@ void dateRanges::judge(int n, int64_t today, change& after) {
 }
 
 void dateRanges::showState(int n) {
-    auto& contact = *contacts[static_cast<size_t>(n) - 1];
+    auto& contact = *of(contacts, n);
     const auto isInRange = [&] {
         const MutexLock lock(shared.mutex);
         return inRange[n];

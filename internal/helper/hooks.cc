@@ -41,7 +41,7 @@ hooks::hooks(core& shared)
 
 Result<void> hooks::Add(const AddEndpoint& add, const Moment&) {
     for (int n = 1; n <= Count(); n++) {
-        TRY(addFirst(add, n, genericSwitch, {buttons[static_cast<size_t>(n) - 1]}));
+        TRY(addFirst(add, n, genericSwitch, {of(buttons, n)}));
     }
     return {};
 }
@@ -61,7 +61,7 @@ std::optional<int> hooks::Call(std::string_view token) {
     shared.state.Hooks[*called].Called = shared.clock.Now().Wall;
     now.Save();
     now.Log(Format("hook {}: called", *called));
-    now.Then([button = buttons[static_cast<size_t>(*called) - 1]] { button->Press(); });
+    now.Then([button = of(buttons, *called)] { button->Press(); });
     return called;
 }
 

@@ -11,7 +11,6 @@ namespace tarnwel::helper {
 namespace {
 
 constexpr dm::DeviceType bridgedNode{0x0013, 3};
-constexpr uint16_t aggregator = 1;  // the endpoint that all accessories belong to
 constexpr std::string_view maker = "Tarnwel";
 
 bool canBeInGroups(dm::DeviceType type) {
@@ -46,8 +45,9 @@ void kind::offer(settingsTable offered) {
 }
 
 void kind::announce(change& after, int accessory, std::vector<uint32_t> attributes) const {
-    after.Then([own = settingsOf[static_cast<size_t>(accessory) - 1],
-                attributes = std::move(attributes)] { own->Changed(attributes); });
+    after.Then([own = of(settingsOf, accessory), attributes = std::move(attributes)] {
+        own->Changed(attributes);
+    });
 }
 
 Result<void> kind::addFirst(const AddEndpoint& add, int accessory, dm::DeviceType type,
@@ -56,10 +56,10 @@ Result<void> kind::addFirst(const AddEndpoint& add, int accessory, dm::DeviceTyp
     own.push_back(std::make_shared<cluster::BridgedDeviceBasicInformation>(
         std::string(maker), model, Format("{}-{}-{}", shared.config.UniqueID, form.Name, accessory),
         Format("{} {}", model, accessory)));
-    if (!settingsOf.empty()) own.push_back(settingsOf[static_cast<size_t>(accessory) - 1]);
+    if (!settingsOf.empty()) own.push_back(of(settingsOf, accessory));
     return this->add(add, {.ID = endpoint(accessory),
                            .DeviceTypes = {type, bridgedNode},
-                           .Parent = aggregator,
+                           .Parent = bridgeEndpoint,
                            .Clusters = std::move(own)});
 }
 

@@ -16,6 +16,8 @@ namespace tarnwel::helper {
 
 using AddEndpoint = std::function<Result<void>(dm::Endpoint endpoint)>;
 
+inline constexpr uint16_t bridgeEndpoint = 1;  // all accessories belong to it
+
 inline constexpr dm::DeviceType onOffPlug{0x010A, 3};
 inline constexpr dm::DeviceType dimmableLight{0x0101, 3};
 inline constexpr dm::DeviceType genericSwitch{0x000F, 3};

@@ -59,7 +59,7 @@ modes::modes(core& shared)
 Result<void> modes::Add(const AddEndpoint& add, const Moment&) {
     for (int n = 1; n <= Count(); n++) {
         int state = 0;
-        for (const auto& plug : plugsOf[static_cast<size_t>(n) - 1]) {
+        for (const auto& plug : of(plugsOf, n)) {
             if (state == 0) {
                 TRY(addFirst(add, n, onOffPlug, {plug}));
             } else {
@@ -94,7 +94,7 @@ void modes::switched(int mode, int state, bool on) {
 
 void modes::show(int mode) {
     int state = 0;
-    for (const auto& plug : plugsOf[static_cast<size_t>(mode) - 1]) {
+    for (const auto& plug : of(plugsOf, mode)) {
         state++;
         settle([&] { return read(mode).Current == state; }, [&] { return plug->On(); },
                [&](bool on) { plug->Set(on); });
@@ -104,7 +104,7 @@ void modes::show(int mode) {
 Result<void> modes::choose(int mode, int64_t state) {
     const int64_t changed = state > 0 ? state : read(mode).Current;
     if (changed > 0) {
-        plugsOf[static_cast<size_t>(mode) - 1][static_cast<size_t>(changed) - 1]->Set(state > 0);
+        of(plugsOf, mode)[static_cast<size_t>(changed) - 1]->Set(state > 0);
     }
     return {};
 }

@@ -48,7 +48,7 @@ numbers::numbers(core& shared)
 
 Result<void> numbers::Add(const AddEndpoint& add, const Moment&) {
     for (int n = 1; n <= Count(); n++) {
-        const auto& light = lights[static_cast<size_t>(n) - 1];
+        const auto& light = of(lights, n);
         TRY(addFirst(add, n, dimmableLight, {light.On, light.Level}));
         light.On->OnChange = [this, n](bool on) { turned(n, on); };
         light.Level->OnChange = [this, n](uint8_t level) { dimmed(n, level); };

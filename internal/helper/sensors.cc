@@ -57,7 +57,7 @@ sensors::sensors(core& shared, values& values)
 
 Result<void> sensors::Add(const AddEndpoint& add, const Moment&) {
     for (int n = 1; n <= Count(); n++) {
-        const auto& own = all[static_cast<size_t>(n) - 1];
+        const auto& own = of(all, n);
         TRY(addFirst(add, n, temperatureSensor, {own.Value}));
         TRY(addPart(add, n, 1, contactSensor, {own.No}));
     }
@@ -74,7 +74,7 @@ Sensor sensors::kept(int sensor) const { return recordOf(shared.state.Sensors, s
 Result<void> sensors::keep(int sensor, const Sensor& next, change& after) {
     TRY(parseSources(next.Sources));
     shared.state.Sensors[sensor] = next;
-    runs[static_cast<size_t>(sensor) - 1] = {};
+    of(runs, sensor) = {};
     after.Save();
     from.Held();
     from.UpdateAll(shared.clock.Now(), after);
@@ -102,7 +102,7 @@ void sensors::update(const Moment& now, change& after) {
 
 settingValue sensors::figure(int sensor) const {
     const MutexLock lock(shared.mutex);
-    const auto& figure = runs[static_cast<size_t>(sensor) - 1].Figure;
+    const auto& figure = of(runs, sensor).Figure;
     if (!figure) return {};
     return std::llround(std::clamp<double>(*figure * 100, -most, most));
 }

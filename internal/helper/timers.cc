@@ -82,7 +82,7 @@ timers::timers(core& shared)
 
 Result<void> timers::Add(const AddEndpoint& add, const Moment&) {
     for (int n = 1; n <= Count(); n++) {
-        const auto& own = accessories[static_cast<size_t>(n) - 1];
+        const auto& own = of(accessories, n);
         TRY(addFirst(add, n, onOffPlug, {own.Start->Cluster}));
         TRY(addPart(add, n, 1, genericSwitch, {own.Done}));
         showRunning(n);
@@ -145,7 +145,7 @@ void timers::switched(int n, bool on) {
 
 // Its start switch is on while a timer runs.
 void timers::showRunning(int n) {
-    ownSwitch& start = *accessories[static_cast<size_t>(n) - 1].Start;
+    ownSwitch& start = *of(accessories, n).Start;
     settle([&] { return isRunning(n); }, [&] { return start.On(); },
            [&](bool on) { start.Set(on); });
 }
@@ -245,7 +245,7 @@ void timers::finish(int n, Timer& timer, const Moment& now, change& after) {
     timer.Ended = due.Wall;
     after.Save();
     announce(after, n, {Remaining});
-    after.Then([done = accessories[static_cast<size_t>(n) - 1].Done] { done->Press(); });
+    after.Then([done = of(accessories, n).Done] { done->Press(); });
 }
 
 void timers::Show(Snapshot& to, const Moment& now) {

@@ -122,9 +122,7 @@ void weather::Run(const Context& context, http::Client& client) {
     if (Count() == 0) return;
     do {
         const auto fetched = Fetch(context, client);
-        if (!fetched && !context.Ended() && shared.config.Logf) {
-            shared.config.Logf(fetched.error().Text());
-        }
+        if (!fetched && !context.Ended()) shared.Log(fetched.error().Text());
     } while (changed.WaitFor(context, 30min));
 }
 
