@@ -17,7 +17,11 @@ constexpr ErrorKind errStopped{"stopped"};
 }  // namespace
 
 homeServer::homeServer(const Context& root, const tarnwel::options& options, Logf logf)
-    : running(root), options(options), logf(std::move(logf)) {}
+    : root(root),
+      running(root),
+      options(options),
+      logf(std::move(logf)),
+      restartSoon(root.Time(), [this] { running.Cancel(errRestart); }) {}
 
 std::string homeServer::file(std::string_view name) const { return files::Join(options.dir, name); }
 
@@ -32,6 +36,13 @@ Result<void> homeServer::Run() {
         {"network", [this] { return findNetwork(); }},
         {"setup code", [this] { return readSetup(); }},
         {"state", [this] { return readState(); }},
+        {"responder", [this] { return makeResponder(); }},
+        {"helper", [this] { return makeHelper(); }},
+        {"node", [this] { return makeNode(); }},
+        {"helper's clock", [this] { return runHelper(); }},
+        {"settings API", [this] { return serveApi(); }},
+        {"Matter", [this] { return runNode(); }},
+        {"multicast DNS", [this] { return advertise(); }},
     };
     auto signals = std::make_unique<process::StopSignals>([this] { running.Cancel(errStopped); });
     const auto ended = runSteps(
@@ -113,14 +124,39 @@ Result<undo> homeServer::readState() {
     return undo([this] { state.reset(); });
 }
 
+undo homeServer::runBeside(const std::string& name, std::function<void(const Context&)> run) const {
+    struct worker {
+        explicit worker(const Context& root) : life(root) {}
+        Scope life;
+        Thread thread;
+    };
+    const auto beside = std::make_shared<worker>(root);
+    beside->thread = Thread(name, [run = std::move(run), &life = beside->life] { run(life); });
+    return [beside] {
+        beside->life.Cancel();
+        beside->thread.Join();
+    };
+}
+
 void homeServer::announce() const {
-    std::string missing = "the Matter bridge";
-    if (!options.apiAddr.empty()) missing += ", the settings API (-api)";
-    if (options.settings.Bridge) missing += ", the HomeKit bridge (-bridge)";
-    if (options.settings.Discover) missing += ", discovery (-discover)";
-    if (!options.uiAddr.empty()) missing += ", the web page (-ui)";
-    logf(Format("{} {} runs; this version doesn't have yet: {}", options.settings.Name,
-                programVersion, missing));
+    std::vector<std::string> missing;
+    if (options.settings.Bridge) missing.emplace_back("-bridge");
+    if (options.settings.Discover) missing.emplace_back("-discover");
+    if (!options.uiAddr.empty()) missing.emplace_back("-ui");
+    if (!missing.empty()) logf("this version can't do yet: " + ListText(missing));
+
+    const auto& settings = options.settings;
+    logf(Format("{} {}: {} timers, {} alerts, {} date ranges", settings.Name, programVersion,
+                settings.Timers, settings.Alerts, settings.Dates));
+    std::vector<std::string> addresses;
+    for (const auto& address : responder->Addresses()) addresses.push_back(address.Text());
+    const auto where =
+        Format("on {} {}, UDP port {}", interface.Name, ListText(addresses), options.port);
+    if (node->Device().Commissioned()) {
+        logf("paired; serving " + where);
+    } else {
+        logf(Format("ready to pair {}; tarnwel-server -pin shows the QR code", where));
+    }
 }
 
 }  // namespace tarnwel

@@ -8,7 +8,10 @@
 #include "cmd/tarnwel-server/options.h"
 #include "cmd/tarnwel-server/state_file.h"
 #include "cmd/tarnwel-server/steps.h"
+#include "internal/helper/helper.h"
 #include "internal/setupcode/setupcode.h"
+#include "matter/mdns/responder.h"
+#include "matter/node/node.h"
 #include "platform/files/lock.h"
 #include "platform/net/interfaces.h"
 #include "platform/net/udp.h"
@@ -33,10 +36,25 @@ private:
     Result<undo> findNetwork();
     Result<undo> readSetup();
     Result<undo> readState();
+    // home_matter.cc
+    Result<undo> makeResponder();
+    Result<undo> makeHelper();
+    Result<undo> makeNode();
+    Result<undo> runHelper();
+    Result<undo> serveApi();
+    Result<undo> runNode();
+    Result<undo> advertise();
+
+    helper::Config helperConfig();
+    Result<node::Config> nodeConfig();
+    Result<void> grow(const std::string& option, int count);
+    // Runs it on a thread of its own until the undo, which ends its context.
+    undo runBeside(const std::string& name, std::function<void(const Context&)> run) const;
 
     std::string file(std::string_view name) const;  // in the state directory
     void announce() const;
 
+    const Context root;
     Scope running;  // whoever ends it ends the server, for that cause
     tarnwel::options options;
     const Logf logf;
@@ -46,6 +64,11 @@ private:
     net::Interface interface;
     setupcode::Setup setup;
     std::optional<keptState> state;
+    std::unique_ptr<mdns::Responder> responder;
+    std::unique_ptr<helper::Helper> helper;
+    std::unique_ptr<node::Node> node;
+
+    Timer restartSoon;
 };
 
 }  // namespace tarnwel

@@ -1,0 +1,199 @@
+#include "base/text.h"
+#include "cmd/tarnwel-server/home_server.h"
+#include "cmd/tarnwel-server/interface.h"
+#include "cmd/tarnwel-server/trace.h"
+#include "cmd/tarnwel-server/version.h"
+#include "cmd/tarnwel-server/where.h"
+#include "internal/helper/ntfy.h"
+#include "internal/update/site.h"
+#include "matter/cluster/basic_information.h"
+#include "matter/cluster/diagnostics.h"
+#include "matter/mdns/browser.h"
+#include "matter/mdns/host.h"
+#include "platform/files/files.h"
+#include "platform/http/server.h"
+
+// The steps of the start that make the Matter node with the helper's accessories.
+namespace tarnwel {
+namespace {
+
+constexpr uint32_t aggregator = 14;  // a device type
+constexpr uint8_t ethernet = 2;      // an interface type
+
+Result<std::string> readToken(const std::string& path) {
+    TRY(const auto content, files::Read(path, size_t{64} << 10));
+    return std::string(Trim(AsText(content)));
+}
+
+}  // namespace
+
+Result<undo> homeServer::makeResponder() {
+    TRY(const auto maker, attest::BuiltIn());
+    const auto random = crypto::SystemRandom().Octets(8);
+    mdns::ResponderConfig config;
+    auto& advertised = config.Node;
+    advertised.Instance = mdns::RandomInstance(random);
+    advertised.Host = macID(interface);
+    if (advertised.Host.empty()) advertised.Host = mdns::HostFromMAC(ByteView(random).first(6));
+    advertised.Port = static_cast<uint16_t>(options.port);
+    advertised.Discriminator = setup.Discriminator;
+    advertised.CommissioningMode = 1;
+    advertised.VendorID = maker.VendorID;
+    advertised.ProductID = maker.ProductID;
+    advertised.DeviceType = aggregator;
+    advertised.DeviceName = options.settings.Name;
+    advertised.IdleInterval = pase::DefaultParams.IdleInterval;
+    advertised.ActiveInterval = pase::DefaultParams.ActiveInterval;
+    advertised.ActiveThreshold = pase::DefaultParams.ActiveThreshold;
+    config.Interface = interface.Name;
+    config.Logf = logf;
+    if (options.verbose) config.Trace = logf;
+    TRY(responder, mdns::Responder::New(root.Time(), std::move(config)));
+    return undo([this] { responder.reset(); });
+}
+
+helper::Config homeServer::helperConfig() {
+    helper::Config config;
+    config.Counts = options.settings;
+    config.OnSave = [this](const helper::State& now) {
+        state->Change("", [&](stateFile& file) { file.Helper = now; });
+    };
+    config.Groups = [this](std::function<bool()> identifying) {
+        return node->Device().Groups(std::move(identifying));
+    };
+    config.Where = whereFunc("", "");
+    config.OnGrow = [this](const std::string& option, int count) { return grow(option, count); };
+    config.UniqueID = setup.UniqueID;
+    config.Version = programVersion;
+    config.Page = update::OwnSite().Page;
+    config.Logf = logf;
+    return config;
+}
+
+Result<undo> homeServer::makeHelper() {
+    auto config = helperConfig();
+    const auto& settings = options.settings;
+    if (!settings.TimeZone.empty()) {
+        TRY(config.Location, zone::Zone::Load(settings.TimeZone));
+    }
+    if (!settings.Ntfy.empty()) {
+        auto token = settings.NtfyToken;
+        if (!options.ntfyTokenFile.empty()) {
+            TRY(token, readToken(options.ntfyTokenFile));
+        }
+        config.Notify = [ntfy = helper::Ntfy::To(settings.Ntfy, token)](
+                            const Context& context, const std::string& message) {
+            return ntfy.Notify(context, message);
+        };
+    }
+    TRY(helper, helper::Helper::New(std::move(config),
+                                    state->Now().Helper.value_or(helper::State()), root.Time()));
+    return undo([this] { helper.reset(); });
+}
+
+// The home app asks for several kinds one after another: the last request counts for all.
+Result<void> homeServer::grow(const std::string& option, int count) {
+    if (options.set.count(option) != 0) return helper::ErrCountGiven;
+    TRY(ui::SaveCount(options.dir, option, count));
+    restartSoon.Set(std::chrono::seconds(5));
+    return {};
+}
+
+Result<node::Config> homeServer::nodeConfig() {
+    constexpr uint32_t iterations = 1000;
+    auto kept = state->Now();
+    TRY(auto credentials, attest::BuiltIn());
+    node::Config config{.Attestation = std::move(credentials)};
+
+    cluster::BasicInformation::Product product;
+    product.VendorName = "Tarnwel";
+    product.VendorID = config.Attestation.VendorID;
+    product.ProductName = options.settings.Name;
+    product.ProductID = config.Attestation.ProductID;
+    product.HardwareVersionString = "1";
+    product.SoftwareVersionString = programVersion;
+    product.UniqueID = setup.UniqueID;
+    config.Basic = std::make_shared<cluster::BasicInformation>(std::move(product));
+    config.Network = std::make_shared<cluster::Ethernet>(interface.Name);
+    config.Diagnostics = std::make_shared<cluster::GeneralDiagnostics>(
+        root.Time(), kept.RebootCount, 0,
+        [name = interface.Name] { return cluster::InterfaceInfo(name, ethernet); });
+
+    config.Start.Salt = crypto::SystemRandom().Octets(spake2p::MaxSalt);
+    config.Start.Iterations = iterations;
+    config.Start.Discriminator = setup.Discriminator;
+    TRY(config.Start.Verifier, spake2p::NewVerifier(setup.Passcode, config.Start.Salt, iterations));
+
+    config.State = std::move(kept.Device);
+    config.OnState = [this](const device::State& now) {
+        state->Change(Format("{} fabrics", now.Fabrics.size()),
+                      [&](stateFile& file) { file.Device = now; });
+    };
+    config.Subscriptions = std::move(kept.Subscriptions);
+    config.OnSubscriptions = [this](const std::vector<server::Saved>& now) {
+        state->Change(Format("{} subscriptions", now.size()),
+                      [&](stateFile& file) { file.Subscriptions = now; });
+    };
+    config.Resumptions = std::move(kept.Resumptions);
+    config.OnResumptions = [this](const std::vector<sigma::Resumption>& now) {
+        state->Change("", [&](stateFile& file) { file.Resumptions = now; });
+    };
+
+    config.Advertise = [this](const auto& window, auto fabrics) {
+        return responder->Advertise(window, std::move(fabrics));
+    };
+    config.Resolve = [name = interface.Name](const Context& context, const auto& peer) {
+        return mdns::Resolver{.Interface = name}.Resolve(context, peer);
+    };
+    config.GroupInterfaces = {interface.Name};
+    config.Logf = options.verbose ? logf : [](const std::string&) {};
+    if (options.traced) {
+        config.Trace = [this](const transport::TraceEvent& event) { trace(logf, event); };
+    }
+    return config;
+}
+
+Result<undo> homeServer::makeNode() {
+    TRY(auto config, nodeConfig());
+    TRY(node, node::Node::Create(root.Time(), *port, std::move(config)));
+    const auto added = helper->Add(
+        [this](dm::Endpoint endpoint) { return node->AddEndpoint(std::move(endpoint)); });
+    if (!added) {
+        node.reset();
+        return added.error();
+    }
+    return undo([this] { node.reset(); });
+}
+
+Result<undo> homeServer::runHelper() {
+    return runBeside("helper", [this](const Context& context) { helper->Run(context); });
+}
+
+Result<undo> homeServer::serveApi() {
+    if (options.apiAddr.empty()) return undo();
+    TRY(const auto token, readToken(options.apiTokenFile));
+    if (token.size() < 16) return Error("the API token must be at least 16 characters");
+    TRY(const auto address, net::Endpoint::Parse(options.apiAddr));
+    TRY(auto listener, net::TcpListener::Listen(address));
+    logf("settings API on " + listener->Local().Text());
+    const auto api = std::make_shared<http::Server>(root, helper->Api(token));
+    api->Listen(std::move(listener));
+    return undo([api] { api->Close(); });
+}
+
+Result<undo> homeServer::runNode() {
+    const auto serving = runBeside("matter", [this](const Context&) {
+        if (const auto ended = node->Serve(); !ended) running.Cancel(ended.error());
+    });
+    return undo([this, serving] {
+        node->Close();
+        serving();
+    });
+}
+
+Result<undo> homeServer::advertise() {
+    TRY(responder->Start());
+    return undo([this] { responder->Close(); });
+}
+
+}  // namespace tarnwel
