@@ -100,7 +100,7 @@ http::Router routes(const Helper& helper, kinds& all) {
 
 }  // namespace
 
-http::Handler newApi(const Helper& helper, kinds& all, std::string token) {
+http::Handler newApi(const Helper& helper, kinds& all, const std::string& token) {
     const auto own = std::make_shared<const http::Router>(routes(helper, all));
     const std::string wanted = "Bearer " + token;
     return [own, wanted, isOpen = !token.empty()](const Context& context, http::Request request) {

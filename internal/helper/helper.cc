@@ -88,7 +88,7 @@ helper::Snapshot Helper::Snapshot() const {
 
 std::vector<std::string> Helper::Manifest() const { return whole->Manifest(); }
 
-http::Handler Helper::Api(std::string token) { return newApi(*this, *all, std::move(token)); }
+http::Handler Helper::Api(const std::string& token) { return newApi(*this, *all, token); }
 
 Result<void> Helper::Cancel(int timer) { return all->Timers.Cancel(timer); }
 

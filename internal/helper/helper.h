@@ -41,7 +41,7 @@ public:
     helper::Snapshot Snapshot() const;
     std::vector<std::string> Manifest() const;  // each entry in JSON
     // The settings for programs of the household, who know the token.
-    http::Handler Api(std::string token);
+    http::Handler Api(const std::string& token);
 
     Result<void> Cancel(int timer);
     // Presses the button of the web hook with this token, and gives its number.
