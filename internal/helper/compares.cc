@@ -29,8 +29,7 @@ compares::compares(core& shared, values& values)
                           .Endpoint = 1001,
                           .Step = 1,
                           .Parts = {{"holds", 0, "contact", "open"}}}),
-      from(values),
-      holds(static_cast<size_t>(Count())) {
+      from(values) {
     offer(settingsTable(
         {
             member(&Compare::A, {.Role = "a", .Attribute = A, .Type = "source", .MaxBytes = 200}),
@@ -71,7 +70,7 @@ Compare compares::kept(int compare) const { return recordOf(shared.state.Compare
 Result<void> compares::keep(int compare, const Compare& next, change& after) {
     TRY(parseSource(next.A));
     TRY(parseSource(next.B));
-    if (next != kept(compare)) holds[static_cast<size_t>(compare) - 1] = false;
+    if (next != kept(compare)) holds[compare] = false;
     shared.state.Compares[compare] = next;
     after.Save();
     from.Held();
@@ -82,11 +81,11 @@ Result<void> compares::keep(int compare, const Compare& next, change& after) {
 
 void compares::update(const Moment& now, change& after) {
     for (int n = 1; n <= Count(); n++) {
-        const size_t i = static_cast<size_t>(n) - 1;
         const auto compare = kept(n);
         const auto b = compare.B.empty() ? 0 : valueOf(compare.B, now);
-        holds[i] = isMet(compare, valueOf(compare.A, now), b, holds[i]);
-        after.Then([contact = contacts[i], open = bool(holds[i])] { contact->Set(!open); });
+        const bool met = isMet(compare, valueOf(compare.A, now), b, holds[n]);
+        holds[n] = met;
+        after.Then([contact = of(contacts, n), met] { contact->Set(!met); });
     }
 }
 

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <map>
 #include <memory>
 #include <vector>
 
@@ -26,7 +27,7 @@ private:
 
     values& from;
     std::vector<std::shared_ptr<cluster::BooleanState>> contacts;
-    std::vector<bool> holds GUARDED_BY(shared.mutex);
+    std::map<int, bool> holds GUARDED_BY(shared.mutex);
 };
 
 // Whether A is above or below B. Once that holds, it does until A is back by more than the margin.

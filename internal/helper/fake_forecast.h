@@ -42,13 +42,11 @@ struct forecastAnswer {
 
 class FakeForecasts final : public http::Client {
 public:
-    Result<http::Response> Do(const Context&, const http::ClientRequest& request) override {
-        Asked.push_back(request.Url);
+    Result<http::Response> Do(const Context&, const http::ClientRequest&) override {
         return Answer();
     }
 
     std::function<Result<http::Response>()> Answer;
-    std::vector<std::string> Asked;
 };
 
 }  // namespace tarnwel::helper

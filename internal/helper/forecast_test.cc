@@ -2,11 +2,13 @@
 
 #include <gtest/gtest.h>
 
+#include <cstdlib>
 #include <functional>
 
 #include "base/text.h"
 #include "base/time_text.h"
 #include "internal/helper/fake_forecast.h"
+#include "platform/http/server.h"
 #include "tests/kit/clock.h"
 
 namespace tarnwel::helper {
@@ -124,25 +126,35 @@ TEST_F(Forecast, FromTenOnTheMorningIsTomorrows) {
 TEST_F(Forecast, IsAskedForThePlaceToAKilometre) {
     kit::FakeClock clock;
     clock.SetWall(now);
+    const auto context = Context::Root(clock);
     http::Response answer;
-    FakeForecasts service;
-    service.Answer = [&] { return answer; };
+    std::string asked;
+    http::Server server(context, [&](const Context&, const http::Request& request) {
+        asked = request.Target;
+        return answer;
+    });
+    auto listener = *net::TcpListener::Listen({net::Address::Loopback4(), 0});
+    const auto site = Format("http://127.0.0.1:{}", listener->Local().Port);
+    server.Listen(std::move(listener));
+    setenv("TARNWEL_FORECAST", site.c_str(), 1);
+    const auto client = http::NewClient();
     const auto fetch = [&] {
-        return show(
-            fetchForecast(Context::Root(clock), service, "http://[::1]:1", settings, berlin));
+        return show(fetchForecast(context, *client, forecastSite(), settings, berlin));
     };
     answer.Body = forecastAnswer(now, 48).Text();
     EXPECT_EQ(fetch(), "20.5");
-    EXPECT_EQ(service.Asked.front(),
-              "http://[::1]:1/v1/forecast?current=temperature_2m&forecast_days=2"
+    EXPECT_EQ(asked,
+              "/v1/forecast?current=temperature_2m&forecast_days=2"
               "&hourly=temperature_2m%2Cprecipitation%2Cprecipitation_probability"
               "&latitude=48.14&longitude=-11.58&past_hours=1&timeformat=unixtime&timezone=UTC");
     answer.Body = "{}";
     EXPECT_EQ(fetch(), "weather: no plausible temperature");
     answer.Status = 404;
     EXPECT_EQ(fetch(), "weather: 404 Not Found");
-    service.Answer = [] { return Error("connection refused"); };
-    EXPECT_EQ(fetch(), "weather: connection refused");
+    server.Close();
+    const auto failed = fetch();
+    EXPECT_EQ(failed.find("weather: "), 0U);
+    EXPECT_EQ(failed.find("48.14"), std::string::npos) << failed;
 }
 
 }  // namespace

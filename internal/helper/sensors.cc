@@ -85,15 +85,14 @@ Result<void> sensors::keep(int sensor, const Sensor& next, change& after) {
 void sensors::update(const Moment& now, change& after) {
     from.Held();
     for (int n = 1; n <= Count(); n++) {
-        const size_t i = static_cast<size_t>(n) - 1;
         const auto settings = kept(n);
         std::vector<std::optional<double>> values;
         if (const auto sources = parseSources(settings.Sources)) {
             for (const auto& source : *sources) values.push_back(from.Of(source, now));
         }
-        auto& run = runs[i];
+        auto& run = of(runs, n);
         run.Evaluate(settings, values, now, shared.config.Location);
-        after.Then([own = all[i], figure = run.Figure.value_or(std::nan("")), yes = run.Yes] {
+        after.Then([own = of(all, n), figure = run.Figure.value_or(std::nan("")), yes = run.Yes] {
             own.Value->SetCelsius(figure);
             own.No->Set(!yes);
         });

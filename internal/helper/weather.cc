@@ -121,12 +121,12 @@ Result<void> weather::keep(int accessory, const Weather& next, change& after) {
 void weather::Run(const Context& context, http::Client& client) {
     if (Count() == 0) return;
     do {
-        const auto fetched = Fetch(context, client);
+        const auto fetched = fetch(context, client);
         if (!fetched && !context.Ended()) shared.Log(fetched.error().Text());
     } while (changed.WaitFor(context, 30min));
 }
 
-Result<void> weather::Fetch(const Context& context, http::Client& client) {
+Result<void> weather::fetch(const Context& context, http::Client& client) {
     const auto settings = read(1);
     if (Count() == 0 || !settings.Set) return {};
     TRY(const auto got,

@@ -21,7 +21,6 @@ public:
 
     // Fetches forecasts until the context ends: every half hour, and when a setting has changed.
     void Run(const Context& context, http::Client& client);
-    Result<void> Fetch(const Context& context, http::Client& client);  // one
 
     std::optional<Reading> Temperature(const Moment& now) const REQUIRES(shared.mutex);
     // Brings the endpoints up to date.
@@ -31,6 +30,7 @@ private:
     Weather kept(int accessory) const REQUIRES(shared.mutex) override;
     Result<void> keep(int accessory, const Weather& next, change& after)
         REQUIRES(shared.mutex) override;
+    Result<void> fetch(const Context& context, http::Client& client);
     setting place(int64_t Weather::*which, setting form);
     const forecast* fresh(const Moment& now) const REQUIRES(shared.mutex);
 
