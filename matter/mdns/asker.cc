@@ -19,15 +19,22 @@ asker::asker(const Context& context, const std::string& interface, size_t most)
     for (const auto family : {Family::IPv6, Family::IPv4}) {
         if (index == 0 && family == Family::IPv6) continue;
         auto socket = openFor(family, index, 0);
-        if (socket) sockets.push_back({std::move(*socket), groupOn(family, index)});
+        if (!socket) continue;
+        sockets.push_back({std::move(*socket), groupOn(family, index)});
+        // A responder on this host may have the port for itself.
+        if (auto all = joinedOn(family, index)) hearing.push_back(std::move(*all));
     }
     for (const auto& one : sockets) {
         listeners.emplace_back("mdns", [this, &socket = *one.socket] { listen(socket); });
+    }
+    for (const auto& socket : hearing) {
+        listeners.emplace_back("mdns", [this, &socket = *socket] { listen(socket); });
     }
 }
 
 asker::~asker() {
     for (const auto& one : sockets) one.socket->Close();
+    for (const auto& socket : hearing) socket->Close();
 }
 
 void asker::ask(ByteView query) const {

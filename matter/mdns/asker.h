@@ -11,7 +11,7 @@
 namespace tarnwel::mdns {
 
 // Asks everybody on a network, and gathers what is answered. From a port of its own, so that
-// responders answer it alone.
+// responders answer it alone; those that answer everybody all the same are heard too.
 class asker {
 public:
     // Without a name: IPv4 alone, where the system sends multicast by itself. Of the answers that
@@ -34,6 +34,7 @@ private:
 
     const Context context;
     std::vector<asking> sockets;
+    std::vector<std::unique_ptr<net::UdpSocket>> hearing;  // what is said to everybody
     std::vector<Thread> listeners;
 };
 

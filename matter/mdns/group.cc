@@ -24,4 +24,11 @@ Result<std::unique_ptr<net::UdpSocket>> openFor(Family family, uint32_t interfac
     return socket;
 }
 
+Result<std::unique_ptr<net::UdpSocket>> joinedOn(Family family, uint32_t interfaceIndex) {
+    const auto group = groupOn(family, interfaceIndex);
+    TRY(auto socket, net::UdpSocket::Open({.Bind = group, .Share = true}));
+    TRY(socket->Join(group.Host, interfaceIndex));
+    return socket;
+}
+
 }  // namespace tarnwel::mdns

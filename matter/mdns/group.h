@@ -18,4 +18,8 @@ net::Endpoint groupOn(Family family, uint32_t interfaceIndex);
 Result<std::unique_ptr<net::UdpSocket>> openFor(Family family, uint32_t interfaceIndex,
                                                 uint16_t port);
 
+// A socket that receives what is sent to everybody on the interface, and nothing else: so it takes
+// no message from others with the same port.
+Result<std::unique_ptr<net::UdpSocket>> joinedOn(Family family, uint32_t interfaceIndex);
+
 }  // namespace tarnwel::mdns

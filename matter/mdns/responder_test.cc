@@ -104,6 +104,27 @@ TEST_P(ResponderOnWire, IsFoundByBrowserAndResolver) {
     EXPECT_EQ(found.front().Addrs.size(), 3);
 }
 
+// Some answer everybody, whoever asked.
+TEST_P(ResponderOnWire, ResolverHearsWhatIsSaidToEverybody) {
+    const Operational fabric{0xab, 0xcd};
+    const Name host{"H", "local"};
+    Bytes server{0, 0, 0, 0, 0, 80};
+    host.AppendTo(server);
+    const auto answer = Response{
+        0,
+        {},
+        {{fabric.InstanceName(), TypeSRV, ClassIN, 120, server},
+         Address(host, *net::Address::Parse("fd07::9"))},
+        {}}.Marshal();
+    const Thread other("other", [&] {
+        Bytes buffer(9000);
+        if (neighbour->Receive(real, buffer)) static_cast<void>(neighbour->Send(answer, group));
+    });
+    const auto at = Resolver{"eth0"}.Resolve(real, fabric);
+    ASSERT_TRUE(at) << at.error();
+    EXPECT_EQ(at->Text(), "[fd07::9]:80");
+}
+
 TEST(Responder, NeedsAnInterfaceToStart) {
     kit::FakeClock clock;
     std::string logged;
