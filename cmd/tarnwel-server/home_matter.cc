@@ -11,6 +11,7 @@
 #include "matter/mdns/browser.h"
 #include "matter/mdns/host.h"
 #include "platform/files/files.h"
+#include "platform/http/client.h"
 #include "platform/http/server.h"
 
 // The steps of the start that make the Matter node with the helper's accessories.
@@ -167,6 +168,13 @@ Result<undo> homeServer::makeNode() {
 
 Result<undo> homeServer::runHelper() {
     return runBeside("helper", [this](const Context& context) { helper->Run(context); });
+}
+
+Result<undo> homeServer::runWeather() {
+    if (options.settings.Weather == 0) return undo();
+    return runBeside("weather", [this](const Context& context) {
+        helper->RunWeather(context, *http::NewClient());
+    });
 }
 
 Result<undo> homeServer::serveApi() {

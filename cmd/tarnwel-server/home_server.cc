@@ -40,6 +40,7 @@ Result<void> homeServer::Run() {
         {"helper", [this] { return makeHelper(); }},
         {"node", [this] { return makeNode(); }},
         {"helper's clock", [this] { return runHelper(); }},
+        {"weather", [this] { return runWeather(); }},
         {"settings API", [this] { return serveApi(); }},
         {"Matter", [this] { return runNode(); }},
         {"multicast DNS", [this] { return advertise(); }},

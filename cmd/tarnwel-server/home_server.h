@@ -41,6 +41,7 @@ private:
     Result<undo> makeHelper();
     Result<undo> makeNode();
     Result<undo> runHelper();
+    Result<undo> runWeather();
     Result<undo> serveApi();
     Result<undo> runNode();
     Result<undo> advertise();
