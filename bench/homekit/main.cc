@@ -1,13 +1,11 @@
-#include <algorithm>
 #include <atomic>
 #include <cstdio>
 #include <ctime>
-#include <fstream>
-#include <functional>
 #include <memory>
 
 #include "base/text.h"
 #include "base/threads.h"
+#include "bench/measure.h"
 #include "homekit/hap/makers.h"
 #include "homekit/hap/server.h"
 #include "homekit/srp/srp.h"
@@ -26,26 +24,6 @@ using homekit::Controller;
 
 constexpr int controllers = 10;
 constexpr const char* code = "031-45-154";
-
-// Microseconds of processor time of all threads for one call: the least of some rounds, as others
-// use the machine.
-double costOf(int times, const std::function<void()>& call) {
-    double least = 1e12;
-    for (int round = 0; round < 7; round++) {
-        const std::clock_t start = std::clock();
-        for (int i = 0; i < times; i++) call();
-        least = std::min(least, static_cast<double>(std::clock() - start) / times);
-    }
-    return least * 1e6 / CLOCKS_PER_SEC;
-}
-
-size_t ownMemory() {  // octets that are in use and not shared with files
-    std::ifstream status("/proc/self/status");
-    for (std::string line; std::getline(status, line);) {
-        if (line.starts_with("RssAnon:")) return std::stoul(line.substr(8)) * 1024;
-    }
-    return 0;
-}
 
 // A bridge with as many accessories as one can have, on loopback.
 class Home {
@@ -96,7 +74,7 @@ private:
     Scope life{Context::Root(clock)};
     const kit::TemporaryFolder folder;
     const std::shared_ptr<hap::FileStore> store = *hap::FileStore::Open(folder / "hap.json", clock);
-    const std::shared_ptr<hap::Server> server = hap::Server::New(store, clock);
+    const std::unique_ptr<hap::Server> server = std::make_unique<hap::Server>(store, clock);
     net::Endpoint at;
     Thread serving;
 };
@@ -114,7 +92,7 @@ void accessories(Home& home) {
     size_t octets = 0;
     std::atomic<int64_t> theirs = 0;
     int rounds = 0;
-    const double whole = costOf(5, [&] {
+    const double whole = bench::CostOf(5, [&] {
         rounds++;
         Threads all;
         for (const auto& phone : phones) {
@@ -127,7 +105,7 @@ void accessories(Home& home) {
     const double own = whole - static_cast<double>(theirs) / rounds;
     const Bytes key(32), nonce(12), frame(1024);
     const double bare =
-        costOf(1000, [&] { static_cast<void>(crypto::SealChaCha(key, nonce, frame, {})); });
+        bench::CostOf(1000, [&] { static_cast<void>(crypto::SealChaCha(key, nonce, frame, {})); });
     const double same = bare * controllers * static_cast<double>(octets) / 1024;
     std::printf("150 accessories (%zu octets) for %d controllers: %.0f us, %.1f times ChaCha20\n",
                 octets, controllers, own, own / same);
@@ -137,14 +115,14 @@ void accessories(Home& home) {
 void pairSetup() {
     const Bytes salt(16, 1), a(32, 2), b(32, 3);
     const Bytes client = homekit::SrpClient::PublicKey(a);
-    const double whole = costOf(10, [&] {
+    const double whole = bench::CostOf(10, [&] {
         auto server =
             *srp::Server::New("Pair-Setup", salt, srp::Verifier(salt, "Pair-Setup", code), b);
         static_cast<void>(server.SetClientKey(client));
     });
     const auto& n = homekit::SrpClient::Prime();
     const Bytes sum(64, 9);
-    const double bare = costOf(10, [&] {
+    const double bare = bench::CostOf(10, [&] {
         static_cast<void>(crypto::ModPower(Bytes{5}, sum, n));
         static_cast<void>(crypto::ModPower(Bytes{5}, b, n));
         static_cast<void>(crypto::ModPower(client, sum, n));
@@ -158,12 +136,12 @@ void pairSetup() {
 void silentReader(Home& home) {
     int value = 0;
     const auto set = [&] { home.level->SetValue(++value % 100); };
-    const double alone = costOf(2000, set);
+    const double alone = bench::CostOf(2000, set);
     const auto phone = home.Join(0);
     phone->Ask("PUT", "/characteristics", R"({"characteristics":[{"aid":1,"iid":10,"ev":true}]})");
     for (int i = 0; i < 200'000; i++) set();  // until nothing more fits anywhere
     std::printf("SetValue: %.2f us without a listener, %.2f us with one that stopped reading\n",
-                alone, costOf(2000, set));
+                alone, bench::CostOf(2000, set));
 }
 
 void idleConnections(Home& home) {
@@ -171,12 +149,12 @@ void idleConnections(Home& home) {
     std::vector<std::unique_ptr<Controller>> phones;
     for (int i = 0; i < count; i++) phones.push_back(home.Join(0));
     for (const auto& phone : phones) phone->Disconnect();
-    const size_t before = ownMemory();
+    const size_t before = bench::OwnMemory();
     for (const auto& phone : phones) {
         home.Dial(*phone);
         phone->PairVerify();
     }
-    std::printf("an idle connection: %zu KB\n", (ownMemory() - before) / count / 1024);
+    std::printf("an idle connection: %zu KB\n", (bench::OwnMemory() - before) / count / 1024);
 }
 
 }  // namespace

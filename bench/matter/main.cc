@@ -1,10 +1,8 @@
-#include <algorithm>
 #include <cstdio>
-#include <ctime>
-#include <functional>
 #include <memory>
 
 #include "base/text.h"
+#include "bench/measure.h"
 #include "matter/message/cipher.h"
 #include "matter/sigma/sigma.h"
 #include "tests/kit/fabric/administrator.h"
@@ -12,17 +10,6 @@
 // What Matter's cryptography costs, beside the bare operations that it consists of.
 namespace tarnwel {
 namespace {
-
-// Microseconds of processor time for one call: the least of some rounds, as others use the machine.
-double costOf(int times, const std::function<void()>& call) {
-    double least = 1e9;
-    for (int round = 0; round < 15; round++) {
-        const std::clock_t start = std::clock();
-        for (int i = 0; i < times; i++) call();
-        least = std::min(least, static_cast<double>(std::clock() - start) / times);
-    }
-    return least * 1e6 / CLOCKS_PER_SEC;
-}
 
 void print(const char* what, double cost, double bare) {
     std::printf("%-24s %8.2f us, %.2f times the bare operations\n", what, cost, cost / bare);
@@ -38,11 +25,13 @@ void messages() {
 
     auto bare = *crypto::CcmKey::New(key, 13, 16);
     const Bytes nonce(13), bareSealed = *bare.Seal(nonce, payload, {});
-    print("seal 200 octets",
-          costOf(20000, [&] { static_cast<void>(cipher.Seal(header, 0, protocol, payload)); }),
-          costOf(20000, [&] { static_cast<void>(bare.Seal(nonce, payload, {})); }));
-    print("open 200 octets", costOf(20000, [&] { static_cast<void>(cipher.Open(sealed, 0)); }),
-          costOf(20000, [&] { static_cast<void>(bare.Open(nonce, bareSealed, {})); }));
+    print(
+        "seal 200 octets",
+        bench::CostOf(20000, [&] { static_cast<void>(cipher.Seal(header, 0, protocol, payload)); }),
+        bench::CostOf(20000, [&] { static_cast<void>(bare.Seal(nonce, payload, {})); }));
+    print("open 200 octets",
+          bench::CostOf(20000, [&] { static_cast<void>(cipher.Open(sealed, 0)); }),
+          bench::CostOf(20000, [&] { static_cast<void>(bare.Open(nonce, bareSealed, {})); }));
 }
 
 std::shared_ptr<const sigma::Fabric> join(const kit::Administrator& administrator, uint64_t node) {
@@ -57,7 +46,7 @@ void handshake() {
     const kit::Administrator administrator(1);
     const auto device = join(administrator, 1), controller = join(administrator, 2);
     auto& random = crypto::SystemRandom();
-    const double whole = costOf(50, [&] {
+    const double whole = bench::CostOf(50, [&] {
         sigma::Initiator initiator({.Fabric = controller, .PeerNodeID = 1, .SessionID = 1}, random);
         sigma::Responder responder({.Fabrics = {device}, .SessionID = 2}, random);
         pase::Reply message = *initiator.Start();
@@ -69,10 +58,12 @@ void handshake() {
 
     const auto key = crypto::P256Key::Generate();
     const auto signature = key.Sign({});
-    const double make = costOf(50, [] { crypto::P256Key::Generate(); });
-    const double agree = costOf(50, [&] { static_cast<void>(key.SharedSecret(key.Public())); });
-    const double sign = costOf(50, [&] { key.Sign({}); });
-    const double verify = costOf(50, [&] { crypto::VerifyP256(key.Public(), {}, signature); });
+    const double make = bench::CostOf(50, [] { crypto::P256Key::Generate(); });
+    const double agree =
+        bench::CostOf(50, [&] { static_cast<void>(key.SharedSecret(key.Public())); });
+    const double sign = bench::CostOf(50, [&] { key.Sign({}); });
+    const double verify =
+        bench::CostOf(50, [&] { crypto::VerifyP256(key.Public(), {}, signature); });
     print("CASE, each side", whole / 2, make + agree + sign + 3 * verify);
 }
 

@@ -15,7 +15,9 @@ using namespace std::chrono_literals;
 
 struct events : hap::Publisher {
     std::atomic<int> count = 0;
-    void SendEvent(const hap::Characteristic&, const hap::Value&) override { count++; }
+    void SendEvent(const hap::Characteristic&, const std::optional<hap::Value>&) override {
+        count++;
+    }
 };
 
 class AdaptiveLighting : public testing::Test {

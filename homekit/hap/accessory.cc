@@ -21,7 +21,7 @@ Value Characteristic::Value() const {
 
 void Characteristic::SetValue(const hap::Value& next) {
     if (!store(Normalize(Format, next))) return;
-    if (const auto server = publishedBy()) server->SendEvent(*this, Value());
+    if (const auto server = publishedBy()) server->SendEvent(*this, {});
 }
 
 void Characteristic::Update(const hap::Value& next) { store(Normalize(Format, next)); }

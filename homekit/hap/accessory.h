@@ -35,8 +35,10 @@ struct Session {
 class Publisher {
 public:
     virtual ~Publisher() = default;
-    // Sends the value to every subscribed connection; never waits.
-    virtual void SendEvent(const Characteristic& characteristic, const Value& value) = 0;
+    // Sends the value to every subscribed connection; without one, that which the characteristic
+    // has when its turn comes. Never waits.
+    virtual void SendEvent(const Characteristic& characteristic,
+                           const std::optional<Value>& value) = 0;
 };
 
 // One value of a service: what it may be, what it is now, and what happens when Home writes it.

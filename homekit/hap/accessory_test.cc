@@ -88,8 +88,8 @@ TEST(Characteristic, ControllersValuesAreChecked) {
 
 struct sentEvents : Publisher {
     std::vector<std::string> events;
-    void SendEvent(const Characteristic& from, const Value& value) override {
-        events.push_back(from.Type + "=" + text(value));
+    void SendEvent(const Characteristic& from, const std::optional<Value>& value) override {
+        events.push_back(from.Type + "=" + text(value.value_or(from.Value())));
     }
 };
 

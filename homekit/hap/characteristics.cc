@@ -5,6 +5,7 @@
 #include "base/text.h"
 #include "homekit/hap/connection.h"
 #include "homekit/hap/database.h"
+#include "platform/crypto/secret.h"
 #include "platform/json/record.h"
 
 namespace tarnwel::hap {
@@ -23,6 +24,20 @@ struct connection::written {
         fields("ev", item.ev);
         fields("r", item.r);
     }
+};
+
+// What a read asks for besides the value.
+struct connection::details {
+    explicit details(const http::Request& request)
+        : type(request.QueryValue("type") == "1"),
+          perms(request.QueryValue("perms") == "1"),
+          meta(request.QueryValue("meta") == "1"),
+          ev(request.QueryValue("ev") == "1") {}
+
+    const bool type;
+    const bool perms;
+    const bool meta;
+    const bool ev;
 };
 
 struct connection::outcome {
@@ -75,12 +90,13 @@ bool connection::readCharacteristics(const http::Request& request) {
         if (!name) return sendStatus(400, Status::InvalidValue);
         names.push_back(*name);
     }
+    const details wanted(request);
     std::vector<json::Value> items;
     std::vector<Status> statuses;
     bool good = true;
     for (const auto& name : names) {
         auto& status = statuses.emplace_back(Status::Ok);
-        items.push_back(readOne(name, request, status));
+        items.push_back(readOne(name, wanted, status));
         good = good && status == Status::Ok;
     }
     if (good) return send(200, hapJson, bodyOf(std::move(items)));
@@ -88,8 +104,7 @@ bool connection::readCharacteristics(const http::Request& request) {
     return send(207, hapJson, bodyOf(std::move(items)));
 }
 
-json::Value connection::readOne(const key& name, const http::Request& request, Status& status) {
-    const auto wants = [&](const char* what) { return request.QueryValue(what) == "1"; };
+json::Value connection::readOne(const key& name, const details& wanted, Status& status) {
     auto item = itemOf(name);
     const auto found = server.find(name);
     const auto& characteristic = found.characteristic;
@@ -106,12 +121,12 @@ json::Value connection::readOne(const key& name, const http::Request& request, S
         status = StatusOf(value.error());
         return item;
     }
-    if (wants("type")) item.Set("type", characteristic->Type);
-    if (wants("perms")) addPermissions(item, *characteristic);
-    if (wants("meta")) addFormat(item, *characteristic);
+    if (wanted.type) item.Set("type", characteristic->Type);
+    if (wanted.perms) addPermissions(item, *characteristic);
+    if (wanted.meta) addFormat(item, *characteristic);
     item.Set("value", toJson(*value));
-    if (wants("meta")) addUnit(item, *characteristic);
-    if (wants("ev")) {
+    if (wanted.meta) addUnit(item, *characteristic);
+    if (wanted.ev) {
         const MutexLock lock(server.mutex);
         item.Set("ev", events.contains(name));
     }
@@ -168,7 +183,7 @@ connection::outcome connection::writeOne(const written& item) {
         return {StatusOf(result.error()), {}};
     }
     if ((characteristic->Perms & Read) != 0 && characteristic->storeWritten(*result, since)) {
-        server.sendEvent(*characteristic, characteristic->Value(), this);
+        server.sendEvent(*characteristic, {}, this);
     }
     const bool shown = answers && (characteristic->Perms & WriteResponse) != 0;
     return {Status::Ok, shown ? std::optional(*result) : std::nullopt};
@@ -180,6 +195,7 @@ Result<Value> connection::callDriver(Characteristic& characteristic, const Value
     answers = characteristic.OnWriteFrom || characteristic.OnWriteValue;
     if (characteristic.OnWriteFrom) {
         Session session;
+        const crypto::Wiper wiper(session.Shared);
         {
             const MutexLock lock(server.mutex);
             session = {controller->ID, Copy(shared)};

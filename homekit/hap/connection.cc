@@ -1,6 +1,7 @@
 #include "homekit/hap/connection.h"
 
 #include <algorithm>
+#include <system_error>
 #include <utility>
 
 #include "base/text.h"
@@ -13,8 +14,8 @@ namespace {
 
 constexpr std::string_view pairingTlv = "application/pairing+tlv8";
 
-// A longer body is cut and the request goes on: what was cut doesn't decode.
-const http::Limits limits{.Head = 64 << 10, .Body = 1 << 20, .CutBody = true};
+constexpr size_t longestBody = 1 << 20;
+constexpr size_t longestPairing = 64 << 10;  // of those who haven't shown who they are
 
 struct resourceRequest {
     uint64_t aid = 0;
@@ -46,13 +47,19 @@ std::string message(std::string_view protocol, int status, std::string_view type
 connection::connection(Server& server, std::unique_ptr<Stream> link)
     : server(server), link(std::move(link)), reader(this->link), writer(this->link) {}
 
-void connection::start(std::shared_ptr<connection> self) {
-    eventWriter = Thread("hap events", [this] { writeEvents(); });
-    requests = Thread("hap", [this, self = std::move(self)] {
-        serve();
-        close();
-        server.retire(self);
-    });
+Result<void> connection::start(std::shared_ptr<connection> self) {
+    try {
+        eventWriter = Thread("hap events", [this] { writeEvents(); });
+        requests = Thread("hap", [this, self = std::move(self)] {
+            serve();
+            close();
+            server.retire(self);
+        });
+        return {};
+    } catch (const std::system_error& error) {
+        close();  // also for the first thread, if there is one
+        return Error(Format("hap: no thread for a connection: {}", error.what()));
+    }
 }
 
 void connection::close() {
@@ -66,6 +73,11 @@ void connection::join() {
 }
 
 void connection::serve() {
+    // A longer body is cut and the request goes on: what was cut doesn't decode.
+    http::Limits limits{.Head = 64 << 10, .CutBody = true};
+    limits.BodyOf = [this](const http::Request&) {
+        return isVerified() ? longestBody : longestPairing;
+    };
     for (;;) {
         const auto request = http::ReadRequest(server.life, *reader, buffer, limits);
         if (!request || !answer(*request)) return;
@@ -145,14 +157,14 @@ bool connection::pairSetup(const std::string& body) {
     const bool sent = sendPairing(step.Answer);
     if (!ended->Paired()) return sent;
     const auto& controllerID = ended->Paired()->ID;
-    if (!sent) {
+    if (sent) {
+        server.log("hap: paired with controller " + controllerID);
+    } else {
         // The controller doesn't know that it is paired, and nobody else could pair any more.
         static_cast<void>(server.Store->RemovePairing(controllerID));  // the store tries again
-        return false;
     }
-    server.log("hap: paired with controller " + controllerID);
     server.changed();
-    return true;
+    return sent;
 }
 
 bool connection::pairVerify(const std::string& body) {

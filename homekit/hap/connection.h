@@ -24,18 +24,19 @@ class connection {
 public:
     connection(Server& server, std::unique_ptr<Stream> link);
 
-    void start(std::shared_ptr<connection> self);
+    Result<void> start(std::shared_ptr<connection> self);
     void close();  // ends both threads soon
     void join();   // after close, or from where they have ended by themselves
 
     // Guarded by the server's mutex.
     std::optional<pair::Pairing> controller;
-    crypto::Key25519 shared{};
+    secure::Secret shared;
     std::set<key> events;  // what it subscribed to
 
     Queue<std::shared_ptr<const std::string>> out{64};  // whole event messages
 
 private:
+    struct details;
     struct written;
     struct outcome;
 
@@ -52,7 +53,7 @@ private:
     bool writeCharacteristics(const std::string& body);
     bool resource(const std::string& body);
 
-    json::Value readOne(const key& name, const http::Request& request, Status& status);
+    json::Value readOne(const key& name, const details& wanted, Status& status);
     outcome writeOne(const written& item);
     Result<Value> callDriver(Characteristic& characteristic, const Value& value, bool& answers);
 

@@ -60,8 +60,8 @@ namespace {
 
 // Most texts stand in JSON as they are.
 bool isPlain(const std::string& text) {
-    return std::none_of(text.begin(), text.end(), [](char c) {
-        return c < 0x20 || c == 0x7F || c == '"' || c == '\\' || c == '<' || c == '>' || c == '&';
+    return std::none_of(text.begin(), text.end(), [](uint8_t c) {
+        return c < 0x20 || c > 0x7E || c == '"' || c == '\\' || c == '<' || c == '>' || c == '&';
     });
 }
 

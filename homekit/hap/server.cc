@@ -13,21 +13,27 @@ namespace tarnwel::hap {
 
 namespace {
 
+constexpr size_t mostConnections = 128;  // each has two threads
 constexpr int mostWrongCodes = 100;
 constexpr Duration longestSilence = std::chrono::minutes(10);  // of who holds the pair-setup
 
-}  // namespace
-
-std::shared_ptr<Server> Server::New(std::shared_ptr<hap::Store> store, Clock& clock) {
-    return std::shared_ptr<Server>(new Server(std::move(store), clock));
+std::shared_ptr<const std::string> eventText(const key& name, const Value& value) {
+    std::string body =
+        Format("{{\"characteristics\":[{{\"aid\":{},\"iid\":{},\"value\":", name.aid, name.iid);
+    appendJson(body, value);
+    body += "}]}";
+    return std::make_shared<const std::string>(message("EVENT/1.0", 200, hapJson, std::move(body)));
 }
+
+}  // namespace
 
 Server::Server(std::shared_ptr<hap::Store> store, Clock& clock)
     : Store(std::move(store)), clock(clock), life(Context::Root(clock)) {}
 
 Server::~Server() {
+    self.TakeBack();
     Close();
-    std::list<std::shared_ptr<connection>> all;
+    connectionList all;
     {
         const MutexLock lock(mutex);
         all = connections;
@@ -89,7 +95,7 @@ Result<void> Server::SetAccessories(std::vector<AccessoryPtr> next) {
     auto text = std::make_shared<const database>(next);
     TRY(const int number, Store->ConfigNumber(text->Hash()));
     for (const auto& [name, entry] : all) {
-        entry.characteristic->publish(weak_from_this(), name.aid);
+        entry.characteristic->publish(self.Get(), name.aid);
     }
     bool differs = false;
     {
@@ -137,29 +143,43 @@ Result<void> Server::Serve(std::unique_ptr<net::TcpListener> from) {
 
 void Server::ServeConn(std::unique_ptr<Stream> link) {
     const auto served = std::make_shared<connection>(*this, std::move(link));
-    std::list<std::shared_ptr<connection>> done;
+    connectionList leaving;
+    Result<void> started;
     {
         const MutexLock lock(mutex);
-        done.swap(ended);
-        if (!closed) {
-            connections.push_back(served);
-            served->start(served);
+        leaving.swap(ended);
+        if (!closed && makeRoom(leaving)) {
+            started = served->start(served);
+            if (started) connections.push_back(served);
         }
     }
-    for (const auto& one : done) one->join();
+    if (!started) log(started.error().Text());
+    for (const auto& one : leaving) {
+        one->close();
+        one->join();
+    }
+}
+
+// Whoever hasn't shown who he is has to go first: the home's own controllers always get in.
+bool Server::makeRoom(connectionList& leaving) {
+    if (connections.size() < mostConnections) return true;
+    const auto stranger = std::find_if(connections.begin(), connections.end(),
+                                       [](const auto& one) { return !one->controller; });
+    if (stranger == connections.end()) return false;
+    leaving.splice(leaving.end(), connections, stranger);
+    return true;
 }
 
 // Called at the very end of a connection's thread, which somebody else has to join.
 void Server::retire(const std::shared_ptr<connection>& over) {
     const MutexLock lock(mutex);
     if (settingUp == over.get()) settingUp = nullptr;
-    connections.remove(over);
-    ended.push_back(over);
+    if (connections.remove(over) > 0) ended.push_back(over);
 }
 
 void Server::Close() {
     std::shared_ptr<net::TcpListener> accepting;
-    std::list<std::shared_ptr<connection>> open;
+    connectionList open;
     {
         const MutexLock lock(mutex);
         closed = true;
@@ -194,14 +214,14 @@ std::vector<std::string> Server::TXT() const {
 
 std::string Server::SetupURI() const { return hap::SetupURI(Code, Category, SetupID); }
 
-void Server::SendEvent(const Characteristic& characteristic, const Value& value) {
+void Server::SendEvent(const Characteristic& characteristic, const std::optional<Value>& value) {
     sendEvent(characteristic, value, nullptr);
 }
 
-void Server::sendEvent(const Characteristic& characteristic, const Value& value,
+void Server::sendEvent(const Characteristic& characteristic, const std::optional<Value>& value,
                        const connection* except) {
     const key name{characteristic.accessory(), characteristic.IID};
-    std::vector<std::shared_ptr<connection>> subscribed;
+    int dropped = 0;
     {
         const MutexLock lock(mutex);
         const auto found = characteristics.find(name);
@@ -210,22 +230,17 @@ void Server::sendEvent(const Characteristic& characteristic, const Value& value,
             found->second.characteristic.get() != &characteristic) {
             return;
         }
+        std::shared_ptr<const std::string> text;
         for (const auto& one : connections) {
-            if (one.get() != except && one->events.contains(name)) subscribed.push_back(one);
+            if (one.get() == except || !one->events.contains(name)) continue;
+            // The value is read and queued under one lock: so the last event tells the last value.
+            if (!text) text = eventText(name, value ? *value : characteristic.Value());
+            if (!one->out.Offer(text)) dropped++;
         }
     }
-    if (subscribed.empty()) return;
-    std::string body =
-        Format("{{\"characteristics\":[{{\"aid\":{},\"iid\":{},\"value\":", name.aid, name.iid);
-    appendJson(body, value);
-    body += "}]}";
-    const auto text =
-        std::make_shared<const std::string>(message("EVENT/1.0", 200, hapJson, std::move(body)));
-    for (const auto& one : subscribed) {
-        if (!one->out.Offer(text)) {
-            log(Format("hap: event for {}.{} dropped: the controller is not reading", name.aid,
-                       name.iid));
-        }
+    for (; dropped > 0; dropped--) {
+        log(Format("hap: event for {}.{} dropped: the controller is not reading", name.aid,
+                   name.iid));
     }
 }
 

@@ -9,6 +9,7 @@
 #include <vector>
 
 #include "base/context.h"
+#include "base/lent.h"
 #include "base/log.h"
 #include "homekit/hap/accessory.h"
 #include "homekit/hap/store.h"
@@ -30,11 +31,11 @@ struct key {
 //
 // The callbacks are set before it serves; all run with no lock held. The driver's write callbacks
 // run on the thread of the connection that wrote. Any thread may call the operations.
-class Server final : public Publisher, public std::enable_shared_from_this<Server> {
+class Server final : public Publisher {
 public:
     // `clock` must outlive the server.
-    static std::shared_ptr<Server> New(std::shared_ptr<hap::Store> store, Clock& clock);
-    ~Server() override;  // closes it, and waits for all threads
+    Server(std::shared_ptr<hap::Store> store, Clock& clock);
+    ~Server() override;  // closes it, and waits for all threads and callbacks
 
     const std::shared_ptr<hap::Store> Store;
     std::string Code;     // "031-45-154"
@@ -58,7 +59,8 @@ public:
     std::vector<std::string> TXT() const;  // for the advertisement
     std::string SetupURI() const;
 
-    void SendEvent(const Characteristic& characteristic, const Value& value) override;
+    void SendEvent(const Characteristic& characteristic,
+                   const std::optional<Value>& value) override;
 
 private:
     friend class connection;
@@ -70,12 +72,14 @@ private:
     };
     using index = std::map<key, published>;
 
-    Server(std::shared_ptr<hap::Store> store, Clock& clock);
+    using connectionList = std::list<std::shared_ptr<connection>>;
+
     static Result<index> check(const std::vector<AccessoryPtr>& accessories);
     std::string databaseText() const;
     published find(const key& name) const;
-    void sendEvent(const Characteristic& characteristic, const Value& value,
+    void sendEvent(const Characteristic& characteristic, const std::optional<Value>& value,
                    const connection* except);
+    bool makeRoom(connectionList& leaving) REQUIRES(mutex);
     void identify();
     bool holdsSetup(const connection& by) const;
     // Takes the place for a pair-setup, or tells why not.
@@ -90,21 +94,24 @@ private:
     Scope life;
 
     // Guards what follows and, in each connection, who the controller is and what it subscribed to.
-    // The store's own lock may be taken under it, never the other way round.
+    // The store's own lock and those of characteristics may be taken under it, never the other way
+    // round.
     mutable Mutex mutex;
     bool closed GUARDED_BY(mutex) = false;
     std::vector<AccessoryPtr> accessories GUARDED_BY(mutex);
     index characteristics GUARDED_BY(mutex);
     std::shared_ptr<const database> offered GUARDED_BY(mutex);
     int config GUARDED_BY(mutex) = 0;
-    std::list<std::shared_ptr<connection>> connections GUARDED_BY(mutex);
-    std::list<std::shared_ptr<connection>> ended GUARDED_BY(mutex);  // threads still to be joined
+    connectionList connections GUARDED_BY(mutex);  // the oldest first
+    connectionList ended GUARDED_BY(mutex);        // threads still to be joined
     std::shared_ptr<net::TcpListener> listener GUARDED_BY(mutex);
 
     // Only one connection at a time can be in pair-setup; one that is silent for long loses it.
     const connection* settingUp GUARDED_BY(mutex) = nullptr;
     MonoTime setUpAsked GUARDED_BY(mutex);
     int wrongCodes GUARDED_BY(mutex) = 0;
+
+    Lent<Publisher> self{*this};  // for the characteristics, which live longer
 };
 
 }  // namespace tarnwel::hap

@@ -27,8 +27,11 @@ protected:
         server->SetupID = "7OSX";
         server->Name = "Lamp";
         server->Log = [this](const std::string& line) {
-            const MutexLock lock(mutex);
-            lines.push_back(line);
+            {
+                const MutexLock lock(mutex);
+                lines.push_back(line);
+            }
+            if (whenLogged) whenLogged(line);
         };
         server->Changed = [this] { changes++; };
         const auto service = std::make_shared<Service>();
@@ -66,7 +69,6 @@ protected:
     kit::TemporaryFolder folder;
     kit::FakeClock clock;
     const std::shared_ptr<FileStore> store = *FileStore::Open(folder / "hap.json", clock);
-    const std::shared_ptr<Server> server = Server::New(store, clock);
     const AccessoryPtr lamp = std::make_shared<Accessory>();
     const CharacteristicPtr on = On();             // 1.9
     const CharacteristicPtr level = Brightness();  // 1.10
@@ -74,6 +76,8 @@ protected:
     std::atomic<int> blinks = 0;
     Mutex mutex;
     std::vector<std::string> lines GUARDED_BY(mutex);
+    std::function<void(const std::string& line)> whenLogged;
+    std::unique_ptr<Server> server = std::make_unique<Server>(store, clock);
 };
 
 TEST_F(HapServer, OnlyPairedControllersAreServed) {
@@ -216,6 +220,72 @@ TEST_F(HapServer, ASilentReaderLosesEventsAndDelaysNobody) {
     }
     EXPECT_NE(log().find("hap: event for 1.10 dropped: the controller is not reading"),
               std::string::npos);
+}
+
+TEST_F(HapServer, StrangersMakeRoom) {
+    Controller phone("phone");
+    pairAndJoin(phone);
+    std::vector<std::unique_ptr<Stream>> strangers;
+    for (int i = 0; i < 150; i++) strangers.push_back(dial());
+    uint8_t octet = 0;
+    EXPECT_EQ(kit::Show(strangers.front()->Read(phone.Life(), {&octet, 1})), "end of input");
+    EXPECT_EQ(phone.Ask("PUT", "/prepare"), R"(200 {"status":0})");
+    EXPECT_EQ(phone.PairSetup(code), "2: 6");
+}
+
+TEST_F(HapServer, GoesOnWithoutThreads) {
+    SetThreadStacks(size_t{1} << 46);  // more than there is
+    const auto link = dial();
+    SetThreadStacks(size_t{8} << 20);
+    uint8_t octet = 0;
+    const Scope patience(Context::Root(clock));
+    EXPECT_EQ(kit::Show(link->Read(patience, {&octet, 1})), "end of input");
+    EXPECT_NE(log().find("hap: no thread for a connection"), std::string::npos);
+    Controller phone("phone");
+    pairAndJoin(phone);
+}
+
+// Two threads that change a value at once must not leave Home with the older one.
+TEST_F(HapServer, TheLastEventTellsTheLastValue) {
+    Controller phone("phone");
+    pairAndJoin(phone);
+    EXPECT_EQ(phone.Ask("PUT", "/characteristics",
+                        R"({"characteristics":[{"aid":1,"iid":10,"ev":true}]})"),
+              "204");
+    for (int i = 1; i < 200; i++) {
+        {
+            const Thread poll("poll", [&] { level->SetValue(1000 + i); });
+            level->SetValue(-i);
+        }
+        phone.Event();
+        ASSERT_EQ(phone.Event(),
+                  Format(R"({{"characteristics":[{{"aid":1,"iid":10,"value":{}}}]}})",
+                         level->Value().WholeOr()));
+    }
+}
+
+// Whoever has destroyed the server must hear nothing more from it.
+TEST_F(HapServer, GoesWhileADriverChangesAValue) {
+    Controller phone("phone");
+    pairAndJoin(phone);
+    EXPECT_EQ(phone.Ask("PUT", "/characteristics",
+                        R"({"characteristics":[{"aid":1,"iid":10,"ev":true}]})"),
+              "204");
+    Signal dropped;
+    std::atomic<bool> calling = false;
+    std::atomic<bool> done = false;
+    whenLogged = [&](const std::string&) {
+        if (calling.exchange(true)) return;
+        dropped.Set();
+        std::this_thread::sleep_for(50ms);
+        done = true;
+    };
+    const Thread driver("driver", [&] {
+        for (int i = 0; !calling; i++) level->SetValue(i);
+    });
+    ASSERT_TRUE(dropped.Wait(phone.Life()));
+    server.reset();
+    EXPECT_TRUE(done);
 }
 
 TEST_F(HapServer, RefusesWrongAccessories) {

@@ -5,8 +5,8 @@
 
 #include "homekit/pair/items.h"
 #include "homekit/secure/secure.h"
-#include "platform/crypto/random.h"
 #include "homekit/srp/srp.h"
+#include "platform/crypto/random.h"
 
 namespace tarnwel::pair {
 
@@ -38,7 +38,7 @@ private:
 
     uint8_t state = 0;  // the number of the last message that we sent
     std::optional<srp::Server> session;
-    secure::SessionKey key{};
+    secure::SessionKey key;
     bool failed = false;
     std::optional<Pairing> paired;
 };

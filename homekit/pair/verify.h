@@ -10,10 +10,10 @@ namespace tarnwel::pair {
 
 // What a proven connection goes on with.
 struct Keys {
-    secure::SessionKey Read{};   // opens what the controller sends
-    secure::SessionKey Write{};  // seals what we send
+    secure::SessionKey Read;   // opens what the controller sends
+    secure::SessionKey Write;  // seals what we send
     Pairing Controller;
-    crypto::Key25519 Shared{};
+    secure::Secret Shared;
 };
 
 // The two keys of a session. Their texts name the controller's point of view: we read what it
@@ -48,8 +48,8 @@ private:
     uint8_t state = 0;                 // the number of the last message that we sent
     crypto::Key25519 ownKey{};         // X25519, public
     crypto::Key25519 controllerKey{};  // the same of the controller
-    crypto::Key25519 shared{};
-    secure::SessionKey key{};
+    secure::Secret shared;
+    secure::SessionKey key;
 };
 
 }  // namespace tarnwel::pair

@@ -30,6 +30,8 @@ nonce frameNonce(uint64_t number) {
 
 }  // namespace
 
+Secret::~Secret() { crypto::Wipe(*this); }
+
 SessionKey Key(ByteView secret, std::string_view salt, std::string_view info) {
     SessionKey key;
     auto octets = crypto::HkdfSha512(secret, AsBytes(salt), AsBytes(info), key.size());
@@ -48,12 +50,6 @@ Result<Bytes> Open(const SessionKey& key, std::string_view label, ByteView seale
 
 Conn::Conn(std::shared_ptr<Stream> link, const SessionKey& readKey, const SessionKey& writeKey)
     : link(std::move(link)), readKey(readKey), writeKey(writeKey) {}
-
-Conn::~Conn() {
-    crypto::Wipe(readKey);
-    const MutexLock lock(writing);
-    crypto::Wipe(writeKey);
-}
 
 Result<size_t> Conn::Read(const Context& context, std::span<uint8_t> into) {
     while (taken == pending.size()) TRY(readFrame(context));

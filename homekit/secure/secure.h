@@ -11,7 +11,15 @@ namespace tarnwel::secure {
 
 inline constexpr ErrorKind ErrBadFrame{"secure: bad frame"};
 
-using SessionKey = std::array<uint8_t, 32>;
+// Octets of which no copy stays in memory.
+struct Secret : std::array<uint8_t, 32> {
+    Secret() : array() {}
+    Secret(const std::array<uint8_t, 32>& octets) : array(octets) {}  // NOLINT
+    Secret(const Secret&) = default;
+    Secret& operator=(const Secret&) = default;
+    ~Secret();
+};
+using SessionKey = Secret;
 
 // A key out of a shared secret (HKDF with SHA-512).
 SessionKey Key(ByteView secret, std::string_view salt, std::string_view info);
@@ -28,7 +36,6 @@ Result<Bytes> Open(const SessionKey& key, std::string_view label, ByteView seale
 class Conn final : public Stream {
 public:
     Conn(std::shared_ptr<Stream> link, const SessionKey& readKey, const SessionKey& writeKey);
-    ~Conn() override;
 
     // After ErrBadFrame the session is of no more use. An empty frame is passed over.
     Result<size_t> Read(const Context& context, std::span<uint8_t> into) override;

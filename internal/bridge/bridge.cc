@@ -78,14 +78,14 @@ Result<std::unique_ptr<Bridge>> Bridge::Open(const std::string& folder, const st
     if (!goodCode || !goodID) TRY(save(folder, *kept));
 
     TRY(auto store, hap::FileStore::Open(files::Join(folder, "hap.json"), clock));
-    auto server = hap::Server::New(std::move(store), clock);
+    auto server = std::make_unique<hap::Server>(std::move(store), clock);
     server->Code = kept->code;
     server->SetupID = kept->setupID;
     server->Name = name;
     return std::unique_ptr<Bridge>(new Bridge(folder, std::move(server), std::move(kept)));
 }
 
-Bridge::Bridge(std::string folder, std::shared_ptr<hap::Server> server,
+Bridge::Bridge(std::string folder, std::unique_ptr<hap::Server> server,
                std::unique_ptr<record> record)
     : Server(std::move(server)), folder(std::move(folder)), kept(std::move(record)) {}
 

@@ -40,7 +40,7 @@ public:
 
     ~Bridge() override;
 
-    const std::shared_ptr<hap::Server> Server;
+    const std::unique_ptr<hap::Server> Server;
 
     uint64_t AID(const std::string& device) override;
     uint64_t Block(const std::string& device, const std::string& part) override;
@@ -60,7 +60,7 @@ public:
 private:
     struct record;
 
-    Bridge(std::string folder, std::shared_ptr<hap::Server> server, std::unique_ptr<record> record);
+    Bridge(std::string folder, std::unique_ptr<hap::Server> server, std::unique_ptr<record> record);
     static Result<void> save(const std::string& folder, record& kept);
     void keep() REQUIRES(mutex);
     Result<void> unsaved();

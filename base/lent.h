@@ -1,0 +1,57 @@
+#pragma once
+
+#include <memory>
+#include <utility>
+
+#include "base/mutex.h"
+
+namespace tarnwel {
+
+// Lets others call an object that may go away before they do. Its owner takes it back first, which
+// waits until nobody uses it any more:
+//
+//     Lent<Watcher> self{*this};                                 // in the object
+//     watch([watcher = self.Get()] {                             // whoever calls it later
+//         if (const auto live = watcher.lock()) live->Look();
+//     });
+//
+// What Get gave must be locked for the length of a call only, and not by a call in which the object
+// is taken back.
+template <class T>
+class Lent {
+public:
+    explicit Lent(T& object)
+        : use(std::make_shared<state>()), lent(&object, [use = use](T*) {
+              const MutexLock lock(use->mutex);
+              use->over = true;
+              use->ended.NotifyAll();
+          }) {}
+    ~Lent() { TakeBack(); }
+    Lent(const Lent&) = delete;
+    Lent& operator=(const Lent&) = delete;
+
+    std::weak_ptr<T> Get() const {
+        const MutexLock lock(use->mutex);
+        return lent;
+    }
+
+    void TakeBack() {
+        MutexLock lock(use->mutex);
+        auto last = std::move(lent);
+        lock.Unlock();
+        last.reset();
+        lock.Lock();
+        use->ended.Wait(use->mutex, [&]() REQUIRES(use->mutex) { return use->over; });
+    }
+
+private:
+    struct state {
+        Mutex mutex;
+        Condition ended;
+        bool over GUARDED_BY(mutex) = false;
+    };
+    const std::shared_ptr<state> use;
+    std::shared_ptr<T> lent;  // guarded by the mutex of `use`
+};
+
+}  // namespace tarnwel

@@ -1,0 +1,31 @@
+#pragma once
+
+#include <algorithm>
+#include <ctime>
+#include <fstream>
+#include <functional>
+#include <string>
+
+namespace tarnwel::bench {
+
+// Microseconds of processor time of all threads for one call: the least of some rounds, as others
+// use the machine.
+inline double CostOf(int times, const std::function<void()>& call) {
+    double least = 1e12;
+    for (int round = 0; round < 10; round++) {
+        const std::clock_t start = std::clock();
+        for (int i = 0; i < times; i++) call();
+        least = std::min(least, static_cast<double>(std::clock() - start) / times);
+    }
+    return least * 1e6 / CLOCKS_PER_SEC;
+}
+
+inline size_t OwnMemory() {  // octets that are in use and not shared with files
+    std::ifstream status("/proc/self/status");
+    for (std::string line; std::getline(status, line);) {
+        if (line.starts_with("RssAnon:")) return std::stoul(line.substr(8)) * 1024;
+    }
+    return 0;
+}
+
+}  // namespace tarnwel::bench
