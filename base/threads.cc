@@ -1,24 +1,30 @@
 #include "base/threads.h"
 
+#include <system_error>
 #include <utility>
 
 namespace tarnwel {
 
-void Threads::Start(const std::string& name, std::function<void()> run) {
+bool Threads::Start(const std::string& name, std::function<void()> run) {
     std::vector<Thread> toJoin;
     const MutexLock lock(mutex);
     toJoin.swap(ended);
     const uint64_t id = ++last;
-    running.emplace(id, Thread(name, [this, id, run = std::move(run)]() mutable {
-                        run();
-                        run = nullptr;  // what it holds goes before Join returns
-                        {
-                            const MutexLock ending(mutex);
-                            ended.push_back(std::move(running.at(id)));
-                            running.erase(id);
-                        }
-                        changed.NotifyAll();
-                    }));
+    try {
+        running.emplace(id, Thread(name, [this, id, run = std::move(run)]() mutable {
+                            run();
+                            run = nullptr;  // what it holds goes before Join returns
+                            {
+                                const MutexLock ending(mutex);
+                                ended.push_back(std::move(running.at(id)));
+                                running.erase(id);
+                            }
+                            changed.NotifyAll();
+                        }));
+        return true;
+    } catch (const std::system_error&) {
+        return false;
+    }
 }
 
 void Threads::Join() {

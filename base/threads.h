@@ -16,7 +16,8 @@ class Threads {
 public:
     ~Threads() { Join(); }
 
-    void Start(const std::string& name, std::function<void()> run);
+    // False when the system has no thread to give: then `run` is gone, and nothing happened.
+    bool Start(const std::string& name, std::function<void()> run);
     // Waits until none is left, those started meanwhile included. Not to be called by one of them.
     void Join();
 

@@ -64,10 +64,11 @@ void Server::handleRead(const transport::Message& message) {
     }
     request by(message.Session, false);
     const query what(std::move(*wanted));
-    auto chunks = pack(collect(by, what, nullptr, what.firstEvent).items);
-    if (chunks.size() == 1) {
+    auto messages = collect(by, what, nullptr, what.firstEvent).messages;
+    if (messages.size() == 1) {
         const auto sent = [&]() -> Result<void> {
-            TRY(const auto payload, marshal(std::move(chunks[0]), {}, false, true));
+            messages[0].SuppressResponse = true;
+            TRY(const auto payload, messages[0].Marshal());
             return message.Reply(static_cast<uint8_t>(im::Opcode::ReportData), payload);
         }();
         if (!sent) log(Format("server: {}: read: {}", message.Session->String(), sent.error()));
@@ -75,12 +76,13 @@ void Server::handleRead(const transport::Message& message) {
     }
     auto on = message.Exchange();
     if (!on) return;
-    threads.Start("matter read", [this, on = std::move(*on), chunks = std::move(chunks)]() mutable {
-        if (auto sent = sendReport(life, on, std::move(chunks), {}); !sent) {
-            log(Format("server: {}: chunked read: {}", on->Session()->String(), sent.error()));
-        }
-        on->Close();
-    });
+    threads.Start(
+        "matter read", [this, on = std::move(*on), messages = std::move(messages)]() mutable {
+            if (auto sent = sendReport(life, on, std::move(messages), {}); !sent) {
+                log(Format("server: {}: chunked read: {}", on->Session()->String(), sent.error()));
+            }
+            on->Close();
+        });
 }
 
 Server::report Server::collect(request& by, const query& wanted, const std::set<dm::Path>* dirty,
@@ -89,23 +91,18 @@ Server::report Server::collect(request& by, const query& wanted, const std::set<
     if (dirty != nullptr) {
         collectChanged(by, wanted, *dirty, result);
     } else {
+        const auto known = knownClusters(wanted);
+        const bool overlaps = wanted.attributes.size() > 1;
         std::set<dm::Path> reported;  // each attribute once, however many paths mean it
-        const auto isKnown = [&](const target& at) {
-            const auto path = at.Path();
-            return std::any_of(
-                wanted.versions.begin(), wanted.versions.end(), [&](const auto& filter) {
-                    return filter.Path.Endpoint == path.Endpoint &&
-                           filter.Path.Cluster == path.Cluster &&
-                           filter.DataVersion == config.Node->Version(path.Endpoint, path.Cluster);
-                });
-        };
         for (const auto& path : wanted.attributes) {
             const auto refused = eachRead(by.subject, path, [&](const target& at) {
-                if (isKnown(at) || !reported.insert(at.Path()).second) return;
-                result.items.push_back(readItem(by, wanted.fabricFiltered, at));
+                const auto found = at.Path();
+                if (known.contains({found.Endpoint, found.Cluster})) return;
+                if (overlaps && !reported.insert(found).second) return;
+                add(result, readItem(by, wanted.fabricFiltered, at));
             });
             if (refused) {
-                result.items.push_back(
+                add(result,
                     item::Failed({*path.Endpoint, *path.Cluster, *path.Attribute}, {*refused, {}}));
             }
         }
@@ -113,6 +110,18 @@ Server::report Server::collect(request& by, const query& wanted, const std::set<
     collectEvents(by.subject, wanted, dirty == nullptr, std::max(wanted.firstEvent, firstEvent),
                   result);
     return result;
+}
+
+// The clusters of which the controller has the newest data.
+std::set<std::pair<uint16_t, uint32_t>> Server::knownClusters(const query& wanted) const {
+    std::set<std::pair<uint16_t, uint32_t>> known;
+    for (const auto& [path, version] : wanted.versions) {
+        if (path.Endpoint && path.Cluster &&
+            config.Node->Version(*path.Endpoint, *path.Cluster) == version) {
+            known.emplace(*path.Endpoint, *path.Cluster);
+        }
+    }
+    return known;
 }
 
 // From the few that changed to the paths: a subscription to everything covers thousands that
@@ -125,7 +134,7 @@ void Server::collectChanged(request& by, const query& wanted, const std::set<dm:
         if (!covered) continue;
         const auto at = lookup(by.subject, path.Endpoint, path.Cluster, path.Attribute, false);
         if (at && at->attribute.Read != dm::Privilege::None) {
-            to.items.push_back(readItem(by, wanted.fabricFiltered, *at));
+            add(to, readItem(by, wanted.fabricFiltered, *at));
         }
     }
 }
@@ -212,7 +221,7 @@ void Server::collectEvents(const dm::Subject& subject, const query& wanted, bool
         if (const auto status = eventStatus(subject, path)) {
             im::EventStatus refused{path, {*status, {}}};
             refused.Path.IsUrgent.reset();
-            to.items.push_back(item::Of(im::EventReport{std::move(refused), {}}));
+            add(to, item::Of(im::EventReport{std::move(refused), {}}));
         }
     }
     auto events = config.Node->Events(first);
@@ -229,7 +238,7 @@ void Server::collectEvents(const dm::Subject& subject, const query& wanted, bool
         data.Priority = static_cast<uint8_t>(event.Priority);
         data.EpochTimestamp = event.Epoch;
         data.Data = event.Data.empty() ? emptyStruct : std::move(event.Data);
-        to.items.push_back(item::Of(im::EventReport{{}, std::move(data)}));
+        add(to, item::Of(im::EventReport{{}, std::move(data)}));
     }
 }
 

@@ -66,59 +66,42 @@ std::vector<Server::item> Server::item::Split() const {
     return parts;
 }
 
-std::vector<Server::chunk> Server::pack(std::vector<item> items) const {
-    const size_t budget = config.MaxPayload - around;
-    std::vector<chunk> chunks(1);
-    size_t used = 0;
-    const auto fits = [&](const item& one) { return used + one.block.size() <= budget; };
-    const auto add = [&](item&& one) {
-        if (!fits(one) && !chunks.back().empty()) {
-            chunks.emplace_back();
-            used = 0;
-        }
-        if (!fits(one) && one.kind == item::Kind::Value) {
-            one = item::Failed(one.path, {im::Status::ResourceExhausted, {}});
-        }
-        if (!fits(one)) {
-            log(Format("server: dropping a report IB of {} bytes", one.block.size()));
-            return;
-        }
-        used += one.block.size();
-        chunks.back().push_back(std::move(one));
-    };
-    for (auto& one : items) {
-        // A list that doesn't fit fills the rest of this message with its first entries.
-        if (one.list && !fits(one)) {
-            for (auto& part : one.Split()) add(std::move(part));
-        } else {
-            add(std::move(one));
-        }
+void Server::add(report& to, item one) const {
+    const auto fits = [&] { return to.used + one.block.size() <= config.MaxPayload - around; };
+    if (one.list && !fits()) {
+        // Its first entries fill the rest of this message.
+        for (auto& part : one.Split()) add(to, std::move(part));
+        return;
     }
-    return chunks;
-}
-
-Result<Bytes> Server::marshal(chunk&& items, std::optional<uint32_t> subscription, bool more,
-                              bool suppressResponse) {
-    im::ReportData report;
-    report.SubscriptionID = subscription;
-    report.MoreChunkedMessages = more;
-    report.SuppressResponse = suppressResponse;
-    for (auto& one : items) {
-        const bool event = one.kind == item::Kind::Event;
-        (event ? report.EventReports : report.AttributeReports).push_back(std::move(one.block));
+    if (!fits() && to.used > 0) {
+        to.messages.emplace_back();
+        to.used = 0;
     }
-    return report.Marshal();
+    if (!fits() && one.kind == item::Kind::Value) {
+        one = item::Failed(one.path, {im::Status::ResourceExhausted, {}});
+    }
+    if (!fits()) {
+        log(Format("server: dropping a report IB of {} bytes", one.block.size()));
+        return;
+    }
+    to.used += one.block.size();
+    auto& last = to.messages.back();
+    (one.kind == item::Kind::Event ? last.EventReports : last.AttributeReports)
+        .push_back(std::move(one.block));
 }
 
 Result<void> Server::sendReport(const Context& context, const exchange& on,
-                                std::vector<chunk> chunks,
+                                std::vector<im::ReportData> messages,
                                 std::optional<uint32_t> subscription) const {
-    for (size_t i = 0; i < chunks.size(); i++) {
-        const bool last = i + 1 == chunks.size();
-        const bool unanswered = last && !subscription;
-        TRY(const auto payload, marshal(std::move(chunks[i]), subscription, !last, unanswered));
+    for (auto& message : messages) {
+        const bool last = &message == &messages.back();
+        message.SubscriptionID = subscription;
+        message.MoreChunkedMessages = !last;
+        message.SuppressResponse = last && !subscription;
+        TRY(const auto payload, message.Marshal());
         TRY(sendOn(*on, im::Opcode::ReportData, payload));
-        if (!unanswered) TRY(awaitStatus(context, on));
+        if (!message.SuppressResponse) TRY(awaitStatus(context, on));
+        message = {};  // a slow reader needs no memory for what he has
     }
     return {};
 }

@@ -21,7 +21,7 @@ struct Server::query {
     explicit query(im::Query&& request);
 };
 
-// One block of a report, encoded once: it is measured, packed and sent as it is.
+// One block of a report, encoded once: it is measured and sent as it is.
 struct Server::item {
     enum class Kind { Value, Status, Event };
 
@@ -36,8 +36,10 @@ struct Server::item {
     std::vector<item> Split() const;
 };
 
+// What there is to tell, in messages that fit.
 struct Server::report {
-    std::vector<item> items;
+    std::vector<im::ReportData> messages{1};
+    size_t used = 0;         // octets of the last message's blocks
     uint64_t nextEvent = 0;  // the first one that is not in it
 };
 

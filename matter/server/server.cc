@@ -26,13 +26,16 @@ dm::Subject subjectOf(const transport::Session& session) {
 Server::Server(Config wanted, Clock& clock)
     : config(std::move(wanted)), clock(clock), life(Context::Root(clock)) {
     for (const auto& one : config.Saved) pending[one.ID] = one;
-    stopWatching = config.Node->Watch([this](const dm::Change& change) { changed(change); });
+    stopWatching = config.Node->Watch([watching = self.Get()](const dm::Change& change) {
+        if (const auto server = watching.lock()) server->changed(change);
+    });
 }
 
 Server::~Server() { Close(); }
 
 void Server::Close() {
     stopWatching();
+    self.TakeBack();
     life.Cancel();
     threads.Join();
 }

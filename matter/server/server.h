@@ -7,9 +7,11 @@
 #include <optional>
 #include <set>
 #include <string>
+#include <utility>
 #include <vector>
 
 #include "base/context.h"
+#include "base/lent.h"
 #include "base/log.h"
 #include "base/mutex.h"
 #include "base/threads.h"
@@ -72,7 +74,6 @@ private:
     struct query;
     struct item;
     struct report;
-    using chunk = std::vector<item>;
     using send = std::function<Result<void>(im::Opcode opcode, const Bytes& payload)>;
     using exchange = std::shared_ptr<transport::Exchange>;
     struct target;
@@ -90,6 +91,7 @@ private:
     void handleRead(const transport::Message& message);
     report collect(request& by, const query& wanted, const std::set<dm::Path>* dirty,
                    uint64_t firstEvent) const;
+    std::set<std::pair<uint16_t, uint32_t>> knownClusters(const query& wanted) const;
     void collectChanged(request& by, const query& wanted, const std::set<dm::Path>& dirty,
                         report& to) const;
     std::optional<im::Status> eachRead(const dm::Subject& subject, const im::AttributePath& path,
@@ -104,10 +106,9 @@ private:
                           uint32_t attribute, bool toWrite) const;
 
     // report.cc
-    std::vector<chunk> pack(std::vector<item> items) const;
-    static Result<Bytes> marshal(chunk&& items, std::optional<uint32_t> subscription, bool more,
-                                 bool suppressResponse);
-    Result<void> sendReport(const Context& context, const exchange& on, std::vector<chunk> chunks,
+    void add(report& to, item one) const;
+    Result<void> sendReport(const Context& context, const exchange& on,
+                            std::vector<im::ReportData> messages,
                             std::optional<uint32_t> subscription) const;
 
     // write.cc
@@ -134,6 +135,7 @@ private:
     bool replaceOlder(const transport::Session& by) REQUIRES(mutex);
     bool hasRoom(uint8_t fabric) const REQUIRES(mutex);
     void changed(const dm::Change& change);
+    void begin(const subscriptionPtr& one, const exchange& on);
     void run(const subscriptionPtr& one);
     Result<void> prime(subscription& one, const exchange& on);
     Result<void> primeAll(subscription& one, const exchange& on);
@@ -146,6 +148,7 @@ private:
     const Config config;
     Clock& clock;
     Scope life;
+    Lent<Server> self{*this};  // for the node, whose clusters live longer
     std::function<void()> stopWatching;
 
     Mutex saving;  // lists reach OnSaved in their order; taken before `mutex`

@@ -508,6 +508,15 @@ TEST_F(SubscriptionTest, PlacesAndReplacement) {
               "1 {0: 128, 255: 12}");
 }
 
+TEST_F(SubscriptionTest, WithoutAThreadItLeavesItsPlace) {
+    SetThreadStacks(size_t{1} << 46);  // more than there is
+    const auto on = admin->Say(Opcode::SubscribeRequest, matter::SubscribeRequest(light1, 0, 600));
+    SetThreadStacks(size_t{8} << 20);
+    EXPECT_EQ(admin->Hear(on), "nothing");
+    EXPECT_EQ(server->Subscriptions(), 0U);
+    establish(*admin, light1, 0, 600);
+}
+
 TEST_F(SubscriptionTest, ItOutlivesARestart) {
     establish(*commissioner, light1, 0, 600);
     EXPECT_TRUE(list().empty()) << "not over PASE";
@@ -534,6 +543,22 @@ TEST_F(SubscriptionTest, ItOutlivesARestart) {
     on = after(*back, 1);
     ASSERT_TRUE(on);
     EXPECT_NE(back->Hear(on).find("2: true"), std::string::npos);
+}
+
+// The clusters live on, and one of them may be on its way to the server when that goes.
+TEST_F(ServerTest, GoesWhileAClusterChanges) {
+    server.reset();
+    Signal arrived;
+    Scope held(Context::Root(clock));
+    const auto stop = node->Watch([&](const dm::Change&) {
+        arrived.Set();
+        EXPECT_FALSE(Sleep(held, 1h));
+    });
+    start({});  // hears of changes after the one above
+    const Thread driver("driver", [&] { light->Set(true); });
+    ASSERT_TRUE(arrived.Wait(held));
+    server.reset();
+    held.Cancel();
 }
 
 TEST(Shape, TellsNoContents) {

@@ -66,27 +66,31 @@ void Server::handleSubscribe(const transport::Message& message) {
     }
     if (!room) {
         reply(message, im::Status::ResourceExhausted);
-    } else if (auto on = message.Exchange()) {
-        threads.Start("subscription", [this, made, on = std::move(*on)] {
-            if (const auto primed = prime(*made, on); !primed) {
-                log(Format("server: {}: subscription {:#x}: priming: {}", made->session->String(),
-                           made->id, primed.error()));
-                remove(made);
-                return;
-            }
-            log(Format("server: {}: subscription {:#x} established, {}", made->session->String(),
-                       made->id, intervals(*made)));
-            {
-                const MutexLock lock(mutex);
-                made->live = true;
-            }
-            save();
-            run(made);
-        });
     } else {
-        remove(made);
+        auto on = message.Exchange();
+        const bool begun = on && threads.Start("subscription", [this, made, on = std::move(*on)] {
+            begin(made, on);
+        });
+        if (!begun) remove(made);
     }
     if (replaced) save();
+}
+
+void Server::begin(const subscriptionPtr& one, const exchange& on) {
+    if (const auto primed = prime(*one, on); !primed) {
+        log(Format("server: {}: subscription {:#x}: priming: {}", one->session->String(), one->id,
+                   primed.error()));
+        remove(one);
+        return;
+    }
+    log(Format("server: {}: subscription {:#x} established, {}", one->session->String(), one->id,
+               intervals(*one)));
+    {
+        const MutexLock lock(mutex);
+        one->live = true;
+    }
+    save();
+    run(one);
 }
 
 // The new subscription of a peer stands for all its earlier ones.
@@ -135,7 +139,7 @@ Result<void> Server::primeAll(subscription& one, const exchange& on) {
         const MutexLock lock(one.mutex);
         one.nextEvent = std::max(one.wanted->firstEvent, all.nextEvent);
     }
-    return sendReport(one.life, on, pack(std::move(all.items)), one.id);
+    return sendReport(one.life, on, std::move(all.messages), one.id);
 }
 
 // Reports until it ends.
@@ -184,7 +188,7 @@ Result<void> Server::reportChanges(subscription& one) {
         one.nextEvent = std::max(one.nextEvent, news.nextEvent);
     }
     TRY(const auto on, one.session->NewExchange());
-    const auto sent = sendReport(one.life, on, pack(std::move(news.items)), one.id);
+    const auto sent = sendReport(one.life, on, std::move(news.messages), one.id);
     on->Close();
     return sent;
 }
@@ -247,7 +251,8 @@ std::vector<Saved> Server::saved() {
 void Server::save() {
     if (!config.OnSaved) return;
     const MutexLock lock(saving);
-    if (!life.Ended()) config.OnSaved(saved());
+    const auto list = saved();
+    if (!life.Ended()) config.OnSaved(list);  // asked last: closing empties the table
 }
 
 std::vector<Saved> Server::Pending() {
@@ -316,7 +321,10 @@ Result<void> Server::Resume(const std::shared_ptr<transport::Session>& session,
     log(Format("server: {}: subscription {:#x} resumed, {}", session->String(), kept.ID,
                intervals(*made)));
     save();
-    threads.Start("subscription", [this, made] { run(made); });
+    if (!threads.Start("subscription", [this, made] { run(made); })) {
+        remove(made);
+        return Error(Format("server: no thread for subscription {:#x}", kept.ID));
+    }
     return {};
 }
 
