@@ -54,7 +54,11 @@ public:
         if (!message && !context.Ended()) return between->reason();
         return message;
     }
-    void Close() override { between->end(transport::ErrExchangeClosed); }
+    void Close() override {
+        between->end(transport::ErrExchangeClosed);
+        while (between->toProgram.TryPop()) {  // an unread message would keep the line it came by
+        }
+    }
 
     Result<void> Reply(uint8_t opcode, ByteView payload) override {
         TRY(Send(protocolID, opcode, payload));

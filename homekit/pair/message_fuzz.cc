@@ -1,0 +1,94 @@
+#include <cstdlib>
+#include <map>
+
+#include "homekit/pair/setup.h"
+#include "homekit/pair/verify.h"
+#include "tests/kit/random.h"
+
+using namespace tarnwel;
+
+namespace {
+
+constexpr const char* phone = "phone";
+
+class memoryStore final : public pair::Store {
+public:
+    memoryStore() { all[phone] = {phone, crypto::Ed25519Public(seed), true}; }
+
+    std::string AccessoryID() const override { return "11:22:33:44:55:66"; }
+    const crypto::Key25519& PrivateKey() const override { return seed; }
+    std::optional<pair::Pairing> Pairing(const std::string& id) const override {
+        const auto found = all.find(id);
+        return found == all.end() ? std::nullopt : std::optional(found->second);
+    }
+    std::vector<pair::Pairing> Pairings() const override {
+        std::vector<pair::Pairing> list;
+        for (const auto& [id, pairing] : all) list.push_back(pairing);
+        return list;
+    }
+    Result<void> AddPairing(const pair::Pairing& pairing) override {
+        if (pairing.ID.empty()) std::abort();
+        all[pairing.ID] = pairing;
+        return {};
+    }
+    Result<void> RemovePairing(const std::string& id) override {
+        all.erase(id);
+        return {};
+    }
+
+private:
+    const crypto::Key25519 seed{7};
+    std::map<std::string, pair::Pairing> all;
+};
+
+void check(const Bytes& answer) {
+    const auto items = tlv8::Decode(answer);
+    if (!items || tlv8::Find(*items, pair::State) == nullptr) std::abort();
+}
+
+// The octets as the inside of a third message that is properly sealed.
+Bytes sealed(const Bytes& second, const crypto::Key25519& secret, ByteView inside) {
+    const auto items = *tlv8::Decode(second);
+    const auto shared = *crypto::X25519(secret, *tlv8::Find(items, pair::PublicKey));
+    const auto key = secure::Key(shared, "Pair-Verify-Encrypt-Salt", "Pair-Verify-Encrypt-Info");
+    return tlv8::Writer()
+        .Add(pair::State, uint8_t{3})
+        .Add(pair::Encrypted, secure::Seal(key, "PV-Msg03", inside))
+        .Octets();
+}
+
+}  // namespace
+
+// What strangers and controllers send to pair: the first octet says by which way it comes.
+extern "C" int LLVMFuzzerTestOneInput(const uint8_t* octets, size_t size) {
+    if (size == 0) return 0;
+    const ByteView message(octets + 1, size - 1);
+    kit::SeededRandom random(1);
+    memoryStore store;
+    pair::Setup setup(store, "031-45-154", random);
+    pair::Verify verify(store, random);
+    switch (octets[0] % 4) {
+        case 0: {
+            const auto step = setup.Handle(message);
+            check(step.Answer);
+            if (!step.Finished) check(setup.Handle(message).Answer);
+            if (setup.Paired()) std::abort();
+            break;
+        }
+        case 1: check(verify.Handle(message).Answer); break;
+        case 2: {
+            const crypto::Key25519 secret{9};
+            const auto second =
+                verify.Handle(tlv8::Writer()
+                                  .Add(pair::State, uint8_t{1})
+                                  .Add(pair::PublicKey, crypto::X25519Public(secret))
+                                  .Octets());
+            const auto last = verify.Handle(sealed(second.Answer, secret, message));
+            check(last.Answer);
+            if (last.Keys) std::abort();  // nobody guesses a signature
+            break;
+        }
+        default: check(pair::Pairings(store, store.Pairing(phone), message).Answer);
+    }
+    return 0;
+}
