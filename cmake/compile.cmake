@@ -19,6 +19,11 @@ if(MOLD)
   add_link_options(-fuse-ld=mold)
 endif()
 
+# A plain char has a sign here; on ARM it would have none, where no test runs.
+if(NOT CMAKE_SYSTEM_PROCESSOR MATCHES "86|AMD64")
+  add_compile_options(-fsigned-char)
+endif()
+
 add_compile_options(-Wall -Wextra -Wnon-virtual-dtor -Wno-missing-field-initializers)
 if(CMAKE_CXX_COMPILER_ID STREQUAL "Clang")
   add_compile_options(-Wthread-safety)

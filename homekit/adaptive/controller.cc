@@ -140,7 +140,8 @@ Result<void> Controller::Restore(std::string_view text) {
     TRY(const auto kept, json::Decode<keptSchedule>(text));
     TRY(auto control, ParseControl(kept.control));
     if (!control.Next) return Error("adaptive: no schedule kept");
-    const WallTime arrived{milliseconds(kept.receivedMs)};
+    const int64_t since = std::max<int64_t>(kept.receivedMs, 0);
+    const WallTime arrived = FromUnix(since / 1000, since % 1000 * 1'000'000);
     if (!control.Next->At(clock.Now().Wall - arrived, 100)) {
         return Error("adaptive: the kept schedule has ended");
     }

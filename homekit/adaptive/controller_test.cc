@@ -122,6 +122,10 @@ TEST_F(AdaptiveLighting, GoesOnAfterARestart) {
     controller->Disable();
     clock.Advance(1h);
     EXPECT_EQ(kit::Show(controller->Restore(text)), "adaptive: the kept schedule has ended");
+    for (const char* time : {"-9000000000000000", "9000000000000000000"}) {
+        const std::string edited = text.substr(0, text.rfind(':') + 1) + time + "}";
+        EXPECT_EQ(kit::Show(controller->Restore(edited)), "adaptive: the kept schedule has ended");
+    }
     EXPECT_EQ(kit::Show(controller->Restore("{\"control\":\"AQMBAQo=\"}")),
               "adaptive: no schedule kept");
 }
