@@ -14,10 +14,13 @@ export function print(answer) {
     console.log(JSON.stringify(answer, plain));
 }
 
-// Reads JSON in which "hex:..." stands for octets.
+// Reads JSON as print writes it: "hex:..." stands for octets, and a long number for itself.
 export function parse(text) {
-    return JSON.parse(text, (_, value) =>
-        typeof value === "string" && value.startsWith("hex:") ? Buffer.from(value.slice(4), "hex") : value);
+    return JSON.parse(text, (_, value) => {
+        if (typeof value !== "string") return value;
+        if (value.startsWith("hex:")) return Buffer.from(value.slice(4), "hex");
+        return /^\d{16,}$/.test(value) ? BigInt(value) : value;
+    });
 }
 
 // Runs one command, or those on standard input. Returns the program's exit status: that of the last one.

@@ -4,10 +4,12 @@
 //     matter-controller.mjs FOLDER                runs the commands on standard input, one a line
 //
 //     commission PASSCODE DISCRIMINATOR           also: commission PAIRING-CODE
+//     vanish PASSCODE DISCRIMINATOR               begins the same and is gone before the last step
 //     read [ENDPOINT [CLUSTER [ATTRIBUTE]]]       "*" stands for all
 //     write ENDPOINT CLUSTER ATTRIBUTE VALUE
 //     invoke ENDPOINT CLUSTER COMMAND [FIELDS]
-//     subscribe [ENDPOINT [CLUSTER [ATTRIBUTE]]]  reports attributes and events from then on
+//     subscribe [ENDPOINT [CLUSTER [ATTRIBUTE [MIN MAX]]]]    reports attributes and events from then on
+//     audit                                       reads everything, and says where the lists of it are wrong
 //     wait SECONDS
 //     remove                                      leaves the fabric
 //
@@ -15,7 +17,7 @@
 // them "hex:...". FOLDER keeps the fabric and what is known of the device. The answers are JSON, one object
 // a line; a command that fails gives {"error": ...}, and status 1 if it was the last.
 
-import { Environment, Logger, Millis, ServerNode } from "@matter/main";
+import { Environment, Logger, Seconds, ServerNode } from "@matter/main";
 import * as clusters from "@matter/main/clusters";
 import { Invoke, Read, Subscribe, Write } from "@matter/main/protocol";
 import { Global, Status, TlvAny, TlvString, TlvUInt64 } from "@matter/main/types";
@@ -41,6 +43,8 @@ const controller = await ServerNode.create({
 await controller.start();
 
 const known = Object.values(clusters).filter(cluster => cluster?.id !== undefined && cluster.attributes);
+const descriptor = 0x1d;
+const attributeList = 0xfffb;
 const number = text => (/^(0x[0-9a-f]+|\d+)$/i.test(text) ? Number(text) : undefined);
 
 function clusterOf(text) {
@@ -95,6 +99,14 @@ async function printReports(chunks) {
     for await (const chunk of chunks) for await (const report of chunk) printReport(report);
 }
 
+async function readAll(request) {
+    const reports = [];
+    for await (const chunk of device().interaction.read({ ...request, includeKnownVersions: true })) {
+        for await (const report of chunk) reports.push(report);
+    }
+    return reports;
+}
+
 function device() {
     const [peer] = controller.peers;
     if (!peer) throw new Error("no device is commissioned");
@@ -108,6 +120,13 @@ const commands = {
             : { pairingCode: code };
         const peer = await controller.peers.commission({ ...device, autoSubscribe: false });
         print({ commissioned: peer.peerAddress.nodeId });
+    },
+    async vanish(passcode, discriminator) {
+        await controller.peers.commission({
+            passcode: Number(passcode),
+            discriminator: Number(discriminator),
+            finalizeCommissioning: () => process.exit(),
+        });
     },
     async read(...path) {
         const request = Read({ attributes: [pathOf(path)], fabricFilter: true });
@@ -137,21 +156,52 @@ const commands = {
         });
         await printReports(device().interaction.invoke(request));
     },
-    async subscribe(...path) {
-        const wanted = pathOf(path);
+    async subscribe(endpoint, cluster, attribute, min = 0, max) {
+        const wanted = pathOf([endpoint, cluster, attribute]);
         const { endpointId, clusterId } = wanted;
         const request = Subscribe({
             attributes: [wanted],
             events: wanted.attributeId === undefined ? [{ endpointId, clusterId }] : [],
             keepSubscriptions: true,
-            minIntervalFloor: Millis(0),
+            minIntervalFloor: Seconds(Number(min)),
+            ...(max && { maxIntervalCeiling: Seconds(Number(max)) }),
         });
         const subscription = await device().interaction.subscribe({
             ...request,
             updated: printReports,
             closed: () => print({ subscription: "ended" }),
+            keepaliveReceived: () => print({ subscription: "alive" }),
         });
         print({ subscribed: subscription.subscriptionId, maxInterval: subscription.maxInterval });
+    },
+    async audit() {
+        const everything = Read({ attributes: [{}] });
+        const reports = await readAll(everything);
+        const wrong = [];
+        const valueOf = (endpoint, cluster, attribute) =>
+            reports.find(({ path }) => path.endpointId === endpoint && path.clusterId === cluster && path.attributeId === attribute)?.value;
+        const compare = (what, listed, found) => {
+            const [a, b] = [listed, found].map(list => [...(list ?? [])].sort((a, b) => a - b).join());
+            if (a !== b) wrong.push(`${what}: lists ${a}, has ${b}`);
+        };
+        const only = values => [...new Set(values)];
+        const endpoints = only(reports.map(({ path }) => path.endpointId));
+        compare("parts", valueOf(0, descriptor, 3), endpoints.filter(id => id !== 0));
+        for (const endpoint of endpoints) {
+            const own = reports.filter(({ path }) => path.endpointId === endpoint);
+            const found = only(own.map(({ path }) => path.clusterId));
+            compare(`clusters of ${endpoint}`, valueOf(endpoint, descriptor, 1), found);
+            for (const cluster of found) {
+                const attributes = own.filter(({ path }) => path.clusterId === cluster).map(({ path }) => path.attributeId);
+                compare(`attributes of ${endpoint}/${cluster}`, valueOf(endpoint, cluster, attributeList), attributes);
+            }
+        }
+        const versionFilters = reports.map(({ path, version }) => ({
+            path: { endpointId: path.endpointId, clusterId: path.clusterId },
+            dataVersion: version,
+        }));
+        const again = await readAll(Read({ attributes: [{}], versionFilters: only(versionFilters.map(JSON.stringify)).map(JSON.parse) }));
+        print({ endpoints: endpoints.length, attributes: reports.length, wrong, again: again.length });
     },
     async remove() {
         await device().decommission();
