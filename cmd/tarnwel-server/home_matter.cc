@@ -114,7 +114,15 @@ Result<node::Config> homeServer::nodeConfig() {
     product.HardwareVersionString = "1";
     product.SoftwareVersionString = programVersion;
     product.UniqueID = setup.UniqueID;
-    config.Basic = std::make_shared<cluster::BasicInformation>(std::move(product));
+    const auto basic = std::make_shared<cluster::BasicInformation>(std::move(product));
+    if (kept.Labels) basic->SetLabels(kept.Labels->Name, kept.Labels->Location);
+    basic->OnChange = [this](const std::string& name, const std::string& location) {
+        state->Change("", [&](stateFile& file) {
+            file.Labels.reset();
+            if (!name.empty() || !location.empty()) file.Labels = {name, location};
+        });
+    };
+    config.Basic = basic;
     config.Network = std::make_shared<cluster::Ethernet>(interface.Name);
     config.Diagnostics = std::make_shared<cluster::GeneralDiagnostics>(
         root.Time(), kept.RebootCount, 0,
@@ -125,6 +133,7 @@ Result<node::Config> homeServer::nodeConfig() {
     config.Start.Discriminator = setup.Discriminator;
     TRY(config.Start.Verifier, spake2p::NewVerifier(setup.Passcode, config.Start.Salt, iterations));
 
+    config.FirstEvent = kept.NextEvent - eventsOfRun;
     config.State = std::move(kept.Device);
     config.OnState = [this](const device::State& now) {
         state->Change(Format("{} fabrics", now.Fabrics.size()),

@@ -113,13 +113,7 @@ Result<undo> homeServer::readSetup() {
 
 Result<undo> homeServer::readState() {
     TRY(auto loaded, loadState(file("state.json")));
-    if (options.reset) {
-        stateFile kept;
-        kept.RebootCount = loaded.RebootCount;
-        kept.Helper = std::move(loaded.Helper);
-        loaded = std::move(kept);
-    }
-    if (loaded.RebootCount < 65535) loaded.RebootCount++;
+    loaded = nextRun(std::move(loaded), options.reset, root.Time().Now().Wall);
     TRY(saveState(file("state.json"), loaded));
     state.emplace(file("state.json"), std::move(loaded), logf);
     return undo([this] { state.reset(); });

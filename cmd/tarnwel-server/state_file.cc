@@ -1,13 +1,24 @@
 #include "cmd/tarnwel-server/state_file.h"
 
+#include <algorithm>
+#include <chrono>
+#include <utility>
+
 #include "base/text.h"
 #include "platform/files/files.h"
 
 namespace tarnwel {
 
+void Describe(json::Fields& fields, nodeLabels& labels) {
+    fields("Name", labels.Name, json::OmitEmpty);
+    fields("Location", labels.Location, json::OmitEmpty);
+}
+
 void Describe(json::Fields& fields, stateFile& state) {
     fields.Embed(state.Device);
+    fields("Labels", state.Labels, json::OmitEmpty);
     fields("RebootCount", state.RebootCount, json::OmitEmpty);
+    fields("NextEvent", state.NextEvent, json::OmitEmpty);
     fields("Subscriptions", state.Subscriptions, json::OmitEmpty);
     fields("Resumptions", state.Resumptions, json::OmitEmpty);
     fields("Helper", state.Helper, json::OmitEmpty);
@@ -26,6 +37,22 @@ Result<stateFile> loadState(const std::string& path) {
 
 Result<void> saveState(const std::string& path, const stateFile& state) {
     return files::Write(path, AsBytes(json::Encode(state, json::Indented)));
+}
+
+stateFile nextRun(stateFile last, bool reset, WallTime now) {
+    using std::chrono::milliseconds;
+    stateFile next;
+    if (reset) {
+        next.RebootCount = last.RebootCount;
+        next.NextEvent = last.NextEvent;
+        next.Helper = std::move(last.Helper);
+    } else {
+        next = std::move(last);
+    }
+    if (next.RebootCount < 65535) next.RebootCount++;
+    const auto time = std::chrono::floor<milliseconds>(now).time_since_epoch().count();
+    next.NextEvent = std::max(next.NextEvent, static_cast<uint64_t>(time)) + eventsOfRun;
+    return next;
 }
 
 keptState::keptState(std::string path, stateFile state, Logf logf)

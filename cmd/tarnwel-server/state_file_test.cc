@@ -4,6 +4,7 @@
 
 #include <filesystem>
 
+#include "base/text.h"
 #include "tests/kit/folder.h"
 #include "tests/kit/octets.h"
 
@@ -32,7 +33,11 @@ TEST_F(StateFile, KeepsItsForm) {
   "Regulatory": 0,
   "Country": "",
   "NextIndex": 2,
+  "Labels": {
+    "Name": "Hall"
+  },
   "RebootCount": 7,
+  "NextEvent": 1792266108000,
   "Subscriptions": [
     {
       "ID": 5,
@@ -58,6 +63,26 @@ TEST_F(StateFile, KeepsItsForm) {
 TEST_F(StateFile, ADamagedOneIsAnError) {
     Folder.Write("state.json", "{\"RebootCount\":70000}");
     EXPECT_TRUE(kit::Show(loadState(Path).error().Text()).starts_with(Path + ": RebootCount: "));
+}
+
+TEST(NextRun, CountsOn) {
+    constexpr uint64_t soon = 5000 + eventsOfRun;
+    const WallTime clock(std::chrono::milliseconds(5000));
+    const auto run = [&](uint16_t reboots, uint64_t nextEvent, bool reset) {
+        stateFile last;
+        last.Labels = {"Hall", ""};
+        last.RebootCount = reboots;
+        last.NextEvent = nextEvent;
+        last.Helper.emplace();
+        const auto next = nextRun(std::move(last), reset, clock);
+        return Format("{} {} {} {}", next.RebootCount, next.NextEvent, next.Labels.has_value(),
+                      next.Helper.has_value());
+    };
+    EXPECT_EQ(run(0, 0, false), Format("1 {} true true", soon));
+    EXPECT_EQ(run(65535, 4000, false), Format("65535 {} true true", soon));
+    // The clock fell back.
+    EXPECT_EQ(run(7, 9000, false), Format("8 {} true true", soon + 4000));
+    EXPECT_EQ(run(7, 9000, true), Format("8 {} false true", soon + 4000));
 }
 
 TEST_F(StateFile, WhatCouldNotBeWrittenIsWrittenLater) {
