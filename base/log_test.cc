@@ -8,6 +8,7 @@
 #include <set>
 #include <thread>
 
+#include "base/log_limit.h"
 #include "base/text.h"
 #include "tests/kit/clock.h"
 
@@ -45,6 +46,19 @@ TEST(Logger, LinesGoWholeToEverySink) {
     EXPECT_EQ(different.size(), 202U) << "200 lines, the last one, and nothing after its end";
     EXPECT_TRUE(different.contains("2026/10/17 19:41:48 timer 3: waiting 49 s"));
     EXPECT_TRUE(ring.ends_with("2026/10/17 19:41:48 ended\n"));
+}
+
+TEST(LimitLog, LeavesOutWhatIsTooMuchForAMinute) {
+    kit::FakeClock clock;
+    std::vector<std::string> log;
+    const auto logf = LimitLog(clock, [&](const std::string& line) { log.push_back(line); });
+    for (int i = 1; i <= 1000; i++) logf(Format("{}", i));
+    ASSERT_EQ(log.size(), 21U);
+    EXPECT_EQ(log[19], "20");
+    EXPECT_EQ(log[20], "more lines like these are left out for a minute");
+    clock.Advance(std::chrono::minutes(1));
+    logf("again");
+    EXPECT_EQ(log.back(), "again");
 }
 
 }  // namespace

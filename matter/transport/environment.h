@@ -6,6 +6,7 @@
 #include <string>
 #include <vector>
 
+#include "base/log_limit.h"
 #include "matter/transport/alarm.h"
 #include "matter/transport/loop.h"
 #include "matter/transport/node.h"
@@ -28,6 +29,7 @@ struct environment {
     crypto::Random& random;
     const pase::SessionParams params;
     const Logf logf;
+    const Logf logStranger = LimitLog(clock, logf);      // for lines that anybody can cause
     const std::function<void(const TraceEvent&)> trace;  // may be empty
 
     // For others who want something done on the event loop. Whatever they hand over refers to the
@@ -47,7 +49,7 @@ struct environment {
 
     void drop(const std::string& reason) {
         stats.dropped++;
-        logf("transport: drop: " + reason);
+        logStranger("transport: drop: " + reason);
     }
 };
 

@@ -43,6 +43,7 @@ struct handshakes::clearPeer final : peer {
 
     handshakes& all;
     const key who;
+    bool welcome = false;  // a handshake with it has led to a session
 };
 
 handshakes::handshakes(environment& around, messenger& messages, transport::sessions& sessions,
@@ -100,15 +101,20 @@ void handshakes::addPeer(key who, const net::Endpoint& at) {
     table[who] = added;
 }
 
-// Whether another handshake may begin: one that its peer seems to have left gives way.
+// Whether another handshake may begin. One that has failed and only waits for its peer to
+// acknowledge that gives way, then one that its peer seems to have left.
 bool handshakes::makeRoom() {
     size_t taken = 0;
+    exchange* refused = nullptr;
     exchange* quietest = nullptr;
     for (const auto& [who, with] : table) {
         if (who.mine) continue;
         taken += with->exchanges.size();
         for (const auto& [id, on] : with->exchanges) {
-            if (!on->negotiation) continue;
+            if (!on->negotiation) {
+                if (!with->welcome) refused = on.get();
+                continue;
+            }
             if (quietest == nullptr ||
                 on->negotiation->lastMessage < quietest->negotiation->lastMessage) {
                 quietest = on.get();
@@ -116,6 +122,10 @@ bool handshakes::makeRoom() {
         }
     }
     if (taken < places) return true;
+    if (refused != nullptr) {
+        messages.abandon(*refused, ErrNoAck);
+        return true;
+    }
     if (quietest == nullptr ||
         around.clock.Now().Mono - quietest->negotiation->lastMessage < mostSilenceWhenFull) {
         return false;
@@ -198,6 +208,7 @@ void handshakes::establish(exchange& on, const established& agreed) {
     around.logf(Format("transport: {} session {} established{} with {}", current.machine->name(),
                        session->LocalSessionID, agreed.resumed ? " (resumed)" : "",
                        on.with.addr.Text()));
+    static_cast<clearPeer&>(on.with).welcome = true;
     end(on, session);
     messages.finish(on);
     if (answered && tell.onSession) {
@@ -222,12 +233,12 @@ void handshakes::end(exchange& on, const Result<std::shared_ptr<Session>>& outco
 }
 
 void handshakes::fail(exchange& on, const Error& why) {
-    around.logf(Format("transport: {} failed: {}", on.negotiation->machine->name(), why));
+    around.logStranger(Format("transport: {} failed: {}", on.negotiation->machine->name(), why));
     messages.fail(on, why);
 }
 
 void handshakes::leave(exchange& on) {
-    around.logf(
+    around.logStranger(
         Format("transport: {} failed: {}", on.negotiation->machine->name(), Error(errSilence)));
     messages.abandon(on, errSilence);
 }

@@ -22,6 +22,9 @@ public:
     stranger(simulation& world, simulatedNode& victim, uint64_t beginner, uint32_t counter = 1)
         : world(world), victim(victim), beginner(beginner), counter(counter) {}
 
+    // Something that makes no sense, and never acknowledges the answer.
+    void mumble() { send({.Initiator = true, .Opcode = 0x30, .ExchangeID = 1}, {}); }
+
     void say(uint8_t opcode, uint16_t exchange = 1, uint16_t protocolID = 0) {
         const auto sent = victim.stats.sent.load();
         send(
@@ -178,6 +181,18 @@ TEST(Handshakes, PlacesOfTheSilentAreTakenBack) {
 
     world.run(seconds(70));
     EXPECT_EQ(count(node, "failed: transport: nothing more came from the peer"), 17U);
+    EXPECT_FALSE(node.around.alarms.next());
+}
+
+TEST(Handshakes, NonsenseTakesNoPlace) {
+    simulation world;
+    auto& node = world.add("node");
+    auto& friendly = world.add("friendly");
+    for (uint64_t i = 1; i <= 1000; i++) stranger(world, node, i).mumble();
+    EXPECT_EQ(count(node, "too many"), 0U);
+    EXPECT_LE(node.log.size(), 21U);
+    EXPECT_TRUE(world.connect(friendly, node));
+    world.run(seconds(60));
     EXPECT_FALSE(node.around.alarms.next());
 }
 

@@ -187,8 +187,8 @@ void messenger::startResending(exchange& on) {
 void messenger::resend(exchange& on) {
     auto& message = *on.sent;
     if (message.resends == mostResends) {
-        around.logf(Format("transport: no ack from {} for message {}", on.with.addr.Text(),
-                           message.counter));
+        around.logStranger(Format("transport: no ack from {} for message {}", on.with.addr.Text(),
+                                  message.counter));
         return abandon(on, ErrNoAck);
     }
     message.resends++;
@@ -204,7 +204,7 @@ void messenger::write(const peer& to, ByteView datagram) {
     if (written) {
         around.stats.sent++;
     } else {
-        around.logf(Format("transport: write to {}: {}", to.addr.Text(), written.error()));
+        around.logStranger(Format("transport: write to {}: {}", to.addr.Text(), written.error()));
     }
 }
 

@@ -52,6 +52,10 @@ void securePeer::failed(exchange& on, const Error& why) {
     if (const auto keeper = on.keeper.lock()) keeper->fail(why);
 }
 
+void securePeer::left() {
+    if (exchanges.empty() && session->Lifetime().Ended()) all.remove(*this, true);
+}
+
 sessions::sessions(environment& around, messenger& messages, std::function<void(Message)> handler)
     : around(around), messages(messages), handler(std::move(handler)) {}
 
@@ -79,9 +83,10 @@ void sessions::receive(const message::Header& header, ByteView datagram,
 
 void sessions::receive(securePeer& from, exchange& on, const message::ProtocolHeader& header,
                        Bytes payload) {
+    if (from.session->Lifetime().Ended()) return messages.finish(on);
     if (closesSession(header, payload)) {
         messages.acknowledge(on);
-        return close(from);
+        return remove(from, false);
     }
     Message message{.Session = from.session,
                     .ProtocolID = header.ProtocolID,
@@ -124,6 +129,7 @@ Result<void> sessions::reply(exchange& on, uint16_t protocolID, uint8_t opcode, 
 }
 
 Result<std::shared_ptr<Exchange>> sessions::open(securePeer& with) {
+    if (with.session->Lifetime().Ended()) return ErrNodeClosed;
     TRY(exchange* const on, messages.open(with));
     return converse(*on);
 }
@@ -184,15 +190,27 @@ void sessions::makeRoom(const securePeer& newest) {
         if (with.get() == &newest || !with->exchanges.empty() || with->session->Held()) continue;
         if (oldest == nullptr || lastUse(*with) < lastUse(*oldest)) oldest = with.get();
     }
-    if (count <= mostOfFabric || oldest == nullptr) return;
-    const pase::StatusReport report{.ProtocolCode = pase::CloseSession};
-    messages.tell(*oldest, 0, pase::StatusReport::Opcode, report.Reply().Payload);
-    close(*oldest);
+    if (count > mostOfFabric && oldest != nullptr) close(*oldest);
 }
 
 void sessions::close(securePeer& with) {
+    with.session->ended();
+    publish();
+    const auto open = with.exchanges;
+    for (const auto& [key, on] : open) {
+        const bool lastWord = on->closing && on->sent;
+        if (!lastWord) messages.cut(*on, ErrNodeClosed);
+    }
+    if (with.exchanges.empty()) remove(with, true);
+}
+
+void sessions::remove(securePeer& with, bool tell) {
     const auto place = table.find(*with.localID);
     if (place == table.end() || place->second.get() != &with) return;
+    if (tell) {
+        const pase::StatusReport report{.ProtocolCode = pase::CloseSession};
+        messages.tell(with, 0, pase::StatusReport::Opcode, report.Reply().Payload);
+    }
     end(place);
     publish();
     around.logf(Format("transport: session {} closed", *with.localID));
@@ -213,7 +231,9 @@ void sessions::endAll() {
 
 void sessions::publish() {
     sessionList all;
-    for (const auto& [id, with] : table) all.push_back(with->session);
+    for (const auto& [id, with] : table) {
+        if (!with->session->Lifetime().Ended()) all.push_back(with->session);
+    }
     published.Set(std::move(all));
 }
 

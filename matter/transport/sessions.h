@@ -24,6 +24,7 @@ struct securePeer final : peer, std::enable_shared_from_this<securePeer> {
     Result<framed> frame(const message::ProtocolHeader& header, ByteView payload) override;
     void receive(exchange& on, const message::ProtocolHeader& header, Bytes payload) override;
     void failed(exchange& on, const Error& why) override;
+    void left() override;
     std::optional<uint16_t> tracedAs() const override { return *localID; }
 
     sessions& all;
@@ -49,6 +50,7 @@ public:
     // The peer is reached where `handshaker` is.
     std::shared_ptr<Session> establish(const established& agreed, sessionIDs::taken id,
                                        const peer& handshaker);
+    // The peer still gets what was sent last, and then hears that the session is over.
     void close(securePeer& with);
     void endAll();  // since the node closes
 
@@ -68,6 +70,7 @@ private:
     void deliver(exchange& on, Message message);
     std::shared_ptr<conversation> converse(exchange& on);
     void makeRoom(const securePeer& newest);
+    void remove(securePeer& with, bool tell);
     void end(peers::iterator with);
     void publish();
 

@@ -31,6 +31,35 @@ TEST(Sessions, Close) {
     EXPECT_FALSE(client.around.alarms.next());
 }
 
+// The last answer arrives though the network loses it at first; then the peer hears of the close.
+TEST(Sessions, CloseAfterAnAnswer) {
+    simulation world;
+    auto& client = world.add("client");
+    auto& server = world.add("server");
+    const auto session = world.connect(client, server);
+    server.handler = [](const Message& message) {
+        ASSERT_TRUE(message.Reply(9, {}));
+        message.Session->Close();
+        EXPECT_FALSE(message.Session->Lifetime().Ended()) << "it does not wait";
+    };
+    const auto exchange = *session->NewExchange();
+    ASSERT_TRUE(exchange->Send(1, 8, {}));
+    int lost = 0;
+    world.fate = [&](const simulation::packet& packet) {
+        const bool loses = packet.from == server.at && lost++ < 2;
+        return std::vector<Duration>(loses ? 0 : 1, std::chrono::milliseconds(1));
+    };
+    world.run(std::chrono::milliseconds(100));
+    EXPECT_TRUE(server.core.sessions.list()->empty());
+    EXPECT_FALSE(session->Lifetime().Ended());
+    EXPECT_TRUE((*session->NewExchange())->Send(1, 8, {})) << "though nobody listens";
+
+    world.run(seconds(20));
+    EXPECT_EQ(exchange->Receive(Context::Root(world.clock))->Opcode, 9);
+    EXPECT_TRUE(session->Lifetime().Ended());
+    EXPECT_FALSE(client.around.alarms.next() || server.around.alarms.next());
+}
+
 TEST(Sessions, PeerCloses) {
     simulation world;
     auto& client = world.add("client");

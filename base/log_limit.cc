@@ -1,0 +1,40 @@
+#include "base/log_limit.h"
+
+#include <memory>
+#include <utility>
+
+#include "base/mutex.h"
+
+namespace tarnwel {
+
+namespace {
+
+constexpr int mostLines = 20;
+constexpr auto interval = std::chrono::minutes(1);
+
+struct usage {
+    Mutex mutex;
+    MonoTime end GUARDED_BY(mutex);  // of the interval in which they came
+    int lines GUARDED_BY(mutex) = 0;
+};
+
+}  // namespace
+
+Logf LimitLog(Clock& clock, Logf logf) {
+    return [&clock, logf = std::move(logf), used = std::make_shared<usage>()](const auto& line) {
+        const auto now = clock.Now().Mono;
+        int number = 0;
+        {
+            const MutexLock lock(used->mutex);
+            if (now >= used->end) {
+                used->end = now + interval;
+                used->lines = 0;
+            }
+            number = ++used->lines;
+        }
+        if (number <= mostLines) logf(line);
+        if (number == mostLines + 1) logf("more lines like these are left out for a minute");
+    };
+}
+
+}  // namespace tarnwel
