@@ -21,3 +21,63 @@ until_true() {
     done
     fail "never came true: $*"
 }
+
+# End what the trial has started on the host "box" as $box: as people do, and as a power cut does.
+stop() {
+    kill "$box"
+    wait "$box" || fail "did not stop well"
+}
+crash() {
+    kill -KILL "$box"
+    { wait "$box" || true; } 2>/dev/null
+}
+
+# Starts the program there, after the words of $wrap, if any.
+wrap=()
+serve() { # PROGRAM OPTION...
+    tests/lan run box "${wrap[@]}" "$1" -dir "$folder/box" "${@:2}" >"$folder/box.log" 2>&1 &
+    box=$!
+    logged 'ready to pair|paired; serving'
+}
+logged() { # PATTERN: waits until the program has said so since it was started
+    until_true grep -qE -- "$1" "$folder/box.log"
+}
+
+# A Matter controller on a host of its own, which does what it is told line by line.
+declare -A told heard
+controller() { # HOST
+    mkfifo "$folder/$1.commands"
+    exec {told[$1]}<>"$folder/$1.commands"
+    heard[$1]=0
+    tests/lan run "$1" tests/peers/run matter-controller "$folder/$1" \
+        <"$folder/$1.commands" >"$folder/$1.log" 2>&1 &
+}
+
+# Waits until something that the controller has not said before holds the pattern.
+hear() { # HOST PATTERN
+    local line
+    until_true says "$1" "$2"
+    line=$(says "$1" "$2" | head -n 1)
+    heard[$1]=$((heard[$1] + ${line%%:*}))
+    said=${line#*:}
+}
+says() { tail -n "+$((heard[$1] + 1))" "$folder/$1.log" | grep -nE -- "$2"; }
+
+ask() { # HOST PATTERN COMMAND...
+    echo "${*:3}" >&"${told[$1]}"
+    hear "$1" "$2"
+}
+ok='"status":"Success"'
+
+# Adds the program on the host "box" to the phone's home, with the code that it shows people.
+pair_phone() { # PROGRAM
+    local code
+    code=$(tests/lan run box "$1" -dir "$folder/box" -pin | sed -n 's/^Setup code: //p')
+    controller phone
+    ask phone '"commissioned"' commission "${code//-/}"
+}
+
+# Fails if fewer seconds have passed since then ($EPOCHREALTIME): TEXT came too early.
+not_before() { # THEN SECONDS TEXT
+    [ $((${EPOCHREALTIME/./} - ${1/./})) -ge "${2}000000" ] || fail "$3 came before $2 s"
+}
