@@ -1,0 +1,56 @@
+#include "cmd/tarnwel-server/run.h"
+
+#include <gtest/gtest.h>
+#include <sys/stat.h>
+
+#include "platform/files/files.h"
+#include "tests/kit/folder.h"
+#include "tests/kit/octets.h"
+
+namespace tarnwel {
+namespace {
+
+struct Program : testing::Test {
+    SystemClock Clock;
+    kit::TemporaryFolder Folder{kit::TemporaryFolder::Place::Memory};
+    std::string Printed;
+
+    std::string Run(const std::vector<std::string>& arguments) {
+        Printed.clear();
+        return kit::Show(run(Context::Root(Clock), arguments,
+                             [this](std::string_view text) { Printed += text; }));
+    }
+};
+
+TEST_F(Program, ShowsThePairingCodeWithoutANetwork) {
+    const auto state = Folder / "deep/state";
+    EXPECT_EQ(Run({"-pin", "-dir", state}), "ok");
+    const auto first = Printed;
+    EXPECT_TRUE(first.starts_with("Setup code: ")) << first;
+    EXPECT_EQ(Run({"-pin", "-dir", state}), "ok");
+    EXPECT_EQ(Printed, first);
+    struct stat about {};
+    ASSERT_EQ(stat(state.c_str(), &about), 0);
+    EXPECT_EQ(about.st_mode & 0777, 0700);
+}
+
+// A setup code made then would block the restore.
+TEST_F(Program, MakesNoCodeWhileARestoreIsHalfDone) {
+    Folder.Write("restore/.moving", "");
+    EXPECT_EQ(Run({"-pin", "-dir", Folder.Path()}),
+              "a snapshot is half restored; start tarnwel-server once to finish that");
+    EXPECT_FALSE(files::Exists(Folder / "setup.json"));
+}
+
+TEST_F(Program, EndsWithoutServing) {
+    EXPECT_EQ(Run({"-help"}), "ok");
+    EXPECT_NE(Printed.find("-bridge-port"), std::string::npos);
+    EXPECT_EQ(Run({"-version"}) + Printed, "ok1.0.359\n");
+    EXPECT_EQ(Run({"update", "-check"}), "no release site is set");
+    EXPECT_EQ(Run({"update", "-help"}), "ok");
+    EXPECT_EQ(Run({"-dir", Folder.Path(), "-iface", "eth7"}), "no such network interface: eth7");
+    EXPECT_FALSE(files::Exists(Folder / "setup.json"));
+}
+
+}  // namespace
+}  // namespace tarnwel
