@@ -34,6 +34,14 @@ hap::AccessoryPtr accessory(bridge::Bridge& on, const std::string& key, const st
 Result<void> run(const std::string& folder) {
     SystemClock clock;
     Logger logger(clock, {ToDescriptor(STDOUT_FILENO)});
+    mdns::ResponderConfig config;
+    config.Node.Instance = config.Node.Host = net::HostName();
+    config.Interface = "eth0";
+    config.Logf = logger.Print();
+    TRY(const auto responder, mdns::Responder::New(clock, config));
+    TRY(auto listener, net::TcpListener::Listen({net::Address::Any6(), 0}));
+    const uint16_t port = listener->Local().Port;
+
     TRY(const auto home, bridge::Bridge::Open(folder, "Trial", clock));
     home->Server->Code = "031-45-154";
     home->Server->Log = logger.Print();
@@ -43,13 +51,6 @@ Result<void> run(const std::string& folder) {
          accessory(*home, "trial:lamp", "Lamp", "43", {hap::On(), hap::Brightness()}),
          accessory(*home, "trial:sensor", "Sensor", "8A", {hap::CurrentTemperature()})}));
 
-    TRY(auto listener, net::TcpListener::Listen({net::Address::Any6(), 0}));
-    const uint16_t port = listener->Local().Port;
-    mdns::ResponderConfig config;
-    config.Node.Instance = config.Node.Host = net::HostName();
-    config.Interface = "eth0";
-    config.Logf = logger.Print();
-    TRY(const auto responder, mdns::Responder::New(clock, config));
     const auto advertise = [&] {
         if (auto set = responder->SetServices({home->Service(port)}); !set) {
             logger.Log(set.error().Text());
