@@ -61,6 +61,14 @@ protected:
         ASSERT_EQ(phone.PairVerify(), "ok");
     }
 
+    // The same, and wants to hear of the level.
+    void pairAndListen(Controller& phone) {
+        pairAndJoin(phone);
+        EXPECT_EQ(phone.Ask("PUT", "/characteristics",
+                            R"({"characteristics":[{"aid":1,"iid":10,"ev":true}]})"),
+                  "204");
+    }
+
     std::string log() {
         const MutexLock lock(mutex);
         return ListText(lines);
@@ -211,10 +219,7 @@ TEST_F(HapServer, RemovedControllersAreCutOff) {
 
 TEST_F(HapServer, ASilentReaderLosesEventsAndDelaysNobody) {
     Controller phone("phone");
-    pairAndJoin(phone);
-    EXPECT_EQ(phone.Ask("PUT", "/characteristics",
-                        R"({"characteristics":[{"aid":1,"iid":10,"ev":true}]})"),
-              "204");
+    pairAndListen(phone);
     for (int i = 0; i < 100'000 && log().find("dropped") == std::string::npos; i++) {
         level->SetValue(i % 100);
     }
@@ -248,10 +253,7 @@ TEST_F(HapServer, GoesOnWithoutThreads) {
 // Two threads that change a value at once must not leave Home with the older one.
 TEST_F(HapServer, TheLastEventTellsTheLastValue) {
     Controller phone("phone");
-    pairAndJoin(phone);
-    EXPECT_EQ(phone.Ask("PUT", "/characteristics",
-                        R"({"characteristics":[{"aid":1,"iid":10,"ev":true}]})"),
-              "204");
+    pairAndListen(phone);
     for (int i = 1; i < 200; i++) {
         {
             const Thread poll("poll", [&] { level->SetValue(1000 + i); });
@@ -267,10 +269,7 @@ TEST_F(HapServer, TheLastEventTellsTheLastValue) {
 // Whoever has destroyed the server must hear nothing more from it.
 TEST_F(HapServer, GoesWhileADriverChangesAValue) {
     Controller phone("phone");
-    pairAndJoin(phone);
-    EXPECT_EQ(phone.Ask("PUT", "/characteristics",
-                        R"({"characteristics":[{"aid":1,"iid":10,"ev":true}]})"),
-              "204");
+    pairAndListen(phone);
     Signal dropped;
     std::atomic<bool> calling = false;
     std::atomic<bool> done = false;
