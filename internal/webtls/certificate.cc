@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <chrono>
 
+#include "base/present.h"
 #include "base/text.h"
 #include "platform/crypto/secret.h"
 #include "platform/crypto/x509.h"
@@ -62,7 +63,8 @@ Result<Cert> parse(std::string_view pem) {
 
 bool isUsable(const Cert& cert, WallTime now) {
     const auto leaf = crypto::Certificate::Parse(cert.TLS.Certificate());
-    return leaf && now >= leaf->NotBefore && leaf->NotAfter - now > renewal;
+    if (!leaf || leaf->NotAfter - now <= renewal) return false;
+    return now >= leaf->NotBefore || now == EarliestPresent;
 }
 
 Result<Cert> renew(const std::string& path, std::string_view hostName, WallTime now) {
@@ -74,6 +76,7 @@ Result<Cert> renew(const std::string& path, std::string_view hostName, WallTime 
 }  // namespace
 
 Result<Cert> Load(const std::string& stateFolder, std::string_view hostName, WallTime now) {
+    now = std::max(now, EarliestPresent);  // while the clock isn't set, the pin must not change
     const auto path = files::Join(stateFolder, "web-tls.pem");
     const auto wrap = [](const Error& error) { return Wrap("web page certificate", error); };
     auto stored = files::Read(path);

@@ -38,6 +38,14 @@ TEST_F(WebCertificate, StaysTheSameUntilItsLastMonth) {
     EXPECT_NE(PinAt(end - hours(29 * 24)), first);
 }
 
+TEST_F(WebCertificate, StaysTheSameWhileTheClockIsNotSet) {
+    const auto first = PinAt(WallTime());
+    EXPECT_EQ(PinAt(Now), first);
+    Folder.Write("web-tls.pem", "");
+    const auto second = PinAt(Now);
+    EXPECT_EQ(PinAt(WallTime()), second);
+}
+
 TEST_F(WebCertificate, IsReplacedWhenItIsOfNoUse) {
     const auto first = PinAt(Now);
     const auto early = PinAt(Now - hours(2));

@@ -43,6 +43,8 @@ cert::Type Cert::Type() const {
     return Type::Unknown;
 }
 
+WallTime Cert::Begins() const { return epoch + std::chrono::seconds(NotBefore); }
+
 bool Cert::ValidAt(WallTime time) const {
     const auto seconds = std::chrono::duration_cast<std::chrono::seconds>(time - epoch).count();
     return seconds >= NotBefore && (NotAfter == 0 || seconds <= NotAfter);

@@ -86,6 +86,7 @@ struct Cert {
     cert::Type Type() const;  // by the subject
     std::optional<uint64_t> NodeID() const { return Subject.Get(NodeAttr); }
     std::optional<uint64_t> FabricID() const { return Subject.Get(FabricAttr); }
+    WallTime Begins() const;  // NotBefore
     bool ValidAt(WallTime time) const;
     bool MaySign() const;  // other certificates
 

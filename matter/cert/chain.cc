@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "base/present.h"
 #include "base/text.h"
 #include "matter/cert/form.h"
 #include "platform/crypto/hash.h"
@@ -65,9 +66,8 @@ Result<void> checkIssuedBy(const Cert& cert, const Cert& issuer, int below) {
 }  // namespace
 
 std::optional<WallTime> Today(const Clock& clock) {
-    constexpr auto oldest = std::chrono::sys_days(std::chrono::year(2000) / 1 / 1);
     const auto time = clock.Now().Wall;
-    if (time < oldest) return {};
+    if (time < EarliestPresent) return {};
     return time;
 }
 

@@ -4,9 +4,8 @@
 
 namespace tarnwel::cert {
 
-// The time at which certificates are judged, if it is known. A board without a battery clock starts
-// in 1970 and may stay there while the internet is away: no certificate is that old, and the home
-// shall work all the same.
+// The time at which certificates are judged. None while the clock can't be right: the home shall
+// work all the same.
 std::optional<WallTime> Today(const Clock& clock);
 
 // Whether `node` belongs to the fabric of `root`, by way of `intermediate` if there is one. Without

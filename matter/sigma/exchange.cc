@@ -11,7 +11,8 @@ namespace {
 
 constexpr size_t tagLength = 16;
 
-// Its chain must lead to the root of our fabric.
+// Its chain must lead to the root of our fabric. A clock that stands before our own certificate
+// began is wrong, and tells nothing of others'.
 Result<cert::Cert> checkCertificates(const identity& who, const Fabric& fabric,
                                      std::optional<WallTime> now) {
     TRY(auto node, cert::Cert::Parse(who.NOC));
@@ -19,6 +20,7 @@ Result<cert::Cert> checkCertificates(const identity& who, const Fabric& fabric,
     if (!who.ICAC.empty()) {
         TRY(intermediate, cert::Cert::Parse(who.ICAC));
     }
+    if (now && *now < fabric.Begins) now.reset();
     TRY(cert::VerifyChain(node, intermediate ? &*intermediate : nullptr, fabric.Root, now));
     const uint64_t on = node.FabricID().value_or(0);
     if (on != fabric.FabricID) return Error(Format("sigma: peer is on fabric {:016X}", on));

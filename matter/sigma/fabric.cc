@@ -27,6 +27,7 @@ Result<Fabric> NewFabric(ByteView root, const std::optional<Bytes>& icac, ByteVi
         .FabricID = fabric,
         .NodeID = node.NodeID().value_or(0),
         .CompressedID = compressed,
+        .Begins = node.Begins(),
     };
 }
 

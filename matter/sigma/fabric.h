@@ -23,6 +23,7 @@ struct Fabric {
     uint64_t FabricID = 0;
     uint64_t NodeID = 0;
     uint64_t CompressedID = 0;
+    WallTime Begins;    // when the node's certificate began to count
     uint8_t Index = 0;  // given by the owner of the fabrics
 };
 using FabricList = std::vector<std::shared_ptr<const Fabric>>;

@@ -130,6 +130,12 @@ TEST(Case, Resumes) {
     }
 }
 
+TEST(Case, GoesOnWithAClockThatIsFarBehind) {
+    home h;
+    h.Now = WallTime();
+    EXPECT_EQ(h.Talk(), fullTalk);
+}
+
 TEST(Case, GoesOnWithCertificatesWhenItCannotResume) {
     home h;
     h.Talk();
@@ -198,7 +204,7 @@ TEST(Case, Refusals) {
           refused + "cert: chain does not validate: node authority key ID does not match",
           failedReport}},
         {"before its time",
-         [](home& h) { h.Now = WallTime(); },
+         [](home& h) { h.Now = h.OwnFabric.Begins = WallTime(); },
          {},
          {"0x31", refused + "cert: outside its validity period: node certificate", failedReport}},
         {"Sigma2 changed on its way",
