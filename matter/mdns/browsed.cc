@@ -11,7 +11,10 @@ namespace tarnwel::mdns {
 namespace {
 
 constexpr auto soon = std::chrono::seconds(4);
-constexpr size_t mostKnown = 1000;  // instances, and hosts: a house has fewer
+// A house has fewer of each.
+constexpr size_t mostKnown = 1000;    // instances, and hosts
+constexpr size_t mostAddresses = 32;  // of a host
+constexpr size_t mostTexts = 100;     // of an instance
 constexpr size_t mostTypesAsked = 24;
 constexpr size_t mostDetailsAsked = 2;
 
@@ -27,7 +30,7 @@ std::string keyOf(const Name& name) {
 
 std::vector<std::string> readTexts(ByteView data) {
     std::vector<std::string> texts;
-    while (!data.empty() && data[0] < data.size()) {
+    while (!data.empty() && data[0] < data.size() && texts.size() < mostTexts) {
         const auto text = data.subspan(1, data[0]);
         if (!text.empty()) texts.emplace_back(AsText(text));
         data = data.subspan(1 + text.size());
@@ -37,8 +40,8 @@ std::vector<std::string> readTexts(ByteView data) {
 
 // The entry of a key, new if there is room.
 template <class Map>
-auto* entryFor(Map& map, const typename Map::key_type& key) {
-    return map.contains(key) || map.size() < mostKnown ? &map[key] : nullptr;
+auto* entryFor(Map& map, const typename Map::key_type& key, size_t most) {
+    return map.contains(key) || map.size() < most ? &map[key] : nullptr;
 }
 
 }  // namespace
@@ -70,7 +73,7 @@ void browsed::addPointer(const Record& record, MonoTime expires) {
         return;
     }
     const bool known = instances.contains(key);
-    auto* entry = entryFor(instances, key);
+    auto* entry = entryFor(instances, key, mostKnown);
     if (entry == nullptr) return;
     if (!known) {
         entry->instance.Name = *target;
@@ -99,11 +102,11 @@ void browsed::addDetails(const Record& record, MonoTime expires) {
 
 void browsed::addAddress(const Record& record, MonoTime expires) {
     const auto address = record.HostAddress();
-    auto* known = address.IsNone() ? nullptr : entryFor(hosts, keyOf(record.Name));
+    auto* known = address.IsNone() ? nullptr : entryFor(hosts, keyOf(record.Name), mostKnown);
     if (known == nullptr) return;
     if (record.TTL == 0) {
         known->erase(address);
-    } else if (auto* entry = entryFor(*known, address)) {
+    } else if (auto* entry = entryFor(*known, address, mostAddresses)) {
         *entry = expires;
     }
 }

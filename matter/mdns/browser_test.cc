@@ -88,6 +88,18 @@ TEST_F(Browsed, LearnsAndForgets) {
     EXPECT_EQ(present(100), "");
 }
 
+TEST_F(Browsed, KeepsNoMoreThanAHouseHas) {
+    Bytes texts;
+    for (int i = 0; i < 4000; i++) Append(texts, kit::FromHex("0142"));
+    hear({pointer(lamp, 100),
+          {lamp, TypeSRV, ClassIN, 50, server(80, host)},
+          {lamp, TypeTXT, ClassIN, 60, texts}});
+    for (int i = 0; i < 200; i++) hear({address(host, Format("10.0.0.{}", i).c_str(), 30)});
+    const auto instance = known.Instances(at(0)).at(0);
+    EXPECT_EQ(instance.TXT.size(), 100U);
+    EXPECT_EQ(instance.Addrs.size(), 32U);
+}
+
 TEST_F(Browsed, GoodbyesClearWhatTheyName) {
     hear({pointer(lamp, 100),
           {lamp, TypeSRV, ClassIN, 50, server(80, host)},

@@ -74,7 +74,7 @@ struct Query {
     bool Valid = false;               // false for a response and for other operations
 };
 
-// Known answers that the message carries are not read.
+// Known answers that the message carries are not read, nor more than 100 questions.
 Result<Query> ParseQuery(ByteView message);
 
 struct Response {

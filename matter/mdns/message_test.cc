@@ -59,6 +59,11 @@ TEST(Message, ParseQuery) {
     }
 }
 
+TEST(Message, MostQuestions) {
+    const std::vector<Question> questions(1000, {{"a"}, TypeA});
+    EXPECT_EQ(ParseQuery(MarshalQuery(1, questions))->Questions.size(), 100U);
+}
+
 TEST(Message, LongestName) {
     const auto ask = [](size_t last) {
         const std::string label(63, 'a');

@@ -8,6 +8,7 @@
 #include <utility>
 
 #include "base/current.h"
+#include "base/log_limit.h"
 #include "base/mutex.h"
 #include "base/text.h"
 #include "base/thread.h"
@@ -195,6 +196,7 @@ Responder::~Responder() = default;
 
 Result<std::unique_ptr<Responder>> Responder::New(Clock& clock, ResponderConfig config) {
     if (!config.Logf) config.Logf = [](const std::string&) {};
+    if (config.Trace) config.Trace = LimitLog(clock, std::move(config.Trace));
     auto inside = std::make_unique<parts>(clock, std::move(config));
     {
         const MutexLock lock(inside->mutex);

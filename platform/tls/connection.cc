@@ -15,6 +15,7 @@ namespace tarnwel::tls {
 namespace {
 
 constexpr size_t recordSize = 16 << 10;
+constexpr size_t mostUnsent = 64 << 10;
 constexpr uint8_t handshakeRecord = 0x16;  // how TLS begins, and no text
 
 // OpenSSL works on octets in memory: what it wants to send is taken out of `leaving`, what came
@@ -190,6 +191,9 @@ Result<size_t> connection::Read(const Context& context, std::span<uint8_t> into)
             const int state = SSL_get_error(ssl.get(), count);
             if (state == SSL_ERROR_ZERO_RETURN) return ErrEnd;
             if (state != SSL_ERROR_WANT_READ) return LibraryError("tls");
+            // The other side can ask for new keys again and again. That is answered with the next
+            // Write, which may never come.
+            if (BIO_ctrl_pending(leaving) > mostUnsent) return Error("tls: too much to answer");
         }
         Bytes more;
         if (const auto received = receive(context, more); !received) {

@@ -3,6 +3,7 @@
 #include "base/text.h"
 #include "base/thread.h"
 #include "platform/tls/connection.h"
+#include "platform/tls/openssl.h"
 #include "tests/kit/certificate.h"
 #include "tests/kit/clock.h"
 #include "tests/kit/octets.h"
@@ -138,6 +139,43 @@ TEST_F(Tls, ATimeLimitOfAReadLeavesTheConnectionWhole) {
     EXPECT_EQ(kit::Show(readText(limited, *both.Client, 2)), "time limit exceeded");
     EXPECT_TRUE(both.Server->Write(Root, AsBytes("ok")));
     EXPECT_EQ(kit::Show(readText(Root, *both.Client, 2)), "ok");
+}
+
+// A client in the library's own terms, since ours would not do such a thing.
+TEST_F(Tls, EndsWhenThePeerAsksForNewKeysForEver) {
+    auto wire = kit::MemoryStream::Pair();
+    auto& near = *wire.first;
+    const auto server = Accept(std::move(wire.second), serverIdentity());
+    std::string seen;
+    Thread reader("server", [&] {
+        uint8_t octet[1];
+        seen = kit::Show(server->Read(Root, octet));
+    });
+    const owned<SSL_CTX, SSL_CTX_free> settings(SSL_CTX_new(TLS_client_method()));
+    const owned<SSL, SSL_free> client(SSL_new(settings.get()));
+    SSL_set_connect_state(client.get());
+    auto* const arrived = BIO_new(BIO_s_mem());
+    auto* const leaving = BIO_new(BIO_s_mem());
+    SSL_set_bio(client.get(), arrived, leaving);
+    const auto step = [&] {
+        const bool done = SSL_do_handshake(client.get()) == 1;
+        Bytes octets(BIO_ctrl_pending(leaving));
+        BIO_read(leaving, octets.data(), static_cast<int>(octets.size()));
+        EXPECT_TRUE(near.Write(Root, octets));
+        return done;
+    };
+    while (!step()) {
+        Bytes octets(1 << 16);
+        octets.resize(*near.Read(Root, octets));
+        BIO_write(arrived, octets.data(), static_cast<int>(octets.size()));
+    }
+    for (int i = 0; i < 5000; i++) {
+        SSL_key_update(client.get(), SSL_KEY_UPDATE_REQUESTED);
+        step();
+    }
+    near.Close();
+    reader.Join();
+    EXPECT_EQ(seen, "tls: too much to answer");
 }
 
 TEST_F(Tls, ASilentClientEndsWithTheContext) {
