@@ -13,6 +13,10 @@ struct Server::connection {
     std::unique_ptr<tarnwel::Stream> Stream;
     ReadBuffer Buffer;
     Thread Runner;
+
+    // While it waits for a request; both guarded by the server's mutex.
+    Scope* Waiting = nullptr;
+    MonoTime Since;
 };
 
 struct Server::door {
@@ -55,7 +59,7 @@ void Server::Serve(std::unique_ptr<Stream> stream) {
     auto arrived = std::make_unique<connection>();
     arrived->Stream = std::move(stream);
     const MutexLock lock(mutex);  // the thread can't retire before it is known
-    if (closing || connections.size() >= options.MostConnections) return;
+    if (closing || (connections.size() >= options.MostConnections && !makeRoom())) return;
     auto& served = *arrived;
     try {
         served.Runner = Thread("http", [this, &served] { run(served); });
@@ -65,6 +69,18 @@ void Server::Serve(std::unique_ptr<Stream> stream) {
         return;
     }
     connections.emplace(&served, std::move(arrived));
+}
+
+// So nobody locks others out with connections on which nothing is asked.
+bool Server::makeRoom() {
+    connection* longest = nullptr;
+    for (const auto& [other, owned] : connections) {
+        if (other->Waiting == nullptr) continue;
+        if (longest == nullptr || other->Since < longest->Since) longest = other;
+    }
+    if (longest == nullptr) return false;
+    std::exchange(longest->Waiting, nullptr)->SetLimit(Duration());
+    return true;
 }
 
 void Server::run(connection& served) {
@@ -106,7 +122,7 @@ bool Server::answerNext(connection& served, bool first) {
 
 Result<Request> Server::read(connection& served, bool first) {
     Scope limited(reading, first ? options.HeadTime : options.IdleTime);
-    TRY(served.Buffer.Await(limited, *served.Stream));
+    TRY(await(served, limited));
     if (!first) limited.SetLimit(options.HeadTime);
     auto limits = options.Limits;
     limits.BodyOf = [&](const Request& head) {
@@ -118,6 +134,18 @@ Result<Request> Server::read(connection& served, bool first) {
     const auto* const maybe = dynamic_cast<const tls::Connection*>(served.Stream.get());
     request.Secure = maybe != nullptr && maybe->Encrypted();
     return request;
+}
+
+Result<void> Server::await(connection& served, Scope& limited) {
+    {
+        const MutexLock lock(mutex);
+        served.Waiting = &limited;
+        served.Since = limited.Time().Now().Mono;
+    }
+    auto arrived = served.Buffer.Await(limited, *served.Stream);
+    const MutexLock lock(mutex);
+    served.Waiting = nullptr;
+    return arrived;
 }
 
 Response Server::answer(Request request) {

@@ -20,8 +20,8 @@ struct ServerOptions {
     Duration HeadTime = std::chrono::seconds(10);   // for a head, and before it for the handshake
     Duration BodyTime = std::chrono::minutes(10);   // large files come slowly
     Duration WriteTime = std::chrono::minutes(10);  // for an answer
-    size_t MostConnections = 256;                   // more are closed at once
-    tarnwel::Logf Logf;                             // may be empty
+    size_t MostConnections = 256;  // for more, that which waits longest for a request is closed
+    tarnwel::Logf Logf;            // may be empty
 };
 
 // Answers HTTP/1.1 requests, with a thread for each connection.
@@ -46,9 +46,11 @@ private:
     struct door;
 
     void accept(net::TcpListener& listener);
+    bool makeRoom() REQUIRES(mutex);
     void run(connection& served);
     bool answerNext(connection& served, bool first);
     Result<Request> read(connection& served, bool first);
+    Result<void> await(connection& served, Scope& limited);
     Response answer(Request request);
     void refuse(connection& served, const Error& error);
     void retire(connection& served);

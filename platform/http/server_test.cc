@@ -117,6 +117,27 @@ TEST_F(HttpServer, DropsWhoeverKeepsItWaiting) {
     }
 }
 
+TEST_F(HttpServer, SilentConnectionsLockNobodyOut) {
+    Server server(Root, echo, {.MostConnections = 2});
+    SystemClock real;
+    std::vector<std::unique_ptr<Stream>> silent;
+    const auto isServed = [&] {
+        auto ends = kit::MemoryStream::Pair();
+        server.Serve(std::move(ends.second));
+        uint8_t octet[1];
+        const bool told = ends.first->Write(Root, AsBytes("GET / HTTP/1.1\r\n\r\n")).has_value();
+        const bool answered = told && ends.first->Read(Root, octet);
+        silent.push_back(std::move(ends.first));  // and asks no more
+        return answered;
+    };
+    for (int client = 0; client < 10; client++) {
+        // A server may need a moment before it knows that the others are silent.
+        int tries = 1;
+        while (!isServed() && tries++ < 1000) (void)Sleep(Context::Root(real), 1ms);
+        EXPECT_LT(tries, 1000);
+    }
+}
+
 TEST_F(HttpServer, ClosingLetsAHandlerAnswerAndEndsOneThatWaits) {
     SystemClock clock;
     const auto root = Context::Root(clock);
