@@ -71,14 +71,16 @@ TEST(Credentials, AddNOCRefuses) {
 }
 
 TEST(Credentials, DatesCountOnceTheTimeIsKnown) {
-    const Controller hub(0xFAB);
+    Controller hub(0xFAB);
+    hub.Authority.NotBefore = 900'000'000;  // in 2028
+    const WallTime begins = FromUnix(946'684'800 + 900'000'000);
     const struct {
         WallTime now;
         const char* want;
     } cases[] = {
         {FromUnix(100), "0x8 {0: 0, 1: 1}"},  // a board whose clock was never set
-        {FromUnix(946684800), invalidNOC},    // a second before the certificates begin
-        {FromUnix(946684801), "0x8 {0: 0, 1: 1}"},
+        {begins - std::chrono::seconds(1), invalidNOC},
+        {begins, "0x8 {0: 0, 1: 1}"},
     };
     for (const auto& c : cases) {
         Trial home;

@@ -63,6 +63,7 @@ Bytes Administrator::Admit(uint64_t node, const crypto::PointOctets& key,
         {{.Type = cert::NodeAttr, .Value = node}, {.Type = cert::FabricAttr, .Value = fabric}}};
     for (const auto tag : tags) name.Attrs.push_back({.Type = cert::CatAttr, .Value = tag});
     auto cert = issue(name, key, issuer().Cert.Subject, issuer().Key.Public());
+    cert.NotBefore = NotBefore;
     cert.Constraints.emplace();
     cert.KeyUsage = cert::DigitalSignature;
     cert.ExtKeyUsage = {2, 1};

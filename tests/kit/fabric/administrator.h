@@ -10,7 +10,7 @@
 namespace tarnwel::kit {
 
 // Who founds a Matter fabric in tests, and lets nodes in: issues certificates as a controller does.
-// They are valid at any time.
+// They are valid at any time unless a test changes that.
 class Administrator {
 public:
     explicit Administrator(uint64_t fabric, bool withIntermediate = false);
@@ -19,6 +19,8 @@ public:
     std::optional<Bytes> Intermediate() const;
     Bytes Admit(uint64_t node, const crypto::PointOctets& key,
                 const std::vector<uint32_t>& tags = {}) const;
+
+    uint32_t NotBefore = 1;  // of those who are let in next
 
 private:
     struct authority {
