@@ -15,7 +15,7 @@ public:
         for (size_t end = 0; end != path.npos;) {
             end = path.find('/', end + 1);
             const auto prefix = path.substr(0, end);
-            const auto [seen, isNew] = spellings.emplace(LowerCase(prefix), prefix);
+            const auto [seen, isNew] = spellings.emplace(LowerCaseUtf8(prefix), prefix);
             if (!isNew && seen->second != prefix) {
                 return Error("the snapshot has case-aliased paths");
             }

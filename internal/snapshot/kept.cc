@@ -39,8 +39,8 @@ bool isAtKnownDepth(const std::vector<std::string_view>& parts) {
 
 bool Kept(std::string_view path) {
     if (path.size() > 767 || !IsUtf8(path) || !path.ends_with(".json")) return false;
-    if (path.find_first_of("\\:<>\"|?*") != path.npos || SameIgnoringCase(path, "ui.json"))
-        return false;
+    if (path.find_first_of("\\:<>\"|?*") != path.npos) return false;
+    if (SameIgnoringCase(path, "ui.json")) return false;  // it stays with the installation
     const auto parts = Split(path, '/');
     const auto top = LowerCase(parts[0]);
     return isAtKnownDepth(parts) && std::all_of(parts.begin(), parts.end(), isPortable) &&

@@ -32,8 +32,9 @@ class folderNames {
 public:
     // The folder of this file and all above it.
     void Add(const std::string& file) {
-        for (auto folder = parentOf(file); folders.insert(folder).second;)
+        for (auto folder = parentOf(file); folders.insert(folder).second;) {
             folder = parentOf(folder);
+        }
     }
 
     Result<void> Flush(const files::Folder& state) const {
@@ -74,7 +75,7 @@ Result<void> checkDestinations(const files::Folder& state, const Snapshot& snaps
 Result<bool> begun(const files::Folder& state) {
     for (const auto marker : markers) {
         if (marker == ".ready") continue;
-        TRY(const bool found, isFile(state, beneath(staged, marker)));
+        TRY(const bool found, regular(state, beneath(staged, marker)));
         if (found) return true;
     }
     return false;
@@ -114,8 +115,8 @@ Result<void> putInPlace(const files::Folder& state, const Snapshot& snapshot) {
 Result<void> restore(const files::Folder& state, const Snapshot& snapshot) {
     TRY(checkDestinations(state, snapshot));
     TRY(const auto live, inventory(state, "", Reading::Live));
-    TRY(const bool hasBegun, isFile(state, moving));
-    TRY(const bool hasMoved, isFile(state, moved));
+    TRY(const bool hasBegun, regular(state, moving));
+    TRY(const bool hasMoved, regular(state, moved));
     if (!hasBegun && !hasMoved) {
         TRY(removeTree(state, backup));
         TRY(state.Flush(""));
@@ -156,7 +157,7 @@ Result<void> Stage(const std::string& stateFolder, const Snapshot& snapshot) {
 
 bool Staged(const std::string& stateFolder) {
     const auto state = openState(stateFolder);
-    return state && isFile(*state, ready).value_or(false);
+    return state && regular(*state, ready).value_or(false);
 }
 
 Result<void> Unstage(const std::string& stateFolder) {
@@ -164,31 +165,28 @@ Result<void> Unstage(const std::string& stateFolder) {
     TRY(const auto state, openState(stateFolder));
     TRY(const bool late, begun(state));
     if (late) return Error("the restore has already begun; restart the helper to finish it");
+    TRY(const auto waiting, inspect(state, staged));
+    if (!waiting) return {};
     // The marker goes first: a start must never find it beside half of the files.
-    TRY(const bool marked, isFile(state, ready));
-    if (marked) {
-        TRY(state.Remove(ready));
-        TRY(state.Flush(staged));
-    }
-    return removeTree(state, staged);
+    TRY(state.RemoveTree(ready));
+    TRY(state.Flush(staged));
+    return state.RemoveTree(staged);
 }
 
 Result<std::vector<std::string>> Apply(const std::string& stateFolder) {
     const MutexLock lock(oneAtATime);
     TRY(const auto state, openState(stateFolder));
     TRY(removeTree(state, complete));
-    TRY(const bool waits, isFile(state, ready));
-    std::vector<std::string> restored;
+    TRY(const bool waits, regular(state, ready));
     if (!waits) {
         TRY(const bool lost, begun(state));
         if (lost) return Error("restore marker missing; refusing to discard recovery files");
         TRY(removeTree(state, staged));
-        return restored;
+        return std::vector<std::string>();
     }
     TRY(const auto snapshot, readSnapshot(state, staged, Reading::Staged));
     TRY(restore(state, snapshot));
-    for (const auto& [path, content] : snapshot.Files) restored.push_back(path);
-    return restored;
+    return snapshot.Names();
 }
 
 Result<bool> Begun(const std::string& stateFolder) {

@@ -10,8 +10,10 @@
 // Whenever that is interrupted, the start after it goes on.
 namespace tarnwel::snapshot {
 
+// Changes no live file. After a failure Unstage, or the next start, removes what was staged.
 Result<void> Stage(const std::string& stateFolder, const Snapshot& snapshot);
 
+// Whether the next start restores something.
 bool Staged(const std::string& stateFolder);
 
 // Cancels what Stage did.

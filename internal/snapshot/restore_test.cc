@@ -86,6 +86,9 @@ TEST(Restore, CanBeCancelledUntilItBegins) {
     EXPECT_EQ(kit::Show(Unstage(state.Path())), "ok");
     EXPECT_EQ(treeOf(state), live);
     EXPECT_EQ(kit::Show(Unstage(state.Path())), "ok");
+    state.Write("restore/.ready/odd", "");  // would stop every start
+    EXPECT_EQ(kit::Show(Unstage(state.Path())), "ok");
+    EXPECT_EQ(treeOf(state), live);
 
     ASSERT_TRUE(Stage(state.Path(), snapshotOf(other)));
     state.Write("restore/.moving", "");

@@ -13,23 +13,20 @@ constexpr size_t mostUploaded = size_t{30} << 20;
 struct envelope {
     std::string Format;
     int64_t Version = 0;
-    json::Value Helper;
 };
 void Describe(json::Fields& fields, envelope& document) {
     fields("format", document.Format);
     fields("version", document.Version);
-    fields("helper", document.Helper);
 }
 
 // The part of the document that is the helper's snapshot.
 Result<const json::Value*> helperPart(const json::Value& document, const envelope& outer) {
     if (outer.Format == helperFormat) return &document;
     if (outer.Format != "tarnwel-snapshot") return Error("that isn't a Pendrake snapshot");
-    if (outer.Helper.IsNull()) {
-        return Error("that Pendrake snapshot has no Pendrake Helper in it");
-    }
+    const auto& helper = document["helper"];
+    if (helper.IsNull()) return Error("that Pendrake snapshot has no Pendrake Helper in it");
     if (outer.Version != 1) return Error("unsupported app snapshot version");
-    return &outer.Helper;
+    return &helper;
 }
 
 }  // namespace
@@ -66,9 +63,15 @@ Result<Snapshot> Parse(ByteView upload) {
     return snapshot;
 }
 
-size_t Fabrics(const Snapshot& snapshot) {
-    const auto state = snapshot.Files.find("state.json");
-    if (state == snapshot.Files.end()) return 0;
+std::vector<std::string> Snapshot::Names() const {
+    std::vector<std::string> names;
+    for (const auto& [path, content] : Files) names.push_back(path);
+    return names;
+}
+
+size_t Snapshot::Fabrics() const {
+    const auto state = Files.find("state.json");
+    if (state == Files.end()) return 0;
     const auto content = json::Parse(AsText(state->second));
     return content ? (*content)["Fabrics"].Items().size() : 0;
 }

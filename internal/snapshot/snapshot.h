@@ -3,6 +3,7 @@
 #include <map>
 #include <string>
 #include <string_view>
+#include <vector>
 
 #include "base/bytes.h"
 #include "base/clock.h"
@@ -19,20 +20,21 @@ struct Snapshot {
     std::string Helper;  // the program's version
     WallTime Created;
     std::map<std::string, Bytes> Files;  // by their paths in the state directory
+
+    std::vector<std::string> Names() const;  // the paths, sorted
+    size_t Fabrics() const;                  // how many Matter fabrics its helper belongs to
 };
 void Describe(json::Fields& fields, Snapshot& snapshot);
 
 // Whether a file with this path in the state directory belongs in a snapshot.
 bool Kept(std::string_view path);
 
+// Of a state directory that is in use. `name` and `version` only tell people whose it is.
 Result<Snapshot> Take(const std::string& stateFolder, const std::string& name,
                       const std::string& version, WallTime now);
 
 // Reads an uploaded document: a snapshot, or the companion app's backup that holds one. Errors are
 // sentences for the person who chose the file.
 Result<Snapshot> Parse(ByteView upload);
-
-// The number of Matter fabrics that the snapshot's helper belongs to.
-size_t Fabrics(const Snapshot& snapshot);
 
 }  // namespace tarnwel::snapshot

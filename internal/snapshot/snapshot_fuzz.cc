@@ -2,6 +2,6 @@
 
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
     const auto snapshot = tarnwel::snapshot::Parse({data, size});
-    if (snapshot) (void)tarnwel::snapshot::Fabrics(*snapshot);
+    if (snapshot) (void)snapshot->Fabrics();
     return 0;
 }

@@ -100,6 +100,8 @@ TEST(Check, NamesTheFirstFault) {
         {"the snapshot has case-aliased paths", [](Snapshot& s) { s.Files["Setup.json"] = {'1'}; }},
         {"the snapshot has case-aliased paths",
          [](Snapshot& s) { s.Files["A/1.json"] = s.Files["a/2.json"] = {'1'}; }},
+        {"the snapshot has case-aliased paths",
+         [](Snapshot& s) { s.Files["Été.json"] = s.Files["été.json"] = {'1'}; }},
         {"the snapshot has conflicting file and directory paths",
          [](Snapshot& s) { s.Files["a.json"] = s.Files["a.json/b.json"] = {'1'}; }},
         {"the snapshot's a.json is damaged", [](Snapshot& s) { s.Files["a.json"] = {'{'}; }},
@@ -115,10 +117,7 @@ TEST(Check, NamesTheFirstFault) {
 }
 
 std::string namesOf(const Result<Snapshot>& snapshot) {
-    if (!snapshot) return snapshot.error().Text();
-    std::vector<std::string> names;
-    for (const auto& [path, content] : snapshot->Files) names.push_back(path);
-    return ListText(names);
+    return snapshot ? ListText(snapshot->Names()) : snapshot.error().Text();
 }
 
 std::string blanks(size_t count) {
@@ -157,8 +156,8 @@ TEST(Parse, TakesTheHelperOutOfEitherDocument) {
     for (const auto& c : cases) {
         EXPECT_EQ(namesOf(Parse(AsBytes(c.upload))), c.want) << c.upload.substr(0, 100);
     }
-    EXPECT_EQ(Fabrics(*Parse(AsBytes(helper))), 2);
-    EXPECT_EQ(Fabrics(sound()), 0);
+    EXPECT_EQ(Parse(AsBytes(helper))->Fabrics(), 2);
+    EXPECT_EQ(sound().Fabrics(), 0);
 }
 
 TEST(Take, HoldsTheStateAndNothingElse) {

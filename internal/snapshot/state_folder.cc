@@ -28,10 +28,11 @@ Result<std::optional<files::Entry>> inspect(const files::Folder& folder, std::st
     }
 }
 
-Result<bool> isFile(const files::Folder& folder, std::string_view path) {
+Result<bool> regular(const files::Folder& folder, std::string_view path) {
     TRY(const auto entry, inspect(folder, path));
-    if (entry && entry->What != files::Kind::File)
+    if (entry && entry->What != files::Kind::File) {
         return Error("not a regular file: " + Quote(path));
+    }
     return entry.has_value();
 }
 
@@ -60,7 +61,7 @@ private:
     Result<void> visit(const std::string& path, const files::Entry& entry) {
         if (reading == Reading::Live && isNoneOfOurs(path, entry.Name)) return {};
         if (reading == Reading::Staged && isMarker(path)) {
-            TRY(isFile(folder, beneath(root, path)));
+            TRY(regular(folder, beneath(root, path)));
             return {};
         }
         switch (entry.What) {
@@ -75,7 +76,7 @@ private:
 
     Result<void> visitFile(const std::string& path) {
         if (!Kept(path)) return foreign("invalid staged snapshot path");
-        TRY(isFile(folder, beneath(root, path)));
+        TRY(regular(folder, beneath(root, path)));
         if (Found.size() == mostFiles) return Error("the snapshot has too many files");
         Found.push_back(path);
         return {};
@@ -101,8 +102,8 @@ private:
     const Reading reading;
 };
 
-Result<Bytes> readFile(const files::Folder& folder, const std::string& path, size_t most) {
-    TRY(const bool exists, isFile(folder, path));
+Result<Bytes> readRegular(const files::Folder& folder, const std::string& path, size_t most) {
+    TRY(const bool exists, regular(folder, path));
     if (!exists) return Error("missing file: " + Quote(path));
     auto content = folder.Read(path, most);
     if (!content && Is(content.error(), files::ErrTooLarge)) {
@@ -128,7 +129,7 @@ Result<Snapshot> readSnapshot(const files::Folder& folder, const std::string& ro
     snapshot.Version = 1;
     size_t left = mostOctets;
     for (const auto& path : paths) {
-        TRY(auto content, readFile(folder, beneath(root, path), left));
+        TRY(auto content, readRegular(folder, beneath(root, path), left));
         left -= content.size();
         snapshot.Files.emplace(path, std::move(content));
     }

@@ -21,7 +21,7 @@ Result<files::Folder> openState(const std::string& path);
 Result<std::optional<files::Entry>> inspect(const files::Folder& folder, std::string_view path);
 
 // Whether a regular file is there; an error when something else is.
-Result<bool> isFile(const files::Folder& folder, std::string_view path);
+Result<bool> regular(const files::Folder& folder, std::string_view path);
 
 // The live state holds files that don't belong in a snapshot; a staged snapshot holds none.
 enum class Reading { Live, Staged };
