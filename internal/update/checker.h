@@ -25,8 +25,8 @@ public:
     struct Options {
         std::string Current;
         Duration Every = std::chrono::hours(24);
-        std::function<bool()> On;  // whether Run is to look now
-        tarnwel::Logf Logf;
+        std::function<bool()> On = [] { return true; };  // whether Run is to look now
+        tarnwel::Logf Logf = [](const std::string&) {};
     };
 
     Checker(Client client, Options options);

@@ -32,10 +32,15 @@ struct UpdateCheck : testing::Test {
     Context Root = Context::Root(Clock);
     std::shared_ptr<fakeSite> Site = std::make_shared<fakeSite>();
     std::string Log;
-    std::atomic<bool> On = true;
+    std::atomic<bool> On = false;
+    Signal Round;  // it has asked whether it is on
     update::Checker Checker{{{"http://site"}, {}, Site},
                             {.Current = "1.0.359",
-                             .On = [this] { return On.load(); },
+                             .On =
+                                 [this] {
+                                     Round.Set();
+                                     return On.load();
+                                 },
                              .Logf = [this](const std::string& line) { Log += line + "\n"; }}};
 
     std::string Check(const std::string& version) {
@@ -61,26 +66,23 @@ TEST_F(UpdateCheck, KeepsTheLastAnswerAndTellsNewsOnce) {
 }
 
 TEST_F(UpdateCheck, LooksOnceADayWhileItIsWanted) {
-    Site->Version = "1.0.359";
     Scope life(Root);
-    Thread runner("runner", [&] { Checker.Run(life, 60s); });
-    SystemClock real;
-    const auto now = Context::Root(real);
-    // How many hours pass until the site is asked; the runner may start to wait a little late.
-    const auto hours = [&](int most) {
-        int passed = 0;
-        while (passed < most && !*Site->Asked.WaitFor(now, 2ms)) {
-            Clock.Advance(1h);
-            passed++;
-        }
-        return passed;
+    const Thread runner("runner", [&] { Checker.Run(life, 60s); });
+    const auto roundAfter = [&](Duration time) {
+        Clock.AwaitTimer(time);
+        Clock.Advance(time - 1s);
+        Clock.AwaitTimer(1s);  // it is not over yet
+        Clock.Advance(1s);
+        EXPECT_TRUE(Round.Wait(Root));
     };
-    EXPECT_LE(hours(100), 3);
-    const int day = hours(100);
-    EXPECT_GE(day, 24);
-    EXPECT_LE(day, 30);
-    On = false;
-    EXPECT_EQ(hours(60), 60);
+    roundAfter(60s);
+    roundAfter(24h);
+    Clock.AwaitTimer(24h);
+    EXPECT_EQ(Checker.State().Checked, WallTime{});
+
+    On = true;
+    roundAfter(24h);
+    EXPECT_TRUE(Site->Asked.Wait(Root));
     life.Cancel();
 }
 

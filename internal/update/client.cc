@@ -6,6 +6,12 @@
 #include "platform/crypto/hash.h"
 
 namespace tarnwel::update {
+namespace {
+
+constexpr size_t mostVersionFile = 256;
+constexpr size_t mostSums = size_t{64} << 10;
+
+}  // namespace
 
 Result<Client> Client::Of(const Site& site) {
     if (!site.IsSet()) return Error("no release site is set");
@@ -17,7 +23,7 @@ Result<Client> Client::Of(const Site& site) {
 }
 
 Result<std::string> Client::Latest(const Context& context) const {
-    TRY(const auto text, get(context, "VERSION.txt", 256));
+    TRY(const auto text, get(context, "VERSION.txt", mostVersionFile));
     const auto words = Words(text);
     if (words.empty()) return Error("VERSION.txt is empty");
     if (!Parse(words.front())) {
@@ -30,8 +36,8 @@ Result<std::string> Client::Latest(const Context& context) const {
 Result<std::string> Client::Download(const Context& context, const std::string& file,
                                      size_t most) const {
     if (Keys.empty()) return Error("this helper has no release key to check updates with");
-    TRY(const auto sums, get(context, "SHA256SUMS.txt", 64 << 10));
-    const auto signatures = get(context, "SHA256SUMS.txt.sig", 4096);
+    TRY(const auto sums, get(context, "SHA256SUMS.txt", mostSums));
+    const auto signatures = get(context, "SHA256SUMS.txt.sig", MostSignatures);
     if (!signatures) return Wrap("the release isn't signed", signatures.error());
     TRY(Verify(sums, *signatures, Keys));
     const auto expected = Checksum(sums, file);

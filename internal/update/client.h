@@ -12,7 +12,7 @@ namespace tarnwel::update {
 
 // Fetches releases. Holds no changing state: any number of threads may use one.
 struct Client {
-    // An error when the site is not set or its keys are none.
+    // An error when the site is not set, or one of its keys is malformed.
     static Result<Client> Of(const Site& site);
 
     std::vector<std::string> Bases;  // addresses, each tried when those before it fail

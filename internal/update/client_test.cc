@@ -120,9 +120,8 @@ TEST_F(ReleaseClient, TakesNothingThatIsNotSigned) {
          "SHA256SUMS.txt doesn't match its signature | sums sig"},
         {"signed by a stranger", sums, stranger, content,
          "SHA256SUMS.txt.sig isn't signed with a key this helper knows | sums sig"},
-        {"not listed", "", SignatureLine("", Seed), content,
-         "no route to host (and from http://second/download: SHA256SUMS.txt: 404 Not Found) | sums "
-         "sums"},
+        {"not listed", "# none\n", SignatureLine("# none\n", Seed), content,
+         "tarnwel-server-1.0.360-linux-arm.tar.gz isn't in SHA256SUMS.txt | sums sig"},
         {"another content", sums, good, "Packed",
          "tarnwel-server-1.0.360-linux-arm.tar.gz doesn't match its checksum | sums sig file"},
     };

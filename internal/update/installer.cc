@@ -36,6 +36,8 @@ Result<std::string> Installer::Run(const Context& context) const {
         (void)files::Remove(fresh);
         return renamed.error();
     }
+    // Should this fail, a power cut may bring the old program back, but never half of one.
+    (void)files::FlushFolder(std::string(files::ParentOf(Binary)));
     Logf(Format("installed {} over {}; restarting the helper", latest, Current));
     if (const auto restarted = Restart(context); !restarted) {
         return Wrap(Format("installed {}, but the restart failed", latest), restarted.error());

@@ -18,7 +18,7 @@ struct Installer {
     // Runs a program file and gives what it says its version is.
     std::function<Result<std::string>(const Context&, const std::string& path)> Version;
     std::function<Result<void>(const Context&)> Restart;
-    tarnwel::Logf Logf;
+    tarnwel::Logf Logf = [](const std::string&) {};
 
     // Gives the version that it installed, or "" when there is no newer one. The program that was
     // replaced stays beside it as ".prev". After a failure the old one still stands, unless the
