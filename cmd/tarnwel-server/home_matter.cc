@@ -10,7 +10,6 @@
 #include "matter/cluster/diagnostics.h"
 #include "matter/mdns/browser.h"
 #include "matter/mdns/host.h"
-#include "platform/files/files.h"
 #include "platform/http/client.h"
 #include "platform/http/server.h"
 
@@ -20,11 +19,7 @@ namespace {
 
 constexpr uint32_t aggregator = 14;  // a device type
 constexpr uint8_t ethernet = 2;      // an interface type
-
-Result<std::string> readToken(const std::string& path) {
-    TRY(const auto content, files::Read(path, size_t{64} << 10));
-    return std::string(Trim(AsText(content)));
-}
+constexpr auto restartAfterGrowing = std::chrono::seconds(5);
 
 }  // namespace
 
@@ -62,7 +57,12 @@ helper::Config homeServer::helperConfig() {
     config.Groups = [this](std::function<bool()> identifying) {
         return node->Device().Groups(std::move(identifying));
     };
-    config.Where = whereFunc("", "");
+    config.Where = whereFunc(options.uiAddr, certificate ? certificate->Pin : "");
+    if (hasPage()) {
+        config.OnPairCode = [this](const std::string& code) {
+            pairCodes.Offer(code, root.Time().Now().Mono);
+        };
+    }
     config.OnGrow = [this](const std::string& option, int count) { return grow(option, count); };
     config.UniqueID = setup.UniqueID;
     config.Version = programVersion;
@@ -78,11 +78,7 @@ Result<undo> homeServer::makeHelper() {
         TRY(config.Location, zone::Zone::Load(settings.TimeZone));
     }
     if (!settings.Ntfy.empty()) {
-        auto token = settings.NtfyToken;
-        if (!options.ntfyTokenFile.empty()) {
-            TRY(token, readToken(options.ntfyTokenFile));
-        }
-        config.Notify = [ntfy = helper::Ntfy::To(settings.Ntfy, token)](
+        config.Notify = [ntfy = helper::Ntfy::To(settings.Ntfy, ntfyToken)](
                             const Context& context, const std::string& message) {
             return ntfy.Notify(context, message);
         };
@@ -96,7 +92,7 @@ Result<undo> homeServer::makeHelper() {
 Result<void> homeServer::grow(const std::string& option, int count) {
     if (options.set.count(option) != 0) return helper::ErrCountGiven;
     TRY(ui::SaveCount(options.dir, option, count));
-    restartSoon.Set(std::chrono::seconds(5));
+    restartSoon.Set(restartAfterGrowing);
     return {};
 }
 
@@ -175,6 +171,16 @@ Result<undo> homeServer::makeNode() {
     return undo([this] { node.reset(); });
 }
 
+Result<undo> homeServer::runNode() {
+    const auto serving = runBeside("matter", [this](const Context&) {
+        if (const auto ended = node->Serve(); !ended) running.Cancel(ended.error());
+    });
+    return undo([this, serving] {
+        node->Close();
+        serving();
+    });
+}
+
 Result<undo> homeServer::runHelper() {
     return runBeside("helper", [this](const Context& context) { helper->Run(context); });
 }
@@ -186,26 +192,16 @@ Result<undo> homeServer::runWeather() {
     });
 }
 
+// Nothing ends this server but its undo: it waits out what its listener meets.
 Result<undo> homeServer::serveApi() {
     if (options.apiAddr.empty()) return undo();
-    TRY(const auto token, readToken(options.apiTokenFile));
-    if (token.size() < 16) return Error("the API token must be at least 16 characters");
     TRY(const auto address, net::Endpoint::Parse(options.apiAddr));
     TRY(auto listener, net::TcpListener::Listen(address));
     logf("settings API on " + listener->Local().Text());
-    const auto api = std::make_shared<http::Server>(root, helper->Api(token));
+    const auto api = std::make_shared<http::Server>(root, helper->Api(apiToken),
+                                                    http::ServerOptions{.Logf = logf});
     api->Listen(std::move(listener));
     return undo([api] { api->Close(); });
-}
-
-Result<undo> homeServer::runNode() {
-    const auto serving = runBeside("matter", [this](const Context&) {
-        if (const auto ended = node->Serve(); !ended) running.Cancel(ended.error());
-    });
-    return undo([this, serving] {
-        node->Close();
-        serving();
-    });
 }
 
 Result<undo> homeServer::advertise() {

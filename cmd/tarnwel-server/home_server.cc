@@ -1,5 +1,7 @@
 #include "cmd/tarnwel-server/home_server.h"
 
+#include <atomic>
+
 #include "base/text.h"
 #include "base/wait.h"
 #include "cmd/tarnwel-server/interface.h"
@@ -14,48 +16,70 @@ namespace {
 
 constexpr ErrorKind errStopped{"stopped"};
 
+constexpr size_t leastApiToken = 16;
+constexpr size_t mostTokenFile = size_t{64} << 10;
+
+Result<std::string> readToken(const std::string& path) {
+    TRY(const auto content, files::Read(path, mostTokenFile));
+    return std::string(Trim(AsText(content)));
+}
+
 }  // namespace
 
-homeServer::homeServer(const Context& root, const tarnwel::options& options, Logf logf)
+homeServer::homeServer(const Context& root, const tarnwel::options& options, const ui::Logs& logs,
+                       Logf logf)
     : root(root),
       running(root),
       options(options),
       logf(std::move(logf)),
+      logs(logs),
       restartSoon(root.Time(), [this] { running.Cancel(errRestart); }) {}
 
 std::string homeServer::file(std::string_view name) const { return files::Join(options.dir, name); }
 
-Result<void> homeServer::Run() {
-    // The first two make sure that nothing is touched beside a server that runs already.
-    const std::vector<step> steps = {
+std::vector<step> homeServer::steps() {
+    return {
+        // These two make sure that nothing is touched beside a server that runs already.
         {"state directory", [this] { return lockFolder(); }},
         {"Matter port", [this] { return openPort(); }},
+
         {"crash log", [this] { return keepCrashLog(); }},
         {"snapshot", [this] { return restoreSnapshot(); }},
         {"saved settings", [this] { return readSettings(); }},
         {"network", [this] { return findNetwork(); }},
         {"setup code", [this] { return readSetup(); }},
+        {"tokens", [this] { return readTokens(); }},
         {"state", [this] { return readState(); }},
+
         {"responder", [this] { return makeResponder(); }},
+        {"web certificate", [this] { return loadCertificate(); }},
         {"helper", [this] { return makeHelper(); }},
         {"node", [this] { return makeNode(); }},
+
+        // The node ends after all that it has to report of.
+        {"Matter", [this] { return runNode(); }},
         {"helper's clock", [this] { return runHelper(); }},
         {"weather", [this] { return runWeather(); }},
         {"settings API", [this] { return serveApi(); }},
-        {"Matter", [this] { return runNode(); }},
         {"multicast DNS", [this] { return advertise(); }},
+        {"update check", [this] { return watchReleases(); }},
     };
-    auto signals = std::make_unique<process::StopSignals>([this] { running.Cancel(errStopped); });
-    const auto ended = runSteps(
-        steps,
-        [&]() -> Result<void> {
-            announce();
-            auto cause = Signal().Wait(running);
-            signals.reset();  // a second signal ends the program at once
-            return cause;
-        },
-        logf);
-    if (!ended && Is(ended.error(), errStopped)) return {};
+}
+
+Result<void> homeServer::Run() {
+    std::atomic<bool> toldToStop = false;
+    const auto serve = [this] {
+        announce();
+        return Signal().Wait(running);
+    };
+    const process::StopSignals signals([&] {
+        toldToStop = true;
+        running.Cancel(errStopped);
+    });
+    auto ended = runSteps(steps(), serve, logf);
+    if (ended || Is(ended.error(), errStopped)) return {};
+    // A signal also counts when it comes after the wish to restart.
+    if (toldToStop && Is(ended.error(), errRestart)) return {};
     return ended;
 }
 
@@ -111,6 +135,19 @@ Result<undo> homeServer::readSetup() {
     return undo();
 }
 
+Result<undo> homeServer::readTokens() {
+    ntfyToken = options.settings.NtfyToken;
+    if (!options.ntfyTokenFile.empty()) {
+        TRY(ntfyToken, readToken(options.ntfyTokenFile));
+    }
+    if (options.apiTokenFile.empty()) return undo();
+    TRY(apiToken, readToken(options.apiTokenFile));
+    if (apiToken.size() < leastApiToken) {
+        return Error(Format("the API token must be at least {} characters", leastApiToken));
+    }
+    return undo();
+}
+
 Result<undo> homeServer::readState() {
     TRY(auto loaded, loadState(file("state.json")));
     loaded = nextRun(std::move(loaded), options.reset, root.Time().Now().Wall);
@@ -134,13 +171,11 @@ undo homeServer::runBeside(const std::string& name, std::function<void(const Con
 }
 
 void homeServer::announce() const {
-    std::vector<std::string> missing;
-    if (options.settings.Bridge) missing.emplace_back("-bridge");
-    if (options.settings.Discover) missing.emplace_back("-discover");
-    if (!options.uiAddr.empty()) missing.emplace_back("-ui");
-    if (!missing.empty()) logf("this version can't do yet: " + ListText(missing));
-
     const auto& settings = options.settings;
+    if (settings.Bridge) logf("-bridge: this version has no HomeKit bridge yet");
+    if (settings.Discover) logf("-discover: this version lists no devices yet");
+    if (hasPage()) logf("-ui: this version has no web page yet");
+
     logf(Format("{} {}: {} timers, {} alerts, {} date ranges", settings.Name, programVersion,
                 settings.Timers, settings.Alerts, settings.Dates));
     std::vector<std::string> addresses;

@@ -8,8 +8,12 @@
 #include "cmd/tarnwel-server/options.h"
 #include "cmd/tarnwel-server/state_file.h"
 #include "cmd/tarnwel-server/steps.h"
+#include "cmd/tarnwel-server/updater.h"
 #include "internal/helper/helper.h"
+#include "internal/home/codes.h"
 #include "internal/setupcode/setupcode.h"
+#include "internal/ui/logs.h"
+#include "internal/webtls/certificate.h"
 #include "matter/mdns/responder.h"
 #include "matter/node/node.h"
 #include "platform/files/lock.h"
@@ -21,13 +25,16 @@ namespace tarnwel {
 // Serves the home. Its members are what the steps of the start have made and later ones use.
 class homeServer {
 public:
-    homeServer(const Context& root, const options& options, Logf logf);
+    // `logs` gets what `logf` is told, and must outlive the server.
+    homeServer(const Context& root, const options& options, const ui::Logs& logs, Logf logf);
 
-    // Returns when somebody stops the program; fails with errRestart when it is to start again.
+    // Returns when a signal stops the program; fails with errRestart when it is to start again.
     Result<void> Run();
 
 private:
-    // The steps.
+    std::vector<step> steps();
+
+    // home_server.cc
     Result<undo> lockFolder();
     Result<undo> openPort();
     Result<undo> keepCrashLog();
@@ -35,16 +42,20 @@ private:
     Result<undo> readSettings();
     Result<undo> findNetwork();
     Result<undo> readSetup();
+    Result<undo> readTokens();
     Result<undo> readState();
     // home_matter.cc
     Result<undo> makeResponder();
     Result<undo> makeHelper();
     Result<undo> makeNode();
+    Result<undo> runNode();
     Result<undo> runHelper();
     Result<undo> runWeather();
     Result<undo> serveApi();
-    Result<undo> runNode();
     Result<undo> advertise();
+    // home_web.cc
+    Result<undo> loadCertificate();
+    Result<undo> watchReleases();
 
     helper::Config helperConfig();
     Result<node::Config> nodeConfig();
@@ -53,6 +64,7 @@ private:
     undo runBeside(const std::string& name, std::function<void(const Context&)> run) const;
 
     std::string file(std::string_view name) const;  // in the state directory
+    bool hasPage() const { return !options.uiAddr.empty(); }
     void announce() const;
 
     const Context root;
@@ -64,10 +76,18 @@ private:
     std::unique_ptr<net::UdpSocket> port;
     net::Interface interface;
     setupcode::Setup setup;
+    std::string ntfyToken;
+    std::string apiToken;
     std::optional<keptState> state;
     std::unique_ptr<mdns::Responder> responder;
     std::unique_ptr<helper::Helper> helper;
     std::unique_ptr<node::Node> node;
+
+    // For the web page.
+    const ui::Logs& logs;
+    home::Codes pairCodes;
+    std::optional<webtls::Cert> certificate;  // without one it is plain HTTP only
+    std::unique_ptr<updater> updates;         // may be missing
 
     Timer restartSoon;
 };

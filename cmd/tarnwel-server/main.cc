@@ -15,7 +15,7 @@ Result<void> runOrRestart(const std::vector<std::string>& arguments) {
     auto ended = run(Context::Root(clock), {arguments.begin() + 1, arguments.end()},
                      [](std::string_view text) { std::cout << text << std::flush; });
     if (!ended && Is(ended.error(), errRestart)) {
-        Logger(clock, {ToDescriptor(2)}).Log("restarting");
+        Logger(clock, {ToDescriptor(process::StandardError)}).Log("restarting");
         return reexec(arguments);
     }
     if (ended && !std::cout) return Error("can't write to standard output");
@@ -27,6 +27,7 @@ Result<void> runOrRestart(const std::vector<std::string>& arguments) {
 
 int main(int count, char** words) {
     using namespace tarnwel;
+    process::FillStandardStreams();
     SetThreadStacks(stackOfThread);
     process::IgnoreBrokenPipes();
     auto ended = process::ReportCrashes();

@@ -55,6 +55,7 @@ TEST(Where, FollowsTheAddressOfThePage) {
         {"[::]:8750", "[10.7.0.1]:8750"},  {"192.168.1.5:80", "[192.168.1.5]:80"},
         {"[fd07::1]:80", "[fd07::1]:80"},  {"box.test:80", "[box.test]:80"},
         {"box.test:http", "[box.test]:0"}, {"", "[10.7.0.1]:0"},
+        {"fd07::1", "[10.7.0.1]:0"},
     };
     for (const auto& c : cases) {
         const auto where = whereFunc(c.address, "ab")();

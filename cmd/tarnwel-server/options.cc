@@ -11,8 +11,6 @@
 namespace tarnwel {
 namespace {
 
-constexpr int mostHistoryHours = 168;
-
 std::string homeFolder() {
     const char* home = std::getenv("HOME");
     return home == nullptr ? "" : home;
@@ -76,7 +74,7 @@ std::vector<Option> tableOf(options& to, bool& showVersion) {
         {"history-hours", &settings.HistoryHours,
          Format("hours of the web page's graphs (dashboard and Home tab) to keep, across restarts "
                 "too, 1 to {}",
-                mostHistoryHours)},
+                ui::MostHistoryHours)},
         {"discover", &settings.Discover,
          "list the devices on the network at start and every 6 hours, for the web page and GET "
          "/v1/discovered"},
@@ -109,14 +107,16 @@ options::options() : dir(defaultDir()) {
     settings.BridgePort = 51826;
     settings.CameraPicture = 5;
     settings.CheckUpdates = true;
-    settings.HistoryHours = 48;
+    settings.HistoryHours = ui::UsualHistoryHours;
 }
 
 Result<void> options::check() const {
     const auto& core = helper::countOption::Of(&helper::Counts::Timers);
-    if (settings.BridgePort < 0 || settings.BridgePort > 65535) return Error("bad -bridge-port");
-    if (settings.Name.empty() || settings.Name.size() > 32) {
-        return Error("the name must be 1 to 32 bytes");
+    if (settings.BridgePort < 0 || settings.BridgePort > ui::MostPort) {
+        return Error("bad -bridge-port");
+    }
+    if (settings.Name.empty() || settings.Name.size() > ui::MostName) {
+        return Error(Format("the name must be 1 to {} bytes", ui::MostName));
     }
     if (settings.Discover && apiAddr.empty() && uiAddr.empty()) {
         return Error("-discover needs -api or -ui");
@@ -127,11 +127,11 @@ Result<void> options::check() const {
     if (!settings.NtfyToken.empty() && settings.Ntfy.empty()) {
         return Error("an ntfy token needs a topic");
     }
-    if (settings.CameraPicture < 0 || settings.CameraPicture > 60) {
-        return Error("-camera-picture is 0 to 60 minutes");
+    if (settings.CameraPicture < 0 || settings.CameraPicture > ui::MostCameraPicture) {
+        return Error(Format("-camera-picture is 0 to {} minutes", ui::MostCameraPicture));
     }
-    if (settings.HistoryHours < 1 || settings.HistoryHours > mostHistoryHours) {
-        return Error(Format("-history-hours is 1 to {}", mostHistoryHours));
+    if (settings.HistoryHours < 1 || settings.HistoryHours > ui::MostHistoryHours) {
+        return Error(Format("-history-hours is 1 to {}", ui::MostHistoryHours));
     }
     if (!core.Allows(settings.Timers) || !core.Allows(settings.Alerts) ||
         !core.Allows(settings.Dates)) {
@@ -162,7 +162,7 @@ Result<std::optional<options>> parse(const std::vector<std::string>& arguments,
         print(Format("{}\n", programVersion));
         return std::optional<options>();
     }
-    if (chosen.port == 0 || chosen.port > 65535) return Error("bad port");
+    if (chosen.port == 0 || chosen.port > ui::MostPort) return Error("bad port");
     if (chosen.apiAddr.empty() != chosen.apiTokenFile.empty()) {
         return Error("-api and -api-token-file go together");
     }
@@ -172,7 +172,7 @@ Result<std::optional<options>> parse(const std::vector<std::string>& arguments,
 }
 
 void applySettings(options& options, const Logf& logf) {
-    const auto saved = ui::LoadSettings(files::Join(options.dir, "config.json"));
+    const auto saved = ui::LoadSettings(files::Join(options.dir, ui::SettingsFile));
     if (!saved) {
         logf(Format("{}; using the flags alone", saved.error()));
         return;
@@ -181,10 +181,10 @@ void applySettings(options& options, const Logf& logf) {
     auto& settings = changed.settings;
     settings = saved->Apply(settings, options.set);
     if (settings.BridgePort < 0) settings.BridgePort = 0;
-    if (settings.HistoryHours == 0) settings.HistoryHours = 48;
+    if (settings.HistoryHours == 0) settings.HistoryHours = ui::UsualHistoryHours;
     if (!changed.ntfyTokenFile.empty()) settings.NtfyToken.clear();
     if (const auto checked = changed.check(); !checked) {
-        logf(Format("config.json: {}; using the flags alone", checked.error()));
+        logf(Format("{}: {}; using the flags alone", ui::SettingsFile, checked.error()));
         return;
     }
     options = std::move(changed);

@@ -1,17 +1,20 @@
 #include "cmd/tarnwel-server/pairing.h"
 
-#include <unistd.h>
-
 #include <cstdlib>
 
 #include "base/base64.h"
 #include "base/text.h"
+#include "internal/qr/qr.h"
 #include "platform/files/files.h"
+#include "platform/html/html.h"
 #include "platform/process/child.h"
 #include "platform/process/self.h"
 
 namespace tarnwel {
 namespace {
+
+constexpr int quietModules = 4;  // around the code, or cameras don't find it
+constexpr int pixelsOfModule = 10;
 
 bool isSet(const char* variable) {
     const char* value = std::getenv(variable);
@@ -23,47 +26,11 @@ bool hasBrowser() {
     return (isSet("DISPLAY") || isSet("WAYLAND_DISPLAY")) && process::Find("xdg-open");
 }
 
-Result<void> openPage(const screen& screen, const std::string& path, const html::Markup& page) {
-    TRY(files::Write(path, AsBytes(page.Text()), files::Rights::Private));
-    if (const auto opened = screen.openBrowser(path); !opened) {
-        screen.print(Format("Couldn't open {} in the browser: {}\n", path, opened.error()));
-    }
-    return {};
-}
-
-}  // namespace
-
-screen screen::Own(const Options::Print& print) {
-    return {print, process::IsTerminal(STDOUT_FILENO), hasBrowser(),
-            [](const std::string& path) { return process::StartDetached("xdg-open", {path}); }};
-}
-
-Result<void> showSetup(const screen& screen, const setupcode::Setup& setup, const std::string& name,
-                       const std::string& stateFolder, size_t fabrics, bool open) {
-    TRY(const auto codes, setup.Codes());
-    TRY(const auto code, qr::Encode(codes.QR, qr::Level::M));
-    screen.print(Format("Setup code: {}\nQR code text: {}\n\n", codes.Manual, codes.QR));
-    screen.print(code.Text(4, screen.colours));
-    if (fabrics > 0) {
-        const auto on = fabrics == 1 ? "1 Matter fabric" : Format("{} Matter fabrics", fabrics);
-        screen.print(
-            Format("\nPaired already, on {} (one Apple home usually has two). To add it again, "
-                   "remove it in the Home app or run it once with -reset.\n",
-                   on));
-        return {};
-    }
-    screen.print(
-        "\nIn the Home app, tap + then Add Accessory, and scan this code. Or tap More options and "
-        "type the setup code.\n");
-    if (!open || !screen.canOpenBrowser) return {};
-    return openPage(screen, files::Join(stateFolder, "pair.html"),
-                    pairingPage(name, codes.Manual, code));
-}
-
-html::Markup pairingPage(const std::string& name, const std::string& manualCode,
-                         const qr::Code& code) {
-    const auto picture = EncodeBase64(picture::EncodePng(code.Image(10, 4)));
-    return html::Write(R"(<!DOCTYPE html>
+Result<void> writePage(const std::string& path, const std::string& name,
+                       const std::string& manualCode, const qr::Code& code) {
+    const auto picture = EncodeBase64(picture::EncodePng(code.Image(pixelsOfModule, quietModules)));
+    const auto page = html::Write(
+        R"(<!DOCTYPE html>
 <html lang="en">
 <head>
 <meta charset="utf-8">
@@ -90,8 +57,43 @@ img {{ display: block; width: min(20rem, 80vw); margin: auto; image-rendering: p
 </body>
 </html>
 )",
-                       name, name, html::Markup::Trusted("data:image/png;base64," + picture),
-                       manualCode, name);
+        name, name, html::Markup::Trusted("data:image/png;base64," + picture), manualCode, name);
+    return files::Write(path, AsBytes(page.Text()), files::Rights::Private);
+}
+
+}  // namespace
+
+bool ansi() { return process::IsTerminal(process::StandardOutput); }
+
+screen screen::Own(const Options::Print& print) {
+    return {print, ansi(), hasBrowser(),
+            [](const std::string& path) { return process::StartDetached("xdg-open", {path}); }};
+}
+
+Result<void> showSetup(const screen& screen, const setupcode::Setup& setup, const std::string& name,
+                       const std::string& stateFolder, size_t fabrics, bool open) {
+    TRY(const auto codes, setup.Codes());
+    TRY(const auto code, qr::Encode(codes.QR, qr::Level::M));
+    screen.print(Format("Setup code: {}\nQR code text: {}\n\n", codes.Manual, codes.QR));
+    screen.print(code.Text(quietModules, screen.colours));
+    if (fabrics > 0) {
+        const auto on = fabrics == 1 ? "1 Matter fabric" : Format("{} Matter fabrics", fabrics);
+        screen.print(
+            Format("\nPaired already, on {} (one Apple home usually has two). To add it again, "
+                   "remove it in the Home app or run it once with -reset.\n",
+                   on));
+        return {};
+    }
+    screen.print(
+        "\nIn the Home app, tap + then Add Accessory, and scan this code. Or tap More options and "
+        "type the setup code.\n");
+    if (!open || !screen.canOpenBrowser) return {};
+    const auto page = files::Join(stateFolder, "pair.html");
+    TRY(writePage(page, name, codes.Manual, code));
+    if (const auto opened = screen.openBrowser(page); !opened) {
+        screen.print(Format("Couldn't open {} in the browser: {}\n", page, opened.error()));
+    }
+    return {};
 }
 
 }  // namespace tarnwel

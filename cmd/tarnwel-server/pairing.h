@@ -1,13 +1,14 @@
 #pragma once
 
+#include <functional>
 #include <string>
 
 #include "base/options.h"
-#include "internal/qr/qr.h"
 #include "internal/setupcode/setupcode.h"
-#include "platform/html/html.h"
 
 namespace tarnwel {
+
+bool ansi();  // whether standard output shows colours
 
 // What a terminal, and a desktop around it, can show.
 struct screen {
@@ -23,8 +24,5 @@ struct screen {
 // it is shown in the browser too.
 Result<void> showSetup(const screen& screen, const setupcode::Setup& setup, const std::string& name,
                        const std::string& stateFolder, size_t fabrics, bool open);
-
-html::Markup pairingPage(const std::string& name, const std::string& manualCode,
-                         const qr::Code& code);
 
 }  // namespace tarnwel

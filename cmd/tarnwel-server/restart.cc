@@ -26,7 +26,8 @@ std::vector<std::string> restartArgs(const std::vector<std::string>& arguments) 
 }
 
 Result<void> crashLog(const std::string& stateFolder) {
-    TRY(const auto file, files::OpenLog(files::Join(stateFolder, "crash.log"), size_t{1} << 20));
+    constexpr size_t mostOctets = size_t{1} << 20;
+    TRY(const auto file, files::OpenLog(files::Join(stateFolder, "crash.log"), mostOctets));
     return process::ReportCrashes(file.Number());
 }
 

@@ -8,13 +8,17 @@
 #include "cmd/tarnwel-server/subcommand.h"
 #include "internal/ui/logs.h"
 #include "platform/files/files.h"
+#include "platform/process/self.h"
 
 namespace tarnwel {
 namespace {
 
+constexpr size_t linesOfLog = 2000;  // that the web page can show
+
 Result<void> printPairing(options options, const Options::Print& print, const Logf& logf) {
     TRY(checkNoRestore(options.dir));
     applySettings(options, logf);
+    // The code can be shown without a network, and beside a state that the server will complain of.
     const auto interface = pickInterface(options.iface);
     TRY(const auto setup, setupcode::Load(files::Join(options.dir, "setup.json"),
                                           interface ? macID(*interface) : ""));
@@ -37,11 +41,11 @@ Result<void> run(const Context& root, const std::vector<std::string>& arguments,
     const auto& options = **chosen;
     TRY(files::MakeFolders(options.dir));
 
-    ui::Logs logs(2000, root.Time());
-    Logger logger(root.Time(),
-                  {ToDescriptor(1), [&](std::string_view octets) { logs.Write(octets); }});
+    ui::Logs logs(linesOfLog, root.Time());
+    Logger logger(root.Time(), {ToDescriptor(process::StandardOutput),
+                                [&](std::string_view octets) { logs.Write(octets); }});
     if (options.pin) return printPairing(options, print, logger.Print());
-    return homeServer(root, options, logger.Print()).Run();
+    return homeServer(root, options, logs, logger.Print()).Run();
 }
 
 }  // namespace tarnwel

@@ -49,7 +49,7 @@ stateFile nextRun(stateFile last, bool reset, WallTime now) {
     } else {
         next = std::move(last);
     }
-    if (next.RebootCount < 65535) next.RebootCount++;
+    if (next.RebootCount < UINT16_MAX) next.RebootCount++;
     const auto time = std::chrono::floor<milliseconds>(now).time_since_epoch().count();
     next.NextEvent = std::max(next.NextEvent, static_cast<uint64_t>(time)) + eventsOfRun;
     return next;

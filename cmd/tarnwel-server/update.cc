@@ -6,6 +6,7 @@
 #include "cmd/tarnwel-server/version.h"
 #include "internal/update/installer.h"
 #include "internal/update/version.h"
+#include "platform/files/files.h"
 #include "platform/process/child.h"
 #include "platform/process/self.h"
 
@@ -23,11 +24,14 @@ constexpr std::string_view architecture = "arm";
 constexpr std::string_view architecture = "386";
 #elif defined(__riscv)
 constexpr std::string_view architecture = "riscv64";
+#else
+constexpr std::string_view architecture = "unknown";  // no release has it
 #endif
 
 Result<std::string> versionOf(const Context& context, const std::string& program) {
     const Scope limited(context, std::chrono::seconds(30));
-    TRY(auto run, process::Run(limited, program, {"-version"}));
+    // A name alone would be looked for on the search path.
+    TRY(auto run, process::Run(limited, files::Join(".", program), {"-version"}));
     return std::move(run.Output);
 }
 
@@ -74,7 +78,7 @@ Result<void> runUpdate(const Context& context, const update::Site& site,
     update::Installer installer;
     installer.Client = std::move(client);
     installer.Site = site.Host();
-    installer.Binary = binary;
+    installer.Binary = process::WithoutDeletedMark(binary);
     installer.Arch = architecture;
     installer.Current = programVersion;
     installer.Version = versionOf;

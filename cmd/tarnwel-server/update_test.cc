@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include "base/wait.h"
 #include "cmd/tarnwel-server/updater.h"
 #include "platform/http/server.h"
 #include "tests/kit/clock.h"
@@ -52,9 +53,7 @@ TEST_F(UpdateCommand, SaysWhatItDoes) {
 }
 
 TEST_F(UpdateCommand, TheCardShowsTheLastAnswer) {
-    const kit::TemporaryFolder folder;
-    const auto updates = updater::Make(
-        Site, folder.Path(), [] { return true; }, [](const std::string&) {});
+    const auto updates = newUpdater({}, Site, [](const std::string&) {});
     EXPECT_EQ(updates->state().Current + updates->state().Latest, "1.0.359");
     Latest = "1.0.360";
     EXPECT_TRUE(updates->now(Root).Newer);
@@ -62,7 +61,37 @@ TEST_F(UpdateCommand, TheCardShowsTheLastAnswer) {
     EXPECT_TRUE(updates->now(Root).Newer);
     EXPECT_EQ(updates->state().Err,
               "127.0.0.1 didn't answer (VERSION.txt doesn't start with a version: \"nothing\").");
-    EXPECT_EQ(updater::Make({}, folder.Path(), {}, {}), nullptr);
+}
+
+TEST_F(UpdateCommand, NoUpdaterWithoutASiteOrUnderTheDesktopApp) {
+    options chosen;
+    EXPECT_EQ(newUpdater(chosen, {}, {}), nullptr);
+    chosen.group = "team.helper";
+    EXPECT_EQ(newUpdater(chosen, Site, {}), nullptr);
+}
+
+TEST_F(UpdateCommand, TheDailyLookFollowsWhatIsSavedMeanwhile) {
+    using namespace std::chrono_literals;
+    const kit::TemporaryFolder folder;
+    options chosen;
+    chosen.dir = folder.Path();
+    Latest = "1.0.360";
+    kit::FakeClock clock;
+    Signal logged;
+    const auto updates = newUpdater(chosen, Site, [&](const std::string&) { logged.Set(); });
+    folder.Write("config.json", R"({"check_updates":false})");
+    Scope life(Context::Root(clock));
+    const Thread runner("runner", [&] { updates->run(life); });
+    clock.AwaitTimer(60s);
+    clock.Advance(60s);
+    clock.AwaitTimer(24h);
+
+    folder.Write("config.json", R"({"check_updates":true})");
+    clock.Advance(24h);
+    EXPECT_TRUE(logged.WaitFor(Root, 60s).value());
+    EXPECT_EQ(updates->state().Checked, clock.Now().Wall);
+    EXPECT_EQ(updates->state().Latest, "1.0.360");
+    life.Cancel();
 }
 
 TEST(UpdateWay, DependsOnTheInstallation) {

@@ -11,6 +11,12 @@ namespace tarnwel {
 namespace {
 
 constexpr const char* watcher = "/etc/systemd/system/tarnwel-server-update.path";
+constexpr auto firstLookAfter = std::chrono::seconds(60);
+
+bool checksUpdates(const options& options) {
+    const auto saved = ui::LoadSettings(files::Join(options.dir, ui::SettingsFile));
+    return (saved ? saved->Apply(options.settings, options.set) : options.settings).CheckUpdates;
+}
 
 }  // namespace
 
@@ -52,18 +58,18 @@ updateWay updateHow(std::string_view system, const std::string& stateFolder,
     return way;
 }
 
-std::unique_ptr<updater> updater::Make(const update::Site& site, const std::string& stateFolder,
-                                       std::function<bool()> isOn, Logf logf) {
-    if (!site.IsSet()) return nullptr;
+std::unique_ptr<updater> newUpdater(const options& options, const update::Site& site, Logf logf) {
+    if (!site.IsSet() || !options.group.empty()) return nullptr;
     auto client = update::Client::Of(site);
     if (!client) {
         logf(Format("no update checks: {}", client.error()));
         return nullptr;
     }
-    auto way = updateHow("linux", stateFolder, process::OwnPath().value_or(""),
+    auto way = updateHow("linux", options.dir, process::OwnPath().value_or(""),
                          files::Exists(watcher), site);
-    return std::make_unique<updater>(*std::move(client), site.Host(), std::move(way),
-                                     std::move(isOn), std::move(logf));
+    const auto isOn = [options] { return checksUpdates(options); };
+    return std::make_unique<updater>(*std::move(client), site.Host(), std::move(way), isOn,
+                                     std::move(logf));
 }
 
 updater::updater(update::Client client, std::string siteHost, updateWay way,
@@ -74,7 +80,7 @@ updater::updater(update::Client client, std::string siteHost, updateWay way,
                                 .On = std::move(isOn),
                                 .Logf = std::move(logf)}) {}
 
-void updater::run(const Context& context) { check.Run(context, std::chrono::seconds(60)); }
+void updater::run(const Context& context) { check.Run(context, firstLookAfter); }
 
 ui::UpdateInfo updater::info(const update::CheckState& known) const {
     auto card = way.Card;
@@ -91,8 +97,7 @@ ui::UpdateInfo updater::state() const { return info(check.State()); }
 ui::UpdateInfo updater::now(const Context& context) { return info(check.Check(context)); }
 
 Result<void> updater::start(WallTime now) const {
-    const auto seconds = std::chrono::duration_cast<std::chrono::seconds>(now.time_since_epoch());
-    return files::Write(way.Request, AsBytes(Format("{}\n", seconds.count())),
+    return files::Write(way.Request, AsBytes(Format("{}\n", UnixSeconds(now))),
                         files::Rights::Private);
 }
 

@@ -6,6 +6,7 @@
 #include <string_view>
 
 #include "base/log.h"
+#include "cmd/tarnwel-server/options.h"
 #include "internal/ui/update_info.h"
 #include "internal/update/checker.h"
 #include "internal/update/site.h"
@@ -25,10 +26,7 @@ updateWay updateHow(std::string_view system, const std::string& stateFolder,
 // What the running server knows about updates, for the web page. Any thread may call it.
 class updater {
 public:
-    // Nothing when no release site is set. `isOn` tells whether the daily look is wanted now.
-    static std::unique_ptr<updater> Make(const update::Site& site, const std::string& stateFolder,
-                                         std::function<bool()> isOn, Logf logf);
-
+    // `isOn` tells whether the daily look is wanted now.
     updater(update::Client client, std::string siteHost, updateWay way, std::function<bool()> isOn,
             Logf logf);
 
@@ -46,5 +44,9 @@ private:
     const updateWay way;
     update::Checker check;
 };
+
+// Nothing when no release site is set, or the desktop app updates this program (-group). Its daily
+// look follows the saved settings as they are at that time.
+std::unique_ptr<updater> newUpdater(const options& options, const update::Site& site, Logf logf);
 
 }  // namespace tarnwel

@@ -15,10 +15,14 @@ place split(const std::string& address) {
     const auto colon = address.rfind(':');
     if (colon == std::string::npos) return {};
     auto host = address.substr(0, colon);
-    if (host.starts_with('[') && host.ends_with(']')) host = host.substr(1, host.size() - 2);
+    if (host.starts_with('[') && host.ends_with(']')) {
+        host = host.substr(1, host.size() - 2);
+    } else if (host.find(':') != std::string::npos) {
+        return {};  // an IPv6 address without a port
+    }
     uint64_t port = 0;
-    ParseNumber(address.substr(colon + 1), port);
-    return {host, port > 65535 ? 0 : static_cast<int>(port)};
+    if (!ParseNumber(address.substr(colon + 1), port) || port > UINT16_MAX) port = 0;
+    return {host, static_cast<int>(port)};
 }
 
 std::vector<std::string> addressesOf(const std::string& host) {

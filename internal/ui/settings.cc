@@ -9,8 +9,6 @@
 namespace tarnwel::ui {
 namespace {
 
-constexpr const char* fileName = "config.json";
-
 // Held over each load, change and save of the file.
 Mutex changing;
 
@@ -48,19 +46,6 @@ void forEach(Each each) {
     each("history-hours", "history_hours", &Settings::HistoryHours, &Values::HistoryHours, written);
 }
 
-// With the values of these options saved in it.
-Settings with(Settings settings, const Values& values, const std::vector<std::string>& options) {
-    forEach([&](const char* option, const char*, auto saved, auto value, ofDefault rule) {
-        if (std::find(options.begin(), options.end(), option) == options.end()) return;
-        const auto& now = values.*value;
-        settings.*saved = now;
-        if (rule == ofDefault::Left && now == std::decay_t<decltype(now)>{}) {
-            (settings.*saved).reset();
-        }
-    });
-    return settings;
-}
-
 // The saved count of this option; nullptr when it counts no accessories.
 std::optional<int>* countOf(Settings& settings, std::string_view option) {
     std::optional<int>* found = nullptr;
@@ -75,13 +60,8 @@ std::optional<int>* countOf(Settings& settings, std::string_view option) {
 Result<Settings> decode(const Bytes& content) {
     auto settings =
         json::Decode<Settings>(AsText(content), {.RefuseUnknown = true, .FirstOnly = true});
-    if (!settings) return Wrap(fileName, settings.error());
+    if (!settings) return Wrap(SettingsFile, settings.error());
     return settings;
-}
-
-Result<void> save(const std::string& path, const Settings& settings) {
-    const auto text = json::Encode(settings, json::Indented) + "\n";
-    return files::Write(path, AsBytes(text), files::Rights::Private);
 }
 
 }  // namespace
@@ -106,6 +86,19 @@ Values Settings::Apply(Values running, const std::set<std::string>& given) const
     return running;
 }
 
+Settings Settings::with(const Values& values, const std::vector<std::string>& options) const {
+    auto settings = *this;
+    forEach([&](const char* option, const char*, auto saved, auto value, ofDefault rule) {
+        if (std::find(options.begin(), options.end(), option) == options.end()) return;
+        const auto& now = values.*value;
+        settings.*saved = now;
+        if (rule == ofDefault::Left && now == std::decay_t<decltype(now)>{}) {
+            (settings.*saved).reset();
+        }
+    });
+    return settings;
+}
+
 Result<Settings> LoadSettings(const std::string& path) {
     const auto content = files::Read(path);
     if (content) return decode(*content);
@@ -113,30 +106,35 @@ Result<Settings> LoadSettings(const std::string& path) {
     return content.error();
 }
 
+Result<void> SaveSettings(const std::string& path, const Settings& settings) {
+    const auto text = json::Encode(settings, json::Indented) + "\n";
+    return files::Write(path, AsBytes(text), files::Rights::Private);
+}
+
 Result<void> SaveValues(const std::string& stateFolder, const Values& values,
                         const std::vector<std::string>& options, const Logf& logf) {
-    const auto path = files::Join(stateFolder, fileName);
+    const auto path = files::Join(stateFolder, SettingsFile);
     const MutexLock lock(changing);
     const auto content = files::Read(path);
     if (!content && !Is(content.error(), system::ErrNotFound)) return content.error();
     auto saved = content ? decode(*content) : Settings{};
     if (!saved) {
         TRY(files::Rename(path, path + ".bad"));
-        logf(Format("{}; kept as {}.bad", saved.error(), fileName));
+        logf(Format("{}; kept as {}.bad", saved.error(), SettingsFile));
         saved = Settings{};
     }
-    return save(path, with(*std::move(saved), values, options));
+    return SaveSettings(path, saved->with(values, options));
 }
 
 Result<void> SaveCount(const std::string& stateFolder, std::string_view option, int count) {
-    const auto path = files::Join(stateFolder, fileName);
+    const auto path = files::Join(stateFolder, SettingsFile);
     const MutexLock lock(changing);
     TRY(auto settings, LoadSettings(path));
     auto* const saved = countOf(settings, option);
     if (saved == nullptr) return Error("no count " + Quote(option));
     if (saved->value_or(-1) >= count) return {};
     *saved = count;
-    return save(path, settings);
+    return SaveSettings(path, settings);
 }
 
 }  // namespace tarnwel::ui

@@ -15,6 +15,14 @@
 // the command line doesn't give. Options are named as there: "bridge-port".
 namespace tarnwel::ui {
 
+inline constexpr std::string_view SettingsFile = "config.json";  // in the state directory
+
+inline constexpr size_t MostName = 32;  // octets
+inline constexpr int MostPort = 65535;
+inline constexpr int MostCameraPicture = 60;
+inline constexpr int UsualHistoryHours = 48;
+inline constexpr int MostHistoryHours = 168;
+
 // The settings in force.
 struct Values : helper::Counts {
     std::string Name;
@@ -30,7 +38,7 @@ struct Values : helper::Counts {
 
     // What is wrong with them, for people, by option.
     std::map<std::string, std::string> Check() const;
-    Duration History() const;  // HistoryHours, 1 to 168; 48 unless it is at least 1
+    Duration History() const;  // HistoryHours within its limits; the usual ones for none
 };
 
 // What was saved of them, the content of "config.json".
@@ -59,11 +67,16 @@ struct Settings {
 
     // The running values with what is saved in their place, but for the given options.
     Values Apply(Values running, const std::set<std::string>& given) const;
+    // These settings with the values of those options saved in them.
+    Settings with(const Values& values, const std::vector<std::string>& options) const;
 };
 void Describe(json::Fields& fields, Settings& settings);
 
 // No settings when there is no file.
 Result<Settings> LoadSettings(const std::string& path);
+// Replaces the file. While the program runs, change it through the two below, which lose nothing
+// that another thread saves meanwhile.
+Result<void> SaveSettings(const std::string& path, const Settings& settings);
 
 // Saves the values of these options beside what is saved already. A file that makes no sense is
 // kept as "config.json.bad".
@@ -82,6 +95,6 @@ struct MoreKind {
 
     int Max() const { return helper::countOption::Of(Of).Most; }
 };
-extern const MoreKind MoreKinds[8];
+extern const MoreKind moreKinds[8];
 
 }  // namespace tarnwel::ui

@@ -8,7 +8,7 @@
 namespace tarnwel::ui {
 namespace {
 
-constexpr int mostHours = 168;
+constexpr size_t mostToken = 512;
 
 bool isTopic(const std::string& address) {
     const auto url = http::ParseUrl(address);
@@ -19,7 +19,7 @@ bool isTopic(const std::string& address) {
 
 }  // namespace
 
-const MoreKind MoreKinds[8] = {
+const MoreKind moreKinds[8] = {
     {"modes", "House modes", "Each has up to 8 states, such as Home, Away and Night.",
      &helper::Counts::Modes},
     {"numbers", "Numbers",
@@ -46,7 +46,9 @@ std::map<std::string, std::string> Values::Check() const {
         if (option.Allows(this->*option.Count)) continue;
         problems[option.Name] = Format("0 to {}.", option.Most);
     }
-    if (Name.empty() || Name.size() > 32) problems["name"] = "The name is 1 to 32 bytes.";
+    if (Name.empty() || Name.size() > MostName) {
+        problems["name"] = Format("The name is 1 to {} bytes.", MostName);
+    }
     if (!TimeZone.empty() && !zone::Zone::Load(TimeZone)) {
         problems["tz"] = "Not a time zone this computer knows, such as America/Los_Angeles.";
     }
@@ -56,24 +58,25 @@ std::map<std::string, std::string> Values::Check() const {
     if (!NtfyToken.empty() && Ntfy.empty()) {
         problems["ntfy-token-file"] = "A token needs a topic URL.";
     }
-    if (NtfyToken.size() > 512 || NtfyToken.find_first_of("\r\n") != std::string::npos) {
+    if (NtfyToken.size() > mostToken || NtfyToken.find_first_of("\r\n") != std::string::npos) {
         problems["ntfy-token-file"] = "Not a token.";
     }
-    if (BridgePort < 0 || BridgePort > 65535) {
+    if (BridgePort < 0 || BridgePort > MostPort) {
         problems["bridge-port"] =
             "0 to 65535; 0 picks a free port at each start, which Home doesn't like.";
     }
-    if (CameraPicture < 0 || CameraPicture > 60) {
-        problems["camera-picture"] = "0 to 60 minutes.";
+    if (CameraPicture < 0 || CameraPicture > MostCameraPicture) {
+        problems["camera-picture"] = Format("0 to {} minutes.", MostCameraPicture);
     }
-    if (HistoryHours < 0 || HistoryHours > mostHours) {
-        problems["history-hours"] = Format("1 to {} hours (a week).", mostHours);
+    if (HistoryHours < 0 || HistoryHours > MostHistoryHours) {
+        problems["history-hours"] = Format("1 to {} hours (a week).", MostHistoryHours);
     }
     return problems;
 }
 
 Duration Values::History() const {
-    return std::chrono::hours(HistoryHours < 1 ? 48 : std::min(HistoryHours, mostHours));
+    return std::chrono::hours(HistoryHours < 1 ? UsualHistoryHours
+                                               : std::min(HistoryHours, MostHistoryHours));
 }
 
 }  // namespace tarnwel::ui

@@ -1,5 +1,6 @@
 #include "platform/process/self.h"
 
+#include <fcntl.h>
 #include <sched.h>
 #include <sys/resource.h>
 #include <unistd.h>
@@ -36,6 +37,12 @@ Error Become(const std::string& path, const std::vector<std::string>& arguments)
     list.push_back(nullptr);
     execv(path.c_str(), list.data());
     return system::Failed("start " + path, errno);
+}
+
+void FillStandardStreams() {
+    for (int stream = STDIN_FILENO; stream <= STDERR_FILENO; stream++) {
+        if (fcntl(stream, F_GETFD) < 0) open("/dev/null", O_RDWR);  // takes the lowest free number
+    }
 }
 
 uint32_t EffectiveUser() { return geteuid(); }

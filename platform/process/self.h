@@ -34,6 +34,13 @@ private:
     std::unique_ptr<catcher> own;
 };
 
+inline constexpr int StandardOutput = 1;
+inline constexpr int StandardError = 2;
+
+// Puts /dev/null in the place of standard streams that the program was started without. Otherwise
+// the next file it opens would be taken for one, and get the log. To be called first, by main.
+void FillStandardStreams();
+
 // Writing to a peer that left is an error, no signal. To be called once, by main.
 void IgnoreBrokenPipes();
 

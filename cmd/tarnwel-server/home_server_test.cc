@@ -1,0 +1,98 @@
+#include "cmd/tarnwel-server/home_server.h"
+
+#include <gtest/gtest.h>
+
+#include <csignal>
+
+#include "base/text.h"
+#include "platform/files/files.h"
+#include "platform/net/tcp.h"
+#include "tests/kit/folder.h"
+#include "tests/kit/interface.h"
+#include "tests/kit/octets.h"
+
+namespace tarnwel {
+namespace {
+
+// The whole server, from its start until it is ready, and its stop.
+struct Server : testing::Test {
+    const kit::Interface Eth{"eth0"};
+    const kit::TemporaryFolder Folder{kit::TemporaryFolder::Place::Memory};
+    SystemClock Clock;
+    std::string Log;  // of the last run
+
+    void SetUp() override {
+        Folder.Write("token", "0123456789abcdef\n");
+        Folder.Write("short", " 0123456789abcde \n");
+    }
+
+    // Gives how it ended. In the arguments "@" stands for the state directory.
+    std::string Run(std::string_view arguments) {
+        std::vector<std::string> words = {"-dir", Folder.Path()};
+        for (const auto word : Words(arguments)) {
+            words.push_back(word.starts_with('@') ? Folder / word.substr(2) : std::string(word));
+        }
+        Log.clear();
+        const ui::Logs logs(1, Clock);
+        Mutex logging;
+        const auto logf = [&](const std::string& line) {
+            const MutexLock lock(logging);
+            Log += line + "\n";
+            if (line.starts_with("ready to pair")) std::raise(SIGTERM);
+        };
+        return kit::Show(homeServer(Context::Root(Clock), **parse(words, {}), logs, logf).Run());
+    }
+
+    static size_t OpenFiles() { return files::List("/proc/self/fd")->size(); }
+};
+
+TEST_F(Server, LeavesNothingBehindHoweverItEnds) {
+    const auto taken = *net::TcpListener::Listen({net::Address::Loopback4(), 8741});
+    const std::string all = "-weather 1 -ntfy http://127.0.0.1:9/topic -api-token-file @/token ";
+    ASSERT_EQ(Run(all + "-api 127.0.0.1:8740"), "ok") << Log;
+    const size_t open = OpenFiles();
+
+    EXPECT_EQ(Run(all + "-api 127.0.0.1:8741"), "127.0.0.1:8741: address already in use");
+    EXPECT_EQ(OpenFiles(), open);
+    EXPECT_EQ(Run(all + "-api 127.0.0.1:8740 -name Attic -timers 2"), "ok");
+    EXPECT_EQ(OpenFiles(), open);
+    EXPECT_TRUE(Log.starts_with("settings API on 127.0.0.1:8740\n")) << Log;
+    EXPECT_NE(
+        Log.find("\nAttic 1.0.359: 2 timers, 8 alerts, 4 date ranges\nready to pair on eth0 ["),
+        Log.npos)
+        << Log;
+    EXPECT_EQ(loadState(Folder / "state.json")->RebootCount, 3);
+}
+
+TEST_F(Server, ResetsNothingWhenItCannotStart) {
+    const std::string state = R"({"NextIndex":7})";
+    Folder.Write("state.json", state);
+    const std::string missing = "open " + Folder / "none" + ": no such file or directory";
+    const struct {
+        const char* arguments;
+        std::string want;
+    } cases[] = {
+        {"-api :8740 -api-token-file @/short", "the API token must be at least 16 characters"},
+        {"-api :8740 -api-token-file @/none", missing},
+        {"-ntfy http://127.0.0.1:9/topic -ntfy-token-file @/none", missing},
+        {"-iface eth7", "no such network interface: eth7"},
+    };
+    for (const auto& c : cases) {
+        EXPECT_EQ(Run(std::string("-reset ") + c.arguments), c.want);
+        EXPECT_EQ(Folder.Read("state.json"), state) << c.arguments;
+    }
+    EXPECT_EQ(Run("-reset"), "ok");
+    EXPECT_EQ(Folder.Read("state.json").find("NextIndex"), std::string::npos);
+}
+
+TEST_F(Server, MakesACertificateForThePageOnlyAndCanDoWithout) {
+    EXPECT_EQ(Run("-ui off"), "ok");
+    EXPECT_FALSE(files::Exists(Folder / "web-tls.pem"));
+
+    Folder.Write("web-tls.pem/unreadable", "");
+    EXPECT_EQ(Run(""), "ok");
+    EXPECT_NE(Log.find("; the web page is plain HTTP only\n"), Log.npos) << Log;
+}
+
+}  // namespace
+}  // namespace tarnwel
