@@ -12,6 +12,10 @@ fail() {
     exit 1
 }
 
+expect() { # TEXT PATTERN
+    grep -qE -- "$2" <<<"$1" || fail "expected $2 in: $1"
+}
+
 # Waits until the command succeeds, up to $patience seconds.
 patience=30
 until_true() {
@@ -35,9 +39,13 @@ crash() {
 # Starts the program there, after the words of $wrap, if any.
 wrap=()
 serve() { # PROGRAM OPTION...
+    : >"$folder/box.log" # at once, or what an earlier run said might count
     tests/lan run box "${wrap[@]}" "$1" -dir "$folder/box" "${@:2}" >"$folder/box.log" 2>&1 &
     box=$!
     logged 'ready to pair|paired; serving'
+}
+hurry() { # PROGRAM: whatever is served from now on has timers that run five times as fast
+    wrap=(env "LD_PRELOAD=$(dirname "$(realpath "$1")")/libhurry.so")
 }
 logged() { # PATTERN: waits until the program has said so since it was started
     until_true grep -qE -- "$1" "$folder/box.log"

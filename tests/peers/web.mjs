@@ -3,9 +3,9 @@
 //     web.mjs PORT FILE
 //
 // Answers every request with what FILE holds at that time, or not at all while there is none. Prints the
-// requests as JSON, one a line.
+// requests as JSON, one a line. When FILE is a folder, it serves the files in it.
 
-import { existsSync, readFileSync } from "node:fs";
+import { existsSync, readFileSync, statSync } from "node:fs";
 import { createServer } from "node:http";
 
 import { print } from "./command-line.mjs";
@@ -16,5 +16,8 @@ createServer(async (request, response) => {
     let body = "";
     for await (const piece of request.setEncoding("utf8")) body += piece;
     print({ method: request.method, path: request.url, headers: request.headers, body });
-    if (existsSync(file)) response.end(readFileSync(file));
+    if (!existsSync(file)) return;
+    const wanted = statSync(file).isDirectory() ? file + request.url : file;
+    if (existsSync(wanted)) response.end(readFileSync(wanted));
+    else response.writeHead(404).end();
 }).listen(port, () => print({ listening: port }));

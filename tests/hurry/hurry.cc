@@ -1,0 +1,40 @@
+// Preloaded into the program, this lets its timers run five times as fast: for trials that would
+// spend most of their time waiting. (libfaketime doesn't know the call by which timers wait.)
+
+#include <dlfcn.h>
+#include <pthread.h>
+
+#include <cstdint>
+#include <ctime>
+
+namespace {
+
+constexpr int64_t speed = 5;
+constexpr int64_t second = 1'000'000'000;
+
+int64_t nanoseconds(const timespec& time) { return time.tv_sec * second + time.tv_nsec; }
+
+timespec timeOf(int64_t count) {
+    return {static_cast<time_t>(count / second), static_cast<long>(count % second)};
+}
+
+template <class Function>
+Function* original(const char* name) {
+    return reinterpret_cast<Function*>(dlsym(RTLD_NEXT, name));
+}
+
+}  // namespace
+
+extern "C" int clock_gettime(clockid_t clock, timespec* now) noexcept {
+    static const auto read = original<decltype(clock_gettime)>("clock_gettime");
+    const int result = read(clock, now);
+    if (clock == CLOCK_MONOTONIC) *now = timeOf(nanoseconds(*now) * speed);
+    return result;
+}
+
+extern "C" int pthread_cond_clockwait(pthread_cond_t* condition, pthread_mutex_t* mutex,
+                                      clockid_t clock, const timespec* until) {
+    static const auto wait = original<decltype(pthread_cond_clockwait)>("pthread_cond_clockwait");
+    const auto end = clock == CLOCK_MONOTONIC ? timeOf(nanoseconds(*until) / speed + 1) : *until;
+    return wait(condition, mutex, clock, &end);
+}
