@@ -85,6 +85,13 @@ TEST_F(Server, ResetsNothingWhenItCannotStart) {
     EXPECT_EQ(Folder.Read("state.json").find("NextIndex"), std::string::npos);
 }
 
+TEST_F(Server, LeavesADamagedStateForPeopleToSave) {
+    const std::string damaged = R"({"Fabrics":[)";
+    Folder.Write("state.json", damaged);
+    EXPECT_TRUE(Run("-reset").starts_with(Folder / "state.json: "));
+    EXPECT_EQ(Folder.Read("state.json"), damaged);
+}
+
 TEST_F(Server, MakesACertificateForThePageOnlyAndCanDoWithout) {
     EXPECT_EQ(Run("-ui off"), "ok");
     EXPECT_FALSE(files::Exists(Folder / "web-tls.pem"));

@@ -24,7 +24,7 @@ class Checker {
 public:
     struct Options {
         std::string Current;
-        Duration Every = std::chrono::hours(24);
+        Duration Every = std::chrono::hours(24);         // above zero
         std::function<bool()> On = [] { return true; };  // whether Run is to look now
         tarnwel::Logf Logf = [](const std::string&) {};
     };
