@@ -163,16 +163,16 @@ public:
         if (attribute != attribute::ACL) return im::Status::UnsupportedWrite;
         const uint8_t fabric = ctx.Subject.FabricIndex;
         TRY(const auto given, cluster::WriteList(value));
-        std::vector<ACLEntry> next;
+        entries next;
         for (const tlv::Node& one : given) {
             TRY(auto entry, decodeEntry(one, fabric));
             next.push_back(std::move(entry));
         }
 
         change now(*home, &ctx);
-        const auto* const own = home->find(fabric);
+        auto* const own = home->find(fabric);
         if (own == nullptr) return im::Status::UnsupportedAccess;
-        std::vector<ACLEntry> before;
+        entries before;
         for (const ACLEntry& entry : home->acl) {
             if (entry.FabricIndex == fabric) before.push_back(entry);
         }
@@ -181,21 +181,51 @@ public:
 
         std::erase_if(home->acl, [&](const auto& entry) { return entry.FabricIndex == fabric; });
         home->acl.insert(home->acl.end(), next.begin(), next.end());
+        if (hasAdministrator(next)) {
+            own->standInACL.clear();
+        } else if (hasAdministrator(before)) {
+            own->standInACL = before;
+            now.afterAnswer([home = home, fabric] { dropStandIn(*home, fabric); });
+        }
         home->save(*own);
         now.tell(accessControlID, {attribute::ACL});
-        const size_t untouched = value.Append ? before.size() : 0;
-        for (size_t i = untouched; i < std::max(before.size(), next.size()); i++) {
-            if (i >= next.size()) {
-                record(now, ctx.Subject, removed, before[i]);
-            } else {
-                record(now, ctx.Subject, i < before.size() ? changed : added, next[i]);
-            }
-        }
+        recordChanges(now, ctx.Subject, before, next, value.Append ? before.size() : 0);
         return {};
     }
 
 private:
+    using entries = std::vector<ACLEntry>;
     enum kind : uint8_t { changed, added, removed };
+
+    static bool hasAdministrator(const entries& list) {
+        return std::any_of(list.begin(), list.end(), [](const ACLEntry& entry) {
+            return entry.Privilege == dm::Privilege::Administer;
+        });
+    }
+
+    // The request is over. If the list still has no administrator, that is how it was meant.
+    static void dropStandIn(core& home, uint8_t fabric) {
+        {
+            const MutexLock lock(home.mutex);
+            auto* const own = home.find(fabric);
+            if (own == nullptr || own->standInACL.empty()) return;
+            own->standInACL.clear();
+            home.save(*own);
+        }
+        home.commit();
+    }
+
+    // One event for each place in the list, from the first that was written.
+    static void recordChanges(change& now, const dm::Subject& by, const entries& before,
+                              const entries& next, size_t first) {
+        for (size_t i = first; i < std::max(before.size(), next.size()); i++) {
+            if (i >= next.size()) {
+                record(now, by, removed, before[i]);
+            } else {
+                record(now, by, i < before.size() ? changed : added, next[i]);
+            }
+        }
+    }
 
     static void record(change& now, const dm::Subject& by, kind what, const ACLEntry& entry) {
         const bool isNode = by.AuthMode == dm::AuthMode::CASE;

@@ -114,6 +114,32 @@ TEST_F(AccessControlTest, EachFabricSeesAndWritesItsOwn) {
                      granted));
 }
 
+// A state may be saved in the middle of a request: after one of its messages, or for somebody else.
+TEST_F(AccessControlTest, APowerCutNeverFindsTheListHalfWritten) {
+    const auto administersAfterAPowerCut = [&](uint64_t node) {
+        const dm::Subject who = Person::OfFabric(1, node).Subject;
+        return Trial(home.Kept).Own->Allowed(who, 0, Access, dm::Privilege::Administer);
+    };
+    home.Request(first, Access, [&](matter::ClusterProbe& to) {
+        EXPECT_EQ(to.Write(ACL, list({})), "ok");
+        home.Own->Commit();
+        EXPECT_TRUE(administersAfterAPowerCut(171));
+        EXPECT_EQ(to.Write(ACL, Value(entry(View, CASE, {7})), true), "ok");
+        home.Ask(second, operationalCredentialsID, UpdateFabricLabel, With("Guests"));
+        EXPECT_TRUE(administersAfterAPowerCut(171));
+        EXPECT_EQ(to.Write(ACL, Value(entry(Administer, CASE, {172})), true), "ok");
+        home.Happened();
+    });
+    EXPECT_EQ(home.Happened(), "state, |");
+    EXPECT_TRUE(administersAfterAPowerCut(172));
+    EXPECT_FALSE(administersAfterAPowerCut(171));
+
+    // Rights that were given up on purpose don't come back.
+    home.Request(first, Access, [&](auto& to) { EXPECT_EQ(to.Write(ACL, list({})), "ok"); });
+    EXPECT_FALSE(administersAfterAPowerCut(172));
+    EXPECT_EQ(home.Kept.ACL.size(), 1u) << "the other fabric's";
+}
+
 TEST_F(AccessControlTest, RefusesWhatMeansNothing) {
     const auto one = [](const Fields& fields) { return list({fields}); };
     const auto with = [&](const Fields& targets) { return one(entry(View, CASE, {}, targets)); };

@@ -77,7 +77,7 @@ Result<void> core::restoreFabric(const FabricState& saved) {
         saved.Groups.size() > maxGroups) {
         return Error(Format("device: fabric {} has too many groups or key sets", index));
     }
-    fabrics.push_back({.kept = saved, .identity = *std::move(identity), .before = nullptr});
+    fabrics.push_back({.kept = saved, .identity = *std::move(identity)});
     return {};
 }
 
@@ -94,11 +94,14 @@ void core::commit() {
 
 State core::state() {
     State now{.Regulatory = regulatory, .Country = country, .NextIndex = nextIndex};
-    for (const fabric& one : fabrics) {
-        if (!one.joining) now.Fabrics.push_back(one.kept);
-    }
     for (const ACLEntry& entry : acl) {
-        if (!find(entry.FabricIndex)->joining) now.ACL.push_back(entry);
+        const fabric& of = *find(entry.FabricIndex);
+        if (!of.joining && of.standInACL.empty()) now.ACL.push_back(entry);
+    }
+    for (const fabric& one : fabrics) {
+        if (one.joining) continue;
+        now.Fabrics.push_back(one.kept);
+        now.ACL.insert(now.ACL.end(), one.standInACL.begin(), one.standInACL.end());
     }
     return now;
 }

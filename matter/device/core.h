@@ -52,6 +52,10 @@ struct fabric {
     // While a new certificate waits for the end of commissioning: the identity to go back to.
     std::shared_ptr<const sigma::Fabric> before;
     bool joining = false;  // not kept until commissioning completes
+    // Controllers rewrite their access list by emptying it and appending, maybe in several messages.
+    // For as long as such a request leaves the list without an administrator, this earlier one is
+    // kept in its place: else a power cut at that moment would lock the home out for good.
+    std::vector<ACLEntry> standInACL;
 
     uint8_t index() const { return kept.Index; }
     bool operator<(const fabric& other) const { return index() < other.index(); }
@@ -91,7 +95,7 @@ public:
     core(Config config, Clock& clock);
 
     Result<void> restore(const State& saved);
-    void commit();  // see Device::Commit
+    void commit() EXCLUDES(mutex);  // see Device::Commit
     bool admitCommissioner();
 
     // Something that is kept has changed. What belongs to a fabric that is still joining is kept
@@ -174,11 +178,13 @@ public:
     void tellFabrics();  // their lists, and those of their certificates
     void emit(uint32_t cluster, uint32_t event, dm::Encoder data, uint8_t fabric);
 
+    // Runs `work` when the whole request has been answered.
+    void afterAnswer(std::function<void()> work) { hooks.push_back(std::move(work)); }
     // Calls one of the owner's hooks, if it is set: after the answer to the command, since that may
     // travel on a session that the owner closes then.
     template <class... Values>
     void later(const std::function<void(Values...)>& hook, std::type_identity_t<Values>... values) {
-        if (hook) hooks.push_back([hook, values...] { hook(values...); });
+        if (hook) afterAnswer([hook, values...] { hook(values...); });
     }
     void closePASE() { endsPASE = true; }
 

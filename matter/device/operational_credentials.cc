@@ -291,7 +291,8 @@ Result<dm::Response> operationalCredentials::addNOC(const dm::Ctx& ctx, cluster:
     if (known) return nocResponse(verdict::FabricConflict);
 
     const uint8_t index = next.Index;
-    home->fabrics.push_back({std::move(next), std::move(identity), nullptr, true});
+    home->fabrics.push_back(
+        {.kept = std::move(next), .identity = std::move(identity), .joining = true});
     pending = {.fabric = index, .limit = pending.limit, .hasNOC = true};
     if (ctx.Session != nullptr) ctx.Session->BindFabric(index);
     home->acl.push_back({.FabricIndex = index,

@@ -95,20 +95,26 @@ public:
         return answer;
     }
 
-    // What is kept is kept before the answer leaves, and what ends sessions comes after it: both
-    // show in Happened.
-    std::string Ask(Person& by, uint32_t cluster, uint32_t command, const Fields& fields = {}) {
+    // One request, whose writes or commands `items` makes. What is kept is kept before the answer
+    // leaves, and what ends sessions comes after it: both show in Happened.
+    void Request(Person& by, uint32_t cluster,
+                 const std::function<void(matter::ClusterProbe& to)>& items) {
         std::vector<std::function<void()>> after;
         auto& ctx = Cluster(cluster).Ctx;
         ctx.Subject = by.Subject;
         ctx.Session = &by;
         ctx.After = [&](std::function<void()> work) { after.push_back(std::move(work)); };
-        auto answer = Cluster(cluster).Invoke(command, fields);
+        items(Cluster(cluster));
         Own->Commit();
         note("|");
         for (const auto& work : after) work();
         ctx.After = nullptr;
         ctx.Session = nullptr;
+    }
+
+    std::string Ask(Person& by, uint32_t cluster, uint32_t command, const Fields& fields = {}) {
+        std::string answer;
+        Request(by, cluster, [&](auto& to) { answer = to.Invoke(command, fields); });
         return answer;
     }
 
