@@ -46,7 +46,7 @@ void write(tlv::Writer& to, tlv::Tag tag, const ACLEntry& entry, bool whole) {
             to.End();
         }
     }
-    to.Uint(254, entry.FabricIndex);
+    to.Uint(fabricIndexTag, entry.FabricIndex);
     to.End();
 }
 
@@ -240,7 +240,7 @@ private:
                      }
                      to.Uint(3, what);
                      write(to, 4, entry, true);
-                     to.Uint(254, entry.FabricIndex);
+                     to.Uint(fabricIndexTag, entry.FabricIndex);
                  }),
                  entry.FabricIndex);
     }

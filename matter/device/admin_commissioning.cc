@@ -14,6 +14,10 @@ constexpr uint8_t busy = 2;
 constexpr uint8_t badParameters = 3;
 constexpr uint8_t windowNotOpen = 4;
 
+constexpr seconds shortestWindow{180};
+constexpr seconds longestWindow{900};
+constexpr uint16_t lastDiscriminator = 0xFFF;
+
 // Lets an administrator open the device to one more controller.
 class adminCommissioning final : public rootCluster {
 public:
@@ -63,7 +67,7 @@ public:
 private:
     Result<dm::Response> open(const dm::Ctx& ctx, const tlv::Node& fields) {
         cluster::Args args(fields);
-        const auto time = args.Uint<uint16_t>(0);
+        const auto time = seconds(args.Uint<uint16_t>(0));
         const auto secret = args.Octets(1, 0, 256);
         Window code{.ByAdministrator = true};
         code.Discriminator = args.Uint<uint16_t>(2);
@@ -79,13 +83,14 @@ private:
             code.Salt.size() < spake2p::MinSalt || code.Salt.size() > spake2p::MaxSalt) {
             return refused(badParameters);
         }
-        if (time < 180 || time > 900 || code.Discriminator > 0xFFF) {
+        if (time < shortestWindow || time > longestWindow ||
+            code.Discriminator > lastDiscriminator) {
             return im::Status::InvalidCommand;
         }
         const auto verifier = spake2p::Verifier::UnmarshalBinary(secret);
         if (!verifier) return refused(badParameters);
         code.Verifier = *verifier;
-        home->open(now, {std::move(code), admin->index(), admin->kept.VendorID}, seconds(time));
+        home->open(now, {std::move(code), admin->index(), admin->kept.VendorID}, time);
         if (now.finish()) return dm::Response();
 
         change undo(*home);

@@ -23,6 +23,11 @@ void change::tellFabrics() {
           attribute::TrustedRootCertificates});
 }
 
+void change::tellWindow() {
+    tell(adminCommissioningID,
+         {attribute::WindowStatus, attribute::AdminFabricIndex, attribute::AdminVendorID});
+}
+
 void change::emit(uint32_t cluster, uint32_t event, dm::Encoder data, uint8_t fabric) {
     events.push_back({cluster, event, std::move(data), fabric});
 }

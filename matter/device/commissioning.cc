@@ -6,23 +6,36 @@
 // How commissioners come in, and what becomes of their work.
 namespace tarnwel::device {
 
-using std::chrono::seconds;
-
 bool core::admitCommissioner() {
     const MutexLock lock(mutex);
     if (!window) return false;
-    if (!failSafe) arm(0, seconds(60));
+    if (!failSafe) arm(0, usualFailSafe);
     return true;
 }
 
 // Armed again, it may end sooner or later than before, but not later than its limit.
 void core::arm(uint8_t by, Duration time) {
     const MonoTime now = clock.Now().Mono;
-    if (!failSafe) failSafe = device::failSafe{.fabric = by, .limit = now + seconds(900)};
+    if (!failSafe) failSafe = device::failSafe{.fabric = by, .limit = now + longestFailSafe};
     failSafeTimer.Start(std::min(time, failSafe->limit - now));
 }
 
+void core::runOut(cluster::StepTimer core::*timer, void (core::*end)(change&)) {
+    const MutexLock lock(runningOut);
+    if (timersStopped) return;
+    change now(*this);
+    if ((this->*timer).Take()) (this->*end)(now);
+}
+
+void core::stopTimers() {
+    const MutexLock lock(runningOut);
+    timersStopped = true;
+}
+
 void core::complete(change& now) {
+    if (!failSafe->root.empty()) {  // no fabric has come for it
+        now.tell(operationalCredentialsID, {attribute::TrustedRootCertificates});
+    }
     failSafe.reset();
     failSafeTimer.Stop();
     bool joined = false;
@@ -32,10 +45,9 @@ void core::complete(change& now) {
             nextIndex = following(one.index());
         }
         if (std::exchange(one.before, nullptr)) {
-            const auto key = one.identity->Key.Private();
             one.kept.NOC = one.identity->NOC;
             one.kept.ICAC = one.identity->ICAC.value_or(Bytes());
-            one.kept.Key = {key.begin(), key.end()};
+            one.kept.Key = Copy(one.identity->Key.Private());
         }
     }
     std::sort(fabrics.begin(), fabrics.end());
@@ -67,16 +79,12 @@ void core::setBreadcrumb(change& now, uint64_t next) {
 void core::open(change& now, openWindow next, Duration time) {
     setWindow(std::move(next));
     windowTimer.Start(time);
-    now.tell(adminCommissioningID,
-             {attribute::WindowStatus, attribute::AdminFabricIndex, attribute::AdminVendorID});
+    now.tellWindow();
 }
 
 void core::closeWindow(change& now) {
     if (!window) return;
-    if (window->code.ByAdministrator) {
-        now.tell(adminCommissioningID,
-                 {attribute::WindowStatus, attribute::AdminFabricIndex, attribute::AdminVendorID});
-    }
+    if (window->code.ByAdministrator) now.tellWindow();
     setWindow(std::nullopt);
     windowTimer.Stop();
     if (!failSafe) now.closePASE();
@@ -93,17 +101,18 @@ void core::stayReachable() {
     setWindow(openWindow{*config.Start});
 }
 
-// Tells the owner who may come in now, whatever others have changed meanwhile.
+// Tells the owner who may come in now, whatever others have changed meanwhile. One of them may have
+// told him already: then what he answered there counts.
 Result<void> core::showWindow() {
     const MutexLock order(showing);
     std::optional<Window> code;
     {
         const MutexLock lock(mutex);
-        if (!std::exchange(unshown, false)) return {};
+        if (!std::exchange(unshown, false)) return lastShown;
         if (window) code = window->code;
     }
-    if (!config.OnWindow) return {};
-    return config.OnWindow(code);
+    lastShown = config.OnWindow ? config.OnWindow(code) : Error("device: nobody can be let in");
+    return lastShown;
 }
 
 }  // namespace tarnwel::device

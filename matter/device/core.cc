@@ -28,15 +28,8 @@ core::core(Config given, Clock& clock)
     : config(std::move(given)),
       clock(clock),
       identities(std::make_shared<Current<sigma::FabricList>>()),
-      failSafeTimer(clock,
-                    [this] {
-                        change now(*this);
-                        if (failSafeTimer.Take()) revert(now);
-                    }),
-      windowTimer(clock, [this] {
-          change now(*this);
-          if (windowTimer.Take()) closeWindow(now);
-      }) {}
+      failSafeTimer(clock, [this] { runOut(&core::failSafeTimer, &core::revert); }),
+      windowTimer(clock, [this] { runOut(&core::windowTimer, &core::closeWindow); }) {}
 
 Result<void> core::restore(const State& saved) {
     const MutexLock lock(mutex);

@@ -40,6 +40,16 @@ enum operationalCredentials : uint32_t {
 enum groupKeys : uint32_t { GroupKeyMap = 0x0000, GroupTable = 0x0001 };
 }  // namespace attribute
 
+// Tells whose an entry of a list is.
+inline constexpr uint8_t fabricIndexTag = 254;
+
+// How long a fail-safe usually runs, and how long at most however often it is armed again.
+inline constexpr std::chrono::seconds usualFailSafe{60};
+inline constexpr std::chrono::seconds longestFailSafe{900};
+
+// Where the device may be used.
+enum location : uint8_t { indoors, outdoors, anywhere };
+
 // Of one fabric.
 inline constexpr size_t maxKeySets = 3;  // besides the IPK
 inline constexpr size_t maxGroupKeys = 4;
@@ -97,6 +107,8 @@ public:
     Result<void> restore(const State& saved);
     void commit() EXCLUDES(mutex);  // see Device::Commit
     bool admitCommissioner();
+    // Waits for a fail-safe or window that is just running out; no other does afterwards.
+    void stopTimers() EXCLUDES(mutex);
 
     // Something that is kept has changed. What belongs to a fabric that is still joining is kept
     // with it later.
@@ -124,7 +136,7 @@ public:
     Mutex mutex;
     std::vector<fabric> fabrics GUARDED_BY(mutex);  // by index, the joining one last
     std::vector<ACLEntry> acl GUARDED_BY(mutex);    // of all fabrics
-    uint8_t regulatory GUARDED_BY(mutex) = 2;       // indoors and outdoors
+    uint8_t regulatory GUARDED_BY(mutex) = anywhere;
     std::string country GUARDED_BY(mutex) = "XX";
     uint64_t breadcrumb GUARDED_BY(mutex) = 0;
     std::optional<device::failSafe> failSafe GUARDED_BY(mutex);
@@ -141,10 +153,15 @@ private:
     void setWindow(std::optional<openWindow> next) REQUIRES(mutex);
     void stayReachable() REQUIRES(mutex);
     bool publish() REQUIRES(mutex);
-    Result<void> showWindow();
+    Result<void> showWindow() EXCLUDES(mutex);
+    void runOut(cluster::StepTimer core::*timer, void (core::*end)(change&)) EXCLUDES(mutex);
 
-    Mutex saving;   // states reach OnState in their order; taken before `mutex`
+    // These three are taken before `mutex`.
+    Mutex saving;   // states reach OnState in their order
     Mutex showing;  // the same for OnWindow
+    Result<void> lastShown GUARDED_BY(showing);
+    Mutex runningOut;
+    bool timersStopped GUARDED_BY(runningOut) = false;
 
     uint8_t nextIndex GUARDED_BY(mutex) = 0;
     bool unsaved GUARDED_BY(mutex) = false;
@@ -176,6 +193,7 @@ public:
     // data version rises.
     void tell(uint32_t cluster, std::initializer_list<uint32_t> attributes);
     void tellFabrics();  // their lists, and those of their certificates
+    void tellWindow();
     void emit(uint32_t cluster, uint32_t event, dm::Encoder data, uint8_t fabric);
 
     // Runs `work` when the whole request has been answered.

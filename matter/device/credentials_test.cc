@@ -119,6 +119,23 @@ TEST(Credentials, EachFabricSeesItsOwn) {
     }
 }
 
+TEST(Credentials, ARootThatNoFabricCameForIsForgotten) {
+    Trial home;
+    const Controller hub(0xFAB);
+    auto owner = hub.Join(home, 1);
+    const auto own = Hex(hub.Authority.Root());
+    const auto other = Controller(0xFAC).Authority.Root();
+    home.Ask(owner, General, ArmFailSafe, With(60, 0));
+    home.Ask(owner, Credentials, AddTrustedRootCertificate, With(other));
+    EXPECT_EQ(home.Read(owner, Credentials, attribute::TrustedRootCertificates),
+              Format("[{}, {}]", own, Hex(other)));
+    home.Cluster(Credentials).Told();
+    home.Ask(owner, General, CommissioningComplete);
+    EXPECT_EQ(home.Cluster(Credentials).Told(), "0x4");
+    EXPECT_EQ(home.Read(owner, Credentials, attribute::TrustedRootCertificates),
+              Format("[{}]", own));
+}
+
 TEST(Credentials, FiveFabricsAreTheMost) {
     State kept;
     const Controller hub(0xFAB);
@@ -166,7 +183,6 @@ TEST_F(RenewalTest, CountsAtOnceAndIsKeptAtTheEnd) {
 
     Trial again(home.Kept);
     EXPECT_EQ(again.Own->Fabrics()->Get()->at(0)->NodeID, 0x22u);
-    EXPECT_EQ(again.Kept.Fabrics.size(), 0u);
     EXPECT_EQ(home.Kept.Fabrics[0].Label, "Home");
 }
 
@@ -179,6 +195,24 @@ TEST_F(RenewalTest, IsUndone) {
     EXPECT_EQ(node(), 0x11u);
     const auto fabrics = home.Read(owner, Credentials, attribute::Fabrics);
     EXPECT_NE(fabrics.find(R"(5: "Home")"), std::string::npos) << fabrics;
+}
+
+TEST_F(RenewalTest, AFabricKeyWrittenMeanwhileStays) {
+    for (const bool completed : {false, true}) {
+        const Bytes epoch(16, completed ? 3 : 4);
+        EXPECT_EQ(renew(0x22), "0x8 {0: 0, 1: 1}");
+        EXPECT_EQ(home.Ask(owner, groupKeysID, 0, KeySetOf(0, {{epoch, 1}, {}, {}})), "ok");
+        const auto restarted = Trial(home.Kept).Own->Fabrics()->Get()->at(0);
+        const auto key = *message::GroupOperationalKey(epoch, restarted->CompressedID);
+        EXPECT_EQ(restarted->IPK, key);
+        EXPECT_EQ(restarted->NodeID, 0x11u);
+
+        if (completed) home.Ask(owner, General, CommissioningComplete);
+        home.Clock.Advance(60s);
+        EXPECT_EQ(node(), completed ? 0x22u : 0x11u);
+        EXPECT_EQ(home.Own->Fabrics()->Get()->at(0)->IPK, key) << completed;
+        EXPECT_EQ(home.Kept.Fabrics[0].IPK.EpochKeys, std::vector<Bytes>{epoch}) << completed;
+    }
 }
 
 TEST_F(RenewalTest, Refuses) {

@@ -12,6 +12,8 @@ Result<std::shared_ptr<Device>> Device::Create(Config config, Clock& clock, cons
     return std::shared_ptr<Device>(new Device(std::move(inside)));
 }
 
+Device::~Device() { inside->stopTimers(); }
+
 std::vector<std::shared_ptr<dm::Cluster>> Device::Clusters() const {
     return {newAccessControl(inside), newGeneralCommissioning(inside),
             newAdminCommissioning(inside), newOperationalCredentials(inside), newGroupKeys(inside)};

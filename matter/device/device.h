@@ -68,6 +68,8 @@ public:
     // `clock` must outlive the device and its clusters.
     static Result<std::shared_ptr<Device>> Create(Config config, Clock& clock,
                                                   const State& saved = {});
+    // Its clusters may live on, but no timer calls a hook afterwards.
+    ~Device() override;
 
     // Those of the root endpoint.
     std::vector<std::shared_ptr<dm::Cluster>> Clusters() const;

@@ -61,8 +61,8 @@ public:
             case attribute::Breadcrumb: to.Uint(tag, home->breadcrumb); return {};
             case BasicCommissioningInfo:
                 to.StartStruct(tag);
-                to.Uint(0, 60);   // seconds that a commissioner should ask for
-                to.Uint(1, 900);  // and that he can have in all
+                to.Uint(0, usualFailSafe.count());
+                to.Uint(1, longestFailSafe.count());
                 to.End();
                 return {};
             case attribute::RegulatoryConfig: to.Uint(tag, home->regulatory); return {};
@@ -83,52 +83,50 @@ public:
 
     Result<dm::Response> Invoke(const dm::Ctx& ctx, uint32_t command,
                                 const tlv::Node& fields) override {
-        cluster::Args args(fields);
         switch (command) {
-            case ArmFailSafe: {
-                const auto time = seconds(args.Uint<uint16_t>(0));
-                const auto step = args.Uint(1);
-                TRY(args.Err());
-                return answer(command, armFailSafe(ctx, time, step));
-            }
-            case SetRegulatoryConfig: {
-                const auto config = args.Uint<uint8_t>(0);
-                const auto country = args.Str(1, 64);
-                const auto step = args.Uint(2);
-                TRY(args.Err());
-                if (country.size() != 2) return im::Status::ConstraintError;
-                if (config > anywhere) return answer(command, outcome::ValueOutsideRange);
-                change now(*home, &ctx);
-                home->regulatory = config;
-                home->country = country;
-                home->breadcrumb = step;
-                home->save();
-                now.tell(generalCommissioningID,
-                         {attribute::RegulatoryConfig, attribute::Breadcrumb});
-                return answer(command, outcome::OK);
-            }
-            case Complete: return answer(command, complete(ctx));
+            case ArmFailSafe: return armFailSafe(ctx, cluster::Args(fields));
+            case SetRegulatoryConfig: return setLocation(ctx, cluster::Args(fields));
+            case Complete: return answer(Complete, complete(ctx));
             default: return im::Status::UnsupportedCommand;
         }
     }
 
 private:
-    static constexpr uint8_t anywhere = 2;  // 0: indoors, 1: outdoors
+    Result<dm::Response> armFailSafe(const dm::Ctx& ctx, cluster::Args args) {
+        const auto time = seconds(args.Uint<uint16_t>(0));
+        const auto breadcrumb = args.Uint(1);
+        TRY(args.Err());
 
-    outcome armFailSafe(const dm::Ctx& ctx, Duration time, uint64_t step) {
         const auto& by = ctx.Subject;
         change now(*home, &ctx);
         // While a window is open, its commissioner goes first.
         const bool busy = home->failSafe ? home->failSafe->fabric != by.FabricIndex
                                          : home->window && by.AuthMode == dm::AuthMode::CASE;
-        if (busy) return outcome::BusyWithOtherAdmin;
+        if (busy) return answer(ArmFailSafe, outcome::BusyWithOtherAdmin);
         if (time == Duration()) {
             home->revert(now);
         } else {
             home->arm(by.FabricIndex, time);
-            home->setBreadcrumb(now, step);
+            home->setBreadcrumb(now, breadcrumb);
         }
-        return outcome::OK;
+        return answer(ArmFailSafe, outcome::OK);
+    }
+
+    Result<dm::Response> setLocation(const dm::Ctx& ctx, cluster::Args args) {
+        const auto location = args.Uint<uint8_t>(0);
+        const auto country = args.Str(1, 64);
+        const auto breadcrumb = args.Uint(2);
+        TRY(args.Err());
+        if (country.size() != 2) return im::Status::ConstraintError;
+        if (location > anywhere) return answer(SetRegulatoryConfig, outcome::ValueOutsideRange);
+
+        change now(*home, &ctx);
+        home->regulatory = location;
+        home->country = country;
+        home->breadcrumb = breadcrumb;
+        home->save();
+        now.tell(generalCommissioningID, {attribute::RegulatoryConfig, attribute::Breadcrumb});
+        return answer(SetRegulatoryConfig, outcome::OK);
     }
 
     // Whoever joined must show that he reaches the device with his new fabric's certificates.

@@ -18,6 +18,8 @@ enum Command : uint32_t {
     KeySetReadAllIndicesResponse = 0x05,
 };
 
+enum securityPolicy : uint8_t { trustFirst, cacheAndSync };
+
 constexpr uint16_t ipkID = 0;
 constexpr uint8_t slots = 3;  // for the keys of a set
 
@@ -35,6 +37,7 @@ Result<GroupKeySet> decodeKeySet(const tlv::Node& from) {
     GroupKeySet set{.ID = args.Uint<uint16_t>(0), .Keys = {}};
     const auto policy = args.Uint<uint8_t>(1);
     auto& [_, keys, times] = set.Keys;
+    bool inOrder = true;
     for (uint8_t slot = 0; slot < slots; slot++) {
         auto key = args.NullableOctets(2 + 2 * slot, 0, SIZE_MAX);
         const auto time = args.NullableUint(3 + 2 * slot);
@@ -42,15 +45,13 @@ Result<GroupKeySet> decodeKeySet(const tlv::Node& from) {
         if (key.has_value() != time.has_value()) return im::Status::InvalidCommand;
         if (!key) continue;
         if (key->size() != message::Key().size()) return im::Status::ConstraintError;
-        if (keys.size() != slot || *time <= (times.empty() ? 0 : times.back())) {
-            return im::Status::InvalidCommand;
-        }
+        inOrder = inOrder && keys.size() == slot && *time > (times.empty() ? 0 : times.back());
         keys.push_back(*std::move(key));
         times.push_back(*time);
     }
-    if (keys.empty()) return im::Status::InvalidCommand;
-    if (policy > 1) return im::Status::ConstraintError;
-    if (policy == 1) return im::Status::InvalidCommand;  // needs more of the device
+    if (keys.empty() || !inOrder) return im::Status::InvalidCommand;
+    if (policy > cacheAndSync) return im::Status::ConstraintError;
+    if (policy != trustFirst) return im::Status::InvalidCommand;
     return set;
 }
 
@@ -133,7 +134,7 @@ Result<void> groupKeys::Read(const dm::Ctx& ctx, uint32_t attribute, tlv::Writer
                     to.StartStruct();
                     to.Uint(1, key.Group);
                     to.Uint(2, key.KeySet);
-                    to.Uint(254, one.index());
+                    to.Uint(fabricIndexTag, one.index());
                     to.End();
                 }
             });
@@ -147,7 +148,7 @@ Result<void> groupKeys::Read(const dm::Ctx& ctx, uint32_t attribute, tlv::Writer
                     for (const uint16_t id : group.Endpoints) to.Uint(tlv::Anonymous, id);
                     to.End();
                     to.String(3, group.Name);
-                    to.Uint(254, one.index());
+                    to.Uint(fabricIndexTag, one.index());
                     to.End();
                 }
             });
@@ -205,7 +206,10 @@ Result<dm::Response> groupKeys::writeSet(const dm::Ctx& ctx, const tlv::Node& fi
     if (own == nullptr) return im::Status::UnsupportedAccess;
     if (set.ID == ipkID) {
         TRY(home->setIPK(*own, std::move(set.Keys)));
-    } else if (auto* const same = findSet(*own, set.ID)) {
+        home->save(*own);
+        return dm::Response();
+    }
+    if (auto* const same = findSet(*own, set.ID)) {
         *same = std::move(set);
     } else if (own->kept.GroupKeySets.size() < maxKeySets) {
         own->kept.GroupKeySets.push_back(std::move(set));

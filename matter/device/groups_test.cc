@@ -1,6 +1,5 @@
 #include <gtest/gtest.h>
 
-#include "matter/cluster/toolkit.h"
 #include "matter/device/trial.h"
 
 namespace tarnwel::device {
@@ -13,27 +12,10 @@ constexpr uint32_t Table = attribute::GroupTable;
 enum GroupCommand : uint32_t { Add, View, Membership, Remove, RemoveAll, AddIfIdentifying };
 enum KeyCommand : uint32_t { Write = 0, Read = 1, Drop = 3, ReadAll = 4 };
 
-using slot = std::pair<std::optional<Bytes>, std::optional<uint64_t>>;
-
 const Bytes epoch = kit::FromHex("235BF7E62823D358DCA4BA50B1535F4B");
 
-// A set of keys as a controller writes it.
-Fields keySet(int id, const std::vector<slot>& slots = {{epoch, 1}, {}, {}}, int policy = 0) {
-    return [=](tlv::Writer& to) {
-        to.StartStruct(0);
-        to.Uint(0, id);
-        to.Uint(1, policy);
-        uint8_t tag = 2;
-        for (const auto& [key, time] : slots) {
-            if (key) {
-                to.OctetString(tag++, *key);
-            } else {
-                to.Null(tag++);
-            }
-            cluster::WriteNullable(to, tag++, time);
-        }
-        to.End();
-    };
+Fields keySet(int id, const std::vector<KeySlot>& slots = {{epoch, 1}, {}, {}}, int policy = 0) {
+    return KeySetOf(id, slots, policy);
 }
 
 using pairs = std::vector<std::pair<int, int>>;  // a group and its key set
@@ -162,6 +144,7 @@ TEST_F(GroupsTest, KeySets) {
         {"a key without a time", keySet(1, {{epoch, 1}, {epoch, {}}, {}}), invalid},
         {"a time without a key", keySet(1, {{epoch, 1}, {{}, 2}, {}}), invalid},
         {"short key", keySet(1, {{Bytes(15), 1}, {}, {}}), constraint},
+        {"short key, before time 0", keySet(1, {{epoch, 0}, {Bytes(15), 1}, {}}), constraint},
         {"time 0", keySet(1, {{epoch, 0}, {}, {}}), invalid},
         {"equal times", keySet(1, {{epoch, 1}, {epoch, 1}, {}}), invalid},
         {"a gap", keySet(1, {{epoch, 1}, {}, {epoch, 2}}), invalid},

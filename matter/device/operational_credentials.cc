@@ -25,9 +25,11 @@ enum Command : uint32_t {
     AddTrustedRootCertificate = 0x0B,
 };
 
-constexpr uint8_t fabricIndexTag = 254;
 constexpr size_t mostOfCertificate = 400;
 constexpr size_t nonceSize = 32;
+constexpr size_t longestLabel = 32;
+
+enum certificateType : uint8_t { DAC = 1, PAI = 2 };
 
 enum class verdict : uint8_t {
     OK = 0,
@@ -203,10 +205,10 @@ Result<dm::Response> operationalCredentials::attest(const dm::Ctx& ctx, cluster:
 Result<dm::Response> operationalCredentials::certificate(cluster::Args args) {
     const auto type = args.Uint<uint8_t>(0);
     TRY(args.Err());
-    if (type != 1 && type != 2) return im::Status::InvalidCommand;
+    if (type != DAC && type != PAI) return im::Status::InvalidCommand;
     const auto& own = home->config.Attestation;
     return dm::Response{CertificateChainResponse,
-                        cluster::Struct([found = type == 1 ? own.DAC : own.PAI](tlv::Writer& to) {
+                        cluster::Struct([found = type == DAC ? own.DAC : own.PAI](tlv::Writer& to) {
                             to.OctetString(0, found);
                         })};
 }
@@ -332,7 +334,7 @@ Result<dm::Response> operationalCredentials::updateNOC(const dm::Ctx& ctx, clust
 }
 
 Result<dm::Response> operationalCredentials::setLabel(const dm::Ctx& ctx, cluster::Args args) {
-    const auto label = args.Str(0, 32);
+    const auto label = args.Str(0, longestLabel);
     TRY(args.Err());
     change now(*home, &ctx);
     auto* const own = home->find(ctx.Subject.FabricIndex);
@@ -348,6 +350,7 @@ Result<dm::Response> operationalCredentials::setLabel(const dm::Ctx& ctx, cluste
     return nocResponse(verdict::OK, own->index());
 }
 
+// It is gone, from the saved state too, before the answer leaves; its sessions end after that.
 Result<dm::Response> operationalCredentials::removeFabric(const dm::Ctx& ctx, cluster::Args args) {
     const auto index = args.Uint<uint8_t>(0);
     TRY(args.Err());

@@ -9,6 +9,7 @@
 #include <vector>
 
 #include "base/text.h"
+#include "matter/cluster/toolkit.h"
 #include "matter/device/core.h"
 #include "tests/kit/clock.h"
 #include "tests/kit/fabric/administrator.h"
@@ -146,6 +147,27 @@ constexpr uint32_t UpdateNOC = 0x07;
 constexpr uint32_t UpdateFabricLabel = 0x09;
 constexpr uint32_t RemoveFabric = 0x0A;
 constexpr uint32_t AddTrustedRootCertificate = 0x0B;
+
+// A key and from when on it counts.
+using KeySlot = std::pair<std::optional<Bytes>, std::optional<uint64_t>>;
+
+// A set of keys as a controller writes it.
+inline Fields KeySetOf(int id, const std::vector<KeySlot>& slots, int policy = 0) {
+    return [=](tlv::Writer& to) {
+        to.StartStruct(0);
+        With(id, policy)(to);
+        uint8_t tag = 2;
+        for (const auto& [key, time] : slots) {
+            if (key) {
+                to.OctetString(tag++, *key);
+            } else {
+                to.Null(tag++);
+            }
+            cluster::WriteNullable(to, tag++, time);
+        }
+        to.End();
+    };
+}
 
 // A home's controller, which founds its fabric and takes devices into it.
 struct Controller {

@@ -1,5 +1,7 @@
 #include <gtest/gtest.h>
 
+#include <atomic>
+
 #include "base/thread.h"
 #include "matter/device/trial.h"
 
@@ -155,6 +157,36 @@ TEST_F(WindowTest, WithoutFabricsThePrintedCodeCounts) {
     home.Ask(owner, Credentials, RemoveFabric, With(3));
     EXPECT_EQ(home.Happened(), "window 3840, fabrics, state, |, undone, removed 3, PASE ends");
     EXPECT_EQ(home.Own->Window()->Discriminator, 3840);
+}
+
+// The program ends while a window is open, and something still holds one of the clusters.
+TEST_F(WindowTest, NoTimerCallsAnOwnerWhoIsGone) {
+    home.Ask(owner, Admin, Open, passcode());
+    home.Own->AdmitCommissioner();
+    home.Happened();
+    home.Own.reset();
+    home.Clock.Advance(1h);
+    EXPECT_EQ(home.Happened(), "");
+}
+
+// Another thread's change may be the one that hands the new window to the owner.
+TEST_F(WindowTest, WhoeverOpensItHearsOfTheFailure) {
+    Config config{.Attestation = *attest::BuiltIn()};
+    config.OnWindow = [](const std::optional<Window>&) -> Result<void> { return ErrClosed; };
+    const auto device = *Device::Create(std::move(config), home.Clock, home.Kept);
+    matter::ClusterProbe general(device->Clusters()[1], home.Clock);
+    matter::ClusterProbe admin(device->Clusters()[2], home.Clock);
+    admin.Ctx.Subject = owner.Subject;
+    std::atomic<bool> done = false;
+    const Thread other("writes", [&] {
+        while (!done) general.Write(attribute::Breadcrumb, matter::Uint(1));
+    });
+    int opened = 0;
+    for (int round = 0; round < 300; round++) {
+        if (admin.Invoke(Open, passcode()) != "im: FAILURE") opened++;
+    }
+    done = true;
+    EXPECT_EQ(opened, 0);
 }
 
 // Windows open, close and run out on several threads, but the last that the owner hears is true.
