@@ -11,13 +11,20 @@ namespace tarnwel::cluster {
 
 namespace {
 
-constexpr int64_t up = 1;
-constexpr int64_t down = 3;
+enum moveMode : int64_t { stop = 0, up = 1, down = 3 };
+enum hueDirection : int64_t { shorterWay, longerWay, upward, downward };
+
 constexpr int64_t hueCircle = 65536;
 constexpr int64_t noTime = 65535;
 
-bool isMove(int64_t mode) { return mode == 0 || mode == up || mode == down; }
-bool isStep(int64_t mode) { return mode == up || mode == down; }
+// How far the hue turns to get from one place to another; downward is below 0.
+int64_t turn(int64_t from, int64_t to, int64_t direction) {
+    const int64_t wayUp = (to - from + hueCircle) % hueCircle;
+    const bool goesUp = direction == upward ||
+                        (direction == shorterWay && wayUp <= hueCircle / 2) ||
+                        (direction == longerWay && wayUp >= hueCircle / 2);
+    return goesUp || wayUp == 0 ? wayUp : wayUp - hueCircle;
+}
 
 }  // namespace
 
@@ -89,55 +96,50 @@ Result<ColorControl::command> ColorControl::parse(uint32_t id, const tlv::Node& 
     return wanted;
 }
 
-Result<void> ColorControl::check(const command& wanted) {
-    const auto [id, mode, direction, first, second, time, least, most, mask, override] = wanted;
-    const bool mired = id == MoveColorTemperature || id == StepColorTemperature;
-    bool bounds = id != StepHue && id != StepSaturation && time == noTime;
-    bool command = false;
+bool ColorControl::command::inRange() const {
+    if (time == noTime) return false;
     switch (id) {
-        case MoveToHue:
-            bounds = bounds || first > mostSat;
-            command = direction > 3;
-            break;
-        case MoveToSaturation: bounds = bounds || first > mostSat; break;
-        case MoveToHueAndSaturation: bounds = bounds || std::max(first, second) > mostSat; break;
-        case MoveToColor: bounds = bounds || std::max(first, second) > mostXY; break;
-        case MoveToColorTemperature: bounds = bounds || first > mostXY; break;
+        case MoveToHue: return first <= mostHue;
+        case MoveToSaturation: return first <= mostSat;
+        case MoveToHueAndSaturation: return first <= mostHue && second <= mostSat;
+        case MoveToColor: return first <= mostXY && second <= mostXY;
+        case MoveToColorTemperature: return first <= mostMireds;
+        case MoveColorTemperature:
+        case StepColorTemperature:
+            return least <= mostMireds && most <= mostMireds && (most == 0 || least <= most);
+        default: return true;
+    }
+}
+
+bool ColorControl::command::makesSense() const {
+    const bool moves = (mode == up || mode == down) && first != 0;
+    switch (id) {
+        case MoveToHue: return direction <= downward;
         case MoveHue:
         case MoveSaturation:
-        case MoveColorTemperature: command = !isMove(mode) || (first == 0 && mode != 0); break;
+        case MoveColorTemperature: return moves || mode == stop;
         case StepHue:
         case StepSaturation:
-        case StepColorTemperature: command = !isStep(mode) || first == 0; break;
-        case StepColor: command = first == 0 && second == 0; break;
-        default: break;
+        case StepColorTemperature: return moves;
+        case StepColor: return first != 0 || second != 0;
+        default: return true;
     }
-    if (mired) {
-        const bool crossed = least != 0 && most != 0 && most < least;
-        bounds = bounds || std::max(least, most) > mostXY || crossed;
-    }
-    if (bounds) return im::Status::ConstraintError;
-    if (command) return im::Status::InvalidCommand;
-    return {};
 }
 
 Result<dm::Response> ColorControl::Invoke(const dm::Ctx&, uint32_t id, const tlv::Node& fields) {
     if (!info.Cmd(id)) return im::Status::UnsupportedCommand;
     TRY(const auto wanted, parse(id, fields));
-    TRY(check(wanted));
+    if (!wanted.inRange()) return im::Status::ConstraintError;
+    if (!wanted.makesSense()) return im::Status::InvalidCommand;
     report out;
     {
         const MutexLock lock(mutex);
-        if (allowed(wanted)) run(wanted, out);
+        if (Executes(onOff.get(), options, wanted.optionsMask, wanted.optionsOverride)) {
+            run(wanted, out);
+        }
     }
     apply(out);
     return dm::Response();
-}
-
-// A light that is off only changes its colour when the command or the options say so.
-bool ColorControl::allowed(const command& wanted) const {
-    if (!onOff || onOff->On()) return true;
-    return (((wanted.optionsMask & 1) != 0 ? wanted.optionsOverride : options) & 1) != 0;
 }
 
 void ColorControl::run(const command& wanted, report& out) {
@@ -164,31 +166,30 @@ void ColorControl::run(const command& wanted, report& out) {
 }
 
 void ColorControl::runHue(const command& wanted, MonoTime at) {
-    if (wanted.id == MoveHue && wanted.mode == 0) {
+    if (wanted.id == MoveHue && wanted.mode == stop) {
         axes[hue].on = axes[sat].on = false;
         return;
     }
     switchMode(ColorMode::HueSat);
     const int64_t sign = wanted.mode == up ? 1 : -1;
     if (wanted.id == MoveHue) {
-        axes[hue] = {true, true, now.Hue, sign * wanted.first * 256, at, {}};
+        axes[hue] = {.on = true,
+                     .rate = true,
+                     .from = now.Hue,
+                     .delta = sign * wanted.first * 256,
+                     .start = at};
         return;
     }
     if (wanted.id == StepHue) {
         go(hue, sign * wanted.first * 256, wanted.Time(), at);
         return;
     }
-    // The way up, from 0 to a whole turn; the way down is what is missing to it.
-    const int64_t way = (wanted.first * 256 - now.Hue + hueCircle) % hueCircle;
-    const int64_t half = hueCircle / 2;
-    const bool upward = (wanted.direction == 0 && way <= half) ||
-                        (wanted.direction == 1 && way >= half) || wanted.direction == 2 || way == 0;
-    go(hue, upward ? way : way - hueCircle, wanted.Time(), at);
+    go(hue, turn(now.Hue, wanted.first * 256, wanted.direction), wanted.Time(), at);
     if (wanted.id == MoveToHueAndSaturation) go(sat, wanted.second - now.Sat, wanted.Time(), at);
 }
 
 void ColorControl::runSat(const command& wanted, MonoTime at) {
-    if (wanted.id == MoveSaturation && wanted.mode == 0) {
+    if (wanted.id == MoveSaturation && wanted.mode == stop) {
         axes[hue].on = axes[sat].on = false;
         return;
     }
@@ -224,7 +225,7 @@ void ColorControl::runXY(const command& wanted, MonoTime at) {
 }
 
 void ColorControl::runTemperature(const command& wanted, MonoTime at) {
-    if (wanted.id == MoveColorTemperature && wanted.mode == 0) {
+    if (wanted.id == MoveColorTemperature && wanted.mode == stop) {
         axes[mireds].on = false;
         return;
     }

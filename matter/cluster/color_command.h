@@ -37,6 +37,8 @@ struct ColorControl::command {
     uint8_t optionsOverride = 0;
 
     Duration Time() const { return time * std::chrono::milliseconds(100); }
+    bool inRange() const;
+    bool makesSense() const;
 };
 
 }  // namespace tarnwel::cluster

@@ -66,18 +66,12 @@ uint8_t hue8(const Color& color) { return static_cast<uint8_t>(color.Hue >> 8); 
 
 }  // namespace
 
-void ColorControl::report::add(uint32_t attribute) {
-    if (std::find(changed.begin(), changed.end(), attribute) == changed.end()) {
-        changed.push_back(attribute);
-    }
-}
-
 ColorControl::ColorControl(std::shared_ptr<OnOff> onOff, bool colored, uint16_t minMireds,
                            uint16_t maxMireds, const cluster::Color& initial, Clock& clock)
     : onOff(std::move(onOff)),
       colored(colored),
-      lo(std::clamp<uint16_t>(minMireds, 1, mostXY)),
-      hi(std::clamp<uint16_t>(maxMireds, lo, mostXY)),
+      lo(std::clamp<uint16_t>(minMireds, 1, mostMireds)),
+      hi(std::clamp<uint16_t>(maxMireds, lo, mostMireds)),
       info(colorInfo(colored)),
       clock(clock),
       now(normal(colored ? initial : onlyTemperature(initial))),
@@ -114,7 +108,8 @@ Color ColorControl::normal(cluster::Color color) const {
 Color ColorControl::onlyTemperature(const cluster::Color& color) const {
     cluster::Color white;
     white.Mode = ColorMode::Temperature;
-    white.Mireds = static_cast<uint16_t>(std::min<double>(std::round(color.Temperature()), mostXY));
+    white.Mireds =
+        static_cast<uint16_t>(std::min<double>(std::round(color.Temperature()), mostMireds));
     return white;
 }
 
@@ -122,7 +117,7 @@ Result<void> ColorControl::Read(const dm::Ctx&, uint32_t attribute, tlv::Writer&
     if (!info.Attr(attribute)) return im::Status::UnsupportedAttribute;
     const MutexLock lock(mutex);
     switch (attribute) {
-        case CurrentHue: to.Uint(tag, std::min(hue8(now), mostSat)); return {};
+        case CurrentHue: to.Uint(tag, std::min(hue8(now), mostHue)); return {};
         case CurrentSaturation: to.Uint(tag, now.Sat); return {};
         case RemainingTime: to.Uint(tag, remaining); return {};
         case CurrentX: to.Uint(tag, now.X); return {};
@@ -147,12 +142,7 @@ Result<void> ColorControl::Write(const dm::Ctx&, uint32_t attribute, const dm::W
         const MutexLock lock(mutex);
         options = static_cast<uint8_t>(wanted);
     } else if (attribute == StartUpColorTemperatureMireds) {
-        std::optional<uint16_t> wanted;
-        if (value.Append || value.Data->Type != tlv::Type::Null) {
-            TRY(const auto number, WriteUint(value, mostXY));
-            if (number == 0) return im::Status::ConstraintError;
-            wanted = static_cast<uint16_t>(number);
-        }
+        TRY(const auto wanted, WriteNullableUint<uint16_t>(value, 1, mostMireds));
         const MutexLock lock(mutex);
         startUp = wanted;
     } else {
@@ -168,7 +158,7 @@ void ColorControl::Set(const cluster::Color& color) {
         const MutexLock lock(mutex);
         stopAll();
         timer.Stop();
-        if (std::exchange(remaining, 0) != 0) out.add(RemainingTime);
+        if (std::exchange(remaining, 0) != 0) out.changed.Add(RemainingTime);
         setColor(normal(colored ? color : onlyTemperature(color)));
         sent = now;  // the device knows its own colour
         flush(clock.Now().Mono, out);
@@ -178,14 +168,14 @@ void ColorControl::Set(const cluster::Color& color) {
 
 void ColorControl::setColor(const cluster::Color& next) {
     const cluster::Color before = std::exchange(now, next);
-    if (hue8(before) != hue8(next)) pending.add(CurrentHue);
-    if (before.Sat != next.Sat) pending.add(CurrentSaturation);
-    if (before.X != next.X) pending.add(CurrentX);
-    if (before.Y != next.Y) pending.add(CurrentY);
-    if (before.Mireds != next.Mireds) pending.add(ColorTemperatureMireds);
+    if (hue8(before) != hue8(next)) pending.Add(CurrentHue);
+    if (before.Sat != next.Sat) pending.Add(CurrentSaturation);
+    if (before.X != next.X) pending.Add(CurrentX);
+    if (before.Y != next.Y) pending.Add(CurrentY);
+    if (before.Mireds != next.Mireds) pending.Add(ColorTemperatureMireds);
     if (before.Mode != next.Mode) {
-        pending.add(ColorModeNow);
-        pending.add(EnhancedColorMode);
+        pending.Add(ColorModeNow);
+        pending.Add(EnhancedColorMode);
     }
 }
 
@@ -199,7 +189,7 @@ void ColorControl::setAxis(axis which, int64_t value) {
         case sat: next.Sat = static_cast<uint8_t>(limited(0, mostSat)); break;
         case x: next.X = limited(0, mostXY); break;
         case y: next.Y = limited(0, mostXY); break;
-        case mireds: next.Mireds = limited(1, mostXY); break;
+        case mireds: next.Mireds = limited(1, mostMireds); break;
     }
     setColor(next);
 }
@@ -226,7 +216,7 @@ void ColorControl::stopAll() {
 }
 
 void ColorControl::go(axis which, int64_t delta, Duration time, MonoTime at) {
-    axes[which] = {true, false, valueOf(which), delta, at, time};
+    axes[which] = {.on = true, .from = valueOf(which), .delta = delta, .start = at, .total = time};
 }
 
 void ColorControl::goAtRate(axis which, int64_t target, int64_t rate, MonoTime at) {
@@ -268,12 +258,13 @@ void ColorControl::setRemaining(uint16_t next, bool forced, report& out) {
     const uint16_t before = std::exchange(remaining, next);
     if (before == next) return;
     if (next == 0 || (before == 0 && next > 10) || (forced && std::abs(next - before) > 10)) {
-        out.add(RemainingTime);
+        out.changed.Add(RemainingTime);
     }
 }
 
 void ColorControl::flush(MonoTime at, report& out) {
-    for (const uint32_t attribute : std::exchange(pending, {}).changed) out.add(attribute);
+    for (const uint32_t attribute : pending.List()) out.changed.Add(attribute);
+    pending = {};
     lastReport = at;
     if (std::exchange(sent, now) != now) out.owner = now;
 }
@@ -289,9 +280,7 @@ void ColorControl::step() {
 }
 
 void ColorControl::apply(const report& out) {
-    if (!out.changed.empty()) {
-        Subscribers().Changed(out.changed);
-    }
+    Announce(out.changed);
     if (out.owner && OnChange) OnChange(*out.owner);
 }
 

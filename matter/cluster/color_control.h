@@ -4,7 +4,6 @@
 #include <functional>
 #include <memory>
 #include <optional>
-#include <vector>
 
 #include "base/mutex.h"
 #include "matter/cluster/color.h"
@@ -45,21 +44,17 @@ private:
 
     // What is decided under the mutex and carried out after it.
     struct report {
-        std::vector<uint32_t> changed;
+        Changes changed;
         std::optional<cluster::Color> owner;
-
-        void add(uint32_t attribute);
     };
     struct command;
 
     static Result<command> parse(uint32_t id, const tlv::Node& fields);
-    static Result<void> check(const command& wanted);
-    bool allowed(const command& wanted) const REQUIRES(mutex);
     void run(const command& wanted, report& out) REQUIRES(mutex);
-    void runHue(const command& wanted, MonoTime now) REQUIRES(mutex);
-    void runSat(const command& wanted, MonoTime now) REQUIRES(mutex);
-    void runXY(const command& wanted, MonoTime now) REQUIRES(mutex);
-    void runTemperature(const command& wanted, MonoTime now) REQUIRES(mutex);
+    void runHue(const command& wanted, MonoTime at) REQUIRES(mutex);
+    void runSat(const command& wanted, MonoTime at) REQUIRES(mutex);
+    void runXY(const command& wanted, MonoTime at) REQUIRES(mutex);
+    void runTemperature(const command& wanted, MonoTime at) REQUIRES(mutex);
 
     cluster::Color normal(cluster::Color color) const;
     cluster::Color onlyTemperature(const cluster::Color& color) const;
@@ -68,11 +63,11 @@ private:
     int64_t valueOf(axis which) const REQUIRES(mutex);
     void switchMode(ColorMode mode) REQUIRES(mutex);
     void stopAll() REQUIRES(mutex);
-    void go(axis which, int64_t delta, Duration time, MonoTime now) REQUIRES(mutex);
-    void goAtRate(axis which, int64_t target, int64_t rate, MonoTime now) REQUIRES(mutex);
-    void tick(MonoTime now, bool forced, report& out) REQUIRES(mutex);
+    void go(axis which, int64_t delta, Duration time, MonoTime at) REQUIRES(mutex);
+    void goAtRate(axis which, int64_t target, int64_t rate, MonoTime at) REQUIRES(mutex);
+    void tick(MonoTime at, bool forced, report& out) REQUIRES(mutex);
     void setRemaining(uint16_t next, bool forced, report& out) REQUIRES(mutex);
-    void flush(MonoTime now, report& out) REQUIRES(mutex);
+    void flush(MonoTime at, report& out) REQUIRES(mutex);
     void step();
     void apply(const report& out);
 
@@ -91,7 +86,7 @@ private:
     std::optional<uint16_t> startUp GUARDED_BY(mutex);
     uint16_t remaining GUARDED_BY(mutex) = 0;  // tenths of a second; 0xFFFF: without end
     std::array<colorAxis, 5> axes GUARDED_BY(mutex);
-    report pending GUARDED_BY(mutex);  // changed since the last report
+    Changes pending GUARDED_BY(mutex);  // since the last report
     MonoTime lastReport GUARDED_BY(mutex);
     StepTimer timer GUARDED_BY(mutex);
 };

@@ -36,12 +36,6 @@ uint16_t tenths(Duration time) { return static_cast<uint16_t>((time + 100ms - 1n
 
 }  // namespace
 
-void LevelControl::effects::Mark(uint32_t attribute) {
-    if (std::find(changed.begin(), changed.end(), attribute) == changed.end()) {
-        changed.push_back(attribute);
-    }
-}
-
 std::shared_ptr<LevelControl> LevelControl::New(std::shared_ptr<OnOff> onOff, uint8_t level,
                                                 Clock& clock) {
     const std::shared_ptr<LevelControl> made(new LevelControl(std::move(onOff), level, clock));
@@ -113,8 +107,8 @@ Result<void> LevelControl::Write(const dm::Ctx&, uint32_t attribute, const dm::W
         const MutexLock lock(mutex);
         options = static_cast<uint8_t>(wanted);
     } else if (attribute == OnLevel || attribute == StartUpCurrentLevel) {
-        TRY(const auto wanted, WriteNullableUint(value, most));
-        if (attribute == OnLevel && wanted == 0) return im::Status::ConstraintError;
+        const uint8_t lowest = attribute == OnLevel ? least : 0;
+        TRY(const auto wanted, WriteNullableUint(value, lowest, most));
         const MutexLock lock(mutex);
         (attribute == OnLevel ? onLevel : startUp) = wanted;
     } else {
@@ -161,16 +155,13 @@ Result<dm::Response> LevelControl::Invoke(const dm::Ctx&, uint32_t command,
     effects out;
     {
         const MutexLock lock(mutex);
-        if (allowed(wanted)) carryOut(wanted, out);
+        if (wanted.withOnOff ||
+            Executes(onOff.get(), options, wanted.optionsMask, wanted.optionsOverride)) {
+            carryOut(wanted, out);
+        }
     }
     apply(out);
     return dm::Response();
-}
-
-// A light that is off only moves when the command or the options say so.
-bool LevelControl::allowed(const request& wanted) const {
-    if (wanted.withOnOff || !onOff || onOff->On()) return true;
-    return (((wanted.optionsMask & 1) != 0 ? wanted.optionsOverride : options) & 1) != 0;
 }
 
 void LevelControl::carryOut(const request& wanted, effects& out) {
@@ -193,7 +184,7 @@ void LevelControl::carryOut(const request& wanted, effects& out) {
         }
         default:
             if (std::exchange(moving, std::nullopt)) {
-                out.Mark(CurrentLevel);
+                out.changed.Add(CurrentLevel);
                 tellOwner(out);
             }
             stop();
@@ -229,7 +220,7 @@ void LevelControl::step() {
             const transition done = *moving;
             moving.reset();
             level = done.to;
-            out.Mark(CurrentLevel);
+            out.changed.Add(CurrentLevel);
             tellOwner(out);
             setRemaining(0, false, out);
             if (done.withOnOff && done.to == least) out.turn = false;
@@ -239,7 +230,7 @@ void LevelControl::step() {
             level = static_cast<uint8_t>(moving->from + gone.count() * way / moving->total.count());
             if (now - moving->lastReport >= 1s) {
                 moving->lastReport = now;
-                out.Mark(CurrentLevel);
+                out.changed.Add(CurrentLevel);
                 tellOwner(out);
             }
             timer.Start(moving->tick);
@@ -254,7 +245,7 @@ void LevelControl::stop() {
 }
 
 void LevelControl::setLevel(uint8_t next, effects& out) {
-    if (std::exchange(level, next) != next) out.Mark(CurrentLevel);
+    if (std::exchange(level, next) != next) out.changed.Add(CurrentLevel);
 }
 
 void LevelControl::tellOwner(effects& out) {
@@ -267,7 +258,7 @@ void LevelControl::setRemaining(uint16_t next, bool longMove, effects& out) {
     const bool ended = next == 0 && reported != 0;
     if (ended || (longMove && std::abs(next - reported) > 10)) {
         reported = next;
-        out.Mark(RemainingTime);
+        out.changed.Add(RemainingTime);
     }
 }
 
@@ -302,9 +293,7 @@ void LevelControl::onOffChanged(bool on) {
 }
 
 void LevelControl::apply(const effects& out) {
-    if (!out.changed.empty()) {
-        Subscribers().Changed(out.changed);
-    }
+    Announce(out.changed);
     if (out.turn && onOff) onOff->Report(*out.turn);
     if (out.owner && OnChange) OnChange(*out.owner);
 }

@@ -3,7 +3,6 @@
 #include <functional>
 #include <memory>
 #include <optional>
-#include <vector>
 
 #include "base/mutex.h"
 #include "matter/cluster/on_off.h"
@@ -52,11 +51,9 @@ private:
 
     // What is decided under the mutex and carried out after it.
     struct effects {
-        std::vector<uint32_t> changed;
+        Changes changed;
         std::optional<uint8_t> owner;  // to be told this level
         std::optional<bool> turn;      // the switch of the endpoint
-
-        void Mark(uint32_t attribute);
     };
 
     struct request {
@@ -71,7 +68,6 @@ private:
 
     LevelControl(std::shared_ptr<OnOff> onOff, uint8_t level, Clock& clock);
     static Result<request> parse(uint32_t command, const tlv::Node& fields);
-    bool allowed(const request& wanted) const REQUIRES(mutex);
     void carryOut(const request& wanted, effects& out) REQUIRES(mutex);
     void goTo(uint8_t target, Duration time, bool withOnOff, effects& out) REQUIRES(mutex);
     void step();

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <utility>
-#include <vector>
 
 #include "matter/cluster/toolkit.h"
 
@@ -86,7 +85,7 @@ Result<void> OnOff::Read(const dm::Ctx&, uint32_t attribute, tlv::Writer& to, tl
 
 Result<void> OnOff::Write(const dm::Ctx&, uint32_t attribute, const dm::WriteValue& value) {
     if (attribute == StartUpOnOff) {
-        TRY(const auto wanted, WriteNullableUint(value, 2));
+        TRY(const auto wanted, WriteNullableUint<uint8_t>(value, 0, 2));
         const MutexLock lock(mutex);
         startUp = wanted;
     } else if (attribute == OnTime || attribute == OffWaitTime) {
@@ -194,21 +193,25 @@ void OnOff::plan() {
 }
 
 void OnOff::tell(const values& before, const values& after, bool local) {
-    std::vector<uint32_t> changed;
-    if (before.on != after.on) changed.push_back(OnOffValue);
-    if (before.globalScene != after.globalScene) changed.push_back(GlobalSceneControl);
-    if (before.onTime != after.onTime) changed.push_back(OnTime);
-    if (before.offWait != after.offWait) changed.push_back(OffWaitTime);
-    if (changed.empty()) return;
-    std::function<void(bool)> coupled;
-    {
-        const MutexLock lock(mutex);
-        coupled = level;
-    }
-    Subscribers().Changed(changed);
+    Changes changed;
+    if (before.on != after.on) changed.Add(OnOffValue);
+    if (before.globalScene != after.globalScene) changed.Add(GlobalSceneControl);
+    if (before.onTime != after.onTime) changed.Add(OnTime);
+    if (before.offWait != after.offWait) changed.Add(OffWaitTime);
+    Announce(changed);
     if (before.on == after.on) return;
     if (OnChange) OnChange(after.on);
-    if (local && coupled) coupled(after.on);
+    if (!local) return;
+    MutexLock lock(mutex);
+    const auto coupled = level;
+    lock.Unlock();
+    if (coupled) coupled(after.on);
+}
+
+bool Executes(const OnOff* light, uint8_t options, uint8_t mask, uint8_t override) {
+    constexpr uint8_t executeIfOff = 0x01;
+    if (light == nullptr || light->On()) return true;
+    return (((mask & executeIfOff) != 0 ? override : options) & executeIfOff) != 0;
 }
 
 }  // namespace tarnwel::cluster

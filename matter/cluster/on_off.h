@@ -63,4 +63,8 @@ private:
     StepTimer timer GUARDED_BY(mutex);
 };
 
+// Whether a command for the level or colour of a light is carried out. While the light is off, that
+// takes the first bit of the cluster's `options`, which the command may replace with its own.
+bool Executes(const OnOff* light, uint8_t options, uint8_t mask, uint8_t override);
+
 }  // namespace tarnwel::cluster

@@ -1,9 +1,24 @@
 #pragma once
 
+#include <algorithm>
+#include <vector>
+
 #include "base/mutex.h"
 #include "matter/dm/cluster.h"
 
 namespace tarnwel::cluster {
+
+// Attributes that have changed, each once, in the order of their first change.
+class Changes {
+public:
+    void Add(uint32_t attribute) {
+        if (std::find(list.begin(), list.end(), attribute) == list.end()) list.push_back(attribute);
+    }
+    const std::vector<uint32_t>& List() const { return list; }
+
+private:
+    std::vector<uint32_t> list;
+};
 
 // A cluster that changes by itself, and tells its subscribers: `Subscribers().Changed({OnTime})`,
 // with no lock of its own held.
@@ -18,6 +33,11 @@ protected:
     dm::Notifier Subscribers() const {
         const MutexLock lock(binding);
         return notifier;
+    }
+
+    // All at once, if there are any.
+    void Announce(const Changes& changes) const {
+        if (!changes.List().empty()) Subscribers().Changed(changes.List());
     }
 
 private:

@@ -111,20 +111,15 @@ std::optional<double> TemperatureMeasurement::Celsius() const {
 Result<void> TemperatureMeasurement::Read(const dm::Ctx&, uint32_t attribute, tlv::Writer& to,
                                           tlv::Tag tag) {
     const MutexLock lock(mutex);
-    std::optional<int16_t> shown;
-    if (attribute == Value) {
-        shown = value;
-    } else if (attribute != Minimum && attribute != Maximum) {
-        return im::Status::UnsupportedAttribute;
-    } else if (Min != 0 || Max != 0) {
-        shown = attribute == Minimum ? Min : Max;
+    const auto limit = [&](int16_t which) {
+        return Min != 0 || Max != 0 ? std::optional(which) : std::nullopt;
+    };
+    switch (attribute) {
+        case Value: WriteNullableInt(to, tag, value); return {};
+        case Minimum: WriteNullableInt(to, tag, limit(Min)); return {};
+        case Maximum: WriteNullableInt(to, tag, limit(Max)); return {};
+        default: return im::Status::UnsupportedAttribute;
     }
-    if (shown) {
-        to.Int(tag, *shown);
-    } else {
-        to.Null(tag);
-    }
-    return {};
 }
 
 const dm::Info& RelativeHumidityMeasurement::Info() const {

@@ -150,13 +150,7 @@ Result<void> Thermostat::Read(const dm::Ctx&, uint32_t attribute, tlv::Writer& t
     if (!info.Attr(attribute)) return im::Status::UnsupportedAttribute;
     const MutexLock lock(mutex);
     switch (attribute) {
-        case LocalTemperature:
-            if (local) {
-                to.Int(tag, *local);
-            } else {
-                to.Null(tag);
-            }
-            return {};
+        case LocalTemperature: WriteNullableInt(to, tag, local); return {};
         case AbsMinHeatSetpointLimit: to.Int(tag, config.MinHeat); return {};
         case AbsMaxHeatSetpointLimit: to.Int(tag, config.MaxHeat); return {};
         case AbsMinCoolSetpointLimit: to.Int(tag, config.MinCool); return {};

@@ -70,6 +70,14 @@ void WriteNullable(tlv::Writer& to, tlv::Tag tag, std::optional<uint64_t> value)
     }
 }
 
+void WriteNullableInt(tlv::Writer& to, tlv::Tag tag, std::optional<int64_t> value) {
+    if (value) {
+        to.Int(tag, *value);
+    } else {
+        to.Null(tag);
+    }
+}
+
 namespace {
 
 Result<void> expect(const dm::WriteValue& value, tlv::Type type) {
@@ -83,12 +91,6 @@ Result<uint64_t> WriteUint(const dm::WriteValue& value, uint64_t max) {
     TRY(expect(value, tlv::Type::Uint));
     if (value.Data->Uint > max) return im::Status::ConstraintError;
     return value.Data->Uint;
-}
-
-Result<std::optional<uint8_t>> WriteNullableUint(const dm::WriteValue& value, uint8_t max) {
-    if (!value.Append && value.Data->Type == tlv::Type::Null) return std::optional<uint8_t>();
-    TRY(const auto number, WriteUint(value, max));
-    return std::optional(static_cast<uint8_t>(number));
 }
 
 Result<std::string> WriteString(const dm::WriteValue& value, size_t max) {

@@ -62,12 +62,20 @@ dm::Encoder Struct(std::function<void(tlv::Writer& to)> members);
 
 // Null when there is no value.
 void WriteNullable(tlv::Writer& to, tlv::Tag tag, std::optional<uint64_t> value);
+void WriteNullableInt(tlv::Writer& to, tlv::Tag tag, std::optional<int64_t> value);
 
 // The value that a controller writes to an attribute: InvalidDataType for another type or one more
 // entry of a list, ConstraintError when it is out of range.
 Result<uint64_t> WriteUint(const dm::WriteValue& value, uint64_t max);
 // The same where null stands for no value.
-Result<std::optional<uint8_t>> WriteNullableUint(const dm::WriteValue& value, uint8_t max);
+template <class Number>
+Result<std::optional<Number>> WriteNullableUint(const dm::WriteValue& value, Number min,
+                                                Number max) {
+    if (!value.Append && value.Data->Type == tlv::Type::Null) return std::optional<Number>();
+    TRY(const auto number, WriteUint(value, max));
+    if (number < min) return im::Status::ConstraintError;
+    return std::optional(static_cast<Number>(number));
+}
 Result<std::string> WriteString(const dm::WriteValue& value, size_t max);
 Result<bool> WriteBool(const dm::WriteValue& value);
 // The entries of a list: all, or the one to append.

@@ -1,7 +1,6 @@
 #include "matter/cluster/valve_control.h"
 
 #include <algorithm>
-#include <limits>
 #include <utility>
 
 #include "matter/cluster/toolkit.h"
@@ -24,7 +23,7 @@ enum Attribute : uint32_t {
 enum Command : uint32_t { OpenCommand = 0x00, CloseCommand = 0x01 };
 enum Event : uint32_t { ValveStateChanged = 0x00, ValveFaultEvent = 0x01 };
 
-constexpr uint32_t longest = std::numeric_limits<uint32_t>::max();
+constexpr uint8_t failureDueToFault = 2;
 
 std::optional<uint64_t> number(std::optional<ValveState> state) {
     return state ? std::optional<uint64_t>(static_cast<uint8_t>(*state)) : std::nullopt;
@@ -35,12 +34,6 @@ dm::Encoder one(uint64_t value) {
 }
 
 }  // namespace
-
-void ValveControl::effects::Mark(uint32_t attribute) {
-    if (std::find(changed.begin(), changed.end(), attribute) == changed.end()) {
-        changed.push_back(attribute);
-    }
-}
 
 const dm::Info& ValveControl::Info() const {
     using dm::Privilege;
@@ -83,7 +76,7 @@ void ValveControl::Report(ValveState state) {
     {
         const MutexLock lock(mutex);
         setState(state, out);
-        if (std::exchange(target, std::nullopt)) out.Mark(TargetState);
+        if (std::exchange(target, std::nullopt)) out.changed.Add(TargetState);
         if (state == ValveState::Closed) stopCountdown(out);
     }
     apply(out);
@@ -122,12 +115,7 @@ Result<void> ValveControl::Read(const dm::Ctx&, uint32_t attribute, tlv::Writer&
 
 Result<void> ValveControl::Write(const dm::Ctx&, uint32_t attribute, const dm::WriteValue& value) {
     if (attribute != DefaultOpenDurationNow) return im::Status::UnsupportedWrite;
-    Seconds wanted;
-    if (value.Append || value.Data->Type != tlv::Type::Null) {
-        TRY(const auto given, WriteUint(value, longest));
-        if (given == 0) return im::Status::ConstraintError;
-        wanted = static_cast<uint32_t>(given);
-    }
+    TRY(const Seconds wanted, WriteNullableUint<uint32_t>(value, 1, UINT32_MAX));
     {
         const MutexLock lock(mutex);
         if (std::exchange(defaultDuration, wanted) == wanted) return {};
@@ -153,7 +141,7 @@ Result<dm::Response> ValveControl::Invoke(const dm::Ctx&, uint32_t command,
     effects out;
     {
         const MutexLock lock(mutex);
-        if (fault != 0) return dm::ClusterStatus{im::Status::Failure, 2};
+        if (fault != 0) return dm::ClusterStatus{im::Status::Failure, failureDueToFault};
         if (command == OpenCommand) {
             open(wanted.value_or(defaultDuration), out);
         } else {
@@ -166,7 +154,7 @@ Result<dm::Response> ValveControl::Invoke(const dm::Ctx&, uint32_t command,
 
 void ValveControl::open(Seconds duration, effects& out) {
     aim(ValveState::Open, out);
-    if (std::exchange(openDuration, duration) != duration) out.Mark(OpenDuration);
+    if (std::exchange(openDuration, duration) != duration) out.changed.Add(OpenDuration);
     timer.Stop();
     setRemaining(duration, out);
     if (duration) {
@@ -184,19 +172,19 @@ void ValveControl::close(effects& out) {
 
 // From now on the device is under way.
 void ValveControl::aim(ValveState at, effects& out) {
-    if (std::exchange(target, at) != at) out.Mark(TargetState);
+    if (std::exchange(target, at) != at) out.changed.Add(TargetState);
     setState(ValveState::Transitioning, out);
 }
 
 void ValveControl::setState(ValveState next, effects& out) {
     if (std::exchange(current, next) == next) return;
-    out.Mark(CurrentState);
+    out.changed.Add(CurrentState);
     out.states.push_back(next);
 }
 
 void ValveControl::stopCountdown(effects& out) {
     timer.Stop();
-    if (std::exchange(openDuration, std::nullopt)) out.Mark(OpenDuration);
+    if (std::exchange(openDuration, std::nullopt)) out.changed.Add(OpenDuration);
     setRemaining({}, out);
 }
 
@@ -205,7 +193,7 @@ void ValveControl::setRemaining(Seconds next, effects& out) {
     const Seconds before = std::exchange(remaining, next);
     if (before == next) return;
     const bool onlyFalls = before && next && *next != 0 && *next < *before;
-    if (!onlyFalls) out.Mark(RemainingDuration);
+    if (!onlyFalls) out.changed.Add(RemainingDuration);
 }
 
 // The next whole second that is left.
@@ -235,7 +223,7 @@ void ValveControl::step() {
 }
 
 void ValveControl::apply(const effects& out) {
-    if (!out.changed.empty()) Subscribers().Changed(out.changed);
+    Announce(out.changed);
     for (const ValveState state : out.states) {
         Subscribers().Emit(ValveStateChanged, dm::Priority::Info, one(static_cast<uint8_t>(state)));
     }

@@ -48,12 +48,10 @@ public:
 private:
     // What is decided under the mutex and carried out after it.
     struct effects {
-        std::vector<uint32_t> changed;
+        Changes changed;
         std::vector<ValveState> states;
         std::optional<Seconds> open;
         bool close = false;
-
-        void Mark(uint32_t attribute);
     };
 
     void open(Seconds duration, effects& out) REQUIRES(mutex);

@@ -1,5 +1,3 @@
-#include <algorithm>
-
 #include "matter/device/core.h"
 
 namespace tarnwel::device {
@@ -11,10 +9,8 @@ change::~change() {
 }
 
 void change::tell(uint32_t cluster, std::initializer_list<uint32_t> attributes) {
-    auto& list = told[cluster];
-    for (const uint32_t one : attributes) {
-        if (std::find(list.begin(), list.end(), one) == list.end()) list.push_back(one);
-    }
+    auto& changes = told[cluster];
+    for (const uint32_t one : attributes) changes.Add(one);
 }
 
 void change::tellFabrics() {
@@ -40,7 +36,7 @@ Result<void> change::finish() {
     on.mutex.Unlock();
 
     auto shown = on.showWindow();
-    for (const auto& [cluster, attributes] : told) notifiers[cluster].Changed(attributes);
+    for (const auto& [cluster, changes] : told) notifiers[cluster].Changed(changes.List());
     for (const event& one : events) {
         notifiers[one.cluster].Emit(one.id, dm::Priority::Info, one.data, one.fabric);
     }

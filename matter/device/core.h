@@ -10,6 +10,7 @@
 #include <vector>
 
 #include "base/mutex.h"
+#include "matter/cluster/reporting.h"
 #include "matter/cluster/step_timer.h"
 #include "matter/device/device.h"
 
@@ -217,7 +218,7 @@ private:
     core& on;
     const dm::Ctx* const by;
     bool finished = false;
-    std::map<uint32_t, std::vector<uint32_t>> told;
+    std::map<uint32_t, cluster::Changes> told;
     std::vector<event> events;
     std::vector<std::function<void()>> hooks;
     bool endsPASE = false;

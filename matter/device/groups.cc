@@ -88,6 +88,8 @@ public:
                                 const tlv::Node& fields) override;
 
 private:
+    Result<dm::Response> join(const dm::Ctx& ctx, uint32_t command, cluster::Args args);
+    dm::Response view(const dm::Ctx& ctx, uint16_t id);
     im::Status add(const dm::Ctx& ctx, uint16_t id, const std::string& name);
     im::Status remove(const dm::Ctx& ctx, std::optional<uint16_t> id);  // none: all
     Result<dm::Response> memberships(const dm::Ctx& ctx, const tlv::Node& fields);
@@ -107,36 +109,41 @@ dm::Response answer(uint32_t command, im::Status status, uint16_t group,
 }
 
 Result<dm::Response> groups::Invoke(const dm::Ctx& ctx, uint32_t command, const tlv::Node& fields) {
-    if (command > AddGroupIfIdentifying) return im::Status::UnsupportedCommand;
-    if (command == GetGroupMembership) return memberships(ctx, fields);
-    if (command == RemoveAllGroups) {
-        remove(ctx, std::nullopt);
-        return dm::Response();
-    }
-    cluster::Args args(fields);
-    const auto id = args.Uint<uint16_t>(0);
-    const bool adds = command == AddGroup || command == AddGroupIfIdentifying;
-    const auto name = adds ? args.Str(1, SIZE_MAX) : "";
-    TRY(args.Err());
     switch (command) {
-        case AddGroup: return answer(command, add(ctx, id, name), id);
-        case RemoveGroup: return answer(command, remove(ctx, id), id);
-        case AddGroupIfIdentifying: {
-            const bool wanted = identifying && identifying();
-            const auto status = wanted ? add(ctx, id, name) : im::Status::Success;
-            if (status != im::Status::Success) return status;
-            return dm::Response();
+        case AddGroup:
+        case AddGroupIfIdentifying: return join(ctx, command, cluster::Args(fields));
+        case ViewGroup:
+        case RemoveGroup: {
+            cluster::Args args(fields);
+            const auto id = args.Uint<uint16_t>(0);
+            TRY(args.Err());
+            return command == ViewGroup ? view(ctx, id) : answer(command, remove(ctx, id), id);
         }
-        default: break;
+        case GetGroupMembership: return memberships(ctx, fields);
+        case RemoveAllGroups: remove(ctx, std::nullopt); return dm::Response();
+        default: return im::Status::UnsupportedCommand;
     }
-    if (id == 0) return answer(command, im::Status::ConstraintError, id, "");
+}
+
+Result<dm::Response> groups::join(const dm::Ctx& ctx, uint32_t command, cluster::Args args) {
+    const auto id = args.Uint<uint16_t>(0);
+    const auto name = args.Str(1, SIZE_MAX);
+    TRY(args.Err());
+    if (command == AddGroup) return answer(AddGroup, add(ctx, id, name), id);
+    if (!identifying || !identifying()) return dm::Response();
+    if (const auto status = add(ctx, id, name); status != im::Status::Success) return status;
+    return dm::Response();
+}
+
+dm::Response groups::view(const dm::Ctx& ctx, uint16_t id) {
+    if (id == 0) return answer(ViewGroup, im::Status::ConstraintError, id, "");
     const MutexLock lock(home->mutex);
     const auto* const own = home->find(ctx.Subject.FabricIndex);
     const auto* const group = own != nullptr ? findGroup(own->kept, id) : nullptr;
     if (group == nullptr || !has(*group, ctx.Endpoint)) {
-        return answer(command, im::Status::NotFound, id, "");
+        return answer(ViewGroup, im::Status::NotFound, id, "");
     }
-    return answer(command, im::Status::Success, id, group->Name);
+    return answer(ViewGroup, im::Status::Success, id, group->Name);
 }
 
 im::Status groups::add(const dm::Ctx& ctx, uint16_t id, const std::string& name) {
