@@ -6,6 +6,34 @@
 
 namespace tarnwel::transport {
 
+namespace {
+
+// A commissioner's handshake. It fails once a window with another code is open, where he would
+// otherwise pass for somebody who knows that one.
+class atWindow final : public handshake {
+public:
+    atWindow(std::unique_ptr<handshake> machine, const credentials::window& open)
+        : machine(std::move(machine)), open(open), code(open.verifier->L) {}
+
+    const char* name() const override { return machine->name(); }
+    Result<pase::Reply> start() override { return machine->start(); }
+    pase::Outcome handle(uint8_t opcode, ByteView payload) override {
+        if (open.verifier && open.verifier->L != code) {
+            return {.Failure = Error("transport: the commissioning window has another code now")};
+        }
+        return machine->handle(opcode, payload);
+    }
+    std::optional<established> result() const override { return machine->result(); }
+    bool guessed() const override { return machine->guessed(); }
+
+private:
+    const std::unique_ptr<handshake> machine;
+    const credentials::window& open;
+    const crypto::PointOctets code;
+};
+
+}  // namespace
+
 credentials::credentials(Clock& clock, const Config& config)
     : clock(clock),
       random(config.Rand != nullptr ? *config.Rand : crypto::SystemRandom()),
@@ -24,12 +52,13 @@ bool credentials::answers(uint8_t opcode) const {
 
 std::unique_ptr<handshake> credentials::answer(uint8_t opcode, uint16_t sessionID) {
     if (opcode == pase::PBKDFParamRequestOpcode) {
-        return run(pase::Responder({.Verifier = *open.verifier,
-                                    .Salt = open.salt,
-                                    .Iterations = open.iterations,
-                                    .SessionID = sessionID,
-                                    .Params = params},
-                                   random));
+        auto machine = run(pase::Responder({.Verifier = *open.verifier,
+                                            .Salt = open.salt,
+                                            .Iterations = open.iterations,
+                                            .SessionID = sessionID,
+                                            .Params = params},
+                                           random));
+        return std::make_unique<atWindow>(std::move(machine), open);
     }
     return run(sigma::Responder({.Fabrics = *fabrics->Get(),
                                  .SessionID = sessionID,

@@ -1,0 +1,36 @@
+#include "matter/transport/credentials.h"
+
+#include <gtest/gtest.h>
+
+#include "tests/kit/clock.h"
+
+namespace tarnwel::transport {
+namespace {
+
+// Who knows a code that was revoked holds his last message back until the next window is open.
+TEST(Credentials, AnOldCodeLetsNobodyInAtANewWindow) {
+    const auto windowFor = [](uint32_t passcode) {
+        return credentials::window{*spake2p::NewVerifier(passcode, Bytes(16), 1000), Bytes(16),
+                                   1000};
+    };
+    for (const uint32_t next : {20202021, 34567890}) {
+        kit::FakeClock clock;
+        credentials node(clock, {});
+        node.set(windowFor(20202021));
+        const auto caller = node.callPASE(20202021, 1);
+        const auto called = node.answer(pase::PBKDFParamRequestOpcode, 2);
+        auto said = *caller->start();
+        for (int round = 0; round < 2; round++) {
+            said = called->handle(said.Opcode, said.Payload).Reply;
+            said = caller->handle(said.Opcode, said.Payload).Reply;
+        }
+        node.set({});
+        node.set(windowFor(next));
+        const auto outcome = called->handle(said.Opcode, said.Payload);
+        EXPECT_EQ(called->result().has_value(), next == 20202021);
+        EXPECT_EQ(outcome.Failure.has_value(), next != 20202021);
+    }
+}
+
+}  // namespace
+}  // namespace tarnwel::transport
