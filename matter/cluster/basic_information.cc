@@ -114,6 +114,7 @@ Result<void> BasicInformation::Write(const dm::Ctx&, uint32_t attribute,
     if (attribute != NodeLabel && attribute != Location) return im::Status::UnsupportedWrite;
     TRY(auto text, WriteString(value, attribute == NodeLabel ? longestLabel : 2));
     if (attribute == Location && text.size() != 2) return im::Status::ConstraintError;
+    const MutexLock order(writing);
     MutexLock lock(mutex);
     (attribute == NodeLabel ? nodeLabel : location) = std::move(text);
     const auto labelNow = nodeLabel;

@@ -26,8 +26,8 @@ public:
 
     explicit BasicInformation(Product product) : product(std::move(product)) {}
 
-    // Told both labels after a controller wrote one of them, with no lock held. To be set before
-    // the cluster is in use.
+    // Told both labels after a controller wrote one of them. Calls come one after another and may
+    // wait for the disk; the cluster can be read meanwhile. To be set before the cluster is in use.
     std::function<void(const std::string& nodeLabel, const std::string& location)> OnChange;
 
     // Gives back the labels that were kept.
@@ -43,6 +43,7 @@ public:
 private:
     const Product product;
 
+    Mutex writing;  // labels reach OnChange in their order; taken before `mutex`
     Mutex mutex;
     std::string nodeLabel GUARDED_BY(mutex);
     std::string location GUARDED_BY(mutex);

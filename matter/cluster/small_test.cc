@@ -5,6 +5,7 @@
 #include <cmath>
 
 #include "base/text.h"
+#include "base/thread.h"
 #include "matter/cluster/basic_information.h"
 #include "matter/cluster/diagnostics.h"
 #include "matter/cluster/identify.h"
@@ -150,6 +151,29 @@ TEST_F(Clusters, NodeInformation) {
     ClusterProbe numbered(std::make_shared<BasicInformation>(product), clock);
     EXPECT_EQ(numbered.Read(0x0F), "\"S1\"");
     EXPECT_NE(numbered.Read(0xFFFB).find("15,"), std::string::npos);
+}
+
+// Two controllers write at once, and the disk is slow for the first.
+TEST_F(Clusters, TheLabelsThatAreKeptAreTheLast) {
+    const auto node = std::make_shared<BasicInformation>(BasicInformation::Product());
+    ClusterProbe probe(node, clock);
+    Mutex disk;
+    Thread second;
+    node->OnChange = [&](const std::string& label, const std::string& location) {
+        if (location.empty()) {
+            second = Thread("second", [&] { probe.Write(6, Text("DE")); });
+            std::this_thread::sleep_for(50ms);
+        }
+        const MutexLock lock(disk);
+        heard = label + "|" + location;
+    };
+    probe.Write(5, Text("Home"));
+    second = Thread();
+    EXPECT_EQ(heard, "Home|DE");
+
+    node->SetLabels("Hall", "FR");
+    EXPECT_EQ(probe.Read(5) + probe.Read(6), R"("Hall""FR")");
+    EXPECT_EQ(heard, "Home|DE") << "it comes from the owner";
 }
 
 TEST_F(Clusters, BridgedDevice) {
