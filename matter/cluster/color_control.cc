@@ -78,6 +78,13 @@ ColorControl::ColorControl(std::shared_ptr<OnOff> onOff, bool colored, uint16_t 
       sent(now),
       timer(clock, [this] { step(); }) {}
 
+std::shared_ptr<ColorControl> NewColorControl(std::shared_ptr<OnOff> onOff, bool colored,
+                                              uint16_t minMireds, uint16_t maxMireds,
+                                              const Color& initial, Clock& clock) {
+    return std::make_shared<ColorControl>(std::move(onOff), colored, minMireds, maxMireds, initial,
+                                          clock);
+}
+
 const dm::Info& ColorControl::Info() const { return info; }
 
 Color ColorControl::Color() const {

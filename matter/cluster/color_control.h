@@ -22,7 +22,7 @@ public:
                  const cluster::Color& initial, Clock& clock);
 
     // Told the colour after a command changed it, and once a second on a long way. With no lock
-    // held; to be set before the cluster is in use.
+    // held, also on the clock's thread; to be set before the cluster is in use.
     std::function<void(const cluster::Color& color)> OnChange;
 
     cluster::Color Color() const;
@@ -90,5 +90,9 @@ private:
     MonoTime lastReport GUARDED_BY(mutex);
     StepTimer timer GUARDED_BY(mutex);
 };
+
+std::shared_ptr<ColorControl> NewColorControl(std::shared_ptr<OnOff> onOff, bool colored,
+                                              uint16_t minMireds, uint16_t maxMireds,
+                                              const Color& initial, Clock& clock);
 
 }  // namespace tarnwel::cluster

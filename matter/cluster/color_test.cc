@@ -30,15 +30,16 @@ TEST(Color, Conversions) {
     const struct {
         Color color;
         const char* xy;
-        int mireds;
     } cases[] = {
-        {HueSatColor(0, 0), "0.313 0.329", 154},   {HueSatColor(0, 100), "0.640 0.330", 273},
-        {HueSatColor(120, 100), "0.300 0.600", 0}, {HueSatColor(240, 100), "0.150 0.060", 0},
-        {temperature(370), "0.459 0.411", 370},
+        {HueSatColor(0, 0), "0.313 0.329"},     {HueSatColor(0, 100), "0.640 0.330"},
+        {HueSatColor(120, 100), "0.300 0.600"}, {HueSatColor(240, 100), "0.150 0.060"},
+        {temperature(370), "0.459 0.411"},
     };
-    for (const auto& c : cases) {
-        EXPECT_EQ(text(c.color.XY()), c.xy);
-        if (c.mireds > 0 && c.color.Sat == 0) EXPECT_NEAR(c.color.Temperature(), c.mireds, 0.5);
+    for (const auto& c : cases) EXPECT_EQ(text(c.color.XY()), c.xy);
+    EXPECT_NEAR(HueSatColor(0, 0).Temperature(), 1e6 / 6504, 0.1) << "daylight";
+    for (const uint16_t mireds : {120, 240, 370, 470}) {  // two approximations that must agree
+        const auto point = temperature(mireds).In(ColorMode::XY, 1, 1000);
+        EXPECT_NEAR(point.Temperature(), mireds, mireds * 0.015);
     }
     EXPECT_EQ(hue16(360), 0);
     EXPECT_EQ(hue16(-90), hue16(270));
@@ -82,7 +83,7 @@ protected:
     kit::FakeClock clock;
     const std::shared_ptr<OnOff> light = std::make_shared<OnOff>(true, clock);
     const std::shared_ptr<ColorControl> control =
-        std::make_shared<ColorControl>(light, true, 153, 500, HueSatColor(0, 50), clock);
+        NewColorControl(light, true, 153, 500, HueSatColor(0, 50), clock);
     ClusterProbe probe{control, clock};
     int changes = 0;
 };
@@ -102,14 +103,14 @@ TEST_F(ColorControlTest, Refusals) {
         {0x07, {65280, 0, 0}, "im: CONSTRAINT_ERROR"},
         {0x09, {0, 0, 0}, "im: INVALID_COMMAND"},
         {0x4B, {1, 5, 400, 300}, "im: CONSTRAINT_ERROR"},
+        {0x4B, {1, 5, 400, 0}, "ok"},
         {0x4C, {2, 5, 0, 0, 0}, "im: INVALID_COMMAND"},
         {0x0B, {}, "im: UNSUPPORTED_COMMAND"},
     };
     for (const auto& c : cases) EXPECT_EQ(invoke(c.command, c.fields), c.want) << c.command;
     EXPECT_EQ(invoke(0x00, {1, 0, 0, 0}, false), "im: INVALID_COMMAND") << "no override";
 
-    ClusterProbe white(
-        std::make_shared<ColorControl>(nullptr, false, 0, 0, HueSatColor(9, 9), clock), clock);
+    ClusterProbe white(NewColorControl(nullptr, false, 0, 0, HueSatColor(9, 9), clock), clock);
     EXPECT_EQ(white.Read(0x00), "im: UNSUPPORTED_ATTRIBUTE");
     EXPECT_EQ(white.Read(0x08) + white.Read(0x400B) + white.Read(0x400C), "211");
     EXPECT_EQ(white.Invoke(0x00), "im: UNSUPPORTED_COMMAND");
@@ -157,6 +158,9 @@ TEST_F(ColorControlTest, TargetsStayWithinTheLight) {
         {"cold", 0x0A, {20, 0}, 7, "153"},
         {"warm with a limit", 0x4B, {1, 500, 0, 300}, 7, "300"},
         {"a limit outside", 0x4C, {3, 500, 0, 100, 0}, 7, "153"},
+        {"both limits beyond", 0x4B, {3, 500, 600, 700}, 7, "500"},
+        {"hue step around the circle", 0x06, {250, 9, 0}, 0, "250"},
+        {"and over its end", 0x02, {1, 10, 5}, 0, "4"},
     };
     for (const auto& c : cases) {
         EXPECT_EQ(invoke(c.command, c.fields), "ok") << c.name;
@@ -185,6 +189,14 @@ TEST_F(ColorControlTest, ALongWayIsToldOnceASecond) {
     clock.Advance(10s);
     EXPECT_EQ(probe.Told(), "0x2 0x0 0x1 0x3 0x4 0x7");
     EXPECT_EQ(changes, 0) << "the device knows";
+}
+
+TEST_F(ColorControlTest, ACommandBetweenTwoStepsGoesOnFromItsMoment) {
+    EXPECT_EQ(invoke(0x07, {10000, 10000, 0}), "ok");
+    EXPECT_EQ(invoke(0x07, {20000, 10000, 10}), "ok");
+    clock.Advance(250ms);
+    EXPECT_EQ(invoke(0x09, {1, 0, 0}), "ok");
+    EXPECT_EQ(probe.Read(3), "12501");
 }
 
 TEST_F(ColorControlTest, ANewModeEndsTheOldWays) {

@@ -13,14 +13,10 @@ namespace tarnwel::cluster {
 namespace {
 
 using matter::ClusterProbe;
+using matter::Int;
 using matter::Null;
 using matter::Uint;
-using matter::Value;
 using namespace std::chrono_literals;
-
-tlv::Node Int(int64_t value) {
-    return Value([&](tlv::Writer& to) { to.Int(tlv::Anonymous, value); });
-}
 
 class Devices : public testing::Test {
 protected:
@@ -29,8 +25,8 @@ protected:
 };
 
 TEST_F(Devices, ThermostatKeepsToItsSidesAndLimits) {
-    const auto heater = std::make_shared<Thermostat>(ThermostatConfig{
-        .Heat = true, .Modes = {SystemMode::Auto, SystemMode::Heat, SystemMode::Cool}});
+    const auto heater = NewThermostat(
+        {.Heat = true, .Modes = {SystemMode::Auto, SystemMode::Heat, SystemMode::Cool}});
     heater->OnMode = [&](SystemMode mode) { heard += Format("mode {} ", static_cast<int>(mode)); };
     heater->OnSetpoint = [&](bool heating, int16_t value) {
         heard += Format("{} {} ", heating ? "heat" : "cool", value);
@@ -82,6 +78,23 @@ TEST_F(Devices, ThermostatKeepsToItsSidesAndLimits) {
     EXPECT_EQ(probe.Read(0x29), "im: UNSUPPORTED_ATTRIBUTE");
 }
 
+TEST_F(Devices, BothSidesOfAThermostatMoveAtOnce) {
+    const auto both = NewThermostat({.Heat = true, .Cool = true, .MinHeat = 2500, .MinCool = 2550});
+    both->OnSetpoint = [&](bool heating, int16_t) {
+        const auto [heat, cool] = both->Setpoints();
+        heard += Format("{} {}/{} ", heating ? "heat" : "cool", heat, cool);
+    };
+    both->SetSetpoint(true, 2700);
+    ClusterProbe probe(both, clock);
+    const auto lower = [](tlv::Writer& to) {
+        to.Uint(0, 2);
+        to.Int(1, -10);
+    };
+    EXPECT_EQ(probe.Invoke(0, lower), "ok");
+    EXPECT_EQ(heard, "heat 2600/2550 cool 2600/2550 ");
+    EXPECT_EQ(probe.Told(), "0x12 0x11");
+}
+
 class Valve : public Devices {
 protected:
     Valve() {
@@ -103,7 +116,10 @@ protected:
 TEST_F(Valve, ClosesWhenTheTimeIsUp) {
     EXPECT_EQ(open([](tlv::Writer& to) { to.Uint(0, 3); }), "ok");
     EXPECT_EQ(probe.Told(), "0x5 0x4 0x0 0x3 event 0x0 {0: 2}");
+    EXPECT_EQ(valve->State().Current, ValveState::Transitioning);
+    EXPECT_EQ(valve->State().Target, ValveState::Open);
     valve->Report(ValveState::Open);
+    EXPECT_FALSE(valve->State().Target);
     probe.Told();
     clock.Advance(1s);
     EXPECT_EQ(probe.Read(3), "2");
@@ -147,8 +163,8 @@ TEST_F(Valve, NothingMovesWithAFault) {
     valve->SetFault(1);
     EXPECT_EQ(probe.Told(), "0x9 event 0x1 {0: 1}");
     heard.clear();
-    EXPECT_NE(open(), "ok");
-    EXPECT_NE(probe.Invoke(1), "ok");
+    EXPECT_EQ(open(), "im: FAILURE (cluster status 0x2)");
+    EXPECT_EQ(probe.Invoke(1), "im: FAILURE (cluster status 0x2)");
     EXPECT_EQ(heard, "");
     valve->Report(ValveState::Closed);
     clock.Advance(10min);
@@ -169,6 +185,18 @@ TEST_F(Devices, LockEventsNameWhoAsked) {
     EXPECT_EQ(probe.Told(), "0x0 event 0x2 {0: 0, 1: 0, 2: null, 3: null, 4: null}") << "by hand";
     door->SetState(LockState::Locked);
     EXPECT_EQ(probe.Told(), "");
+
+    // A command waits for its own state, and is confirmed even when nothing has to move.
+    EXPECT_EQ(probe.Invoke(1), "ok");
+    door->SetState(LockState::NotFullyLocked);
+    door->SetState(LockState::Locked);
+    EXPECT_EQ(probe.Told(), "0x0 0x0 event 0x2 {0: 0, 1: 0, 2: null, 3: null, 4: null}");
+    EXPECT_EQ(door->Pending(), LockOperationType::Unlock);
+    door->SetState(LockState::Unlocked);
+    probe.Told();
+    EXPECT_EQ(probe.Invoke(1), "ok");
+    door->SetState(LockState::Unlocked);
+    EXPECT_EQ(probe.Told(), "event 0x2 {0: 1, 1: 7, 2: null, 3: 1, 4: 77}");
 
     EXPECT_EQ(probe.Invoke(1), "ok");
     clock.Advance(61s);

@@ -98,6 +98,10 @@ Thermostat::Thermostat(ThermostatConfig wanted)
       heat(limited(2000, Limits(true))),
       cool(limited(2600, Limits(false))) {}
 
+std::shared_ptr<Thermostat> NewThermostat(ThermostatConfig config) {
+    return std::make_shared<Thermostat>(std::move(config));
+}
+
 SystemMode Thermostat::Mode() const {
     const MutexLock lock(mutex);
     return mode;

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <functional>
+#include <memory>
 #include <optional>
 #include <vector>
 
@@ -86,5 +87,7 @@ private:
     SystemMode mode GUARDED_BY(mutex) = SystemMode::Off;
     uint16_t running GUARDED_BY(mutex) = 0;
 };
+
+std::shared_ptr<Thermostat> NewThermostat(ThermostatConfig config);
 
 }  // namespace tarnwel::cluster

@@ -51,14 +51,9 @@ const dm::Info& ValveControl::Info() const {
     return info;
 }
 
-std::optional<ValveState> ValveControl::State() const {
+ValveControl::States ValveControl::State() const {
     const MutexLock lock(mutex);
-    return current;
-}
-
-std::optional<ValveState> ValveControl::Target() const {
-    const MutexLock lock(mutex);
-    return target;
+    return {current, target};
 }
 
 ValveControl::Seconds ValveControl::DefaultOpenDuration() const {

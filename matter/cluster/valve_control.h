@@ -22,13 +22,16 @@ public:
     explicit ValveControl(Clock& clock) : clock(clock), timer(clock, [this] { step(); }) {}
 
     // What the device has to do, and the usual time that a controller chose. Called with no lock
-    // held; to be set before the cluster is in use.
+    // held, OnClose also on the clock's thread; to be set before the cluster is in use.
     std::function<void(Seconds duration)> OnOpen;
     std::function<void()> OnClose;
     std::function<void(Seconds duration)> OnDefault;
 
-    std::optional<ValveState> State() const;
-    std::optional<ValveState> Target() const;  // none once the device has followed
+    struct States {
+        std::optional<ValveState> Current;
+        std::optional<ValveState> Target;  // none once the device has followed
+    };
+    States State() const;
     Seconds DefaultOpenDuration() const;
     Seconds Remaining() const;
 
