@@ -16,7 +16,8 @@ public:
         : Type(type), timer(clock, [this] { step(); }) {}
 
     const uint8_t Type;
-    // Both are called with no lock held and set before the cluster is in use.
+    // Called with no lock held, OnIdentify also on the clock's thread. To be set before the cluster
+    // is in use.
     std::function<void(bool identifying)> OnIdentify;
     std::function<void(uint8_t effect, uint8_t variant)> OnEffect;
 

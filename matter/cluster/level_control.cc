@@ -67,7 +67,14 @@ const dm::Info& LevelControl::Info() const {
                        {Options, Privilege::View, Privilege::Operate},
                        {OnLevel, Privilege::View, Privilege::Operate},
                        {StartUpCurrentLevel, Privilege::View, Privilege::Manage}},
-        .Commands = {{0}, {1}, {2}, {3}, {4}, {5}, {6}, {7}},
+        .Commands = {{MoveToLevel},
+                     {Move},
+                     {Step},
+                     {Stop},
+                     {MoveToLevel | withOnOffBit},
+                     {Move | withOnOffBit},
+                     {Step | withOnOffBit},
+                     {Stop | withOnOffBit}},
     };
     return info;
 }
@@ -150,7 +157,7 @@ Result<LevelControl::request> LevelControl::parse(uint32_t command, const tlv::N
 
 Result<dm::Response> LevelControl::Invoke(const dm::Ctx&, uint32_t command,
                                           const tlv::Node& fields) {
-    if (command > (Stop | withOnOffBit)) return im::Status::UnsupportedCommand;
+    if (!Info().Cmd(command)) return im::Status::UnsupportedCommand;
     TRY(const auto wanted, parse(command, fields));
     effects out;
     {
@@ -183,18 +190,15 @@ void LevelControl::carryOut(const request& wanted, effects& out) {
             break;
         }
         default:
-            if (std::exchange(moving, std::nullopt)) {
-                out.changed.Add(CurrentLevel);
-                tellOwner(out);
-            }
-            stop();
+            if (moving) tellOwner(out);
+            stop(out);
             setRemaining(0, false, out);
             break;
     }
 }
 
 void LevelControl::goTo(uint8_t target, Duration time, bool withOnOff, effects& out) {
-    stop();
+    stop(out);
     if (time < shortestStep || target == level) {
         setRemaining(0, false, out);
         setLevel(target, out);
@@ -239,8 +243,9 @@ void LevelControl::step() {
     apply(out);
 }
 
-void LevelControl::stop() {
-    moving.reset();
+// Ends a move where it is. Subscribers have not heard of its last steps.
+void LevelControl::stop(effects& out) {
+    if (std::exchange(moving, std::nullopt)) out.changed.Add(CurrentLevel);
     timer.Stop();
 }
 
@@ -268,7 +273,7 @@ void LevelControl::Set(uint8_t measured) {
     {
         const MutexLock lock(mutex);
         if (moving && measured == sent) return;  // the device repeats what it was told
-        stop();
+        stop(out);
         setRemaining(0, false, out);
         setLevel(measured, out);
         sent = measured;
@@ -280,7 +285,7 @@ void LevelControl::onOffChanged(bool on) {
     effects out;
     {
         const MutexLock lock(mutex);
-        stop();
+        stop(out);
         setRemaining(0, false, out);
         if (on) {
             if (onLevel) setLevel(clampLevel(*onLevel), out);

@@ -13,14 +13,15 @@ namespace tarnwel::cluster {
 
 // The brightness of a light, or a number shown as one: 1 to 254, with timed moves. It follows the
 // switch of the same endpoint, and moves it.
-class LevelControl final : public Reporting, public std::enable_shared_from_this<LevelControl> {
+class LevelControl final : public Reporting {
 public:
     // `onOff` may be none; `clock` must outlive the cluster.
     static std::shared_ptr<LevelControl> New(std::shared_ptr<OnOff> onOff, uint8_t level,
                                              Clock& clock);
 
     // Told the level when it differs from the last one told: after moves, and once a second while
-    // one lasts. With no lock held. To be set before the cluster is in use.
+    // one lasts. With no lock held, also on the clock's thread. To be set before the cluster is in
+    // use.
     std::function<void(uint8_t level)> OnChange;
 
     uint8_t Level() const;
@@ -71,7 +72,7 @@ private:
     void carryOut(const request& wanted, effects& out) REQUIRES(mutex);
     void goTo(uint8_t target, Duration time, bool withOnOff, effects& out) REQUIRES(mutex);
     void step();
-    void stop() REQUIRES(mutex);
+    void stop(effects& out) REQUIRES(mutex);
     void setLevel(uint8_t next, effects& out) REQUIRES(mutex);
     void tellOwner(effects& out) REQUIRES(mutex);
     void setRemaining(uint16_t tenths, bool longMove, effects& out) REQUIRES(mutex);

@@ -3,6 +3,8 @@
 #include <gtest/gtest.h>
 
 #include "base/text.h"
+#include "base/thread.h"
+#include "matter/cluster/color_control.h"
 #include "matter/cluster/level_control.h"
 #include "matter/cluster/on_off.h"
 #include "tests/kit/clock.h"
@@ -202,6 +204,103 @@ TEST_F(LightTest, StopAndTheSwitchEndAMove) {
     EXPECT_EQ(heard(), "on 128 ");
     light->Report(false);
     EXPECT_EQ(level->Level(), 128) << "the device went off by itself";
+}
+
+// Else they would show the level of the last full second for good.
+TEST_F(LightTest, SubscribersLearnWhereAMoveWasCutShort) {
+    const struct {
+        const char* name;
+        std::function<void()> cut;
+    } cases[] = {
+        {"stopped",
+         [&] {
+             levels.Invoke(3, numbers({0, 0}));
+         }},
+        {"switched off", [&] { light->Set(false); }},
+        {"sent to where it is",
+         [&] {
+             levels.Invoke(0, numbers({125, 0, 0, 0}));
+         }},
+        {"found there by the device", [&] { level->Set(125); }},
+    };
+    for (const auto& c : cases) {
+        light->Set(true);
+        level->Set(100);
+        levels.Invoke(0, numbers({200, 20, 0, 0}));
+        clock.Advance(500ms);
+        levels.Told();
+        c.cut();
+        clock.Advance(1min);
+        EXPECT_EQ(level->Level(), 125) << c.name;
+        EXPECT_EQ(levels.Told(), "0x0 0x1") << c.name;
+    }
+}
+
+TEST_F(LightTest, WhileOffOnlyOptionsLetItMove) {
+    const struct {
+        int options;
+        int mask;
+        int override;
+        bool moves;
+    } cases[] = {
+        {0, 0, 1, false}, {0, 1, 1, true}, {1, 0, 0, true}, {1, 1, 0, false}, {2, 2, 2, false},
+    };
+    for (const auto& c : cases) {
+        level->Set(100);
+        levels.Write(0x000F, Uint(c.options));
+        EXPECT_EQ(levels.Invoke(0, numbers({50, 0, c.mask, c.override})), "ok");
+        EXPECT_EQ(level->Level(), c.moves ? 50 : 100) << c.options << c.mask << c.override;
+        EXPECT_FALSE(light->On());
+    }
+}
+
+TEST_F(LightTest, AFadeSwitchesOffAtItsEnd) {
+    EXPECT_EQ(levels.Invoke(4, numbers({1, 5, 0, 0})), "ok");
+    clock.Advance(400ms);
+    EXPECT_EQ(heard(), "on ");
+    clock.Advance(100ms);
+    EXPECT_EQ(heard(), "off 1 ");
+}
+
+// The clusters of a light call each other and their owner, and he calls them: from controllers'
+// threads, the device's and the clock's at once.
+TEST(Light, NobodyWaitsForEachOther) {
+    kit::FakeClock clock;
+    const auto light = std::make_shared<OnOff>(false, clock);
+    const auto level = LevelControl::New(light, 100, clock);
+    const auto color = NewColorControl(light, true, 153, 500, {}, clock);
+    const auto look = [&](const auto&) {
+        static_cast<void>(std::tuple(light->On(), level->Level(), color->Color()));
+    };
+    light->OnChange = look;
+    level->OnChange = look;
+    color->OnChange = look;
+    ClusterProbe onOff(light, clock);
+    ClusterProbe levels(level, clock);
+    ClusterProbe colors(color, clock);
+    const auto often = [](std::function<void(int)> act) {
+        return Thread("light", [act = std::move(act)] {
+            for (int i = 0; i < 500; i++) act(i % 250);
+        });
+    };
+    {
+        const Thread threads[] = {
+            often([&](int i) {
+                onOff.Invoke(i % 2 ? Toggle : TimedOff, numbers({0, 2, 1}));
+            }),
+            often([&](int i) {
+                levels.Invoke(i % 2 * 4, numbers({i, i % 3, 0, 0}));
+            }),
+            often([&](int i) {
+                colors.Invoke(3, numbers({i, i % 3, 0, 0}));
+            }),
+            often([&](int i) { level->Set(static_cast<uint8_t>(i)); }),
+            often([&](int) { clock.Advance(50ms); }),
+        };
+    }
+    clock.Advance(1s);
+    EXPECT_FALSE(level->Moving() || color->Moving());
+    EXPECT_EQ(onOff.Read(0x4001), "0");
 }
 
 }  // namespace

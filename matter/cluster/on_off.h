@@ -16,8 +16,8 @@ public:
     // `clock` must outlive the cluster.
     OnOff(bool on, Clock& clock);
 
-    // Told each new value once it is reported, on the thread that changed it and with no lock held.
-    // To be set before the cluster is in use.
+    // Told each new value once it is reported, with no lock held and on the thread that changed it:
+    // the clock's when the time is up. To be set before the cluster is in use.
     std::function<void(bool on)> OnChange;
 
     bool On() const;
