@@ -76,6 +76,31 @@ TEST(Commissioning, FromTheCodeToTheFabric) {
     EXPECT_EQ(kept->ACL[0].Privilege, dm::Privilege::Administer);
 }
 
+// The transport's loop asks for the fabrics, and others wait for that loop with the device locked.
+TEST(Commissioning, TheFabricsAreKnownWhileTheDeviceIsLocked) {
+    struct binding final : dm::Session {
+        Bytes AttestationChallenge() const override { return {}; }
+        void BindFabric(uint8_t) override { known = device->Fabrics()->Get()->size(); }
+
+        const Device* device = nullptr;
+        std::optional<size_t> known;
+    } session;
+    Trial home;
+    session.device = home.Own.get();
+    const Controller hub(0xFAB);
+    Person phone;
+    home.Ask(phone, General, ArmFailSafe, With(60, 1));
+    home.Ask(phone, Credentials, AddTrustedRootCertificate, With(hub.Authority.Root()));
+    const auto noc =
+        hub.Authority.Admit(1, KeyOf(home.Ask(phone, Credentials, CSRRequest, With(Nonce))));
+    home.Request(phone, Credentials, [&](matter::ClusterProbe& to) {
+        to.Ctx.Session = &session;
+        to.Invoke(AddNOC, With(noc, std::nullopt, IPK, 0xAB, 1));
+        EXPECT_EQ(session.known, 0u) << "asked in the middle of the command";
+        EXPECT_EQ(home.Own->Fabrics()->Get()->size(), 1u) << "before the answer leaves";
+    });
+}
+
 TEST(Commissioning, AbortsLeaveNoTrace) {
     using step = std::function<void(Trial & home, Person & phone)>;
     const struct {

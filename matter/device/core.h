@@ -63,9 +63,10 @@ struct fabric {
     // While a new certificate waits for the end of commissioning: the identity to go back to.
     std::shared_ptr<const sigma::Fabric> before;
     bool joining = false;  // not kept until commissioning completes
-    // Controllers rewrite their access list by emptying it and appending, maybe in several messages.
-    // For as long as such a request leaves the list without an administrator, this earlier one is
-    // kept in its place: else a power cut at that moment would lock the home out for good.
+    // Controllers rewrite their access list by emptying it and appending, maybe in several
+    // messages. For as long as such a request leaves the list without an administrator, this
+    // earlier one is kept in its place: else a power cut at that moment would lock the home out for
+    // good.
     std::vector<ACLEntry> standInACL;
 
     uint8_t index() const { return kept.Index; }

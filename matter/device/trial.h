@@ -128,7 +128,12 @@ public:
     std::shared_ptr<Device> Own;
 
 private:
-    void note(const std::string& what) { happened += happened.empty() ? what : ", " + what; }
+    // Like the node's hooks it asks the device: so it would hang in one that is called under a
+    // lock.
+    void note(const std::string& what) {
+        if (Own) static_cast<void>(Own->Window());
+        happened += happened.empty() ? what : ", " + what;
+    }
 
     std::vector<uint32_t> ids;
     std::vector<std::unique_ptr<matter::ClusterProbe>> clusters;

@@ -86,6 +86,54 @@ std::string ClusterProbe::Invoke(uint32_t command,
                   Show(Value([&](tlv::Writer& to) { response->Fields(to, tlv::Anonymous); })));
 }
 
+std::string ClusterProbe::Table() const {
+    using dm::Privilege;
+    const auto mark = [](const char* sign, Privilege needed, Privilege usual) -> std::string {
+        return needed == usual ? "" : Format("{}{}", sign, "-VPOMA"[static_cast<int>(needed)]);
+    };
+    const auto flags = [](const auto& of) {
+        return Format("{}{}", of.Timed ? ",timed" : "", of.FabricScoped ? ",fabric" : "");
+    };
+    const auto& info = cluster->Info();
+    std::string text = Format("{:x} r{} f{:x}:", info.ID, info.Revision, info.FeatureMap);
+    for (const auto& one : info.Attributes) {
+        text += Format(" {:x}{}{}{}{}", one.ID, mark("/", one.Read, Privilege::View),
+                       mark("=", one.Write, Privilege::None), one.List ? "[]" : "", flags(one));
+    }
+    if (!info.Commands.empty()) text += "; commands";
+    for (const auto& one : info.Commands) {
+        text +=
+            Format(" {:x}{}{}", one.ID, mark("/", one.Privilege, Privilege::Operate), flags(one));
+    }
+    if (!info.Generated.empty()) text += "; answers";
+    for (const uint32_t id : info.Generated) text += Format(" {:x}", id);
+    if (!info.Events.empty()) text += "; events";
+    for (const auto& one : info.Events) {
+        text += Format(" {:x}{}", one.ID, mark("/", one.Read, Privilege::View));
+    }
+    return text;
+}
+
+std::string ClusterProbe::Untruths() {
+    std::string found;
+    const auto expect = [&](bool holds, const char* what, uint32_t id) {
+        if (!holds) found += Format("{} {:#x}; ", what, id);
+    };
+    const auto& info = cluster->Info();
+    for (const auto& one : info.Attributes) {
+        const auto value = Read(one.ID);
+        expect(!value.starts_with("im: ") && value.starts_with("[") == one.List, "read", one.ID);
+        const bool refused = Write(one.ID, Null()) == "im: UNSUPPORTED_WRITE";
+        expect(refused == (one.Write == dm::Privilege::None), "write", one.ID);
+    }
+    expect(Read(0x7777) == "im: UNSUPPORTED_ATTRIBUTE", "read", 0x7777);
+    for (uint32_t id = 0; id <= 0xFF; id++) {
+        const bool refused = Invoke(id) == "im: UNSUPPORTED_COMMAND";
+        expect(refused == !info.Cmd(id), "invoke", id);
+    }
+    return found;
+}
+
 std::string ClusterProbe::Told() {
     const MutexLock lock(mutex);
     return std::exchange(told, "");

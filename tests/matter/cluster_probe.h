@@ -48,6 +48,12 @@ public:
     // "0x0 0x4000 event 0x1 {0: 1}".
     std::string Told();
 
+    // The cluster's Info in hexadecimal: "3 r5 f0: 0=O 1; commands 0/M 40/M". A letter is the
+    // privilege to write (=) or, where it is unusual, to read or invoke (/); [] is a list.
+    std::string Table() const;
+    // Where the cluster doesn't answer as its Info says. Writes and invokes all that it lists.
+    std::string Untruths();
+
     dm::Ctx Ctx;
 
 private:
