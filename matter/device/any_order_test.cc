@@ -11,10 +11,6 @@ namespace {
 
 using namespace std::chrono_literals;
 
-constexpr uint32_t General = generalCommissioningID;
-constexpr uint32_t Admin = adminCommissioningID;
-constexpr uint32_t Credentials = operationalCredentialsID;
-
 // People who do what comes to their minds. Most of it is refused.
 class AnyOrder : public testing::TestWithParam<unsigned> {
 protected:

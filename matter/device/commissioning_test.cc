@@ -8,10 +8,6 @@ namespace {
 
 using namespace std::chrono_literals;
 
-constexpr uint32_t General = generalCommissioningID;
-constexpr uint32_t Admin = adminCommissioningID;
-constexpr uint32_t Credentials = operationalCredentialsID;
-
 const char* const done = R"(0x1 {0: 0, 1: ""})";
 
 TEST(Commissioning, FromTheCodeToTheFabric) {

@@ -7,9 +7,6 @@ namespace {
 
 using namespace std::chrono_literals;
 
-constexpr uint32_t General = generalCommissioningID;
-constexpr uint32_t Credentials = operationalCredentialsID;
-
 const char* const invalidNOC = "0x8 {0: 3}";
 const char* const missingCSR = "0x8 {0: 4}";
 const char* const constraint = "im: CONSTRAINT_ERROR";

@@ -140,7 +140,12 @@ private:
     std::string happened;
 };
 
-// The commands of commissioning.
+// The clusters of commissioning,
+constexpr uint32_t General = generalCommissioningID;
+constexpr uint32_t Admin = adminCommissioningID;
+constexpr uint32_t Credentials = operationalCredentialsID;
+
+// and their commands.
 constexpr uint32_t ArmFailSafe = 0x00;
 constexpr uint32_t SetRegulatoryConfig = 0x02;
 constexpr uint32_t CommissioningComplete = 0x04;

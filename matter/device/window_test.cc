@@ -10,7 +10,6 @@ namespace {
 
 using namespace std::chrono_literals;
 
-constexpr uint32_t Admin = adminCommissioningID;
 constexpr uint32_t Open = 0;
 constexpr uint32_t Revoke = 2;
 
@@ -137,7 +136,6 @@ TEST_F(WindowTest, OutlivesWhoOpenedIt) {
 
 // Else nobody could ever control it again.
 TEST_F(WindowTest, WithoutFabricsThePrintedCodeCounts) {
-    constexpr uint32_t Credentials = operationalCredentialsID;
     EXPECT_EQ(home.Ask(owner, Credentials, RemoveFabric, With(1)), "0x8 {0: 0, 1: 1}");
     EXPECT_EQ(home.Happened(), "window 3840, fabrics, state, |, removed 1");
     EXPECT_TRUE(home.Kept.Fabrics.empty());
