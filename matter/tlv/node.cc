@@ -102,24 +102,30 @@ Result<std::optional<std::string>> Node::Str(uint8_t field, size_t max) const {
     return std::string(AsText(kid->element.Data));
 }
 
-void Node::Write(Writer& to, Tag tag) const { to.Copy(tag, Raw()); }
+void Node::Write(Writer& to, Tag tag) const {
+    Element own = at->element;
+    own.Tag = tag;
+    to.Put(own);
+    if (!IsContainer(own.Type)) return;
+    for (const Node& kid : Kids()) kid.Write(to, kid->Tag);  // no deeper than Decode allows
+    to.End();
+}
 
-Node::List::Iterator Node::List::begin() const { return {parent, parent.at.get() + 1}; }
+Node::List::Iterator Node::List::begin() const {
+    return Iterator({parent.at, parent.at.get() + 1});
+}
 
 Node::List::Iterator Node::List::end() const {
-    return {parent, parent.at.get() + parent.at->count};
+    return Iterator({parent.at, parent.at.get() + parent.at->count});
 }
 
-size_t Node::List::size() const {
-    size_t count = 0;
-    for (auto kid = begin(); kid != end(); ++kid) count++;
-    return count;
-}
+size_t Node::List::size() const { return static_cast<size_t>(std::distance(begin(), end())); }
 
-Node Node::List::Iterator::operator*() const { return Node({parent->at, at}); }
+Node Node::List::Iterator::operator*() const { return Node(at); }
 
 Node::List::Iterator& Node::List::Iterator::operator++() {
-    at += at->count;
+    const item* const next = at.get() + at->count;
+    at = {std::move(at), next};
     return *this;
 }
 

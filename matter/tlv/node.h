@@ -46,7 +46,8 @@ public:
     Result<std::optional<ByteView>> Bytes(uint8_t field, size_t min, size_t max) const;  // as Raw
     Result<std::optional<std::string>> Str(uint8_t field, size_t max) const;  // any octets
 
-    // Writes it and all inside it, under another tag.
+    // Writes it under another tag, and all inside it by the writer's rules: in the fewest octets,
+    // and failing where a peer has put tags that don't belong.
     void Write(Writer& to, Tag tag) const;
 
 private:
@@ -74,10 +75,9 @@ public:
 
     private:
         friend class List;
-        Iterator(const Node& parent, const item* at) : parent(&parent), at(at) {}
+        explicit Iterator(std::shared_ptr<const item> at) : at(std::move(at)) {}
 
-        const Node* parent;
-        const item* at;
+        std::shared_ptr<const item> at;  // holds the message, so it may outlive the list
     };
 
     Iterator begin() const;

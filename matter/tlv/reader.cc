@@ -3,6 +3,7 @@
 #include <bit>
 
 #include "base/text.h"
+#include "matter/tlv/control.h"
 
 namespace tarnwel::tlv {
 
@@ -23,16 +24,16 @@ int64_t signExtended(ByteView octets) {
 
 Result<Element> Reader::Next() {
     if (rest.empty()) return depth == 0 ? ErrEnd : ErrCutShort;
-    const uint8_t control = rest[0];
-    const uint8_t code = control & 0x1F;
+    const uint8_t form = control::Form(rest[0]);
+    const uint8_t code = control::Code(rest[0]);
     rest = rest.subspan(1);
 
     Element element;
-    if (!readTag(control >> 5, element.Tag)) return ErrCutShort;
-    if (code > 0x18) {
+    if (!readTag(form, element.Tag)) return ErrCutShort;
+    if (code > control::End) {
         return Error(Format("{} 0x{:02X}", ErrReservedType.Text, code), ErrReservedType);
     }
-    if (code == 0x18) {
+    if (code == control::End) {
         if (element.Tag != Anonymous) {
             return Detailed(ErrTagNotAllowed, "tagged end of container");
         }
@@ -60,67 +61,63 @@ bool Reader::take(uint64_t length, ByteView& into) {
     return true;
 }
 
-bool Reader::readTag(uint8_t control, Tag& into) {
-    static constexpr uint8_t lengths[] = {0, 1, 2, 4, 2, 4, 6, 8};
+bool Reader::readTag(uint8_t form, Tag& into) {
     ByteView octets;
-    if (!take(lengths[control], octets)) return false;
-    switch (control) {
-        case 0: break;
-        case 1: into = Context(octets[0]); break;
-        case 2:
-        case 3:
-        case 4:  // of the profile that the message implies: always the common one
-        case 5: into = {TagKind::Profile, 0, static_cast<uint32_t>(readLittle(octets))}; break;
-        default: {
-            const uint32_t vendor = ReadLittle<uint16_t>(octets);
-            const uint32_t profile = ReadLittle<uint16_t>(octets.subspan(2));
-            const auto number = static_cast<uint32_t>(readLittle(octets.subspan(4)));
-            into = {TagKind::Profile, vendor << 16 | profile, number};
-        }
+    if (!take(control::TagLength(form), octets)) return false;
+    if (form == control::NoTag) return true;
+    if (form == control::ContextTag) {
+        into = Context(octets[0]);
+        return true;
     }
+    uint32_t profile = 0;  // also where it is implied: Matter's messages imply no other
+    if (form >= control::QualifiedTag) {
+        const uint32_t vendor = ReadLittle<uint16_t>(octets);
+        profile = vendor << 16 | ReadLittle<uint16_t>(octets.subspan(2));
+        octets = octets.subspan(4);
+    }
+    into = {TagKind::Profile, profile, static_cast<uint32_t>(readLittle(octets))};
     return true;
 }
 
-// The codes of numbers and of texts come in fours: for 1, 2, 4 and 8 octets of value or length.
 bool Reader::readValue(uint8_t code, Element& into) {
     const uint64_t width = uint64_t{1} << (code & 3);
     ByteView octets;
-    switch (code >> 2) {
-        case 0:
+    switch (code & ~3) {
+        case control::Int:
             into.Type = Type::Int;
             if (!take(width, octets)) return false;
             into.Int = signExtended(octets);
             return true;
-        case 1:
+        case control::Uint:
             into.Type = Type::Uint;
             if (!take(width, octets)) return false;
             into.Uint = readLittle(octets);
             return true;
-        case 3:
-        case 4:
-            into.Type = code < 0x10 ? Type::String : Type::Octets;
+        case control::String:
+        case control::Octets:
+            into.Type = code < control::Octets ? Type::String : Type::Octets;
             return take(width, octets) && take(readLittle(octets), into.Data);
         default: break;
     }
     switch (code) {
-        case 0x08:
-        case 0x09:
+        case control::False:
+        case control::True:
             into.Type = Type::Bool;
-            into.Bool = code == 0x09;
+            into.Bool = code == control::True;
             return true;
-        case 0x0A:
+        case control::Float32:
             into.Type = Type::Float32;
-            if (!take(4, octets)) return false;
+            if (!take(sizeof(float), octets)) return false;
             into.Float = std::bit_cast<float>(ReadLittle<uint32_t>(octets));
             return true;
-        case 0x0B:
+        case control::Float64:
             into.Type = Type::Float64;
-            if (!take(8, octets)) return false;
+            if (!take(sizeof(double), octets)) return false;
             into.Float = std::bit_cast<double>(ReadLittle<uint64_t>(octets));
             return true;
-        case 0x14: into.Type = Type::Null; return true;
-        case 0x15: into.Type = Type::Struct; return true;
-        case 0x16: into.Type = Type::Array; return true;
+        case control::Null: into.Type = Type::Null; return true;
+        case control::Struct: into.Type = Type::Struct; return true;
+        case control::Array: into.Type = Type::Array; return true;
         default: into.Type = Type::List; return true;
     }
 }

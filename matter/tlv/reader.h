@@ -25,7 +25,7 @@ public:
 
 private:
     bool take(uint64_t length, ByteView& into);
-    bool readTag(uint8_t control, Tag& into);
+    bool readTag(uint8_t form, Tag& into);
     bool readValue(uint8_t code, Element& into);
 
     ByteView rest;

@@ -4,7 +4,7 @@
 
 using namespace tarnwel;  // NOLINT
 
-// Whatever can be read can be walked, and written again as it was.
+// Whatever can be read can be walked, and written again unless its tags are out of place.
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
     const ByteView octets(data, size);
     tlv::Reader reader(octets);
@@ -19,6 +19,7 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
     tlv::Writer to;
     node->Write(to, (*node)->Tag);
     const auto again = to.Finish();
-    if (!again || !tlv::Decode(*again)) __builtin_trap();
+    if (!again && Is(again.error(), tlv::ErrTagNotAllowed)) return 0;
+    if (!again || again->size() > size || !tlv::Decode(*again)) __builtin_trap();
     return 0;
 }

@@ -65,6 +65,7 @@ TEST(Tlv, Decode) {
         {"text", "0c 06 48 65 6c 6c 6f 21", "\"Hello!\""},
         {"length in 8 octets", "13 02 00 00 00 00 00 00 00 0a ff", "0aff"},
         {"structure", "15 20 00 2a 20 01 ef 18", "{0: +42, 1: -17}"},
+        {"single precision", "0a 33 33 8f 41", "17.899999618530273"},
         {"single precision stays", "0a cd cc cc 3d", "0.10000000149011612"},
         {"double precision", "0b 9a 99 99 99 99 99 b9 3f", "0.1"},
         {"siblings after containers", "15 36 01 04 01 18 37 02 18 34 03 29 04 18",
@@ -112,6 +113,31 @@ TEST(Tlv, NodesKeepTheirMessage) {
     ASSERT_TRUE(child);
     EXPECT_EQ(text(*child), "[\"abc\"]");
     EXPECT_EQ(Hex(child->Raw()), "36020c0361626318");
+}
+
+TEST(Tlv, IteratorsOutliveTheirList) {
+    auto kid = Decode(FromHex("16 16 14 18 04 07 18"))->Kids().begin();
+    EXPECT_EQ(text(*kid), "[null]");
+    EXPECT_EQ(text(*++kid), "7");
+}
+
+// What a peer sent is kept, compared and shown to others: it must be as we would have written it.
+TEST(Tlv, NodesAreWrittenAnew) {
+    const std::pair<const char*, std::string> cases[] = {
+        {"17 00ef 042a 09 0a33338f41 0b9a9999999999b93f 0c0161 1001ff 14 3501 3602 18 18 18",
+         "3707 00ef 042a 09 0a33338f41 0b9a9999999999b93f 0c0161 1001ff 14 3501 3602 18 18 18"},
+        {"15 2701 0500000000000000 2202 ffffffff 2d03 0100 61 18",
+         "3507 240105 2002ff 2c030161 18"},
+        {"c4 f1ffedde0100 2a", "24072a"},
+    };
+    const auto written = [](const char* octets) {
+        Writer to;
+        Decode(FromHex(octets))->Write(to, 7);
+        return Show(to.Finish());
+    };
+    for (const auto& [octets, want] : cases) EXPECT_EQ(written(octets), Hex(FromHex(want)));
+    EXPECT_EQ(written("16 15 0401 18 18"), "tlv: tag not allowed here: anonymous structure member");
+    EXPECT_EQ(written("16 240301 18"), "tlv: tag not allowed here: array member tagged 3");
 }
 
 template <class T>
@@ -187,6 +213,9 @@ TEST(Tlv, Write) {
              to.Null({TagKind::Profile, 0, 0x10000});
          },
          "7400000100"},
+        {"42", [](Writer& to) { to.Int(Anonymous, 42); }, "002a"},
+        {"-17", [](Writer& to) { to.Int(Anonymous, -17); }, "00ef"},
+        {"text", [](Writer& to) { to.String(Anonymous, "Hello!"); }, "0c0648656c6c6f21"},
         {"127", [](Writer& to) { to.Int(Anonymous, 127); }, "007f"},
         {"128", [](Writer& to) { to.Int(Anonymous, 128); }, "018000"},
         {"-128", [](Writer& to) { to.Int(Anonymous, -128); }, "0080"},
@@ -239,6 +268,13 @@ TEST(Tlv, Write) {
              to.Null({TagKind::Context, 0, 256});
          },
          "tlv: tag not allowed here: context tag 256"},
+        {"no kind of tag",
+         [](Writer& to) {
+             to.Null({static_cast<TagKind>(3), 0, 1});
+         },
+         "tlv: tag not allowed here: unknown tag kind 3"},
+        {"no type", [](Writer& to) { to.Put({.Type = static_cast<Type>(12)}); },
+         "tlv: cannot write Type(12)"},
         {"end of nothing", [](Writer& to) { to.End(); }, "tlv: unbalanced container"},
         {"open container", [](Writer& to) { to.StartList(5); }, "tlv: unbalanced container"},
     };

@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "base/text.h"
+#include "matter/tlv/control.h"
 #include "matter/tlv/reader.h"
 
 namespace tarnwel::tlv {
@@ -38,41 +39,60 @@ Result<void> checkSingle(ByteView octets) {
 
 void Writer::Int(Tag tag, int64_t value) {
     const int width = signedWidthCode(value);
-    if (head(tag, 0x00 + width)) little(static_cast<uint64_t>(value), 1 << width);
+    if (head(tag, control::Int + width)) little(static_cast<uint64_t>(value), 1 << width);
 }
 
 void Writer::Uint(Tag tag, uint64_t value) {
     const int width = widthCode(value);
-    if (head(tag, 0x04 + width)) little(value, 1 << width);
+    if (head(tag, control::Uint + width)) little(value, 1 << width);
 }
 
-void Writer::Bool(Tag tag, bool value) { head(tag, value ? 0x09 : 0x08); }
+void Writer::Bool(Tag tag, bool value) { head(tag, value ? control::True : control::False); }
 
 void Writer::Float32(Tag tag, float value) {
-    if (head(tag, 0x0A)) little(std::bit_cast<uint32_t>(value), 4);
+    if (head(tag, control::Float32)) little(std::bit_cast<uint32_t>(value), 4);
 }
 
 void Writer::Float64(Tag tag, double value) {
-    if (head(tag, 0x0B)) little(std::bit_cast<uint64_t>(value), 8);
+    if (head(tag, control::Float64)) little(std::bit_cast<uint64_t>(value), 8);
 }
 
-void Writer::String(Tag tag, std::string_view text) { sized(tag, 0x0C, AsBytes(text)); }
+void Writer::String(Tag tag, std::string_view text) { sized(tag, control::String, AsBytes(text)); }
 
-void Writer::OctetString(Tag tag, ByteView data) { sized(tag, 0x10, data); }
+void Writer::OctetString(Tag tag, ByteView data) { sized(tag, control::Octets, data); }
 
-void Writer::Null(Tag tag) { head(tag, 0x14); }
+void Writer::Null(Tag tag) { head(tag, control::Null); }
 
-void Writer::StartStruct(Tag tag) { start(tag, Type::Struct); }
+void Writer::StartStruct(Tag tag) { start(tag, control::Struct); }
 
-void Writer::StartArray(Tag tag) { start(tag, Type::Array); }
+void Writer::StartArray(Tag tag) { start(tag, control::Array); }
 
-void Writer::StartList(Tag tag) { start(tag, Type::List); }
+void Writer::StartList(Tag tag) { start(tag, control::List); }
 
 void Writer::End() {
     if (failure) return;
     if (open.empty()) return fail(ErrUnbalanced);
     open.pop_back();
-    octets.push_back(0x18);
+    octets.push_back(control::End);
+}
+
+void Writer::Put(const Element& element) {
+    const Tag tag = element.Tag;
+    switch (element.Type) {
+        case Type::Int: return Int(tag, element.Int);
+        case Type::Uint: return Uint(tag, element.Uint);
+        case Type::Bool: return Bool(tag, element.Bool);
+        case Type::Float32: return Float32(tag, static_cast<float>(element.Float));
+        case Type::Float64: return Float64(tag, element.Float);
+        case Type::String: return String(tag, AsText(element.Data));
+        case Type::Octets: return OctetString(tag, element.Data);
+        case Type::Null: return Null(tag);
+        case Type::Struct: return StartStruct(tag);
+        case Type::Array: return StartArray(tag);
+        case Type::List: return StartList(tag);
+        case Type::End: return End();
+    }
+    fail(Error("tlv: cannot write " + tlv::String(element.Type)));
 }
 
 void Writer::Copy(Tag tag, ByteView element) {
@@ -80,9 +100,8 @@ void Writer::Copy(Tag tag, ByteView element) {
     if (const auto single = checkSingle(element); !single) {
         return fail(Detailed(ErrMalformed, single.error().Text()));
     }
-    static constexpr std::array<uint8_t, 8> tagLengths{0, 1, 2, 4, 2, 4, 6, 8};
-    if (head(tag, element[0] & 0x1F))
-        Append(octets, element.subspan(1 + tagLengths[element[0] >> 5]));
+    if (!head(tag, control::Code(element[0]))) return;
+    Append(octets, element.subspan(1 + control::TagLength(control::Form(element[0]))));
 }
 
 Result<Bytes> Writer::Finish() {
@@ -95,35 +114,41 @@ Result<Bytes> Writer::Finish() {
 // The control octet and the tag; false when nothing was written and no value may follow.
 bool Writer::head(Tag tag, uint8_t code) {
     if (failure || !check(tag)) return false;
-    const auto control = [&](int form) {
-        octets.push_back(static_cast<uint8_t>(code | form << 5));
-    };
-    const bool wide = tag.Number > 0xFFFF;
     switch (tag.Kind) {
-        case TagKind::Anonymous: octets.push_back(code); break;
+        case TagKind::Anonymous: octets.push_back(control::Make(control::NoTag, code)); break;
         case TagKind::Context:
-            control(1);
+            octets.push_back(control::Make(control::ContextTag, code));
             octets.push_back(static_cast<uint8_t>(tag.Number));
             break;
-        case TagKind::Profile:
-            control((tag.Profile == 0 ? 2 : 6) + (wide ? 1 : 0));
-            if (tag.Profile != 0) {
-                little(tag.Profile >> 16, 2);
-                little(tag.Profile & 0xFFFF, 2);
-            }
-            little(tag.Number, wide ? 4 : 2);
+        case TagKind::Profile: profileTag(tag, code);
     }
     return true;
 }
 
+void Writer::profileTag(Tag tag, uint8_t code) {
+    const bool wide = tag.Number > 0xFFFF;
+    const int form = tag.Profile == 0 ? control::CommonTag : control::QualifiedTag;
+    octets.push_back(control::Make(form + (wide ? 1 : 0), code));
+    if (tag.Profile != 0) {
+        little(tag.Profile >> 16, 2);
+        little(tag.Profile & 0xFFFF, 2);
+    }
+    little(tag.Number, wide ? 4 : 2);
+}
+
 bool Writer::check(Tag tag) {
+    const auto inside = [&](uint8_t container) {
+        return !open.empty() && open.back() == container;
+    };
     std::string wrong;
-    if (!open.empty() && open.back() == Type::Struct && tag.Kind == TagKind::Anonymous) {
+    if (inside(control::Struct) && tag.Kind == TagKind::Anonymous) {
         wrong = "anonymous structure member";
-    } else if (!open.empty() && open.back() == Type::Array && tag.Kind != TagKind::Anonymous) {
+    } else if (inside(control::Array) && tag.Kind != TagKind::Anonymous) {
         wrong = Format("array member tagged {}", tag.String());
     } else if (tag.Kind == TagKind::Context && tag.Number > 0xFF) {
         wrong = Format("context tag {}", tag.Number);
+    } else if (tag.Kind > TagKind::Profile) {
+        wrong = Format("unknown tag kind {}", static_cast<uint8_t>(tag.Kind));
     }
     if (!wrong.empty()) fail(Detailed(ErrTagNotAllowed, wrong));
     return wrong.empty();
@@ -136,10 +161,8 @@ void Writer::sized(Tag tag, uint8_t code, ByteView data) {
     Append(octets, data);
 }
 
-void Writer::start(Tag tag, Type type) {
-    static_assert(static_cast<int>(Type::List) - static_cast<int>(Type::Struct) == 2);
-    const int which = static_cast<int>(type) - static_cast<int>(Type::Struct);
-    if (head(tag, 0x15 + which)) open.push_back(type);
+void Writer::start(Tag tag, uint8_t code) {
+    if (head(tag, code)) open.push_back(code);
 }
 
 void Writer::little(uint64_t value, int width) {

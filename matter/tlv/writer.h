@@ -2,7 +2,6 @@
 
 #include <optional>
 #include <string_view>
-#include <vector>
 
 #include "matter/tlv/element.h"
 
@@ -35,8 +34,11 @@ public:
     void StartList(Tag tag = Anonymous);
     void End();  // of the innermost container
 
-    // An element that was encoded before, under this tag in place of its own. ErrMalformed unless
-    // it is exactly one.
+    // One element as a Reader gives it: of a container only the start, or the end.
+    void Put(const Element& element);
+
+    // An element that we encoded before, under this tag in place of its own; what is inside it
+    // stays as it is. ErrMalformed unless it is exactly one.
     void Copy(Tag tag, ByteView element);
 
     // What was written, or the first failure, or ErrUnbalanced while a container is open. The
@@ -45,14 +47,15 @@ public:
 
 private:
     bool head(Tag tag, uint8_t code);
+    void profileTag(Tag tag, uint8_t code);
     bool check(Tag tag);
     void sized(Tag tag, uint8_t code, ByteView data);
-    void start(Tag tag, Type type);
+    void start(Tag tag, uint8_t code);
     void little(uint64_t value, int width);
     void fail(Error error);
 
     Bytes octets;
-    std::vector<Type> open;  // containers, the innermost last
+    Bytes open;  // the codes of containers, the innermost last
     std::optional<Error> failure;
 };
 
