@@ -11,6 +11,8 @@ namespace {
 
 constexpr size_t tagLength = 16;
 
+using nonce = std::array<uint8_t, 13>;
+
 Key derive(ByteView secret, std::string_view info, ByteView salt = {}) {
     Bytes octets = crypto::HkdfSha256(secret, salt, AsBytes(info), std::tuple_size_v<Key>);
     const crypto::Wiper wiper(octets);
@@ -19,15 +21,13 @@ Key derive(ByteView secret, std::string_view info, ByteView salt = {}) {
     return key;
 }
 
-Nonce nonceOf(const Header& header, uint64_t source) {
-    Bytes octets;
-    octets.reserve(std::tuple_size_v<Nonce>);
-    octets.push_back(header.SecurityFlags());
-    AppendLittle(octets, header.MessageCounter);
-    AppendLittle(octets, source);
-    Nonce nonce;
-    std::copy(octets.begin(), octets.end(), nonce.begin());
-    return nonce;
+// security flags 1 | counter 4 | sender's node 8
+nonce nonceOf(const Header& header, uint64_t source) {
+    nonce octets{header.SecurityFlags()};
+    const uint32_t counter = header.MessageCounter;
+    for (int i = 0; i < 4; i++) octets[1 + i] = static_cast<uint8_t>(counter >> 8 * i);
+    for (int i = 0; i < 8; i++) octets[5 + i] = static_cast<uint8_t>(source >> 8 * i);
+    return octets;
 }
 
 bool isPrivate(ByteView message) { return message.size() > 3 && (message[3] & 0x80) != 0; }
@@ -63,9 +63,11 @@ uint16_t GroupSessionID(const Key& operationalKey) {
     return ReadBig<uint16_t>(crypto::HkdfSha256(operationalKey, {}, AsBytes("GroupKeyHash"), 2));
 }
 
+Key PrivacyKey(const Key& key) { return derive(key, "PrivacyKey"); }
+
 Cipher::Cipher(const Key& key)
-    : sealing(*crypto::CcmKey::New(key, std::tuple_size_v<Nonce>, tagLength)),
-      privacy(derive(key, "PrivacyKey")) {}
+    : sealing(*crypto::CcmKey::New(key, std::tuple_size_v<nonce>, tagLength)),
+      privacy(PrivacyKey(key)) {}
 
 Cipher::~Cipher() { crypto::Wipe(privacy); }
 
@@ -106,17 +108,18 @@ Result<Opened> Cipher::open(ByteView message, std::optional<uint64_t> peer) {
         }
     }
     const ByteView head = message.first(message.size() - sealed.size());
-    TRY(auto plain, sealing.Open(nonceOf(opened.Header, *peer), sealed, head));
-    ByteView payload = plain;
-    TRY(opened.Protocol, DecodeProtocolHeader(payload));
-    opened.Payload = Copy(payload);
+    auto plain = sealing.Open(nonceOf(opened.Header, *peer), sealed, head);
+    if (!plain) return ErrAuthFailed;
+    opened.Payload = *std::move(plain);
+    ByteView rest = opened.Payload;
+    TRY(opened.Protocol, DecodeProtocolHeader(rest));
+    opened.Payload.erase(opened.Payload.begin(), opened.Payload.end() - std::ssize(rest));
     return opened;
 }
 
 // Mixes counter and nodes, which stand in octets 4 and following, with a key stream that depends on
 // the message's tag. Done twice it changes nothing.
 Result<void> Cipher::hide(Bytes& message) const {
-    if (message.size() <= 3) return ErrTruncated;
     constexpr size_t start = 4;
     size_t length = 4;
     if ((message[0] & 0x04) != 0) length += 8;

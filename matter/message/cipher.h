@@ -10,12 +10,12 @@
 
 namespace tarnwel::message {
 
+inline constexpr ErrorKind ErrAuthFailed{"ccm: message authentication failed"};
 inline constexpr ErrorKind ErrKeySize{"message: keys must be 16 bytes"};
 inline constexpr ErrorKind ErrPrivacyGroupOnly{
     "message: privacy is supported on group sessions only"};
 
 using Key = std::array<uint8_t, 16>;
-using Nonce = std::array<uint8_t, 13>;
 
 // Wiped at the end of its life, as every copy is.
 struct SessionKeys {
@@ -32,6 +32,9 @@ SessionKeys DeriveSessionKeys(ByteView secret, ByteView salt, std::string_view i
 // The key of a group's messages on one fabric, from the epoch key that its administrator chose.
 Result<Key> GroupOperationalKey(ByteView epochKey, uint64_t compressedFabric);
 uint16_t GroupSessionID(const Key& operationalKey);
+
+// Hides counter and nodes in the headers of messages that are sealed with `key`.
+Key PrivacyKey(const Key& key);
 
 struct Opened {
     message::Header Header;
@@ -53,7 +56,7 @@ public:
     Result<Bytes> Seal(const Header& header, uint64_t source, const ProtocolHeader& protocol,
                        ByteView payload);
 
-    // Fails with crypto::ErrNotAuthentic unless every octet is as it was sealed by `peer`.
+    // Fails with ErrAuthFailed unless every octet is as it was sealed by `peer`.
     Result<Opened> Open(ByteView message, uint64_t peer);
     // The header names the sender of a group's message.
     Result<Opened> OpenGroup(ByteView message);
