@@ -28,6 +28,11 @@ TEST(Payload, Codes) {
              p.ShortDiscriminator = true;
          }),
          "34970112332", "onboarding: a QR code needs the full 12-bit discriminator"},
+        // With the last two octets of the fixed part the first one more makes a whole group.
+        {with([](Payload& p) {
+             p.Extra = {0, 'a', 'b', 'c', 0xFF};
+         }),
+         "34970112332", "MT:Y.K90AFN00KA0648G000BLQ43R6"},
     };
     for (const auto& c : cases) {
         EXPECT_EQ(Show(c.payload.ManualCode()), c.manual);
