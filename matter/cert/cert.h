@@ -57,6 +57,8 @@ std::string String(Type type);  // "root"
 
 enum KeyUsageBit : uint16_t { DigitalSignature = 0x01, CertSign = 0x20, CrlSign = 0x40 };
 
+enum KeyPurpose : uint8_t { ServerAuth = 1, ClientAuth = 2 };  // others go up to 6
+
 struct BasicConstraints {
     bool IsCA = false;
     std::optional<uint8_t> PathLen;
@@ -77,7 +79,7 @@ struct Cert {
     crypto::PointOctets PublicKey{};
     std::optional<BasicConstraints> Constraints;
     std::optional<uint16_t> KeyUsage;
-    std::optional<std::vector<uint8_t>> ExtKeyUsage;  // 1 server, 2 client authentication, to 6
+    std::optional<std::vector<uint8_t>> ExtKeyUsage;  // KeyPurposes
     std::optional<KeyID> SubjectKeyID;
     std::optional<KeyID> AuthorityKeyID;
     std::vector<Bytes> FutureExtensions;  // each a whole X.509 Extension in DER
@@ -93,7 +95,7 @@ struct Cert {
     Bytes TBS() const;   // what its signature covers: the X.509 TBSCertificate
     Bytes X509() const;  // the whole X.509 certificate
     void Sign(const crypto::P256Key& issuer);
-    Result<void> CheckSignatureFrom(const crypto::PointOctets& issuer) const;  // ErrBadSignature
+    Result<void> CheckSignatureFrom(const crypto::PointOctets& issuer) const;
 
 private:
     friend class parser;
@@ -101,5 +103,10 @@ private:
 
     std::vector<uint8_t> arrived;  // the extensions' tags, in the order read
 };
+
+// Signatures as Matter has them everywhere: ECDSA with SHA-256, as r and s.
+crypto::RawSignature SignRaw(const crypto::P256Key& key, ByteView message);
+// ErrBadSignature, or crypto::ErrPoint when the key is none.
+Result<void> VerifyRaw(const crypto::PointOctets& key, ByteView message, ByteView signature);
 
 }  // namespace tarnwel::cert

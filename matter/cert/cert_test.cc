@@ -2,11 +2,14 @@
 
 #include <gtest/gtest.h>
 
-#include <algorithm>
 #include <array>
 #include <functional>
 
 #include "matter/cert/chain.h"
+#include "platform/crypto/x509.h"
+#include "platform/process/child.h"
+#include "tests/kit/clock.h"
+#include "tests/kit/folder.h"
 #include "tests/kit/octets.h"
 
 namespace tarnwel::cert {
@@ -105,6 +108,12 @@ TEST(Cert, IsWrittenAsItWasRead) {
     for (const auto& members : {root, node, otherOrder}) {
         EXPECT_EQ(Show(parsed(members).Marshal()), Hex(octetsOf(members)));
     }
+    // The issuer signed them in that order.
+    const Bytes extensions = FromHex(
+        "301f 0603551d23 0418 3016 8014 ab77debcab49d5d1f3fd05027d8a4b45ff4738bf"
+        "3009 0603551d2f 0402 3000   300c 0603551d25 0101ff 0402 3000"
+        "300e 0603551d0f 0101ff 0404 03020780   300c 0603551d2f 010100 0402 3000");
+    EXPECT_TRUE(Hex(parsed(otherOrder).TBS()).ends_with(Hex(extensions)));
 }
 
 TEST(Cert, Questions) {
@@ -147,12 +156,15 @@ TEST(Cert, Refusals) {
         {9, "30 09 01 04", "public key is not an uncompressed P-256 point"},
         {10, "37 0a 24 02 01 24 02 01 18", "duplicate extension 2"},
         {10, "37 0a 25 02 0002 18", "extension 2 as uint"},
+        {10, "37 0a 04 01 18", "extension tag"},
         {10, "37 0a 24 07 01 18", "extension 7 as uint"},
         {10, "37 0a 30 04 01 01 18", "extension 4 as octets"},
         {10, "37 0a 35 01 29 01 25 02 0001 18 18", "path length constraint"},
         {10, "37 0a 35 01 29 01 24 02 01 24 03 01 18 18", "container not closed"},
         {10, "37 0a 36 03 04 07 18 18", "extended key usage"},
         {10, "37 0a 30 06 0c 3009 0603551d2f 0402 3000 00 18", "future extension: not a SEQUENCE"},
+        {10, "37 0a 30 06 0e 3083000009 0603551d2f 0402 3000 18",
+         "future extension: not a SEQUENCE"},
         {10, "37 0a 30 06 04 3002 0500 18", "future extension: no OID"},
         {10, "37 0a 30 06 07 3005 0603551d2f 18", "future extension: no value"},
         {11, "30 0b 03 010203", "signature is 3 bytes"},
@@ -168,8 +180,10 @@ TEST(Cert, Refusals) {
     }
     EXPECT_EQ(Cert::Parse(octetsOf(node, "18 18")).error().Text(),
               "cert: malformed certificate: trailing data");
-    EXPECT_EQ(Cert::Parse(octetsOf(node, "24 0c 01 18")).error().Text(),
-              "cert: malformed certificate: container not closed");
+    for (const char* end : {"24 0c 01 18", ""}) {
+        EXPECT_EQ(Cert::Parse(octetsOf(node, end)).error().Text(),
+                  "cert: malformed certificate: container not closed");
+    }
     EXPECT_EQ(Cert::Parse(FromHex("16 18")).error().Text(),
               "cert: malformed certificate: no anonymous structure");
     EXPECT_EQ(Cert::Parse(Bytes(401)).error().Text(),
@@ -272,6 +286,7 @@ TEST(Chain, Refusals) {
         {[](chain& c) { c.Root.AuthorityKeyID = KeyID{9}; },
          "cert: chain does not validate: root key IDs"},
         {[](chain& c) { c.RootKey = c.NodeKey; }, "cert: signature does not verify"},
+        {[](chain& c) { c.Root.PublicKey[64] ^= 1; }, "crypto: not a point of the curve"},
         {[](chain& c) { c.Node.Issuer.Attrs[0].Value = 7; },
          "cert: chain does not validate: node issuer is not the ICA subject"},
         {[](chain& c) { c.Node.AuthorityKeyID.reset(); },
@@ -284,6 +299,8 @@ TEST(Chain, Refusals) {
          "cert: wrong certificate type: intermediate is a root certificate"},
         {[](chain& c) { c.Node.Subject.Attrs.erase(c.Node.Subject.Attrs.begin()); },
          "cert: chain does not validate: node certificate has no fabric ID"},
+        {[](chain& c) { c.Node.Subject.Attrs[1].Type = FirmwareSigningAttr; },
+         "cert: wrong certificate type: firmware signing certificate as node"},
         {[](chain& c) { c.Node.KeyUsage.reset(); },
          "cert: usage not allowed: node certificate key usage"},
         {[](chain& c) { c.Node.Constraints = {.IsCA = true}; },
@@ -314,14 +331,70 @@ TEST(Chain, ValidityCountsOnlyWithATime) {
     EXPECT_EQ(chain.Verify(), "ok");
     EXPECT_EQ(chain.Verify(1500), "ok");
     EXPECT_EQ(chain.Verify(1501), "cert: outside its validity period: node certificate");
+    chain.Root.NotBefore = 1200;
+    EXPECT_EQ(chain.Verify(1199), "cert: outside its validity period: root certificate");
+}
+
+// Every kind of name, purpose, key usage and date, as openssl reads them and checks their chain.
+TEST(Chain, IsAcceptedByOpenSSL) {
+    chain ours;
+    ours.Root.NotAfter = 0;
+    ours.Root.Constraints->PathLen = 1;
+    ours.Root.KeyUsage = CertSign | CrlSign;
+    ours.ICA.NotAfter = 1577923200;
+    ours.Node.SerialNumber = {0x00, 0x85};
+    ours.Node.Constraints.emplace();
+    ours.Node.KeyUsage = 0x1DF;  // all but signing certificates
+    ours.Node.ExtKeyUsage = {1, 2, 3, 4, 5, 6};
+    for (uint8_t type = CommonName; type <= VidSignerAttr; type++) {
+        if (type == NodeAttr || type == FabricAttr) continue;  // it has them
+        Attr attr{.Type = type, .Printable = type == 4};       // a country's name
+        if (attr.IsMatter()) attr.Value = type;
+        if (!attr.IsMatter()) attr.Text = Format("{:02}", type);
+        ours.Node.Subject.Attrs.push_back(attr);
+    }
+    ASSERT_EQ(ours.Verify(1500), "ok");
+
+    const kit::TemporaryFolder folder;
+    folder.Write("root", crypto::ToPem("CERTIFICATE", ours.Root.X509()));
+    folder.Write("ica", crypto::ToPem("CERTIFICATE", ours.ICA.X509()));
+    folder.Write("node", crypto::ToPem("CERTIFICATE", ours.Node.X509()));
+    const char* const script = R"(set -e; cd "$0"
+        openssl verify -check_ss_sig -attime 946686300 -CAfile root -untrusted ica root ica node
+        openssl x509 -noout -in root -enddate -ext basicConstraints,keyUsage
+        openssl x509 -noout -in ica -enddate
+        openssl x509 -noout -in node -serial -dates -ext keyUsage,extendedKeyUsage
+        openssl x509 -noout -in node -subject -nameopt sep_multiline,lname,utf8)";
+    kit::FakeClock clock;
+    const auto run = process::Run(Context::Root(clock), "sh", {"-c", script, folder.Path()});
+    ASSERT_TRUE(run) << run.error();
+    EXPECT_EQ(Words(run->Output), Words(R"(
+        root: OK   ica: OK   node: OK
+        notAfter=Dec 31 23:59:59 9999 GMT
+        X509v3 Basic Constraints: critical CA:TRUE, pathlen:1
+        X509v3 Key Usage: critical Certificate Sign, CRL Sign
+        notAfter=Jan 1 00:00:00 2050 GMT
+        serial=85   notBefore=Jan 1 00:16:40 2000 GMT   notAfter=Jan 1 00:33:20 2000 GMT
+        X509v3 Key Usage: critical Digital Signature, Non Repudiation, Key Encipherment,
+            Data Encipherment, Key Agreement, CRL Sign, Encipher Only, Decipher Only
+        X509v3 Extended Key Usage: critical TLS Web Server Authentication,
+            TLS Web Client Authentication, Code Signing, E-mail Protection, Time Stamping,
+            OCSP Signing
+        subject=
+            1.3.6.1.4.1.37244.1.5=0000000000000002   1.3.6.1.4.1.37244.1.1=0000000000000003
+            commonName=01   surname=02   serialNumber=03   countryName=04   localityName=05
+            stateOrProvinceName=06   organizationName=07   organizationalUnitName=08   title=09
+            name=10   givenName=11   initials=12   generationQualifier=13   dnQualifier=14
+            pseudonym=15   domainComponent=16
+            1.3.6.1.4.1.37244.1.2=0000000000000012   1.3.6.1.4.1.37244.1.3=0000000000000013
+            1.3.6.1.4.1.37244.1.4=0000000000000014   1.3.6.1.4.1.37244.1.6=00000016
+            1.3.6.1.4.1.37244.1.7=0000000000000017)"));
 }
 
 TEST(Fabric, CompressedID) {
-    const Bytes octets = FromHex(
+    const auto key = kit::ArrayFromHex<65>(
         "044a9f42b1ca4840d37292bbc7f6a7e11e22200c976fc900dbc98a7a383a641cb8"
         "254a2e56d4e295a847943b4e3897c4a773e930277b4d9fbede8a052686bfacfa");
-    crypto::PointOctets key;
-    std::copy(octets.begin(), octets.end(), key.begin());
     EXPECT_EQ(CompressedFabricID(key, 0x2906C908D115D362), 0x87E1B004E235A130);
 }
 

@@ -35,7 +35,7 @@ Result<void> checkNode(const Cert& cert) {
     if (isCA || (cert.KeyUsage.value_or(0) & DigitalSignature) == 0) {
         return Detailed(ErrUsage, "node certificate key usage");
     }
-    if (!has(cert.ExtKeyUsage, 1) || !has(cert.ExtKeyUsage, 2)) {
+    if (!has(cert.ExtKeyUsage, ServerAuth) || !has(cert.ExtKeyUsage, ClientAuth)) {
         return Detailed(ErrUsage, "node certificate needs client and server auth");
     }
     return {};
@@ -83,7 +83,7 @@ Result<void> VerifyChain(const Cert& node, const Cert* intermediate, const Cert&
         if (at && !chain[i]->ValidAt(*at)) {
             return Detailed(ErrValidity, Format("{} certificate", String(chain[i]->Type())));
         }
-        if (chain[i] != &root) TRY(checkIssuedBy(*chain[i], *chain[i + 1], static_cast<int>(i)));
+        if (i + 1 < chain.size()) TRY(checkIssuedBy(*chain[i], *chain[i + 1], static_cast<int>(i)));
     }
     if (intermediate != nullptr && intermediate->Type() != Type::ICA) {
         return Detailed(ErrWrongType,

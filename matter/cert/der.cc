@@ -19,13 +19,11 @@ Bytes Make(uint8_t type, std::initializer_list<ByteView> parts) {
     return element;
 }
 
-namespace {
-
-bool takeAny(ByteView& from, ByteView& content) {
-    if (from.size() < 2) return false;
+bool Take(ByteView& from, uint8_t type, ByteView& content) {
+    if (from.size() < 2 || from[0] != type) return false;
     size_t length = from[1];
     size_t head = 2;
-    if (length >= 0x80) {
+    if (length >= 0x80) {  // the length is in the next octet, or the next two
         head += length - 0x80;
         if (length > 0x82 || head == 2 || from.size() < head) return false;
         length = head == 3 ? from[2] : ReadBig<uint16_t>(from.subspan(2));
@@ -34,17 +32,6 @@ bool takeAny(ByteView& from, ByteView& content) {
     content = from.subspan(head, length);
     from = from.subspan(head + length);
     return true;
-}
-
-}  // namespace
-
-bool Take(ByteView& from, uint8_t type, ByteView& content) {
-    return !from.empty() && from[0] == type && takeAny(from, content);
-}
-
-bool Skip(ByteView& from) {
-    ByteView content;
-    return takeAny(from, content);
 }
 
 }  // namespace tarnwel::cert::der

@@ -28,7 +28,4 @@ Bytes Make(uint8_t type, std::initializer_list<ByteView> parts);
 // this type.
 bool Take(ByteView& from, uint8_t type, ByteView& content);
 
-// Takes an element of any type.
-bool Skip(ByteView& from);
-
 }  // namespace tarnwel::cert::der

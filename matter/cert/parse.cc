@@ -96,8 +96,8 @@ Result<tlv::Element> parser::expect(uint8_t number, tlv::Type type) {
 }
 
 Result<void> parser::expectEnd() {
-    TRY(const auto element, next());
-    if (element.Type != tlv::Type::End) return malformed("container not closed");
+    const auto element = reader.Next();
+    if (!element || element->Type != tlv::Type::End) return malformed("container not closed");
     return {};
 }
 

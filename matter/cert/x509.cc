@@ -55,6 +55,7 @@ Bytes nameOf(const DN& name) {
     return sequence({parts});
 }
 
+// 0 stands for X.509's "no well-defined date", at the beginning of a validity too.
 Bytes timeOf(uint32_t seconds) {
     if (seconds == 0) return Make(der::GeneralizedTime, {AsBytes("99991231235959Z")});
     const WallTime time = epoch + std::chrono::seconds(seconds);
@@ -65,8 +66,9 @@ Bytes timeOf(uint32_t seconds) {
     const auto rest = Format("{:02}{:02}{:02}{:02}{:02}Z", static_cast<unsigned>(date.month()),
                              static_cast<unsigned>(date.day()), clock.hours().count(),
                              clock.minutes().count(), clock.seconds().count());
-    if (year >= 2050)
+    if (year >= 2050) {
         return Make(der::GeneralizedTime, {AsBytes(Format("{}", year)), AsBytes(rest)});
+    }
     return Make(der::UtcTime, {AsBytes(Format("{:02}", year % 100)), AsBytes(rest)});
 }
 
@@ -145,11 +147,20 @@ Bytes Cert::X509() const {
                      Make(der::BitString, {Bytes{0}, crypto::SignatureToDer(Signature)})});
 }
 
-void Cert::Sign(const crypto::P256Key& issuer) { Signature = issuer.Sign(TBS()); }
+void Cert::Sign(const crypto::P256Key& issuer) { Signature = SignRaw(issuer, TBS()); }
 
 Result<void> Cert::CheckSignatureFrom(const crypto::PointOctets& issuer) const {
-    if (!crypto::VerifyP256(issuer, TBS(), Signature)) return ErrBadSignature;
-    return {};
+    return VerifyRaw(issuer, TBS(), Signature);
+}
+
+crypto::RawSignature SignRaw(const crypto::P256Key& key, ByteView message) {
+    return key.Sign(message);
+}
+
+Result<void> VerifyRaw(const crypto::PointOctets& key, ByteView message, ByteView signature) {
+    if (crypto::VerifyP256(key, message, signature)) return {};
+    TRY(crypto::Point::Parse(key));
+    return ErrBadSignature;
 }
 
 }  // namespace tarnwel::cert
