@@ -5,6 +5,7 @@
 
 #include "base/text.h"
 #include "matter/attest/files.h"
+#include "matter/cert/cert.h"
 #include "matter/tlv/writer.h"
 #include "platform/crypto/x509.h"
 
@@ -15,8 +16,12 @@ namespace {
 constexpr size_t nonceLength = 32;
 constexpr size_t longest = 900;
 
-// The vendor (1) or product (2) in a certificate's name: Matter's attribute of that number holds
-// four hexadecimal digits.
+// The last numbers of the object identifiers of two attributes in a certificate's names.
+constexpr uint8_t vendorAttribute = 1;
+constexpr uint8_t productAttribute = 2;
+
+// Such an attribute holds four hexadecimal digits. The issuer's name may have it too, and comes
+// first, but must then say the same.
 Result<uint16_t> numberIn(ByteView certificate, uint8_t which) {
     const Bytes attribute{0x06, 0x0A, 0x2B, 0x06, 0x01, 0x04, 0x01, 0x82, 0xA2, 0x7C, 0x02, which};
     const auto found =
@@ -25,7 +30,7 @@ Result<uint16_t> numberIn(ByteView certificate, uint8_t which) {
     constexpr size_t digits = 14;  // after the attribute, and the text's type and length
     Bytes number;
     if (value.size() < digits + 4 || !ParseHex(AsText(value.subspan(digits, 4)), number)) {
-        return Error("attest: the device's certificate names no vendor and product");
+        return Error("attest: dac.der names no vendor and product");
     }
     return ReadBig<uint16_t>(number);
 }
@@ -50,17 +55,36 @@ void writeUnlessEmpty(tlv::Writer& to, uint8_t tag, ByteView value) {
 
 }  // namespace
 
-Result<Credentials> BuiltIn() {
-    const auto key = crypto::P256Key::FromPem(AsText(builtIn.Key));
+// A controller says no more than "attestation failed" to what is refused here.
+Result<Credentials> credentialsIn(const files& folder) {
+    const auto key = crypto::P256Key::FromPem(AsText(folder.Key));
     if (!key) return Wrap("attest: bad development key", key.error());
-    TRY(const auto vendor, numberIn(builtIn.DAC, 1));
-    TRY(const auto product, numberIn(builtIn.DAC, 2));
-    return Credentials{.DAC = Copy(builtIn.DAC),
-                       .PAI = Copy(builtIn.PAI),
-                       .CD = Copy(builtIn.CD),
+    const auto device = crypto::Certificate::Parse(folder.DAC);
+    if (!device) return Wrap("attest: dac.der", device.error());
+    const auto issuer = crypto::Certificate::Parse(folder.PAI);
+    if (!issuer) return Wrap("attest: pai.der", issuer.error());
+    if (!Equal(device->PublicPoint, key->Public())) {
+        return Error("attest: dac-key.pem is not the key of dac.der");
+    }
+    if (device->AuthorityKeyId != issuer->SubjectKeyId) {
+        return Error("attest: pai.der has not issued dac.der");
+    }
+    TRY(const auto vendor, numberIn(folder.DAC, vendorAttribute));
+    TRY(const auto product, numberIn(folder.DAC, productAttribute));
+    return Credentials{.DAC = Copy(folder.DAC),
+                       .PAI = Copy(folder.PAI),
+                       .CD = Copy(folder.CD),
                        .Key = *key,
                        .VendorID = vendor,
                        .ProductID = product};
+}
+
+Result<Credentials> BuiltIn() { return credentialsIn(builtIn); }
+
+crypto::RawSignature Credentials::Sign(ByteView elements, ByteView challenge) const {
+    Bytes message = Copy(elements);
+    Append(message, challenge);
+    return cert::SignRaw(Key, message);
 }
 
 Result<Bytes> AttestationElements(ByteView declaration, ByteView nonce, uint32_t timestamp,
@@ -79,6 +103,8 @@ Result<Bytes> NOCSRElements(ByteView request, ByteView nonce, ByteView reserved1
         writeUnlessEmpty(to, 5, reserved3);
     });
 }
+
+crypto::P256Key NewOperationalKey() { return crypto::P256Key::Generate(); }
 
 Bytes CSR(const crypto::P256Key& key) { return crypto::MakeSigningRequest(key, "CSA"); }
 

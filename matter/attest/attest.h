@@ -18,10 +18,13 @@ struct Credentials {
     crypto::P256Key Key;  // of the DAC
     uint16_t VendorID = 0;
     uint16_t ProductID = 0;
+
+    // The device's signature over the two, joined.
+    crypto::RawSignature Sign(ByteView elements, ByteView challenge) const;
 };
 
 // The set that the program was built with: the standard's published test credentials unless the
-// build names a folder of others (ATTESTATION). Fails when that holds nonsense.
+// build names a folder of others (ATTESTATION). Fails when those don't belong together.
 Result<Credentials> BuiltIn();
 
 // The octets that the device signs, together with its session's attestation challenge. The nonce
@@ -31,7 +34,8 @@ Result<Bytes> AttestationElements(ByteView declaration, ByteView nonce, uint32_t
 Result<Bytes> NOCSRElements(ByteView request, ByteView nonce, ByteView reserved1 = {},
                             ByteView reserved2 = {}, ByteView reserved3 = {});
 
-// The request for a node's certificate, PKCS#10.
+// A node's key for one fabric, and the request for its certificate (PKCS#10).
+crypto::P256Key NewOperationalKey();
 Bytes CSR(const crypto::P256Key& key);
 
 }  // namespace tarnwel::attest

@@ -2,8 +2,12 @@
 
 #include <gtest/gtest.h>
 
+#include "matter/attest/files.h"
 #include "matter/tlv/node.h"
 #include "platform/crypto/x509.h"
+#include "platform/process/child.h"
+#include "tests/kit/clock.h"
+#include "tests/kit/folder.h"
 #include "tests/kit/octets.h"
 
 namespace tarnwel::attest {
@@ -13,16 +17,57 @@ using kit::Show;
 
 const Bytes nonce(32, 0xAA);
 
-TEST(BuiltIn, BelongsTogether) {
+// What the script prints, run in the folder; or why it failed.
+std::string shell(const kit::TemporaryFolder& folder, const std::string& script) {
+    kit::FakeClock clock;
+    const auto run =
+        process::Run(Context::Root(clock), "sh", {"-ec", "cd \"$0\"; " + script, folder.Path()});
+    return run ? run->Output : run.error().Text();
+}
+
+std::string makerOf(const Result<Credentials>& credentials) {
+    if (!credentials) return credentials.error().Text();
+    return Format("{:04X} {:04X}", credentials->VendorID, credentials->ProductID);
+}
+
+TEST(BuiltIn, SignsAsItsCertificateSays) {
     const auto credentials = BuiltIn();
-    ASSERT_TRUE(credentials) << credentials.error();
+    ASSERT_EQ(makerOf(credentials), "FFF1 8000");
     const auto device = crypto::Certificate::Parse(credentials->DAC);
-    const auto issuer = crypto::Certificate::Parse(credentials->PAI);
-    ASSERT_TRUE(device && issuer);
-    EXPECT_EQ(Hex(device->PublicPoint), Hex(credentials->Key.Public()));
-    EXPECT_EQ(Hex(device->AuthorityKeyId), Hex(issuer->SubjectKeyId));
-    EXPECT_EQ(credentials->VendorID, 0xFFF1);
-    EXPECT_EQ(credentials->ProductID, 0x8000);
+    const auto signature = credentials->Sign(AsBytes("elements"), AsBytes("challenge"));
+    EXPECT_TRUE(crypto::VerifyP256(device->PublicPoint, AsBytes("elementschallenge"), signature));
+}
+
+TEST(Credentials, OfAnotherMakerMustBelongTogether) {
+    const kit::TemporaryFolder folder;
+    const auto failure = shell(folder, R"(
+        printf 'oid_section=matter\n[matter]\nvid=1.3.6.1.4.1.37244.2.1\npid=1.3.6.1.4.1.37244.2.2
+[req]\ndistinguished_name=none\n[none]' >names
+        new="openssl req -config names -x509 -newkey ec -pkeyopt ec_paramgen_curve:P-256 -noenc
+             -outform DER -addext subjectKeyIdentifier=hash"
+        $new -keyout pai-key -out pai -subj /CN=PAI/vid=12AB
+        new="$new -CA pai -CAkey pai-key -addext authorityKeyIdentifier=keyid"
+        $new -keyout key -out dac -subj /CN=DAC/vid=12AB/pid=00C7
+        $new -keyout nameless-key -out nameless -subj /CN=DAC)");
+    ASSERT_EQ(failure, "");
+    folder.Write("foreign-pai", AsText(builtIn.PAI));
+    const struct {
+        const char *dac, *pai, *key;
+        const char* want;
+    } cases[] = {
+        {"dac", "pai", "key", "12AB 00C7"},
+        {"dac", "pai", "dac", "attest: bad development key: crypto: not a P-256 key"},
+        {"key", "pai", "key", "attest: dac.der: crypto: malformed certificate"},
+        {"dac", "key", "key", "attest: pai.der: crypto: malformed certificate"},
+        {"dac", "pai", "pai-key", "attest: dac-key.pem is not the key of dac.der"},
+        {"dac", "foreign-pai", "key", "attest: pai.der has not issued dac.der"},
+        {"nameless", "pai", "nameless-key", "attest: dac.der names no vendor and product"},
+    };
+    for (const auto& c : cases) {
+        const auto dac = folder.Read(c.dac), pai = folder.Read(c.pai), key = folder.Read(c.key);
+        EXPECT_EQ(makerOf(credentialsIn({AsBytes(dac), AsBytes(pai), builtIn.CD, AsBytes(key)})),
+                  c.want);
+    }
 }
 
 TEST(Elements, HoldWhatIsThere) {
@@ -36,16 +81,9 @@ TEST(Elements, HoldWhatIsThere) {
     EXPECT_EQ(Hex(**fields->Bytes(2, 0, 900)), Hex(nonce));
     EXPECT_EQ(**fields->Uint(3, 0), 0U);
 
-    const std::string start =
-        "153001010130"
-        "0220" +
-        Hex(nonce);
-    EXPECT_EQ(Show(AttestationElements(Bytes{1}, nonce, 5, Bytes{7})), start +
-                                                                           "24030530040107"
-                                                                           "18");
-    EXPECT_EQ(Show(NOCSRElements(Bytes{1}, nonce, {}, Bytes{7})), start +
-                                                                      "30040107"
-                                                                      "18");
+    const std::string start = "1530010101300220" + Hex(nonce);
+    EXPECT_EQ(Show(AttestationElements(Bytes{1}, nonce, 5, Bytes{7})), start + "2403053004010718");
+    EXPECT_EQ(Show(NOCSRElements(Bytes{1}, nonce, {}, Bytes{7})), start + "3004010718");
 }
 
 TEST(Elements, Limits) {
@@ -58,12 +96,17 @@ TEST(Elements, Limits) {
 }
 
 TEST(CSR, IsSignedByItsKey) {
-    const auto key = crypto::P256Key::Generate();
+    const auto key = NewOperationalKey();
     const auto request = CSR(key);
     EXPECT_NE(Hex(request).find("060355040a1303435341"), std::string::npos);  // O=CSA, printable
     const auto point = crypto::ReadSigningRequest(request);
     ASSERT_TRUE(point) << point.error();
     EXPECT_EQ(*point, key.Public());
+
+    const kit::TemporaryFolder folder;
+    folder.Write("request", AsText(request));
+    EXPECT_EQ(shell(folder, "openssl req -inform DER -in request -verify -noout 2>&1"),
+              "Certificate request self-signature verify OK\n");
 }
 
 }  // namespace

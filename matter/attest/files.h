@@ -1,16 +1,20 @@
 #pragma once
 
-#include "base/bytes.h"
+#include "matter/attest/attest.h"
+
+// Inside this package only.
 
 namespace tarnwel::attest {
 
-// The files of the folder that the build names; see CMakeLists.txt.
+// A folder of credentials.
 struct files {
     ByteView DAC;
     ByteView PAI;
     ByteView CD;
     ByteView Key;  // PEM
 };
-extern const files builtIn;
+extern const files builtIn;  // the one that the build names; see CMakeLists.txt
+
+Result<Credentials> credentialsIn(const files& folder);
 
 }  // namespace tarnwel::attest

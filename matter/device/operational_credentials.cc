@@ -185,9 +185,8 @@ Result<dm::Response> operationalCredentials::Invoke(const dm::Ctx& ctx, uint32_t
 // Signed together with what only this session knows.
 dm::Response operationalCredentials::attested(const dm::Ctx& ctx, uint32_t response,
                                               Bytes elements) const {
-    Bytes message = elements;
-    Append(message, ctx.Session->AttestationChallenge());
-    const auto signature = home->config.Attestation.Key.Sign(message);
+    const auto signature =
+        home->config.Attestation.Sign(elements, ctx.Session->AttestationChallenge());
     return {response, cluster::Struct([elements = std::move(elements), signature](tlv::Writer& to) {
                 to.OctetString(0, elements);
                 to.OctetString(1, signature);
@@ -228,7 +227,7 @@ Result<dm::Response> operationalCredentials::makeKey(const dm::Ctx& ctx, cluster
     if (!mayGoOn(ctx)) return im::Status::FailsafeRequired;
     if (forUpdate && ctx.Subject.FabricIndex == 0) return im::Status::InvalidCommand;
     if (home->failSafe->hasNOC) return im::Status::ConstraintError;
-    const auto key = crypto::P256Key::Generate();
+    const auto key = attest::NewOperationalKey();
     TRY(auto elements, attest::NOCSRElements(attest::CSR(key), nonce));
     home->failSafe->key = key;
     home->failSafe->keyIsForUpdate = forUpdate;
