@@ -12,7 +12,7 @@ crypto::Sha256Sum contextOf(ByteView request, ByteView response);
 // Of a confirmed exchange.
 Result<message::SessionKeys> sessionKeys(const spake2p::Session& exchange);
 
-// The answer to a step that failed, unless it has one of its own.
+// The answer to a step that failed.
 Outcome failed(const Error& error);
 
 // "pase: session establishment failed: " and why.

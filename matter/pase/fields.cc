@@ -2,6 +2,7 @@
 
 #include <bitset>
 
+#include "base/text.h"
 #include "matter/tlv/reader.h"
 
 namespace tarnwel::pase {
@@ -15,13 +16,17 @@ Result<tlv::Element> next(tlv::Reader& reader) {
 
 }  // namespace
 
-Result<fields> fields::Of(ByteView element) {
+Result<fields> fields::OfMessage(ByteView payload) { return read(payload, tlv::Anonymous); }
+
+Result<fields> fields::Of(const member& structure) {
+    return read(structure.Raw, structure.Element.Tag);
+}
+
+Result<fields> fields::read(ByteView element, tlv::Tag tag) {
     tlv::Reader reader(element);
     TRY(const auto structure, next(reader));
-    if (structure.Type != tlv::Type::Struct) return ErrMalformed;
+    if (structure.Type != tlv::Type::Struct || structure.Tag != tag) return ErrMalformed;
     fields result;
-    result.own = structure.Tag;
-    std::bitset<256> seen;
     for (;;) {
         const ByteView start = reader.Rest();
         TRY(const auto found, next(reader));
@@ -30,19 +35,16 @@ Result<fields> fields::Of(ByteView element) {
             if (auto left = reader.Leave(); !left) return Wrap("pase", left.error());
         }
         if (found.Tag.Kind != tlv::TagKind::Context) continue;
-        if (seen.test(found.Tag.Number)) {
-            return Error(Format("pase: field {} repeated", found.Tag.Number));
-        }
-        seen.set(found.Tag.Number);
         result.members.push_back({found, start.first(start.size() - reader.Rest().size())});
     }
     if (!reader.AtEnd()) return Error("pase: data after the message structure");
-    return result;
-}
 
-Result<fields> fields::OfMessage(ByteView payload) {
-    TRY(auto result, Of(payload));
-    if (result.own != tlv::Anonymous) return ErrMalformed;
+    std::bitset<256> seen;
+    for (const auto& member : result.members) {
+        const uint32_t number = member.Element.Tag.Number;
+        if (seen.test(number)) return Error(Format("pase: field {} repeated", number));
+        seen.set(number);
+    }
     return result;
 }
 

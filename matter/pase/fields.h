@@ -5,7 +5,7 @@
 #include <optional>
 #include <vector>
 
-#include "base/text.h"
+#include "matter/pase/params.h"
 #include "matter/pase/reply.h"
 #include "matter/tlv/element.h"
 
@@ -24,10 +24,9 @@ public:
         ByteView Raw;  // its whole encoding
     };
 
-    // `element` must be exactly one structure.
-    static Result<fields> Of(ByteView element);
-    // The same of a whole message, which has no tag.
+    // A message is exactly one structure, without a tag.
     static Result<fields> OfMessage(ByteView payload);
+    static Result<fields> Of(const member& structure);
 
     const member* Find(uint8_t tag) const;
     Result<std::optional<uint64_t>> Uint(uint8_t tag, uint64_t most) const;
@@ -43,10 +42,13 @@ public:
     }
 
 private:
+    static Result<fields> read(ByteView element, tlv::Tag tag);
     Result<ByteView> needOctets(uint8_t tag, size_t length) const;
 
-    tlv::Tag own;
     std::vector<member> members;
 };
+
+// Stricter than ParseSessionParams: no tag may come twice.
+Result<SessionParams> readParams(const fields& members);
 
 }  // namespace tarnwel::pase

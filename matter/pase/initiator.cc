@@ -52,7 +52,7 @@ Outcome Initiator::Handle(uint8_t opcode, ByteView payload) {
 
 Result<Reply> Initiator::state::Start() {
     if (At != step::New) return ErrUnexpected;
-    if (Given.SessionID == 0) return Error("pase: Initiator needs a SessionID");
+    if (Given.SessionID == 0) return Error("pase: Initiator needs SessionID and Rand");
     Random.Fill(Asked);
     const pbkdfParamRequest request{
         .InitiatorRandom = Asked,

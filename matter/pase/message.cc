@@ -23,14 +23,15 @@ Result<Bytes> marshalOctets(std::initializer_list<ByteView> strings) {
 Result<std::optional<SessionParams>> paramsIn(const fields& members) {
     const auto* const found = members.Find(5);
     if (found == nullptr) return std::optional<SessionParams>();
-    TRY(const auto params, readParams(found->Raw));
+    TRY(const auto inner, fields::Of(*found));
+    TRY(const auto params, readParams(inner));
     return params;
 }
 
 Result<std::optional<pbkdfParamResponse::pbkdf>> pbkdfIn(const fields& members) {
     const auto* const found = members.Find(4);
     if (found == nullptr) return std::optional<pbkdfParamResponse::pbkdf>();
-    TRY(const auto inner, fields::Of(found->Raw));
+    TRY(const auto inner, fields::Of(*found));
     TRY(const auto iterations, inner.NeedUint(1, most32));
     const auto* const salt = inner.Find(2);
     if (salt == nullptr || salt->Element.Type != tlv::Type::Octets) return ErrMalformed;

@@ -12,9 +12,6 @@ namespace tarnwel::pase {
 
 using nonce = std::array<uint8_t, 32>;
 
-// `element` is the whole encoding of the structure.
-Result<SessionParams> readParams(ByteView element);
-
 struct pbkdfParamRequest {
     nonce InitiatorRandom{};
     uint16_t InitiatorSessionID = 0;

@@ -61,9 +61,11 @@ TEST(Request, Read) {
         {"cut short", start + "240207", "pase: unexpected end of input"},
         {"not a structure", "1618", "pase: malformed message"},
         {"with a tag", "350118", "pase: malformed message"},
+        {"with a tag and no end", "3501", "pase: malformed message"},
         {"something behind", start + "240207 240300 2804 18 00",
          "pase: data after the message structure"},
         {"repeated", start + "240207 240207 18", "pase: field 2 repeated"},
+        {"repeated and cut short", start + "240207 240207", "pase: unexpected end of input"},
         {"short random", "15 30011f" + random32.substr(2) + "240207 240300 2804 18",
          "pase: field 1 is not a 32-byte octet string"},
         {"signed session", start + "200207 240300 2804 18",
@@ -103,9 +105,7 @@ TEST(Response, Read) {
 }
 
 TEST(Messages, Written) {
-    nonce random;
-    const Bytes octets = FromHex(random32);
-    std::copy(octets.begin(), octets.end(), random.begin());
+    const nonce random = kit::ArrayFromHex<32>(random32);
     const auto hex = [](const std::string& text) { return Hex(FromHex(text)); };
     EXPECT_EQ(kit::Show(pbkdfParamRequest{random, 7, 0, false, DefaultParams}.Marshal()),
               hex("15 300120" + random32 + "240207 240300 2804" + paramsHex + "18"));
@@ -123,6 +123,8 @@ TEST(SessionParams, OfOtherMessages) {
     };
     EXPECT_EQ(in(paramsHex), "500 300 4000 22 12 0x1070000 1");
     EXPECT_EQ(in("1518"), "0 0 0 0 0 0x0 0");
+    EXPECT_EQ(in("15 240101 240102 18"), "1 0 0 0 0 0x0 0");
+    EXPECT_EQ(in("15 260300000100 18"), "pase: malformed message");
     EXPECT_EQ(in("1718"), "pase: malformed message");
 }
 

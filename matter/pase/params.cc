@@ -3,7 +3,6 @@
 #include <limits>
 
 #include "matter/pase/fields.h"
-#include "matter/pase/message.h"
 
 namespace tarnwel::pase {
 namespace {
@@ -20,18 +19,8 @@ void eachField(Params& params, Visit visit) {
     visit(7, params.MaxPathsPerInvoke);
 }
 
-}  // namespace
-
-void SessionParams::Write(tlv::Writer& to, tlv::Tag tag) const {
-    to.StartStruct(tag);
-    eachField(*this, [&](uint8_t number, uint64_t value) {
-        if (value != 0) to.Uint(number, value);
-    });
-    to.End();
-}
-
-Result<SessionParams> readParams(ByteView element) {
-    TRY(const auto members, fields::Of(element));
+template <class Structure>
+Result<SessionParams> paramsOf(const Structure& members) {
     SessionParams params;
     std::optional<Error> fault;
     eachField(params, [&]<class Number>(uint8_t tag, Number& into) {
@@ -46,8 +35,22 @@ Result<SessionParams> readParams(ByteView element) {
     return params;
 }
 
+}  // namespace
+
+void SessionParams::Write(tlv::Writer& to, tlv::Tag tag) const {
+    to.StartStruct(tag);
+    eachField(*this, [&](uint8_t number, uint64_t value) {
+        if (value != 0) to.Uint(number, value);
+    });
+    to.End();
+}
+
+Result<SessionParams> readParams(const fields& members) { return paramsOf(members); }
+
 Result<SessionParams> ParseSessionParams(const tlv::Node& structure) {
-    return readParams(structure.Raw());
+    auto params = paramsOf(structure);
+    if (structure->Type != tlv::Type::Struct || !params) return ErrMalformed;
+    return params;
 }
 
 }  // namespace tarnwel::pase

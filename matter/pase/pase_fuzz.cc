@@ -1,19 +1,26 @@
 #include "matter/pase/message.h"
 #include "matter/pase/pase.h"
 
-using namespace tarnwel;
+using namespace tarnwel;  // NOLINT
 
-// The first octet is the opcode of a message that a stranger sends to a device.
+// What a stranger sends to a device: as his first message, and as Pake1 after a good request.
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
-    if (size == 0) return 0;
-    const ByteView payload(data + 1, size - 1);
-    pase::Responder responder(
-        {.Salt = Bytes(spake2p::MinSalt), .Iterations = spake2p::MinIterations, .SessionID = 1},
-        crypto::SystemRandom());
-    responder.Handle(data[0], payload);
+    static const Bytes salt(spake2p::MinSalt);
+    static const pase::Responder::Config device{
+        .Verifier = *spake2p::NewVerifier(1, salt, spake2p::MinIterations),
+        .Salt = salt,
+        .Iterations = spake2p::MinIterations,
+        .SessionID = 1};
+    const ByteView payload(data, size);
+    pase::Responder(device, crypto::SystemRandom()).Handle(pase::PBKDFParamRequestOpcode, payload);
 
+    if (pase::pake1::Unmarshal(payload)) {
+        pase::Responder responder(device, crypto::SystemRandom());
+        responder.Handle(pase::PBKDFParamRequestOpcode, *pase::pbkdfParamRequest{}.Marshal());
+        const bool answered = !responder.Handle(pase::Pake1Opcode, payload).Failure;
+        if (responder.Guessed() != answered || responder.Session() != nullptr) __builtin_trap();
+    }
     static_cast<void>(pase::pbkdfParamResponse::Unmarshal(payload));
-    static_cast<void>(pase::pake1::Unmarshal(payload));
     static_cast<void>(pase::pake2::Unmarshal(payload));
     static_cast<void>(pase::pake3::Unmarshal(payload));
     return 0;

@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "base/text.h"
+#include "matter/pase/message.h"
 #include "tests/kit/octets.h"
 #include "tests/kit/outcome.h"
 #include "tests/kit/random.h"
@@ -78,6 +79,32 @@ TEST(Pase, WrongPasscodeIsAGuess) {
     EXPECT_FALSE(initiator.Session());
 }
 
+// It writes numbers wider than need be, adds a member, and knows salt and count already. Its
+// request counts as it travelled, not as we would have written it.
+TEST(Responder, ServesAnotherKindOfCommissioner) {
+    Responder responder = newDevice();
+    const Bytes request =
+        FromHex("15 300120" + std::string(64, '7') + "2602 22220000 2503 0000 2904 240901 18");
+    const Bytes response = responder.Handle(PBKDFParamRequestOpcode, request).Reply.Payload;
+    EXPECT_FALSE(pbkdfParamResponse::Unmarshal(response)->Pbkdf);
+
+    const auto context = crypto::Sha256({AsBytes("CHIP PAKE V1 Commissioning"), request, response});
+    auto prover =
+        *spake2p::Session::NewProver(context, *spake2p::ComputeW0W1(passcode, salt, 1000));
+    const pake1 first{*prover.Share(crypto::SystemRandom())};
+    const auto second =
+        pake2::Unmarshal(responder.Handle(Pake1Opcode, *first.Marshal()).Reply.Payload);
+    ASSERT_TRUE(second);
+    const pake3 third{*prover.Finish(second->VerifierShare)};
+    ASSERT_TRUE(prover.Confirm(second->VerifierMac));
+    ASSERT_EQ(Show(responder.Handle(Pake3Opcode, *third.Marshal())), "0000000000000000");
+
+    const Bytes keys = crypto::HkdfSha256(*prover.Key(), {}, AsBytes("SessionKeys"), 32);
+    const Session& session = *responder.Session();
+    EXPECT_EQ(Hex(session.ReceiveKey()) + Hex(session.SendKey()), Hex(keys));
+    EXPECT_FALSE(session.PeerParams);
+}
+
 TEST(Responder, WrongConfirmation) {
     Initiator initiator = commissioner();
     Responder responder = newDevice();
@@ -119,7 +146,8 @@ TEST(Responder, Refuses) {
          0x20,
          {},
          refused + "pase: Responder salt or iteration count out of range"},
-        {"session ID", noSession, 0x20, good, refused + "pase: Responder needs a SessionID"},
+        {"session ID", noSession, 0x20, good,
+         refused + "pase: Responder needs Verifier, SessionID and Rand"},
         {"success before its time", device(), 0x40, Bytes(8),
          "nothing, pase: session establishment failed: pase: status general=0 protocol=0x0 "
          "code=0x0000"},

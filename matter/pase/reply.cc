@@ -9,13 +9,13 @@ std::string StatusReport::Text() const {
                   ProtocolCode);
 }
 
-pase::Reply StatusReport::Reply() const {
+Bytes StatusReport::Marshal() const {
     Bytes payload;
     AppendLittle(payload, GeneralCode);
     AppendLittle(payload, ProtocolID);
     AppendLittle(payload, ProtocolCode);
     Append(payload, Data);
-    return {Opcode, std::move(payload)};
+    return payload;
 }
 
 Result<StatusReport> StatusReport::Unmarshal(ByteView payload) {

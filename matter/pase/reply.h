@@ -38,7 +38,9 @@ struct StatusReport {
 
     bool Success() const { return GeneralCode == 0 && ProtocolID == 0 && ProtocolCode == 0; }
     std::string Text() const;
-    pase::Reply Reply() const;
+    pase::Reply Reply() const { return {Opcode, Marshal()}; }
+
+    Bytes Marshal() const;
     static Result<StatusReport> Unmarshal(ByteView payload);
 };
 

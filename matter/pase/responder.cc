@@ -57,7 +57,9 @@ Result<Reply> Responder::state::Step(uint8_t opcode, ByteView payload) {
 }
 
 Result<Reply> Responder::state::onRequest(ByteView payload) {
-    if (Given.SessionID == 0) return Error("pase: Responder needs a SessionID");
+    if (Given.SessionID == 0) {
+        return Error("pase: Responder needs Verifier, SessionID and Rand");
+    }
     if (Given.Salt.size() < spake2p::MinSalt || Given.Salt.size() > spake2p::MaxSalt ||
         Given.Iterations < spake2p::MinIterations || Given.Iterations > spake2p::MaxIterations) {
         return Error("pase: Responder salt or iteration count out of range");
