@@ -29,22 +29,14 @@ Result<cert::Cert> checkCertificates(const identity& who, const Fabric& fabric,
 
 }  // namespace
 
-crypto::Sha256Sum destinationID(const message::Key& ipk, const nonce& initiatorRandom,
-                                const crypto::PointOctets& rootKey, uint64_t fabric,
-                                uint64_t node) {
-    Bytes numbers;
-    AppendLittle(numbers, fabric);
-    AppendLittle(numbers, node);
-    return crypto::HmacSha256(ipk, {initiatorRandom, rootKey, numbers});
-}
-
 exchange::exchange(crypto::Random& random) : own(crypto::P256Key::Generate(random)) {}
 
 exchange::~exchange() { crypto::Wipe(secret); }
 
 Result<void> exchange::Agree(const crypto::PointOctets& peerKey) {
-    const auto agreed = own.SharedSecret(peerKey);
+    auto agreed = own.SharedSecret(peerKey);
     if (!agreed) return ErrMalformed;
+    const crypto::Wiper wiper(*agreed);
     peer = peerKey;
     secret = *agreed;
     return {};
@@ -66,7 +58,7 @@ Result<Bytes> exchange::Show(const Fabric& fabric, const direction& to,
                              const std::optional<ResumptionID>& resume, Salt extra) const {
     identity who{.NOC = fabric.NOC, .ICAC = fabric.ICAC.value_or(Bytes()), .Resume = resume};
     TRY(const auto text, who.SignedText(own.Public(), peer));
-    who.Signature = fabric.Key.Sign(text);
+    who.Signature = cert::SignRaw(fabric.Key, text);
     TRY(const auto plain, who.Marshal());
     Bytes key = sealingKey(fabric, to, extra);
     const crypto::Wiper wiper(key);
@@ -81,11 +73,12 @@ Result<exchange::Peer> exchange::Check(const Fabric& fabric, const direction& fr
     const auto plain = crypto::OpenCcm(key, AsBytes(from.Nonce), sealed, {}, tagLength);
     if (!plain) return notEstablished(Format("{} does not decrypt", from.Name));
     TRY(const auto who, identity::Unmarshal(*plain));
+    if (from.NamesResumption && !who.Resume) return ErrMalformed;
     TRY(auto node, checkCertificates(who, fabric, now));
     const uint64_t id = node.NodeID().value_or(0);
     if (id != wanted.value_or(id)) return notEstablished(Format("responder is node {:016X}", id));
     TRY(const auto text, who.SignedText(peer, own.Public()));
-    if (!crypto::VerifyP256(node.PublicKey, text, who.Signature)) {
+    if (!cert::VerifyRaw(node.PublicKey, text, who.Signature)) {
         return notEstablished(Format("{} signature", from.Name));
     }
     return Peer{std::move(node), who.Resume};

@@ -12,17 +12,14 @@
 
 namespace tarnwel::sigma {
 
-// Names a node to those who know the fabric's IPK: others can't tell whom a Sigma1 is for.
-crypto::Sha256Sum destinationID(const message::Key& ipk, const nonce& initiatorRandom,
-                                const crypto::PointOctets& rootKey, uint64_t fabric, uint64_t node);
-
 // What sets the two sealed identities apart.
 struct direction {
     std::string_view Name;
     std::string_view Nonce;
+    bool NamesResumption;  // tells the ID with which the session can be resumed
 };
-inline constexpr direction FromResponder{"Sigma2", "NCASE_Sigma2N"};
-inline constexpr direction FromInitiator{"Sigma3", "NCASE_Sigma3N"};
+inline constexpr direction FromResponder{"Sigma2", "NCASE_Sigma2N", true};
+inline constexpr direction FromInitiator{"Sigma3", "NCASE_Sigma3N", false};
 
 // One handshake with certificates, seen from either side: each makes a key for this time only, both
 // get the same secret out of them, and each proves who it is by signing the two keys.

@@ -31,4 +31,13 @@ Result<Fabric> NewFabric(ByteView root, const std::optional<Bytes>& icac, ByteVi
     };
 }
 
+crypto::Sha256Sum DestinationID(const message::Key& ipk, ByteView initiatorRandom,
+                                const crypto::PointOctets& rootKey, uint64_t fabric,
+                                uint64_t node) {
+    Bytes numbers;
+    AppendLittle(numbers, fabric);
+    AppendLittle(numbers, node);
+    return crypto::HmacSha256(ipk, {initiatorRandom, rootKey, numbers});
+}
+
 }  // namespace tarnwel::sigma

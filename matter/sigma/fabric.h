@@ -7,6 +7,7 @@
 
 #include "matter/cert/cert.h"
 #include "matter/message/cipher.h"
+#include "platform/crypto/hash.h"
 #include "platform/crypto/p256.h"
 
 namespace tarnwel::sigma {
@@ -33,5 +34,9 @@ using FabricList = std::vector<std::shared_ptr<const Fabric>>;
 Result<Fabric> NewFabric(ByteView root, const std::optional<Bytes>& icac, ByteView noc,
                          const crypto::P256Key& key, ByteView ipkEpochKey,
                          std::optional<WallTime> at = {});
+
+// Names a node to those who know the fabric's IPK: others can't tell whom a Sigma1 is for.
+crypto::Sha256Sum DestinationID(const message::Key& ipk, ByteView initiatorRandom,
+                                const crypto::PointOctets& rootKey, uint64_t fabric, uint64_t node);
 
 }  // namespace tarnwel::sigma

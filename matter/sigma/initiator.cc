@@ -69,7 +69,7 @@ Result<pase::Reply> Initiator::state::Start() {
     sigma1 request{
         .InitiatorRandom = asked,
         .InitiatorSessionID = Given.SessionID,
-        .Destination = destinationID(fabric.IPK, asked, fabric.Root.PublicKey, fabric.FabricID,
+        .Destination = DestinationID(fabric.IPK, asked, fabric.Root.PublicKey, fabric.FabricID,
                                      Given.PeerNodeID),
         .InitiatorKey = keys.OwnKey(),
         .Params = Given.Params,
@@ -109,7 +109,6 @@ Result<pase::Reply> Initiator::state::onSigma2(ByteView payload) {
     TRY(const auto peer,
         keys.Check(*Given.Fabric, FromResponder, message.Sealed, Given.Now, Given.PeerNodeID,
                    {message.ResponderRandom, message.ResponderKey}));
-    if (!peer.Resume) return ErrMalformed;
     keys.Hear(payload);
     Agreed.PeerSessionID = message.ResponderSessionID;
     Agreed.PeerParams = message.Params;

@@ -2,7 +2,7 @@
 
 #include <gtest/gtest.h>
 
-#include "matter/sigma/exchange.h"
+#include "matter/sigma/fabric.h"
 #include "matter/sigma/resume.h"
 #include "tests/kit/octets.h"
 
@@ -80,7 +80,7 @@ TEST(Identity, EmptyIntermediateIsNone) {
 }
 
 TEST(Destination, KnownNode) {
-    const auto destination = destinationID(
+    const auto destination = DestinationID(
         ArrayFromHex<16>("9bc61cd9c62a2df6d64dfcaa9dc472d4"),
         ArrayFromHex<32>("7e171231568dfa17206b3accf8faec2f4d21b580113196f47c7c4deb810a73dc"),
         ArrayFromHex<65>("044a9f42b1ca4840d37292bbc7f6a7e11e22200c976fc900dbc98a7a383a641cb8"
@@ -95,6 +95,11 @@ TEST(ResumeProof, KnownRecord) {
     EXPECT_EQ(Hex(OfInitiator.Make(record, random, record.ID)), "924ecd3b4360da412fbdc2a06b1eba56");
     EXPECT_EQ(Hex(OfResponder.Make(record, random, counting<16>(0x50))),
               "1d46b35f4e15283a17e15183b1d5cf3d");
+
+    // From `openssl kdf`, with the old ID in the salt.
+    const auto keys = resumedKeys(record, random);
+    EXPECT_EQ(Hex(keys.I2R), "d637a7fa4a10a64dd869ccf791c3e5f1");
+    EXPECT_EQ(Hex(keys.R2I), "c95cf3323437a2791890c935541df819");
 }
 
 TEST(Resumption, StoredForm) {

@@ -74,7 +74,7 @@ Result<pase::Reply> Responder::state::onSigma1(ByteView payload) {
 
 std::shared_ptr<const Fabric> Responder::state::addressed(const sigma1& request) const {
     for (const auto& fabric : Given.Fabrics) {
-        const auto own = destinationID(fabric->IPK, request.InitiatorRandom, fabric->Root.PublicKey,
+        const auto own = DestinationID(fabric->IPK, request.InitiatorRandom, fabric->Root.PublicKey,
                                        fabric->FabricID, fabric->NodeID);
         if (crypto::SameSecret(own, request.Destination)) return fabric;
     }

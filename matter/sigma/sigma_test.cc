@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "matter/cert/chain.h"
+#include "matter/sigma/exchange.h"
 #include "tests/kit/fabric/administrator.h"
 #include "tests/kit/octets.h"
 #include "tests/kit/outcome.h"
@@ -223,6 +224,27 @@ TEST(Case, Refusals) {
         EXPECT_FALSE(h.Device->Session()) << c.name;
         EXPECT_FALSE(h.Controller->Session()) << c.name;
     }
+}
+
+TEST(Case, RefusesAKeyThatIsNoPoint) {
+    home h;
+    const auto spoil = [](pase::Reply& message) {
+        if (message.Opcode != Sigma1Opcode) return;
+        auto request = *sigma1::Unmarshal(message.Payload);
+        request.InitiatorKey.back() ^= 1;
+        message.Payload = *request.Marshal();
+    };
+    EXPECT_EQ(h.Talk(spoil), (home::Lines{refused + "sigma: malformed message", failedReport}));
+}
+
+TEST(Case, ResponderMustNameAResumption) {
+    const home h;
+    exchange device(crypto::SystemRandom()), controller(crypto::SystemRandom());
+    ASSERT_TRUE(device.Agree(controller.OwnKey()) && controller.Agree(device.OwnKey()));
+    const auto sealed = device.Show(h.DeviceFabric, FromResponder, std::nullopt);
+    const auto peer = controller.Check(h.OwnFabric, FromResponder, *sealed, h.Now, deviceID);
+    ASSERT_FALSE(peer);
+    EXPECT_EQ(peer.error().Text(), "sigma: malformed message");
 }
 
 TEST(Case, ProofOfResumptionIsChecked) {
