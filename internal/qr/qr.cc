@@ -32,6 +32,7 @@ Code draw(std::string_view text, int version, Level level) {
 }  // namespace
 
 Result<Code> Encode(std::string_view text, Level level) {
+    if (level > Level::H) return ErrLevel;
     int version = 1;
     while (!fits(text, version, level)) {
         if (++version > lastVersion) return ErrTooLong;

@@ -14,6 +14,7 @@ namespace tarnwel::qr {
 // How much of a symbol may be unreadable: about 7, 15, 25 and 30 %.
 enum class Level : uint8_t { L, M, Q, H };
 
+inline constexpr ErrorKind ErrLevel{"qr: bad level"};
 inline constexpr ErrorKind ErrTooLong{"qr: text too long"};
 
 struct Code {

@@ -2,16 +2,18 @@
 
 #include <gtest/gtest.h>
 
-#include <cstdlib>
-
 #include "base/text.h"
 #include "internal/qr/codewords.h"
+#include "platform/process/child.h"
+#include "tests/kit/clock.h"
 #include "tests/kit/folder.h"
 
 namespace tarnwel::qr {
 namespace {
 
-constexpr Level levels[] = {Level::L, Level::M, Level::Q, Level::H};
+// A text for each mode.
+constexpr std::string_view octets = "The quick brown fox; ";
+constexpr std::string_view alphanumeric = "MT:0123456789 ABCXYZ$%*+-./";
 
 std::string repeated(std::string_view piece, size_t length) {
     std::string text;
@@ -41,17 +43,56 @@ TEST(Qr, TakesTheSmallestSymbolAndItsHighestLevel) {
     for (const auto& c : cases) {
         EXPECT_EQ(sizeOf(repeated(c.piece, c.length), Level::M), c.want) << c.piece << c.length;
     }
+    EXPECT_EQ(sizeOf("", static_cast<Level>(4)), "qr: bad level");
+}
+
+// The usual worked example. A reader would mend some wrong codewords and say nothing.
+TEST(Qr, HasTheRightCodewords) {
+    EXPECT_EQ(Hex(codewords("HELLO WORLD", 1, Level::M)),
+              "205b0b78d172dc4d4340ec11ec11ec11"
+              "c4232777ebd7e7e25d17");
+}
+
+// The symbol and the masks of the next test were worked out apart from this code, by the
+// standard's rules. A reader is content with any mask and with one of the format's two copies.
+TEST(Qr, DrawsEveryModule) {
+    EXPECT_EQ(Encode("MT:Y.K90AFN00KA0648G00", Level::M)->Text(0, false),
+              "█▀▀▀▀▀█ ▀▀▀▀█ ▀ ▄ █▀▀▀▀▀█\n"
+              "█ ███ █ ██ ██▄▀▀  █ ███ █\n"
+              "█ ▀▀▀ █ ▄▀ ██  ▄  █ ▀▀▀ █\n"
+              "▀▀▀▀▀▀▀ █▄▀▄█▄▀▄█ ▀▀▀▀▀▀▀\n"
+              " █ █ ▀▀██▄ █▄▄▀▄▀▀▀▀ ▀█ █\n"
+              " ▄ ▄▄ ▀▀██ ▄▀█▀▄  ▀██▀▄▄▄\n"
+              "▀▄▀ ▄▀▀▀ ▀  ▀▄█▄██▄▄ ▀▀▀▄\n"
+              "▀▄▄██▄▀█▀█  ▀ █▄▀▀▀█ ██▀▄\n"
+              "▀▀ ▀▀▀▀ ███ ▀▄█ █▀▀▀█ ▄█▄\n"
+              "█▀▀▀▀▀█ █▄▄▀ ▀▀▀█ ▀ █▄▀ █\n"
+              "█ ███ █ ▄█▄█▄ ▀███▀█▀▄▄█ \n"
+              "█ ▀▀▀ █ ▄ ▀▄▀█▄▄▄▀▀▀▄▀▄ █\n"
+              "▀▀▀▀▀▀▀    ▀ ▀▀ ▀▀▀ ▀▀▀ ▀\n");
+}
+
+TEST(Qr, TakesTheMaskWithTheLowestPenalty) {
+    const auto masksOf = [](std::string_view piece) {
+        std::string masks;
+        for (size_t length = 0; length <= 210; length += 7) {
+            masks += std::to_string(Encode(repeated(piece, length), Level::M)->Mask);
+        }
+        return masks;
+    };
+    EXPECT_EQ(masksOf(octets), "6121736424262667123216252222222");
+    EXPECT_EQ(masksOf(alphanumeric), "6373630164011236323111030511101");
+    EXPECT_EQ(Encode("41", Level::M)->Mask, 4);  // 7 is as good
 }
 
 // What zbarimg reads in the folder's pictures, in the order of their names.
 std::vector<std::string> readPictures(const kit::TemporaryFolder& folder) {
-    const auto command =
-        "cd " + folder.Path() +
-        " && LC_ALL=C zbarimg -q --raw --nodbus -Sdisable -Sqrcode.enable *.png > read";
-    EXPECT_EQ(std::system(command.c_str()), 0);
-    const auto text = folder.Read("read");
-    const auto lines = Split(Trim(text), '\n');
-    return {lines.begin(), lines.end()};
+    const char* const script = R"(zbarimg -q --raw --nodbus -Sdisable -Sqrcode.enable "$0"/*.png)";
+    kit::FakeClock clock;
+    const auto run = process::Run(Context::Root(clock), "sh", {"-c", script, folder.Path()});
+    if (!run) return {run.error().Text()};
+    const auto lines = Split(run->Output, '\n');
+    return {lines.begin(), lines.end() - 1};
 }
 
 void write(const kit::TemporaryFolder& folder, const std::string& name,
@@ -59,24 +100,34 @@ void write(const kit::TemporaryFolder& folder, const std::string& name,
     folder.Write(name, AsText(picture::EncodePng(image)));
 }
 
-// The longest text of each version at each level, in both modes.
+// The longest text of each version at each level, in both modes, by the standard's table.
 TEST(Qr, IsReadByAnotherProgramInEverySize) {
+    const struct {
+        std::string_view piece;
+        Level level;
+        size_t longest[10];  // by version
+    } cases[] = {
+        {octets, Level::L, {17, 32, 53, 78, 106, 134, 154, 192, 230, 271}},
+        {octets, Level::M, {14, 26, 42, 62, 84, 106, 122, 152, 180, 213}},
+        {octets, Level::Q, {11, 20, 32, 46, 60, 74, 86, 108, 130, 151}},
+        {octets, Level::H, {7, 14, 24, 34, 44, 58, 64, 84, 98, 119}},
+        {alphanumeric, Level::L, {25, 47, 77, 114, 154, 195, 224, 279, 335, 395}},
+        {alphanumeric, Level::M, {20, 38, 61, 90, 122, 154, 178, 221, 262, 311}},
+        {alphanumeric, Level::Q, {16, 29, 47, 67, 87, 108, 125, 157, 189, 221}},
+        {alphanumeric, Level::H, {10, 20, 35, 50, 64, 84, 93, 122, 143, 174}},
+    };
     const kit::TemporaryFolder folder;
     std::vector<std::string> want;
-    for (const std::string_view piece : {"The quick brown fox; ", "MT:0123456789 ABCXYZ$%*+-./"}) {
-        for (const Level level : levels) {
-            size_t length = 1;
-            for (int version = 1; version <= 10; version++) {
-                while (fits(repeated(piece, length + 1), version, level)) length++;
-                const auto text = repeated(piece, length);
-                const auto code = Encode(text, level);
-                ASSERT_TRUE(code && code->Version == version && code->Level == level) << length;
-                write(folder, Format("{}.png", 100 + want.size()), code->Image(3, 4));
-                want.push_back(text);
-            }
+    for (const auto& c : cases) {
+        for (int version = 1; version <= 10; version++) {
+            const auto text = repeated(c.piece, c.longest[version - 1]);
+            const auto code = Encode(text, c.level);
+            ASSERT_TRUE(code && code->Version == version && code->Level == c.level) << text;
+            EXPECT_FALSE(fits(text + 'A', version, c.level)) << text;
+            write(folder, Format("{}.png", 100 + want.size()), code->Image(3, 4));
+            want.push_back(text);
         }
     }
-    EXPECT_EQ(want.size(), 80);
     EXPECT_EQ(readPictures(folder), want);
 }
 
