@@ -1,37 +1,65 @@
+#include <algorithm>
 #include <cstdio>
+#include <ctime>
 #include <memory>
 
 #include "base/text.h"
 #include "bench/measure.h"
 #include "matter/message/cipher.h"
 #include "matter/sigma/sigma.h"
+#include "platform/process/child.h"
 #include "tests/kit/fabric/administrator.h"
 
-// What Matter's cryptography costs, beside the bare operations that it consists of.
+// What Matter's cryptography costs, beside what `openssl speed` takes for the bare operations that
+// it consists of. All costs are microseconds of processor time.
+//
+//     cmake --build build/release --target matter-bench && build/release/matter-bench
 namespace tarnwel {
 namespace {
 
-void print(const char* what, double cost, double bare) {
-    std::printf("%-24s %8.2f us, %.2f times the bare operations\n", what, cost, cost / bare);
+constexpr int rounds = 3;  // the best one counts, as others use the machine
+constexpr size_t payloadLength = 200;
+
+void print(std::string_view what, double cost, double bare) {
+    const auto line =
+        Format("{:<40} {:7.2f} us, {:.2f} times the bare {:.2f} us", what, cost, cost / bare, bare);
+    std::puts(line.c_str());
 }
 
-void messages() {
-    const Bytes payload(200);
-    const message::Key key{};
-    message::Cipher cipher(key);
+// One number of the result of `openssl speed`, whose line reads "+F4:3:256:49840.6:18528.9".
+Result<double> speedOf(std::string_view options, size_t column) {
+    SystemClock clock;
+    std::vector<std::string> arguments{"speed", "-mr", "-seconds", "1"};
+    for (const auto option : Words(options)) arguments.emplace_back(option);
+    double best = 0;
+    for (int round = 0; round < rounds; round++) {
+        TRY(const auto run, process::Run(Context::Root(clock), "openssl", arguments));
+        const auto columns = Split(Split(Trim(run.Output), '\n').back(), ':');
+        double speed = 0;
+        if (column >= columns.size() || !ParseReal(columns[column], speed)) {
+            return Error("openssl speed says " + Quote(run.Output));
+        }
+        best = std::max(best, speed);
+    }
+    return best;
+}
+
+// Opening is the same work as sealing. The command's own figure for it is higher, and would
+// flatter ours.
+Result<void> messages() {
+    TRY(const double octets, speedOf(Format("-evp aes-128-ccm -bytes {}", payloadLength), 3));
+    const double bare = 1e6 * payloadLength / octets;
+
+    message::Cipher cipher(message::Key{});
     const message::Header header{.SessionID = 1, .MessageCounter = 1};
     const message::ProtocolHeader protocol{.ExchangeID = 1};
-    const Bytes sealed = *cipher.Seal(header, 0, protocol, payload);
-
-    auto bare = *crypto::CcmKey::New(key, 13, 16);
-    const Bytes nonce(13), bareSealed = *bare.Seal(nonce, payload, {});
-    print(
-        "seal 200 octets",
-        bench::CostOf(20000, [&] { static_cast<void>(cipher.Seal(header, 0, protocol, payload)); }),
-        bench::CostOf(20000, [&] { static_cast<void>(bare.Seal(nonce, payload, {})); }));
-    print("open 200 octets",
-          bench::CostOf(20000, [&] { static_cast<void>(cipher.Open(sealed, 0)); }),
-          bench::CostOf(20000, [&] { static_cast<void>(bare.Open(nonce, bareSealed, {})); }));
+    const Bytes payload(payloadLength);
+    TRY(const Bytes sealed, cipher.Seal(header, 0, protocol, payload));
+    TRY(cipher.Open(sealed, 0));
+    print("seal 200 octets",
+          bench::CostOf(200000, [&] { (void)cipher.Seal(header, 0, protocol, payload); }), bare);
+    print("open 200 octets", bench::CostOf(200000, [&] { (void)cipher.Open(sealed, 0); }), bare);
+    return {};
 }
 
 std::shared_ptr<const sigma::Fabric> join(const kit::Administrator& administrator, uint64_t node) {
@@ -41,36 +69,67 @@ std::shared_ptr<const sigma::Fabric> join(const kit::Administrator& administrato
                           administrator.Admit(node, key.Public()), key, Bytes(16)));
 }
 
-// Both sides of it: each makes a key, agrees, signs, and verifies the peer's signature and chain.
-void handshake() {
-    const kit::Administrator administrator(1);
-    const auto device = join(administrator, 1), controller = join(administrator, 2);
-    auto& random = crypto::SystemRandom();
-    const double whole = bench::CostOf(50, [&] {
-        sigma::Initiator initiator({.Fabric = controller, .PeerNodeID = 1, .SessionID = 1}, random);
-        sigma::Responder responder({.Fabrics = {device}, .SessionID = 2}, random);
-        pase::Reply message = *initiator.Start();
-        while (!initiator.Session()) {
-            message = responder.Handle(message.Opcode, message.Payload).Reply;
-            message = initiator.Handle(message.Opcode, message.Payload).Reply;
-        }
-    });
+// The responder's share of one whole handshake, in ticks of the processor's clock.
+Result<std::clock_t> respond(const sigma::Initiator::Config& controller,
+                             const sigma::Responder::Config& device) {
+    sigma::Initiator initiator(controller, crypto::SystemRandom());
+    sigma::Responder responder(device, crypto::SystemRandom());
+    TRY(pase::Reply message, initiator.Start());
+    std::clock_t used = 0;
+    while (responder.Session() == nullptr) {
+        const std::clock_t start = std::clock();
+        const auto answer = responder.Handle(message.Opcode, message.Payload);
+        used += std::clock() - start;
+        if (answer.Failure) return *answer.Failure;
+        message = initiator.Handle(answer.Reply.Opcode, answer.Reply.Payload).Reply;
+    }
+    return used;
+}
 
-    const auto key = crypto::P256Key::Generate();
-    const auto signature = key.Sign({});
-    const double make = bench::CostOf(50, [] { crypto::P256Key::Generate(); });
-    const double agree =
-        bench::CostOf(50, [&] { static_cast<void>(key.SharedSecret(key.Public())); });
-    const double sign = bench::CostOf(50, [&] { key.Sign({}); });
-    const double verify =
-        bench::CostOf(50, [&] { crypto::VerifyP256(key.Public(), {}, signature); });
-    print("CASE, each side", whole / 2, make + agree + sign + 3 * verify);
+Result<double> responderCost(bool withIntermediate) {
+    const kit::Administrator administrator(1, withIntermediate);
+    const sigma::Initiator::Config controller{
+        .Fabric = join(administrator, 2), .PeerNodeID = 1, .SessionID = 1};
+    const sigma::Responder::Config device{.Fabrics = {join(administrator, 1)}, .SessionID = 2};
+    constexpr int times = 1000;
+    double least = 1e12;
+    for (int round = 0; round < rounds; round++) {
+        double all = 0;
+        for (int i = 0; i < times; i++) {
+            TRY(const auto used, respond(controller, device));
+            all += static_cast<double>(used);
+        }
+        least = std::min(least, all / times);
+    }
+    return least * 1e6 / CLOCKS_PER_SEC;
+}
+
+// A responder makes a key, which costs as much as a signature, agrees on a secret and signs. It
+// verifies the peer's signature and that of each certificate in its chain, the root's included.
+Result<void> handshakes() {
+    TRY(const double signatures, speedOf("ecdsap256", 3));
+    TRY(const double verifications, speedOf("ecdsap256", 4));
+    TRY(const double agreements, speedOf("ecdhp256", 3));
+    const auto bare = [&](int certificates) {
+        return 1e6 * (2 / signatures + 1 / agreements + (1 + certificates) / verifications);
+    };
+    TRY(const double direct, responderCost(false));
+    print("CASE as responder", direct, bare(2));
+    TRY(const double indirect, responderCost(true));
+    print("CASE as responder, with an intermediate", indirect, bare(3));
+    return {};
+}
+
+Result<void> all() {
+    TRY(messages());
+    return handshakes();
 }
 
 }  // namespace
 }  // namespace tarnwel
 
 int main() {
-    tarnwel::messages();
-    tarnwel::handshake();
+    const auto done = tarnwel::all();
+    if (!done) std::fprintf(stderr, "%s\n", done.error().Text().c_str());
+    return done ? 0 : 1;
 }
