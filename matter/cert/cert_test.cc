@@ -186,7 +186,14 @@ TEST(Cert, Refusals) {
     }
     EXPECT_EQ(Cert::Parse(FromHex("16 18")).error().Text(),
               "cert: malformed certificate: no anonymous structure");
-    EXPECT_EQ(Cert::Parse(Bytes(401)).error().Text(),
+}
+
+TEST(Cert, HasAtMost400Octets) {
+    Cert cert = parsed(node);
+    cert.SerialNumber.resize(cert.SerialNumber.size() + 400 - octetsOf(node).size());
+    EXPECT_TRUE(Cert::Parse(*cert.Marshal()));
+    cert.SerialNumber.push_back(0);
+    EXPECT_EQ(Cert::Parse(*cert.Marshal()).error().Text(),
               "cert: malformed certificate: 401 bytes, limit 400");
 }
 

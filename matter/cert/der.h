@@ -5,7 +5,7 @@
 
 #include "base/bytes.h"
 
-// The little of ASN.1's distinguished encoding that certificates need.
+// Inside this package only: the little of ASN.1's distinguished encoding that certificates need.
 namespace tarnwel::cert::der {
 
 inline constexpr uint8_t Boolean = 0x01;

@@ -7,6 +7,8 @@
 #include "base/clock.h"
 #include "base/result.h"
 
+// Inside this package only.
+
 namespace tarnwel::cert {
 
 // Certificates count seconds from here.

@@ -131,6 +131,28 @@ TEST(Case, Resumes) {
     }
 }
 
+// The proof of resumption names the fabric by itself; only without one the destination counts.
+TEST(Case, ResumesWhateverTheDestination) {
+    home h;
+    h.Talk();
+    h.DeviceRecord = h.Device->Session()->Resumption;
+    h.ControllerRecord = h.Controller->Session()->Resumption;
+    h.OwnFabric.IPK[0] ^= 1;
+    EXPECT_EQ(h.Talk(), resumedTalk);
+    h.DeviceRecord->Secret[0] ^= 1;
+    EXPECT_EQ(h.Talk().front(), "0100000000000100, sigma: no fabric matches the destination");
+}
+
+// Reports travel in the clear: anybody can claim a success.
+TEST(Case, ReportDoesNotStandInForSigma3) {
+    home h;
+    const auto claim = [](pase::Reply& message) {
+        if (message.Opcode == Sigma3Opcode) message = pase::SuccessReply();
+    };
+    EXPECT_EQ(h.Talk(claim), (home::Lines{"0x31", "0x32", "nothing, sigma: unexpected message"}));
+    EXPECT_FALSE(h.Device->Session());
+}
+
 TEST(Case, GoesOnWithAClockThatIsFarBehind) {
     home h;
     h.Now = WallTime();

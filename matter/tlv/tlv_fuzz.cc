@@ -13,8 +13,9 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
     const auto node = tlv::Decode(octets);
     if (!node) return 0;
     for (const tlv::Node& kid : node->Kids()) {
-        if (kid->Tag.Kind == tlv::TagKind::Context && !node->Field(kid->Tag.Number))
+        if (kid->Tag.Kind == tlv::TagKind::Context && !node->Field(kid->Tag.Number)) {
             __builtin_trap();
+        }
     }
     tlv::Writer to;
     node->Write(to, (*node)->Tag);
