@@ -13,70 +13,33 @@ namespace tarnwel::adaptive {
 namespace {
 
 using std::chrono::milliseconds;
-using tlv8::Find;
-using tlv8::Item;
-using items = std::vector<Item>;
+using tlv8::Items;
 
-// Numbers in items: little-endian, of 1, 2, 4 or 8 octets; real ones are singles. Anything else
-// counts as missing.
+constexpr uint8_t separator = 0;
 
-std::optional<uint64_t> number(const items& in, uint8_t type) {
-    const auto* value = Find(in, type);
-    if (value == nullptr) return {};
-    switch (value->size()) {
-        case 1: return (*value)[0];
-        case 2: return ReadLittle<uint16_t>(*value);
-        case 4: return ReadLittle<uint32_t>(*value);
-        case 8: return ReadLittle<uint64_t>(*value);
-        default: return {};
-    }
-}
-
-std::optional<double> real(const items& in, uint8_t type) {
-    const auto* value = Find(in, type);
-    if (value == nullptr || value->size() != 4) return {};
-    const auto single = std::bit_cast<float>(ReadLittle<uint32_t>(*value));
+// Real numbers are singles, low octet first. Anything else counts as missing.
+std::optional<double> real(const Items& in, uint8_t type) {
+    const auto value = in.GetOrEmpty(type);
+    if (value.size() != 4) return {};
+    const auto single = std::bit_cast<float>(ReadLittle<uint32_t>(value));
     return std::isfinite(single) ? std::optional<double>(single) : std::nullopt;
 }
 
 // Half of what a duration can hold, so that two of them can be added.
 constexpr uint64_t mostMilliseconds = std::numeric_limits<int64_t>::max() / 1'000'000 / 2;
 
-// A time that no duration can hold is malformed, not wrapped around.
-std::optional<Duration> time(const items& in, uint8_t type) {
-    const auto value = number(in, type);
+// A time that no duration can hold counts as missing too.
+std::optional<Duration> time(const Items& in, uint8_t type) {
+    const auto value = in.Uint(type);
     if (!value || *value > mostMilliseconds) return {};
     return milliseconds(*value);
 }
 
-Result<items> inside(const items& in, uint8_t type) {
-    const auto* value = Find(in, type);
-    return value != nullptr ? tlv8::Decode(*value) : items();
-}
+Result<Items> inside(const Items& in, uint8_t type) { return tlv8::Decode(in.GetOrEmpty(type)); }
 
-Bytes numberOctets(uint64_t value) {
-    Bytes octets;
-    if (value <= 0xFF) {
-        AppendLittle(octets, static_cast<uint8_t>(value));
-    } else if (value <= 0xFFFF) {
-        AppendLittle(octets, static_cast<uint16_t>(value));
-    } else if (value <= 0xFFFFFFFF) {
-        AppendLittle(octets, static_cast<uint32_t>(value));
-    } else {
-        AppendLittle(octets, value);
-    }
-    return octets;
-}
-
-Bytes timeOctets(Duration time) {
+tlv8::Item timeItem(uint8_t type, Duration time) {
     const auto whole = std::chrono::duration_cast<milliseconds>(time).count();
-    return numberOctets(whole > 0 ? static_cast<uint64_t>(whole) : 0);
-}
-
-Bytes realOctets(double value) {
-    Bytes octets;
-    AppendLittle(octets, std::bit_cast<uint32_t>(static_cast<float>(value)));
-    return octets;
+    return tlv8::Uint(type, whole > 0 ? static_cast<uint64_t>(whole) : 0);
 }
 
 Bytes fourOctets(uint32_t value) {
@@ -85,46 +48,53 @@ Bytes fourOctets(uint32_t value) {
     return octets;
 }
 
-Bytes wrapped(uint8_t type, const Bytes& value) { return tlv8::Writer().Add(type, value).Octets(); }
+Bytes realOctets(double value) {
+    return fourOctets(std::bit_cast<uint32_t>(static_cast<float>(value)));
+}
 
-Result<void> readCurve(const items& curve, Schedule& schedule) {
-    for (const auto& item : curve) {
-        if (item.Type != 1) continue;
-        TRY(const auto entry, tlv8::Decode(item.Value));
+Bytes wrapped(uint8_t type, const Bytes& value) { return tlv8::Encode({{type, value}}); }
+
+// Types of the items, as they are nested:
+//
+//     configuration  1 instance id, 2 parameters, 3 on, 5 curve, 6 update and 8 notify interval
+//     parameters     1 ID, 2 Start, 3 ID3
+//     curve          1 entry (many), 2 instance id of the brightness, 3 its range (1 least, 2 most)
+//     entry          1 factor, 2 mireds, 3 transition, 4 hold of the entry before
+
+Result<void> readCurve(const Items& curve, Schedule& schedule) {
+    for (const auto octets : curve.All(1)) {
+        TRY(const auto entry, tlv8::Decode(octets));
         const auto factor = real(entry, 1);
         const auto mired = real(entry, 2);
         const auto transition = time(entry, 3);
         if (!factor || !mired || !transition) return ErrMalformed;
-        if (!schedule.Curve.empty())
+        if (!schedule.Curve.empty()) {
             schedule.Curve.back().Hold = time(entry, 4).value_or(Duration());
+        }
         schedule.Curve.push_back({*mired, *factor, *transition, {}});
     }
     if (schedule.Curve.size() < 2) return ErrMalformed;
-    schedule.AdjustIID = number(curve, 2).value_or(0);
+    schedule.AdjustIID = curve.Uint(2).value_or(0);
     TRY(const auto range, inside(curve, 3));
-    const auto least = number(range, 1);
-    const auto most = number(range, 2);
+    const auto least = range.Uint(1);
+    const auto most = range.Uint(2);
     if (!least || !most || *most < *least) return ErrMalformed;
     schedule.MinBrightness = static_cast<uint32_t>(*least);
     schedule.MaxBrightness = static_cast<uint32_t>(*most);
     return {};
 }
 
-Result<void> readConfiguration(const items& in, Control& control) {
-    control.Update = number(in, 1);
+Result<void> readConfiguration(const Items& in, Control& control) {
+    control.Update = in.Uint(1);
     if (!control.Update) return ErrMalformed;
-    if (number(in, 3).value_or(0) == 0) return {};  // off: the rest doesn't count
+    if (in.Uint(3).value_or(0) == 0) return {};  // off: the rest doesn't count
 
     Schedule schedule;
     schedule.IID = *control.Update;
     TRY(const auto parameters, inside(in, 2));
-    const auto octets = [&](uint8_t type) {
-        const auto* value = Find(parameters, type);
-        return value != nullptr ? *value : Bytes();
-    };
-    schedule.ID = octets(1);
-    schedule.Start = octets(2);
-    schedule.ID3 = octets(3);
+    schedule.ID = Copy(parameters.GetOrEmpty(1));
+    schedule.Start = Copy(parameters.GetOrEmpty(2));
+    schedule.ID3 = Copy(parameters.GetOrEmpty(3));
     if (schedule.Start.size() != 8) return ErrMalformed;
     const auto update = time(in, 6);
     if (update && *update > Duration()) schedule.UpdateInterval = *update;
@@ -136,55 +106,45 @@ Result<void> readConfiguration(const items& in, Control& control) {
 }
 
 Bytes parameters(const Schedule& schedule) {
-    tlv8::Writer writer;
-    writer.Add(1, schedule.ID).Add(2, schedule.Start);
-    if (!schedule.ID3.empty()) writer.Add(3, schedule.ID3);
-    return writer.Octets();
+    Items items = {{1, schedule.ID}, {2, schedule.Start}};
+    if (!schedule.ID3.empty()) items.push_back({3, schedule.ID3});
+    return tlv8::Encode(items);
 }
 
 Bytes curve(const Schedule& schedule) {
-    tlv8::Writer writer;
+    Items items;
     Duration hold{};
     for (const auto& entry : schedule.Curve) {
-        if (!writer.Octets().empty()) writer.Add(0, ByteView());  // keeps the entries apart
-        writer.Add(1, tlv8::Writer()
-                          .Add(1, realOctets(entry.Factor))
-                          .Add(2, realOctets(entry.Mired))
-                          .Add(3, timeOctets(entry.Transition))
-                          .Add(4, timeOctets(hold))
-                          .Octets());
+        if (!items.empty()) items.push_back({separator, {}});
+        items.push_back({1, tlv8::Encode({{1, realOctets(entry.Factor)},
+                                          {2, realOctets(entry.Mired)},
+                                          timeItem(3, entry.Transition),
+                                          timeItem(4, hold)})});
         hold = entry.Hold;
     }
-    writer.Add(2, numberOctets(schedule.AdjustIID));
-    writer.Add(3, tlv8::Writer()
-                      .Add(1, fourOctets(schedule.MinBrightness))
-                      .Add(2, fourOctets(schedule.MaxBrightness))
-                      .Octets());
-    return writer.Octets();
+    items.push_back(tlv8::Uint(2, schedule.AdjustIID));
+    items.push_back({3, tlv8::Encode({{1, fourOctets(schedule.MinBrightness)},
+                                      {2, fourOctets(schedule.MaxBrightness)}})});
+    return tlv8::Encode(items);
 }
 
 Bytes configuration(const Schedule& schedule) {
-    return tlv8::Writer()
-        .Add(1, numberOctets(schedule.IID))
-        .Add(2, parameters(schedule))
-        .Add(3, uint8_t{1})
-        .Add(5, curve(schedule))
-        .Add(6, timeOctets(schedule.UpdateInterval))
-        .Add(8, timeOctets(schedule.NotifyInterval))
-        .Octets();
+    return tlv8::Encode({tlv8::Uint(1, schedule.IID),
+                         {2, parameters(schedule)},
+                         tlv8::Byte(3, 1),
+                         {5, curve(schedule)},
+                         timeItem(6, schedule.UpdateInterval),
+                         timeItem(8, schedule.NotifyInterval)});
 }
 
 }  // namespace
 
 Bytes Supported(uint64_t brightness, uint64_t colorTemperature) {
     const auto transition = [](uint64_t iid, uint8_t type) {
-        return tlv8::Writer().Add(1, numberOctets(iid)).Add(2, type).Octets();
+        return tlv8::Encode({tlv8::Uint(1, iid), tlv8::Byte(2, type)});
     };
-    return tlv8::Writer()
-        .Add(1, transition(brightness, 1))
-        .Add(0, ByteView())
-        .Add(1, transition(colorTemperature, 2))
-        .Octets();
+    return tlv8::Encode(
+        {{1, transition(brightness, 1)}, {separator, {}}, {1, transition(colorTemperature, 2)}});
 }
 
 Bytes OffAnswer() { return wrapped(2, {}); }
@@ -192,14 +152,14 @@ Bytes OffAnswer() { return wrapped(2, {}); }
 Result<Control> ParseControl(ByteView octets) {
     Control control;
     TRY(const auto request, tlv8::Decode(octets));
-    if (Find(request, 1) != nullptr) {
+    if (request.Get(1)) {
         TRY(const auto read, inside(request, 1));
-        control.Read = number(read, 1);
+        control.Read = read.Uint(1);
         if (!control.Read) return ErrMalformed;
     }
-    if (Find(request, 2) != nullptr) {
+    if (request.Get(2)) {
         TRY(const auto update, inside(request, 2));
-        if (Find(update, 1) == nullptr) return ErrMalformed;
+        if (!update.Get(1)) return ErrMalformed;
         TRY(const auto next, inside(update, 1));
         TRY(readConfiguration(next, control));
     }
@@ -240,11 +200,8 @@ Bytes Schedule::UpdateAnswer() const { return wrapped(2, Status({})); }
 Bytes Schedule::Update() const { return wrapped(2, wrapped(1, configuration(*this))); }
 
 Bytes Schedule::Status(Duration elapsed) const {
-    return wrapped(1, tlv8::Writer()
-                          .Add(1, numberOctets(IID))
-                          .Add(2, parameters(*this))
-                          .Add(3, timeOctets(elapsed))
-                          .Octets());
+    return wrapped(
+        1, tlv8::Encode({tlv8::Uint(1, IID), {2, parameters(*this)}, timeItem(3, elapsed)}));
 }
 
 }  // namespace tarnwel::adaptive

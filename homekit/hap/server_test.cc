@@ -199,18 +199,16 @@ TEST_F(HapServer, RemovedControllersAreCutOff) {
     Controller phone("phone");
     Controller tablet("tablet");
     pairAndJoin(phone);
-    const Bytes add = tlv8::Writer()
-                          .Add(6, uint8_t{1})
-                          .Add(0, uint8_t{3})
-                          .Add(1, AsBytes("tablet"))
-                          .Add(3, tablet.PublicKey())
-                          .Add(11, uint8_t{0})
-                          .Octets();
+    const Bytes add = tlv8::Encode({tlv8::Byte(6, 1),
+                                    tlv8::Byte(0, 3),
+                                    {1, AsBytes("tablet")},
+                                    {3, tablet.PublicKey()},
+                                    tlv8::Byte(11, 0)});
     EXPECT_EQ(phone.Exchange("/pairings", add).size(), 1U);
     join(tablet);
     EXPECT_EQ(tablet.Exchange("/pairings", add).size(), 2U) << "no administrator";
     const Bytes removeAll =
-        tlv8::Writer().Add(6, uint8_t{1}).Add(0, uint8_t{4}).Add(1, AsBytes("phone")).Octets();
+        tlv8::Encode({tlv8::Byte(6, 1), tlv8::Byte(0, 4), {1, AsBytes("phone")}});
     EXPECT_EQ(phone.Exchange("/pairings", removeAll).size(), 1U) << "its own answer still leaves";
     EXPECT_EQ(phone.Ask("GET", "/accessories"), "closed");
     EXPECT_EQ(tablet.Ask("GET", "/accessories"), "closed") << "no administrator is left";

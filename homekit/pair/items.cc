@@ -4,25 +4,27 @@
 
 namespace tarnwel::pair {
 
-ByteView valueOf(const items& in, Item type) {
-    const auto* value = tlv8::Find(in, type);
-    return value != nullptr ? ByteView(*value) : ByteView();
-}
-
-std::optional<uint8_t> numberOf(const items& in, Item type) {
-    const auto value = valueOf(in, type);
-    return value.size() == 1 ? std::optional(value[0]) : std::nullopt;
-}
-
-std::optional<crypto::Key25519> keyOf(const items& in, Item type) {
-    const auto value = valueOf(in, type);
+std::optional<crypto::Key25519> keyOf(const tlv8::Items& message) {
+    const auto value = message.GetOrEmpty(PublicKey);
     crypto::Key25519 key;
     if (value.size() != key.size()) return {};
     std::copy(value.begin(), value.end(), key.begin());
     return key;
 }
 
-std::string textOf(const items& in, Item type) { return std::string(AsText(valueOf(in, type))); }
+std::string identifierOf(const tlv8::Items& message) {
+    return std::string(AsText(message.GetOrEmpty(Identifier)));
+}
+
+Result<tlv8::Items> openInner(const tlv8::Items& message, const secure::SessionKey& key,
+                              std::string_view label) {
+    TRY(const auto opened, secure::Open(key, label, message.GetOrEmpty(Encrypted)));
+    return tlv8::Decode(opened);
+}
+
+Bytes replyOutOfOrder(const tlv8::Items& message) {
+    return Reply(static_cast<uint8_t>(std::max(message.Byte(State), 1) + 1), Code::Generic);
+}
 
 Bytes joined(std::initializer_list<ByteView> parts) {
     Bytes all;
@@ -31,7 +33,8 @@ Bytes joined(std::initializer_list<ByteView> parts) {
 }
 
 Bytes Reply(uint8_t state, Code code) {
-    return tlv8::Writer().Add(State, state).Add(Failure, static_cast<uint8_t>(code)).Octets();
+    return tlv8::Encode(
+        {tlv8::Byte(State, state), tlv8::Byte(Failure, static_cast<uint8_t>(code))});
 }
 
 }  // namespace tarnwel::pair

@@ -2,21 +2,21 @@
 
 #include <optional>
 #include <string>
-#include <vector>
 
 #include "homekit/pair/pairing.h"
+#include "homekit/secure/secure.h"
 #include "homekit/tlv8/tlv8.h"
 
+// What the messages of this package have in common.
 namespace tarnwel::pair {
 
-// What the messages of this package have in common. The first item of a type counts.
-using items = std::vector<tlv8::Item>;
+std::optional<crypto::Key25519> keyOf(const tlv8::Items& message);  // when it has 32 octets
+std::string identifierOf(const tlv8::Items& message);
+// The items that the message carries encrypted.
+Result<tlv8::Items> openInner(const tlv8::Items& message, const secure::SessionKey& key,
+                              std::string_view label);
 
-ByteView valueOf(const items& in, Item type);                       // empty when there is none
-std::optional<uint8_t> numberOf(const items& in, Item type);        // an item of one octet
-std::optional<crypto::Key25519> keyOf(const items& in, Item type);  // an item of 32 octets
-std::string textOf(const items& in, Item type);
-
+Bytes replyOutOfOrder(const tlv8::Items& message);
 Bytes joined(std::initializer_list<ByteView> parts);
 
 }  // namespace tarnwel::pair

@@ -43,18 +43,16 @@ private:
 
 void check(const Bytes& answer) {
     const auto items = tlv8::Decode(answer);
-    if (!items || tlv8::Find(*items, pair::State) == nullptr) std::abort();
+    if (!items || items->Byte(pair::State) < 0) std::abort();
 }
 
 // The octets as the inside of a third message that is properly sealed.
 Bytes sealed(const Bytes& second, const crypto::Key25519& secret, ByteView inside) {
     const auto items = *tlv8::Decode(second);
-    const auto shared = *crypto::X25519(secret, *tlv8::Find(items, pair::PublicKey));
+    const auto shared = *crypto::X25519(secret, *items.Get(pair::PublicKey));
     const auto key = secure::Key(shared, "Pair-Verify-Encrypt-Salt", "Pair-Verify-Encrypt-Info");
-    return tlv8::Writer()
-        .Add(pair::State, uint8_t{3})
-        .Add(pair::Encrypted, secure::Seal(key, "PV-Msg03", inside))
-        .Octets();
+    return tlv8::Encode(
+        {tlv8::Byte(pair::State, 3), {pair::Encrypted, secure::Seal(key, "PV-Msg03", inside)}});
 }
 
 }  // namespace
@@ -78,11 +76,8 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* octets, size_t size) {
         case 1: check(verify.Handle(message).Answer); break;
         case 2: {
             const crypto::Key25519 secret{9};
-            const auto second =
-                verify.Handle(tlv8::Writer()
-                                  .Add(pair::State, uint8_t{1})
-                                  .Add(pair::PublicKey, crypto::X25519Public(secret))
-                                  .Octets());
+            const auto second = verify.Handle(tlv8::Encode(
+                {tlv8::Byte(pair::State, 1), {pair::PublicKey, crypto::X25519Public(secret)}}));
             const auto last = verify.Handle(sealed(second.Answer, secret, message));
             check(last.Answer);
             if (last.Keys) std::abort();  // nobody guesses a signature

@@ -61,12 +61,14 @@ enum class Code : uint8_t {
 // The answer that something failed.
 Bytes Reply(uint8_t state, Code code);
 
-// An administrator's request to add, remove or list pairings. `caller` is the pairing of the
-// connection that it came by, as the store has it now; none when it is gone.
 struct Administered {
     Bytes Answer;
-    std::vector<std::string> Removed;  // the connections of these controllers have to end
+    std::vector<std::string> Removed;      // the connections of these controllers have to end
+    std::optional<Error> StoreError = {};  // why a change was not saved, for the log
 };
+
+// An administrator's request to add, remove or list pairings; one at a time. `caller` is the
+// pairing of the connection that it came by, as the store has it now; none when it is gone.
 Administered Pairings(Store& store, const std::optional<Pairing>& caller, ByteView request);
 
 }  // namespace tarnwel::pair

@@ -7,59 +7,66 @@ namespace tarnwel::pair {
 
 namespace {
 
+constexpr int addMethod = 3;
+constexpr int removeMethod = 4;
+constexpr int listMethod = 5;
+
 Administered refuse(Code code) { return {Reply(2, code), {}}; }
 
-Bytes done() { return tlv8::Writer().Add(State, uint8_t{2}).Octets(); }
+Bytes done() { return tlv8::Encode({tlv8::Byte(State, 2)}); }
 
-Administered add(Store& store, const items& request) {
-    const std::string id = textOf(request, Identifier);
-    const auto key = keyOf(request, PublicKey);
-    const auto rights = numberOf(request, Rights);
-    if (id.empty() || !key || !rights) return refuse(Code::Generic);
+Administered add(Store& store, const tlv8::Items& request) {
+    const std::string id = identifierOf(request);
+    const auto key = keyOf(request);
+    const int rights = request.Byte(Rights);
+    if (id.empty() || !key || rights < 0) return refuse(Code::Generic);
     const auto known = store.Pairing(id);
     if (known && known->PublicKey != *key) return refuse(Code::Generic);
-    if (!store.AddPairing({id, *key, *rights == 1})) return refuse(Code::MaxPeers);
+    if (const auto stored = store.AddPairing({id, *key, rights == 1}); !stored) {
+        return {Reply(2, Code::MaxPeers), {}, stored.error()};
+    }
     return {done(), {}};
 }
 
-Administered remove(Store& store, const items& request) {
-    Administered result{done(), {textOf(request, Identifier)}};
-    bool saved = store.RemovePairing(result.Removed.front()).has_value();
-    // Without an administrator nobody could ever change anything again: then all go.
-    const auto left = store.Pairings();
-    if (std::none_of(left.begin(), left.end(), [](const Pairing& one) { return one.Admin; })) {
-        for (const auto& one : left) {
-            saved = store.RemovePairing(one.ID).has_value() && saved;
-            result.Removed.push_back(one.ID);
-        }
+// Without an administrator nobody could ever change anything again, so with the last one all go.
+// That one goes last: a power cut in between leaves somebody who can finish the work.
+Administered remove(Store& store, const tlv8::Items& request) {
+    const std::string id = identifierOf(request);
+    auto others = store.Pairings();
+    std::erase_if(others, [&](const Pairing& one) { return one.ID == id; });
+    std::vector<std::string> removed;
+    if (std::none_of(others.begin(), others.end(), [](const Pairing& one) { return one.Admin; })) {
+        for (const auto& one : others) removed.push_back(one.ID);
     }
-    if (!saved) result.Answer = Reply(2, Code::Generic);
-    return result;
+    removed.push_back(id);
+
+    Result<void> saved;  // the last save makes up for those before
+    for (const auto& one : removed) saved = store.RemovePairing(one);
+    if (!saved) return {Reply(2, Code::Generic), std::move(removed), saved.error()};
+    return {done(), std::move(removed)};
 }
 
 Administered list(const Store& store) {
-    tlv8::Writer writer;
-    writer.Add(State, uint8_t{2});
-    bool first = true;
+    tlv8::Items answer = {tlv8::Byte(State, 2)};
     for (const auto& pairing : store.Pairings()) {
-        if (!std::exchange(first, false)) writer.Add(Separator, ByteView());
-        writer.Add(Identifier, AsBytes(pairing.ID))
-            .Add(PublicKey, pairing.PublicKey)
-            .Add(Rights, static_cast<uint8_t>(pairing.Admin ? 1 : 0));
+        if (answer.size() > 1) answer.push_back({Separator, {}});
+        answer.push_back({Identifier, AsBytes(pairing.ID)});
+        answer.push_back({PublicKey, pairing.PublicKey});
+        answer.push_back(tlv8::Byte(Rights, pairing.Admin ? 1 : 0));
     }
-    return {writer.Octets(), {}};
+    return {tlv8::Encode(answer), {}};
 }
 
 }  // namespace
 
 Administered Pairings(Store& store, const std::optional<Pairing>& caller, ByteView request) {
     const auto decoded = tlv8::Decode(request);
-    if (!decoded || numberOf(*decoded, State) != 1) return refuse(Code::Generic);
+    if (!decoded || decoded->Byte(State) != 1) return refuse(Code::Generic);
     if (!caller || !caller->Admin) return refuse(Code::Authentication);
-    switch (numberOf(*decoded, Method).value_or(0)) {
-        case 3: return add(store, *decoded);
-        case 4: return remove(store, *decoded);
-        case 5: return list(store);
+    switch (decoded->Byte(Method)) {
+        case addMethod: return add(store, *decoded);
+        case removeMethod: return remove(store, *decoded);
+        case listMethod: return list(store);
         default: return refuse(Code::Generic);
     }
 }

@@ -19,7 +19,8 @@ public:
 
     struct Step {
         Bytes Answer;
-        bool Finished = false;  // well or not: this object is of no more use
+        bool Finished = false;                 // well or not: this object is of no more use
+        std::optional<Error> StoreError = {};  // why the pairing was not kept, for the log
     };
     Step Handle(ByteView request);
 
@@ -27,10 +28,10 @@ public:
     const std::optional<Pairing>& Paired() const { return paired; }
 
 private:
-    Step start(const items& request);
-    Step prove(const items& request);
-    Step exchange(const items& request);
-    Step refuse(uint8_t answerState, Code code) const;
+    Step start(const tlv8::Items& request);
+    Step prove(const tlv8::Items& request);
+    Step exchange(const tlv8::Items& request);
+    Step introduce();
 
     Store& store;
     const std::string code;

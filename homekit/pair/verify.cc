@@ -1,6 +1,5 @@
 #include "homekit/pair/verify.h"
 
-#include <algorithm>
 #include <utility>
 
 #include "platform/crypto/secret.h"
@@ -23,15 +22,14 @@ Verify::Verify(Store& store, crypto::Random& random) : store(store), random(rand
 Verify::Step Verify::Handle(ByteView request) {
     const auto decoded = tlv8::Decode(request);
     if (!decoded) return refuse(2, Code::Generic);
-    const auto received = numberOf(*decoded, State);
+    const int received = decoded->Byte(State);
     if (received == 1) return start(*decoded);  // also in the middle of an exchange: it begins anew
     if (received == 3 && state == 2) return finish(*decoded);
-    const uint8_t last = std::max<uint8_t>(received.value_or(1), 1);
-    return refuse(static_cast<uint8_t>(last + 1), Code::Generic);
+    return {replyOutOfOrder(*decoded), {}, true};
 }
 
-Verify::Step Verify::start(const items& request) {
-    const auto theirs = keyOf(request, PublicKey);
+Verify::Step Verify::start(const tlv8::Items& request) {
+    const auto theirs = keyOf(request);
     if (!theirs) return refuse(2, Code::Authentication);
     crypto::Key25519 secret;
     const crypto::Wiper wiper(secret);
@@ -46,33 +44,28 @@ Verify::Step Verify::start(const items& request) {
     const std::string own = store.AccessoryID();
     const auto signature =
         crypto::SignEd25519(store.PrivateKey(), joined({ownKey, AsBytes(own), controllerKey}));
-    const auto sealed =
-        tlv8::Writer().Add(Identifier, AsBytes(own)).Add(Signature, signature).Octets();
+    const auto sealed = tlv8::Encode({{Identifier, AsBytes(own)}, {Signature, signature}});
     state = 2;
-    return {tlv8::Writer()
-                .Add(State, state)
-                .Add(PublicKey, ownKey)
-                .Add(Encrypted, secure::Seal(key, "PV-Msg02", sealed))
-                .Octets(),
+    return {tlv8::Encode({tlv8::Byte(State, state),
+                          {PublicKey, ownKey},
+                          {Encrypted, secure::Seal(key, "PV-Msg02", sealed)}}),
             {},
             false};
 }
 
-Verify::Step Verify::finish(const items& request) {
-    const auto opened = secure::Open(key, "PV-Msg03", valueOf(request, Encrypted));
-    if (!opened) return refuse(4, Code::Authentication);
-    const auto inner = tlv8::Decode(*opened);
+Verify::Step Verify::finish(const tlv8::Items& request) {
+    const auto inner = openInner(request, key, "PV-Msg03");
     if (!inner) return refuse(4, Code::Authentication);
-    const std::string id = textOf(*inner, Identifier);
+    const std::string id = identifierOf(*inner);
     auto controller = store.Pairing(id);
     if (!controller) return refuse(4, Code::Authentication);
     if (!crypto::VerifyEd25519(controller->PublicKey, joined({controllerKey, AsBytes(id), ownKey}),
-                               valueOf(*inner, Signature))) {
+                               inner->GetOrEmpty(Signature))) {
         return refuse(4, Code::Authentication);
     }
     const auto directions = SessionKeys(shared);
     state = 4;
-    return {tlv8::Writer().Add(State, state).Octets(),
+    return {tlv8::Encode({tlv8::Byte(State, state)}),
             Keys{directions.Read, directions.Write, std::move(*controller), shared}, true};
 }
 

@@ -39,8 +39,8 @@ public:
     Step Handle(ByteView request);
 
 private:
-    Step start(const items& request);
-    Step finish(const items& request);
+    Step start(const tlv8::Items& request);
+    Step finish(const tlv8::Items& request);
 
     Store& store;
     crypto::Random& random;

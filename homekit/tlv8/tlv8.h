@@ -1,6 +1,6 @@
 #pragma once
 
-#include <initializer_list>
+#include <optional>
 #include <vector>
 
 #include "base/bytes.h"
@@ -10,30 +10,42 @@ namespace tarnwel::tlv8 {
 
 // HomeKit's item format: type, length and value, one octet each for the first two. A value over 255
 // octets is carried by several fragments of one type, all but the last of exactly 255.
+//
+//     const Bytes message = Encode({Byte(6, 1), {3, key}, {5, Encode({Uint(1, 300)})}});
+//
+//     TRY(const auto items, Decode(message));
+//     if (items.Byte(6) != 1) …
 
 inline constexpr ErrorKind ErrTruncated{"tlv8: truncated item"};
 
 struct Item {
-    uint8_t Type = 0;
+    Item(uint8_t type, ByteView value) : Type(type), Value(Copy(value)) {}
+
+    uint8_t Type;
     Bytes Value;
 };
 
-Result<std::vector<Item>> Decode(ByteView octets);
+Item Byte(uint8_t type, uint8_t number);
+Item Uint(uint8_t type, uint64_t number);  // low octet first, in as few as it takes of 1, 2, 4 or 8
 
-// The value of the first item of this type; nullptr when there is none.
-const Bytes* Find(const std::vector<Item>& items, uint8_t type);
+// The items of a message in their order. Where one of a type is asked for, the first counts; what
+// is handed out looks into the list.
+struct Items : std::vector<Item> {
+    using std::vector<Item>::vector;
 
-// Builds a message item by item. Two items of one type need another between them, else the reader
-// may join them.
-class Writer {
-public:
-    Writer& Add(uint8_t type, ByteView value);
-    Writer& Add(uint8_t type, uint8_t value) { return Add(type, ByteView(&value, 1)); }
+    std::optional<ByteView> Get(uint8_t type) const;
+    ByteView GetOrEmpty(uint8_t type) const { return Get(type).value_or(ByteView()); }
+    std::vector<ByteView> All(uint8_t type) const;
 
-    const Bytes& Octets() const { return octets; }
-
-private:
-    Bytes octets;
+    int Byte(uint8_t type) const;  // -1 when it is missing or not of one octet
+    std::optional<uint64_t> Uint(uint8_t type) const;
 };
+
+// A number of 1, 2, 4 or 8 octets, the low one first; nothing for any other length.
+std::optional<uint64_t> ReadUint(ByteView value);
+
+// Two items of one type need another between them, else the reader may join them.
+Bytes Encode(const Items& items);
+Result<Items> Decode(ByteView octets);
 
 }  // namespace tarnwel::tlv8

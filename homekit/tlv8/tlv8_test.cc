@@ -8,7 +8,7 @@ namespace tarnwel::tlv8 {
 namespace {
 
 // "6:01 9:265 octets"
-std::string text(const Result<std::vector<Item>>& items) {
+std::string text(const Result<Items>& items) {
     if (!items) return items.error().Text();
     std::string all;
     for (const auto& item : *items) {
@@ -45,18 +45,44 @@ TEST(Tlv8, Decode) {
     for (const auto& c : cases) EXPECT_EQ(text(Decode(kit::FromHex(c.octets))), c.want) << c.name;
 }
 
-TEST(Tlv8, WriterFragments) {
+TEST(Tlv8, EncodeFragments) {
     const struct {
         size_t length;
         size_t want;
     } cases[] = {{0, 2}, {255, 257}, {256, 260}, {510, 514}};
     for (const auto& c : cases) {
-        Writer writer;
-        writer.Add(3, Bytes(c.length, 7));
-        EXPECT_EQ(writer.Octets().size(), c.want) << c.length;
-        const auto items = Decode(writer.Octets());
+        const Bytes octets = Encode({{3, Bytes(c.length, 7)}});
+        EXPECT_EQ(octets.size(), c.want) << c.length;
+        const auto items = Decode(octets);
         ASSERT_TRUE(items);
-        EXPECT_EQ(*Find(*items, 3), Bytes(c.length, 7));
+        EXPECT_EQ(Copy(items->GetOrEmpty(3)), Bytes(c.length, 7));
+    }
+}
+
+TEST(Tlv8, Numbers) {
+    const struct {
+        uint64_t number;
+        const char* octets;
+    } cases[] = {{0, "010100"},
+                 {255, "0101ff"},
+                 {300, "01022c01"},
+                 {70000, "010470110100"},
+                 {1ULL << 32, "01080000000001000000"}};
+    for (const auto& c : cases) {
+        EXPECT_EQ(Hex(Encode({Uint(1, c.number)})), c.octets);
+        EXPECT_EQ(Decode(kit::FromHex(c.octets))->Uint(1), c.number);
+    }
+}
+
+TEST(Tlv8, TheFirstOfATypeCounts) {
+    const Items items = *Decode(kit::FromHex("010107 0000 010108 0203010203"));
+    EXPECT_EQ(items.Byte(1), 7);
+    EXPECT_EQ(items.All(1).size(), 2U);
+    EXPECT_TRUE(items.Get(0)) << "empty, but there";
+    EXPECT_FALSE(items.Get(9));
+    for (const uint8_t noNumber : {0, 2, 9}) {
+        EXPECT_EQ(items.Byte(noNumber), -1);
+        EXPECT_FALSE(items.Uint(noNumber));
     }
 }
 

@@ -10,9 +10,6 @@ namespace tarnwel::homekit {
 
 namespace {
 
-using tlv8::Find;
-using tlv8::Writer;
-
 Bytes joined(std::initializer_list<ByteView> parts) {
     Bytes all;
     for (const auto part : parts) Append(all, part);
@@ -20,12 +17,10 @@ Bytes joined(std::initializer_list<ByteView> parts) {
 }
 
 // The error of an answer that should be message `state`: "" when there is none.
-std::string wrong(const std::vector<tlv8::Item>& items, uint8_t state) {
+std::string wrong(const tlv8::Items& items, uint8_t state) {
     if (items.empty()) return "closed";
-    const auto* got = Find(items, 6);
-    const auto* error = Find(items, 7);
-    if (got != nullptr && *got == Bytes{state} && error == nullptr) return "";
-    return Format("{}: {}", got != nullptr ? (*got)[0] : 0, error != nullptr ? (*error)[0] : 0);
+    if (items.Byte(6) == state && !items.Get(7)) return "";
+    return Format("{}: {}", items.Byte(6), items.Byte(7));
 }
 
 }  // namespace
@@ -88,45 +83,40 @@ std::string Controller::Event() {
     return first;
 }
 
-std::vector<tlv8::Item> Controller::Exchange(std::string_view path, const Bytes& message) {
+tlv8::Items Controller::Exchange(std::string_view path, const Bytes& message) {
     const auto result = askFor("POST", path, AsText(message));
     if (!result) return {};
-    return tlv8::Decode(AsBytes(result->body)).value_or(std::vector<tlv8::Item>());
+    return tlv8::Decode(AsBytes(result->body)).value_or(tlv8::Items());
 }
 
 std::string Controller::PairSetup(std::string_view code) {
-    const auto second =
-        Exchange("/pair-setup", Writer().Add(0, uint8_t{0}).Add(6, uint8_t{1}).Octets());
+    const auto second = Exchange("/pair-setup", tlv8::Encode({tlv8::Byte(0, 0), tlv8::Byte(6, 1)}));
     if (auto error = wrong(second, 2); !error.empty()) return error;
     const Bytes secret = crypto::SystemRandom().Octets(32);
-    const SrpClient srp("Pair-Setup", code, secret, *Find(second, 2), *Find(second, 3));
-    const auto fourth = Exchange("/pair-setup", Writer()
-                                                    .Add(6, uint8_t{3})
-                                                    .Add(3, SrpClient::PublicKey(secret))
-                                                    .Add(4, srp.Proof)
-                                                    .Octets());
+    const SrpClient srp("Pair-Setup", code, secret, second.GetOrEmpty(2), second.GetOrEmpty(3));
+    const auto fourth = Exchange(
+        "/pair-setup",
+        tlv8::Encode({tlv8::Byte(6, 3), {3, SrpClient::PublicKey(secret)}, {4, srp.Proof}}));
     if (auto error = wrong(fourth, 4); !error.empty()) return error;
-    if (*Find(fourth, 4) != srp.ServerProof) return "wrong proof of the accessory";
+    if (!Equal(fourth.GetOrEmpty(4), srp.ServerProof)) return "wrong proof of the accessory";
 
     const auto key =
         secure::Key(srp.SessionKey, "Pair-Setup-Encrypt-Salt", "Pair-Setup-Encrypt-Info");
     const auto share = secure::Key(srp.SessionKey, "Pair-Setup-Controller-Sign-Salt",
                                    "Pair-Setup-Controller-Sign-Info");
     const auto signature = crypto::SignEd25519(seed, joined({share, AsBytes(ID), PublicKey()}));
-    const Bytes own = Writer().Add(1, AsBytes(ID)).Add(3, PublicKey()).Add(10, signature).Octets();
-    const auto sixth =
-        Exchange("/pair-setup",
-                 Writer().Add(6, uint8_t{5}).Add(5, secure::Seal(key, "PS-Msg05", own)).Octets());
+    const Bytes own = tlv8::Encode({{1, AsBytes(ID)}, {3, PublicKey()}, {10, signature}});
+    const auto sixth = Exchange(
+        "/pair-setup", tlv8::Encode({tlv8::Byte(6, 5), {5, secure::Seal(key, "PS-Msg05", own)}}));
     if (auto error = wrong(sixth, 6); !error.empty()) return error;
-    const auto opened = secure::Open(key, "PS-Msg06", *Find(sixth, 5));
+    const auto opened = secure::Open(key, "PS-Msg06", sixth.GetOrEmpty(5));
     if (!opened) return opened.error().Text();
     const auto theirs = *tlv8::Decode(*opened);
     const auto theirShare = secure::Key(srp.SessionKey, "Pair-Setup-Accessory-Sign-Salt",
                                         "Pair-Setup-Accessory-Sign-Info");
-    accessoryID = AsText(*Find(theirs, 1));
-    return crypto::VerifyEd25519(*Find(theirs, 3),
-                                 joined({theirShare, *Find(theirs, 1), *Find(theirs, 3)}),
-                                 *Find(theirs, 10))
+    return crypto::VerifyEd25519(theirs.GetOrEmpty(3),
+                                 joined({theirShare, theirs.GetOrEmpty(1), theirs.GetOrEmpty(3)}),
+                                 theirs.GetOrEmpty(10))
                ? "ok"
                : "wrong signature of the accessory";
 }
@@ -135,19 +125,18 @@ std::string Controller::PairVerify() {
     crypto::Key25519 secret;
     crypto::SystemRandom().Fill(secret);
     const auto own = crypto::X25519Public(secret);
-    const auto second = Exchange("/pair-verify", Writer().Add(6, uint8_t{1}).Add(3, own).Octets());
+    const auto second = Exchange("/pair-verify", tlv8::Encode({tlv8::Byte(6, 1), {3, own}}));
     if (auto error = wrong(second, 2); !error.empty()) return error;
-    const Bytes theirs = *Find(second, 3);
+    const auto theirs = second.GetOrEmpty(3);
     const auto shared = crypto::X25519(secret, theirs);
     if (!shared) return shared.error().Text();
     const auto key = secure::Key(*shared, "Pair-Verify-Encrypt-Salt", "Pair-Verify-Encrypt-Info");
-    if (!secure::Open(key, "PV-Msg02", *Find(second, 5))) return "does not open";
+    if (!secure::Open(key, "PV-Msg02", second.GetOrEmpty(5))) return "does not open";
 
     const auto signature = crypto::SignEd25519(seed, joined({own, AsBytes(ID), theirs}));
     const Bytes sealed =
-        secure::Seal(key, "PV-Msg03", Writer().Add(1, AsBytes(ID)).Add(10, signature).Octets());
-    const auto fourth =
-        Exchange("/pair-verify", Writer().Add(6, uint8_t{3}).Add(5, sealed).Octets());
+        secure::Seal(key, "PV-Msg03", tlv8::Encode({{1, AsBytes(ID)}, {10, signature}}));
+    const auto fourth = Exchange("/pair-verify", tlv8::Encode({tlv8::Byte(6, 3), {5, sealed}}));
     if (auto error = wrong(fourth, 4); !error.empty()) return error;
     // Named from our side: we read what the accessory writes.
     link = std::make_shared<secure::Conn>(

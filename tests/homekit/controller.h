@@ -35,7 +35,7 @@ public:
     // The next message that was not asked for; waits for it.
     std::string Event();
     // One pairing message and its answer's items; none when the connection ended.
-    std::vector<tlv8::Item> Exchange(std::string_view path, const Bytes& message);
+    tlv8::Items Exchange(std::string_view path, const Bytes& message);
 
     Context Life() const { return life; }
 
@@ -51,7 +51,6 @@ private:
     SystemClock clock;
     Scope life;
     Bytes seed;
-    std::string accessoryID;
     std::shared_ptr<Stream> link;
     std::vector<std::string> events;
 };

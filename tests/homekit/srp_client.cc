@@ -13,7 +13,7 @@ Bytes hash(std::initializer_list<ByteView> parts) {
     return {sum.begin(), sum.end()};
 }
 
-Bytes padded(const Bytes& number) {
+Bytes padded(ByteView number) {
     Bytes octets(384 - number.size());
     Append(octets, number);
     return octets;
@@ -42,11 +42,11 @@ Bytes SrpClient::PublicKey(const Bytes& privateKey) {
 
 // S = (B - k g^x) ^ (a + u x), written as a product of two powers.
 SrpClient::SrpClient(std::string_view user, std::string_view password, const Bytes& privateKey,
-                     const Bytes& salt, const Bytes& serverKey) {
+                     ByteView salt, ByteView serverKey) {
     const Bytes& n = Prime();
     const Bytes publicKey = PublicKey(privateKey);
     const Bytes x = hash({salt, hash({AsBytes(user), AsBytes(":"), AsBytes(password)})});
-    const Bytes k = hash({n, padded({5})});
+    const Bytes k = hash({n, padded(Bytes{5})});
     const Bytes u = hash({padded(publicKey), padded(serverKey)});
     const Bytes verifier = crypto::ModPower(Bytes{5}, x, n);
     const Bytes base = crypto::ModSubtract(serverKey, crypto::ModMultiply(k, verifier, n), n);

@@ -10,7 +10,7 @@ namespace tarnwel::homekit {
 struct SrpClient {
     // `privateKey` is the client's secret exponent, `salt` and `serverKey` what the server sent.
     SrpClient(std::string_view user, std::string_view password, const Bytes& privateKey,
-              const Bytes& salt, const Bytes& serverKey);
+              ByteView salt, ByteView serverKey);
 
     static Bytes PublicKey(const Bytes& privateKey);
     static const Bytes& Prime();
