@@ -4,6 +4,7 @@
 #include <memory>
 
 #include "base/text.h"
+#include "base/thread.h"
 #include "base/threads.h"
 #include "bench/measure.h"
 #include "homekit/hap/makers.h"
@@ -73,7 +74,7 @@ private:
     SystemClock clock;
     Scope life{Context::Root(clock)};
     const kit::TemporaryFolder folder;
-    const std::shared_ptr<hap::FileStore> store = *hap::FileStore::Open(folder / "hap.json", clock);
+    const std::shared_ptr<hap::Store> store = *hap::OpenFileStore(folder / "hap.json", clock);
     const std::unique_ptr<hap::Server> server = std::make_unique<hap::Server>(store, clock);
     net::Endpoint at;
     Thread serving;

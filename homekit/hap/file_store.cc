@@ -2,18 +2,21 @@
 #include <utility>
 
 #include "base/text.h"
+#include "base/threads.h"
+#include "base/wait.h"
 #include "homekit/hap/store.h"
+#include "homekit/secure/secure.h"
 #include "platform/files/files.h"
 #include "platform/json/record.h"
 
 namespace tarnwel::pair {
 
 void Describe(json::Fields& fields, Pairing& pairing) {
-    Bytes key(pairing.PublicKey.begin(), pairing.PublicKey.end());
+    Bytes key = Copy(pairing.PublicKey);
     fields("id", pairing.ID);
     fields("publicKey", key);
     fields("admin", pairing.Admin);
-    // Of another length it is no key; FileStore leaves out a pairing without one.
+    // Of another length it is no key; a pairing without one is left out when the file is read.
     if (key.size() == pairing.PublicKey.size()) {
         std::copy(key.begin(), key.end(), pairing.PublicKey.begin());
     }
@@ -26,144 +29,188 @@ namespace tarnwel::hap {
 namespace {
 
 constexpr size_t mostPairings = 16;
+constexpr int lastConfigNumber = 65535;
+constexpr size_t idLength = 17;  // "11:22:33:44:55:66"
+constexpr size_t seedLength = 32;
 
-}  // namespace
-
-struct FileStore::content {
+struct content {
     std::string id;
     Bytes seed;
     std::optional<std::vector<pair::Pairing>> pairings;  // null until the first is stored
     int config = 0;
     std::string configHash;
 
-    pair::Pairing* find(const std::string& controller) {
-        if (!pairings) return nullptr;
-        const auto found = std::find_if(pairings->begin(), pairings->end(),
-                                        [&](const auto& one) { return one.ID == controller; });
-        return found == pairings->end() ? nullptr : &*found;
-    }
-
-    friend void Describe(json::Fields& fields, content& file) {
-        fields("id", file.id);
-        fields("seed", file.seed);
-        fields("pairings", file.pairings);
-        fields("config", file.config);
-        fields("configHash", file.configHash);
+    // Where the controller stands among the pairings.
+    std::optional<size_t> place(const std::string& controller) const {
+        for (size_t i = 0; pairings && i < pairings->size(); i++) {
+            if ((*pairings)[i].ID == controller) return i;
+        }
+        return {};
     }
 };
 
-FileStore::FileStore(std::string path, Clock& clock)
-    : path(std::move(path)), file(std::make_unique<content>()), life(Context::Root(clock)) {}
+void Describe(json::Fields& fields, content& file) {
+    fields("id", file.id);
+    fields("seed", file.seed);
+    fields("pairings", file.pairings);
+    fields("config", file.config);
+    fields("configHash", file.configHash);
+}
+
+content newIdentity(crypto::Random& random) {
+    content file;
+    for (const uint8_t octet : random.Octets(6)) {
+        file.id += (file.id.empty() ? "" : ":") + Format("{:02X}", octet);
+    }
+    file.seed = random.Octets(seedLength);
+    return file;
+}
+
+Result<content> decode(ByteView text) {
+    TRY(auto file, json::Decode<content>(AsText(text)));
+    if (file.seed.size() != seedLength || file.id.size() != idLength) {
+        return Error("no accessory identity");
+    }
+    if (file.pairings) {
+        std::erase_if(*file.pairings,
+                      [](const auto& one) { return one.PublicKey == crypto::Key25519(); });
+    }
+    return file;
+}
+
+Result<void> write(const std::string& path, const content& file) {
+    TRY(files::MakeFolders(std::string(files::ParentOf(path))));
+    return files::Write(path, AsBytes(json::Encode(file, json::Indented) + "\n"));
+}
+
+class FileStore final : public Store {
+public:
+    FileStore(std::string path, content read, Clock& clock);
+    ~FileStore() override;
+
+    std::string AccessoryID() const override { return id; }
+    const crypto::Key25519& PrivateKey() const override { return seed; }
+    std::optional<pair::Pairing> Pairing(const std::string& controller) const override;
+    std::vector<pair::Pairing> Pairings() const override;
+    Result<void> AddPairing(const pair::Pairing& pairing) override;
+    Result<void> RemovePairing(const std::string& controller) override;
+    Result<int> ConfigNumber(const std::string& hash) override;
+
+private:
+    Result<void> replaceBy(content next) REQUIRES(mutex);
+    Result<void> catchUp() REQUIRES(mutex);
+    void keepTrying() REQUIRES(mutex);
+    void tryEveryMinute();
+
+    const std::string path;
+    const std::string id;
+    secure::Secret seed;  // never changes
+
+    mutable Mutex mutex;  // also held while the file is written
+    content file GUARDED_BY(mutex);
+    bool unsaved GUARDED_BY(mutex) = false;  // the disk may name a controller that `file` doesn't
+    bool trying GUARDED_BY(mutex) = false;   // tryEveryMinute is at work
+
+    Scope life;
+    Threads retry;
+};
+
+FileStore::FileStore(std::string path, content read, Clock& clock)
+    : path(std::move(path)), id(read.id), file(std::move(read)), life(Context::Root(clock)) {
+    std::copy(file.seed.begin(), file.seed.end(), seed.begin());
+}
 
 FileStore::~FileStore() {
     life.Cancel();
-    Thread last;
-    {
-        const MutexLock lock(mutex);
-        last = std::move(retry);
-    }
-}
-
-Result<std::shared_ptr<FileStore>> FileStore::Open(const std::string& path, Clock& clock,
-                                                   crypto::Random& random) {
-    std::shared_ptr<FileStore> store(new FileStore(path, clock));
-    const MutexLock lock(store->mutex);
-    content& file = *store->file;
-    const auto text = files::Read(path);
-    if (text) {
-        auto decoded = json::Decode<content>(AsText(*text));
-        if (!decoded) return Wrap(path, decoded.error());
-        file = std::move(*decoded);
-        if (file.seed.size() != store->seed.size() || file.id.size() != 17) {
-            return Error(path + ": no accessory identity");
-        }
-        if (file.pairings) {
-            std::erase_if(*file.pairings,
-                          [](const auto& one) { return one.PublicKey == crypto::Key25519(); });
-        }
-    } else if (Is(text.error(), system::ErrNotFound)) {
-        for (const uint8_t octet : random.Octets(6)) {
-            file.id += (file.id.empty() ? "" : ":") + Format("{:02X}", octet);
-        }
-        file.seed = random.Octets(store->seed.size());
-        TRY(store->save());
-    } else {
-        return text.error();
-    }
-    store->id = file.id;
-    std::copy(file.seed.begin(), file.seed.end(), store->seed.begin());
-    return store;
-}
-
-Result<void> FileStore::save() {
-    TRY(files::MakeFolders(std::string(files::ParentOf(path))));
-    TRY(files::Write(path, AsBytes(json::Encode(*file, json::Indented) + "\n")));
-    unsaved = false;
-    return {};
+    retry.Join();
+    const MutexLock lock(mutex);
+    static_cast<void>(catchUp());  // the last chance; the failure was reported when it began
 }
 
 std::optional<pair::Pairing> FileStore::Pairing(const std::string& controller) const {
     const MutexLock lock(mutex);
-    const auto* found = file->find(controller);
-    return found != nullptr ? std::optional(*found) : std::nullopt;
+    const auto place = file.place(controller);
+    return place ? std::optional((*file.pairings)[*place]) : std::nullopt;
 }
 
 std::vector<pair::Pairing> FileStore::Pairings() const {
     const MutexLock lock(mutex);
-    return file->pairings.value_or(std::vector<pair::Pairing>());
+    return file.pairings.value_or(std::vector<pair::Pairing>());
 }
 
 Result<void> FileStore::AddPairing(const pair::Pairing& pairing) {
     const MutexLock lock(mutex);
-    const auto before = file->pairings;
-    if (auto* known = file->find(pairing.ID)) {
-        *known = pairing;
+    content next = file;
+    if (const auto place = next.place(pairing.ID)) {
+        (*next.pairings)[*place] = pairing;
     } else {
-        if (!file->pairings) file->pairings.emplace();
-        if (file->pairings->size() >= mostPairings) return ErrTooManyPairings;
-        file->pairings->push_back(pairing);
+        if (!next.pairings) next.pairings.emplace();
+        if (next.pairings->size() >= mostPairings) return ErrTooManyPairings;
+        next.pairings->push_back(pairing);
     }
-    auto saved = save();
-    if (!saved) file->pairings = before;
+    auto saved = replaceBy(std::move(next));
+    if (!saved) keepTrying();  // it may have failed only after the new file took the old one's name
     return saved;
 }
 
 Result<void> FileStore::RemovePairing(const std::string& controller) {
     const MutexLock lock(mutex);
-    if (file->find(controller) != nullptr) {
-        std::erase_if(*file->pairings, [&](const auto& one) { return one.ID == controller; });
+    if (file.place(controller)) {
+        std::erase_if(*file.pairings, [&](const auto& one) { return one.ID == controller; });
         unsaved = true;
     }
-    if (!unsaved) return {};
-    auto saved = save();
-    if (!saved && !std::exchange(retrying, true)) {
-        retry = Thread("hap save", [this] { saveAgain(life); });
-    }
+    auto saved = catchUp();
+    if (!saved) keepTrying();
     return saved;
-}
-
-// A controller that was removed must not be back after a restart.
-void FileStore::saveAgain(const Context& context) {
-    while (Sleep(context, std::chrono::minutes(1))) {
-        const MutexLock lock(mutex);
-        if (unsaved && !save()) continue;
-        retrying = false;
-        return;
-    }
 }
 
 Result<int> FileStore::ConfigNumber(const std::string& hash) {
     const MutexLock lock(mutex);
-    if (file->configHash == hash && file->config > 0) return file->config;
-    const int config = file->config;
-    auto earlier = std::exchange(file->configHash, hash);
-    file->config = config >= 65535 ? 1 : config + 1;
-    if (auto saved = save(); !saved) {
-        file->config = config;
-        file->configHash = std::move(earlier);
-        return saved.error();
+    if (file.configHash == hash && file.config > 0) {
+        static_cast<void>(catchUp());  // the number is on the disk either way
+        return file.config;
     }
-    return file->config;
+    content next = file;
+    next.config = file.config > 0 && file.config < lastConfigNumber ? file.config + 1 : 1;
+    next.configHash = hash;
+    TRY(replaceBy(std::move(next)));
+    return file.config;
+}
+
+// After a failure the store holds what it held.
+Result<void> FileStore::replaceBy(content next) {
+    TRY(write(path, next));
+    file = std::move(next);
+    unsaved = false;
+    return {};
+}
+
+Result<void> FileStore::catchUp() { return unsaved ? replaceBy(file) : Result<void>(); }
+
+// A controller that was removed or refused must not be there after a restart.
+void FileStore::keepTrying() {
+    unsaved = true;
+    if (!trying) trying = retry.Start("hap save", [this] { tryEveryMinute(); });
+}
+
+void FileStore::tryEveryMinute() {
+    while (Sleep(life, std::chrono::minutes(1))) {
+        const MutexLock lock(mutex);
+        trying = !catchUp();
+        if (!trying) return;
+    }
+}
+
+}  // namespace
+
+Result<std::shared_ptr<Store>> OpenFileStore(const std::string& path, Clock& clock,
+                                             crypto::Random& random) {
+    const auto text = files::Read(path);
+    if (!text && !Is(text.error(), system::ErrNotFound)) return text.error();
+    auto file = text ? decode(*text) : newIdentity(random);
+    if (!file) return Wrap(path, file.error());
+    if (!text) TRY(write(path, *file));
+    return std::shared_ptr<Store>(std::make_shared<FileStore>(path, std::move(*file), clock));
 }
 
 }  // namespace tarnwel::hap

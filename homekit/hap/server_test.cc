@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include "base/thread.h"
 #include "base/wait.h"
 #include "homekit/hap/makers.h"
 #include "platform/files/files.h"
@@ -76,7 +77,7 @@ protected:
 
     kit::TemporaryFolder folder;
     kit::FakeClock clock;
-    const std::shared_ptr<FileStore> store = *FileStore::Open(folder / "hap.json", clock);
+    const std::shared_ptr<Store> store = *OpenFileStore(folder / "hap.json", clock);
     const AccessoryPtr lamp = std::make_shared<Accessory>();
     const CharacteristicPtr on = On();             // 1.9
     const CharacteristicPtr level = Brightness();  // 1.10

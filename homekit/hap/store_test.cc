@@ -1,16 +1,19 @@
 #include "homekit/hap/store.h"
 
 #include <gtest/gtest.h>
-#include <sys/stat.h>
+
+#include <thread>
 
 #include "homekit/hap/setup_payload.h"
-#include "platform/files/files.h"
+#include "tests/homekit/unwritable.h"
 #include "tests/kit/clock.h"
 #include "tests/kit/folder.h"
 #include "tests/kit/octets.h"
 
 namespace tarnwel::hap {
 namespace {
+
+using namespace std::chrono_literals;
 
 pair::Pairing controller(const std::string& id, uint8_t key = 1) {
     pair::Pairing pairing{id, {}, true};
@@ -30,7 +33,7 @@ TEST(FileStore, KeepsIdentityPairingsAndNumber) {
     const std::string path = folder / "hap.json";
     std::string id;
     {
-        const auto store = *FileStore::Open(path, clock);
+        const auto store = *OpenFileStore(path, clock);
         id = store->AccessoryID();
         EXPECT_EQ(id.size(), 17U);
         EXPECT_NE(folder.Read("hap.json").find("\"pairings\": null,\n  \"config\": 0"),
@@ -45,7 +48,7 @@ TEST(FileStore, KeepsIdentityPairingsAndNumber) {
         EXPECT_EQ(kit::Show(store->AddPairing(controller("new"))), "hap: too many pairings");
         for (int i = 4; i < 16; i++) ASSERT_TRUE(store->RemovePairing(Format("{}", i)));
     }
-    const auto store = *FileStore::Open(path, clock);
+    const auto store = *OpenFileStore(path, clock);
     EXPECT_EQ(store->AccessoryID(), id);
     EXPECT_EQ(ids(*store), "[0 1 2 3]");
     EXPECT_EQ(store->Pairing("3")->PublicKey[0], 7);
@@ -60,47 +63,103 @@ TEST(FileStore, RefusesFilesWithoutIdentity) {
         const char* text;
         const char* want;
     } cases[] = {
-        {R"({"id":"00:00:00:00:00:0","seed":"AAAA"})", ": no accessory identity"},
+        {R"({"id":"00:00:00:00:00:0","seed":"nWGxne/9WmC6hEr0kuwsxERJxWl7MmkZcDusAxyuf2A="})",
+         ": no accessory identity"},
+        {R"({"id":"00:00:00:00:00:00","seed":"AAAA"})", ": no accessory identity"},
         {"{", ": json: "},
     };
     for (const auto& c : cases) {
         folder.Write("hap.json", c.text);
-        const auto store = FileStore::Open(path, clock);
+        const auto store = OpenFileStore(path, clock);
         ASSERT_FALSE(store);
         EXPECT_EQ(store.error().Text().find(path + c.want), 0U) << store.error();
     }
 }
 
-// What can't be written: a folder stands where the file shall go.
-class Unwritable {
-public:
-    explicit Unwritable(const std::string& path) : path(path) {
-        EXPECT_TRUE(files::Remove(path));
-        EXPECT_TRUE(files::MakeFolders(path + "/in the way"));
-    }
-    void Mend() const { EXPECT_TRUE(files::RemoveTree(path)); }
-
-private:
-    const std::string path;
-};
-
-TEST(FileStore, FailedSaves) {
+TEST(FileStore, TheFileAsOthersReadIt) {
     const kit::TemporaryFolder folder;
     kit::FakeClock clock;
-    const auto store = *FileStore::Open(folder / "hap.json", clock);
-    ASSERT_TRUE(store->AddPairing(controller("old")));
-    const Unwritable file(folder / "hap.json");
+    const auto text = [](const char* pairings, int config, const char* hash) {
+        return Format(
+            "{{\n  \"id\": \"11:22:33:44:55:66\",\n"
+            "  \"seed\": \"nWGxne/9WmC6hEr0kuwsxERJxWl7MmkZcDusAxyuf2A=\",\n"
+            "  \"pairings\": {},\n  \"config\": {},\n  \"configHash\": \"{}\"\n}}\n",
+            pairings, config, hash);
+    };
+    folder.Write("hap.json", text("null", 65535, "a"));
+    const auto store = *OpenFileStore(folder / "hap.json", clock);
+    EXPECT_EQ(Hex(crypto::Ed25519Public(store->PrivateKey())).substr(0, 16), "d75a980182b10ab7")
+        << "the first key of RFC 8032";
+    EXPECT_EQ(kit::Show(store->ConfigNumber("b")), "1") << "after the last number";
+    ASSERT_TRUE(store->AddPairing(controller("phone", 0xFF)));
+    EXPECT_EQ(folder.Read("hap.json"),
+              text("[\n    {\n      \"id\": \"phone\",\n"
+                   "      \"publicKey\": \"//////////////////////////////////////////8=\",\n"
+                   "      \"admin\": true\n    }\n  ]",
+                   1, "b"));
+    ASSERT_TRUE(store->RemovePairing("phone"));
+    EXPECT_EQ(folder.Read("hap.json"), text("[]", 1, "b"));
+}
+
+// A store with the controller "old", whose file can't be written any more.
+class FailingFileStore : public testing::Test {
+protected:
+    FailingFileStore() {
+        EXPECT_TRUE(store->ConfigNumber("a"));
+        EXPECT_TRUE(store->AddPairing(controller("old")));
+        obstacle.emplace(folder / "hap.json");
+    }
+
+    std::string afterRestart() { return ids(**OpenFileStore(folder / "hap.json", clock)); }
+
+    const kit::TemporaryFolder folder;
+    kit::FakeClock clock;
+    std::shared_ptr<Store> store = *OpenFileStore(folder / "hap.json", clock);
+    std::optional<homekit::Unwritable> obstacle;
+};
+
+TEST_F(FailingFileStore, StaysAsItWas) {
     EXPECT_FALSE(store->AddPairing(controller("new")));
     EXPECT_FALSE(store->AddPairing(controller("old", 9)));
-    EXPECT_EQ(store->Pairing("old")->PublicKey[0], 1) << "as before, so the next try can succeed";
-    EXPECT_FALSE(store->ConfigNumber("a"));
+    EXPECT_FALSE(store->ConfigNumber("b"));
+    EXPECT_EQ(ids(*store), "[old]");
+    EXPECT_EQ(store->Pairing("old")->PublicKey[0], 1);
 
+    obstacle.reset();
+    EXPECT_EQ(kit::Show(store->ConfigNumber("b")), "2");
+    EXPECT_TRUE(store->AddPairing(controller("new")));
+    EXPECT_EQ(afterRestart(), "[old new]");
+}
+
+TEST_F(FailingFileStore, TriesARemovalEveryMinute) {
     EXPECT_FALSE(store->RemovePairing("old"));
     EXPECT_EQ(ids(*store), "[]") << "gone all the same";
     EXPECT_FALSE(store->RemovePairing("old")) << "until it is saved";
-    file.Mend();
-    while (!files::Exists(folder / "hap.json")) clock.Advance(std::chrono::minutes(1));
+    clock.AwaitTimer(1min);
+    clock.Advance(1min);
+    clock.AwaitTimer(1min);  // it has tried in vain
+
+    obstacle.reset();
+    ASSERT_EQ(afterRestart(), "[old]");
+    clock.Advance(1min);
+    for (int i = 0; i < 3000 && afterRestart() != "[]"; i++) std::this_thread::sleep_for(10ms);
+    EXPECT_EQ(afterRestart(), "[]");
     EXPECT_TRUE(store->RemovePairing("old"));
+}
+
+TEST_F(FailingFileStore, TriesARemovalWithTheNextCall) {
+    EXPECT_FALSE(store->RemovePairing("old"));
+    EXPECT_EQ(kit::Show(store->ConfigNumber("a")), "1") << "no reason not to publish";
+    obstacle.reset();
+    EXPECT_EQ(kit::Show(store->ConfigNumber("a")), "1");
+    EXPECT_EQ(afterRestart(), "[]");
+}
+
+TEST_F(FailingFileStore, TriesARemovalAtTheEnd) {
+    EXPECT_FALSE(store->RemovePairing("old"));
+    obstacle.reset();
+    store.reset();
+    EXPECT_EQ(afterRestart(), "[]");
 }
 
 TEST(SetupPayload, Codes) {

@@ -77,7 +77,7 @@ Result<std::unique_ptr<Bridge>> Bridge::Open(const std::string& folder, const st
     }
     if (!goodCode || !goodID) TRY(save(folder, *kept));
 
-    TRY(auto store, hap::FileStore::Open(files::Join(folder, "hap.json"), clock));
+    TRY(auto store, hap::OpenFileStore(files::Join(folder, "hap.json"), clock));
     auto server = std::make_unique<hap::Server>(std::move(store), clock);
     server->Code = kept->code;
     server->SetupID = kept->setupID;

@@ -1,0 +1,27 @@
+#pragma once
+
+#include <cstdlib>
+#include <string>
+
+#include "platform/files/files.h"
+
+namespace tarnwel::homekit {
+
+// While it lives, not even the superuser can replace the file: a folder stands in its place. Then the
+// file is back as it was.
+class Unwritable {
+public:
+    explicit Unwritable(const std::string& path) : path(path) {
+        if (!files::Rename(path, path + ".aside") || !files::MakeFolders(path)) std::abort();
+    }
+    ~Unwritable() {
+        if (!files::Remove(path) || !files::Rename(path + ".aside", path)) std::abort();
+    }
+    Unwritable(const Unwritable&) = delete;
+    Unwritable& operator=(const Unwritable&) = delete;
+
+private:
+    const std::string path;
+};
+
+}  // namespace tarnwel::homekit
