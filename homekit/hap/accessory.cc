@@ -56,6 +56,10 @@ Result<Value> Characteristic::read() {
 
 bool Characteristic::store(const hap::Value& next) {
     const MutexLock lock(mutex);
+    return replace(next);
+}
+
+bool Characteristic::replace(const hap::Value& next) {
     stores++;
     if (value == next) return false;
     value = next;
@@ -69,11 +73,7 @@ uint64_t Characteristic::generation() const {
 
 bool Characteristic::storeWritten(const hap::Value& next, uint64_t since) {
     const MutexLock lock(mutex);
-    if (stores != since) return false;
-    stores++;
-    if (value == next) return false;
-    value = next;
-    return true;
+    return stores == since && replace(next);
 }
 
 std::optional<Value> Characteristic::coerce(const hap::Value& written) const {
@@ -150,8 +150,9 @@ void Accessory::Number() {
     uint64_t last = 0;
     for (const auto& service : Services) {
         last = std::max(last, service->IID);
-        for (const auto& characteristic : service->Chars)
+        for (const auto& characteristic : service->Chars) {
             last = std::max(last, characteristic->IID);
+        }
     }
     for (const auto& service : Services) {
         if (service->IID == 0) service->IID = ++last;

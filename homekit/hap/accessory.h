@@ -88,7 +88,8 @@ public:
     bool storeWritten(const hap::Value& value, uint64_t since);
 
 private:
-    bool store(const hap::Value& value);
+    bool store(const hap::Value& value);  // both: whether that changed it
+    bool replace(const hap::Value& value) REQUIRES(mutex);
     std::shared_ptr<Publisher> publishedBy() const;
     std::optional<hap::Value> coerceWhole(const hap::Value& written) const;
     bool inRange(double number) const;

@@ -4,7 +4,7 @@
 
 #include "base/text.h"
 #include "homekit/hap/connection.h"
-#include "homekit/hap/database.h"
+#include "homekit/hap/wire.h"
 #include "platform/crypto/secret.h"
 #include "platform/json/record.h"
 
@@ -42,7 +42,7 @@ struct connection::details {
 
 struct connection::outcome {
     hap::Status Status = hap::Status::Ok;
-    std::optional<hap::Value> Value;  // to answer with
+    std::optional<hap::Value> Value = {};  // to answer with
 };
 
 namespace {
@@ -92,45 +92,36 @@ bool connection::readCharacteristics(const http::Request& request) {
     }
     const details wanted(request);
     std::vector<json::Value> items;
-    std::vector<Status> statuses;
     bool good = true;
     for (const auto& name : names) {
-        auto& status = statuses.emplace_back(Status::Ok);
-        items.push_back(readOne(name, wanted, status));
+        auto& item = items.emplace_back(itemOf(name));
+        const Status status = readOne(name, wanted, item);
+        item.Set("status", static_cast<int>(status));
         good = good && status == Status::Ok;
     }
-    if (good) return send(200, hapJson, bodyOf(std::move(items)));
-    for (size_t i = 0; i < items.size(); i++) items[i].Set("status", static_cast<int>(statuses[i]));
-    return send(207, hapJson, bodyOf(std::move(items)));
+    if (good) {
+        for (auto& item : items) item.Remove("status");
+    }
+    return send(good ? 200 : 207, hapJson, bodyOf(std::move(items)));
 }
 
-json::Value connection::readOne(const key& name, const details& wanted, Status& status) {
-    auto item = itemOf(name);
-    const auto found = server.find(name);
+// Adds to the item only when all went well.
+Status connection::readOne(const key& name, const details& wanted, json::Value& item) {
+    const auto found = server.published()->find(name);
     const auto& characteristic = found.characteristic;
-    if (!characteristic) {
-        status = Status::NoSuchResource;
-    } else if ((characteristic->Perms & Read) == 0) {
-        status = Status::WriteOnly;
-    } else if (!found.Reachable()) {
-        status = Status::Unreachable;
-    }
-    if (status != Status::Ok) return item;
+    if (!characteristic) return Status::NoSuchResource;
+    if ((characteristic->Perms & Read) == 0) return Status::WriteOnly;
+    if (!found.reachable()) return Status::Unreachable;
     const auto value = characteristic->read();
-    if (!value) {
-        status = StatusOf(value.error());
-        return item;
-    }
+    if (!value) return StatusOf(value.error());
+
     if (wanted.type) item.Set("type", characteristic->Type);
     if (wanted.perms) addPermissions(item, *characteristic);
     if (wanted.meta) addFormat(item, *characteristic);
-    item.Set("value", toJson(*value));
+    addValue(item, *value);
     if (wanted.meta) addUnit(item, *characteristic);
-    if (wanted.ev) {
-        const MutexLock lock(server.mutex);
-        item.Set("ev", events.contains(name));
-    }
-    return item;
+    if (wanted.ev) item.Set("ev", events.contains(name));
+    return Status::Ok;
 }
 
 bool connection::writeCharacteristics(const std::string& body) {
@@ -140,67 +131,63 @@ bool connection::writeCharacteristics(const std::string& body) {
     bool silent = true;  // nothing to tell but that all went well
     for (const auto& item : request->characteristics) {
         const auto result = writeOne(item);
-        auto answer = itemOf({item.aid, item.iid});
-        const auto* text = result.Value ? result.Value->Text() : nullptr;
-        const bool tells = result.Value && (text == nullptr || !text->empty());
-        if (result.Status == Status::Ok && item.r && tells) {
-            answer.Set("value", toJson(*result.Value));
-            silent = false;
-        }
+        auto& answer = items.emplace_back(itemOf({item.aid, item.iid}));
+        const bool tells = item.r && result.Value && *result.Value != Value("");
+        if (tells) addValue(answer, *result.Value);
         answer.Set("status", static_cast<int>(result.Status));
-        silent = silent && result.Status == Status::Ok;
-        items.push_back(std::move(answer));
+        silent = silent && !tells && result.Status == Status::Ok;
     }
     return silent ? send(204) : send(207, hapJson, bodyOf(std::move(items)));
 }
 
 connection::outcome connection::writeOne(const written& item) {
     const key name{item.aid, item.iid};
-    const auto found = server.find(name);
+    const auto found = server.published()->find(name);
     const auto& characteristic = found.characteristic;
-    if (!characteristic) return {Status::NoSuchResource, {}};
+    if (!characteristic) return {Status::NoSuchResource};
     if (item.ev) {
-        if ((characteristic->Perms & Notify) == 0) return {Status::NoEvents, {}};
-        const MutexLock lock(server.mutex);
-        if (*item.ev) {
-            events.insert(name);
-        } else {
-            events.erase(name);
-        }
+        if ((characteristic->Perms & Notify) == 0) return {Status::NoEvents};
+        subscribe(name, *item.ev);  // whatever becomes of the value
     }
     if (item.value.IsNull()) return {};
-    if ((characteristic->Perms & Write) == 0) return {Status::ReadOnly, {}};
-    if (!found.Reachable()) return {Status::Unreachable, {}};
+    if ((characteristic->Perms & Write) == 0) return {Status::ReadOnly};
+    if (!found.reachable()) return {Status::Unreachable};
     const auto value = characteristic->coerce(fromJson(item.value));
-    if (!value) return {Status::InvalidValue, {}};
-
-    // Taken before the driver is called: what it stores meanwhile is newer than this write.
-    const uint64_t since = characteristic->generation();
-    bool answers = false;
-    const auto result = callDriver(*characteristic, *value, answers);
-    if (!result) {
-        server.log(Format("hap: write {}.{}: {}", item.aid, item.iid, result.error()));
-        return {StatusOf(result.error()), {}};
-    }
-    if ((characteristic->Perms & Read) != 0 && characteristic->storeWritten(*result, since)) {
-        server.sendEvent(*characteristic, {}, this);
-    }
-    const bool shown = answers && (characteristic->Perms & WriteResponse) != 0;
-    return {Status::Ok, shown ? std::optional(*result) : std::nullopt};
+    return value ? writeValue(name, *characteristic, *value) : outcome{Status::InvalidValue};
 }
 
-// The value to store; `answers` tells whether the driver gave it.
-Result<Value> connection::callDriver(Characteristic& characteristic, const Value& value,
-                                     bool& answers) {
-    answers = characteristic.OnWriteFrom || characteristic.OnWriteValue;
+void connection::subscribe(const key& name, bool wanted) {
+    const MutexLock lock(server.mutex);
+    if (wanted) {
+        events.insert(name);
+    } else {
+        events.erase(name);
+    }
+}
+
+connection::outcome connection::writeValue(const key& name, Characteristic& characteristic,
+                                           const Value& value) {
+    // Taken before the driver is called: what it stores meanwhile is newer than this write.
+    const uint64_t since = characteristic.generation();
+    const auto result = callDriver(characteristic, value);
+    if (!result) {
+        server.log(Format("hap: write {}.{}: {}", name.aid, name.iid, result.error()));
+        return {StatusOf(result.error())};
+    }
+    if ((characteristic.Perms & Read) != 0 && characteristic.storeWritten(*result, since)) {
+        server.sendEvent(characteristic, {}, this);
+    }
+    const bool fromDriver = characteristic.OnWriteFrom || characteristic.OnWriteValue;
+    if (!fromDriver || (characteristic.Perms & WriteResponse) == 0) return {};
+    return {Status::Ok, *result};
+}
+
+// The value to store.
+Result<Value> connection::callDriver(Characteristic& characteristic, const Value& value) {
     if (characteristic.OnWriteFrom) {
-        Session session;
-        const crypto::Wiper wiper(session.Shared);
-        {
-            const MutexLock lock(server.mutex);
-            session = {controller->ID, Copy(shared)};
-        }
-        TRY(const auto stored, characteristic.OnWriteFrom(value, session));
+        Session writer{controller->ID, Copy(shared)};
+        const crypto::Wiper wiper(writer.Shared);
+        TRY(const auto stored, characteristic.OnWriteFrom(value, writer));
         return Normalize(characteristic.Format, stored);
     }
     if (characteristic.OnWriteValue) {

@@ -1,11 +1,10 @@
 #include "homekit/hap/connection.h"
 
 #include <algorithm>
-#include <system_error>
 #include <utility>
 
 #include "base/text.h"
-#include "homekit/hap/database.h"
+#include "homekit/hap/wire.h"
 #include "platform/json/record.h"
 
 namespace tarnwel::hap {
@@ -14,6 +13,7 @@ namespace {
 
 constexpr std::string_view pairingTlv = "application/pairing+tlv8";
 
+constexpr size_t longestHead = 64 << 10;
 constexpr size_t longestBody = 1 << 20;
 constexpr size_t longestPairing = 64 << 10;  // of those who haven't shown who they are
 
@@ -33,73 +33,38 @@ void Describe(json::Fields& fields, resourceRequest& request) {
 
 }  // namespace
 
-std::string message(std::string_view protocol, int status, std::string_view type,
-                    std::string body) {
-    http::Response response;
-    response.Status = status;
-    if (status == 470) response.Reason = "Connection Authorization Required";
-    if (!body.empty()) response.Headers.Add("Content-Type", std::string(type));
-    response.Headers.Add("Content-Length", Format("{}", body.size()));
-    response.Body = std::move(body);
-    return http::MessageText(response, protocol);
-}
-
 connection::connection(Server& server, std::unique_ptr<Stream> link)
-    : server(server), link(std::move(link)), reader(this->link), writer(this->link) {}
-
-Result<void> connection::start(std::shared_ptr<connection> self) {
-    try {
-        eventWriter = Thread("hap events", [this] { writeEvents(); });
-        requests = Thread("hap", [this, self = std::move(self)] {
-            serve();
-            close();
-            server.retire(self);
-        });
-        return {};
-    } catch (const std::system_error& error) {
-        close();  // also for the first thread, if there is one
-        return Error(Format("hap: no thread for a connection: {}", error.what()));
-    }
-}
+    : server(server), link(std::move(link)) {}
 
 void connection::close() {
     out.Close();
     link->Close();
 }
 
-void connection::join() {
-    requests.Join();
-    eventWriter.Join();
-}
-
-void connection::serve() {
-    // A longer body is cut and the request goes on: what was cut doesn't decode.
-    http::Limits limits{.Head = 64 << 10, .CutBody = true};
-    limits.BodyOf = [this](const http::Request&) {
-        return isVerified() ? longestBody : longestPairing;
-    };
+void connection::answerRequests() {
     for (;;) {
-        const auto request = http::ReadRequest(server.life, *reader, buffer, limits);
+        // A longer body is cut and the request goes on: what was cut doesn't decode.
+        const http::Limits limits{
+            .Head = longestHead, .Body = session ? longestBody : longestPairing, .CutBody = true};
+        const auto request =
+            http::ReadRequest(server.life, session ? *session : *link, buffer, limits);
         if (!request || !answer(*request)) return;
     }
 }
 
 void connection::writeEvents() {
     while (const auto event = out.Pop(server.life)) {
-        if (!write(**event)) {
-            link->Close();
-            return;
-        }
+        if (!write(**event)) return;
     }
 }
 
-Result<void> connection::write(const std::string& message) {
-    const MutexLock lock(writing);
-    return writer->Write(server.life, AsBytes(message));
+// A session sends each message in one piece, so an event never splits an answer.
+bool connection::write(const std::string& message) {
+    return (session ? *session : *link).Write(server.life, AsBytes(message)).has_value();
 }
 
 bool connection::send(int status, std::string_view type, std::string body) {
-    return write(message("HTTP/1.1", status, type, std::move(body))).has_value();
+    return write(message("HTTP/1.1", status, type, std::move(body)));
 }
 
 bool connection::sendStatus(int status, Status code) {
@@ -110,9 +75,8 @@ bool connection::sendPairing(const Bytes& body) {
     return send(200, pairingTlv, std::string(AsText(body)));
 }
 
-bool connection::isVerified() const {
-    const MutexLock lock(server.mutex);
-    return controller.has_value();
+void connection::logUnsaved(const std::optional<Error>& error) const {
+    if (error) server.log(Format("hap: saving the pairings: {}", *error));
 }
 
 bool connection::answer(const http::Request& request) {
@@ -124,7 +88,7 @@ bool connection::answer(const http::Request& request) {
         server.identify();
         return send(204);
     }
-    if (!isVerified()) return sendStatus(470, Status::InsufficientPrivileges);
+    if (!controller) return sendStatus(470, Status::InsufficientPrivileges);
     return answerVerified(request);
 }
 
@@ -133,7 +97,7 @@ bool connection::answerVerified(const http::Request& request) {
     const auto is = [&](std::string_view method, std::string_view wanted) {
         return request.Method == method && path == wanted;
     };
-    if (is("GET", "/accessories")) return send(200, hapJson, server.databaseText());
+    if (is("GET", "/accessories")) return send(200, hapJson, server.published()->text());
     if (is("GET", "/characteristics")) return readCharacteristics(request);
     if (is("PUT", "/characteristics")) return writeCharacteristics(request.Body);
     if (is("PUT", "/prepare")) return sendStatus(200, Status::Ok);
@@ -149,69 +113,60 @@ bool connection::pairSetup(const std::string& body) {
     }
     if (!setup) setup = std::make_unique<pair::Setup>(*server.Store, server.Code);
     const auto step = setup->Handle(AsBytes(body));
-    if (!step.Finished) return sendPairing(step.Answer);
+    return step.Finished ? endSetup(*std::exchange(setup, nullptr), step)
+                         : sendPairing(step.Answer);
+}
 
-    const auto ended = std::exchange(setup, nullptr);
-    server.leaveSetup(*this, ended->Failed());
-    if (ended->Failed()) server.log("hap: pair setup with a wrong code");
-    const bool sent = sendPairing(step.Answer);
-    if (!ended->Paired()) return sent;
-    const auto& controllerID = ended->Paired()->ID;
+bool connection::endSetup(const pair::Setup& ended, const pair::Setup::Step& last) {
+    server.leaveSetup(*this, ended.Failed());
+    if (ended.Failed()) server.log("hap: pair setup with a wrong code");
+    logUnsaved(last.StoreError);
+    const bool sent = sendPairing(last.Answer);
+    if (!ended.Paired()) return sent;
+    const auto& id = ended.Paired()->ID;
     if (sent) {
-        server.log("hap: paired with controller " + controllerID);
+        server.log("hap: paired with controller " + id);
     } else {
         // The controller doesn't know that it is paired, and nobody else could pair any more.
-        static_cast<void>(server.Store->RemovePairing(controllerID));  // the store tries again
+        if (const auto gone = server.Store->RemovePairing(id); !gone) logUnsaved(gone.error());
     }
     server.changed();
     return sent;
 }
 
 bool connection::pairVerify(const std::string& body) {
-    if (isVerified()) return send(400);
+    if (controller) return send(400);
     if (!verify) verify = std::make_unique<pair::Verify>(*server.Store);
-    auto step = verify->Handle(AsBytes(body));
+    const auto step = verify->Handle(AsBytes(body));
     if (step.Finished) verify.reset();
     if (!sendPairing(step.Answer)) return false;  // still in clear
-    if (!step.Keys) return true;
+    return !step.Keys || beginSession(*step.Keys);
+}
 
-    const auto session = std::make_shared<secure::Conn>(link, step.Keys->Read, step.Keys->Write);
-    const std::string id = step.Keys->Controller.ID;
-    {
-        const MutexLock lock(writing);
-        writer = session;
-    }
-    reader = session;
-    buffer.Clear();
+bool connection::beginSession(const pair::Keys& keys) {
+    session = std::make_unique<secure::Conn>(link, keys.Read, keys.Write);
+    shared = keys.Shared;
+    buffer.Clear();  // what came in clear must not pass for the controller's
     {
         const MutexLock lock(server.mutex);
-        controller = std::move(step.Keys->Controller);
-        shared = step.Keys->Shared;
+        controller = keys.Controller;
     }
     // Who removed it a moment ago didn't see this connection among the controller's.
-    if (!server.Store->Pairing(id)) return false;
-    server.log("hap: controller " + id + " connected");
+    const auto stored = server.Store->Pairing(controller->ID);
+    if (!stored || stored->PublicKey != controller->PublicKey) return false;
+    if (!server.startThread("hap events", shared_from_this(), &connection::writeEvents)) {
+        return false;
+    }
+    server.log("hap: controller " + controller->ID + " connected");
     return true;
 }
 
 bool connection::administer(const std::string& body) {
-    std::string own;
-    {
-        const MutexLock lock(server.mutex);
-        own = controller->ID;
-    }
-    // As the store has it now: its rights may have changed since the connection began.
-    const auto result = pair::Pairings(*server.Store, server.Store->Pairing(own), AsBytes(body));
-    if (!result.Removed.empty()) {
-        server.closeConnectionsOf(result.Removed, this);
-        if (!server.Paired()) {
-            server.log("hap: unpaired");
-            server.changed();
-        }
-    }
+    const auto result = server.administer(*this, controller->ID, AsBytes(body));
+    logUnsaved(result.StoreError);
     const auto& removed = result.Removed;
     return sendPairing(result.Answer) &&
-           std::find(removed.begin(), removed.end(), own) == removed.end();
+           std::find(removed.begin(), removed.end(), controller->ID) == removed.end();
 }
 
 bool connection::resource(const std::string& body) {

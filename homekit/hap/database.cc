@@ -1,87 +1,57 @@
 #include "homekit/hap/database.h"
 
 #include <algorithm>
+#include <set>
 
 #include "base/text.h"
+#include "homekit/hap/wire.h"
 #include "platform/crypto/hash.h"
 
 namespace tarnwel::hap {
 
-json::Value toJson(const Value& value) {
-    if (value.Truth()) return *value.Truth();
-    if (value.Whole()) return *value.Whole();
-    if (value.Real()) return *value.Real();
-    if (value.Text()) return *value.Text();
+namespace {
+
+constexpr size_t mostAccessories = 150;
+
+// Whether the id may be used; then it is taken.
+bool take(std::set<uint64_t>& taken, uint64_t id) { return id != 0 && taken.insert(id).second; }
+
+Result<void> checkServices(const std::vector<ServicePtr>& services) {
+    if (services.empty() || services[0]->Type != "3E" || services[0]->IID != 1) {
+        return Error("the first service must be accessory information, IID 1");
+    }
+    std::set<uint64_t> iids;
+    for (const auto& service : services) {
+        if (!take(iids, service->IID)) {
+            return Error(Format("service IID {} is zero or repeated", service->IID));
+        }
+        for (const auto& linked : service->Linked) {
+            if (std::find(services.begin(), services.end(), linked) != services.end()) continue;
+            return Error(Format("service {} links a service of another accessory", service->IID));
+        }
+        for (const auto& characteristic : service->Chars) {
+            if (take(iids, characteristic->IID)) continue;
+            return Error(Format("characteristic IID {} is zero or repeated", characteristic->IID));
+        }
+    }
     return {};
 }
 
-Value fromJson(const json::Value& value) {
-    switch (value.Is()) {
-        case json::Kind::Truth: return value.Truth();
-        case json::Kind::Text: return value.Text();
-        case json::Kind::Number:
-            if (const auto whole = value.Whole()) return *whole;
-            if (const auto real = value.Real()) return *real;
-            return {};
-        default: return {};
+Result<void> check(const std::vector<AccessoryPtr>& accessories) {
+    if (accessories.empty() || accessories.size() > mostAccessories) {
+        return Error(Format("hap: {} accessories", accessories.size()));
     }
-}
-
-void addPermissions(json::Value& to, const Characteristic& characteristic) {
-    constexpr struct {
-        Permissions permission;
-        const char* word;
-    } words[] = {
-        {Read, "pr"}, {Write, "pw"}, {Notify, "ev"}, {WriteResponse, "wr"}, {TimedWrite, "tw"}};
-    auto list = json::Value::List();
-    for (const auto& [permission, word] : words) {
-        if ((characteristic.Perms & permission) != 0) list.Add(word);
+    std::set<uint64_t> aids;
+    for (const auto& accessory : accessories) {
+        if (!take(aids, accessory->AID)) {
+            return Error(Format("hap: accessory ID {} is zero or repeated", accessory->AID));
+        }
+        if (const auto checked = checkServices(accessory->Services); !checked) {
+            return Wrap(Format("hap: accessory {}", accessory->AID), checked.error());
+        }
     }
-    if (!list.Items().empty()) to.Set("perms", std::move(list));
+    return {};
 }
-
-void addFormat(json::Value& to, const Characteristic& characteristic) {
-    to.Set("format", std::string(FormatWord(characteristic.Format)));
-}
-
-void addUnit(json::Value& to, const Characteristic& characteristic) {
-    if (!characteristic.Unit.empty()) to.Set("unit", characteristic.Unit);
-    if (characteristic.Min) to.Set("minValue", *characteristic.Min);
-    if (characteristic.Max) to.Set("maxValue", *characteristic.Max);
-    if (characteristic.Step) to.Set("minStep", *characteristic.Step);
-    if (characteristic.MaxLen > 0) to.Set("maxLen", characteristic.MaxLen);
-    if (characteristic.ValidValues.empty()) return;
-    auto valid = json::Value::List();
-    for (const auto value : characteristic.ValidValues) valid.Add(value);
-    to.Set("valid-values", std::move(valid));
-}
-
-namespace {
-
-// Most texts stand in JSON as they are.
-bool isPlain(const std::string& text) {
-    return std::none_of(text.begin(), text.end(), [](uint8_t c) {
-        return c < 0x20 || c > 0x7E || c == '"' || c == '\\' || c == '<' || c == '>' || c == '&';
-    });
-}
-
-}  // namespace
-
-void appendJson(std::string& to, const Value& value) {
-    if (value.Truth()) {
-        to += *value.Truth() ? "true" : "false";
-    } else if (value.Whole()) {
-        to += std::to_string(*value.Whole());
-    } else if (value.Text() && isPlain(*value.Text())) {
-        to += '"';
-        to += *value.Text();
-        to += '"';
-    } else {
-        to += json::Encode(toJson(value));
-    }
-}
-
-namespace {
 
 // An object's members without its braces.
 std::string members(const json::Value& object) {
@@ -105,60 +75,77 @@ std::string openService(const Service& service) {
 
 }  // namespace
 
-database::database(const std::vector<AccessoryPtr>& accessories) {
-    pieces.push_back({"{\"accessories\":[", nullptr});
-    const auto text = [&]() -> std::string& { return pieces.back().text; };
-    const auto comma = [&] {
-        if (text().ends_with('}')) text() += ',';
-    };
-    for (const auto& accessory : accessories) {
-        comma();
-        text() += Format("{{\"aid\":{},\"services\":[", accessory->AID);
-        for (const auto& service : accessory->Services) {
-            comma();
-            text() += openService(*service);
-            for (const auto& characteristic : service->Chars) {
-                comma();
-                add(characteristic);
-            }
-            text() += "]}";
-        }
-        text() += "]}";
-    }
-    text() += "]}";
+database::database() : pieces{{"{\"accessories\":[]}"}} {}
+
+Result<std::shared_ptr<const database>> database::of(const std::vector<AccessoryPtr>& accessories) {
+    TRY(check(accessories));
+    const auto made = std::make_shared<database>();
+    made->pieces = {{"{\"accessories\":["}};
+    for (const auto& accessory : accessories) made->add(accessory);
+    made->write("]}");
+    made->identifyFirst = accessories[0]->Services[0]->Char("14");
+    return std::shared_ptr<const database>(made);
 }
 
-void database::add(const CharacteristicPtr& characteristic) {
+void database::add(const AccessoryPtr& accessory) {
+    write(Format("{{\"aid\":{},\"services\":[", accessory->AID));
+    for (const auto& service : accessory->Services) {
+        const auto owner = service == accessory->Services[0] ? nullptr : accessory;
+        write(openService(*service));
+        for (const auto& characteristic : service->Chars) {
+            index[{accessory->AID, characteristic->IID}] = {characteristic, owner};
+            describe(*characteristic);
+        }
+        write("]}");
+    }
+    write("]}");
+}
+
+void database::describe(Characteristic& characteristic) {
     auto before = json::Value::Object();
-    before.Set("iid", characteristic->IID);
-    before.Set("type", characteristic->Type);
-    addPermissions(before, *characteristic);
-    addFormat(before, *characteristic);
-    pieces.back().text += "{" + members(before);
-    if ((characteristic->Perms & Read) != 0) {
-        pieces.back().value = characteristic;
+    before.Set("iid", characteristic.IID);
+    before.Set("type", characteristic.Type);
+    addPermissions(before, characteristic);
+    addFormat(before, characteristic);
+    write("{" + members(before));
+    if ((characteristic.Perms & Read) != 0) {
+        pieces.back().value = &characteristic;
         pieces.emplace_back();
     }
     auto after = json::Value::Object();
-    addUnit(after, *characteristic);
-    if (!after.Members().empty()) pieces.back().text += "," + members(after);
-    pieces.back().text += "}";
+    addUnit(after, characteristic);
+    if (!after.Members().empty()) write("," + members(after));
+    write("}");
 }
 
-std::string database::Text() const {
+// Goes on with the text, with a comma between two objects.
+void database::write(std::string_view text) {
+    auto& last = pieces.back().text;
+    if (last.ends_with('}') && text.starts_with('{')) last += ',';
+    last += text;
+}
+
+const database::entry& database::find(const key& name) const {
+    static const entry none;
+    const auto found = index.find(name);
+    return found == index.end() ? none : found->second;
+}
+
+void database::publish(const std::weak_ptr<Publisher>& by) const {
+    for (const auto& [name, found] : index) found.characteristic->publish(by, name.aid);
+}
+
+std::string database::text() const {
     std::string all;
     all.reserve(pieces.size() * 128);
     for (const auto& [text, characteristic] : pieces) {
         all += text;
-        if (!characteristic) continue;
-        const auto value = characteristic->read();
-        all += ",\"value\":";
-        appendJson(all, value ? *value : Value());
+        if (characteristic != nullptr) appendValue(all, characteristic->read().value_or(Value()));
     }
     return all;
 }
 
-std::string database::Hash() const {
+std::string database::hash() const {
     std::string structure;
     for (const auto& piece : pieces) structure += piece.text;
     return Hex(crypto::Sha256(AsBytes(structure)));

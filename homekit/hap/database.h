@@ -1,38 +1,56 @@
 #pragma once
 
+#include <map>
+#include <memory>
 #include <string>
 #include <vector>
 
 #include "homekit/hap/accessory.h"
-#include "platform/json/value.h"
 
 namespace tarnwel::hap {
 
-json::Value toJson(const Value& value);
-Value fromJson(const json::Value& value);  // lists and objects become nothing
-void appendJson(std::string& to, const Value& value);
+// Names one characteristic on a server.
+struct key {
+    uint64_t aid = 0;
+    uint64_t iid = 0;
+    auto operator<=>(const key&) const = default;
+};
 
-// The parts of a characteristic's description, which stand in this order around its value.
-void addPermissions(json::Value& to, const Characteristic& characteristic);
-void addFormat(json::Value& to, const Characteristic& characteristic);
-void addUnit(json::Value& to, const Characteristic& characteristic);  // and the bounds
-
-// The accessories as controllers read them: {"accessories":[…]}. Everything but the values is
-// written once, since every controller reads it all whenever it comes home.
+// The accessories that a server offers. It never changes: other accessories make another one.
 class database {
 public:
-    explicit database(const std::vector<AccessoryPtr>& accessories);
+    struct entry {
+        CharacteristicPtr characteristic;  // none when the key names nothing
+        AccessoryPtr accessory;            // none in the information service: that always answers
 
-    std::string Text() const;  // with the values of now; asks the drivers
-    std::string Hash() const;  // changes exactly when the structure changes, never with values
+        bool reachable() const { return !accessory || accessory->Reachable(); }
+    };
+
+    database();  // of no accessories
+    // Fails when they break HomeKit's rules for ids.
+    static Result<std::shared_ptr<const database>> of(const std::vector<AccessoryPtr>& accessories);
+
+    const entry& find(const key& name) const;
+    const CharacteristicPtr& identify() const { return identifyFirst; }  // may be none
+    void publish(const std::weak_ptr<Publisher>& by) const;
+
+    std::string text() const;  // {"accessories":[…]} with the values of now; asks the drivers
+    std::string hash() const;  // changes exactly when the structure changes, never with values
 
 private:
+    // Everything but the values is written once, since every controller reads it all whenever it
+    // comes home.
     struct piece {
         std::string text;
-        CharacteristicPtr value;  // what follows; none at the end
+        Characteristic* value = nullptr;  // what follows the text, if anything
     };
-    void add(const CharacteristicPtr& characteristic);
 
+    void add(const AccessoryPtr& accessory);
+    void describe(Characteristic& characteristic);
+    void write(std::string_view text);
+
+    std::map<key, entry> index;
+    CharacteristicPtr identifyFirst;
     std::vector<piece> pieces;
 };
 

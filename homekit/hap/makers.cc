@@ -6,11 +6,6 @@ namespace tarnwel::hap {
 
 namespace {
 
-CharacteristicPtr make(std::string_view type, ValueFormat format, Permissions perms,
-                       const Value& initial) {
-    return std::make_shared<Characteristic>(std::string(type), format, perms, initial);
-}
-
 // A choice among the given numbers that starts at the first.
 CharacteristicPtr chosen(NumberMaker maker, std::vector<int64_t> valid) {
     maker.Initial = valid.empty() ? 0 : static_cast<double>(valid.front());
@@ -25,8 +20,17 @@ std::string textOr(const std::string& text, const char* otherwise) {
 
 }  // namespace
 
+CharacteristicPtr NewChar(std::string_view type, ValueFormat format, Permissions perms,
+                          const Value& initial) {
+    return std::make_shared<Characteristic>(std::string(type), format, perms, initial);
+}
+
+CharacteristicPtr TLV(std::string_view type, const Bytes& initial, Permissions perms) {
+    return NewChar(type, ValueFormat::Tlv8, perms, initial);
+}
+
 CharacteristicPtr NumberMaker::operator()() const {
-    auto made = make(Type, Format, Perms, Initial);
+    auto made = NewChar(Type, Format, Perms, Initial);
     made->Unit = Unit;
     if (Bounded) {
         made->Min = Min;
@@ -40,15 +44,15 @@ CharacteristicPtr NumberMaker::operator()() const {
 }
 
 CharacteristicPtr TextMaker::operator()(const std::string& text) const {
-    return make(Type, ValueFormat::String, Perms, text);
+    return NewChar(Type, ValueFormat::String, Perms, text);
 }
 
 CharacteristicPtr TlvMaker::operator()(const Bytes& initial) const {
-    return make(Type, ValueFormat::Tlv8, Perms, initial);
+    return TLV(Type, initial, Perms);
 }
 
 CharacteristicPtr SwitchEvent() {
-    auto made = make("73", ValueFormat::Uint8, ReadNotify, {});
+    auto made = NewChar("73", ValueFormat::Uint8, ReadNotify, {});
     made->Min = 0;
     made->Max = 2;
     made->Step = 1;
@@ -65,16 +69,16 @@ CharacteristicPtr ServiceLabelIndex(int index) {
     return maker();
 }
 
-CharacteristicPtr ValveType(int type) { return choice("D5", 3, ReadNotify, type)(); }
+CharacteristicPtr ValveType(int type) { return enumChar("D5", 3, ReadNotify, type)(); }
 
 CharacteristicPtr SensorUUID(const std::array<uint8_t, 16>& id) {
-    return make("805B", ValueFormat::Data, Read, Bytes(id.begin(), id.end()));
+    return NewChar("805B", ValueFormat::Data, Read, Bytes(id.begin(), id.end()));
 }
 
 CharacteristicPtr ColorTemperature(int min, int max) {
     if (min <= 0) min = 140;
     if (max <= 0) max = 500;
-    auto made = make("CE", ValueFormat::Int, ReadWriteNotify, min + (max - min) / 2);
+    auto made = NewChar("CE", ValueFormat::Int, ReadWriteNotify, min + (max - min) / 2);
     made->Min = min;
     made->Max = max;
     made->Step = 1;
@@ -89,25 +93,25 @@ CharacteristicPtr TargetTemperature(double min, double max) {
 }
 
 CharacteristicPtr TargetHeatingCooling(std::vector<int64_t> valid) {
-    auto made = choice("33", 3, ReadWriteNotify)();
+    auto made = enumChar("33", 3, ReadWriteNotify)();
     made->ValidValues = std::move(valid);
     return made;
 }
 
 CharacteristicPtr TargetHumidifierState(std::vector<int64_t> valid) {
-    return chosen(choice("B4", 2, ReadWriteNotify), std::move(valid));
+    return chosen(enumChar("B4", 2, ReadWriteNotify), std::move(valid));
 }
 
 CharacteristicPtr DisplayUnits(std::vector<int64_t> valid) {
-    return chosen(choice("36", 1, ReadWriteNotify), std::move(valid));
+    return chosen(enumChar("36", 1, ReadWriteNotify), std::move(valid));
 }
 
 CharacteristicPtr WebRTCControl(std::string_view type) {
-    return TlvMaker{type, Read | Write | WriteResponse}();
+    return TLV(type, {}, Read | Write | WriteResponse);
 }
 
 ServicePtr NewInfo(const Info& info) {
-    auto identify = make("14", ValueFormat::Bool, Write, false);
+    auto identify = NewChar("14", ValueFormat::Bool, Write, false);
     identify->OnWrite = [call = info.Identify](const Value&) -> Result<void> {
         if (call) call();
         return {};

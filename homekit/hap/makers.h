@@ -16,13 +16,18 @@ namespace tarnwel::hap {
 inline constexpr Permissions ReadNotify = Read | Notify;
 inline constexpr Permissions ReadWriteNotify = Read | Write | Notify;
 
+// For what no row covers. Without an initial value reads give null.
+CharacteristicPtr NewChar(std::string_view type, ValueFormat format, Permissions perms,
+                          const Value& initial);
+CharacteristicPtr TLV(std::string_view type, const Bytes& initial, Permissions perms);
+
 struct NumberMaker {
     std::string_view Type;
     ValueFormat Format;
     Permissions Perms;
     double Initial = 0;
     std::string_view Unit = "";
-    bool Bounded = false;
+    bool Bounded = false;  // whether Min and Max count
     double Min = 0;
     double Max = 0;
     double Step = 0;                             // 0 is none
@@ -45,69 +50,72 @@ struct TlvMaker {
     CharacteristicPtr operator()(const Bytes& initial = {}) const;
 };
 
-constexpr NumberMaker truth(std::string_view type, Permissions perms, bool initial = false) {
+constexpr NumberMaker boolChar(std::string_view type, Permissions perms, bool initial = false) {
     return {type, ValueFormat::Bool, perms, initial ? 1.0 : 0.0};
 }
 
-constexpr NumberMaker choice(std::string_view type, int most, Permissions perms, int initial = 0,
-                             std::array<int8_t, 3> valid = {-1, -1, -1}) {
-    return {type,  ValueFormat::Uint8,
-            perms, static_cast<double>(initial),
-            "",    true,
-            0,     static_cast<double>(most),
-            1,     valid};
+constexpr NumberMaker enumChar(std::string_view type, double most, Permissions perms,
+                               double initial = 0, std::array<int8_t, 3> valid = {-1, -1, -1}) {
+    return {type, ValueFormat::Uint8, perms, initial, "", true, 0, most, 1, valid};
 }
 
-constexpr NumberMaker percent(std::string_view type, Permissions perms) {
+constexpr NumberMaker toggle(std::string_view type) {
+    return enumChar(type, 1, ReadWriteNotify, 1);
+}
+
+constexpr NumberMaker onOff(std::string_view type) {
+    return boolChar(type, ReadWriteNotify | TimedWrite, true);
+}
+
+constexpr NumberMaker percentChar(std::string_view type, Permissions perms) {
     return {type, ValueFormat::Float, perms, 0, "percentage", true, 0, 100, 1};
 }
 
-constexpr NumberMaker seconds(std::string_view type, Permissions perms) {
+constexpr NumberMaker secondsChar(std::string_view type, Permissions perms) {
     return {type, ValueFormat::Uint32, perms, 0, "seconds", true, 0, 3600, 1};
 }
 
-inline constexpr NumberMaker On = truth("25", ReadWriteNotify);
-inline constexpr NumberMaker MotionDetected = truth("22", ReadNotify);
-inline constexpr NumberMaker StatusActive = truth("75", ReadNotify, true);
-inline constexpr NumberMaker ManuallyDisabled = truth("227", ReadNotify);
-inline constexpr NumberMaker Mute = truth("11A", ReadWriteNotify);
-inline constexpr NumberMaker OutletInUse = truth("26", ReadNotify);
-inline constexpr NumberMaker StreamingEnabled = truth("8041", ReadWriteNotify | TimedWrite, true);
-inline constexpr NumberMaker OperatingModeIndicator =
-    truth("21D", ReadWriteNotify | TimedWrite, true);
-inline constexpr NumberMaker MotionEnabled = truth("8087", ReadWriteNotify | TimedWrite, true);
+inline constexpr NumberMaker On = boolChar("25", ReadWriteNotify);
+inline constexpr NumberMaker MotionDetected = boolChar("22", ReadNotify);
+inline constexpr NumberMaker StatusActive = boolChar("75", ReadNotify, true);
+inline constexpr NumberMaker ManuallyDisabled = boolChar("227", ReadNotify);
+inline constexpr NumberMaker Mute = boolChar("11A", ReadWriteNotify);
+inline constexpr NumberMaker OutletInUse = boolChar("26", ReadNotify);
+inline constexpr NumberMaker StreamingEnabled = onOff("8041");
+inline constexpr NumberMaker OperatingModeIndicator = onOff("21D");
+inline constexpr NumberMaker MotionEnabled = onOff("8087");
 
-inline constexpr NumberMaker Active = choice("B0", 1, ReadWriteNotify, 0, {0, 1, -1});
-inline constexpr NumberMaker InUse = choice("D2", 1, ReadNotify);
-inline constexpr NumberMaker IsConfigured = choice("D6", 1, ReadWriteNotify, 1);
-inline constexpr NumberMaker ProgramMode = choice("D1", 2, ReadNotify);
-inline constexpr NumberMaker StatusFault = choice("77", 1, ReadNotify);
-inline constexpr NumberMaker StatusLowBattery = choice("79", 1, ReadNotify);
-inline constexpr NumberMaker ChargingState = choice("8F", 2, ReadNotify);
-inline constexpr NumberMaker ContactState = choice("6A", 1, ReadNotify);
-inline constexpr NumberMaker LeakDetected = choice("70", 1, ReadNotify);
-inline constexpr NumberMaker OccupancyDetected = choice("71", 1, ReadNotify);
-inline constexpr NumberMaker SmokeDetected = choice("76", 1, ReadNotify);
-inline constexpr NumberMaker CODetected = choice("69", 1, ReadNotify);
-inline constexpr NumberMaker LockCurrentState = choice("1D", 3, ReadNotify, 3);
-inline constexpr NumberMaker LockTargetState = choice("1E", 1, ReadWriteNotify);
-inline constexpr NumberMaker SecurityCurrentState = choice("66", 4, ReadNotify, 3);
-inline constexpr NumberMaker SecurityTargetState = choice("67", 3, ReadWriteNotify, 3, {0, 1, 3});
-inline constexpr NumberMaker CurrentHeatingCooling = choice("F", 2, ReadNotify);
-inline constexpr NumberMaker CurrentHumidifierState = choice("B3", 3, ReadNotify);
-inline constexpr NumberMaker ThirdPartyCameraActive = choice("21C", 1, ReadNotify, 1);
-inline constexpr NumberMaker HomeKitCameraActive = choice("21B", 1, ReadWriteNotify, 1);
-inline constexpr NumberMaker EventSnapshotsActive = choice("223", 1, ReadWriteNotify, 1);
-inline constexpr NumberMaker PeriodicSnapshotsActive = choice("225", 1, ReadWriteNotify, 1);
+inline constexpr NumberMaker Active = enumChar("B0", 1, ReadWriteNotify, 0, {0, 1, -1});
+inline constexpr NumberMaker InUse = enumChar("D2", 1, ReadNotify);
+inline constexpr NumberMaker IsConfigured = enumChar("D6", 1, ReadWriteNotify, 1);
+inline constexpr NumberMaker ProgramMode = enumChar("D1", 2, ReadNotify);
+inline constexpr NumberMaker StatusFault = enumChar("77", 1, ReadNotify);
+inline constexpr NumberMaker StatusLowBattery = enumChar("79", 1, ReadNotify);
+inline constexpr NumberMaker ChargingState = enumChar("8F", 2, ReadNotify);
+inline constexpr NumberMaker ContactState = enumChar("6A", 1, ReadNotify);
+inline constexpr NumberMaker LeakDetected = enumChar("70", 1, ReadNotify);
+inline constexpr NumberMaker OccupancyDetected = enumChar("71", 1, ReadNotify);
+inline constexpr NumberMaker SmokeDetected = enumChar("76", 1, ReadNotify);
+inline constexpr NumberMaker CODetected = enumChar("69", 1, ReadNotify);
+inline constexpr NumberMaker LockCurrentState = enumChar("1D", 3, ReadNotify, 3);
+inline constexpr NumberMaker LockTargetState = enumChar("1E", 1, ReadWriteNotify);
+inline constexpr NumberMaker SecurityCurrentState = enumChar("66", 4, ReadNotify, 3);
+inline constexpr NumberMaker SecurityTargetState = enumChar("67", 3, ReadWriteNotify, 3, {0, 1, 3});
+inline constexpr NumberMaker CurrentHeatingCooling = enumChar("F", 2, ReadNotify);
+inline constexpr NumberMaker CurrentHumidifierState = enumChar("B3", 3, ReadNotify);
+inline constexpr NumberMaker ThirdPartyCameraActive = enumChar("21C", 1, ReadNotify, 1);
+inline constexpr NumberMaker HomeKitCameraActive = toggle("21B");
+inline constexpr NumberMaker EventSnapshotsActive = toggle("223");
+inline constexpr NumberMaker PeriodicSnapshotsActive = toggle("225");
 inline constexpr NumberMaker RecordingAudioActive =
-    choice("226", 1, ReadWriteNotify | TimedWrite, 0);
+    enumChar("226", 1, ReadWriteNotify | TimedWrite, 0);
 
-inline constexpr NumberMaker CurrentHumidity = percent("10", ReadNotify);
-inline constexpr NumberMaker HumidifierThreshold = percent("CA", ReadWriteNotify);
-inline constexpr NumberMaker RotationSpeed = percent("29", ReadWriteNotify);
-inline constexpr NumberMaker WaterLevel = percent("B5", ReadNotify);
-inline constexpr NumberMaker SetDuration = seconds("D3", ReadWriteNotify);
-inline constexpr NumberMaker RemainingDuration = seconds("D4", ReadNotify);
+inline constexpr NumberMaker CurrentHumidity = percentChar("10", ReadNotify);
+inline constexpr NumberMaker HumidifierThreshold = percentChar("CA", ReadWriteNotify);
+inline constexpr NumberMaker RotationSpeed = percentChar("29", ReadWriteNotify);
+inline constexpr NumberMaker WaterLevel = percentChar("B5", ReadNotify);
+inline constexpr NumberMaker SetDuration = secondsChar("D3", ReadWriteNotify);
+inline constexpr NumberMaker RemainingDuration = secondsChar("D4", ReadNotify);
 
 inline constexpr NumberMaker BatteryLevel = {
     "68", ValueFormat::Uint8, ReadNotify, 0, "percentage", true, 0, 100, 1};

@@ -1,26 +1,25 @@
 #include "homekit/hap/server.h"
 
 #include <algorithm>
-#include <set>
 #include <utility>
 
 #include "base/text.h"
 #include "homekit/hap/connection.h"
 #include "homekit/hap/database.h"
 #include "homekit/hap/setup_payload.h"
+#include "homekit/hap/wire.h"
 
 namespace tarnwel::hap {
 
 namespace {
 
-constexpr size_t mostConnections = 128;  // each has two threads
+constexpr size_t mostConnections = 128;
 constexpr int mostWrongCodes = 100;
 constexpr Duration longestSilence = std::chrono::minutes(10);  // of who holds the pair-setup
 
 std::shared_ptr<const std::string> eventText(const key& name, const Value& value) {
-    std::string body =
-        Format("{{\"characteristics\":[{{\"aid\":{},\"iid\":{},\"value\":", name.aid, name.iid);
-    appendJson(body, value);
+    std::string body = Format("{{\"characteristics\":[{{\"aid\":{},\"iid\":{}", name.aid, name.iid);
+    appendValue(body, value);
     body += "}]}";
     return std::make_shared<const std::string>(message("EVENT/1.0", 200, hapJson, std::move(body)));
 }
@@ -28,100 +27,35 @@ std::shared_ptr<const std::string> eventText(const key& name, const Value& value
 }  // namespace
 
 Server::Server(std::shared_ptr<hap::Store> store, Clock& clock)
-    : Store(std::move(store)), clock(clock), life(Context::Root(clock)) {}
+    : Store(std::move(store)),
+      clock(clock),
+      life(Context::Root(clock)),
+      offered(std::make_shared<database>()) {}
 
 Server::~Server() {
     self.TakeBack();
     Close();
-    connectionList all;
-    {
-        const MutexLock lock(mutex);
-        all = connections;
-        all.insert(all.end(), ended.begin(), ended.end());
-    }
-    for (const auto& one : all) one->join();
+    threads.Join();
 }
 
-// What is wrong with the accessories, or what stands where.
-Result<Server::index> Server::check(const std::vector<AccessoryPtr>& accessories) {
-    if (accessories.empty() || accessories.size() > 150) {
-        return Error(Format("hap: {} accessories", accessories.size()));
-    }
-    index all;
-    std::set<uint64_t> aids;
-    for (const auto& accessory : accessories) {
-        const uint64_t aid = accessory->AID;
-        if (aid == 0 || !aids.insert(aid).second) {
-            return Error(Format("hap: accessory ID {} is zero or repeated", aid));
-        }
-        const auto& services = accessory->Services;
-        if (services.empty() || services[0]->Type != "3E" || services[0]->IID != 1) {
-            return Error(
-                Format("hap: accessory {}: the first service must be accessory "
-                       "information, IID 1",
-                       aid));
-        }
-        std::set<uint64_t> iids;
-        for (const auto& service : services) {
-            if (service->IID == 0 || !iids.insert(service->IID).second) {
-                return Error(Format("hap: accessory {}: service IID {} is zero or repeated", aid,
-                                    service->IID));
-            }
-            for (const auto& linked : service->Linked) {
-                if (std::find(services.begin(), services.end(), linked) == services.end()) {
-                    return Error(
-                        Format("hap: accessory {}: service {} links a service of another "
-                               "accessory",
-                               aid, service->IID));
-                }
-            }
-            for (const auto& characteristic : service->Chars) {
-                if (characteristic->IID == 0 || !iids.insert(characteristic->IID).second) {
-                    return Error(
-                        Format("hap: accessory {}: characteristic IID {} is zero or "
-                               "repeated",
-                               aid, characteristic->IID));
-                }
-                all[{aid, characteristic->IID}] = {characteristic,
-                                                   service == services[0] ? nullptr : accessory};
-            }
-        }
-    }
-    return all;
-}
-
-Result<void> Server::SetAccessories(std::vector<AccessoryPtr> next) {
-    TRY(auto all, check(next));
-    auto text = std::make_shared<const database>(next);
-    TRY(const int number, Store->ConfigNumber(text->Hash()));
-    for (const auto& [name, entry] : all) {
-        entry.characteristic->publish(self.Get(), name.aid);
-    }
+Result<void> Server::SetAccessories(const std::vector<AccessoryPtr>& accessories) {
+    TRY(auto next, database::of(accessories));
     bool differs = false;
     {
+        const MutexLock alone(changing);
+        TRY(const int number, Store->ConfigNumber(next->hash()));
+        next->publish(self.Get());
         const MutexLock lock(mutex);
-        accessories.swap(next);  // the earlier ones may end with this call: outside the lock
-        characteristics.swap(all);
-        offered.swap(text);
+        offered.swap(next);  // the earlier accessories may end with this call: outside the locks
         differs = std::exchange(config, number) != number;
     }
     if (differs) changed();
     return {};
 }
 
-std::string Server::databaseText() const {
-    std::shared_ptr<const database> now;
-    {
-        const MutexLock lock(mutex);
-        now = offered;
-    }
-    return now ? now->Text() : database({}).Text();
-}
-
-Server::published Server::find(const key& name) const {
+std::shared_ptr<const database> Server::published() const {
     const MutexLock lock(mutex);
-    const auto found = characteristics.find(name);
-    return found == characteristics.end() ? published() : found->second;
+    return offered;
 }
 
 Result<void> Server::Serve(std::unique_ptr<net::TcpListener> from) {
@@ -142,39 +76,50 @@ Result<void> Server::Serve(std::unique_ptr<net::TcpListener> from) {
 }
 
 void Server::ServeConn(std::unique_ptr<Stream> link) {
-    const auto served = std::make_shared<connection>(*this, std::move(link));
-    connectionList leaving;
-    Result<void> started;
-    {
-        const MutexLock lock(mutex);
-        leaving.swap(ended);
-        if (!closed && makeRoom(leaving)) {
-            started = served->start(served);
-            if (started) connections.push_back(served);
-        }
-    }
-    if (!started) log(started.error().Text());
-    for (const auto& one : leaving) {
-        one->close();
-        one->join();
+    const auto arrived = std::make_shared<connection>(*this, std::move(link));
+    if (!admit(arrived) || !startThread("hap", arrived, &connection::answerRequests)) {
+        retire(arrived);
     }
 }
 
-// Whoever hasn't shown who he is has to go first: the home's own controllers always get in.
-bool Server::makeRoom(connectionList& leaving) {
-    if (connections.size() < mostConnections) return true;
-    const auto stranger = std::find_if(connections.begin(), connections.end(),
-                                       [](const auto& one) { return !one->controller; });
-    if (stranger == connections.end()) return false;
-    leaving.splice(leaving.end(), connections, stranger);
+// When there is no room, the oldest who hasn't shown who he is has to go: so strangers can't lock
+// the home's own controllers out.
+bool Server::admit(const std::shared_ptr<connection>& arrived) {
+    std::shared_ptr<connection> leaving;
+    {
+        const MutexLock lock(mutex);
+        if (closed) return false;
+        if (connections.size() >= mostConnections) {
+            const auto stranger = std::find_if(connections.begin(), connections.end(),
+                                               [](const auto& one) { return !one->controller; });
+            if (stranger == connections.end()) return false;
+            leaving = *stranger;
+            connections.erase(stranger);
+        }
+        connections.push_back(arrived);
+    }
+    if (leaving) leaving->close();
     return true;
 }
 
-// Called at the very end of a connection's thread, which somebody else has to join.
+// The connection ends with any of its threads, also when a driver's callback throws.
+bool Server::startThread(const char* name, const std::shared_ptr<connection>& of,
+                         void (connection::*run)()) {
+    const bool started = threads.Start(name, [this, of, run] {
+        RunCaught([this](const std::string& line) { log(line); }, "hap", [&] { (*of.*run)(); });
+        retire(of);
+    });
+    if (!started) log("hap: no thread for a connection");
+    return started;
+}
+
 void Server::retire(const std::shared_ptr<connection>& over) {
-    const MutexLock lock(mutex);
-    if (settingUp == over.get()) settingUp = nullptr;
-    if (connections.remove(over) > 0) ended.push_back(over);
+    {
+        const MutexLock lock(mutex);
+        if (settingUp == over.get()) settingUp = nullptr;
+        connections.remove(over);
+    }
+    over->close();  // last: whoever sees it finds the pair-setup free
 }
 
 void Server::Close() {
@@ -224,18 +169,18 @@ void Server::sendEvent(const Characteristic& characteristic, const std::optional
     int dropped = 0;
     {
         const MutexLock lock(mutex);
-        const auto found = characteristics.find(name);
         // One that was replaced by another publication is silent.
-        if (found == characteristics.end() ||
-            found->second.characteristic.get() != &characteristic) {
-            return;
-        }
+        if (offered->find(name).characteristic.get() != &characteristic) return;
         std::shared_ptr<const std::string> text;
         for (const auto& one : connections) {
             if (one.get() == except || !one->events.contains(name)) continue;
+            if (one->out.Size() >= connection::mostEvents) {
+                dropped++;
+                continue;
+            }
             // The value is read and queued under one lock: so the last event tells the last value.
             if (!text) text = eventText(name, value ? *value : characteristic.Value());
-            if (!one->out.Offer(text)) dropped++;
+            one->out.Offer(text);  // refused only by a connection that is ending
         }
     }
     for (; dropped > 0; dropped--) {
@@ -244,12 +189,8 @@ void Server::sendEvent(const Characteristic& characteristic, const std::optional
     }
 }
 
-void Server::identify() {
-    CharacteristicPtr found;
-    {
-        const MutexLock lock(mutex);
-        if (!accessories.empty()) found = accessories[0]->Services[0]->Char("14");
-    }
+void Server::identify() const {
+    const auto found = published()->identify();
     // Home is not told of a failure here: it only wants to see a light blink.
     if (found && found->OnWrite) static_cast<void>(found->OnWrite(true));
 }
@@ -278,13 +219,30 @@ void Server::leaveSetup(const connection& by, bool wrongCode) {
     if (wrongCode) wrongCodes++;
 }
 
+// One request at a time: two administrators who remove each other at once would each see the other
+// stay, and leave the users with nobody who can change anything.
+pair::Administered Server::administer(const connection& by, const std::string& controller,
+                                      ByteView request) {
+    MutexLock alone(changing);
+    // As the store has it now: its rights may have changed since the connection began.
+    auto result = pair::Pairings(*Store, Store->Pairing(controller), request);
+    const bool unpaired = !result.Removed.empty() && !Paired();
+    closeConnectionsOf(result.Removed, by);
+    alone.Unlock();
+    if (unpaired) {
+        log("hap: unpaired");
+        changed();
+    }
+    return result;
+}
+
 void Server::closeConnectionsOf(const std::vector<std::string>& controllers,
-                                const connection* except) {
+                                const connection& except) {
     std::vector<std::shared_ptr<connection>> gone;
     {
         const MutexLock lock(mutex);
         for (const auto& one : connections) {
-            if (one.get() != except && one->controller &&
+            if (one.get() != &except && one->controller &&
                 std::find(controllers.begin(), controllers.end(), one->controller->ID) !=
                     controllers.end()) {
                 gone.push_back(one);
@@ -295,7 +253,7 @@ void Server::closeConnectionsOf(const std::vector<std::string>& controllers,
 }
 
 void Server::log(const std::string& line) const {
-    if (Log) Log(line);
+    if (Logf) Logf(line);
 }
 
 void Server::changed() const {

@@ -2,7 +2,6 @@
 
 #include <functional>
 #include <list>
-#include <map>
 #include <memory>
 #include <optional>
 #include <string>
@@ -11,6 +10,7 @@
 #include "base/context.h"
 #include "base/lent.h"
 #include "base/log.h"
+#include "base/threads.h"
 #include "homekit/hap/accessory.h"
 #include "homekit/hap/store.h"
 #include "platform/net/tcp.h"
@@ -19,13 +19,6 @@ namespace tarnwel::hap {
 
 class connection;
 class database;
-
-// Names one characteristic on a server.
-struct key {
-    uint64_t aid = 0;
-    uint64_t iid = 0;
-    auto operator<=>(const key&) const = default;
-};
 
 // One accessory, or one bridge with up to 149 more behind it, as Home sees it on the network.
 //
@@ -42,14 +35,15 @@ public:
     std::string SetupID;  // four characters, or none
     std::string Name;
     int Category = 2;  // 2 is a bridge, 17 a camera, 18 a doorbell
-    Logf Log;
+    tarnwel::Logf Logf;
     std::function<void()> Changed;  // what the advertisement says has changed
     std::function<Result<Bytes>(uint64_t aid, int width, int height)> Snapshot;  // a JPEG
 
     // Offers these in place of what it offered. After a failure the earlier ones stay.
-    Result<void> SetAccessories(std::vector<AccessoryPtr> accessories);
+    Result<void> SetAccessories(const std::vector<AccessoryPtr>& accessories);
 
-    // Accepts connections until Close, which is no error.
+    // Accepts connections until Close, which is no error. It must have returned before the server
+    // is destroyed.
     Result<void> Serve(std::unique_ptr<net::TcpListener> listener);
     void ServeConn(std::unique_ptr<Stream> link);  // returns at once
     void Close();                                  // ends all connections, waits for none
@@ -65,45 +59,41 @@ public:
 private:
     friend class connection;
 
-    struct published {
-        CharacteristicPtr characteristic;
-        AccessoryPtr accessory;  // none in the information service: that always answers
-        bool Reachable() const { return !accessory || accessory->Reachable(); }
-    };
-    using index = std::map<key, published>;
-
     using connectionList = std::list<std::shared_ptr<connection>>;
 
-    static Result<index> check(const std::vector<AccessoryPtr>& accessories);
-    std::string databaseText() const;
-    published find(const key& name) const;
+    std::shared_ptr<const database> published() const;
     void sendEvent(const Characteristic& characteristic, const std::optional<Value>& value,
                    const connection* except);
-    bool makeRoom(connectionList& leaving) REQUIRES(mutex);
-    void identify();
+    bool admit(const std::shared_ptr<connection>& arrived);
+    bool startThread(const char* name, const std::shared_ptr<connection>& of,
+                     void (connection::*run)());
+    void retire(const std::shared_ptr<connection>& over);
+    void identify() const;
     bool holdsSetup(const connection& by) const;
     // Takes the place for a pair-setup, or tells why not.
     std::optional<pair::Code> enterSetup(const connection& by);
     void leaveSetup(const connection& by, bool wrongCode);
-    void closeConnectionsOf(const std::vector<std::string>& controllers, const connection* except);
-    void retire(const std::shared_ptr<connection>& ended);
+    pair::Administered administer(const connection& by, const std::string& controller,
+                                  ByteView request);
+    void closeConnectionsOf(const std::vector<std::string>& controllers, const connection& except);
     void log(const std::string& line) const;
     void changed() const;
 
     Clock& clock;
     Scope life;
 
+    // Held over a publication and over an administrator's request, which each take several steps.
+    // `mutex` may be taken under it.
+    Mutex changing;
+
     // Guards what follows and, in each connection, who the controller is and what it subscribed to.
     // The store's own lock and those of characteristics may be taken under it, never the other way
     // round.
     mutable Mutex mutex;
     bool closed GUARDED_BY(mutex) = false;
-    std::vector<AccessoryPtr> accessories GUARDED_BY(mutex);
-    index characteristics GUARDED_BY(mutex);
     std::shared_ptr<const database> offered GUARDED_BY(mutex);
     int config GUARDED_BY(mutex) = 0;
     connectionList connections GUARDED_BY(mutex);  // the oldest first
-    connectionList ended GUARDED_BY(mutex);        // threads still to be joined
     std::shared_ptr<net::TcpListener> listener GUARDED_BY(mutex);
 
     // Only one connection at a time can be in pair-setup; one that is silent for long loses it.
@@ -112,6 +102,7 @@ private:
     int wrongCodes GUARDED_BY(mutex) = 0;
 
     Lent<Publisher> self{*this};  // for the characteristics, which live longer
+    Threads threads;              // of the connections
 };
 
 }  // namespace tarnwel::hap

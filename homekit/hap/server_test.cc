@@ -2,11 +2,14 @@
 
 #include <gtest/gtest.h>
 
+#include <cmath>
+#include <stdexcept>
+
 #include "base/thread.h"
 #include "base/wait.h"
 #include "homekit/hap/makers.h"
-#include "platform/files/files.h"
 #include "tests/homekit/controller.h"
+#include "tests/homekit/unwritable.h"
 #include "tests/kit/clock.h"
 #include "tests/kit/folder.h"
 #include "tests/kit/octets.h"
@@ -20,6 +23,33 @@ using namespace std::chrono_literals;
 
 constexpr const char* code = "031-45-154";
 
+// The accessory's end of a connection, which asks before it writes its nth message.
+class watchedStream final : public Stream {
+public:
+    watchedStream(std::unique_ptr<Stream> link, int nth, std::function<Result<void>()> before)
+        : link(std::move(link)), left(nth), before(std::move(before)) {}
+
+    Result<size_t> Read(const Context& context, std::span<uint8_t> into) override {
+        return link->Read(context, into);
+    }
+    Result<void> Write(const Context& context, ByteView octets) override {
+        if (--left == 0) TRY(before());
+        return link->Write(context, octets);
+    }
+    void Close() override { link->Close(); }
+
+private:
+    const std::unique_ptr<Stream> link;
+    std::atomic<int> left;
+    const std::function<Result<void>()> before;
+};
+
+std::string items(std::string_view list) { return Format("{{\"characteristics\":[{}]}}", list); }
+
+std::string put(Controller& phone, std::string_view list) {
+    return phone.Ask("PUT", "/characteristics", items(list));
+}
+
 // A lamp behind an accessory server, reached through memory.
 class HapServer : public testing::Test {
 protected:
@@ -27,7 +57,7 @@ protected:
         server->Code = code;
         server->SetupID = "7OSX";
         server->Name = "Lamp";
-        server->Log = [this](const std::string& line) {
+        server->Logf = [this](const std::string& line) {
             {
                 const MutexLock lock(mutex);
                 lines.push_back(line);
@@ -50,12 +80,19 @@ protected:
         return std::move(ours);
     }
 
+    std::unique_ptr<Stream> dialWatched(int nth, std::function<Result<void>()> before) {
+        auto [ours, theirs] = kit::MemoryStream::Pair();
+        server->ServeConn(
+            std::make_unique<watchedStream>(std::move(theirs), nth, std::move(before)));
+        return std::move(ours);
+    }
+
     void join(Controller& phone) {
         phone.Connect(dial());
         ASSERT_EQ(phone.PairVerify(), "ok");
     }
 
-    // Pairs the first controller; others come in by the store, as an administrator adds them.
+    // Pairs the first controller.
     void pairAndJoin(Controller& phone) {
         phone.Connect(dial());
         ASSERT_EQ(phone.PairSetup(code), "ok");
@@ -65,9 +102,7 @@ protected:
     // The same, and wants to hear of the level.
     void pairAndListen(Controller& phone) {
         pairAndJoin(phone);
-        EXPECT_EQ(phone.Ask("PUT", "/characteristics",
-                            R"({"characteristics":[{"aid":1,"iid":10,"ev":true}]})"),
-                  "204");
+        EXPECT_EQ(put(phone, R"({"aid":1,"iid":10,"ev":true})"), "204");
     }
 
     std::string log() {
@@ -108,7 +143,101 @@ TEST_F(HapServer, OnlyPairedControllersAreServed) {
         log(),
         "[hap: pair setup with a wrong code hap: paired with controller phone hap: controller "
         "phone connected]");
-    EXPECT_EQ(ListText(server->TXT()).substr(0, 11), "[c#=1 ff=0 ");
+}
+
+TEST_F(HapServer, Advertisement) {
+    folder.Write("other.json", R"({"id":"11:22:33:44:55:66",)"
+                               R"("seed":"nWGxne/9WmC6hEr0kuwsxERJxWl7MmkZcDusAxyuf2A="})");
+    Server camera(*OpenFileStore(folder / "other.json", clock), clock);
+    camera.Name = "Door";
+    camera.Category = 17;
+    const std::string fixed = "ff=0 id=11:22:33:44:55:66 md=Door pv=1.1 s#=1";
+    EXPECT_EQ(ListText(camera.TXT()), "[c#=1 " + fixed + " sf=1 ci=17]");
+
+    camera.SetupID = "7OSX";
+    ASSERT_TRUE(camera.SetAccessories({lamp}));
+    level->Max = 50;
+    ASSERT_TRUE(camera.SetAccessories({lamp}));
+    ASSERT_TRUE(camera.Store->AddPairing({"phone", {1}, true}));
+    EXPECT_EQ(ListText(camera.TXT()), "[c#=2 " + fixed + " sf=0 ci=17 sh=qzwG2g==]");
+}
+
+TEST_F(HapServer, MessagesHaveNoOtherHeaders) {
+    const auto link = dial();
+    const Controller patient("");
+    const auto answer = [&](const std::string& request) {
+        if (!link->Write(patient.Life(), AsBytes(request))) return std::string("closed");
+        Bytes octets(200);
+        const auto count = link->Read(patient.Life(), octets);
+        return count ? std::string(AsText(octets).substr(0, *count)) : count.error().Text();
+    };
+    EXPECT_EQ(answer("POST /identify?x HTTP/1.1\r\n\r\n"),
+              "HTTP/1.1 204 No Content\r\nContent-Length: 0\r\n\r\n");
+    EXPECT_EQ(
+        answer("GET / HTTP/1.1\r\nX: " + std::string(60 << 10, 'x') + "\r\n\r\n"),
+        "HTTP/1.1 470 Connection Authorization Required\r\n"
+        "Content-Type: application/hap+json\r\nContent-Length: 17\r\n\r\n{\"status\":-70401}");
+    EXPECT_EQ(answer("GET / HTTP/1.1\r\nX: " + std::string(65 << 10, 'x')), "end of input");
+}
+
+TEST_F(HapServer, ALongBodyIsCutAndTheConnectionGoesOn) {
+    Controller phone("phone");
+    pairAndJoin(phone);
+    std::string body = items(R"({"aid":1,"iid":10,"value":7})");
+    body.resize(1 << 20, ' ');
+    EXPECT_EQ(phone.Ask("PUT", "/characteristics", body + "no JSON"), "204");
+    EXPECT_EQ(level->Value().WholeOr(), 7);
+    EXPECT_EQ(phone.Ask("PUT", "/prepare"), R"(200 {"status":0})");
+}
+
+TEST_F(HapServer, TellsItsAccessories) {
+    const auto failing = Active();
+    failing->OnRead = []() -> Result<Value> { return Error("no answer"); };
+    const auto broken = CurrentTemperature();
+    broken->Update(NAN);
+    const auto name = ConfiguredName("\"Tür\"");
+    name->MaxLen = 20;
+    const auto first = std::make_shared<Service>(Service{"3E", 1});
+    const auto second = std::make_shared<Service>(Service{"110", 0, true, true, {first}});
+    first->Chars = {NewInfo({})->Char("14"), name};
+    second->Chars = {failing, broken, SetupDataStream({6, 1, 1})};
+    lamp->Services = {first, second};
+    lamp->Number();
+    ASSERT_TRUE(server->SetAccessories({lamp}));
+
+    Controller phone("phone");
+    pairAndJoin(phone);
+    EXPECT_EQ(
+        phone.Ask("GET", "/accessories"),
+        R"(200 {"accessories":[{"aid":1,"services":[{"iid":1,"type":"3E","characteristics":[)"
+        R"({"iid":2,"type":"14","perms":["pw"],"format":"bool"},)"
+        R"({"iid":3,"type":"E3","perms":["pr","pw","ev"],"format":"string",)"
+        R"("value":"\"Tür\"","maxLen":20}]},)"
+        R"({"iid":4,"type":"110","primary":true,"hidden":true,"linked":[1],"characteristics":[)"
+        R"({"iid":5,"type":"B0","perms":["pr","pw","ev"],"format":"uint8","value":null,)"
+        R"("minValue":0,"maxValue":1,"minStep":1,"valid-values":[0,1]},)"
+        R"({"iid":6,"type":"11","perms":["pr","ev"],"format":"float","unit":"celsius",)"
+        R"("minValue":-270,"maxValue":100,"minStep":0.1},)"
+        R"({"iid":7,"type":"131","perms":["pr","pw","wr"],"format":"tlv8","value":"BgEB"}]}]}]})");
+}
+
+TEST_F(HapServer, OnlyAnotherStructureIsNews) {
+    level->SetValue(5);
+    ASSERT_TRUE(server->SetAccessories({lamp}));
+    EXPECT_EQ(server->ConfigNumber(), 1);
+    EXPECT_EQ(changes, 1);
+
+    Controller phone("phone");
+    pairAndListen(phone);
+    const auto hue = Hue();
+    hue->IID = level->IID;
+    lamp->Services[1]->Chars = {hue};
+    ASSERT_TRUE(server->SetAccessories({lamp}));
+    EXPECT_EQ(server->ConfigNumber(), 2);
+    EXPECT_EQ(changes, 3);
+    level->SetValue(6);  // no longer offered
+    hue->SetValue(0.5);
+    EXPECT_EQ(phone.Event(), items(R"({"aid":1,"iid":10,"value":0.5})"));
 }
 
 TEST_F(HapServer, PairSetupIsForOneAtATime) {
@@ -120,12 +249,50 @@ TEST_F(HapServer, PairSetupIsForOneAtATime) {
     const auto answer = holder.Exchange("/pair-setup", first);
     ASSERT_EQ(answer.size(), 3U);
     EXPECT_EQ(answer[2].Value.size(), 384U);
+    clock.Advance(10min - 1s);  // in silence
     EXPECT_EQ(other.PairSetup(code), "2: 7");
-    clock.Advance(10min);  // in silence
+    clock.Advance(1s);
     EXPECT_EQ(other.PairSetup(code), "ok");
-    EXPECT_EQ(holder.Ask("POST", "/pair-setup", AsText(first)).substr(0, 4), "200 ")
+    EXPECT_EQ(Hex(tlv8::Encode(holder.Exchange("/pair-setup", kit::FromHex("060103")))),
+              "060102070106")
         << "refused as paired, not served on";
-    EXPECT_EQ(server->Store->Pairings().size(), 1U);
+}
+
+TEST_F(HapServer, PairSetupIsFreeWhenItsHolderHangsUp) {
+    const Bytes start = kit::FromHex("000100 060101");
+    Controller holder("holder");
+    holder.Connect(dialWatched(1, [] { return Error(ErrClosed); }));
+    EXPECT_TRUE(holder.Exchange("/pair-setup", start).empty());
+    Controller phone("phone");
+    pairAndJoin(phone);
+}
+
+TEST_F(HapServer, AHundredWrongCodesAreTheLast) {
+    Controller guesser("guesser");
+    guesser.Connect(dial());
+    const auto guess = [&](uint8_t key) {
+        if (guesser.Exchange("/pair-setup", kit::FromHex("000100 060101")).Get(7)) return false;
+        const Bytes proof = tlv8::Encode({tlv8::Byte(6, 3), tlv8::Byte(3, key)});
+        return guesser.Exchange("/pair-setup", proof).Byte(7) == 2;
+    };
+    for (int i = 0; i < 99; i++) ASSERT_TRUE(guess(7)) << i;
+    EXPECT_TRUE(guess(0)) << "no key at all: nothing was guessed";
+    EXPECT_TRUE(guess(7));
+    EXPECT_EQ(guesser.PairSetup(code), "2: 5");
+}
+
+TEST_F(HapServer, APairingThatIsNotSavedOrNotToldDoesNotCount) {
+    Controller phone("phone");
+    {
+        const homekit::Unwritable obstacle(folder / "hap.json");
+        phone.Connect(dial());
+        EXPECT_EQ(phone.PairSetup(code), "6: 4");
+        EXPECT_NE(log().find("hap: saving the pairings: "), std::string::npos);
+    }
+    phone.Connect(dialWatched(3, [] { return Error(ErrClosed); }));
+    EXPECT_EQ(phone.PairSetup(code), "closed");
+    EXPECT_TRUE((*OpenFileStore(folder / "hap.json", clock))->Pairings().empty());
+    pairAndJoin(phone);
 }
 
 TEST_F(HapServer, ReadsAndWrites) {
@@ -135,9 +302,6 @@ TEST_F(HapServer, ReadsAndWrites) {
         if (value == Value(13)) return Wrap("lamp", Fail(Status::Busy));
         if (value == Value(14)) return Error("lamp: no answer");
         return Value(value.WholeOr() + 1);
-    };
-    const auto write = [](const char* item) {
-        return Format("{{\"characteristics\":[{}]}}", item);
     };
     const struct {
         const char* method;
@@ -154,19 +318,24 @@ TEST_F(HapServer, ReadsAndWrites) {
         {"GET", "/characteristics?id=1.10,x.1", "", R"(400 {"status":-70410})"},
         {"GET", "/characteristics?id=1.10&meta=1&ev=1", "",
          R"(200 {"characteristics":[{"aid":1,"iid":10,"format":"int","value":100,"unit":"percentage","minValue":0,"maxValue":100,"minStep":1,"ev":false}]})"},
-        {"PUT", "/characteristics", write(R"({"aid":1,"iid":10,"value":40})"), "204"},
+        {"PUT", "/characteristics", items(R"({"aid":1,"iid":10,"value":40})"), "204"},
         {"GET", "/characteristics?id=1.10", "",
          R"(200 {"characteristics":[{"aid":1,"iid":10,"value":41}]})"},
-        {"PUT", "/characteristics", write(R"({"aid":1,"iid":10,"value":13})"),
+        {"PUT", "/characteristics", items(R"({"aid":1,"iid":10,"value":13})"),
          R"(207 {"characteristics":[{"aid":1,"iid":10,"status":-70403}]})"},
         {"PUT", "/characteristics",
-         write(R"({"aid":1,"iid":10,"value":14},{"aid":1,"iid":9,"value":1})"),
+         items(R"({"aid":1,"iid":10,"value":14},{"aid":1,"iid":9,"value":1})"),
          R"(207 {"characteristics":[{"aid":1,"iid":10,"status":-70402},{"aid":1,"iid":9,"status":0}]})"},
-        {"PUT", "/characteristics", write(R"({"aid":1,"iid":10,"value":1e300})"),
+        {"PUT", "/characteristics", items(R"({"aid":1,"iid":10,"value":1e300})"),
          R"(207 {"characteristics":[{"aid":1,"iid":10,"status":-70410}]})"},
-        {"PUT", "/characteristics", write(R"({"aid":1,"iid":4,"value":"x","ev":true})"),
+        {"PUT", "/characteristics", items(R"({"aid":1,"iid":4,"value":"x","ev":true})"),
          R"(207 {"characteristics":[{"aid":1,"iid":4,"status":-70406}]})"},
-        {"PUT", "/characteristics", write(""), R"(400 {"status":-70410})"},
+        {"GET", "/characteristics", "", R"(400 {"status":-70410})"},
+        {"GET", "/characteristics?id=1.9&type=1&perms=1&meta=true", "",
+         R"(200 {"characteristics":[{"aid":1,"iid":9,"type":"25","perms":["pr","pw","ev"],"value":true}]})"},
+        {"PUT", "/characteristics", items(R"({"aid":1,"iid":4,"value":"x"},{"aid":2,"iid":4})"),
+         R"(207 {"characteristics":[{"aid":1,"iid":4,"status":-70404},{"aid":2,"iid":4,"status":-70409}]})"},
+        {"PUT", "/characteristics", items(""), R"(400 {"status":-70410})"},
         {"PUT", "/characteristics", "{", R"(400 {"status":-70410})"},
         {"PUT", "/prepare", "{}", R"(200 {"status":0})"},
         {"POST", "/resource", R"({"resource-type":"image"})", R"(404 {"status":-70407})"},
@@ -176,6 +345,71 @@ TEST_F(HapServer, ReadsAndWrites) {
     EXPECT_EQ(
         phone.Ask("GET", "/characteristics?id=1.10,1.5"),
         R"(207 {"characteristics":[{"aid":1,"iid":10,"status":-70402},{"aid":1,"iid":5,"value":"Lamp","status":0}]})");
+    EXPECT_EQ(put(phone, R"({"aid":1,"iid":10,"value":1,"ev":true},{"aid":1,"iid":2,"value":1})"),
+              "207 " + items(R"({"aid":1,"iid":10,"status":-70402},{"aid":1,"iid":2,"status":0})"));
+    EXPECT_EQ(blinks, 1);
+    level->SetValue(3);
+    EXPECT_EQ(phone.Event(), items(R"({"aid":1,"iid":10,"value":3})")) << "subscribed all the same";
+}
+
+TEST_F(HapServer, AWriteCanBeAnswered) {
+    const auto setup = SetupDataStream();
+    setup->OnWriteFrom = [](const Value& value, const Session& from) -> Result<Value> {
+        if (value == Value("")) return Value();
+        return Value(Copy(AsBytes(Format("{}{}", from.Controller, from.Shared.size()))));
+    };
+    level->OnWriteValue = [](const Value& value) { return value; };
+    lamp->Services[1]->Chars.push_back(setup);
+    lamp->Number();
+    ASSERT_TRUE(server->SetAccessories({lamp}));
+    Controller phone("phone");
+    pairAndJoin(phone);
+    EXPECT_EQ(put(phone, R"({"aid":1,"iid":11,"value":"AA==","r":true})"),
+              "207 " + items(R"({"aid":1,"iid":11,"value":"cGhvbmUzMg==","status":0})"));
+    EXPECT_EQ(put(phone, R"({"aid":1,"iid":11,"value":"AA=="})"), "204") << "not asked for";
+    EXPECT_EQ(put(phone, R"({"aid":1,"iid":11,"value":"","r":true})"), "204") << "nothing to tell";
+    EXPECT_EQ(put(phone, R"({"aid":1,"iid":10,"value":1,"r":true})"), "204") << "not offered";
+}
+
+TEST_F(HapServer, WhatTheDriverStoresDuringAWriteStays) {
+    level->OnWrite = [this](const Value&) -> Result<void> {
+        level->SetValue(100);  // the lamp didn't follow
+        return {};
+    };
+    Controller phone("phone");
+    pairAndJoin(phone);
+    EXPECT_EQ(put(phone, R"({"aid":1,"iid":10,"value":30})"), "204");
+    EXPECT_EQ(level->Value().WholeOr(), 100);
+}
+
+TEST_F(HapServer, ADriverThatThrowsCostsOneConnection) {
+    on->OnWrite = [](const Value&) -> Result<void> { throw std::out_of_range("no such lamp"); };
+    Controller phone("phone");
+    pairAndJoin(phone);
+    EXPECT_EQ(put(phone, R"({"aid":1,"iid":9,"value":true})"), "closed");
+    EXPECT_NE(log().find("hap: crashed: no such lamp"), std::string::npos);
+    join(phone);
+}
+
+TEST_F(HapServer, Pictures) {
+    server->Snapshot = [](uint64_t aid, int width, int height) -> Result<Bytes> {
+        if (aid == 2) return Error("camera: asleep");
+        return aid == 3 ? Bytes() : Copy(AsBytes(Format("{}: {}x{}", aid, width, height)));
+    };
+    Controller phone("phone");
+    pairAndJoin(phone);
+    const struct {
+        const char* request;
+        const char* want;
+    } cases[] = {
+        {R"({"resource-type":"image","image-width":640,"image-height":360})", "200 1: 640x360"},
+        {R"({"resource-type":"image","aid":2})", R"(500 {"status":-70402})"},
+        {R"({"resource-type":"image","aid":3})", R"(500 {"status":-70402})"},
+        {R"({"resource-type":"sound"})", R"(404 {"status":-70407})"},
+        {R"({"aid":"1"})", R"(400 {"status":-70410})"},
+    };
+    for (const auto& c : cases) EXPECT_EQ(phone.Ask("POST", "/resource", c.request), c.want);
+    EXPECT_NE(log().find("hap: snapshot for 2: camera: asleep"), std::string::npos);
 }
 
 TEST_F(HapServer, EveryoneButTheWriterHearsOfAWrite) {
@@ -200,20 +434,60 @@ TEST_F(HapServer, RemovedControllersAreCutOff) {
     Controller phone("phone");
     Controller tablet("tablet");
     pairAndJoin(phone);
-    const Bytes add = tlv8::Encode({tlv8::Byte(6, 1),
-                                    tlv8::Byte(0, 3),
-                                    {1, AsBytes("tablet")},
-                                    {3, tablet.PublicKey()},
-                                    tlv8::Byte(11, 0)});
-    EXPECT_EQ(phone.Exchange("/pairings", add).size(), 1U);
+    EXPECT_EQ(phone.Admit(tablet, true), "ok");
     join(tablet);
-    EXPECT_EQ(tablet.Exchange("/pairings", add).size(), 2U) << "no administrator";
-    const Bytes removeAll =
-        tlv8::Encode({tlv8::Byte(6, 1), tlv8::Byte(0, 4), {1, AsBytes("phone")}});
-    EXPECT_EQ(phone.Exchange("/pairings", removeAll).size(), 1U) << "its own answer still leaves";
+    EXPECT_EQ(phone.Admit(tablet, false), "ok");
+    EXPECT_EQ(tablet.Remove("phone"), "2: 2") << "no administrator any more";
+    const int before = changes;
+    EXPECT_EQ(phone.Remove("phone"), "ok") << "its own answer still leaves";
     EXPECT_EQ(phone.Ask("GET", "/accessories"), "closed");
     EXPECT_EQ(tablet.Ask("GET", "/accessories"), "closed") << "no administrator is left";
-    EXPECT_FALSE(server->Paired());
+    EXPECT_TRUE(log().ends_with("hap: unpaired]"));
+    EXPECT_EQ(changes, before + 1);
+    pairAndJoin(tablet);
+}
+
+TEST_F(HapServer, ARemovalThatIsNotSavedCountsAllTheSame) {
+    Controller phone("phone");
+    Controller tablet("tablet");
+    pairAndJoin(phone);
+    EXPECT_EQ(phone.Admit(tablet, false), "ok");
+    join(tablet);
+    {
+        const homekit::Unwritable obstacle(folder / "hap.json");
+        EXPECT_EQ(phone.Remove("tablet"), "2: 1");
+        EXPECT_EQ(tablet.Ask("GET", "/accessories"), "closed");
+        tablet.Connect(dial());
+        EXPECT_EQ(tablet.PairVerify(), "4: 2");
+        EXPECT_EQ(phone.Remove("tablet"), "2: 1");
+    }
+    EXPECT_EQ(phone.Remove("tablet"), "ok");
+}
+
+TEST_F(HapServer, AControllerThatIsGoneGetsNothing) {
+    Controller phone("phone");
+    pairAndJoin(phone);
+    Controller again("phone");
+    again.Connect(dialWatched(2, [&] { return store->RemovePairing("phone"); }));
+    EXPECT_EQ(again.PairVerify(), "ok") << "removed while the last answer was on its way";
+    EXPECT_EQ(again.Ask("GET", "/accessories"), "closed");
+    EXPECT_EQ(phone.Admit(phone, true), "2: 2") << "nor does it come back by itself";
+}
+
+TEST_F(HapServer, AdministratorsWhoRemoveEachOtherLeaveOne) {
+    Controller phone("phone");
+    Controller tablet("tablet");
+    for (int round = 0; round < 20; round++) {
+        for (auto* admin : {&phone, &tablet}) {
+            ASSERT_TRUE(store->AddPairing({admin->ID, admin->PublicKey(), true}));
+            join(*admin);
+        }
+        {
+            const Thread other("tablet", [&] { tablet.Remove("phone"); });
+            phone.Remove("tablet");
+        }
+        ASSERT_EQ(store->Pairings().size(), 1U);
+    }
 }
 
 TEST_F(HapServer, ASilentReaderLosesEventsAndDelaysNobody) {
@@ -234,7 +508,7 @@ TEST_F(HapServer, StrangersMakeRoom) {
     uint8_t octet = 0;
     EXPECT_EQ(kit::Show(strangers.front()->Read(phone.Life(), {&octet, 1})), "end of input");
     EXPECT_EQ(phone.Ask("PUT", "/prepare"), R"(200 {"status":0})");
-    EXPECT_EQ(phone.PairSetup(code), "2: 6");
+    join(phone);
 }
 
 TEST_F(HapServer, GoesOnWithoutThreads) {
@@ -298,6 +572,9 @@ TEST_F(HapServer, RefusesWrongAccessories) {
         accessory->Services.push_back(service);
         return accessory;
     };
+    const auto twice = made(1, 1, 8);
+    twice->Services[1]->Chars = {On()};
+    twice->Services[1]->Chars[0]->IID = 8;
     const auto foreign = made(1, 1, 8);
     foreign->Services[1]->Linked = {std::make_shared<Service>()};
     const struct {
@@ -310,6 +587,7 @@ TEST_F(HapServer, RefusesWrongAccessories) {
         {{made(1, 2, 8)},
          "hap: accessory 1: the first service must be accessory information, IID 1"},
         {{made(1, 1, 7)}, "hap: accessory 1: service IID 7 is zero or repeated"},
+        {{twice}, "hap: accessory 1: characteristic IID 8 is zero or repeated"},
         {{foreign}, "hap: accessory 1: service 8 links a service of another accessory"},
     };
     for (const auto& c : cases) {

@@ -179,7 +179,7 @@ Result<void> Bridge::Publish(std::string_view version, std::vector<hap::Accessor
     accessories.push_back(own);
     std::sort(accessories.begin(), accessories.end(),
               [](const auto& a, const auto& b) { return a->AID < b->AID; });
-    return Server->SetAccessories(std::move(accessories));
+    return Server->SetAccessories(accessories);
 }
 
 Result<void> Bridge::PublishAccessory(const std::string& device,

@@ -16,10 +16,10 @@ Bytes joined(std::initializer_list<ByteView> parts) {
     return all;
 }
 
-// The error of an answer that should be message `state`: "" when there is none.
-std::string wrong(const tlv8::Items& items, uint8_t state) {
+// Of an answer that should be message `state`.
+std::string outcome(const tlv8::Items& items, uint8_t state) {
     if (items.empty()) return "closed";
-    if (items.Byte(6) == state && !items.Get(7)) return "";
+    if (items.Byte(6) == state && !items.Get(7)) return "ok";
     return Format("{}: {}", items.Byte(6), items.Byte(7));
 }
 
@@ -65,17 +65,19 @@ Result<Controller::answer> Controller::askFor(std::string_view method, std::stri
     }
 }
 
+std::string Controller::ending() const { return life.Ended() ? "silence" : "closed"; }
+
 std::string Controller::Ask(std::string_view method, std::string_view target,
                             std::string_view body) {
     const auto result = askFor(method, target, body);
-    if (!result) return "closed";
+    if (!result) return ending();
     return Format("{}{}{}", result->status, result->body.empty() ? "" : " ", result->body);
 }
 
 std::string Controller::Event() {
     if (events.empty()) {
         const auto next = read();
-        if (!next) return "closed";
+        if (!next) return ending();
         events.push_back(next->protocol == "EVENT/1.0" ? next->body : "an answer");
     }
     const std::string first = events.front();
@@ -89,15 +91,30 @@ tlv8::Items Controller::Exchange(std::string_view path, const Bytes& message) {
     return tlv8::Decode(AsBytes(result->body)).value_or(tlv8::Items());
 }
 
+std::string Controller::Admit(const Controller& other, bool admin) {
+    return outcome(Exchange("/pairings", tlv8::Encode({tlv8::Byte(6, 1),
+                                                       tlv8::Byte(0, 3),
+                                                       {1, AsBytes(other.ID)},
+                                                       {3, other.PublicKey()},
+                                                       tlv8::Byte(11, admin ? 1 : 0)})),
+                   2);
+}
+
+std::string Controller::Remove(std::string_view id) {
+    return outcome(
+        Exchange("/pairings", tlv8::Encode({tlv8::Byte(6, 1), tlv8::Byte(0, 4), {1, AsBytes(id)}})),
+        2);
+}
+
 std::string Controller::PairSetup(std::string_view code) {
     const auto second = Exchange("/pair-setup", tlv8::Encode({tlv8::Byte(0, 0), tlv8::Byte(6, 1)}));
-    if (auto error = wrong(second, 2); !error.empty()) return error;
+    if (auto step = outcome(second, 2); step != "ok") return step;
     const Bytes secret = crypto::SystemRandom().Octets(32);
     const SrpClient srp("Pair-Setup", code, secret, second.GetOrEmpty(2), second.GetOrEmpty(3));
     const auto fourth = Exchange(
         "/pair-setup",
         tlv8::Encode({tlv8::Byte(6, 3), {3, SrpClient::PublicKey(secret)}, {4, srp.Proof}}));
-    if (auto error = wrong(fourth, 4); !error.empty()) return error;
+    if (auto step = outcome(fourth, 4); step != "ok") return step;
     if (!Equal(fourth.GetOrEmpty(4), srp.ServerProof)) return "wrong proof of the accessory";
 
     const auto key =
@@ -108,7 +125,7 @@ std::string Controller::PairSetup(std::string_view code) {
     const Bytes own = tlv8::Encode({{1, AsBytes(ID)}, {3, PublicKey()}, {10, signature}});
     const auto sixth = Exchange(
         "/pair-setup", tlv8::Encode({tlv8::Byte(6, 5), {5, secure::Seal(key, "PS-Msg05", own)}}));
-    if (auto error = wrong(sixth, 6); !error.empty()) return error;
+    if (auto step = outcome(sixth, 6); step != "ok") return step;
     const auto opened = secure::Open(key, "PS-Msg06", sixth.GetOrEmpty(5));
     if (!opened) return opened.error().Text();
     const auto theirs = *tlv8::Decode(*opened);
@@ -126,7 +143,7 @@ std::string Controller::PairVerify() {
     crypto::SystemRandom().Fill(secret);
     const auto own = crypto::X25519Public(secret);
     const auto second = Exchange("/pair-verify", tlv8::Encode({tlv8::Byte(6, 1), {3, own}}));
-    if (auto error = wrong(second, 2); !error.empty()) return error;
+    if (auto step = outcome(second, 2); step != "ok") return step;
     const auto theirs = second.GetOrEmpty(3);
     const auto shared = crypto::X25519(secret, theirs);
     if (!shared) return shared.error().Text();
@@ -137,7 +154,7 @@ std::string Controller::PairVerify() {
     const Bytes sealed =
         secure::Seal(key, "PV-Msg03", tlv8::Encode({{1, AsBytes(ID)}, {10, signature}}));
     const auto fourth = Exchange("/pair-verify", tlv8::Encode({tlv8::Byte(6, 3), {5, sealed}}));
-    if (auto error = wrong(fourth, 4); !error.empty()) return error;
+    if (auto step = outcome(fourth, 4); step != "ok") return step;
     // Named from our side: we read what the accessory writes.
     link = std::make_shared<secure::Conn>(
         link, secure::Key(*shared, "Control-Salt", "Control-Read-Encryption-Key"),

@@ -29,6 +29,8 @@ public:
     // "ok", or the message that failed and its error: "4: 2".
     std::string PairSetup(std::string_view code);
     std::string PairVerify();
+    std::string Admit(const Controller& other, bool admin);
+    std::string Remove(std::string_view id);
 
     // "207 {…}"; "closed" when the accessory ended the connection.
     std::string Ask(std::string_view method, std::string_view target, std::string_view body = "");
@@ -45,6 +47,7 @@ private:
         int status = 0;
         std::string body;
     };
+    std::string ending() const;
     Result<answer> read();
     Result<answer> askFor(std::string_view method, std::string_view target, std::string_view body);
 

@@ -44,7 +44,7 @@ Result<void> run(const std::string& folder) {
 
     TRY(const auto home, bridge::Bridge::Open(folder, "Trial", clock));
     home->Server->Code = "031-45-154";
-    home->Server->Log = logger.Print();
+    home->Server->Logf = logger.Print();
     TRY(home->Publish(
         "1.0.359",
         {accessory(*home, "trial:switch", "Switch", "49", {hap::On()}),

@@ -1,0 +1,29 @@
+#pragma once
+
+#include <string>
+#include <string_view>
+
+#include "homekit/hap/accessory.h"
+#include "platform/json/value.h"
+
+// What characteristics and messages look like to a controller.
+namespace tarnwel::hap {
+
+inline constexpr std::string_view hapJson = "application/hap+json";
+
+// A whole message: no header but the length, and the type when there is a body.
+std::string message(std::string_view protocol, int status, std::string_view type, std::string body);
+
+Value fromJson(const json::Value& value);  // lists and objects become nothing
+
+// The members of a characteristic's description, in the order in which they stand. A number that
+// JSON doesn't have (an infinity) is left out.
+void addPermissions(json::Value& to, const Characteristic& characteristic);
+void addFormat(json::Value& to, const Characteristic& characteristic);
+void addValue(json::Value& to, const Value& value);
+void addUnit(json::Value& to, const Characteristic& characteristic);  // and the bounds
+
+// As addValue, but onto the text of an object that has a member already: `,"value":true`.
+void appendValue(std::string& to, const Value& value);
+
+}  // namespace tarnwel::hap
