@@ -1,8 +1,8 @@
 #include <cstdlib>
-#include <map>
 
 #include "homekit/pair/setup.h"
 #include "homekit/pair/verify.h"
+#include "tests/homekit/memory_store.h"
 #include "tests/kit/random.h"
 
 using namespace tarnwel;
@@ -10,36 +10,6 @@ using namespace tarnwel;
 namespace {
 
 constexpr const char* phone = "phone";
-
-class memoryStore final : public pair::Store {
-public:
-    memoryStore() { all[phone] = {phone, crypto::Ed25519Public(seed), true}; }
-
-    std::string AccessoryID() const override { return "11:22:33:44:55:66"; }
-    const crypto::Key25519& PrivateKey() const override { return seed; }
-    std::optional<pair::Pairing> Pairing(const std::string& id) const override {
-        const auto found = all.find(id);
-        return found == all.end() ? std::nullopt : std::optional(found->second);
-    }
-    std::vector<pair::Pairing> Pairings() const override {
-        std::vector<pair::Pairing> list;
-        for (const auto& [id, pairing] : all) list.push_back(pairing);
-        return list;
-    }
-    Result<void> AddPairing(const pair::Pairing& pairing) override {
-        if (pairing.ID.empty()) std::abort();
-        all[pairing.ID] = pairing;
-        return {};
-    }
-    Result<void> RemovePairing(const std::string& id) override {
-        all.erase(id);
-        return {};
-    }
-
-private:
-    const crypto::Key25519 seed{7};
-    std::map<std::string, pair::Pairing> all;
-};
 
 void check(const Bytes& answer) {
     const auto items = tlv8::Decode(answer);
@@ -62,7 +32,8 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* octets, size_t size) {
     if (size == 0) return 0;
     const ByteView message(octets + 1, size - 1);
     kit::SeededRandom random(1);
-    memoryStore store;
+    homekit::MemoryStore store;
+    store.All = {{phone, crypto::Ed25519Public(store.PrivateKey()), true}};
     pair::Setup setup(store, "031-45-154", random);
     pair::Verify verify(store, random);
     switch (octets[0] % 4) {
@@ -85,5 +56,6 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* octets, size_t size) {
         }
         default: check(pair::Pairings(store, store.Pairing(phone), message).Answer);
     }
+    if (store.Pairing("")) std::abort();
     return 0;
 }

@@ -22,13 +22,13 @@ nonce labelNonce(std::string_view label) {
     return result;
 }
 
-nonce frameNonce(uint64_t number) {
+}  // namespace
+
+nonce Nonce(uint64_t frame) {
     nonce result{};
-    for (size_t i = 0; i < 8; i++) result[4 + i] = static_cast<uint8_t>(number >> (8 * i));
+    for (size_t i = 0; i < 8; i++) result[4 + i] = static_cast<uint8_t>(frame >> (8 * i));
     return result;
 }
-
-}  // namespace
 
 Secret::~Secret() { crypto::Wipe(*this); }
 
@@ -68,7 +68,7 @@ Result<void> Conn::readFrame(const Context& context) {
     if (auto read = ReadFull(context, *link, sealed); !read) {
         return Is(read.error(), ErrEnd) ? Error(ErrCutShort) : std::move(read).error();
     }
-    auto plain = crypto::OpenChaCha(readKey, frameNonce(framesRead), sealed, header);
+    auto plain = crypto::OpenChaCha(readKey, Nonce(framesRead), sealed, header);
     if (!plain) return ErrBadFrame;
     framesRead++;
     pending = std::move(*plain);
@@ -85,8 +85,7 @@ Result<void> Conn::Write(const Context& context, ByteView octets) {
         const auto chunk = octets.first(std::min(octets.size(), mostInFrame));
         Bytes header;
         AppendLittle(header, static_cast<uint16_t>(chunk.size()));
-        TRY(const auto sealed,
-            crypto::SealChaCha(writeKey, frameNonce(framesWritten++), chunk, header));
+        TRY(const auto sealed, crypto::SealChaCha(writeKey, Nonce(framesWritten++), chunk, header));
         Append(frames, header);
         Append(frames, sealed);
         octets = octets.subspan(chunk.size());

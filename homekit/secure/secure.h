@@ -28,6 +28,9 @@ SessionKey Key(ByteView secret, std::string_view salt, std::string_view info);
 Bytes Seal(const SessionKey& key, std::string_view label, ByteView plain);
 Result<Bytes> Open(const SessionKey& key, std::string_view label, ByteView sealed);
 
+// The nonce of a frame; each direction counts its own from 0.
+std::array<uint8_t, 12> Nonce(uint64_t frame);
+
 // The encrypted session of a connection after pair-verify, in frames:
 //
 //     | length, 2 octets, low first | up to 1024 octets, encrypted | tag, 16 octets |

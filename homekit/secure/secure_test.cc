@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "homekit/pair/verify.h"
+#include "platform/crypto/cipher.h"
 #include "tests/kit/clock.h"
 #include "tests/kit/octets.h"
 #include "tests/kit/stream.h"
@@ -58,6 +59,18 @@ TEST_F(SecureConn, FramesOfAnySize) {
     const std::string all = std::string(2500, 'x') + "!|end of input";
     EXPECT_EQ(opened(octets), all);
     EXPECT_EQ(opened(octets, 10), all);
+}
+
+TEST_F(SecureConn, AnEmptyFrameIsNotTheEnd) {
+    Bytes octets;
+    uint64_t number = 0;
+    for (const std::string_view plain : {"", "", "hi"}) {
+        const Bytes length = {static_cast<uint8_t>(plain.size()), 0};
+        Append(octets, length);
+        Append(octets, *crypto::SealChaCha(keys.Write, Nonce(number++), AsBytes(plain), length));
+    }
+    EXPECT_EQ(opened(octets), "hi|end of input");
+    EXPECT_EQ(Hex(Nonce(0x0102)), "000000000201000000000000");
 }
 
 TEST_F(SecureConn, DamagedFrames) {

@@ -36,6 +36,17 @@ TEST(Srp, KnownExchange) {
     EXPECT_EQ(*proof, client.ServerProof);
 }
 
+// The client's secret is 2, its key 25: padded in u, but one octet in both proofs.
+TEST(Srp, AShortClientKey) {
+    auto accessory = server();
+    ASSERT_TRUE(accessory.SetClientKey(Bytes{25}));
+    const auto proof = accessory.Verify(
+        kit::FromHex("8b58a7152e67d564f82582f418e59cd33a383023af32cac6bb8a3af288939fce"
+                     "4e9e49b82d9d335388aa5d6317a482e43d9a965d7fb023fc4d0882b5c87723f9"));
+    ASSERT_TRUE(proof) << proof.error();
+    EXPECT_EQ(start(*proof), "3f33b5bc4abb53141eeca9ec");
+}
+
 TEST(Srp, WrongProofs) {
     auto accessory = server();
     EXPECT_EQ(kit::Show(accessory.Verify({})), "srp: wrong proof") << "before the client's key";
@@ -57,10 +68,10 @@ TEST(Srp, ClientKeys) {
         {"zero", Bytes(384), "srp: bad public key"},
         {"the prime itself", SrpClient::Prime(), "srp: bad public key"},
         {"385 octets", Bytes(385, 1), "srp: bad public key"},
-        {"short", {7}, "ok"},
     };
-    for (const auto& c : cases)
+    for (const auto& c : cases) {
         EXPECT_EQ(kit::Show(server().SetClientKey(c.key)), c.want) << c.name;
+    }
 }
 
 }  // namespace
