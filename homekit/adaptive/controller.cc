@@ -102,9 +102,6 @@ Result<hap::Value> Controller::write(const hap::Value& written) {
 }
 
 void Controller::start(Schedule next, WallTime arrived, bool save) {
-    const auto sinceEpoch =
-        std::chrono::duration_cast<milliseconds>(arrived.time_since_epoch()).count();
-    const std::string kept = json::Encode(keptSchedule{next.Update(), sinceEpoch});
     bool renewed = false;
     {
         const MutexLock lock(mutex);
@@ -113,11 +110,9 @@ void Controller::start(Schedule next, WallTime arrived, bool save) {
         received = arrived;
         notified.reset();  // the first change goes out at once
     }
-    Count->SetValue(1);
-    if (save) {
-        if (Saved) Saved(kept);
+    tell(save);
+    if (save)
         log(renewed ? "adaptive lighting: Home renewed the schedule" : "adaptive lighting: on");
-    }
     wake.Set();
 }
 
@@ -131,16 +126,39 @@ void Controller::Disable() {
 }
 
 void Controller::tellOff() {
-    Count->SetValue(0);
-    if (Saved) Saved({});
+    tell(true);
     log("adaptive lighting: off");
 }
 
+// Home may renew the schedule just when a person chooses a colour. Whoever is telling of the one
+// then also tells of the other: so the last that Count and Saved hear is true.
+void Controller::tell(bool save) {
+    MutexLock lock(mutex);
+    untold = true;
+    unsaved = unsaved || save;
+    if (std::exchange(telling, true)) return;
+    while (std::exchange(untold, false)) {
+        const bool saves = std::exchange(unsaved, false);
+        const auto now = kept();
+        lock.Unlock();
+        Count->SetValue(now ? 1 : 0);
+        if (saves && Saved) Saved(now);
+        lock.Lock();
+    }
+    telling = false;
+}
+
+std::optional<std::string> Controller::kept() const {
+    if (!schedule) return {};
+    const auto since = std::chrono::duration_cast<milliseconds>(received.time_since_epoch());
+    return json::Encode(keptSchedule{schedule->Update(), since.count()});
+}
+
 Result<void> Controller::Restore(std::string_view text) {
-    TRY(const auto kept, json::Decode<keptSchedule>(text));
-    TRY(auto control, ParseControl(kept.control));
+    TRY(const auto read, json::Decode<keptSchedule>(text));
+    TRY(auto control, ParseControl(read.control));
     if (!control.Next) return Error("adaptive: no schedule kept");
-    const int64_t since = std::max<int64_t>(kept.receivedMs, 0);
+    const int64_t since = std::max<int64_t>(read.receivedMs, 0);
     const WallTime arrived = FromUnix(since / 1000, since % 1000 * 1'000'000);
     if (!control.Next->At(clock.Now().Wall - arrived, 100)) {
         return Error("adaptive: the kept schedule has ended");
@@ -188,7 +206,7 @@ void Controller::Run(const Context& context) {
 }
 
 void Controller::log(const std::string& line) const {
-    if (Log) Log(line);
+    if (Logf) Logf(line);
 }
 
 }  // namespace tarnwel::adaptive

@@ -17,7 +17,7 @@ namespace tarnwel::adaptive {
 //
 // The accessory adds Supported, Control and Count to the bulb's service and sets the callbacks
 // before publication. Any thread may call it; callbacks run with no lock held.
-class Controller : public std::enable_shared_from_this<Controller> {
+class Controller {
 public:
     // `clock` must outlive the controller.
     static std::shared_ptr<Controller> New(hap::CharacteristicPtr brightness,
@@ -32,7 +32,7 @@ public:
     std::function<void(int mireds)> Apply;  // every value that the schedule gives
     // The schedule in a form for Restore, or nothing when there is none any more.
     std::function<void(const std::optional<std::string>& kept)> Saved;
-    Logf Log;
+    tarnwel::Logf Logf;
 
     bool Active();
     // Switches adaptive lighting off, as when a person chooses a colour.
@@ -56,6 +56,8 @@ private:
     void start(Schedule schedule, WallTime arrived, bool save);
     std::optional<step> next();
     void tellOff();
+    void tell(bool save);
+    std::optional<std::string> kept() const REQUIRES(mutex);
     void log(const std::string& line) const;
 
     Clock& clock;
@@ -66,6 +68,11 @@ private:
     WallTime received GUARDED_BY(mutex);
     std::optional<MonoTime> notified GUARDED_BY(mutex);  // since the schedule began
     int last GUARDED_BY(mutex) = 0;                      // the value that was sent last
+
+    // What Count and Saved have still to hear, and whether a thread is telling them.
+    bool untold GUARDED_BY(mutex) = false;
+    bool unsaved GUARDED_BY(mutex) = false;
+    bool telling GUARDED_BY(mutex) = false;
 };
 
 }  // namespace tarnwel::adaptive

@@ -13,10 +13,12 @@ namespace {
 
 using namespace std::chrono_literals;
 
-struct events : hap::Publisher {
-    std::atomic<int> count = 0;
-    void SendEvent(const hap::Characteristic&, const std::optional<hap::Value>&) override {
-        count++;
+// Hears what would go to Home.
+struct listener : hap::Publisher {
+    std::function<void(int64_t value)> Heard;
+    void SendEvent(const hap::Characteristic& from,
+                   const std::optional<hap::Value>& value) override {
+        if (Heard) Heard(value.value_or(from.Value()).WholeOr());
     }
 };
 
@@ -25,13 +27,8 @@ protected:
     AdaptiveLighting() {
         controller->Brightness->IID = 9;
         controller->ColorTemperature->IID = 10;
-        controller->ColorTemperature->publish(home, 2);
-        controller->Log = [this](const std::string& line) { log.push_back(line); };
+        controller->Logf = [this](const std::string& line) { log.push_back(line); };
         controller->Saved = [this](const std::optional<std::string>& text) { kept = text; };
-        controller->Apply = [this](int mireds) {
-            applied = mireds;
-            wake.Set();
-        };
     }
 
     // From 400 to 200 mireds within an hour.
@@ -51,13 +48,11 @@ protected:
     }
 
     kit::FakeClock clock;
-    const std::shared_ptr<events> home = std::make_shared<events>();
+    const std::shared_ptr<listener> home = std::make_shared<listener>();
     const std::shared_ptr<Controller> controller =
         Controller::New(hap::Brightness(), hap::ColorTemperature(140, 380), clock);
     std::vector<std::string> log;
     std::optional<std::string> kept;
-    std::atomic<int> applied = 0;
-    Signal wake;
 };
 
 TEST_F(AdaptiveLighting, HomeSwitchesItOnAndOff) {
@@ -67,6 +62,9 @@ TEST_F(AdaptiveLighting, HomeSwitchesItOnAndOff) {
     foreign.IID = 9;
     EXPECT_EQ(write(read), "") << "nothing to read yet";
     EXPECT_EQ(write(schedule().Update()), "0216");
+    EXPECT_EQ(write(foreign.Update()), "hap: status -70410");
+    foreign = schedule();
+    foreign.AdjustIID = 10;
     EXPECT_EQ(write(foreign.Update()), "hap: status -70410");
     EXPECT_EQ(write(kit::FromHex("0103 010109")), "hap: status -70410");
     EXPECT_EQ(write(schedule().Update()).substr(0, 2), "02");
@@ -82,34 +80,53 @@ TEST_F(AdaptiveLighting, HomeSwitchesItOnAndOff) {
 }
 
 TEST_F(AdaptiveLighting, FollowsTheCurveToItsEnd) {
-    ASSERT_EQ(write(schedule().Update()).substr(0, 2), "02");
-    SystemClock real;
-    const Scope life(Context::Root(clock));
-    const Scope patience(Context::Root(real), 30s);
-    std::vector<int> seen;
-    {
-        Scope running(life);
-        Thread run("light", [&] { controller->Run(running); });
-        ASSERT_TRUE(wake.Wait(patience));
-        EXPECT_EQ(applied, 380) << "the bulb's own limit";
-        for (int minute = 1; minute <= 30; minute++) {
-            // The loop may not wait yet when the clock is moved.
-            do clock.Advance(60s);
-            while (!*wake.WaitFor(patience, 100ms));
-        }
-        running.Cancel();
-    }
-    EXPECT_LE(applied, 300);
-    EXPECT_LE(home->count, 5) << "an event every ten minutes at most";
-    EXPECT_GE(home->count, 3);
+    std::string events;
+    controller->ColorTemperature->publish(home, 2);
+    home->Heard = [&](int64_t mireds) { events += Format("{} ", mireds); };
+    Queue<int> applied(100);
+    controller->Apply = [&](int mireds) { applied.Offer(mireds); };
+    Signal off;
+    controller->Logf = [&](const std::string& line) {
+        log.push_back(line);
+        if (line.ends_with("off")) off.Set();
+    };
+    Schedule dimmed = schedule();
+    dimmed.Curve[0].Factor = dimmed.Curve[1].Factor = 0.25;
+    controller->Brightness->SetValue(2);
+    ASSERT_EQ(write(dimmed.Update()).substr(0, 2), "02");
 
-    clock.Advance(2h);
-    Scope running(life);
-    Thread run("light", [&] { controller->Run(running); });
-    while (controller->Active()) std::this_thread::yield();
-    running.Cancel();
-    run.Join();
-    EXPECT_EQ(log.back(), "adaptive lighting: off");
+    SystemClock real;
+    const Scope patience(Context::Root(real), 30s);
+    Thread run;
+    const Scope running(Context::Root(clock));
+    run = Thread("light", [&, life = Context(running)] { controller->Run(life); });
+    EXPECT_EQ(kit::Show(applied.Pop(patience)), "380") << "the bulb's own limit";
+    EXPECT_EQ(kit::Show(applied.Pop(patience)), "380") << "once more for the start";
+    std::vector<std::string> values;
+    for (int minute = 1; minute <= 60; minute++) {
+        clock.AwaitTimer(60s);
+        clock.Advance(60s);
+        values.push_back(kit::Show(applied.Pop(patience)));
+    }
+    EXPECT_EQ(ListText({values.end() - 4, values.end()}), "[211 207 204 201]") << "halves go up";
+    EXPECT_EQ(controller->ColorTemperature->Value().WholeOr(), 201);
+    EXPECT_EQ(events, "380 367 334 301 267 234 201 ") << "at once, then every ten minutes";
+
+    clock.AwaitTimer(60s);
+    clock.Advance(60s);
+    ASSERT_TRUE(off.Wait(patience));
+    EXPECT_EQ(log[1], "adaptive lighting: the schedule has ended");
+    EXPECT_EQ(controller->Count->Value().WholeOr(), 0);
+    EXPECT_FALSE(kept);
+}
+
+TEST_F(AdaptiveLighting, AColourChosenWhileItStartsEndsIt) {
+    controller->Count->publish(home, 2);
+    home->Heard = [&](int64_t) { controller->Disable(); };
+    ASSERT_EQ(write(schedule().Update()).substr(0, 2), "02");
+    EXPECT_FALSE(controller->Active());
+    EXPECT_EQ(controller->Count->Value().WholeOr(), 0);
+    EXPECT_FALSE(kept) << "or it would be back after a restart";
 }
 
 TEST_F(AdaptiveLighting, GoesOnAfterARestart) {
@@ -119,6 +136,9 @@ TEST_F(AdaptiveLighting, GoesOnAfterARestart) {
     clock.Advance(30min);
     EXPECT_EQ(kit::Show(controller->Restore(text)), "ok");
     EXPECT_TRUE(controller->Active());
+    EXPECT_FALSE(kept) << "not saved again";
+    EXPECT_TRUE(Hex(*controller->Control->OnRead()->Octets()).ends_with("030440771b00"))
+        << "1,800,000 ms have passed";
     controller->Disable();
     clock.Advance(1h);
     EXPECT_EQ(kit::Show(controller->Restore(text)), "adaptive: the kept schedule has ended");
