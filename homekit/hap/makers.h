@@ -179,7 +179,7 @@ struct Info {
     std::string Model;
     std::string Serial;
     std::string Firmware;
-    std::function<void()> Identify;
+    std::function<void()> Identify = {};
 };
 
 // The accessory information service, which is each accessory's first.

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <limits>
+#include <map>
 #include <utility>
 
 #include "base/text.h"
@@ -87,7 +88,7 @@ Result<std::unique_ptr<Bridge>> Bridge::Open(const std::string& folder, const st
 
 Bridge::Bridge(std::string folder, std::unique_ptr<hap::Server> server,
                std::unique_ptr<record> record)
-    : Server(std::move(server)), folder(std::move(folder)), kept(std::move(record)) {}
+    : folder(std::move(folder)), kept(std::move(record)), Server(std::move(server)) {}
 
 Bridge::~Bridge() = default;
 
@@ -167,13 +168,12 @@ Result<void> Bridge::Publish(std::string_view version, std::vector<hap::Accessor
     TRY(unsaved());
     const auto own = std::make_shared<hap::Accessory>();
     own->AID = 1;
-    own->Services = {hap::NewInfo({Server->Name,
-                                   "Tarnwel",
-                                   "Tarnwel Bridge",
-                                   Server->Store->AccessoryID(),
-                                   firmware(version),
-                                   {}}),
-                     hap::NewProtocolInfo()};
+    const hap::Info info{.Name = Server->Name,
+                         .Manufacturer = "Tarnwel",
+                         .Model = "Tarnwel Bridge",
+                         .Serial = Server->Store->AccessoryID(),
+                         .Firmware = firmware(version)};
+    own->Services = {hap::NewInfo(info), hap::NewProtocolInfo()};
     own->Number();
     NumberService(*own->Services[1], 1);
     accessories.push_back(own);
@@ -198,15 +198,11 @@ Result<void> Bridge::PublishAccessory(const std::string& device,
 
 std::string Bridge::Instance() const {
     constexpr size_t most = 58;  // with the digits 63, which is what a label holds
-    std::string name = Server->Name;
-    while (name.size() > most) {
-        // A whole character: its later octets begin with the bits 10.
-        while (name.size() > 1 && (static_cast<uint8_t>(name.back()) & 0xC0) == 0x80)
-            name.pop_back();
-        name.pop_back();
-    }
+    const std::string& name = Server->Name;
+    size_t length = std::min(name.size(), most);
+    while (length > 0 && continuesCharacter(name[length])) length--;
     const auto sum = crypto::Sha256(AsBytes(Server->Store->AccessoryID()));
-    return name + " " + HexUpper(ByteView(sum).first(2));
+    return name.substr(0, length) + " " + HexUpper(ByteView(sum).first(2));
 }
 
 mdns::Service Bridge::Service(uint16_t port) const {

@@ -1,6 +1,5 @@
 #pragma once
 
-#include <map>
 #include <memory>
 #include <optional>
 #include <string>
@@ -40,8 +39,6 @@ public:
 
     ~Bridge() override;
 
-    const std::unique_ptr<hap::Server> Server;
-
     uint64_t AID(const std::string& device) override;
     uint64_t Block(const std::string& device, const std::string& part) override;
     Result<void> SetSetting(const std::string& name, int64_t value) override;
@@ -70,6 +67,10 @@ private:
     Mutex mutex;  // also held while the file is written
     std::unique_ptr<record> kept GUARDED_BY(mutex);
     std::optional<Error> saveError GUARDED_BY(mutex);  // of the last new id
+
+public:
+    // Last, so that it ends first: it waits for the drivers' callbacks, which may use the above.
+    const std::unique_ptr<hap::Server> Server;
 };
 
 // Gives the service the ids of its block, and its characteristics those after it. False when the

@@ -2,15 +2,57 @@
 
 #include <gtest/gtest.h>
 
+#include <thread>
+
+#include "base/thread.h"
+#include "base/wait.h"
 #include "homekit/hap/makers.h"
 #include "internal/bridge/children.h"
-#include "platform/files/files.h"
+#include "platform/json/value.h"
+#include "tests/homekit/controller.h"
+#include "tests/homekit/unwritable.h"
 #include "tests/kit/clock.h"
 #include "tests/kit/folder.h"
 #include "tests/kit/octets.h"
+#include "tests/kit/stream.h"
 
 namespace tarnwel::bridge {
 namespace {
+
+using homekit::Controller;
+
+hap::AccessoryPtr plain(uint64_t aid) {
+    const auto made = std::make_shared<hap::Accessory>();
+    made->AID = aid;
+    made->Services = {hap::NewInfo({})};
+    made->Number();
+    return made;
+}
+
+void join(Bridge& bridge, Controller& phone) {
+    EXPECT_TRUE(bridge.Server->Store->AddPairing({phone.ID, phone.PublicKey(), true}));
+    auto [ours, theirs] = kit::MemoryStream::Pair();
+    bridge.Server->ServeConn(std::move(theirs));
+    phone.Connect(std::move(ours));
+    EXPECT_EQ(phone.PairVerify(), "ok");
+}
+
+// What Home finds there.
+json::Value accessoriesOf(Bridge& bridge) {
+    Controller phone("phone");
+    join(bridge, phone);
+    return json::Parse(phone.Ask("GET", "/accessories").substr(4))
+        .value_or(json::Value())["accessories"];
+}
+
+// "A2@16 17=1.1.0"
+std::string text(const json::Value& service) {
+    std::string all = service["type"].Text() + "@" + service["iid"].Digits();
+    for (const auto& one : service["characteristics"].Items()) {
+        all += " " + one["iid"].Digits() + "=" + one["value"].Text();
+    }
+    return all;
+}
 
 class BridgeTest : public testing::Test {
 protected:
@@ -74,12 +116,8 @@ TEST_F(BridgeTest, RepairsAnEditedRecord) {
 
 TEST_F(BridgeTest, NothingIsPublishedWhileAnIdIsUnsaved) {
     const auto bridge = open();
-    ASSERT_TRUE(files::Remove(folder / "bridge.json"));
-    ASSERT_TRUE(files::MakeFolders(folder / "bridge.json/in the way"));
-    const auto lamp = std::make_shared<hap::Accessory>();
-    lamp->AID = bridge->AID("kasa:1");
-    lamp->Services = {hap::NewInfo({})};
-    lamp->Number();
+    std::optional<homekit::Unwritable> obstacle(folder / "bridge.json");
+    const auto lamp = plain(bridge->AID("kasa:1"));
     EXPECT_EQ(lamp->AID, 2U);
     const auto refused = bridge->Publish("1.0.359", {lamp});
     ASSERT_FALSE(refused);
@@ -87,18 +125,94 @@ TEST_F(BridgeTest, NothingIsPublishedWhileAnIdIsUnsaved) {
     EXPECT_FALSE(bridge->SetSetting("fade", 1));
     EXPECT_EQ(bridge->Setting("fade", 0), 0);
 
-    ASSERT_TRUE(files::RemoveTree(folder / "bridge.json"));
+    obstacle.reset();
     EXPECT_EQ(kit::Show(bridge->Publish("1.0.359", {lamp})), "ok");
-    EXPECT_EQ(bridge->Server->ConfigNumber(), 1);
+    EXPECT_EQ(open()->Key(2), "kasa:1");
+}
+
+TEST_F(BridgeTest, TheRecordAsOthersReadIt) {
+    folder.Write("bridge.json", R"({"code":"031-45-154","setupID":"7OS","later":1})");
+    const auto bridge = open();
+    const std::string start =
+        "{\n  \"code\": \"031-45-154\",\n  \"setupID\": \"" + bridge->Server->SetupID + "\",\n";
+    EXPECT_EQ(bridge->Server->SetupID.size(), 4U);
+    EXPECT_EQ(folder.Read("bridge.json"),
+              start + "  \"aids\": {},\n  \"nextAID\": 2,\n  \"blocks\": {}\n}\n");
+    bridge->AID("b:1");
+    bridge->AID("a:1");
+    bridge->Block("a:1", "fan");
+    ASSERT_TRUE(bridge->SetSetting("fade", -1));
+    EXPECT_EQ(json::Encode((*json::Parse(folder.Read("bridge.json")))),
+              R"({"code":"031-45-154","setupID":")" + bridge->Server->SetupID +
+                  R"(","aids":{"a:1":3,"b:1":2},"nextAID":4,"blocks":{"a:1":{"fan":1}},)"
+                  R"("settings":{"fade":-1}})");
+}
+
+TEST_F(BridgeTest, StandsInFrontOfItsAccessories) {
+    const auto bridge = open();
+    const struct {
+        const char* version;
+        const char* firmware;
+    } cases[] = {
+        {"1.0.359", "1.0.359"}, {"v2.03.4-test", "2.3.4"}, {"1.2", "0.0.1"}, {"new", "0.0.1"}};
+    for (const auto& c : cases) {
+        ASSERT_TRUE(bridge->Publish(c.version, {plain(9), plain(4)}));
+        const auto all = accessoriesOf(*bridge);
+        EXPECT_EQ(all[size_t{0}]["aid"].Digits() + all[1]["aid"].Digits() + all[2]["aid"].Digits(),
+                  "149");
+        const auto& own = all[size_t{0}]["services"].Items();
+        ASSERT_EQ(own.size(), 2U);
+        EXPECT_EQ(text(own[0]), Format("3E@1 2= 3=Tarnwel 4=Tarnwel Bridge 5=Home 6={} 7={}",
+                                       bridge->Server->Store->AccessoryID(), c.firmware));
+        EXPECT_EQ(text(own[1]), "A2@16 17=1.1.0");
+    }
+}
+
+TEST_F(BridgeTest, ACameraStandsAlone) {
+    folder.Write("bridge.json",
+                 R"({"blocks":{"ring:1":{"stream":1,"microphone":5},)"
+                 R"("ring:2":{"protocol":0},"ring:3":{"protocol":1152921504606846976}}})");
+    const auto camera = open();
+    ASSERT_TRUE(camera->PublishAccessory("ring:1", plain(1)->Services));
+    const auto all = accessoriesOf(*camera).Items();
+    ASSERT_EQ(all.size(), 1U);
+    EXPECT_EQ(text(all[0]["services"][1]), "A2@96 97=1.1.0");
+    for (const char* edited : {"ring:2", "ring:3"}) {
+        EXPECT_EQ(kit::Show(camera->PublishAccessory(edited, plain(1)->Services)),
+                  "bridge: bad block or too many characteristics");
+    }
+}
+
+TEST_F(BridgeTest, LetsADriverFinishItsWrite) {
+    auto bridge = open();
+    const auto lamp = plain(2);
+    Signal writing;
+    Controller phone("phone");
+    lamp->Services[0]->Char("14")->OnWrite = [&, &ids = *bridge](const hap::Value&) {
+        writing.Set();
+        std::this_thread::sleep_for(std::chrono::milliseconds(100));
+        return ids.SetSetting("blinked", 1);
+    };
+    ASSERT_TRUE(bridge->Publish("", {lamp}));
+    join(*bridge, phone);
+    const Thread asking("phone", [&] {
+        phone.Ask("PUT", "/characteristics",
+                  R"({"characteristics":[{"aid":2,"iid":2,"value":1}]})");
+    });
+    ASSERT_TRUE(writing.Wait(phone.Life()));
+    bridge.reset();
+    EXPECT_EQ(open()->Setting("blinked", 0), 1);
 }
 
 TEST_F(BridgeTest, Advertisement) {
-    const auto bridge =
-        open("Wohnzimmer der Familie mit dem sehr langen Namen und einem \xC3\xA4\xC3\xB6");
-    const std::string name = bridge->Instance();
-    EXPECT_LE(name.size(), 63U);
-    EXPECT_TRUE(IsUtf8(name));
-    EXPECT_EQ(bridge->Service(51826).Port, 51826);
+    folder.Write("hap.json", R"({"id":"11:22:33:44:55:66",)"
+                             R"("seed":"nWGxne/9WmC6hEr0kuwsxERJxWl7MmkZcDusAxyuf2A="})");
+    const std::string most(56, 'x');
+    EXPECT_EQ(open(most + "äö")->Instance(), most + "ä F968");
+    EXPECT_EQ(open(most + "€")->Instance(), most + " F968");
+    const auto service = open()->Service(51826);
+    EXPECT_EQ(service.Instance, "Home F968");
+    EXPECT_EQ(service.Port, 51826);
     EXPECT_EQ(CameraDir("/b", "ring:12"), "/b/accessories/ring-12");
 }
 
@@ -119,6 +233,8 @@ TEST(Children, Parse) {
          "two bridges named \"A-B\""},
         {R"({"bridges":[{"name":"A","port":80,"drivers":["hue"]}]})",
          "A: port 80 isn't 1024 to 65535 (or 0 for any)"},
+        {R"({"bridges":[{"name":"A","port":65536}]})",
+         "A: port 65536 isn't 1024 to 65535 (or 0 for any)"},
         {R"({"bridges":[{"name":"A","port":5000,"drivers":["hue"]},{"name":"B","port":5000,"drivers":["flo"]}]})",
          "two bridges on port 5000"},
         {R"({"bridges":[{"name":"A","drivers":[]}]})", "A: no drivers"},
@@ -140,7 +256,13 @@ TEST(Children, Parse) {
     EXPECT_FALSE(ParseChildren(R"({"bridges":[{"name":"A","drivers":["hue"],"x":1}]})"));
     const kit::TemporaryFolder folder;
     EXPECT_FALSE(LoadChildren(folder.Path())->has_value());
-    EXPECT_EQ(ChildDir("/b", "Up Stairs"), "/b/bridges/up-stairs");
+    folder.Write("bridges.json", "");
+    EXPECT_FALSE(LoadChildren(folder.Path()));
+    folder.Write("bridges.json", R"({"bridges":[{"name":"A","drivers":["flo","hue"]}]})");
+    const Children children = **LoadChildren(folder.Path());
+    EXPECT_EQ(children.For("hue"), children.Bridges.data());
+    EXPECT_EQ(children.For("ring"), nullptr);
+    EXPECT_EQ(ChildDir("/b", "../Café Oben"), "/b/bridges/---caf--oben");
 }
 
 }  // namespace

@@ -30,8 +30,7 @@ Error wrong(FormatPattern<sizeof...(T)> pattern, const T&... values) {
 
 // What earlier bridges of the file have taken.
 struct taken {
-    std::set<std::string> names;  // in lower case
-    std::set<std::string> folders;
+    std::set<std::string> folders;  // names that differ only in case have the same
     std::set<int> ports;
     std::map<std::string, std::string> drivers;  // and whose they are
 };
@@ -54,9 +53,9 @@ Result<void> check(Child& child, size_t number, taken& earlier) {
     if (child.Name.empty() || child.Name.size() > 64) {
         return wrong("bridge {}: name is empty or over 64 characters", number);
     }
-    const bool newName = earlier.names.insert(LowerCase(child.Name)).second;
-    const bool newFolder = earlier.folders.insert(safeName(child.Name)).second;
-    if (!newName || !newFolder) return wrong("two bridges named {}", Quote(child.Name));
+    if (!earlier.folders.insert(safeName(child.Name)).second) {
+        return wrong("two bridges named {}", Quote(child.Name));
+    }
     if (child.Port != 0) {
         if (child.Port < 1024 || child.Port > 65535) {
             return wrong("{}: port {} isn't 1024 to 65535 (or 0 for any)", child.Name, child.Port);
