@@ -12,9 +12,10 @@ namespace tarnwel::home {
 // page. It is good once, for 2 minutes. Any thread may call it.
 class Codes {
 public:
-    void Offer(std::string_view code,
-               MonoTime now);                        // in place of an earlier one; "" takes it back
-    bool Take(std::string_view code, MonoTime now);  // a wrong code leaves the offer as it is
+    // In place of an earlier one; "" takes it back.
+    void Offer(std::string_view code, MonoTime now);
+    // A wrong code leaves the offer as it is.
+    bool Take(std::string_view code, MonoTime now);
 
 private:
     Mutex mutex;

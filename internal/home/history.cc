@@ -23,6 +23,10 @@ void addPoint(std::vector<Point>& points, Point point, WallTime now, Duration sp
     const auto later = std::partition_point(
         points.begin(), points.end(), [&](const Point& other) { return other.At <= point.At; });
     points.insert(later, point);
+    prune(points, now, span);
+}
+
+void prune(std::vector<Point>& points, WallTime now, Duration span) {
     points.erase(points.begin(), firstKept(points, now, span));
     const auto most = maxPoints(span);
     if (points.size() > most) points.erase(points.begin(), points.end() - most);

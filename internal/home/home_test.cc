@@ -53,6 +53,31 @@ TEST(Decode, ChecksTheHome) {
               "version 2 isn't one this helper reads (it reads 1); update the helper");
 }
 
+TEST(Decode, Limits) {
+    const auto list = [](int count, const char* members) {
+        std::string all;
+        for (int i = 0; i < count; i++)
+            all += Format(R"({}{{"id":"{}",{}}})", i > 0 ? "," : "", i, members);
+        return "[" + all + "]";
+    };
+    const auto home = [](const std::string& members) {
+        return showError(Decode(R"({"version":1,)" + members + "}"));
+    };
+    for (const int more : {0, 1}) {
+        EXPECT_EQ(home("\"rooms\":" + list(500 + more, R"("name":"")")),
+                  more ? "over 500 rooms" : "ok");
+        EXPECT_EQ(home("\"accessories\":" + list(2000 + more, R"("name":"")")),
+                  more ? "over 2000 accessories" : "ok");
+        EXPECT_EQ(home(R"("accessories":[{"id":"a","controls":)" +
+                       list(100 + more, R"("kind":"k")") + "}]"),
+                  more ? "accessory a: over 100 controls" : "ok");
+        EXPECT_EQ(showError(DecodeChanges(R"({"version":1,"changes":)" +
+                                          list(1000 + more, R"("accessory":"a","reachable":true)") +
+                                          "}")),
+                  more ? "over 1000 changes" : "ok");
+    }
+}
+
 TEST(Decode, ChecksChanges) {
     const struct {
         const char* change;
@@ -132,6 +157,27 @@ TEST_F(HomeState, TrustsTheAppsClockForAnHour) {
     Send(at(minutes(101)) + "3", minutes(100));  // in the future
     Send(at(minutes(45)) + "4", minutes(100));   // overtaken
     EXPECT_EQ(Show(minutes(100)), "0@0 4@2700 1@3000 2@6000 3@6000 2700");
+    // Longer ago than a duration can say.
+    Send(R"("accessory":"a","control":"c","at":"1700-01-01T00:00:00Z","value":5)", minutes(101));
+    EXPECT_TRUE(Show(minutes(101)).ends_with("5@6060 6060"));
+}
+
+TEST_F(HomeState, NotesWhenAnAccessoryComesAndGoes) {
+    const auto since = [&] {
+        const auto view = State.View(start);
+        return view.ReachChanged.empty() ? -1 : (view.ReachChanged.at("a") - start) / seconds(1);
+    };
+    State.Put(homeWith("0"), "phone", "", start);
+    EXPECT_EQ(since(), -1);
+    State.Put(homeWith("0", R"("reachable":true,)"), "phone", "", start + seconds(1));
+    EXPECT_EQ(since(), 1) << "not told is not the same as true";
+    EXPECT_EQ(Send(R"("accessory":"a","reachable":true,"control":"c","value":1)", seconds(2)), "2");
+    State.Put(homeWith("0", R"("reachable":true,)"), "phone", "", start + seconds(3));
+    EXPECT_EQ(since(), 1);
+
+    State.Put({}, "phone", "", start + seconds(4));
+    EXPECT_EQ(since(), -1) << "nothing is kept of what has left the home";
+    EXPECT_EQ(Show(seconds(4)), "unchanged");
 }
 
 TEST_F(HomeState, KeepsTheWindowAndThePointBefore) {

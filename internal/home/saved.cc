@@ -9,10 +9,8 @@ namespace {
 
 using std::chrono::milliseconds;
 
-constexpr size_t longestID = 64;
 constexpr size_t longestSender = 256;
-constexpr size_t mostControls = 200'000;
-constexpr size_t mostAccessories = 2000;
+constexpr size_t mostTracks = mostAccessories * mostControls;
 
 bool isID(const std::string& text) { return !text.empty() && text.size() <= longestID; }
 
@@ -30,9 +28,7 @@ std::vector<Point> restored(const std::vector<std::array<double, 2>>& saved, Wal
     }
     std::stable_sort(points.begin(), points.end(),
                      [](const Point& a, const Point& b) { return a.At < b.At; });
-    points = trimmed(points, now, span);
-    const auto most = maxPoints(span);
-    if (points.size() > most) points.erase(points.begin(), points.end() - most);
+    prune(points, now, span);
     return points;
 }
 
@@ -84,7 +80,7 @@ void State::Restore(const Saved& saved, WallTime now) {
     const auto window = span();
     forControls(saved.Points,
                 [&](const auto& accessory, const auto& control, const auto& savedPoints) {
-                    if (taken >= mostControls) return;
+                    if (taken >= mostTracks) return;
                     auto points = restored(savedPoints, now, window);
                     if (points.empty()) return;
                     taken++;
@@ -92,7 +88,7 @@ void State::Restore(const Saved& saved, WallTime now) {
                 });
     taken = 0;
     forControls(saved.Changed, [&](const auto& accessory, const auto& control, WallTime at) {
-        if (at > now || taken >= mostControls) return;
+        if (at > now || taken >= mostTracks) return;
         taken++;
         back[accessory][control].Changed = at;
     });

@@ -10,10 +10,7 @@ namespace {
 
 constexpr int64_t version = 1;
 constexpr size_t mostRooms = 500;
-constexpr size_t mostAccessories = 2000;
-constexpr size_t mostControls = 100;
 constexpr size_t mostChanges = 1000;
-constexpr size_t longestID = 64;
 constexpr size_t longestName = 256;
 constexpr size_t longestValue = 256;
 

@@ -16,7 +16,7 @@ index byID(Snapshot& home) {
 // When a change counts as made: the app's clock is believed for the last hour.
 WallTime timeOf(const Change& change, WallTime now) {
     const auto at = change.At.value_or(now);
-    return at <= now && now - at < std::chrono::hours(1) ? at : now;
+    return at <= now && at > now - std::chrono::hours(1) ? at : now;
 }
 
 // Takes what the table holds for these, if it does.
