@@ -19,8 +19,10 @@ TEST(Logs, LinesOutOfPieces) {
     Logs logs(10, clock);
     logs.Write("one");
     EXPECT_EQ(text(logs.Since(0)), "last 0");
+    clock.Advance(std::chrono::seconds(1));
     logs.Write(" more\r\r\n\n\r\na\rb\nrest");
     EXPECT_EQ(text(logs.Since(0)), "1:one more 2: 3: 4:a\rb last 4");
+    EXPECT_EQ(logs.Since(0).Lines[0].At, clock.Now().Wall) << "when its end came";
 }
 
 TEST(Logs, LongLinesAreCutAlikeInAnyPieces) {
@@ -43,6 +45,8 @@ TEST(Logs, KeepsTheNewest) {
     EXPECT_EQ(text(logs.Since(9)), "last 5");
     EXPECT_EQ(text(logs.Since(0, "lINE", 2)), "4:Line 4 5:Line 5 last 5");
     EXPECT_EQ(text(logs.Since(0, "*")), "last 5");
+    logs.Write("TÜR offen\n");
+    EXPECT_EQ(text(logs.Since(0, "tür")), "6:TÜR offen last 6");
 }
 
 TEST(Logs, Problems) {

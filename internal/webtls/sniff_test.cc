@@ -29,10 +29,12 @@ const bool lax = [] {
 // The web page's certificate and port, with a server that says how it was reached.
 struct WebPort : testing::Test {
     SystemClock Clock;
-    Context Root = Context::Root(Clock);
+    const Scope Root{Context::Root(Clock), 60s};
+    kit::FakeClock ServersClock;
     const kit::TemporaryFolder Folder;
     const Cert Own = *Load(Folder.Path(), "pi", Clock.Now().Wall);
-    http::Server Server{Root, [](const Context&, const http::Request& request) {
+    http::Server Server{Context::Root(ServersClock),
+                        [](const Context&, const http::Request& request) {
                             http::Response response;
                             response.Body = request.Secure ? "secret" : "plain";
                             return response;
@@ -52,12 +54,48 @@ struct WebPort : testing::Test {
     }
 };
 
-TEST_F(WebPort, SpeaksBothWhileOthersAreSilent) {
+TEST_F(WebPort, SpeaksBothWhileASilentClientHasItsTenSeconds) {
     const auto silent = net::ConnectTcp(Root, *net::Endpoint::Parse(At));
     ASSERT_TRUE(silent);
+    ServersClock.AwaitTimer(10s);
+    ServersClock.Advance(10s - 1ms);
     Folder.Write("page.pem", crypto::ToPem("CERTIFICATE", Own.TLS.Certificate()));
     EXPECT_EQ(Curl({"http://" + At + "/"}), "plain");
+    EXPECT_EQ(Curl({"-k", "https://" + At + "/"}), "secret");
     EXPECT_EQ(Curl({"--cacert", Folder / "page.pem", "https://" + At + "/"}), "secret");
+
+    uint8_t octet = 0;
+    EXPECT_TRUE(Is((*silent)->Read(Scope(Root, 50ms), {&octet, 1}).error(), ErrTimeout));
+    ServersClock.Advance(1ms);
+    EXPECT_TRUE(Is((*silent)->Read(Root, {&octet, 1}).error(), ErrEnd));
+}
+
+TEST_F(WebPort, ClosesWhileAClientIsSilent) {
+    const auto silent = net::ConnectTcp(Root, *net::Endpoint::Parse(At));
+    ASSERT_TRUE(silent);
+    ServersClock.AwaitTimer(10s);
+    Server.Close();
+    uint8_t octet = 0;
+    EXPECT_TRUE(Is((*silent)->Read(Root, {&octet, 1}).error(), ErrEnd));
+    EXPECT_FALSE(net::ConnectTcp(Root, *net::Endpoint::Parse(At)));
+}
+
+TEST_F(WebPort, TheCertificateAsOthersReadIt) {
+    const auto run =
+        process::Run(Root, "sh",
+                     {"-c", "cd '" + Folder.Path() +
+                                "' && grep BEGIN web-tls.pem && "
+                                "openssl x509 -in web-tls.pem -noout -text && "
+                                "openssl x509 -in web-tls.pem -outform DER | sha256sum"});
+    ASSERT_TRUE(run) << run.error().Text();
+    for (const char* want :
+         {"BEGIN CERTIFICATE-----\n-----BEGIN EC PRIVATE KEY", "ecdsa-with-SHA256", "P-256",
+          "Subject: O = Tarnwel, CN = Tarnwel Helper", "Digital Signature\n",
+          "TLS Web Server Authentication\n", "CA:FALSE",
+          "DNS:localhost, DNS:pi, DNS:pi.local, IP Address:127.0.0.1, IP Address:0:0:0:0:0:0:0:1",
+          Own.Pin.c_str()}) {
+        EXPECT_NE(run->Output.find(want), std::string::npos) << want << " in\n" << run->Output;
+    }
 }
 
 // The alert says that it was for the version, not for want of a common cipher.
