@@ -1,6 +1,7 @@
 #include <atomic>
 #include <cstdio>
 #include <ctime>
+#include <deque>
 #include <memory>
 
 #include "base/text.h"
@@ -9,15 +10,17 @@
 #include "bench/measure.h"
 #include "homekit/hap/makers.h"
 #include "homekit/hap/server.h"
+#include "homekit/secure/secure.h"
 #include "homekit/srp/srp.h"
 #include "platform/crypto/bignum.h"
-#include "platform/crypto/cipher.h"
 #include "platform/net/tcp.h"
+#include "platform/process/child.h"
 #include "tests/homekit/controller.h"
 #include "tests/homekit/srp_client.h"
 #include "tests/kit/folder.h"
 
-// What a HomeKit bridge costs with its 150 accessories and many controllers.
+// What a HomeKit bridge costs with its 150 accessories and many controllers, in processor time.
+// Everything stays on loopback.
 namespace tarnwel {
 namespace {
 
@@ -47,69 +50,115 @@ public:
         auto listener = net::TcpListener::Listen({net::Address::Loopback4(), 0});
         if (!server->SetAccessories(all) || !listener) std::abort();
         at = (*listener)->Local();
-        serving = Thread("serve", [this, listener = std::shared_ptr(std::move(*listener))] {
-            for (;;) {
-                auto link = listener->Accept(life);
-                if (!link) return;
-                server->ServeConn(std::move(*link));
-            }
-        });
+        listening = std::move(*listener);
+        serving =
+            Thread("serve", [this] { static_cast<void>(server->Serve(std::move(listening))); });
     }
-    ~Home() { life.Cancel(); }
+    ~Home() { server->Close(); }
 
-    void Dial(Controller& phone) { phone.Connect(std::move(*net::ConnectTcp(life, at))); }
-
-    // A controller that is paired and has shown who it is.
-    std::unique_ptr<Controller> Join(int number) {
-        auto phone = std::make_unique<Controller>(Format("phone {}", number));
-        static_cast<void>(store->AddPairing({phone->ID, phone->PublicKey(), true}));
-        Dial(*phone);
-        if (phone->PairVerify() != "ok") std::abort();
-        return phone;
+    // Connects a controller, which shows who it is.
+    void Join(Controller& phone) {
+        if (!store->Pairing(phone.ID) && !store->AddPairing({phone.ID, phone.PublicKey(), true}))
+            std::abort();
+        phone.Connect(std::move(*net::ConnectTcp(phone.Life(), at)));
+        if (phone.PairVerify() != "ok") std::abort();
     }
 
     hap::CharacteristicPtr level;
 
 private:
     SystemClock clock;
-    Scope life{Context::Root(clock)};
     const kit::TemporaryFolder folder;
     const std::shared_ptr<hap::Store> store = *hap::OpenFileStore(folder / "hap.json", clock);
     const std::unique_ptr<hap::Server> server = std::make_unique<hap::Server>(store, clock);
     net::Endpoint at;
+    std::unique_ptr<net::TcpListener> listening;
     Thread serving;
 };
 
-double threadMicroseconds() {
+std::deque<Controller> phones(int count) {
+    std::deque<Controller> all;
+    for (int i = 0; i < count; i++) all.emplace_back("phone");
+    return all;
+}
+
+double microseconds(clockid_t of) {
     timespec now{};
-    clock_gettime(CLOCK_THREAD_CPUTIME_ID, &now);
+    clock_gettime(of, &now);
     return static_cast<double>(now.tv_sec) * 1e6 + static_cast<double>(now.tv_nsec) / 1e3;
 }
 
-// Everything for ten controllers at once, without their own side, beside sealing the same octets.
-void accessories(Home& home) {
-    std::vector<std::unique_ptr<Controller>> phones;
-    for (int i = 0; i < controllers; i++) phones.push_back(home.Join(i));
-    size_t octets = 0;
-    std::atomic<int64_t> theirs = 0;
-    int rounds = 0;
-    const double whole = bench::CostOf(5, [&] {
-        rounds++;
+// The least that the other side spends while each of the controllers does this 20 times, for one
+// time of all.
+double costOfServing(const std::function<void(int controller)>& ask) {
+    constexpr int times = 20;
+    double least = 1e12;
+    for (int round = 0; round < 10; round++) {
+        std::atomic<double> theirs = 0;
+        const double start = microseconds(CLOCK_PROCESS_CPUTIME_ID);
         Threads all;
-        for (const auto& phone : phones) {
-            all.Start("phone", [&] {
-                octets = phone->Ask("GET", "/accessories").size();
-                theirs += static_cast<int64_t>(threadMicroseconds());
+        for (int i = 0; i < controllers; i++) {
+            all.Start("phone", [&, i] {
+                for (int time = 0; time < times; time++) ask(i);
+                theirs += microseconds(CLOCK_THREAD_CPUTIME_ID);
             });
         }
+        all.Join();
+        least = std::min(least, (microseconds(CLOCK_PROCESS_CPUTIME_ID) - start - theirs) / times);
+    }
+    return least;
+}
+
+// What `openssl speed` takes for these octets: one long text, with no nonce and tag for each frame.
+double costOfCipher(size_t octets) {
+    SystemClock clock;
+    const auto run = process::Run(Context::Root(clock), "sh",
+                                  {"-c",
+                                   "openssl speed -mr -seconds 1 -bytes 1024 -evp "
+                                   "chacha20-poly1305 2>&1 | sed -n 's/^+F:.*://p'"});
+    double perSecond = 0;
+    if (!run || !ParseReal(Trim(run->Output), perSecond)) std::abort();
+    return static_cast<double>(octets) / perSecond * 1e6;
+}
+
+// Serving octets that are ready, and doing nothing else: a session's frames over TCP.
+double costOfSending(size_t octets) {
+    SystemClock clock;
+    const Context life = Context::Root(clock);
+    const auto listener = *net::TcpListener::Listen({net::Address::Loopback4(), 0});
+    const Bytes text(octets);
+    Threads senders;
+    std::deque<secure::Conn> askers;  // their end is that of the senders
+    for (int i = 0; i < controllers; i++) {
+        askers.emplace_back(*net::ConnectTcp(life, listener->Local()), secure::SessionKey(),
+                            secure::SessionKey());
+        senders.Start("send", [&, link = std::shared_ptr(*listener->Accept(life))] {
+            secure::Conn session(link, {}, {});
+            uint8_t asked = 0;
+            while (session.Read(life, {&asked, 1}) && session.Write(life, text)) {
+            }
+        });
+    }
+    return costOfServing([&](int i) {
+        Bytes answer(octets);
+        if (!askers[i].Write(life, AsBytes("?")) || !ReadFull(life, askers[i], answer))
+            std::abort();
     });
-    const double own = whole - static_cast<double>(theirs) / rounds;
-    const Bytes key(32), nonce(12), frame(1024);
-    const double bare =
-        bench::CostOf(1000, [&] { static_cast<void>(crypto::SealChaCha(key, nonce, frame, {})); });
-    const double same = bare * controllers * static_cast<double>(octets) / 1024;
-    std::printf("150 accessories (%zu octets) for %d controllers: %.0f us, %.1f times ChaCha20\n",
-                octets, controllers, own, own / same);
+}
+
+void accessories(Home& home) {
+    auto all = phones(controllers);
+    for (auto& phone : all) home.Join(phone);
+    const size_t octets = all[0].Ask("GET", "/accessories").size();
+    const double own = costOfServing([&](int i) {
+        if (all[i].Ask("GET", "/accessories").size() != octets) std::abort();
+    });
+    std::printf("150 accessories (%zu octets) for %d controllers: %.0f us\n", octets, controllers,
+                own);
+    std::printf("    %.1f times `openssl speed` of ChaCha20-Poly1305\n",
+                own / costOfCipher(octets * controllers));
+    std::printf("    %.1f times sending as many octets in encrypted frames\n",
+                own / costOfSending(octets));
 }
 
 // The accessory's side of pair-setup, beside the four powers that it consists of.
@@ -133,29 +182,42 @@ void pairSetup() {
                 whole / bare);
 }
 
-// A driver's SetValue while one controller has stopped reading.
+// What a driver's own thread spends on SetValue.
 void silentReader(Home& home) {
-    int value = 0;
-    const auto set = [&] { home.level->SetValue(++value % 100); };
-    const double alone = bench::CostOf(2000, set);
-    const auto phone = home.Join(0);
-    phone->Ask("PUT", "/characteristics", R"({"characteristics":[{"aid":1,"iid":10,"ev":true}]})");
-    for (int i = 0; i < 200'000; i++) set();  // until nothing more fits anywhere
-    std::printf("SetValue: %.2f us without a listener, %.2f us with one that stopped reading\n",
-                alone, bench::CostOf(2000, set));
+    constexpr int times = 1'000'000;  // many more than queue and sockets hold
+    const auto cost = [&] {
+        const double start = microseconds(CLOCK_THREAD_CPUTIME_ID);
+        for (int i = 0; i < times; i++) home.level->SetValue(i % 100);
+        return (microseconds(CLOCK_THREAD_CPUTIME_ID) - start) / times;
+    };
+    const double alone = cost();
+    Controller phone("phone");
+    home.Join(phone);
+    phone.Ask("PUT", "/characteristics", R"({"characteristics":[{"aid":1,"iid":10,"ev":true}]})");
+    double heard = 0;
+    for (int i = 0; i < 1000; i++) {
+        const double start = microseconds(CLOCK_THREAD_CPUTIME_ID);
+        home.level->SetValue(i % 100);
+        heard += (microseconds(CLOCK_THREAD_CPUTIME_ID) - start) / 1000;
+        phone.Event();
+    }
+    cost();
+    std::printf(
+        "SetValue: %.2f us without a listener, %.2f us with one that reads, %.2f us with one that "
+        "has stopped\n",
+        alone, heard, cost());
 }
 
+// With the controllers' ends of the connections, and after each has read all accessories. To be
+// measured first: later there is freed memory to take.
 void idleConnections(Home& home) {
-    constexpr int count = 100;
-    std::vector<std::unique_ptr<Controller>> phones;
-    for (int i = 0; i < count; i++) phones.push_back(home.Join(0));
-    for (const auto& phone : phones) phone->Disconnect();
+    auto all = phones(100);
     const size_t before = bench::OwnMemory();
-    for (const auto& phone : phones) {
-        home.Dial(*phone);
-        phone->PairVerify();
+    for (auto& phone : all) {
+        home.Join(phone);
+        phone.Ask("GET", "/accessories");
     }
-    std::printf("an idle connection: %zu KB\n", (bench::OwnMemory() - before) / count / 1024);
+    std::printf("an idle connection: %zu KB\n", (bench::OwnMemory() - before) / all.size() / 1024);
 }
 
 }  // namespace

@@ -74,6 +74,8 @@ json::Value itemOf(const key& name) {
     return item;
 }
 
+bool isEmptyText(const Value& value) { return value.Text() != nullptr && value.Text()->empty(); }
+
 std::string bodyOf(std::vector<json::Value> items) {
     auto body = json::Value::Object();
     body.Set("characteristics", json::Value::List(std::move(items)));
@@ -132,7 +134,7 @@ bool connection::writeCharacteristics(const std::string& body) {
     for (const auto& item : request->characteristics) {
         const auto result = writeOne(item);
         auto& answer = items.emplace_back(itemOf({item.aid, item.iid}));
-        const bool tells = item.r && result.Value && *result.Value != Value("");
+        const bool tells = item.r && result.Value && !isEmptyText(*result.Value);
         if (tells) addValue(answer, *result.Value);
         answer.Set("status", static_cast<int>(result.Status));
         silent = silent && !tells && result.Status == Status::Ok;

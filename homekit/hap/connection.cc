@@ -58,22 +58,29 @@ void connection::writeEvents() {
     }
 }
 
-// A session sends each message in one piece, so an event never splits an answer.
+// A session sends one message after the other, so an event never splits an answer.
 bool connection::write(const std::string& message) {
     return (session ? *session : *link).Write(server.life, AsBytes(message)).has_value();
 }
 
-bool connection::send(int status, std::string_view type, std::string body) {
-    return write(message("HTTP/1.1", status, type, std::move(body)));
+bool connection::send(int status, std::string_view type, std::string_view body) {
+    return write(head("HTTP/1.1", status, type, body.size()).append(body));
+}
+
+// In parts: memory that a thread has once used stays with it while the controller is at home.
+bool connection::sendAccessories() {
+    document body(server.published());
+    const std::string start = head("HTTP/1.1", 200, hapJson, body.size());
+    bool started = false;
+    const auto next = [&] { return AsBytes(std::exchange(started, true) ? body.next() : start); };
+    return session->WriteParts(server.life, next).has_value();
 }
 
 bool connection::sendStatus(int status, Status code) {
     return send(status, hapJson, Format("{{\"status\":{}}}", static_cast<int>(code)));
 }
 
-bool connection::sendPairing(const Bytes& body) {
-    return send(200, pairingTlv, std::string(AsText(body)));
-}
+bool connection::sendPairing(const Bytes& body) { return send(200, pairingTlv, AsText(body)); }
 
 void connection::logUnsaved(const std::optional<Error>& error) const {
     if (error) server.log(Format("hap: saving the pairings: {}", *error));
@@ -97,7 +104,7 @@ bool connection::answerVerified(const http::Request& request) {
     const auto is = [&](std::string_view method, std::string_view wanted) {
         return request.Method == method && path == wanted;
     };
-    if (is("GET", "/accessories")) return send(200, hapJson, server.published()->text());
+    if (is("GET", "/accessories")) return sendAccessories();
     if (is("GET", "/characteristics")) return readCharacteristics(request);
     if (is("PUT", "/characteristics")) return writeCharacteristics(request.Body);
     if (is("PUT", "/prepare")) return sendStatus(200, Status::Ok);
@@ -178,7 +185,7 @@ bool connection::resource(const std::string& body) {
     if (request->aid == 0) request->aid = 1;
     const auto picture = server.Snapshot(request->aid, request->width, request->height);
     if (picture && !picture->empty()) {
-        return send(200, "image/jpeg", std::string(AsText(*picture)));
+        return send(200, "image/jpeg", AsText(*picture));
     }
     server.log(Format("hap: snapshot for {}: {}", request->aid,
                       picture ? "no picture" : picture.error().Text()));

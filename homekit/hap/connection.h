@@ -60,7 +60,8 @@ private:
     outcome writeValue(const key& name, Characteristic& characteristic, const Value& value);
     Result<Value> callDriver(Characteristic& characteristic, const Value& value);
 
-    bool send(int status, std::string_view type = "", std::string body = "");
+    bool send(int status, std::string_view type = "", std::string_view body = "");
+    bool sendAccessories();
     bool sendStatus(int status, Status code);
     bool sendPairing(const Bytes& body);
     bool write(const std::string& message);

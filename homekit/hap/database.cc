@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <set>
+#include <utility>
 
 #include "base/text.h"
 #include "homekit/hap/wire.h"
@@ -135,20 +136,31 @@ void database::publish(const std::weak_ptr<Publisher>& by) const {
     for (const auto& [name, found] : index) found.characteristic->publish(by, name.aid);
 }
 
-std::string database::text() const {
-    std::string all;
-    all.reserve(pieces.size() * 128);
-    for (const auto& [text, characteristic] : pieces) {
-        all += text;
-        if (characteristic != nullptr) appendValue(all, characteristic->read().value_or(Value()));
-    }
-    return all;
-}
-
 std::string database::hash() const {
     std::string structure;
     for (const auto& piece : pieces) structure += piece.text;
     return Hex(crypto::Sha256(AsBytes(structure)));
+}
+
+document::document(std::shared_ptr<const database> of) : of(std::move(of)) {
+    const auto& pieces = this->of->pieces;
+    values.reserve(pieces.size() * 20);
+    for (const auto& [text, characteristic] : pieces) {
+        length += text.size();
+        if (characteristic != nullptr)
+            appendValue(values, characteristic->read().value_or(Value()));
+        values += '\n';
+    }
+    length += values.size() - pieces.size();
+}
+
+std::string_view document::next() {
+    if (!waiting.empty()) return std::exchange(waiting, {});
+    if (piecesGiven == of->pieces.size()) return {};
+    const auto rest = std::string_view(values).substr(valuesGiven);
+    waiting = rest.substr(0, rest.find('\n'));
+    valuesGiven += waiting.size() + 1;
+    return of->pieces[piecesGiven++].text;
 }
 
 }  // namespace tarnwel::hap

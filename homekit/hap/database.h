@@ -34,10 +34,11 @@ public:
     const CharacteristicPtr& identify() const { return identifyFirst; }  // may be none
     void publish(const std::weak_ptr<Publisher>& by) const;
 
-    std::string text() const;  // {"accessories":[…]} with the values of now; asks the drivers
     std::string hash() const;  // changes exactly when the structure changes, never with values
 
 private:
+    friend class document;
+
     // Everything but the values is written once, since every controller reads it all whenever it
     // comes home.
     struct piece {
@@ -52,6 +53,25 @@ private:
     std::map<key, entry> index;
     CharacteristicPtr identifyFirst;
     std::vector<piece> pieces;
+};
+
+// A database as a controller reads it, {"accessories":[…]}, with the values of one moment. Only
+// these are copied.
+class document {
+public:
+    explicit document(std::shared_ptr<const database> of);  // asks the drivers
+
+    size_t size() const { return length; }
+    std::string_view next();  // part after part, then an empty one
+
+private:
+    const std::shared_ptr<const database> of;
+    std::string values;  // a line for each piece, empty where it has no value
+    size_t length = 0;
+
+    size_t piecesGiven = 0;
+    size_t valuesGiven = 0;    // in octets
+    std::string_view waiting;  // the value after the piece that was given last
 };
 
 }  // namespace tarnwel::hap

@@ -21,7 +21,7 @@ std::shared_ptr<const std::string> eventText(const key& name, const Value& value
     std::string body = Format("{{\"characteristics\":[{{\"aid\":{},\"iid\":{}", name.aid, name.iid);
     appendValue(body, value);
     body += "}]}";
-    return std::make_shared<const std::string>(message("EVENT/1.0", 200, hapJson, std::move(body)));
+    return std::make_shared<const std::string>(head("EVENT/1.0", 200, hapJson, body.size()) + body);
 }
 
 }  // namespace

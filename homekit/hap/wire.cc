@@ -4,7 +4,6 @@
 #include <cmath>
 #include <utility>
 
-#include "base/text.h"
 #include "platform/http/wire.h"
 
 namespace tarnwel::hap {
@@ -30,14 +29,12 @@ bool isPlain(const std::string& text) {
 
 }  // namespace
 
-std::string message(std::string_view protocol, int status, std::string_view type,
-                    std::string body) {
+std::string head(std::string_view protocol, int status, std::string_view type, size_t length) {
     http::Response response;
     response.Status = status;
     if (status == 470) response.Reason = "Connection Authorization Required";
-    if (!body.empty()) response.Headers.Add("Content-Type", std::string(type));
-    response.Headers.Add("Content-Length", Format("{}", body.size()));
-    response.Body = std::move(body);
+    if (length > 0) response.Headers.Add("Content-Type", std::string(type));
+    response.Headers.Add("Content-Length", std::to_string(length));
     return http::MessageText(response, protocol);
 }
 

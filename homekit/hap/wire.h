@@ -11,8 +11,8 @@ namespace tarnwel::hap {
 
 inline constexpr std::string_view hapJson = "application/hap+json";
 
-// A whole message: no header but the length, and the type when there is a body.
-std::string message(std::string_view protocol, int status, std::string_view type, std::string body);
+// What stands before a body: no header but its length, and its type unless it is empty.
+std::string head(std::string_view protocol, int status, std::string_view type, size_t length);
 
 Value fromJson(const json::Value& value);  // lists and objects become nothing
 

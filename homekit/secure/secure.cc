@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <utility>
 
-#include "platform/crypto/cipher.h"
 #include "platform/crypto/hash.h"
 #include "platform/crypto/secret.h"
 
@@ -13,6 +12,7 @@ namespace {
 
 constexpr size_t mostInFrame = 1024;
 constexpr size_t tagLength = 16;
+constexpr size_t longestFrame = 2 + mostInFrame + tagLength;
 
 using nonce = std::array<uint8_t, 12>;
 
@@ -49,7 +49,7 @@ Result<Bytes> Open(const SessionKey& key, std::string_view label, ByteView seale
 }
 
 Conn::Conn(std::shared_ptr<Stream> link, const SessionKey& readKey, const SessionKey& writeKey)
-    : link(std::move(link)), readKey(readKey), writeKey(writeKey) {}
+    : link(std::move(link)), readKey(readKey), sealer(writeKey) {}
 
 Result<size_t> Conn::Read(const Context& context, std::span<uint8_t> into) {
     while (taken == pending.size()) TRY(readFrame(context));
@@ -83,14 +83,37 @@ Result<void> Conn::Write(const Context& context, ByteView octets) {
     frames.reserve(octets.size() + (octets.size() / mostInFrame + 1) * (2 + tagLength));
     while (!octets.empty()) {
         const auto chunk = octets.first(std::min(octets.size(), mostInFrame));
-        Bytes header;
-        AppendLittle(header, static_cast<uint16_t>(chunk.size()));
-        TRY(const auto sealed, crypto::SealChaCha(writeKey, Nonce(framesWritten++), chunk, header));
-        Append(frames, header);
-        Append(frames, sealed);
+        TRY(addFrame(chunk, frames));
         octets = octets.subspan(chunk.size());
     }
     return link->Write(context, frames);
+}
+
+Result<void> Conn::WriteParts(const Context& context, const std::function<ByteView()>& next) {
+    constexpr size_t atOnce = 16 * longestFrame;
+    const MutexLock lock(writing);
+    Bytes plain;
+    Bytes frames;
+    frames.reserve(atOnce);
+    for (ByteView part = next(); !part.empty();) {
+        const auto fits = part.first(std::min(part.size(), mostInFrame - plain.size()));
+        Append(plain, fits);
+        part = fits.size() < part.size() ? part.subspan(fits.size()) : next();
+        if (plain.size() < mostInFrame && !part.empty()) continue;
+        TRY(addFrame(plain, frames));
+        plain.clear();
+        if (frames.size() < atOnce && !part.empty()) continue;
+        TRY(link->Write(context, frames));
+        frames.clear();
+    }
+    return {};
+}
+
+Result<void> Conn::addFrame(ByteView plain, Bytes& frames) {
+    const std::array header = {static_cast<uint8_t>(plain.size()),
+                               static_cast<uint8_t>(plain.size() >> 8)};
+    Append(frames, header);
+    return sealer.Seal(Nonce(framesWritten++), plain, header, frames);
 }
 
 }  // namespace tarnwel::secure

@@ -1,11 +1,13 @@
 #pragma once
 
 #include <array>
+#include <functional>
 #include <memory>
 #include <string_view>
 
 #include "base/mutex.h"
 #include "base/stream.h"
+#include "platform/crypto/cipher.h"
 
 namespace tarnwel::secure {
 
@@ -35,7 +37,7 @@ std::array<uint8_t, 12> Nonce(uint64_t frame);
 //
 //     | length, 2 octets, low first | up to 1024 octets, encrypted | tag, 16 octets |
 //
-// One thread reads; any number may write, and each message leaves in one piece.
+// One thread reads; any number may write, and no message gets into another.
 class Conn final : public Stream {
 public:
     Conn(std::shared_ptr<Stream> link, const SessionKey& readKey, const SessionKey& writeKey);
@@ -43,12 +45,16 @@ public:
     // After ErrBadFrame the session is of no more use. An empty frame is passed over.
     Result<size_t> Read(const Context& context, std::span<uint8_t> into) override;
     Result<void> Write(const Context& context, ByteView octets) override;
+    // Writes a long message without ever holding all of it: `next` gives part after part, then an
+    // empty one. It must not wait or write.
+    Result<void> WriteParts(const Context& context, const std::function<ByteView()>& next);
     void Close() override { link->Close(); }
     std::string Peer() const override { return link->Peer(); }
     std::string Local() const override { return link->Local(); }
 
 private:
     Result<void> readFrame(const Context& context);
+    Result<void> addFrame(ByteView plain, Bytes& frames) REQUIRES(writing);
 
     const std::shared_ptr<Stream> link;
 
@@ -58,7 +64,7 @@ private:
     size_t taken = 0;  // of `pending`
 
     Mutex writing;  // held for a whole message: frames leave in the order of their numbers
-    SessionKey writeKey GUARDED_BY(writing);
+    crypto::ChaChaSealer sealer GUARDED_BY(writing);
     uint64_t framesWritten GUARDED_BY(writing) = 0;
 };
 

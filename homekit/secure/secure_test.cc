@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include <numeric>
+
 #include "homekit/pair/verify.h"
 #include "platform/crypto/cipher.h"
 #include "tests/kit/clock.h"
@@ -18,9 +20,15 @@ const Bytes shared =
 class SecureConn : public testing::Test {
 protected:
     Bytes sealed(const std::vector<Bytes>& messages) {
+        return sent([&](Conn& conn) {
+            for (const auto& message : messages) EXPECT_TRUE(conn.Write(life, message));
+        });
+    }
+
+    Bytes sent(const std::function<void(Conn&)>& write) {
         auto [near, far] = kit::MemoryStream::Pair();
         Conn conn(std::move(near), keys.Read, keys.Write);
-        for (const auto& message : messages) EXPECT_TRUE(conn.Write(life, message));
+        write(conn);
         conn.Close();
         Bytes octets;
         uint8_t piece[4096];
@@ -59,6 +67,24 @@ TEST_F(SecureConn, FramesOfAnySize) {
     const std::string all = std::string(2500, 'x') + "!|end of input";
     EXPECT_EQ(opened(octets), all);
     EXPECT_EQ(opened(octets, 10), all);
+}
+
+TEST_F(SecureConn, AMessageInPartsGivesTheSameFrames) {
+    for (const size_t length : {0, 1024, 16 * 1024, 40'000}) {
+        Bytes message(length);
+        std::iota(message.begin(), message.end(), 0);
+        for (const size_t most : {7, 1024, 30'000}) {
+            ByteView rest = message;
+            const auto next = [&] {
+                const auto part = rest.first(std::min(rest.size(), most));
+                rest = rest.subspan(part.size());
+                return part;
+            };
+            const Bytes frames =
+                sent([&](Conn& conn) { EXPECT_TRUE(conn.WriteParts(life, next)); });
+            EXPECT_TRUE(frames == sealed({message})) << length << " in parts of " << most;
+        }
+    }
 }
 
 TEST_F(SecureConn, AnEmptyFrameIsNotTheEnd) {

@@ -92,17 +92,26 @@ bool begin(EVP_CIPHER_CTX* context, ByteView nonce, size_t text, ByteView header
     return header.empty() || update(context, nullptr, header);
 }
 
-Result<Bytes> seal(EVP_CIPHER_CTX* context, ByteView nonce, ByteView plain, ByteView header,
-                   size_t tag) {
+Result<void> sealOnto(EVP_CIPHER_CTX* context, ByteView nonce, ByteView plain, ByteView header,
+                      size_t tag, Bytes& onto) {
     if (plain.size() > longestText || header.size() > longestText) return ErrTextLength;
-    Bytes sealed(plain.size() + tag);
+    const size_t before = onto.size();
+    onto.resize(before + plain.size() + tag);
+    uint8_t* const sealed = onto.data() + before;
     int length = 0;
-    if (!begin(context, nonce, plain.size(), header) || !update(context, sealed.data(), plain)) {
+    if (!begin(context, nonce, plain.size(), header) || !update(context, sealed, plain)) {
         forgetFailures();
         return ErrTextLength;
     }
-    must(EVP_CipherFinal_ex(context, sealed.data() + plain.size(), &length) == 1);
-    must(control(context, EVP_CTRL_AEAD_GET_TAG, tag, sealed.data() + plain.size()));
+    must(EVP_CipherFinal_ex(context, sealed + plain.size(), &length) == 1);
+    must(control(context, EVP_CTRL_AEAD_GET_TAG, tag, sealed + plain.size()));
+    return {};
+}
+
+Result<Bytes> seal(EVP_CIPHER_CTX* context, ByteView nonce, ByteView plain, ByteView header,
+                   size_t tag) {
+    Bytes sealed;
+    TRY(sealOnto(context, nonce, plain, header, tag, sealed));
     return sealed;
 }
 
@@ -201,6 +210,20 @@ Result<Bytes> CcmKey::Seal(ByteView nonce, ByteView plain, ByteView header) {
 Result<Bytes> CcmKey::Open(ByteView nonce, ByteView sealed, ByteView header) {
     if (nonce.size() != ready->Nonce) return ErrKeyLength;
     return open(ready->Opening.get(), nonce, sealed, header, ready->Tag);
+}
+
+struct ChaChaSealer::state {
+    cipherContext Sealing;
+};
+
+ChaChaSealer::ChaChaSealer(const std::array<uint8_t, 32>& key)
+    : ready(std::make_unique<state>(state{*prepare(chaCha(key), key, 12, usualTag, true)})) {}
+
+ChaChaSealer::~ChaChaSealer() = default;
+
+Result<void> ChaChaSealer::Seal(const std::array<uint8_t, 12>& nonce, ByteView plain,
+                                ByteView header, Bytes& onto) {
+    return sealOnto(ready->Sealing.get(), nonce, plain, header, usualTag, onto);
 }
 
 }  // namespace tarnwel::crypto

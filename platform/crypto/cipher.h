@@ -41,4 +41,19 @@ private:
     std::unique_ptr<state> ready;
 };
 
+// One key kept ready for sealing many small messages with ChaCha20-Poly1305. One thread at a time.
+class ChaChaSealer {
+public:
+    explicit ChaChaSealer(const std::array<uint8_t, 32>& key);
+    ~ChaChaSealer();
+
+    // Appends the sealed text to `onto`, which `plain` and `header` must not look into.
+    Result<void> Seal(const std::array<uint8_t, 12>& nonce, ByteView plain, ByteView header,
+                      Bytes& onto);
+
+private:
+    struct state;
+    const std::unique_ptr<state> ready;
+};
+
 }  // namespace tarnwel::crypto
