@@ -1,6 +1,7 @@
 #include "base/thread.h"
 
 #include <pthread.h>
+#include <sys/mman.h>
 
 #include <csignal>
 #include <exception>
@@ -65,19 +66,25 @@ bool Thread::JoinUntil(const Context& context) {
 
 struct SpareStack::stacks {
     static constexpr size_t size = 32768;
-    // Not written to, so that it costs no memory before it is needed.
-    const std::unique_ptr<char[]> octets{new char[size]};
+    // Fresh pages, which cost no memory before they are needed. The heap would give used ones.
+    void* const octets =
+        mmap(nullptr, size, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0);
     stack_t earlier{};
 };
 
 SpareStack::SpareStack() : own(std::make_unique<stacks>()) {
+    if (own->octets == MAP_FAILED) return;  // only the report of an overflow is lost
     stack_t spare{};
-    spare.ss_sp = own->octets.get();
+    spare.ss_sp = own->octets;
     spare.ss_size = stacks::size;
     sigaltstack(&spare, &own->earlier);
 }
 
-SpareStack::~SpareStack() { sigaltstack(&own->earlier, nullptr); }
+SpareStack::~SpareStack() {
+    if (own->octets == MAP_FAILED) return;
+    sigaltstack(&own->earlier, nullptr);
+    munmap(own->octets, stacks::size);
+}
 
 bool RunCaught(const Logf& logf, const std::string& name, const std::function<void()>& run) {
     try {
