@@ -51,13 +51,13 @@ logged() { # PATTERN: waits until the program has said so since it was started
     until_true grep -qE -- "$1" "$folder/box.log"
 }
 
-# A Matter controller on a host of its own, which does what it is told line by line.
+# A controller (by default for Matter) on a host of its own, which does what it is told line by line.
 declare -A told heard
-controller() { # HOST
+controller() { # HOST [PEER]
     mkfifo "$folder/$1.commands"
     exec {told[$1]}<>"$folder/$1.commands"
     heard[$1]=0
-    tests/lan run "$1" tests/peers/run matter-controller "$folder/$1" \
+    tests/lan run "$1" tests/peers/run "${2:-matter-controller}" "$folder/$1" \
         <"$folder/$1.commands" >"$folder/$1.log" 2>&1 &
 }
 

@@ -212,11 +212,14 @@ void silentReader(Home& home) {
 // measured first: later there is freed memory to take.
 void idleConnections(Home& home) {
     auto all = phones(100);
-    const size_t before = bench::OwnMemory();
-    for (auto& phone : all) {
+    const auto comeHome = [&](Controller& phone) {
         home.Join(phone);
         phone.Ask("GET", "/accessories");
-    }
+    };
+    Controller first("phone");  // pays for what is needed only once
+    comeHome(first);
+    const size_t before = bench::OwnMemory();
+    for (auto& phone : all) comeHome(phone);
     std::printf("an idle connection: %zu KB\n", (bench::OwnMemory() - before) / all.size() / 1024);
 }
 

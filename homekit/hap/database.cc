@@ -110,6 +110,7 @@ void database::describe(Characteristic& characteristic) {
     addFormat(before, characteristic);
     write("{" + members(before));
     if ((characteristic.Perms & Read) != 0) {
+        write(valueName);
         pieces.back().value = &characteristic;
         pieces.emplace_back();
     }
@@ -126,6 +127,11 @@ void database::write(std::string_view text) {
     last += text;
 }
 
+std::string_view database::piece::withoutValue() const {
+    return std::string_view(text).substr(0,
+                                         text.size() - (value != nullptr ? valueName.size() : 0));
+}
+
 const database::entry& database::find(const key& name) const {
     static const entry none;
     const auto found = index.find(name);
@@ -138,20 +144,22 @@ void database::publish(const std::weak_ptr<Publisher>& by) const {
 
 std::string database::hash() const {
     std::string structure;
-    for (const auto& piece : pieces) structure += piece.text;
+    for (const auto& piece : pieces) structure += piece.withoutValue();
     return Hex(crypto::Sha256(AsBytes(structure)));
 }
 
 document::document(std::shared_ptr<const database> of) : of(std::move(of)) {
-    const auto& pieces = this->of->pieces;
-    values.reserve(pieces.size() * 20);
-    for (const auto& [text, characteristic] : pieces) {
-        length += text.size();
-        if (characteristic != nullptr)
-            appendValue(values, characteristic->read().value_or(Value()));
+    values.reserve(this->of->pieces.size() * 10);
+    for (const auto& piece : this->of->pieces) {
+        const size_t before = values.size();
+        if (piece.value != nullptr) {
+            const auto value = piece.value->read().value_or(Value());
+            if (fitsJson(value)) appendValue(values, value);
+        }
+        const size_t added = values.size() - before;
+        length += added > 0 ? piece.text.size() + added : piece.withoutValue().size();
         values += '\n';
     }
-    length += values.size() - pieces.size();
 }
 
 std::string_view document::next() {
@@ -160,7 +168,8 @@ std::string_view document::next() {
     const auto rest = std::string_view(values).substr(valuesGiven);
     waiting = rest.substr(0, rest.find('\n'));
     valuesGiven += waiting.size() + 1;
-    return of->pieces[piecesGiven++].text;
+    const auto& piece = of->pieces[piecesGiven++];
+    return waiting.empty() ? piece.withoutValue() : piece.text;
 }
 
 }  // namespace tarnwel::hap

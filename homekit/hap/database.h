@@ -43,7 +43,10 @@ private:
     // comes home.
     struct piece {
         std::string text;
-        Characteristic* value = nullptr;  // what follows the text, if anything
+        Characteristic* value =
+            nullptr;  // what follows, if anything; then `text` ends with its name
+
+        std::string_view withoutValue() const;
     };
 
     void add(const AccessoryPtr& accessory);

@@ -19,7 +19,7 @@ constexpr Duration longestSilence = std::chrono::minutes(10);  // of who holds t
 
 std::shared_ptr<const std::string> eventText(const key& name, const Value& value) {
     std::string body = Format("{{\"characteristics\":[{{\"aid\":{},\"iid\":{}", name.aid, name.iid);
-    appendValue(body, value);
+    if (fitsJson(value)) appendValue(body += valueName, value);
     body += "}]}";
     return std::make_shared<const std::string>(head("EVENT/1.0", 200, hapJson, body.size()) + body);
 }

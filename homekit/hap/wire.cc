@@ -18,8 +18,6 @@ json::Value toJson(const Value& value) {
     return {};
 }
 
-bool fitsJson(const Value& value) { return std::isfinite(value.RealOr(0)); }
-
 // Most texts stand in JSON as they are.
 bool isPlain(const std::string& text) {
     return std::none_of(text.begin(), text.end(), [](uint8_t c) {
@@ -67,6 +65,8 @@ void addFormat(json::Value& to, const Characteristic& characteristic) {
     to.Set("format", std::string(FormatWord(characteristic.Format)));
 }
 
+bool fitsJson(const Value& value) { return std::isfinite(value.RealOr(0)); }
+
 void addValue(json::Value& to, const Value& value) {
     if (fitsJson(value)) to.Set("value", toJson(value));
 }
@@ -84,8 +84,6 @@ void addUnit(json::Value& to, const Characteristic& characteristic) {
 }
 
 void appendValue(std::string& to, const Value& value) {
-    if (!fitsJson(value)) return;
-    to += ",\"value\":";
     if (value.Truth()) {
         to += *value.Truth() ? "true" : "false";
     } else if (value.Whole()) {

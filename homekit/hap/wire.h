@@ -23,7 +23,9 @@ void addFormat(json::Value& to, const Characteristic& characteristic);
 void addValue(json::Value& to, const Value& value);
 void addUnit(json::Value& to, const Characteristic& characteristic);  // and the bounds
 
-// As addValue, but onto the text of an object that has a member already: `,"value":true`.
+// The same for those who write the text themselves: the name, unless the value is left out.
+inline constexpr std::string_view valueName = ",\"value\":";
+bool fitsJson(const Value& value);
 void appendValue(std::string& to, const Value& value);
 
 }  // namespace tarnwel::hap

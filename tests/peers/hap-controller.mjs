@@ -16,7 +16,8 @@
 //     wait SECONDS
 //
 // Values are JSON. FOLDER keeps the pairing. The answers are JSON, one object a line; a command that fails
-// gives {"error": ...}, and status 1 if it was the last.
+// gives {"error": ...}, and status 1 if it was the last. "at" is when a write began or an event came, in
+// milliseconds.
 
 import { generateKeyPairSync, randomUUID } from "node:crypto";
 import { mkdirSync, readFileSync, writeFileSync } from "node:fs";
@@ -36,8 +37,11 @@ let client;
 function paired() {
     if (!client) {
         const { id, address, port, keys } = JSON.parse(readFileSync(file));
-        client = new hap.HttpClient(id, address, port, keys, { usePersistentConnections: true });
-        client.on("event", event => print({ event: event.characteristics }));
+        client = new hap.HttpClient(id, address, port, keys, {
+            usePersistentConnections: true,
+            subscriptionsUseSameConnection: true,  // as a phone does
+        });
+        client.on("event", event => print({ event: event.characteristics, at: Date.now() }));
         client.on("event-disconnect", ids => print({ disconnected: ids }));
     }
     return client;
@@ -87,7 +91,8 @@ const commands = {
         print(await paired().getCharacteristics(ids));
     },
     async write(id, value) {
-        print(await paired().setCharacteristics({ [id]: parse(value) }));
+        const at = Date.now();
+        print({ written: await paired().setCharacteristics({ [id]: parse(value) }), at });
     },
     async subscribe(...ids) {
         print({ subscribed: ids, answer: await paired().subscribeCharacteristics(ids) });

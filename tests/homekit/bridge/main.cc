@@ -1,11 +1,10 @@
 // A HomeKit bridge for trials, with a switch, a dimmer and a sensor: homekit-bridge FOLDER. It
-// keeps its state there, with the setup code 031-45-154.
+// keeps its state there and serves on port 51826 with the setup code 031-45-154.
 
 #include <unistd.h>
 
 #include <cstdio>
 
-#include "base/text.h"
 #include "base/thread.h"
 #include "base/wait.h"
 #include "homekit/hap/makers.h"
@@ -17,6 +16,8 @@
 using namespace tarnwel;
 
 namespace {
+
+constexpr uint16_t port = 51826;
 
 hap::AccessoryPtr accessory(bridge::Bridge& on, const std::string& key, const std::string& name,
                             const std::string& type, std::vector<hap::CharacteristicPtr> chars) {
@@ -39,8 +40,7 @@ Result<void> run(const std::string& folder) {
     config.Interface = "eth0";
     config.Logf = logger.Print();
     TRY(const auto responder, mdns::Responder::New(clock, config));
-    TRY(auto listener, net::TcpListener::Listen({net::Address::Any6(), 0}));
-    const uint16_t port = listener->Local().Port;
+    TRY(auto listener, net::TcpListener::Listen({net::Address::Any6(), port}));
 
     TRY(const auto home, bridge::Bridge::Open(folder, "Trial", clock));
     home->Server->Code = "031-45-154";
@@ -68,7 +68,7 @@ Result<void> run(const std::string& folder) {
             logger.Log(served.error().Text());
         }
     });
-    logger.Log(Format("port {}", port));
+    logger.Log("serving");
     TRY(stop.Wait(Context::Root(clock)));
     home->Server->Close();
     return {};
