@@ -90,7 +90,7 @@ Result<void> Conn::Write(const Context& context, ByteView octets) {
 }
 
 Result<void> Conn::WriteParts(const Context& context, const std::function<ByteView()>& next) {
-    constexpr size_t atOnce = 16 * longestFrame;
+    constexpr size_t atOnce = 12 * longestFrame;
     const MutexLock lock(writing);
     Bytes plain;
     Bytes frames;

@@ -70,7 +70,7 @@ TEST_F(SecureConn, FramesOfAnySize) {
 }
 
 TEST_F(SecureConn, AMessageInPartsGivesTheSameFrames) {
-    for (const size_t length : {0, 1024, 16 * 1024, 40'000}) {
+    for (const size_t length : {0, 1024, 12 * 1024, 40'000}) {
         Bytes message(length);
         std::iota(message.begin(), message.end(), 0);
         for (const size_t most : {7, 1024, 30'000}) {

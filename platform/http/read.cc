@@ -19,7 +19,7 @@ struct messageSource {
         : context(context), stream(stream), octets(buffer.octets) {}
 
     Result<void> More() {
-        constexpr size_t piece = 8 << 10;
+        constexpr size_t piece = 4 << 10;  // what an idle connection holds
         const auto had = octets.size();
         octets.resize(had + piece);
         const auto count = stream.Read(context, std::span(octets).subspan(had));
