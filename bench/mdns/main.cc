@@ -30,7 +30,7 @@ int main(int count, char** arguments) {
             if (mdns::Response::Parse(ByteView(buffer).first(datagram->Length))) answers++;
         }
     });
-    const auto question = mdns::MarshalQuery(0, {{{"_hap", "_tcp", "local"}, mdns::TypePTR}});
+    const auto question = mdns::BrowseQuery(0, {{{"_hap", "_tcp", "local"}, mdns::TypePTR}});
     for (int i = 0; i < questions; i++) {
         if (!socket->Send(question, group) || !Sleep(context, std::chrono::milliseconds(5)))
             return 1;

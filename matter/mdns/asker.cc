@@ -2,15 +2,10 @@
 
 #include <utility>
 
+#include "matter/mdns/message.h"
 #include "platform/net/interfaces.h"
 
 namespace tarnwel::mdns {
-
-namespace {
-
-constexpr size_t largestDatagram = 9000;
-
-}  // namespace
 
 asker::asker(const Context& context, const std::string& interface, size_t most)
     : answers(most), context(context) {
@@ -43,7 +38,7 @@ void asker::ask(ByteView query) const {
 }
 
 void asker::listen(net::UdpSocket& socket) {
-    Bytes buffer(largestDatagram);
+    Bytes buffer(largestMessage);
     while (const auto datagram = socket.Receive(context, buffer)) {
         answers.Offer(Copy(ByteView(buffer).first(datagram->Length)));
     }

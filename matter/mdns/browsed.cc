@@ -122,7 +122,7 @@ std::vector<Instance> browsed::Instances(MonoTime now) {
             instance.Port = 0;
         }
         const auto host = hosts.find(keyOf(instance.Host));
-        if (host == hosts.end()) continue;
+        if (instance.Host.Labels.empty() || host == hosts.end()) continue;
         for (const auto& [address, expires] : host->second) {
             if (expires > now) instance.Addrs.push_back(address);
         }

@@ -28,7 +28,7 @@ Result<std::vector<Instance>> Browser::Browse(const Context& context, Duration l
     browsed known(types);
     for (uint16_t cycle = 1; !limited.Ended(); cycle++) {
         for (const auto& batch : queries(known.Questions(now()))) {
-            everybody.ask(MarshalQuery(cycle, batch));
+            everybody.ask(BrowseQuery(cycle, batch));
         }
         const Scope pause(limited, std::chrono::seconds(cycle == 1 ? 1 : 3));
         while (const auto answer = everybody.answers.Pop(pause)) known.Add(*answer, now());

@@ -78,6 +78,7 @@ TEST_F(Browsed, LearnsAndForgets) {
           pointer({"Printer", "_ipp", "_tcp", "local"}, 100, {"_ipp", "_tcp", "local"}),
           {lamp, TypeSRV, ClassIN, 50, server(80, host)},
           {lamp, TypeTXT, ClassIN, 60, kit::FromHex("03613d31 00 0142 09ff")},
+          address({}, "10.0.0.1", 100),  // no instance without a host has it
           address(host, "fd00::1", 20),
           address(host, "10.0.0.7", 30)});
     EXPECT_EQ(present(), "door .:0 []\nLamp H.local.:80 [a=1 B] 10.0.0.7 fd00::1\n");

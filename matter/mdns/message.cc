@@ -10,7 +10,6 @@ namespace tarnwel::mdns {
 namespace {
 
 constexpr size_t headSize = 12;
-constexpr size_t mostPacket = 1452;  // fits an Ethernet frame with IPv6's head
 constexpr size_t mostName = 255;
 constexpr size_t mostQuestions = 100;  // each makes us look through all that we advertise
 constexpr size_t targetInSRV = 6;      // after priority, weight and port
@@ -235,7 +234,7 @@ Result<Response> Response::Parse(ByteView message) {
 
 Bytes Response::Marshal() const {
     Bytes message;
-    message.reserve(mostPacket);
+    message.reserve(largestPacket);
     appendHead(message, ID, isResponse | isAuthoritative, Questions.size(), Answers.size(),
                Additional.size());
     appendQuestions(message, Questions);
@@ -249,7 +248,7 @@ std::vector<Bytes> Response::Packets() const {
     Response packet{ID, Questions, {}, {}};
     size_t size = packet.Marshal().size();
     for (const auto& record : Answers) {
-        if (size + record.Size() > mostPacket && !packet.Answers.empty()) {
+        if (size + record.Size() > largestPacket && !packet.Answers.empty()) {
             packets.push_back(packet.Marshal());
             packet = {ID, {}, {}, {}};
             size = headSize;
@@ -258,7 +257,7 @@ std::vector<Bytes> Response::Packets() const {
         size += record.Size();
     }
     for (const auto& record : Additional) {
-        if (size + record.Size() > mostPacket) continue;
+        if (size + record.Size() > largestPacket) continue;
         packet.Additional.push_back(record);
         size += record.Size();
     }
@@ -266,7 +265,7 @@ std::vector<Bytes> Response::Packets() const {
     return packets;
 }
 
-Bytes MarshalQuery(uint16_t id, const std::vector<Question>& questions) {
+Bytes BrowseQuery(uint16_t id, const std::vector<Question>& questions) {
     Bytes message;
     appendHead(message, id, 0, questions.size(), 0, 0);
     appendQuestions(message, questions);

@@ -16,6 +16,9 @@ namespace tarnwel::mdns {
 inline constexpr ErrorKind errMalformed{"mdns: malformed message"};
 
 inline constexpr uint16_t Port = 5353;
+inline constexpr size_t largestMessage = 9000;  // that we read
+inline constexpr size_t largestPacket = 1452;   // that we send: fits an Ethernet frame with IPv6
+
 inline constexpr uint16_t TypeA = 1;
 inline constexpr uint16_t TypePTR = 12;
 inline constexpr uint16_t TypeTXT = 16;
@@ -92,6 +95,6 @@ struct Response {
 };
 
 // One question after another, to everybody.
-Bytes MarshalQuery(uint16_t id, const std::vector<Question>& questions);
+Bytes BrowseQuery(uint16_t id, const std::vector<Question>& questions);
 
 }  // namespace tarnwel::mdns

@@ -61,13 +61,13 @@ TEST(Message, ParseQuery) {
 
 TEST(Message, MostQuestions) {
     const std::vector<Question> questions(1000, {{"a"}, TypeA});
-    EXPECT_EQ(ParseQuery(MarshalQuery(1, questions))->Questions.size(), 100U);
+    EXPECT_EQ(ParseQuery(BrowseQuery(1, questions))->Questions.size(), 100U);
 }
 
 TEST(Message, LongestName) {
     const auto ask = [](size_t last) {
         const std::string label(63, 'a');
-        return MarshalQuery(1, {{{label, label, label, std::string(last, 'b')}, TypeA}});
+        return BrowseQuery(1, {{{label, label, label, std::string(last, 'b')}, TypeA}});
     };
     EXPECT_TRUE(ParseQuery(ask(61)));  // 255 octets
     EXPECT_FALSE(ParseQuery(ask(62)));

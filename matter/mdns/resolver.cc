@@ -22,7 +22,7 @@ Bytes question(uint16_t id, const Name& service, const Name& host) {
         questions.push_back({host, TypeAAAA});
         questions.push_back({host, TypeA});
     }
-    return MarshalQuery(id, questions);
+    return BrowseQuery(id, questions);
 }
 
 }  // namespace

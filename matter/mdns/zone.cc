@@ -50,8 +50,7 @@ public:
         const auto point = [&](const Name& from, const Name& to) {
             records.push_back({from, TypePTR, ClassIN, namesLive, nameData(to)});
         };
-        const auto same = [&](const Name& other) { return other.Equal(type); };
-        if (std::ranges::none_of(offered, same)) {
+        if (std::ranges::none_of(offered, [&](const Name& other) { return other.Equal(type); })) {
             offered.push_back(type);
             point(enumeration, type);
         }
@@ -69,6 +68,28 @@ private:
     const Name host;
     std::vector<Name> offered;  // types
 };
+
+// Whether both say the same, for however long.
+bool same(const Record& one, const Record& other) {
+    return one.Type == other.Type && one.Data == other.Data && one.Name.Equal(other.Name);
+}
+
+// For a plain DNS client, which knows nothing of multicast (RFC 6762, 6.7).
+reply forPlainClient(const Query& query, Response response) {
+    response.ID = query.ID;
+    response.Questions = query.Questions;
+    for (auto* records : {&response.Answers, &response.Additional}) {
+        for (auto& record : *records) {
+            record.TTL = std::min(record.TTL, mostForOldQueriers);
+            record.Class &= ~TopBit;
+        }
+    }
+    auto packets = response.Packets();
+    packets.resize(1);
+    // Compressed questions come back written out: a flood for whoever is named as their sender.
+    if (packets.front().size() > largestPacket) return {};
+    return {std::move(packets), true};
+}
 
 void append(std::vector<Record>& to, const std::vector<const Record*>& records) {
     for (const auto* record : records) to.push_back(*record);
@@ -111,16 +132,15 @@ void zone::forEach(Each each) const {
 
 bool zone::has(const Record& record) const {
     bool found = false;
-    forEach([&](const Record& own) {
-        found |= own.Type == record.Type && own.Data == record.Data && own.Name.Equal(record.Name);
-    });
+    forEach([&](const Record& own) { found |= same(own, record); });
     return found;
 }
 
 void zone::choose(const Name& name, uint16_t type, chosen& into, const chosen& except) const {
     forEach([&](const Record& own) {
         if ((own.Type != type && type != TypeAny) || !own.Name.Equal(name)) return;
-        if (std::ranges::count(into, &own) + std::ranges::count(except, &own) == 0) {
+        const auto isOwn = [&](const Record* other) { return same(own, *other); };
+        if (std::ranges::none_of(into, isOwn) && std::ranges::none_of(except, isOwn)) {
             into.push_back(&own);
         }
     });
@@ -161,22 +181,8 @@ reply zone::answer(ByteView query, const net::Endpoint& from) const {
     Response response;
     append(response.Answers, answers);
     append(response.Additional, additionalTo(answers));
-    if (from.Port == Port) {
-        return {response.Packets(), std::ranges::all_of(questions, &Question::Unicast)};
-    }
-
-    // A plain DNS client, which knows nothing of multicast (RFC 6762, 6.7).
-    response.ID = asked->ID;
-    response.Questions = questions;
-    for (auto* records : {&response.Answers, &response.Additional}) {
-        for (auto& record : *records) {
-            record.TTL = std::min(record.TTL, mostForOldQueriers);
-            record.Class &= ~TopBit;
-        }
-    }
-    auto packets = response.Packets();
-    packets.resize(1);
-    return {std::move(packets), true};
+    if (from.Port != Port) return forPlainClient(*asked, std::move(response));
+    return {response.Packets(), std::ranges::all_of(questions, &Question::Unicast)};
 }
 
 std::vector<Bytes> zone::announcement(bool goodbye) const {

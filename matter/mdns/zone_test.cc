@@ -34,8 +34,8 @@ protected:
     }
 
     std::string ask(const std::vector<Question>& questions, uint16_t port = Port) const {
-        auto query = MarshalQuery(9, questions);
-        // The top bits of the classes, which MarshalQuery never sets.
+        auto query = BrowseQuery(9, questions);
+        // The top bits of the classes, which BrowseQuery never sets.
         size_t at = 12;
         for (const auto& question : questions) {
             at += question.Name.Size() + 4;
@@ -138,6 +138,23 @@ TEST_F(Zone, Answers) {
               "? lamp._hap._tcp.local. TXT\n"
               "H.local. A 10 10.0.0.7\n"
               "Lamp._hap._tcp.local. TXT 10 \"\\x00\"\n\n");
+}
+
+// An interface can have one address twice, with two lengths of its prefix.
+TEST_F(Zone, AnswersWithEachRecordOnce) {
+    what.addresses.push_back(what.addresses.back());
+    EXPECT_EQ(ask({{{"H", "local"}, TypeA}}), "H.local. A 120! 10.0.0.7\n\n");
+}
+
+// A plain client gets its questions back, written out: compressed ones would make a small query
+// with a forged sender a large answer to somebody else.
+TEST_F(Zone, IsNoAmplifier) {
+    const std::string label(63, 'a');
+    std::vector<Question> questions(7, {{label, label, label}, TypeA});
+    questions.push_back({{"H", "local"}, TypeA});
+    EXPECT_NE(ask(questions, 40000), "");
+    questions.push_back(questions.front());
+    EXPECT_EQ(ask(questions, 40000), "");
 }
 
 TEST_F(Zone, SaysGoodbyeToWhatWent) {
