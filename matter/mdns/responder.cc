@@ -22,12 +22,11 @@ namespace {
 
 constexpr auto announceAgainAfter = std::chrono::seconds(1);
 constexpr auto openAgainAfter = std::chrono::seconds(30);
-constexpr size_t largestDatagram = 9000;
 
 // One family's socket on the interface, and the thread that answers there.
 struct served {
-    served(std::unique_ptr<net::UdpSocket> socket, const net::Endpoint& group)
-        : socket(std::move(socket)), group(group) {}
+    served(std::unique_ptr<net::UdpSocket> socket, const net::Endpoint& group, uint32_t interface)
+        : socket(std::move(socket)), group(group), interface(interface) {}
     ~served() { socket->Close(); }
 
     void announce(const std::vector<Bytes>& packets) const {
@@ -37,6 +36,7 @@ struct served {
 
     const std::unique_ptr<net::UdpSocket> socket;
     const net::Endpoint group;
+    const uint32_t interface;  // its index, which is another when it comes back
     std::atomic<bool> failed = false;
     Thread reader;
 };
@@ -54,6 +54,7 @@ struct Responder::parts {
     void follow();
     void followInterface(std::vector<std::string>& complaints) REQUIRES(mutex);
     Result<void> open(Family family, uint32_t interfaceIndex) REQUIRES(mutex);
+    bool isFromOurNetwork(const net::Datagram& datagram, const served& on) const;
     void answer(served& on);
     void close();
 
@@ -122,7 +123,7 @@ void Responder::parts::followInterface(std::vector<std::string>& complaints) {
     const auto found = std::ranges::find(*all, config.Interface, &net::Interface::Name);
     const auto now = found == all->end() ? net::Interface() : *found;
     std::erase_if(sockets, [&](const auto& one) {
-        return one.second->failed || one.second->group != groupOn(one.first, now.Index);
+        return one.second->failed || one.second->interface != now.Index;
     });
     networks.Set(now.Addresses);
     if (auto addresses = InterfaceAddrs(now); addresses != what.addresses) {
@@ -148,14 +149,23 @@ Result<void> Responder::parts::open(Family family, uint32_t interfaceIndex) {
     const auto group = groupOn(family, interfaceIndex);
     TRY(auto socket, openFor(family, interfaceIndex, Port));
     TRY(socket->Join(group.Host, interfaceIndex));
-    auto one = std::make_unique<served>(std::move(socket), group);
+    auto one = std::make_unique<served>(std::move(socket), group, interfaceIndex);
     one->reader = Thread("mdns", [this, on = one.get()] { answer(*on); });
     sockets[family] = std::move(one);
     return {};
 }
 
+// A question to this host alone may come from anywhere. One to the IPv6 group comes from every
+// interface on which any program has joined it.
+bool Responder::parts::isFromOurNetwork(const net::Datagram& datagram, const served& on) const {
+    if (datagram.To.IsMulticast()) return datagram.Interface == on.interface;
+    return std::ranges::any_of(*networks.Get(), [&](const net::Prefix& network) {
+        return network.Contains(datagram.From.Host);
+    });
+}
+
 void Responder::parts::answer(served& on) {
-    Bytes buffer(largestDatagram);
+    Bytes buffer(largestMessage);
     for (;;) {
         const auto datagram = on.socket->Receive(forever, buffer);
         if (!datagram) {
@@ -165,12 +175,7 @@ void Responder::parts::answer(served& on) {
             followAgain.Set(openAgainAfter);
             return;
         }
-        // A question to this host alone may come from anywhere: from outside it is no question.
-        const auto isNear = [&](const auto& network) {
-            return network.Contains(datagram->From.Host);
-        };
-        if (!datagram->To.IsMulticast() && std::ranges::none_of(*networks.Get(), isNear)) continue;
-
+        if (!isFromOurNetwork(*datagram, on)) continue;
         const auto reply =
             known.Get()->answer(ByteView(buffer).first(datagram->Length), datagram->From);
         const auto& to = reply.unicast ? datagram->From : on.group;

@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "base/thread.h"
+#include "base/wait.h"
 #include "matter/mdns/browser.h"
 #include "matter/mdns/group.h"
 #include "matter/mdns/show.h"
@@ -13,29 +14,43 @@
 namespace tarnwel::mdns {
 namespace {
 
+using std::chrono::milliseconds;
 using std::chrono::seconds;
 
-// A responder on an interface, and a neighbour on the same port that hears what it says.
+const Name host{"H", "local"};
+
+ResponderConfig onEthernet(Logf logf) {
+    return {.Node = {.Instance = "I", .Host = "H", .CommissioningMode = 1},
+            .Interface = "eth0",
+            .Logf = std::move(logf)};
+}
+
+Result<Bytes> receive(const Context& context, net::UdpSocket& socket) {
+    Bytes buffer(largestMessage);
+    TRY(const auto datagram, socket.Receive(context, buffer));
+    buffer.resize(datagram.Length);
+    return buffer;
+}
+
+// A responder on an interface, and a neighbour on the same port that hears what it says. No route
+// leads anywhere else.
 class ResponderOnWire : public testing::TestWithParam<Family> {
 protected:
-    ResponderOnWire() {
-        ResponderConfig config;
-        config.Node.Instance = "I";
-        config.Node.Host = "H";
-        config.Node.CommissioningMode = 1;
-        config.Interface = "eth0";
-        config.Logf = [](const std::string& line) { ADD_FAILURE() << line; };
-        responder = std::move(*Responder::New(clock, std::move(config)));
-        EXPECT_TRUE(neighbour->Join(group.Host, eth.Index));
+    ResponderOnWire() { plugIn(); }
+
+    void plugIn() {
+        eth.emplace("eth0");
+        group = groupOn(GetParam(), eth->Index);
+        neighbour = std::move(*openFor(GetParam(), eth->Index, Port));
+        EXPECT_TRUE(neighbour->Join(group.Host, eth->Index));
     }
 
     // The next message that a responder sent to everybody: only the names that have services.
     std::string hear() {
         for (;;) {
-            Bytes buffer(9000);
-            const auto datagram = neighbour->Receive(real, buffer);
-            if (!datagram) return datagram.error().Text();
-            const auto heard = Response::Parse(ByteView(buffer).first(datagram->Length));
+            const auto message = receive(real, *neighbour);
+            if (!message) return message.error().Text();
+            const auto heard = Response::Parse(*message);
             if (!heard) continue;  // a question
             std::string text;
             for (const auto& record : heard->Answers) {
@@ -50,11 +65,12 @@ protected:
     SystemClock systemClock;
     const Scope real{Context::Root(systemClock), seconds(20)};
     kit::FakeClock clock;
-    const kit::Interface eth{"eth0"};
-    const net::Endpoint group = groupOn(GetParam(), eth.Index);
-    const std::unique_ptr<net::UdpSocket> neighbour =
-        std::move(*openFor(GetParam(), eth.Index, Port));
-    std::unique_ptr<Responder> responder;
+    std::optional<kit::Interface> eth;
+    net::Endpoint group;
+    std::unique_ptr<net::UdpSocket> neighbour;
+    Queue<std::string> log{100};
+    const std::unique_ptr<Responder> responder = std::move(
+        *Responder::New(clock, onEthernet([this](const std::string& line) { log.Offer(line); })));
 };
 
 INSTANTIATE_TEST_SUITE_P(, ResponderOnWire, testing::Values(Family::IPv4, Family::IPv6));
@@ -75,17 +91,87 @@ TEST_P(ResponderOnWire, SaysWhatComesAndGoes) {
     EXPECT_EQ(hear(), "SRV:Lamp TXT A AAAA AAAA ");
     responder->Close();
     EXPECT_EQ(hear(), "-SRV:Lamp -TXT -A -AAAA -AAAA ");
+    EXPECT_EQ(log.TryPop(), std::nullopt);
 }
 
 TEST_P(ResponderOnWire, FollowsTheAddressesOfItsInterface) {
     ASSERT_TRUE(responder->Start());
     EXPECT_EQ(hear(), "SRV:I TXT A AAAA AAAA ");
-    eth.Change("addr delete 10.7.0.1/24");
+    eth->Change("addr delete 10.7.0.1/24");
     EXPECT_EQ(hear(), "-A ");
     EXPECT_EQ(hear(), "SRV:I TXT AAAA AAAA ");
-    eth.Change("addr add 10.7.0.9/24");
+    eth->Change("addr add 10.7.0.9/24");
     EXPECT_EQ(hear(), "SRV:I TXT A AAAA AAAA ");
     EXPECT_EQ(responder->Addresses().front().Text(), "10.7.0.9");
+}
+
+// An adapter that is plugged in again has its old name, but for the system it is another.
+TEST_P(ResponderOnWire, FollowsAnInterfaceThatComesBack) {
+    ASSERT_TRUE(responder->Start());
+    eth.reset();
+    EXPECT_EQ(kit::Show(log.Pop(real)), "mdns: no network interface eth0");
+    EXPECT_TRUE(responder->Addresses().empty());
+    plugIn();
+    while (responder->Addresses().size() < 3) ASSERT_TRUE(Sleep(real, milliseconds(10)));
+    ASSERT_TRUE(neighbour->Send(BrowseQuery(0, {{host, TypeA}}), group));
+    while (hear() != "A ") ASSERT_FALSE(real.Ended());
+}
+
+TEST_P(ResponderOnWire, TakesItsPortWhenItBecomesFree) {
+    const auto any = GetParam() == Family::IPv4 ? net::Address::Any4() : net::Address::Any6();
+    neighbour.reset();
+    auto selfish = std::move(*net::UdpSocket::Open({.Bind = {any, Port}}));
+    ASSERT_TRUE(responder->Start());  // with the other family
+    clock.Advance(seconds(60));
+    EXPECT_EQ(log.Size(), 1U) << "said once";
+
+    selfish.reset();
+    neighbour = std::move(*joinedOn(GetParam(), eth->Index));
+    clock.Advance(seconds(30));
+    EXPECT_EQ(hear(), "SRV:I TXT A AAAA AAAA ");
+}
+
+// The host has a second network, where another program listens to the group.
+TEST_P(ResponderOnWire, AnswersItsOwnNetworkAlone) {
+    const bool is4 = GetParam() == Family::IPv4;
+    const kit::Interface other("eth1");
+    other.Change("addr add 10.8.0.1/24");
+    other.Change("addr add fd08::1/64 nodad");
+    const auto listener = std::move(*joinedOn(GetParam(), other.Index));
+    neighbour.reset();  // it would take what is sent to this host alone
+    ASSERT_TRUE(responder->Start());
+
+    const auto far = *net::Address::Parse(is4 ? "10.8.0.1" : "fd08::1");
+    const auto near = *net::Address::Parse(is4 ? "10.7.0.1" : "fd07::1");
+    const auto asker = std::move(*net::UdpSocket::Open({.Bind = {far, 0}}));
+    const auto ask = [&](uint16_t id, const net::Endpoint& whom, uint32_t through) {
+        ASSERT_TRUE(asker->SetMulticast(through, 1));
+        ASSERT_TRUE(asker->Send(BrowseQuery(id, {{host, TypeA}}), whom));
+    };
+    ask(1, groupOn(GetParam(), other.Index), other.Index);
+    ASSERT_TRUE(receive(real, *listener));
+    ask(2, {near, Port}, 0);
+    ask(3, group, eth->Index);
+    const auto answer = receive(real, *asker);
+    ASSERT_TRUE(answer) << answer.error();
+    EXPECT_EQ(Response::Parse(*answer)->ID, 3);
+}
+
+TEST_P(ResponderOnWire, BrowserAsksAgainUntilItsTimeIsUp) {
+    Result<std::vector<Instance>> found = ErrClosed;
+    Thread browser("browse", [&] {
+        found = Browser{"eth0"}.Browse(Context::Root(clock), seconds(8), {OperationalType});
+    });
+    std::string asked;
+    for (const int pause : {1, 3, 3, 1}) {
+        const auto query = ParseQuery(receive(real, *neighbour).value_or(Bytes()));
+        if (query) asked += Format("{} {} ", query->ID, query->Questions.at(0).Name.Labels.at(0));
+        clock.AwaitTimer(seconds(pause));
+        clock.Advance(seconds(pause));
+    }
+    browser.Join();
+    EXPECT_EQ(asked, "1 _matter 2 _matter 3 _matter 4 _matter ");
+    EXPECT_TRUE(found && found->empty());
 }
 
 TEST_P(ResponderOnWire, IsFoundByBrowserAndResolver) {
@@ -97,7 +183,7 @@ TEST_P(ResponderOnWire, IsFoundByBrowserAndResolver) {
     EXPECT_EQ(at->Text(), "[fd07::1]:5540");
     std::vector<Instance> found;
     while (found.empty() && !real.Ended()) {
-        found = *Browser{"eth0"}.Browse(real, std::chrono::milliseconds(200), {OperationalType});
+        found = *Browser{"eth0"}.Browse(real, milliseconds(200), {OperationalType});
     }
     ASSERT_EQ(found.size(), 1);
     EXPECT_EQ(found.front().Label(), "00000000000000AB-00000000000000CD");
@@ -107,7 +193,6 @@ TEST_P(ResponderOnWire, IsFoundByBrowserAndResolver) {
 // Some answer everybody, whoever asked.
 TEST_P(ResponderOnWire, ResolverHearsWhatIsSaidToEverybody) {
     const Operational fabric{0xab, 0xcd};
-    const Name host{"H", "local"};
     Bytes server{0, 0, 0, 0, 0, 80};
     host.AppendTo(server);
     const auto answer = Response{
@@ -117,8 +202,7 @@ TEST_P(ResponderOnWire, ResolverHearsWhatIsSaidToEverybody) {
          Address(host, *net::Address::Parse("fd07::9"))},
         {}}.Marshal();
     const Thread other("other", [&] {
-        Bytes buffer(9000);
-        if (neighbour->Receive(real, buffer)) static_cast<void>(neighbour->Send(answer, group));
+        if (receive(real, *neighbour)) static_cast<void>(neighbour->Send(answer, group));
     });
     const auto at = Resolver{"eth0"}.Resolve(real, fabric);
     ASSERT_TRUE(at) << at.error();
@@ -128,11 +212,7 @@ TEST_P(ResponderOnWire, ResolverHearsWhatIsSaidToEverybody) {
 TEST(Responder, NeedsAnInterfaceToStart) {
     kit::FakeClock clock;
     std::string logged;
-    ResponderConfig config;
-    config.Node.Instance = "I";
-    config.Node.Host = "H";
-    config.Interface = "eth0";
-    config.Logf = [&](const std::string& line) { logged += line + "\n"; };
+    auto config = onEthernet([&](const std::string& line) { logged += line + "\n"; });
     const auto responder = std::move(*Responder::New(clock, config));
     EXPECT_EQ(kit::Show(responder->Start()), "mdns: could not listen on IPv4 or IPv6");
     EXPECT_EQ(logged, "mdns: no network interface eth0\n");
