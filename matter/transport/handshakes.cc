@@ -1,5 +1,6 @@
 #include "matter/transport/handshakes.h"
 
+#include <algorithm>
 #include <utility>
 
 #include "base/text.h"
@@ -24,7 +25,7 @@ struct handshakes::clearPeer final : peer {
     clearPeer(handshakes& all, key who) : all(all), who(who) {}
 
     Result<framed> frame(const message::ProtocolHeader& header, ByteView payload) override {
-        TRY(const uint32_t number, all.counter.Next());
+        const uint32_t number = all.counter++;
         message::Header head{.MessageCounter = number};
         (who.mine ? head.Source : head.DestNode) = who.beginner;
         Bytes datagram;
@@ -53,7 +54,7 @@ handshakes::handshakes(environment& around, messenger& messages, transport::sess
       sessions(sessions),
       self(self),
       tell(std::move(tell)),
-      counter(around.random) {}
+      counter(*message::LocalCounter(around.random).Next()) {}
 
 void handshakes::receive(const message::Header& header, ByteView rest, const net::Endpoint& from) {
     if (header.Source.has_value() == header.DestNode.has_value()) {
@@ -63,54 +64,65 @@ void handshakes::receive(const message::Header& header, ByteView rest, const net
     if (!protocol) return around.drop(protocol.error().Text());
 
     const key who{header.Source ? *header.Source : *header.DestNode, !header.Source};
-    const auto place = table.find(who);
-    const bool known = place != table.end();
-    if (!known && who.mine) return around.drop("unsecured message for an unknown initiator");
-    if (!known && (!protocol->Initiator || protocol->ProtocolID != 0 || protocol->VendorID != 0 ||
-                   !self.answers(protocol->Opcode))) {
-        return around.drop("unsecured message outside PASE and CASE");
+    arrival message{.from = from,
+                    .counter = header.MessageCounter,
+                    .header = *std::move(protocol),
+                    .payload = Copy(rest)};
+    clearPeer* with = find(who, message.counter);
+    if (with == nullptr) {
+        if (who.mine) return around.drop("unsecured message for an unknown initiator");
+        if (!begins(message.header)) return around.drop("unsecured message outside PASE and CASE");
+        with = &addPeer(who, from);
     }
-
-    const bool duplicate =
-        known && !place->second->received.VerifyUnencrypted(header.MessageCounter);
-    const bool opens = !who.mine && !duplicate && protocol->Initiator && !isAck(*protocol) &&
-                       !(known && place->second->exchanges.count({protocol->ExchangeID, false}));
-    if (opens && protocol->Opcode == pase::PBKDFParamRequestOpcode &&
-        !passcodes.allowed(around.clock.Now().Mono)) {
-        around.stats.dropped++;  // the log has heard of it once
-        return;
-    }
-    if (opens && !makeRoom()) return around.drop("too many PASE and CASE attempts in progress");
-
-    if (!known) {
-        addPeer(who, from);
-        table.at(who)->received.Sync(header.MessageCounter);
-    }
-    clearPeer& with = *table.at(who);
-    if (!duplicate) with.received.CommitUnencrypted(header.MessageCounter);
-    messages.receive(with, {.from = from,
-                            .counter = header.MessageCounter,
-                            .duplicate = duplicate,
-                            .header = *std::move(protocol),
-                            .payload = Copy(rest)});
+    message.duplicate = !with->received.VerifyUnencrypted(message.counter);
+    if (!message.duplicate) with->received.CommitUnencrypted(message.counter);
+    messages.receive(*with, std::move(message));
 }
 
-void handshakes::addPeer(key who, const net::Endpoint& at) {
+// Whether it is the first message of a handshake that this node answers.
+bool handshakes::begins(const message::ProtocolHeader& header) const {
+    return header.Initiator && isSecureChannel(header) && self.answers(header.Opcode);
+}
+
+// Whom a message is from. A peer that has its session is found only for what it repeats.
+handshakes::clearPeer* handshakes::find(key who, uint32_t number) {
+    if (const auto place = table.find(who); place != table.end()) return place->second.get();
+    const auto place = std::ranges::find_if(finished, [&](const auto& with) {
+        return with->who == who && !with->received.VerifyUnencrypted(number);
+    });
+    return place == finished.end() ? nullptr : place->get();
+}
+
+handshakes::clearPeer& handshakes::addPeer(key who, const net::Endpoint& at) {
     const auto added = std::make_shared<clearPeer>(*this, who);
     added->addr = at;
     table[who] = added;
+    return *added;
 }
 
-// Whether another handshake may begin. One that has failed and only waits for its peer to
+// Whether a handshake may begin on this new exchange now.
+bool handshakes::admit(exchange& on, const message::ProtocolHeader& header) {
+    if (header.Opcode == pase::PBKDFParamRequestOpcode &&
+        !passcodes.allowed(around.clock.Now().Mono)) {
+        around.stats.dropped++;  // the log has heard of it once
+        return false;
+    }
+    if (makeRoom(on)) return true;
+    around.drop("too many PASE and CASE attempts in progress");
+    return false;
+}
+
+// Whether there is a place for it. A handshake that has failed and only waits for its peer to
 // acknowledge that gives way, then one that its peer seems to have left.
-bool handshakes::makeRoom() {
+bool handshakes::makeRoom(const exchange& newcomer) {
     size_t taken = 0;
     exchange* refused = nullptr;
     exchange* quietest = nullptr;
     for (const auto& [who, with] : table) {
         if (who.mine) continue;
-        taken += with->exchanges.size();
         for (const auto& [id, on] : with->exchanges) {
+            if (on.get() == &newcomer) continue;
+            taken++;
             if (!on->negotiation) {
                 if (!with->welcome) refused = on.get();
                 continue;
@@ -136,13 +148,12 @@ bool handshakes::makeRoom() {
 
 void handshakes::step(exchange& on, const message::ProtocolHeader& header, ByteView payload) {
     if (on.closing) return messages.finish(on);  // the handshake has ended already
-    if (header.ProtocolID != 0 || header.VendorID != 0) {
+    if (!isSecureChannel(header)) {
         around.drop("unsecured message outside the secure channel protocol");
         return messages.fail(on, Error("transport: unexpected protocol"));
     }
-    if (!on.negotiation) {
-        if (const auto begun = answer(on, header); !begun) return messages.fail(on, begun.error());
-    }
+    if (!on.negotiation) answer(on, header);
+    if (!on.negotiation) return;
     auto& current = *on.negotiation;
     current.lastMessage = around.clock.Now().Mono;
     if (!current.opener) current.silence.set(mostSilence);
@@ -156,19 +167,21 @@ void handshakes::step(exchange& on, const message::ProtocolHeader& header, ByteV
     if (const auto agreed = current.machine->result()) establish(on, *agreed);
 }
 
-Result<void> handshakes::answer(exchange& on, const message::ProtocolHeader& header) {
-    if (on.key.mine || !self.answers(header.Opcode)) {
+// Begins the handshake that the first message of an exchange asks for, or ends the exchange.
+void handshakes::answer(exchange& on, const message::ProtocolHeader& header) {
+    if (static_cast<clearPeer&>(on.with).who.mine || !begins(header)) {
         around.drop(Format("unexpected secure channel opcode {:#x}", header.Opcode));
-        return Error("transport: unexpected secure channel message");
+        return messages.fail(on, Error("transport: unexpected secure channel message"));
     }
+    // Not acknowledged, so that the peer asks again.
+    if (!admit(on, header)) return messages.cut(on, ErrExchangeClosed);
     auto id = around.ids.take(around.random);
     if (!id) {
         around.drop(Error(errNoSessionID).Text());
-        return errNoSessionID;
+        return messages.fail(on, errNoSessionID);
     }
     auto machine = self.answer(header.Opcode, **id);
     negotiate(on, std::move(machine), *std::move(id), nullptr);
-    return {};
 }
 
 void handshakes::negotiate(exchange& on, std::unique_ptr<handshake> machine, sessionIDs::taken id,
@@ -185,8 +198,7 @@ Result<std::weak_ptr<exchange>> handshakes::open(const net::Endpoint& peer, cons
     auto id = around.ids.take(around.random);
     if (!id) return errNoSessionID;
     const key who{around.random.Number() | 1, true};
-    addPeer(who, peer);
-    TRY(exchange* const on, messages.open(*table.at(who)));
+    TRY(exchange* const on, messages.open(addPeer(who, peer)));
     auto machine = make(**id);
     negotiate(*on, std::move(machine), *std::move(id), opener);
 
@@ -247,15 +259,17 @@ void handshakes::tidy() {
     for (const auto& who : std::exchange(emptied, {})) {
         const auto place = table.find(who);
         if (place == table.end() || !place->second->exchanges.empty()) continue;
-        around.retired.push_back(std::move(place->second));
+        if (place->second->welcome) finished.push_front(std::move(place->second));
+        if (finished.size() > places) finished.pop_back();
         table.erase(place);
     }
 }
 
 void handshakes::endAll() {
     for (const auto& [who, with] : table) {
-        while (!with->exchanges.empty())
+        while (!with->exchanges.empty()) {
             messages.cut(*with->exchanges.begin()->second, ErrNodeClosed);
+        }
     }
 }
 

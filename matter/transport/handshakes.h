@@ -1,6 +1,7 @@
 #pragma once
 
 #include <compare>
+#include <deque>
 #include <functional>
 #include <map>
 #include <memory>
@@ -58,10 +59,13 @@ private:
     };
     struct clearPeer;
 
-    void addPeer(key who, const net::Endpoint& at);
-    bool makeRoom();
+    bool begins(const message::ProtocolHeader& header) const;
+    clearPeer* find(key who, uint32_t number);
+    clearPeer& addPeer(key who, const net::Endpoint& at);
+    bool admit(exchange& on, const message::ProtocolHeader& header);
+    bool makeRoom(const exchange& newcomer);
     void step(exchange& on, const message::ProtocolHeader& header, ByteView payload);
-    Result<void> answer(exchange& on, const message::ProtocolHeader& header);
+    void answer(exchange& on, const message::ProtocolHeader& header);
     void negotiate(exchange& on, std::unique_ptr<handshake> machine, sessionIDs::taken id,
                    sessionPromise opener);
     void establish(exchange& on, const established& agreed);
@@ -75,10 +79,13 @@ private:
     answerer& self;
     const hooks tell;
 
-    message::LocalCounter counter;  // of all messages in the clear
+    // Of all messages in the clear. It rolls over, or strangers could use it up.
+    uint32_t counter;
     guesses passcodes;
     std::map<key, std::shared_ptr<clearPeer>> table;
     std::vector<key> emptied;  // peers that had no exchange left for a moment at least
+    // The last few that got their sessions: our last acknowledgement may have been lost.
+    std::deque<std::shared_ptr<clearPeer>> finished;
 };
 
 }  // namespace tarnwel::transport

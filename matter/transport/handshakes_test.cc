@@ -31,21 +31,23 @@ public:
             {.Initiator = true, .Opcode = opcode, .ExchangeID = exchange, .ProtocolID = protocolID},
             {9, 0, 0});
         if (victim.stats.sent == sent) return;
+        acknowledge(0x10, exchange);
+    }
+
+    // The node's last message, with one of his own.
+    void acknowledge(uint8_t opcode, uint16_t exchange = 1) {
         ByteView answer = world.last.octets;
         send({.Initiator = true,
-              .Opcode = 0x10,
+              .Opcode = opcode,
               .ExchangeID = exchange,
               .AckCounter = message::DecodeHeader(answer)->MessageCounter},
-             {});
+             {9, 0, 0});
     }
 
 private:
     void send(const message::ProtocolHeader& header, const Bytes& payload) {
-        Bytes octets;
-        const message::Header head{.MessageCounter = counter++, .Source = beginner};
-        ASSERT_TRUE(head.AppendTo(octets));
-        ASSERT_TRUE(header.AppendTo(octets));
-        Append(octets, payload);
+        const auto octets =
+            inTheClear({.MessageCounter = counter++, .Source = beginner}, header, payload);
         victim.step([&] { victim.core.receive(octets, {net::Address::Loopback4(), 9}); });
     }
 
@@ -105,6 +107,21 @@ TEST(Handshakes, SurviveABadNetwork) {
     EXPECT_GT(established, 290);
 }
 
+// The peer repeats its last message, and would give the session up without an acknowledgement.
+TEST(Handshakes, LastAcknowledgementIsLost) {
+    simulation world;
+    auto& client = world.add("client");
+    auto& server = world.add("server");
+    int sent = 0;
+    world.fate = [&](const simulation::packet&) {
+        return std::vector<Duration>(++sent == 5 ? 0 : 1, milliseconds(1));
+    };
+    ASSERT_TRUE(world.connect(client, server));
+    world.run(seconds(10));
+    EXPECT_EQ(server.stats.retransmissions, 1);
+    EXPECT_EQ(count(server, "no ack"), 0U);
+}
+
 TEST(Handshakes, Refuse) {
     const struct {
         const char* name;
@@ -158,6 +175,44 @@ TEST(Handshakes, WrongMessagesOfAKnownPeer) {
     const auto lines = node.log.size();
     peer.say(0x30);
     EXPECT_EQ(node.log.size(), lines);
+}
+
+// Else it would need no place, and could try passcodes without a pause.
+TEST(Handshakes, WhoIsCalledCannotCallBackUnderThatName) {
+    simulation world;
+    auto& node = world.add("node");
+    world.fate = [](const simulation::packet&) { return std::vector<Duration>(); };
+    node.call(world.add("called"));
+    ByteView call = world.last.octets;
+    const message::Header head{.DestNode = message::DecodeHeader(call)->Source};
+    const auto request =
+        inTheClear(head, {.Initiator = true, .Opcode = 0x20, .ExchangeID = 1}, Bytes{9, 0, 0});
+    node.step([&] { node.core.receive(request, {}); });
+    EXPECT_EQ(count(node, "transport: drop: unexpected secure channel opcode 0x20"), 1U);
+    EXPECT_EQ(node.stats.sent, 1);
+}
+
+TEST(Handshakes, NoSessionIDIsFree) {
+    simulation world;
+    auto& friendly = world.add("friendly");
+    auto& node = world.add("node");
+    std::vector<sessionIDs::taken> all;
+    while (auto id = node.around.ids.take(node.around.random)) all.push_back(*std::move(id));
+    stranger(world, node, 1).say(0x30);
+    EXPECT_EQ(count(node, "transport: all session IDs are in use"), 1U);
+    EXPECT_FALSE(world.connect(node, friendly));
+
+    // One is enough, since each way to end gives it back.
+    all.pop_back();
+    stranger(world, node, 2).mumble();
+    stranger(world, node, 3).say(0x30);
+    world.run(seconds(61));
+    const auto session = world.connect(friendly, node);
+    ASSERT_TRUE(session);
+    session->Close();
+    world.run(seconds(1));
+    EXPECT_TRUE(world.connect(friendly, node));
+    EXPECT_EQ(count(node, "transport: all session IDs are in use"), 1U);
 }
 
 TEST(Handshakes, PlacesOfTheSilentAreTakenBack) {
@@ -224,6 +279,21 @@ TEST(Handshakes, GuessingIsSlow) {
     EXPECT_TRUE(world.connect(guesser, node)) << "CASE goes on";
     world.run(seconds(60));
     EXPECT_EQ(attempt(false), "true");
+}
+
+// He asks anew in the very message that acknowledges the end of his last attempt.
+TEST(Handshakes, GuessingIsSlowOnOneExchangeToo) {
+    simulation world;
+    auto& node = world.add("node");
+    stranger guesser(world, node, 1);
+    guesser.say(0x20);
+    for (int i = 0; i < 20; i++) {
+        const auto sent = node.stats.sent.load();
+        guesser.acknowledge(0x22);
+        guesser.acknowledge(0x22);  // instead of the proof
+        guesser.acknowledge(0x20);
+        EXPECT_EQ(node.stats.sent - sent, i < 19 ? 3 : 2) << i;
+    }
 }
 
 }  // namespace

@@ -13,10 +13,15 @@ namespace {
 constexpr auto ackDelay = std::chrono::milliseconds(200);
 constexpr uint8_t ackOpcode = 0x10;  // of the secure channel protocol, 0
 
+// Whether the message does nothing but acknowledge another.
+bool isAck(const message::ProtocolHeader& header) {
+    return isSecureChannel(header) && header.Opcode == ackOpcode;
+}
+
 }  // namespace
 
-bool isAck(const message::ProtocolHeader& header) {
-    return header.ProtocolID == 0 && header.VendorID == 0 && header.Opcode == ackOpcode;
+bool isSecureChannel(const message::ProtocolHeader& header) {
+    return header.ProtocolID == 0 && header.VendorID == 0;
 }
 
 exchange::exchange(messenger& messages, peer& with, exchangeKey key)

@@ -17,8 +17,8 @@ class messenger;
 struct negotiation;
 struct peer;
 
-// Whether the message does nothing but acknowledge another.
-bool isAck(const message::ProtocolHeader& header);
+// Whether the message is of the protocol that opens and closes sessions.
+bool isSecureChannel(const message::ProtocolHeader& header);
 
 struct exchangeKey {
     uint16_t id = 0;

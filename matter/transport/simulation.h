@@ -80,6 +80,14 @@ private:
     uint16_t peerID = 0;
 };
 
+inline Bytes inTheClear(const message::Header& head, const message::ProtocolHeader& header,
+                        ByteView payload) {
+    Bytes datagram;
+    if (!head.AppendTo(datagram) || !header.AppendTo(datagram)) return {};
+    Append(datagram, payload);
+    return datagram;
+}
+
 class simulation;
 
 class simulatedNode final : public owner, public net::UdpSocket, public answerer {
