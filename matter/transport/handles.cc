@@ -31,25 +31,21 @@ Result<std::shared_ptr<Exchange>> nodeSession::NewExchange() {
 }
 
 void nodeSession::Close() {
+    closeCalled = true;
     loop->post([with = with] {
         if (const auto peer = with.lock()) peer->all.close(*peer);
     });
 }
 
 conversation::conversation(std::shared_ptr<transport::Session> session, std::shared_ptr<owner> loop,
-                           messenger& messages, std::weak_ptr<securePeer> with,
-                           std::weak_ptr<exchange> on)
-    : session(std::move(session)),
-      loop(std::move(loop)),
-      messages(messages),
-      with(std::move(with)),
-      on(std::move(on)) {}
+                           messenger& messages, std::weak_ptr<exchange> on)
+    : session(std::move(session)), loop(std::move(loop)), messages(messages), on(std::move(on)) {}
 
 conversation::~conversation() { Close(); }
 
 Result<void> conversation::Send(uint16_t protocolID, uint8_t opcode, ByteView payload) {
     return ask<void>(*loop, [&]() -> Result<void> {
-        if (with.expired()) return ErrNodeClosed;
+        if (session->Lifetime().Ended()) return ErrNodeClosed;
         const auto open = on.lock();
         if (!open || open->closing) return ErrExchangeClosed;
         return messages.send(*open, protocolID, opcode, payload);

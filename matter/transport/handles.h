@@ -1,5 +1,6 @@
 #pragma once
 
+#include <atomic>
 #include <deque>
 #include <memory>
 #include <optional>
@@ -18,10 +19,13 @@ public:
     void Close() override;
 
     void ended() { life.Cancel(ErrNodeClosed); }
+    // Whether Close was called, though the event loop may not have heard of it yet.
+    bool dismissed() const { return closeCalled; }
 
 private:
     const std::shared_ptr<owner> loop;
     const std::weak_ptr<securePeer> with;
+    std::atomic<bool> closeCalled = false;
 };
 
 // The sender of one message to a group.
@@ -36,7 +40,7 @@ public:
 class conversation final : public Exchange {
 public:
     conversation(std::shared_ptr<transport::Session> session, std::shared_ptr<owner> loop,
-                 messenger& messages, std::weak_ptr<securePeer> with, std::weak_ptr<exchange> on);
+                 messenger& messages, std::weak_ptr<exchange> on);
     ~conversation() override;
 
     std::shared_ptr<transport::Session> Session() const override { return session; }
@@ -52,7 +56,6 @@ private:
     const std::shared_ptr<transport::Session> session;
     const std::shared_ptr<owner> loop;
     messenger& messages;
-    const std::weak_ptr<securePeer> with;
     const std::weak_ptr<exchange> on;
 
     Mutex mutex;

@@ -67,7 +67,9 @@ public:
     Result<Message> Request(const Context& context, uint16_t protocolID, uint8_t opcode,
                             ByteView payload);
 
-    virtual void Close() = 0;  // does not wait; a second call does nothing
+    // Does not wait, but messages that still wait for the handler never get there. A second call
+    // does nothing.
+    virtual void Close() = 0;
 
     // "CASE session 7 (peer 9, node 00000000000000AB) with 10.0.0.7:5540"
     std::string String() const;

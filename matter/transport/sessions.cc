@@ -13,8 +13,7 @@ namespace {
 constexpr size_t mostOfFabric = 64;
 
 bool closesSession(const message::ProtocolHeader& header, ByteView payload) {
-    if (header.ProtocolID != 0 || header.VendorID != 0) return false;
-    if (header.Opcode != pase::StatusReport::Opcode) return false;
+    if (!isSecureChannel(header) || header.Opcode != pase::StatusReport::Opcode) return false;
     const auto report = pase::StatusReport::Unmarshal(payload);
     return report && report->GeneralCode == 0 && report->ProtocolID == 0 &&
            report->ProtocolCode == pase::CloseSession;
@@ -110,8 +109,10 @@ void sessions::receive(securePeer& from, exchange& on, const message::ProtocolHe
 
 void sessions::deliver(exchange& on, Message message) {
     if (handler) {
-        around.deliver(
-            [this, message = std::move(message)]() mutable { handler(std::move(message)); });
+        const auto session = static_cast<securePeer&>(on.with).session;
+        around.deliver([this, session, message = std::move(message)]() mutable {
+            if (!session->dismissed()) handler(std::move(message));
+        });
     }
     // What the handler has neither answered nor kept ends when it returns.
     around.deliver([this, on = on.weak_from_this()] {
@@ -142,9 +143,9 @@ Result<std::shared_ptr<Exchange>> sessions::keep(exchange& on) {
 }
 
 std::shared_ptr<conversation> sessions::converse(exchange& on) {
-    auto& with = static_cast<securePeer&>(on.with);
-    const auto keeper = std::make_shared<conversation>(with.session, around.loop, messages,
-                                                       with.weak_from_this(), on.weak_from_this());
+    const auto& with = static_cast<securePeer&>(on.with);
+    const auto keeper =
+        std::make_shared<conversation>(with.session, around.loop, messages, on.weak_from_this());
     on.kept = true;
     on.keeper = keeper;
     return keeper;
@@ -175,22 +176,26 @@ std::shared_ptr<Session> sessions::establish(const established& agreed, sessionI
     return with->session;
 }
 
-// Peers that lost a session don't always say so. Of a fabric with too many, the one unused for
-// longest goes, unless somebody still needs it.
+// Peers that lost a session don't always say so. Of a fabric with too many, those unused for
+// longest go, unless somebody still needs them.
 void sessions::makeRoom(const securePeer& newest) {
-    const uint8_t fabric = newest.session->FabricIndex();
-    const auto lastUse = [](const securePeer& with) {
-        return with.heard ? std::max(with.used, *with.heard) : with.used;
-    };
     size_t count = 0;
-    securePeer* oldest = nullptr;
+    std::vector<securePeer*> idle;
     for (const auto& [id, with] : table) {
-        if (with->session->FabricIndex() != fabric) continue;
+        const auto& session = *with->session;
+        if (session.FabricIndex() != newest.session->FabricIndex()) continue;
+        if (session.Lifetime().Ended()) continue;
         count++;
-        if (with.get() == &newest || !with->exchanges.empty() || with->session->Held()) continue;
-        if (oldest == nullptr || lastUse(*with) < lastUse(*oldest)) oldest = with.get();
+        if (with.get() != &newest && with->exchanges.empty() && !session.Held()) {
+            idle.push_back(with.get());
+        }
     }
-    if (count > mostOfFabric && oldest != nullptr) close(*oldest);
+    if (count <= mostOfFabric) return;
+    std::ranges::sort(idle, {}, [](const securePeer* with) {
+        return std::max(with->used, with->heard.value_or(with->used));
+    });
+    idle.resize(std::min(idle.size(), count - mostOfFabric));
+    for (securePeer* with : idle) close(*with);
 }
 
 void sessions::close(securePeer& with) {

@@ -17,7 +17,7 @@ class sessions;
 using sessionList = std::vector<std::shared_ptr<Session>>;
 
 // The other side of a secure session.
-struct securePeer final : peer, std::enable_shared_from_this<securePeer> {
+struct securePeer final : peer {
     securePeer(sessions& all, sessionIDs::taken id, const established& agreed,
                crypto::Random& random);
 

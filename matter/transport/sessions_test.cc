@@ -27,7 +27,6 @@ TEST(Sessions, Close) {
     EXPECT_EQ(exchange->Receive(Context::Root(world.clock)).error().Text(), closed);
     EXPECT_EQ(kit::Show(exchange->Send(1, 1, {})), closed);
     EXPECT_EQ(session->NewExchange().error().Text(), closed);
-    // Its ID is free, and free once only.
     EXPECT_FALSE(client.around.alarms.next());
 }
 
@@ -58,6 +57,22 @@ TEST(Sessions, CloseAfterAnAnswer) {
     EXPECT_EQ(exchange->Receive(Context::Root(world.clock))->Opcode, 9);
     EXPECT_TRUE(session->Lifetime().Ended());
     EXPECT_FALSE(client.around.alarms.next() || server.around.alarms.next());
+}
+
+// A commissioner whose window has closed meanwhile sends a command right behind its handshake.
+TEST(Sessions, NothingIsHandledAfterClose) {
+    simulation world;
+    auto& client = world.add("client");
+    auto& server = world.add("server");
+    const auto session = world.connect(client, server);
+    int handled = 0;
+    server.handler = [&](const Message& message) {
+        handled++;
+        message.Session->Close();
+    };
+    for (int i = 0; i < 2; i++) ASSERT_TRUE((*session->NewExchange())->Send(1, 8, {}));
+    world.run(seconds(1));
+    EXPECT_EQ(handled, 1);
 }
 
 TEST(Sessions, PeerCloses) {
@@ -101,6 +116,20 @@ TEST(Sessions, RoomForNewOnes) {
         EXPECT_EQ(at[i]->Lifetime().Ended(), i == 3) << i;
     }
     EXPECT_TRUE(opened[3]->Lifetime().Ended());
+}
+
+TEST(Sessions, ThoseAboveTheLimitGoWhenTheyAreNoLongerNeeded) {
+    simulation world;
+    auto& client = world.add("client");
+    auto& server = world.add("server");
+    std::deque<SessionHold> opened;
+    std::deque<SessionHold> subscriptions;
+    server.onSession = [&](const auto& session) { subscriptions.emplace_back(session); };
+    for (int i = 0; i < 70; i++) opened.emplace_back(world.connect(client, server));
+    EXPECT_EQ(server.core.sessions.list()->size(), 70U);
+    subscriptions.clear();
+    ASSERT_TRUE(world.connect(client, server));
+    EXPECT_EQ(server.core.sessions.list()->size(), 64U);
 }
 
 TEST(Sessions, IDs) {
