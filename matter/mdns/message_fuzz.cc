@@ -4,37 +4,55 @@
 #include "matter/mdns/resolved.h"
 #include "matter/mdns/zone.h"
 
+using namespace tarnwel;
 using namespace tarnwel::mdns;
 
 namespace {
 
-const Name hap{"_hap", "_tcp", "local"};
+const Service lamp{"Lamp", {"_hap", "_tcp", "local"}, 80, {"sf=0"}};
 
 const zone& home() {
     static const zone made = *zone::make({.node = {.Instance = "I", .Host = "H"},
                                           .commissionable = true,
                                           .fabrics = {{1, 2}},
-                                          .services = {{"Lamp", hap, 80, {"sf=0"}}},
-                                          .addresses = {tarnwel::net::Address::Loopback4()}});
+                                          .services = {lamp},
+                                          .addresses = {net::Address::Loopback4()}});
     return made;
+}
+
+// What we write can be read, and fits a frame.
+void ask(ByteView message) {
+    for (const uint16_t port : {Port, uint16_t{40000}}) {
+        for (const auto& packet : home().answer(message, {{}, port}).packets) {
+            if (packet.size() > largestPacket || !Response::Parse(packet)) std::abort();
+        }
+    }
+}
+
+// To a browser and a resolver that have heard of the lamp before.
+void tell(ByteView message) {
+    static const Bytes announced = home().announcement(false).back();
+    browsed known({lamp.Type});
+    resolved where;
+    for (const ByteView heard : {ByteView(announced), message}) {
+        known.Add(heard, {});
+        where.Add(heard, lamp.InstanceName());
+    }
+    (void)where.Best(1);
+    for (const auto& batch : queries(known.Questions(MonoTime(std::chrono::minutes(1))))) {
+        const auto asked = ParseQuery(BrowseQuery(1, batch));
+        if (!asked || asked->Questions.size() != batch.size()) std::abort();
+    }
 }
 
 }  // namespace
 
-// What any neighbour can send, and what is made of it. What we write can be read.
+// What any neighbour can send, and what is made of it.
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
-    const tarnwel::ByteView message(data, size);
-    for (const uint16_t port : {Port, uint16_t{40000}}) {
-        for (const auto& packet : home().answer(message, {{}, port}).packets) {
-            if (!Response::Parse(packet)) abort();
-        }
-    }
-    browsed known({hap});
-    known.Add(message, {});
-    queries(known.Questions({}));
-    resolved().Add(message, hap);
-
+    const ByteView message(data, size);
+    ask(message);
+    tell(message);
     const auto response = Response::Parse(message);
-    if (response && !Response::Parse(response->Marshal())) abort();
+    if (response && !Response::Parse(response->Marshal())) std::abort();
     return 0;
 }

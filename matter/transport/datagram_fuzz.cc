@@ -1,3 +1,5 @@
+#include <cstdlib>
+
 #include "matter/transport/simulation.h"
 
 using namespace tarnwel;
@@ -5,71 +7,122 @@ using namespace tarnwel::transport;
 
 namespace {
 
-// What reaches a node, one thing after another: a kind, a length and so many octets.
-enum kind : uint8_t { Datagram, SessionMessage, GroupMessage, Time };
-
 const message::Key groupKey{5};
 
-// The octets as the inside of a message that is properly sealed.
-Bytes seal(const message::Key& key, const message::Header& header, uint64_t source,
-           ByteView inside) {
-    const auto protocol = message::DecodeProtocolHeader(inside);
-    if (!protocol) return {};
-    return message::Cipher(key).Seal(header, source, *protocol, inside).value_or(Bytes());
-}
-
-// Does with a message what its opcode says.
-void handle(const Message& message, std::vector<std::shared_ptr<Exchange>>& kept) {
-    if (message.Opcode % 3 == 0) (void)message.Reply(1, message.Payload);
-    if (message.Opcode % 3 == 1) {
-        if (const auto exchange = message.Exchange()) kept.push_back(*exchange);
+// A node with a session, and all that can happen to it. Chance would never seal a message or hit a
+// counter, so that is done here: the fuzzer gives what is inside.
+class victim {
+public:
+    victim() {
+        node.handler = [this](const Message& message) { handle(message); };
+        node.step([&] {
+            node.core.groups.set(groupKeys({{.FabricIndex = 1, .Key = groupKey, .Groups = {1}}}));
+        });
+        world.fate = [this](const simulation::packet& packet) {
+            ByteView octets = packet.octets;
+            if (packet.from == node.at) said = *message::DecodeHeader(octets);
+            return std::vector<Duration>(peerHears ? 1 : 0, std::chrono::milliseconds(1));
+        };
     }
-    for (const auto& exchange : kept) (void)exchange->Send(1, 1, {});
-    if (message.Opcode == 0xFF) kept.clear();
-}
+
+    // The low three bits of `what` are its kind, the others a number: mostly of who sends it.
+    void undergo(uint8_t what, ByteView octets) {
+        const uint8_t number = what >> 3;
+        switch (what % 8) {
+            case 0: return receive(Copy(octets));
+            case 1: return receive(last);
+            case 2: return send({.Source = number}, octets);
+            case 3: return send({.DestNode = said.Source}, octets);
+            case 4: return send({.SessionID = session->PeerSessionID}, octets);
+            case 5:
+                return send({.SessionID = message::GroupSessionID(groupKey),
+                             .SessionType = message::SessionType::Group,
+                             .Source = number,
+                             .DestGroup = 1},
+                            octets);
+            case 6: return world.run(std::chrono::milliseconds(50) * number * number);
+            default: return act(number);
+        }
+    }
+
+    // Whether nothing is left to wait for, some time after all was let go.
+    bool comesToRest() {
+        world.run(std::chrono::seconds(100));
+        kept.clear();
+        world.run(std::chrono::seconds(100));
+        return !node.around.alarms.next();
+    }
+
+private:
+    void receive(Bytes datagram) {
+        last = std::move(datagram);
+        node.step([&] { node.core.receive(last, peer.at); });
+    }
+
+    // An acknowledgement's counter says how far back it lies from the node's last message.
+    void send(message::Header head, ByteView inside) {
+        auto header = message::DecodeProtocolHeader(inside);
+        if (!header) return;
+        if (header->AckCounter) header->AckCounter = said.MessageCounter - *header->AckCounter;
+        head.MessageCounter = ++counter;
+        if (head.SessionID == 0) return receive(inTheClear(head, *header, inside));
+        message::Cipher cipher(head.DestGroup ? groupKey : message::Key{1});
+        const uint64_t source = head.Source.value_or(peer.fabric->NodeID);
+        receive(cipher.Seal(head, source, *header, inside).value_or(Bytes()));
+    }
+
+    // What the node does by itself.
+    void act(uint8_t number) {
+        const auto sessions = node.core.sessions.list();
+        switch (number % 8) {
+            case 0: peerHears = !peerHears; break;
+            case 1: node.windowOpen = !node.windowOpen; break;
+            case 2: node.call(peer, number > 8, number > 16); break;
+            case 3: peer.call(node, number > 8, number > 16); break;
+            case 4: kept.clear(); break;
+            case 5:
+                for (const auto& open : *sessions) open->Close();
+                break;
+            case 6:
+                for (const auto& open : *sessions) keep(open->NewExchange());
+                break;
+            default:
+                for (const auto& exchange : kept) (void)exchange->Send(1, 1, {});
+        }
+    }
+
+    // Does with a message what its opcode says.
+    void handle(const Message& message) {
+        if (message.Opcode & 1) keep(message.Exchange());
+        if (message.Opcode & 2) (void)message.Reply(1, message.Payload);
+        if (message.Opcode == 0xFE) message.Session->Close();
+    }
+
+    void keep(const Result<std::shared_ptr<Exchange>>& exchange) {
+        if (exchange) kept.push_back(*exchange);
+    }
+
+    simulation world;
+    simulatedNode& peer = world.add("peer");
+    simulatedNode& node = world.add("node");
+    const std::shared_ptr<Session> session = world.connect(peer, node);
+    std::vector<std::shared_ptr<Exchange>> kept;
+    bool peerHears = false;
+    uint32_t counter = 1U << 30;
+    Bytes last;            // that the node was given
+    message::Header said;  // by the node, last
+};
 
 }  // namespace
 
+// One event after another: what it is, a length, and so many octets.
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
-    simulation world;
-    auto& peer = world.add("peer");
-    auto& node = world.add("node");
-    const auto session = world.connect(peer, node);
-    std::vector<std::shared_ptr<Exchange>> kept;
-    node.handler = [&](const Message& message) { handle(message, kept); };
-    node.step([&] {
-        node.core.groups.set(groupKeys({{.FabricIndex = 1, .Key = groupKey, .Groups = {1}}}));
-    });
-
-    uint32_t counter = 1U << 30;
+    victim node;
     for (ByteView left(data, size); left.size() >= 2;) {
         const auto length = std::min<size_t>(left[1], left.size() - 2);
-        const auto octets = left.subspan(2, length);
-        Bytes datagram;
-        switch (left[0] % 4) {
-            case Datagram: datagram = Copy(octets); break;
-            case SessionMessage:
-                datagram =
-                    seal({1}, {.SessionID = session->PeerSessionID, .MessageCounter = ++counter},
-                         peer.fabric->NodeID, octets);
-                break;
-            case GroupMessage:
-                datagram = seal(groupKey,
-                                {.SessionID = message::GroupSessionID(groupKey),
-                                 .SessionType = message::SessionType::Group,
-                                 .MessageCounter = ++counter,
-                                 .Source = 9,
-                                 .DestGroup = 1},
-                                9, octets);
-                break;
-            case Time: world.run(std::chrono::milliseconds(100) * length); break;
-        }
-        node.step([&] { node.core.receive(datagram, peer.at); });
+        node.undergo(left[0], left.subspan(2, length));
         left = left.subspan(2 + length);
     }
-    world.run(std::chrono::seconds(100));
-    kept.clear();
-    world.run(std::chrono::seconds(100));
-    if (node.around.alarms.next()) std::abort();  // something was left behind
+    if (!node.comesToRest()) std::abort();
     return 0;
 }
