@@ -5,13 +5,14 @@
 #include "base/thread.h"
 #include "base/wait.h"
 #include "matter/mdns/group.h"
-#include "matter/mdns/message.h"
+#include "matter/mdns/service.h"
 #include "platform/net/interfaces.h"
 
 using namespace tarnwel;
 
-// mdns-asker INTERFACE PORT SECONDS: asks everybody for lamps, 200 times a second, from this port,
-// and counts the answers. From 5353 they go to everybody, from 0 (any port) to the asker alone.
+// mdns-asker INTERFACE PORT SECONDS: asks everybody for nodes that can be commissioned, 200 times a
+// second, from this port, and counts the answers. From 5353 they go to everybody, from 0 (any port)
+// to the asker alone.
 int main(int count, char** arguments) {
     if (count != 4) return 2;
     const auto interface = net::InterfaceIndex(arguments[1]);
@@ -25,15 +26,16 @@ int main(int count, char** arguments) {
     if (port != 0 && !socket->Join(group.Host, interface)) return 1;
     int answers = 0;
     Thread listener("answers", [&] {
-        Bytes buffer(9000);
+        Bytes buffer(mdns::largestMessage);
         while (const auto datagram = socket->Receive(context, buffer)) {
             if (mdns::Response::Parse(ByteView(buffer).first(datagram->Length))) answers++;
         }
     });
-    const auto question = mdns::BrowseQuery(0, {{{"_hap", "_tcp", "local"}, mdns::TypePTR}});
-    for (int i = 0; i < questions; i++) {
-        if (!socket->Send(question, group) || !Sleep(context, std::chrono::milliseconds(5)))
-            return 1;
+    const auto question = mdns::BrowseQuery(0, {{mdns::CommissionableType, mdns::TypePTR}});
+    const auto start = clock.Now().Mono;
+    for (int i = 1; i <= questions; i++) {
+        const auto next = start + i * std::chrono::milliseconds(5);
+        if (!socket->Send(question, group) || !Sleep(context, next - clock.Now().Mono)) return 1;
     }
     if (!Sleep(context, std::chrono::milliseconds(500))) return 1;
     socket->Close();
