@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include <array>
+#include <csignal>
 
 #include "base/thread.h"
 #include "tests/kit/clock.h"
@@ -51,6 +52,19 @@ TEST_F(Udp, OnePortForBothFamilies) {
     EXPECT_EQ(receive(*server), "six to ::1 on 1");
     ASSERT_TRUE(client6->Send(AsBytes("too long"), {Address::Loopback6(), 5540}));
     EXPECT_EQ(receive(*server, context, 3), "too to ::1 on 1");
+}
+
+TEST_F(Udp, SignalsDoNotEndAReceive) {
+    ASSERT_NE(std::signal(SIGUSR1, [](int) {}), SIG_ERR);
+    const auto socket = openUdp({.Bind = {Address::Loopback4(), 0}});
+    const Thread other("other", [&, reader = pthread_self()] {
+        for (int i = 0; i < 10; i++) {
+            std::this_thread::sleep_for(std::chrono::milliseconds(2));
+            pthread_kill(reader, SIGUSR1);
+        }
+        EXPECT_TRUE(socket->Send(AsBytes("at last"), socket->Local()));
+    });
+    EXPECT_EQ(receive(*socket), "at last to 127.0.0.1 on 1");
 }
 
 TEST_F(Udp, PortInUse) {
