@@ -34,9 +34,9 @@ private:
 
 }  // namespace
 
-credentials::credentials(Clock& clock, const Config& config)
+credentials::credentials(Clock& clock, crypto::Random& random, const Config& config)
     : clock(clock),
-      random(config.Rand != nullptr ? *config.Rand : crypto::SystemRandom()),
+      random(random),
       params(config.Params),
       fabrics(config.Fabrics),
       open{config.Verifier, config.Salt, config.Iterations},

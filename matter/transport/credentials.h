@@ -21,7 +21,7 @@ public:
         uint32_t iterations = 0;
     };
 
-    credentials(Clock& clock, const Config& config);
+    credentials(Clock& clock, crypto::Random& random, const Config& config);
 
     void set(window next) { open = std::move(next); }
 

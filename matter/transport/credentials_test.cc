@@ -15,7 +15,7 @@ TEST(Credentials, AnOldCodeLetsNobodyInAtANewWindow) {
     };
     for (const uint32_t next : {20202021, 34567890}) {
         kit::FakeClock clock;
-        credentials node(clock, {});
+        credentials node(clock, crypto::SystemRandom(), {});
         node.set(windowFor(20202021));
         const auto caller = node.callPASE(20202021, 1);
         const auto called = node.answer(pase::PBKDFParamRequestOpcode, 2);

@@ -22,9 +22,8 @@ struct Node::parts {
     void wakeInTime();
     void close(std::optional<Error> why);
 
-    using maker = std::function<std::unique_ptr<handshake>(uint16_t sessionID)>;
     Result<std::shared_ptr<Session>> open(const Context& context, const net::Endpoint& to,
-                                          const maker& make);
+                                          const handshakes::maker& make);
 
     const std::shared_ptr<eventLoop> loop = std::make_shared<eventLoop>();
     Queue<std::function<void()>> deliveries{SIZE_MAX};
@@ -55,7 +54,7 @@ Node::parts::parts(Clock& clock, net::UdpSocket& conn, Config config)
              .loop = loop,
              .deliver = [this](auto work) { deliveries.Offer(std::move(work)); },
              .stats = stats},
-      credentials(clock, config),
+      credentials(clock, around.random, config),
       core(around, credentials, config.Handler,
            {.onSession = config.OnSession,
             .onResumption =
@@ -157,7 +156,7 @@ Result<std::shared_ptr<Session>> Node::CASE(const Context& context, const net::E
 }
 
 Result<std::shared_ptr<Session>> Node::parts::open(const Context& context, const net::Endpoint& to,
-                                                   const maker& make) {
+                                                   const handshakes::maker& make) {
     const auto promise = std::make_shared<Queue<Result<std::shared_ptr<Session>>>>(1);
     Result<std::weak_ptr<exchange>> begun = ErrNodeClosed;
     TRY(loop->call([&] { begun = core.handshakes.open(to, make, promise); }));

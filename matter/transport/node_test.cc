@@ -94,6 +94,21 @@ TEST_F(Nodes, PASE) {
     EXPECT_EQ(kit::Show(device.stop()), "ok");
 }
 
+TEST_F(Nodes, WrongPasscodesAreCounted) {
+    Queue<std::string> log(100);
+    served guesser(clock);
+    served device(clock, {.Verifier = *spake2p::NewVerifier(passcode, salt, iterations),
+                          .Salt = salt,
+                          .Iterations = iterations,
+                          .Logf = [&](const std::string& line) { log.Offer(line); }});
+    for (uint32_t i = 1; i <= 20; i++) {
+        ASSERT_FALSE(guesser.node.PASE(limit, device.at(), passcode + i));
+        ASSERT_TRUE(kit::Show(log.Pop(limit)).starts_with("transport: PASE failed: ")) << i;
+    }
+    EXPECT_EQ(kit::Show(log.Pop(limit)),
+              "transport: 20 attempts with a wrong passcode: no more for 60 s");
+}
+
 TEST_F(Nodes, CASE) {
     const kit::Administrator administrator(0xFAB);
     const auto controller = join(administrator, 1);
