@@ -94,16 +94,11 @@ void sessions::receive(securePeer& from, exchange& on, const message::ProtocolHe
                     .Payload = std::move(payload),
                     .Origin = std::make_shared<origin>(around.loop, *this, header.ProtocolID,
                                                        on.weak_from_this())};
-    if (on.kept) {
-        const auto keeper = on.keeper.lock();
-        if (!keeper || on.closing) return messages.finish(on);  // nobody reads it any more
-        if (!keeper->offer(std::move(message))) {
-            around.drop(Format("exchange {}: inbox full", on.key.id));
-        }
-    } else if (on.key.mine) {
-        messages.finish(on);
-    } else {
-        deliver(on, std::move(message));
+    if (!on.kept) return deliver(on, std::move(message));  // this node's own are all kept
+    const auto keeper = on.keeper.lock();
+    if (!keeper || on.closing) return messages.finish(on);  // nobody reads it any more
+    if (!keeper->offer(std::move(message))) {
+        around.drop(Format("exchange {}: inbox full", on.key.id));
     }
 }
 
