@@ -16,7 +16,7 @@ constexpr size_t mostOctets = 2048;  // of a datagram
 }  // namespace
 
 struct Node::parts {
-    parts(Clock& clock, net::UdpSocket& conn, Config config);
+    parts(Clock& clock, net::UdpSocket& conn, const Config& config);
 
     void read();
     void wakeInTime();
@@ -43,7 +43,7 @@ struct Node::parts {
     Timer timer;  // makes the event loop look at its alarms
 };
 
-Node::parts::parts(Clock& clock, net::UdpSocket& conn, Config config)
+Node::parts::parts(Clock& clock, net::UdpSocket& conn, const Config& config)
     : whole(Context::Root(clock)),
       around{.clock = clock,
              .conn = conn,
@@ -69,8 +69,8 @@ Node::parts::parts(Clock& clock, net::UdpSocket& conn, Config config)
           });
       }) {}
 
-Node::Node(Clock& clock, net::UdpSocket& conn, Config config)
-    : inside(std::make_unique<parts>(clock, conn, std::move(config))) {}
+Node::Node(Clock& clock, net::UdpSocket& conn, const Config& config)
+    : inside(std::make_unique<parts>(clock, conn, config)) {}
 
 Node::~Node() { Close(); }
 

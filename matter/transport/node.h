@@ -89,7 +89,7 @@ struct Config {
 class Node {
 public:
     // `clock` and `conn` must outlive the node.
-    Node(Clock& clock, net::UdpSocket& conn, Config config);
+    Node(Clock& clock, net::UdpSocket& conn, const Config& config);
     ~Node();  // only after Serve has returned
 
     // Runs the event loop until Close, or until the socket fails: then that is the result. Returns
