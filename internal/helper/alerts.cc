@@ -3,7 +3,6 @@
 #include <utility>
 
 #include "base/text.h"
-#include "internal/helper/settle.h"
 
 namespace tarnwel::helper {
 
@@ -35,8 +34,8 @@ alerts::alerts(core& shared)
         const auto switched = [this, n](bool on) {
             if (on) fire(n);
         };
-        accessories.push_back({std::make_unique<ownSwitch>(shared.clock, switched),
-                               std::make_shared<cluster::BooleanState>(true)});
+        accessories.push_back(
+            {ownSwitch(shared, false, switched), std::make_shared<cluster::BooleanState>(true)});
     }
 }
 
@@ -45,7 +44,7 @@ alerts::~alerts() { sending.Cancel(); }
 Result<void> alerts::Add(const AddEndpoint& add, const Moment&) {
     for (int n = 1; n <= Count(); n++) {
         const auto& own = of(accessories, n);
-        TRY(addFirst(add, n, onOffPlug, {own.Fire->Cluster}));
+        TRY(addFirst(add, n, onOffPlug, {own.Fire.Cluster}));
         TRY(addPart(add, n, 1, contactSensor, {own.Quiet}));
     }
     return {};
@@ -76,32 +75,24 @@ void alerts::fire(int n) {
     showing[n] = at.Mono + shared.config.AlertHold;
     now.Save();
     now.Log(Format("alert {}: {}", n, Quote(alert.Message)));
-    now.Then([this, n, message = alert.Message] {
-        showState(n);
-        notify(n, message);
-    });
+    showState(n, now);
+    now.Then([this, n, message = alert.Message] { notify(n, message); });
 }
 
 void alerts::notify(int n, const std::string& message) {
     if (!shared.config.Notify) return;
-    senders.Start("alert", [this, n, text = message.empty() ? "A Pendrake rule ran." : message] {
+    const auto send = [this, n, text = message.empty() ? "A Pendrake rule ran." : message] {
         const auto sent = shared.config.Notify(sending, text);
         if (!sent) shared.Log(Format("alert {}: notify: {}", n, sent.error()));
-    });
+    };
+    if (!senders.Start("alert", send)) shared.Log(Format("alert {}: notify: no thread for it", n));
 }
 
-bool alerts::isShowing(int n) {
-    const MutexLock lock(shared.mutex);
-    return showing.contains(n);
-}
-
-void alerts::showState(int n) {
+void alerts::showState(int n, change& after) {
     const auto& own = of(accessories, n);
-    const auto isQuiet = [&] { return !isShowing(n); };
-    settle([&] { return isShowing(n); }, [&] { return own.Fire->On(); },
-           [&](bool on) { own.Fire->Set(on); });
-    settle(
-        isQuiet, [&] { return own.Quiet->State(); }, [&](bool quiet) { own.Quiet->Set(quiet); });
+    const auto isShowing = [this, n]() REQUIRES(shared.mutex) { return showing.contains(n); };
+    own.Fire.Show(after, isShowing);
+    after.Show(isShowing, [quiet = own.Quiet](bool shows) { quiet->Set(!shows); });
 }
 
 void alerts::Tick(const Moment& now, change& after) {
@@ -112,7 +103,7 @@ void alerts::Tick(const Moment& now, change& after) {
             continue;
         }
         next = showing.erase(next);
-        after.Then([this, n = n] { showState(n); });
+        showState(n, after);
     }
 }
 

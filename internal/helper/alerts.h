@@ -28,15 +28,14 @@ public:
 
 private:
     struct accessory {
-        std::unique_ptr<ownSwitch> Fire;
+        ownSwitch Fire;
         std::shared_ptr<cluster::BooleanState> Quiet;  // closed while the alert doesn't show
     };
 
     std::string message(int alert);
     void fire(int alert);
     void notify(int alert, const std::string& message);
-    bool isShowing(int alert);
-    void showState(int alert);
+    void showState(int alert, change& after);
 
     std::vector<accessory> accessories;
     std::map<int, MonoTime> showing GUARDED_BY(shared.mutex);  // until then

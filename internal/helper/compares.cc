@@ -1,7 +1,5 @@
 #include "internal/helper/compares.h"
 
-#include "base/text.h"
-
 namespace tarnwel::helper {
 namespace {
 
@@ -83,9 +81,9 @@ void compares::update(const Moment& now, change& after) {
     for (int n = 1; n <= Count(); n++) {
         const auto compare = kept(n);
         const auto b = compare.B.empty() ? 0 : valueOf(compare.B, now);
-        const bool met = isMet(compare, valueOf(compare.A, now), b, holds[n]);
-        holds[n] = met;
-        after.Then([contact = of(contacts, n), met] { contact->Set(!met); });
+        holds[n] = isMet(compare, valueOf(compare.A, now), b, holds[n]);
+        after.Show([this, n]() REQUIRES(shared.mutex) { return holds[n]; },
+                   [contact = of(contacts, n)](bool open) { contact->Set(!open); });
     }
 }
 

@@ -68,6 +68,20 @@ TEST(Compares, NewSettingsStartWithoutTheMargin) {
     EXPECT_TRUE(home.IsClosed(contact));
 }
 
+TEST(Compares, ATicksAnswerDoesNotUndoANewerOne) {
+    const Compare always{.A = "number:1", .Op = 1, .Offset = -100};
+    Trial home({.Numbers = 1, .Compares = 2}, {.Compares = {{1, always}, {2, always}}});
+    // The tick has decided that both hold, and has only dealt with the first.
+    home.OnChange = [&](const dm::Change& change) {
+        if (change.Path.Endpoint != contact - 1) return;
+        home.OnChange = nullptr;
+        home.Write(contact, Op, Uint(0));
+    };
+    home.Advance(1s);
+    EXPECT_FALSE(home.IsClosed(contact - 1));
+    EXPECT_TRUE(home.IsClosed(contact));
+}
+
 TEST(Compares, SettingsHaveLimits) {
     Trial home({.Compares = 2});
     const struct {

@@ -3,8 +3,10 @@
 #include <functional>
 #include <map>
 #include <string>
+#include <utility>
 #include <vector>
 
+#include "base/lent.h"
 #include "base/mutex.h"
 #include "internal/helper/config.h"
 #include "platform/crypto/random.h"
@@ -20,6 +22,16 @@ struct core {
         if (config.Logf) config.Logf(line);
     }
 
+    // Makes a cluster's OnChange. A cluster that counts down or fades calls it from the clock's
+    // thread, also while the helper goes away: then nothing happens any more.
+    template <class Function>
+    auto Callback(Function function) const {
+        return [helper = self.Get(), function = std::move(function)](auto value) {
+            if (const auto alive = helper.lock()) function(value);
+        };
+    }
+
+    Lent<core> self{*this};  // taken back before the kinds go
     const Config config;
     Clock& clock;
     crypto::Random& random;
@@ -54,9 +66,9 @@ const T& of(const std::vector<T>& list, int accessory) {
 //     shared.state.Timers[n].Deadline = at;
 //     now.Save();
 //     now.Log(Format("timer {}: waiting {} s", n, seconds));
-//     now.Then([start] { start->Set(true); });
+//     now.Then([button] { button->Press(); });
 //
-// Clusters are only ever touched in Then: they call back, and the callbacks take the mutex.
+// Clusters are only ever touched in Then and Show: they call back, and the callbacks take the mutex.
 class SCOPED_CAPABILITY change {
 public:
     explicit change(core& shared) ACQUIRE(shared.mutex);
@@ -67,6 +79,24 @@ public:
     void Save() { save = true; }  // once, however often it is asked for
     void Then(std::function<void()> work);
     void Log(std::string line);
+
+    // Then makes a switch, a contact or a sensor show what the state says: `wanted` tells that,
+    // with the mutex held, and `set` takes it. Another thread's change may come between the two, so
+    // this looks again after each `set`, and whoever comes last leaves the right value there.
+    template <class Wanted, class Set>
+    void Show(Wanted wanted, Set set) {
+        const auto look = [&shared = shared, wanted]() NO_THREAD_SAFETY_ANALYSIS {
+            const MutexLock lock(shared.mutex);
+            return wanted();
+        };
+        Then([look, set] {
+            for (auto next = look();;) {
+                set(next);
+                const auto shown = std::exchange(next, look());
+                if (next == shown) return;
+            }
+        });
+    }
 
 private:
     core& shared;

@@ -1,7 +1,6 @@
 #include "internal/helper/counters.h"
 
 #include "base/text.h"
-#include "internal/helper/settle.h"
 
 namespace tarnwel::helper {
 namespace {
@@ -50,12 +49,12 @@ Result<void> counters::Add(const AddEndpoint& add, const Moment&) {
         TRY(addFirst(add, n, onOffPlug, {own.Count}));
         TRY(addPart(add, n, 1, contactSensor, {own.Reached}));
         TRY(addPart(add, n, 2, onOffPlug, {own.Reset}));
-        own.Count->OnChange = [this, n](bool on) {
+        own.Count->OnChange = shared.Callback([this, n](bool on) {
             if (on) press(n);
-        };
-        own.Reset->OnChange = [this, n](bool on) {
+        });
+        own.Reset->OnChange = shared.Callback([this, n](bool on) {
             if (on) reset(n);
-        };
+        });
     }
     return {};
 }
@@ -112,15 +111,8 @@ size_t counters::count(int counter, MonoTime now) {
 void counters::report(int counter, MonoTime now, change& after) {
     const bool reached = static_cast<int64_t>(count(counter, now)) >= kept(counter).Target;
     if (std::exchange(of(tallies, counter).Reached, reached) == reached) return;
-    after.Then([this, counter] {
-        const auto& contact = of(all, counter).Reached;
-        const auto isReached = [&] {
-            const MutexLock lock(shared.mutex);
-            return of(tallies, counter).Reached;
-        };
-        settle(
-            isReached, [&] { return !contact->State(); }, [&](bool open) { contact->Set(!open); });
-    });
+    after.Show([this, counter]() REQUIRES(shared.mutex) { return of(tallies, counter).Reached; },
+               [contact = of(all, counter).Reached](bool open) { contact->Set(!open); });
     announce(after, counter, {Attribute::Count});
 }
 

@@ -3,7 +3,6 @@
 #include <utility>
 
 #include "base/text.h"
-#include "internal/helper/settle.h"
 
 namespace tarnwel::helper {
 
@@ -97,17 +96,8 @@ void dateRanges::judge(int n, int64_t today, change& after) {
     const bool is = contains(recordOf(shared.state.Dates, n), today);
     const auto [known, isFirst] = inRange.try_emplace(n, is);
     if (std::exchange(known->second, is) == is && !isFirst) return;
-    after.Then([this, n] { showState(n); });
-}
-
-void dateRanges::showState(int n) {
-    auto& contact = *of(contacts, n);
-    const auto isInRange = [&] {
-        const MutexLock lock(shared.mutex);
-        return inRange[n];
-    };
-    settle(
-        isInRange, [&] { return contact.State(); }, [&](bool is) { contact.Set(is); });
+    after.Show([this, n]() REQUIRES(shared.mutex) { return inRange[n]; },
+               [contact = of(contacts, n)](bool closed) { contact->Set(closed); });
 }
 
 void dateRanges::Tick(const Moment& now, change& after) {

@@ -10,7 +10,7 @@
 namespace tarnwel::helper {
 
 bool isDay(int64_t day);  // month times 100 plus day; 29 February is one
-// `to` may lie before `from`: then the range goes over the new year. An end that is no day leaves
+// Until may lie before From: then the range goes over the new year. An end that is no day leaves
 // nothing in it.
 bool contains(const Dates& range, int64_t day);
 
@@ -30,7 +30,6 @@ private:
     Result<void> setEnd(int range, int64_t Dates::*end, int64_t day);
     int64_t dayOf(const Moment& now) const;
     void judge(int range, int64_t today, change& after) REQUIRES(shared.mutex);
-    void showState(int range);
 
     std::vector<std::shared_ptr<cluster::BooleanState>> contacts;
     std::map<int, bool> inRange GUARDED_BY(shared.mutex);  // today

@@ -39,7 +39,7 @@ Helper::Helper(Config config, State saved, Clock& clock, crypto::Random& random)
       all(std::make_unique<kinds>(*shared)),
       whole(std::make_shared<bridge>(*shared, all->All)) {}
 
-Helper::~Helper() = default;
+Helper::~Helper() { shared->self.TakeBack(); }
 
 Result<void> Helper::Add(const std::function<Result<void>(dm::Endpoint)>& add) {
     const auto start = shared->clock.Now();

@@ -66,5 +66,23 @@ TEST(Helper, TicksOnceASecond) {
     running.Cancel();
 }
 
+// The program ends in the middle of countdowns, which run on the clock's thread.
+TEST(Helper, IsNotCalledByClustersOnceItGoes) {
+    Trial home({.Timers = 1, .Numbers = 1, .Modes = 1}, {.Timers = {{1, {.Seconds = 60}}}});
+    constexpr uint32_t onWithTimedOff = 0x42;
+    for (const uint16_t endpoint : {102, 401, 510}) {
+        home.Invoke(endpoint, onOffCluster, onWithTimedOff, [](tlv::Writer& to) {
+            to.Uint(0, 0);
+            to.Uint(1, 10);
+            to.Uint(2, 0);
+        });
+    }
+    home.Happened();
+    home.Own.reset();
+    home.Clock.Advance(2s);
+    EXPECT_FALSE(home.IsOn(102));
+    EXPECT_EQ(home.Happened(), "");
+}
+
 }  // namespace
 }  // namespace tarnwel::helper

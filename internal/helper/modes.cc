@@ -1,14 +1,15 @@
 #include "internal/helper/modes.h"
 
 #include "base/text.h"
-#include "internal/helper/settle.h"
 
 namespace tarnwel::helper {
 namespace {
 
 enum Attribute : uint32_t { Names = 0x0C, Current };
 
-std::vector<ManifestPart> parts(int states) {
+constexpr int states = 8;
+
+std::vector<ManifestPart> parts() {
     std::vector<ManifestPart> all;
     for (int i = 0; i < states; i++) all.push_back({Format("state{}", i + 1), i, "power"});
     return all;
@@ -28,7 +29,7 @@ modes::modes(core& shared)
                     .Count = &Counts::Modes,
                     .Endpoint = 510,
                     .Step = 10,
-                    .Parts = parts(states)}) {
+                    .Parts = parts()}) {
     offer(settingsTable({
         {.Role = "names",
          .Attribute = Names,
@@ -41,32 +42,26 @@ modes::modes(core& shared)
          .Type = "uint",
          .Max = states,
          .Get = [this](int n) { return read(n).Current; },
-         .Set = [this](int n, int64_t state) { return choose(n, state); }},
+         .Set = [this](int n, int64_t state) { return choose(n, static_cast<int>(state)); }},
     }));
     const MutexLock lock(shared.mutex);
     for (int n = 1; n <= Count(); n++) {
-        const auto found = shared.state.Modes.find(n);
-        int64_t on = found == shared.state.Modes.end() ? 0 : found->second.Current;
-        if (on < 0 || on > states) on = found->second.Current = 0;
-        auto& plugs = plugsOf.emplace_back();
-        for (int i = 0; i < states; i++) {
-            plugs[static_cast<size_t>(i)] =
-                std::make_shared<cluster::OnOff>(on == i + 1, shared.clock);
+        const auto saved = recordOf(shared.state.Modes, n).Current;
+        if (saved < 0 || saved > states) shared.state.Modes[n].Current = 0;
+        auto& own = plugs.emplace_back();
+        for (int state = 1; state <= states; state++) {
+            own.emplace_back(shared, state == saved,
+                             [this, n, state](bool on) { switched(n, state, on); });
         }
     }
 }
 
 Result<void> modes::Add(const AddEndpoint& add, const Moment&) {
     for (int n = 1; n <= Count(); n++) {
-        int state = 0;
-        for (const auto& plug : of(plugsOf, n)) {
-            if (state == 0) {
-                TRY(addFirst(add, n, onOffPlug, {plug}));
-            } else {
-                TRY(addPart(add, n, state, onOffPlug, {plug}));
-            }
-            state++;
-            plug->OnChange = [this, n, state](bool on) { switched(n, state, on); };
+        const auto& own = of(plugs, n);
+        TRY(addFirst(add, n, onOffPlug, {own.front().Cluster}));
+        for (int state = 2; state <= states; state++) {
+            TRY(addPart(add, n, state - 1, onOffPlug, {of(own, state).Cluster}));
         }
     }
     return {};
@@ -77,36 +72,38 @@ Mode modes::read(int mode) const {
     return recordOf(shared.state.Modes, mode);
 }
 
+int modes::current(int mode) const {
+    return static_cast<int>(recordOf(shared.state.Modes, mode).Current);
+}
+
 void modes::switched(int mode, int state, bool on) {
     change now(shared);
-    auto record = recordOf(shared.state.Modes, mode);
-    const bool was = record.Current == state;
-    if (!on && !was) return;
-    if (!on || !was) {
-        record.Current = on ? state : 0;
-        shared.state.Modes[mode] = record;
-        now.Save();
-        now.Log(Format("mode {}: state {}", mode, record.Current));
-        announce(now, mode, {Current});
-    }
-    now.Then([this, mode] { show(mode); });
+    if (on || current(mode) == state) enter(mode, on ? state : 0, now);
 }
 
-void modes::show(int mode) {
-    int state = 0;
-    for (const auto& plug : of(plugsOf, mode)) {
-        state++;
-        settle([&] { return read(mode).Current == state; }, [&] { return plug->On(); },
-               [&](bool on) { plug->Set(on); });
-    }
-}
-
-Result<void> modes::choose(int mode, int64_t state) {
-    const int64_t changed = state > 0 ? state : read(mode).Current;
-    if (changed > 0) {
-        of(plugsOf, mode)[static_cast<size_t>(changed) - 1]->Set(state > 0);
-    }
+Result<void> modes::choose(int mode, int state) {
+    change now(shared);
+    enter(mode, state, now);
     return {};
+}
+
+void modes::enter(int mode, int state, change& after) {
+    const int before = current(mode);
+    if (state == before) return;
+    shared.state.Modes[mode].Current = state;
+    after.Save();
+    after.Log(Format("mode {}: state {}", mode, state));
+    announce(after, mode, {Current});
+    show(mode, state, after);
+    show(mode, before, after);
+}
+
+// A state's plug is on while it is the current one.
+void modes::show(int mode, int state, change& after) {
+    if (state == 0) return;
+    of(of(plugs, mode), state).Show(after, [this, mode, state]() REQUIRES(shared.mutex) {
+        return current(mode) == state;
+    });
 }
 
 Result<void> modes::rename(int mode, const std::string& lines) {

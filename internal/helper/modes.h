@@ -1,12 +1,10 @@
 #pragma once
 
-#include <array>
-#include <memory>
 #include <string>
 #include <vector>
 
 #include "internal/helper/kind.h"
-#include "matter/cluster/on_off.h"
+#include "internal/helper/own_switch.h"
 
 namespace tarnwel::helper {
 
@@ -18,16 +16,15 @@ public:
     Result<void> Add(const AddEndpoint& add, const Moment& start) override;
 
 private:
-    static constexpr int states = 8;
-    using plugs = std::array<std::shared_ptr<cluster::OnOff>, states>;
-
     Mode read(int mode) const;
     void switched(int mode, int state, bool on);
-    void show(int mode);                           // switches the plugs as the state says
-    Result<void> choose(int mode, int64_t state);  // 0: none
+    Result<void> choose(int mode, int state);
+    void enter(int mode, int state, change& after) REQUIRES(shared.mutex);  // 0: none
+    int current(int mode) const REQUIRES(shared.mutex);
+    void show(int mode, int state, change& after);
     Result<void> rename(int mode, const std::string& lines);
 
-    std::vector<plugs> plugsOf;
+    std::vector<std::vector<ownSwitch>> plugs;  // by mode and state
 };
 
 }  // namespace tarnwel::helper

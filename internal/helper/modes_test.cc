@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 
+#include "base/thread.h"
 #include "internal/helper/trial.h"
 
 namespace tarnwel::helper {
@@ -46,6 +47,19 @@ TEST(Modes, OneStateIsOnAtMost) {
     EXPECT_EQ(on(later), "");
     EXPECT_EQ(later.Write(first, Current, Uint(9)), "im: CONSTRAINT_ERROR");
     EXPECT_EQ(later.Write(first, Current, Int(1)), "im: INVALID_DATA_TYPE");
+}
+
+TEST(Modes, OfTwoChoicesAtOnceOneStays) {
+    Trial home({.Modes = 2});
+    for (int round = 0; round < 300; round++) {
+        home.Write(first, Current, Uint(1));
+        Thread other("other", [&] { home.Switch(first + 2, true); });
+        home.Write(first, Current, Uint(2));
+        other.Join();
+        const auto current = home.Read(first, Current);
+        ASSERT_TRUE(current == "2" || current == "3") << current;
+        ASSERT_EQ(on(home), current);
+    }
 }
 
 TEST(Modes, NamesAreLines) {

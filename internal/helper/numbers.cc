@@ -50,8 +50,8 @@ Result<void> numbers::Add(const AddEndpoint& add, const Moment&) {
     for (int n = 1; n <= Count(); n++) {
         const auto& light = of(lights, n);
         TRY(addFirst(add, n, dimmableLight, {light.On, light.Level}));
-        light.On->OnChange = [this, n](bool on) { turned(n, on); };
-        light.Level->OnChange = [this, n](uint8_t level) { dimmed(n, level); };
+        light.On->OnChange = shared.Callback([this, n](bool on) { turned(n, on); });
+        light.Level->OnChange = shared.Callback([this, n](uint8_t level) { dimmed(n, level); });
     }
     return {};
 }

@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include "base/thread.h"
 #include "internal/helper/trial.h"
 
 namespace tarnwel::helper {
@@ -62,6 +63,18 @@ TEST(Numbers, RangesAreCheckedAsAWhole) {
     EXPECT_EQ(home.Write(light, Unit, Text("l")), "ok");
     EXPECT_EQ(home.Read(light, Value), "-1000000");
     EXPECT_EQ(home.Read(light, Unit), "\"l\"");
+}
+
+TEST(Numbers, TwoWritesAtOnceLoseNothing) {
+    Trial home({.Numbers = 2});
+    const auto keepWriting = [&](Attribute bound, int64_t sign) {
+        for (int64_t i = 1; i <= 300; i++) {
+            ASSERT_EQ(home.Write(light, bound, Int(sign * i)), "ok");
+            ASSERT_EQ(home.Read(light, bound), std::to_string(sign * i));
+        }
+    };
+    const Thread other("other", [&] { keepWriting(Min, -1); });
+    keepWriting(Max, 1);
 }
 
 }  // namespace

@@ -11,17 +11,20 @@ thread_local const cluster::OnOff* moving = nullptr;
 
 }  // namespace
 
-ownSwitch::ownSwitch(Clock& clock, std::function<void(bool)> moved)
-    : Cluster(std::make_shared<cluster::OnOff>(false, clock)) {
-    Cluster->OnChange = [own = Cluster.get(), moved = std::move(moved)](bool on) {
-        if (moving != own) moved(on);
-    };
+ownSwitch::ownSwitch(const core& shared, bool on, std::function<void(bool)> moved)
+    : Cluster(std::make_shared<cluster::OnOff>(on, shared.clock)) {
+    Cluster->OnChange = shared.Callback([own = Cluster.get(), moved = std::move(moved)](bool is) {
+        if (moving != own) moved(is);
+    });
 }
 
-void ownSwitch::Set(bool on) {
-    const auto* before = std::exchange(moving, Cluster.get());
-    Cluster->Set(on);
-    moving = before;
+void ownSwitch::Show(change& after, std::function<bool()> wanted) const {
+    after.Show(std::move(wanted), [own = Cluster](bool on) {
+        if (own->On() == on) return;
+        const auto* before = std::exchange(moving, own.get());
+        own->Set(on);
+        moving = before;
+    });
 }
 
 }  // namespace tarnwel::helper

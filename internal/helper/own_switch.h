@@ -3,6 +3,7 @@
 #include <functional>
 #include <memory>
 
+#include "internal/helper/core.h"
 #include "matter/cluster/on_off.h"
 
 namespace tarnwel::helper {
@@ -10,10 +11,10 @@ namespace tarnwel::helper {
 // A switch that controllers move and the helper too. Only what controllers do is told.
 class ownSwitch {
 public:
-    ownSwitch(Clock& clock, std::function<void(bool on)> moved);
+    ownSwitch(const core& shared, bool on, std::function<void(bool on)> moved);
 
-    bool On() const { return Cluster->On(); }
-    void Set(bool on);
+    // Moves it after the change to where `wanted` says; see change::Show.
+    void Show(change& after, std::function<bool()> wanted) const;
 
     const std::shared_ptr<cluster::OnOff> Cluster;
 };

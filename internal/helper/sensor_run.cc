@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <cmath>
-#include <numeric>
 
 namespace tarnwel::helper {
 namespace {
@@ -11,18 +10,22 @@ enum function : int64_t { Off, Average, Lowest, Highest, Rising, Falling, OnToda
 
 using hours = std::chrono::duration<double, std::ratio<3600>>;
 
+// However often somebody's new settings have all sensors evaluated, the history grows no faster.
+constexpr Duration samplesApart = std::chrono::seconds(10);
+
 Duration span(const Sensor& settings) { return std::chrono::minutes(settings.Minutes); }
 
 double threshold(const Sensor& settings) { return static_cast<double>(settings.Threshold) / 100; }
 
-// Nothing unless all values are known.
-std::vector<double> known(const std::vector<std::optional<double>>& values) {
-    std::vector<double> result;
+// Nothing unless all values are known and add up to a number.
+std::optional<double> meanOf(const std::vector<std::optional<double>>& values) {
+    double sum = 0;
     for (const auto& value : values) {
-        if (!value) return {};
-        result.push_back(*value);
+        if (!value) return std::nullopt;
+        sum += *value;
     }
-    return result;
+    if (!std::isfinite(sum)) return std::nullopt;
+    return sum / static_cast<double>(values.size());
 }
 
 }  // namespace
@@ -32,18 +35,14 @@ void sensorRun::Evaluate(const Sensor& settings, const std::vector<std::optional
     Figure.reset();
     Yes = false;
     if (values.empty()) return;
-    const auto all = known(values);
-    std::optional<double> mean;
-    if (!all.empty()) {
-        mean = std::accumulate(all.begin(), all.end(), 0.0) / static_cast<double>(all.size());
-    }
+    const auto mean = meanOf(values);
     switch (settings.Function) {
         case Average: Figure = mean; break;
         case Lowest:
-            if (mean) Figure = *std::min_element(all.begin(), all.end());
+            if (mean) Figure = *std::min_element(values.begin(), values.end());
             break;
         case Highest:
-            if (mean) Figure = *std::max_element(all.begin(), all.end());
+            if (mean) Figure = *std::max_element(values.begin(), values.end());
             break;
         case Rising:
         case Falling: return change(settings, mean, now.Mono);
@@ -62,7 +61,7 @@ void sensorRun::change(const Sensor& settings, std::optional<double> mean, MonoT
         samples.clear();
         return;
     }
-    samples.push_back({now, *mean});
+    if (samples.empty() || now - samples.back().At >= samplesApart) samples.push_back({now, *mean});
     while (now - samples.front().At > most) samples.pop_front();
     const Duration age = now - samples.front().At;
     if (age < most / 2) return;

@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include <cmath>
+
 #include "base/text.h"
 #include "base/time_text.h"
 #include "tests/kit/clock.h"
@@ -50,6 +52,7 @@ TEST_F(SensorRun, FiguresOfTheMoment) {
         {1, 1500, {10, 20}, "15 no"},
         {1, 1499, {10, 20}, "15 yes"},
         {1, 0, {10, unknown}, "unknown no"},
+        {1, 0, {10, std::nan("")}, "unknown no"},
         {2, 0, {10, -2, 3}, "-2 no"},
         {3, 999, {3, 10, -2}, "10 yes"},
         {0, 0, {10}, "unknown no"},

@@ -90,12 +90,14 @@ void sensors::update(const Moment& now, change& after) {
         if (const auto sources = parseSources(settings.Sources)) {
             for (const auto& source : *sources) values.push_back(from.Of(source, now));
         }
-        auto& run = of(runs, n);
-        run.Evaluate(settings, values, now, shared.config.Location);
-        after.Then([own = of(all, n), figure = run.Figure.value_or(std::nan("")), yes = run.Yes] {
-            own.Value->SetCelsius(figure);
-            own.No->Set(!yes);
-        });
+        of(runs, n).Evaluate(settings, values, now, shared.config.Location);
+        const auto& own = of(all, n);
+        after.Show([this, n]() REQUIRES(shared.mutex) { return of(runs, n).Figure; },
+                   [value = own.Value](std::optional<double> figure) {
+                       value->SetCelsius(figure.value_or(std::nan("")));
+                   });
+        after.Show([this, n]() REQUIRES(shared.mutex) { return of(runs, n).Yes; },
+                   [no = own.No](bool yes) { no->Set(!yes); });
     }
 }
 

@@ -5,7 +5,6 @@
 #include <utility>
 
 #include "base/text.h"
-#include "internal/helper/settle.h"
 
 namespace tarnwel::helper {
 
@@ -74,18 +73,24 @@ timers::timers(core& shared)
          .Set = [this](int n, int64_t value) { return Set(n, {.Repeat = value == 1}); }},
     }));
     for (int n = 1; n <= Count(); n++) {
+        const auto switched = [this, n](bool on) {
+            if (on) {
+                start(n);
+            } else {
+                stop(n);
+            }
+        };
+        const bool runs = read(n).Deadline.has_value();
         accessories.push_back(
-            {std::make_unique<ownSwitch>(shared.clock, [this, n](bool on) { switched(n, on); }),
-             std::make_shared<cluster::Switch>()});
+            {ownSwitch(shared, runs, switched), std::make_shared<cluster::Switch>()});
     }
 }
 
 Result<void> timers::Add(const AddEndpoint& add, const Moment&) {
     for (int n = 1; n <= Count(); n++) {
         const auto& own = of(accessories, n);
-        TRY(addFirst(add, n, onOffPlug, {own.Start->Cluster}));
+        TRY(addFirst(add, n, onOffPlug, {own.Start.Cluster}));
         TRY(addPart(add, n, 1, genericSwitch, {own.Done}));
-        showRunning(n);
     }
     return {};
 }
@@ -133,36 +138,29 @@ Result<void> timers::Cancel(int n) {
     return {};
 }
 
-void timers::switched(int n, bool on) {
-    if (!on) {
-        stop(n);
-    } else if (const auto started = start(n); !started) {
-        change now(shared);
-        now.Log(Format("timer {}: {}", n, started.error()));
-        now.Then([this, n] { showRunning(n); });
-    }
-}
-
 // Its start switch is on while a timer runs.
-void timers::showRunning(int n) {
-    ownSwitch& start = *of(accessories, n).Start;
-    settle([&] { return isRunning(n); }, [&] { return start.On(); },
-           [&](bool on) { start.Set(on); });
+void timers::showRunning(int n, change& after) {
+    of(accessories, n).Start.Show(after, [this, n]() REQUIRES(shared.mutex) {
+        return recordOf(shared.state.Timers, n).Deadline.has_value();
+    });
 }
 
-Result<void> timers::start(int n) {
+void timers::start(int n) {
     change now(shared);
-    if (recordOf(shared.state.Timers, n).Seconds < 1) return Error("timer has no duration");
+    if (recordOf(shared.state.Timers, n).Seconds < 1) {
+        now.Log(Format("timer {}: timer has no duration", n));
+        showRunning(n, now);
+        return;
+    }
     Timer& timer = shared.state.Timers[n];
-    if (timer.Deadline) return {};
+    if (timer.Deadline) return;
     const auto wait = drawWait(timer);
     run(n, timer, shared.clock.Now(), wait);
     timer.Ended.reset();
     now.Save();
     now.Log(Format("timer {}: waiting {} s", n, std::chrono::floor<seconds>(wait).count()));
-    now.Then([this, n] { showRunning(n); });
+    showRunning(n, now);
     announce(now, n, {Remaining});
-    return {};
 }
 
 bool timers::stop(int n) {
@@ -175,7 +173,7 @@ bool timers::stop(int n) {
     ends.erase(n);
     now.Save();
     now.Log(Format("timer {}: stopped", n));
-    now.Then([this, n] { showRunning(n); });
+    showRunning(n, now);
     announce(now, n, {Remaining});
     return true;
 }
@@ -240,7 +238,7 @@ void timers::finish(int n, Timer& timer, const Moment& now, change& after) {
         timer.Stopped = false;
         ends.erase(n);
         after.Log(Format("timer {}: done", n));
-        after.Then([this, n] { showRunning(n); });
+        showRunning(n, after);
     }
     timer.Ended = due.Wall;
     after.Save();

@@ -40,18 +40,16 @@ public:
 
 private:
     struct accessory {
-        std::unique_ptr<ownSwitch> Start;  // on while the timer runs
+        ownSwitch Start;  // on while the timer runs
         std::shared_ptr<cluster::Switch> Done;
     };
 
     Timer read(int timer);
-    bool isRunning(int timer) { return read(timer).Deadline.has_value(); }
     int64_t remaining(int timer);
 
-    void switched(int timer, bool on);
-    Result<void> start(int timer);
+    void start(int timer);
     bool stop(int timer);  // false when it doesn't run
-    void showRunning(int timer);
+    void showRunning(int timer, change& after);
 
     Duration drawWait(const Timer& timer);
     void run(int n, Timer& timer, const Moment& from, Duration wait) REQUIRES(shared.mutex);

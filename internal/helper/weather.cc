@@ -14,6 +14,15 @@ enum Attribute : uint32_t { Latitude = 0x15, Longitude, RainHours, Frost, Update
 
 constexpr int64_t usualRainHours = 3;
 
+// What the endpoints show.
+struct outlook {
+    std::optional<double> Celsius;
+    bool RainSoon = false;
+    bool Frost = false;
+
+    bool operator==(const outlook&) const = default;
+};
+
 }  // namespace
 
 weather::weather(core& shared)
@@ -128,7 +137,7 @@ void weather::Run(const Context& context, http::Client& client) {
 
 Result<void> weather::fetch(const Context& context, http::Client& client) {
     const auto settings = read(1);
-    if (Count() == 0 || !settings.Set) return {};
+    if (!settings.Set) return {};
     TRY(const auto got,
         fetchForecast(context, client, forecastSite(), settings, shared.config.Location));
     change now(shared);
@@ -150,13 +159,17 @@ std::optional<Reading> weather::Temperature(const Moment& now) const {
 
 void weather::Report(const Moment& now, change& after) {
     if (Count() == 0) return;
-    const auto* from = fresh(now);
-    const auto shown = from != nullptr ? *from : forecast{.Celsius = std::nan("")};
-    after.Then([this, shown] {
-        temperature->SetCelsius(shown.Celsius);
-        dry->Set(!shown.RainSoon);
-        frostless->Set(!shown.Frost);
-    });
+    after.Show(
+        [this, now]() REQUIRES(shared.mutex) {
+            const auto* from = fresh(now);
+            return from != nullptr ? outlook{from->Celsius, from->RainSoon, from->Frost}
+                                   : outlook();
+        },
+        [this](const outlook& shown) {
+            temperature->SetCelsius(shown.Celsius.value_or(std::nan("")));
+            dry->Set(!shown.RainSoon);
+            frostless->Set(!shown.Frost);
+        });
 }
 
 }  // namespace tarnwel::helper
