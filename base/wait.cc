@@ -1,10 +1,37 @@
 #include "base/wait.h"
 
+#include <chrono>
+#include <condition_variable>
+#include <mutex>
 #include <utility>
 
 namespace tarnwel {
 
+namespace {
+
+// Without the timers' thread, which would be woken twice for it: to learn of the time, and to tell
+// that it is up. Loops that sleep are most of what an idle program does.
+Result<void> sleepAlone(const Context& context, Duration time) {
+    std::mutex mutex;
+    std::condition_variable ended;
+    const EndHook hook(context, [&] {
+        const std::lock_guard lock(mutex);
+        ended.notify_all();
+    });
+    std::unique_lock lock(mutex);
+    if (!ended.wait_for(lock, time, [&] { return context.Ended(); })) return {};
+    lock.unlock();
+    return context.Cause();
+}
+
+}  // namespace
+
 Result<void> Sleep(const Context& context, Duration time) {
+    // Far times overflow in some standard libraries' waits.
+    const bool isNear = time > Duration(0) && time < std::chrono::hours(24);
+    if (isNear && dynamic_cast<const SystemClock*>(&context.Time()) != nullptr) {
+        return sleepAlone(context, time);
+    }
     Signal never;
     TRY(never.WaitFor(context, time));
     return {};

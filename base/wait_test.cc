@@ -138,5 +138,16 @@ TEST(Condition, EndOfContextIsNeverMissed) {
     }
 }
 
+TEST(Sleep, ByTheMachinesClockEndsWithItsTimeOrItsContext) {
+    SystemClock clock;
+    const Context context = Context::Root(clock);
+    const auto begun = clock.Now().Mono;
+    EXPECT_EQ(kit::Show(Sleep(context, 20ms)), "ok");
+    EXPECT_GE(clock.Now().Mono - begun, 20ms);
+    for (const Duration time : {Duration(1h), Duration::max()}) {
+        EXPECT_EQ(kit::Show(Sleep(Scope(context, 20ms), time)), "time limit exceeded");
+    }
+}
+
 }  // namespace
 }  // namespace tarnwel
