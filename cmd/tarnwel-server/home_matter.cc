@@ -198,7 +198,7 @@ Result<undo> homeServer::serveApi() {
     TRY(const auto address, net::Endpoint::Parse(options.apiAddr));
     TRY(auto listener, net::TcpListener::Listen(address));
     logf("settings API on " + listener->Local().Text());
-    const auto api = std::make_shared<http::Server>(root, helper->Api(apiToken),
+    const auto api = std::make_shared<http::Server>(root, helper->Handler(apiToken),
                                                     http::ServerOptions{.Logf = logf});
     api->Listen(std::move(listener));
     return undo([api] { api->Close(); });

@@ -20,7 +20,7 @@ struct Api : testing::Test {
     }
 
     Trial Home{{.Timers = 3, .Alerts = 1, .Dates = 1}};
-    http::Handler Handle = Home.Own->Api("key");
+    http::Handler Handle = Home.Own->Handler("key");
 };
 
 TEST_F(Api, AsksForItsToken) {
@@ -28,7 +28,7 @@ TEST_F(Api, AsksForItsToken) {
         EXPECT_EQ(Ask("GET", "/v1/nothing", "", wrong), R"(401 {"error":"unauthorized"})") << wrong;
     }
     EXPECT_EQ(Ask("GET", "/v1/nothing").substr(0, 3), "404");
-    Handle = Home.Own->Api("");
+    Handle = Home.Own->Handler("");
     EXPECT_EQ(Ask("GET", "/v1/state", "", "Bearer "), R"(401 {"error":"unauthorized"})");
 }
 

@@ -29,7 +29,7 @@ TEST(Hooks, AnswerToTheirTokenOnly) {
                {.Hooks = {{2, {.Token = known}}, {3, {.Token = known}}, {4, {.Token = "x"}}}});
     EXPECT_EQ(home.Own->CallHook(known), 2);
     EXPECT_EQ(home.Happened(), "saved, saved, hook 2: called, 802 pressed");  // a token for hook 1
-    EXPECT_EQ(home.Own->Kept().Hooks[2].Called, home.Clock.Now().Wall);
+    EXPECT_EQ(home.Own->State().Hooks[2].Called, home.Clock.Now().Wall);
     for (const std::string& wrong :
          {std::string(), known.substr(1), known.substr(0, 31) + "e",
           std::string("00112233445566778899AABBCCDDEEFF"), std::string("x")}) {
@@ -40,7 +40,7 @@ TEST(Hooks, AnswerToTheirTokenOnly) {
 
 TEST(Hooks, TheAppRenewsTokens) {
     Trial home({.Hooks = 1});
-    const auto first = home.Own->Kept().Hooks[1].Token;
+    const auto first = home.Own->State().Hooks[1].Token;
     EXPECT_EQ(first.size(), 32U);
     EXPECT_EQ(home.Read(801, token), Quote(first));
     EXPECT_EQ(home.Write(801, token, Text("mine")), "im: CONSTRAINT_ERROR");
@@ -49,7 +49,7 @@ TEST(Hooks, TheAppRenewsTokens) {
     EXPECT_EQ(home.Write(801, token, Text("")), "ok");
     EXPECT_EQ(home.Happened(), "saved, 801:20");
     EXPECT_EQ(home.Own->CallHook(first), std::nullopt);
-    EXPECT_EQ(home.Own->CallHook(home.Own->Kept().Hooks[1].Token), 1);
+    EXPECT_EQ(home.Own->CallHook(home.Own->State().Hooks[1].Token), 1);
     EXPECT_EQ(home.Own->Snapshot().State.Hooks[1].Token, "");
 }
 

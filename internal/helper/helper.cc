@@ -28,13 +28,13 @@ Result<void> check(const Config& config) {
 
 }  // namespace
 
-Result<std::unique_ptr<Helper>> Helper::New(Config config, State saved, Clock& clock,
+Result<std::unique_ptr<Helper>> Helper::New(Config config, helper::State saved, Clock& clock,
                                             crypto::Random& random) {
     TRY(check(config));
     return std::unique_ptr<Helper>(new Helper(std::move(config), std::move(saved), clock, random));
 }
 
-Helper::Helper(Config config, State saved, Clock& clock, crypto::Random& random)
+Helper::Helper(Config config, helper::State saved, Clock& clock, crypto::Random& random)
     : shared(std::make_unique<core>(std::move(config), std::move(saved), clock, random)),
       all(std::make_unique<kinds>(*shared)),
       whole(std::make_shared<bridge>(*shared, all->All)) {}
@@ -49,15 +49,13 @@ Result<void> Helper::Add(const std::function<Result<void>(dm::Endpoint)>& add) {
 }
 
 void Helper::Run(const Context& context) {
-    Signal due;  // while a tick takes long, one more waits at most
-    MonoTime next = shared->clock.Now().Mono;
-    tarnwel::Timer beat(shared->clock, [&] {
-        next += std::chrono::seconds(1);
-        beat.SetAt(next);
-        due.Set();
-    });
-    beat.SetAt(next);
-    while (due.Wait(context)) Tick(shared->clock.Now());
+    constexpr Duration beat = std::chrono::seconds(1);
+    const Clock& clock = shared->clock;
+    const MonoTime first = clock.Now().Mono;
+    // Beats are counted from the first, so they don't drift; those that are missed stay out.
+    do {
+        Tick(clock.Now());
+    } while (Sleep(context, beat - (clock.Now().Mono - first) % beat));
 }
 
 void Helper::Tick(const Moment& now) {
@@ -68,7 +66,7 @@ void Helper::Tick(const Moment& now) {
     }
 }
 
-State Helper::Kept() const {
+helper::State Helper::State() const {
     const MutexLock lock(shared->mutex);
     return shared->state;
 }
@@ -88,7 +86,7 @@ helper::Snapshot Helper::Snapshot() const {
 
 std::vector<std::string> Helper::Manifest() const { return whole->Manifest(); }
 
-http::Handler Helper::Api(const std::string& token) { return newApi(*this, *all, token); }
+http::Handler Helper::Handler(const std::string& token) { return newApi(*this, *all, token); }
 
 Result<void> Helper::Cancel(int timer) { return all->Timers.Cancel(timer); }
 

@@ -27,7 +27,7 @@ class bridge;
 class Helper {
 public:
     // `saved` is what OnSave got last. `clock` and `random` must outlive the helper.
-    static Result<std::unique_ptr<Helper>> New(Config config, State saved, Clock& clock,
+    static Result<std::unique_ptr<Helper>> New(Config config, helper::State saved, Clock& clock,
                                                crypto::Random& random = crypto::SystemRandom());
     ~Helper();
 
@@ -37,11 +37,11 @@ public:
     void Run(const Context& context);
     void Tick(const Moment& now);
 
-    State Kept() const;  // what is saved
+    helper::State State() const;  // what is saved
     helper::Snapshot Snapshot() const;
     std::vector<std::string> Manifest() const;  // each entry in JSON
     // The settings for programs of the household, who know the token.
-    http::Handler Api(const std::string& token);
+    http::Handler Handler(const std::string& token);
 
     Result<void> Cancel(int timer);
     // Presses the button of the web hook with this token, and gives its number.
@@ -52,7 +52,7 @@ public:
     void RunWeather(const Context& context, http::Client& client);
 
 private:
-    Helper(Config config, State saved, Clock& clock, crypto::Random& random);
+    Helper(Config config, helper::State saved, Clock& clock, crypto::Random& random);
 
     const std::unique_ptr<core> shared;
     const std::unique_ptr<kinds> all;

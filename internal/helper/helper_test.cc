@@ -48,6 +48,32 @@ TEST(Helper, LaysOutItsEndpoints) {
     EXPECT_EQ(home.Read(301, 0x12, bridgedInformation), "\"A1B2-Dates-1\"");
 }
 
+// A slow tick neither moves the beats nor makes them pile up.
+TEST(Helper, KeepsItsBeat) {
+    Trial home({.Timers = 1}, {.Timers = {{1, {.Seconds = 1, .Repeat = true}}}});
+    const auto root = Context::Root(home.Clock);
+    const auto first = home.Clock.Now().Mono;
+    Queue<int64_t> pressed(10);  // after so many milliseconds
+    Signal goOn;
+    Scope running(root);
+    home.OnChange = [&](const dm::Change& change) {
+        if (change.Event == nullptr || change.Event->ID != 3) return;
+        pressed.Offer((home.Clock.Now().Mono - first) / 1ms);
+        (void)goOn.Wait(running);
+    };
+    home.Switch(102, true);
+    const Thread ticking("tick", [&] { home.Own->Run(running); });
+    home.Clock.AwaitTimer(1s);
+    home.Clock.Advance(1s);
+    EXPECT_EQ(kit::Show(pressed.Pop(root)), "1000");
+    home.Clock.Advance(2300ms);
+    goOn.Set();
+    home.Clock.AwaitTimer(700ms);
+    home.Clock.Advance(700ms);
+    EXPECT_EQ(kit::Show(pressed.Pop(root)), "4000");
+    running.Cancel();
+}
+
 TEST(Helper, TicksOnceASecond) {
     Trial home({.Timers = 1}, {.Timers = {{1, {.Seconds = 2}}}});
     Signal pressed;
@@ -60,6 +86,7 @@ TEST(Helper, TicksOnceASecond) {
     home.Clock.AwaitTimer(1s);
     home.Switch(102, true);
     home.Clock.Advance(1s);
+    home.Clock.AwaitTimer(1s);
     EXPECT_TRUE(home.IsOn(102));
     home.Clock.Advance(1s);
     EXPECT_TRUE(pressed.Wait(root));

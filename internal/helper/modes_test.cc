@@ -33,7 +33,7 @@ TEST(Modes, OneStateIsOnAtMost) {
     EXPECT_EQ(on(home), "8");
     EXPECT_EQ(home.Read(first, Current), "8");
 
-    Trial later({.Modes = 2}, home.Own->Kept());
+    Trial later({.Modes = 2}, home.Own->State());
     EXPECT_EQ(on(later), "8");
     later.Switch(first, false);
     EXPECT_EQ(later.Happened(), "");
@@ -68,12 +68,12 @@ TEST(Modes, NamesAreLines) {
     EXPECT_EQ(home.Read(first, Names), R"("")");
     EXPECT_EQ(home.Write(first, Names, Text("Home\n\nAway")), "ok");
     EXPECT_EQ(home.Happened(), "saved, 520:12");
-    EXPECT_EQ(home.Own->Kept().Modes[2].Names, std::vector<std::string>({"Home", "", "Away"}));
+    EXPECT_EQ(home.Own->State().Modes[2].Names, std::vector<std::string>({"Home", "", "Away"}));
     EXPECT_EQ(home.Read(first, Names), R"("Home\n\nAway")");
     EXPECT_EQ(home.Write(first, Names, Text("1\n2\n3\n4\n5\n6\n7\n8\n9")), "im: CONSTRAINT_ERROR");
     EXPECT_EQ(home.Write(first, Names, Text(std::string(257, 'x'))), "im: CONSTRAINT_ERROR");
     EXPECT_EQ(home.Write(first, Names, Text("")), "ok");
-    EXPECT_TRUE(home.Own->Kept().Modes[2].Names.empty());
+    EXPECT_TRUE(home.Own->State().Modes[2].Names.empty());
 }
 
 }  // namespace

@@ -44,7 +44,7 @@ TEST(Numbers, FollowTheLight) {
     EXPECT_EQ(home.Saved, R"({"timers":{},"alerts":{},"dates":{},)"
                           R"("numbers":{"2":{"level":254,"on":false,"min":0,"max":100}}})");
 
-    Trial later({.Numbers = 2}, home.Own->Kept());
+    Trial later({.Numbers = 2}, home.Own->State());
     EXPECT_EQ(later.Read(light, Value), "100");
 }
 

@@ -36,7 +36,7 @@ TEST(Timers, StopWithoutAPress) {
     home.Happened();
     home.Switch(104, false);
     EXPECT_EQ(home.Happened(), "saved, timer 2: stopped, 104:5");
-    EXPECT_TRUE(home.Own->Kept().Timers[2].Stopped);
+    EXPECT_TRUE(home.Own->State().Timers[2].Stopped);
     home.Advance(2min);
     EXPECT_EQ(home.Happened(), "");
 
@@ -94,7 +94,7 @@ TEST(Timers, OutliveARestart) {
     EXPECT_EQ(home.Happened(), "saved, timer 1: done, 102:5, 103 pressed");
     EXPECT_FALSE(home.IsOn(102));
     // Timer 5 is beyond today's count: it waits until there are more again.
-    EXPECT_EQ(home.Own->Kept().Timers[5].Deadline, deadline);
+    EXPECT_EQ(home.Own->State().Timers[5].Deadline, deadline);
 }
 
 TEST(Timers, MeasureTimeWhateverTheWallClockDoes) {
@@ -108,7 +108,7 @@ TEST(Timers, MeasureTimeWhateverTheWallClockDoes) {
     home.Advance(1s);
     // What a restart would go by has moved along.
     EXPECT_EQ(home.Happened(), "saved");
-    EXPECT_EQ(home.Own->Kept().Timers[1].Deadline, began - 1h + 60s);
+    EXPECT_EQ(home.Own->State().Timers[1].Deadline, began - 1h + 60s);
     EXPECT_EQ(home.Read(102, 5), "49");
     home.Advance(49s);
     EXPECT_EQ(home.Happened(), "saved, timer 1: done, 102:5, 103 pressed");
@@ -145,7 +145,7 @@ TEST(Timers, StayInStepWithTheirSwitch) {
         });
         home.Advance(1s);
         person.Join();
-        const bool runs = home.Own->Kept().Timers[1].Deadline.has_value();
+        const bool runs = home.Own->State().Timers[1].Deadline.has_value();
         ASSERT_EQ(home.IsOn(102), runs) << "round " << round;
     }
 }
