@@ -50,6 +50,9 @@ hurry() { # PROGRAM: whatever is served from now on has timers that run five tim
 logged() { # PATTERN: waits until the program has said so since it was started
     until_true grep -qE -- "$1" "$folder/box.log"
 }
+log_time() { # PATTERN: when it first did, in seconds since 1970
+    date -d "$(grep -m1 -E -- "$1" "$folder/box.log" | cut -c1-19)" +%s
+}
 
 # A controller (by default for Matter) on a host of its own, which does what it is told line by line.
 declare -A told heard
