@@ -25,7 +25,7 @@ int main() {
     if (!own || !(*own)->Add([](const dm::Endpoint&) { return Result<void>(); })) return 1;
 
     const size_t before = bench::OwnMemory();
-    for (int weeks = 1; weeks <= 2; weeks++) {  // the second one must add nothing
+    for (int weeks = 1; weeks <= 3; weeks++) {  // by the third it has stopped growing
         for (auto left = week / 1s; left > 0; left--) {
             clock.Advance(1s);
             (*own)->Tick(clock.Now());

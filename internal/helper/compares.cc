@@ -58,11 +58,6 @@ Result<void> compares::Add(const AddEndpoint& add, const Moment&) {
     return {};
 }
 
-void compares::Tick(const Moment& now, change& after) {
-    from.Held();
-    from.Tick(now, after);
-}
-
 Compare compares::kept(int compare) const { return recordOf(shared.state.Compares, compare); }
 
 Result<void> compares::keep(int compare, const Compare& next, change& after) {

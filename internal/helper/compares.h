@@ -15,7 +15,6 @@ class compares final : public recordKind<Compare> {
 public:
     compares(core& shared, values& values);
     Result<void> Add(const AddEndpoint& add, const Moment& start) override;
-    void Tick(const Moment& now, change& after) REQUIRES(shared.mutex) override;
 
 private:
     Compare kept(int compare) const REQUIRES(shared.mutex) override;

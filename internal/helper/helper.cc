@@ -62,8 +62,10 @@ void Helper::Tick(const Moment& now) {
     change after(*shared);
     for (kind* each : all->All) {
         each->Held();
-        each->Tick(now, after);
+        if (each->Count() > 0) each->Tick(now, after);
     }
+    all->Values.Held();
+    all->Values.Tick(now, after);
 }
 
 helper::State Helper::State() const {

@@ -64,11 +64,6 @@ Result<void> sensors::Add(const AddEndpoint& add, const Moment&) {
     return {};
 }
 
-void sensors::Tick(const Moment& now, change& after) {
-    from.Held();
-    from.Tick(now, after);
-}
-
 Sensor sensors::kept(int sensor) const { return recordOf(shared.state.Sensors, sensor); }
 
 Result<void> sensors::keep(int sensor, const Sensor& next, change& after) {

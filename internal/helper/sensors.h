@@ -16,7 +16,6 @@ class sensors final : public recordKind<Sensor> {
 public:
     sensors(core& shared, values& values);
     Result<void> Add(const AddEndpoint& add, const Moment& start) override;
-    void Tick(const Moment& now, change& after) REQUIRES(shared.mutex) override;
 
 private:
     struct endpoints {
