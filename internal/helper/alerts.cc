@@ -107,6 +107,8 @@ void alerts::Tick(const Moment& now, change& after) {
     }
 }
 
+bool alerts::NeedsTicks() const { return !showing.empty(); }
+
 void alerts::Show(Snapshot& to, const Moment&) {
     for (const auto& [n, until] : showing) to.Showing.push_back(n);
 }

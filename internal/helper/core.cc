@@ -9,6 +9,7 @@ change::change(core& shared) NO_THREAD_SAFETY_ANALYSIS : shared(shared) { shared
 change::~change() NO_THREAD_SAFETY_ANALYSIS {
     if (save && shared.config.OnSave) shared.config.OnSave(shared.state);
     shared.mutex.Unlock();
+    shared.changed.NotifyAll();
     for (const auto& work : after) work();
 }
 

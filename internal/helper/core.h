@@ -40,6 +40,7 @@ struct core {
     // held: see change.
     Mutex mutex;
     State state GUARDED_BY(mutex);
+    Condition changed;  // by any change
 };
 
 // A copy of an accessory's record; a new one while it has none.

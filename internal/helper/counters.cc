@@ -1,5 +1,8 @@
 #include "internal/helper/counters.h"
 
+#include <algorithm>
+#include <utility>
+
 #include "base/text.h"
 
 namespace tarnwel::helper {
@@ -68,6 +71,12 @@ void counters::Tick(const Moment& now, change& after) {
             own.Reset->Set(false);
         });
     }
+}
+
+bool counters::NeedsTicks() const {
+    return std::any_of(tallies.begin(), tallies.end(), [](const tally& one) {
+        return one.Held || one.Reached || !one.Presses.empty();
+    });
 }
 
 Counter counters::kept(int counter) const { return recordOf(shared.state.Counters, counter); }

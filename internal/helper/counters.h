@@ -17,6 +17,7 @@ public:
     explicit counters(core& shared);
     Result<void> Add(const AddEndpoint& add, const Moment& start) override;
     void Tick(const Moment& now, change& after) REQUIRES(shared.mutex) override;
+    bool NeedsTicks() const REQUIRES(shared.mutex) override;
 
 private:
     struct endpoints {

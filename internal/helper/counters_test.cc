@@ -57,6 +57,14 @@ TEST(Counters, SettingsCountAtOnce) {
     EXPECT_EQ(home.Write(count, Window, Uint(604801)), "im: CONSTRAINT_ERROR");
 }
 
+TEST(Counters, ALongerWindowBringsNoPressBack) {
+    Trial home({.Counters = 2});
+    home.Switch(count, true);
+    home.Advance(10min);
+    EXPECT_EQ(home.Write(count, Window, Uint(3600)), "ok");
+    EXPECT_EQ(home.Read(count, Count), "0");
+}
+
 TEST(Counters, ResetForgetsThePresses) {
     Trial home({.Counters = 2}, {.Counters = {{2, {.Target = 1}}}});
     home.Switch(count, true);

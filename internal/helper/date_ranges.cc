@@ -105,6 +105,14 @@ void dateRanges::Tick(const Moment& now, change& after) {
     for (int n = 1; n <= Count(); n++) judge(n, today, after);
 }
 
+// Any second may bring another day: somebody may set the clock.
+bool dateRanges::NeedsTicks() const {
+    for (const auto& [n, range] : shared.state.Dates) {
+        if (has(n) && isDay(range.From) && isDay(range.Until)) return true;
+    }
+    return false;
+}
+
 void dateRanges::Show(Snapshot& to, const Moment&) { to.InRange = inRange; }
 
 }  // namespace tarnwel::helper

@@ -21,6 +21,7 @@ public:
 
     Result<void> Add(const AddEndpoint& add, const Moment& start) override;
     void Tick(const Moment& now, change& after) REQUIRES(shared.mutex) override;
+    bool NeedsTicks() const REQUIRES(shared.mutex) override;
     void Show(Snapshot& to, const Moment& now) REQUIRES(shared.mutex) override;
 
     Result<void> Set(int range, const Dates& days);

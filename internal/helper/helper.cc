@@ -26,6 +26,15 @@ Result<void> check(const Config& config) {
     return {};
 }
 
+// With the mutex held.
+bool needsTicks(const kinds& all) {
+    for (const kind* each : all.All) {
+        each->Held();
+        if (each->NeedsTicks()) return true;
+    }
+    return all.Values.NeedsTicks();
+}
+
 }  // namespace
 
 Result<std::unique_ptr<Helper>> Helper::New(Config config, helper::State saved, Clock& clock,
@@ -55,7 +64,14 @@ void Helper::Run(const Context& context) {
     // Beats are counted from the first, so they don't drift; those that are missed stay out.
     do {
         Tick(clock.Now());
+        const MutexLock lock(shared->mutex);
+        shared->changed.Wait(context, shared->mutex, [&] { return needsTicks(*all); });
     } while (Sleep(context, beat - (clock.Now().Mono - first) % beat));
+}
+
+bool Helper::Idle() const {
+    const MutexLock lock(shared->mutex);
+    return !needsTicks(*all);
 }
 
 void Helper::Tick(const Moment& now) {

@@ -33,9 +33,10 @@ public:
 
     // Puts all accessories on the node. To be called once, before anything else.
     Result<void> Add(const std::function<Result<void>(dm::Endpoint endpoint)>& add);
-    // Does what is due, once a second, until the context ends.
+    // Does what is due, once a second unless it is idle, until the context ends.
     void Run(const Context& context);
     void Tick(const Moment& now);
+    bool Idle() const;  // until somebody changes something, no tick has anything to do
 
     helper::State State() const;  // what is saved
     helper::Snapshot Snapshot() const;

@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include <thread>
+
 #include "base/thread.h"
 #include "base/wait.h"
 #include "internal/helper/trial.h"
@@ -78,19 +80,32 @@ TEST(Helper, TicksOnceASecond) {
     Trial home({.Timers = 1}, {.Timers = {{1, {.Seconds = 2}}}});
     Signal pressed;
     home.OnChange = [&](const dm::Change& change) {
-        if (change.Path.Endpoint == 103) pressed.Set();
+        if (change.Event != nullptr && change.Event->ID == 3) pressed.Set();
     };
     const auto root = Context::Root(home.Clock);
     Scope running(root);
     const Thread ticking("tick", [&] { home.Own->Run(running); });
-    home.Clock.AwaitTimer(1s);
-    home.Switch(102, true);
-    home.Clock.Advance(1s);
-    home.Clock.AwaitTimer(1s);
-    EXPECT_TRUE(home.IsOn(102));
-    home.Clock.Advance(1s);
-    EXPECT_TRUE(pressed.Wait(root));
+    for (int run = 0; run < 20; run++) {  // it is idle in between
+        home.Switch(102, true);
+        home.Clock.AwaitTimer(1s);
+        home.Clock.Advance(1s);
+        home.Clock.AwaitTimer(1s);
+        EXPECT_TRUE(home.IsOn(102));
+        home.Clock.Advance(1s);
+        EXPECT_TRUE(pressed.Wait(root));
+        std::this_thread::yield();
+    }
     running.Cancel();
+}
+
+TEST(Helper, IsIdleWhenAllIsOver) {
+    Trial home({.Timers = 1, .Alerts = 1, .Dates = 1, .Counters = 1, .Started = 1},
+               {.Timers = {{1, {.Seconds = 5}}}, .Counters = {{1, {.Target = 1}}}});
+    for (const uint16_t plug : {102, 202, 604}) home.Switch(plug, true);
+    home.Advance(10min - 1s);
+    EXPECT_FALSE(home.Own->Idle());
+    home.Advance(1s);
+    EXPECT_TRUE(home.Own->Idle());
 }
 
 // The program ends in the middle of countdowns, which run on the clock's thread.

@@ -43,6 +43,7 @@ struct kindForm {
 //         explicit lamps(core& shared);  // makes the clusters, from the state that was kept
 //         Result<void> Add(const AddEndpoint& add, const Moment& start) override;
 //         void Tick(const Moment& now, change& after) REQUIRES(shared.mutex) override;
+//         bool NeedsTicks() const REQUIRES(shared.mutex) override;
 //         … what others may ask of it: setters and readers take the mutex themselves
 //
 //     private:
@@ -65,6 +66,8 @@ public:
     virtual Result<void> Add(const AddEndpoint& add, const Moment& start) = 0;
     // Once a second: decides what is due.
     virtual void Tick(const Moment& now, change& after) REQUIRES(shared.mutex);
+    // False while the passing of time can change nothing, so that ticks may stay out.
+    virtual bool NeedsTicks() const REQUIRES(shared.mutex) { return false; }
     // Adds what the kind knows besides the state, and takes out of it what is nobody's business.
     virtual void Show(Snapshot& to, const Moment& now) REQUIRES(shared.mutex);
 

@@ -25,4 +25,6 @@ void started::Tick(const Moment& now, change& after) {
     after.Then([button = button] { button->Press(); });
 }
 
+bool started::NeedsTicks() const { return due.has_value(); }
+
 }  // namespace tarnwel::helper

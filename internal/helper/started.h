@@ -14,6 +14,7 @@ public:
     explicit started(core& shared);
     Result<void> Add(const AddEndpoint& add, const Moment& start) override;
     void Tick(const Moment& now, change& after) REQUIRES(shared.mutex) override;
+    bool NeedsTicks() const REQUIRES(shared.mutex) override;
 
 private:
     const std::shared_ptr<cluster::Switch> button = std::make_shared<cluster::Switch>();

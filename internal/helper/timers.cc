@@ -212,6 +212,13 @@ void timers::Tick(const Moment& now, change& after) {
     }
 }
 
+bool timers::NeedsTicks() const {
+    for (const auto& [n, timer] : shared.state.Timers) {
+        if (has(n) && timer.Deadline) return true;
+    }
+    return false;
+}
+
 // When the wall clock is set, the dates of runs that are measured without it move along: they are
 // what is left of them after a restart.
 void timers::followClock(const Moment& now, change& after) {

@@ -32,6 +32,7 @@ public:
 
     Result<void> Add(const AddEndpoint& add, const Moment& start) override;
     void Tick(const Moment& now, change& after) REQUIRES(shared.mutex) override;
+    bool NeedsTicks() const REQUIRES(shared.mutex) override;
     void Show(Snapshot& to, const Moment& now) REQUIRES(shared.mutex) override;
 
     // All or nothing. A run under way goes on as it began.

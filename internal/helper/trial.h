@@ -66,11 +66,11 @@ public:
     }
     ~Trial() { stopWatching(); }
 
-    // Passes time, with a tick every second.
+    // Passes time, with a tick every second in which Run would make one.
     void Advance(Duration time) {
         for (; time > 0s; time -= 1s) {
             Clock.Advance(std::min<Duration>(time, 1s));
-            Own->Tick(Clock.Now());
+            if (!Own->Idle()) Own->Tick(Clock.Now());
         }
     }
 

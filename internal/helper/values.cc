@@ -45,6 +45,11 @@ void values::Tick(const Moment& now, change& after) {
     if (!updated || now.Mono - *updated >= 10s) UpdateAll(now, after);
 }
 
+bool values::NeedsTicks() const {
+    const Counts& counts = shared.config.Counts;
+    return counts.Weather > 0 || counts.Compares > 0 || counts.Sensors > 0;
+}
+
 void values::UpdateAll(const Moment& now, change& after) {
     updated = now.Mono;
     for (const auto& update : followers) update(now, after);

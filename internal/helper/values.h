@@ -27,6 +27,7 @@ public:
     using Update = std::function<void(const Moment& now, change& after)>;
     void Follow(Update update);  // before the first tick; called with the mutex held
     void Tick(const Moment& now, change& after) REQUIRES(shared.mutex);
+    bool NeedsTicks() const;
     void UpdateAll(const Moment& now, change& after) REQUIRES(shared.mutex);
 
 private:
