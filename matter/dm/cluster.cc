@@ -65,7 +65,7 @@ void Ctx::Defer(std::function<void()> work) const {
 }
 
 Error AsError(const ClusterStatus& status) {
-    return AsError(im::StatusIB{status.Status, status.Code});
+    return Wrap("dm", AsError(im::StatusIB{status.Status, status.Code}));
 }
 
 Result<Response> Cluster::Invoke(const Ctx&, uint32_t, const tlv::Node&) {

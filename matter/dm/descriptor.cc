@@ -39,7 +39,7 @@ public:
             for (const auto cluster : self->ClientClusters) to.Uint(tlv::Anonymous, cluster);
         }
         if (attribute == partsList) {
-            for (const auto part : live->Parts(endpoint)) to.Uint(tlv::Anonymous, part);
+            for (const auto part : live->parts[endpoint]) to.Uint(tlv::Anonymous, part);
         }
         to.End();
         return {};

@@ -70,8 +70,8 @@ TEST_F(NodeTest, EndpointsMustFitTogether) {
 }
 
 TEST_F(NodeTest, DescriptorShowsTheTree) {
-    add(0);
     add(1);
+    add(0);  // the root needn't be first
     add(100, 1, {std::make_shared<plain>(6), std::make_shared<plain>(3)});
     add(101, 1);
 
@@ -104,6 +104,7 @@ TEST_F(NodeTest, DescriptorShowsTheTree) {
     const auto gone = node.Endpoint(102);
     ASSERT_TRUE(node.RemoveEndpoint(102));
     EXPECT_EQ(read(*gone->Cluster(0x1D), 0), "im: UNSUPPORTED_ENDPOINT");
+    EXPECT_EQ(parts(1), "160464046518");
 }
 
 TEST_F(NodeTest, VersionRisesOncePerChange) {
@@ -175,10 +176,11 @@ TEST_F(NodeTest, TakesManyThreads) {
     EXPECT_EQ(node.Endpoints().size(), 60U);
 }
 
-TEST(Node, EventNumbersNeverFallBack) {
+// Its owner has noted where they begin; a clock that was set since must not move that.
+TEST(Node, NumbersEventsAsItIsTold) {
     kit::FakeClock clock;
-    EXPECT_EQ(Node(clock, crypto::SystemRandom(), uint64_t{1} << 60).Events(0).Next,
-              uint64_t{1} << 60);
+    EXPECT_EQ(Node(clock, crypto::SystemRandom()).Events(0).Next, 1792266108000U);
+    EXPECT_EQ(Node(clock, crypto::SystemRandom(), 5000).Events(0).Next, 5000U);
 }
 
 // An owner may hold a cluster longer than the node lives.
@@ -216,6 +218,8 @@ TEST(Cluster, AnswersWhatAllClustersHave) {
 
     EXPECT_EQ(Show(cluster.Write({}, 5, {})), "im: UNSUPPORTED_WRITE");
     EXPECT_EQ(im::StatusOf(cluster.Invoke({}, 0, {})).Status, im::Status::UnsupportedCommand);
+    EXPECT_EQ(AsError(ClusterStatus{im::Status::Failure, 2}).Text(),
+              "dm: im: FAILURE (cluster status 0x2)");
 }
 
 TEST(Privilege, Grants) {

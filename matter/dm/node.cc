@@ -51,13 +51,8 @@ Cluster* Endpoint::Cluster(uint32_t id) const {
 
 std::string Path::String() const { return Format("{}/{:#x}/{:#x}", Endpoint, Cluster, Attribute); }
 
-Node::Node(Clock& clock, crypto::Random& random, uint64_t firstEvent)
-    : random(random),
-      state(std::make_shared<tree>(
-          clock,
-          std::max<uint64_t>(firstEvent, std::chrono::duration_cast<std::chrono::milliseconds>(
-                                             clock.Now().Wall.time_since_epoch())
-                                             .count()))) {}
+Node::Node(Clock& clock, crypto::Random& random, std::optional<uint64_t> firstEvent)
+    : random(random), state(std::make_shared<tree>(clock, firstEvent.value_or(epochOf(clock)))) {}
 
 Node::~Node() = default;
 
@@ -84,6 +79,7 @@ Result<void> Node::AddEndpoint(dm::Endpoint endpoint) {
             state->versions[{id, idOf(cluster)}] = static_cast<uint32_t>(random.Number());
         }
         holders = state->Holders(id);
+        for (const auto holder : holders) state->parts[holder].insert(id);
     }
     for (const auto& cluster : added->Clusters) cluster->Bind(Notifier(state, id, idOf(cluster)));
     announceParts(*state, holders);
@@ -104,6 +100,7 @@ Result<void> Node::RemoveEndpoint(uint16_t id) {
             }
         }
         holders = state->Holders(id);
+        for (const auto holder : holders) state->parts[holder].erase(id);
         all.erase(std::find(all.begin(), all.end(), removed));
         for (const auto& cluster : removed->Clusters) state->versions.erase({id, idOf(cluster)});
     }

@@ -3,6 +3,7 @@
 #include <cstdint>
 #include <functional>
 #include <memory>
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -60,9 +61,9 @@ struct Change {
 // cluster, and the last 256 events. Any thread may call it.
 class Node {
 public:
-    // Event numbers go on from the time in milliseconds, or from `firstEvent` if that is larger.
+    // Events are numbered from `firstEvent` on; without it, from the time in milliseconds.
     // The clock and the source of random numbers must outlive the node and its clusters.
-    Node(Clock& clock, crypto::Random& random, uint64_t firstEvent = 0);
+    Node(Clock& clock, crypto::Random& random, std::optional<uint64_t> firstEvent = {});
     ~Node();
 
     // Every endpoint gets its Descriptor cluster here, and its clusters are bound. A parent must

@@ -10,6 +10,11 @@ constexpr size_t keptEvents = 256;
 
 }  // namespace
 
+uint64_t epochOf(Clock& clock) {
+    const auto now = clock.Now().Wall.time_since_epoch();
+    return std::chrono::duration_cast<std::chrono::milliseconds>(now).count();
+}
+
 void tree::Changed(uint16_t endpoint, uint32_t cluster, std::span<const uint32_t> attributes) {
     {
         MutexLock lock(mutex);
@@ -23,8 +28,7 @@ void tree::Changed(uint16_t endpoint, uint32_t cluster, std::span<const uint32_t
 }
 
 uint64_t tree::Emit(Event event) {
-    const auto now = clock.Now().Wall.time_since_epoch();
-    event.Epoch = std::chrono::duration_cast<std::chrono::milliseconds>(now).count();
+    event.Epoch = epochOf(clock);
     {
         MutexLock lock(mutex);
         event.Number = nextEvent++;
@@ -54,26 +58,12 @@ EndpointRef tree::Find(uint16_t id) {
 }
 
 std::vector<uint16_t> tree::Holders(uint16_t id) {
-    std::vector<uint16_t> holders;
-    if (id == 0) return holders;
-    if (Find(0)) holders.push_back(0);
-    auto endpoint = Find(id);
-    while (endpoint && endpoint->Parent != 0) {
-        endpoint = Find(endpoint->Parent);
-        if (endpoint) holders.push_back(endpoint->ID);
+    if (id == 0) return {};
+    std::vector<uint16_t> holders{0};
+    for (auto part = Find(id); part->Parent != 0; part = Find(part->Parent)) {
+        holders.push_back(part->Parent);
     }
     return holders;
-}
-
-std::vector<uint16_t> tree::Parts(uint16_t id) {
-    std::vector<uint16_t> parts;
-    for (const auto& endpoint : endpoints) {
-        const auto holders = Holders(endpoint->ID);
-        if (std::find(holders.begin(), holders.end(), id) != holders.end()) {
-            parts.push_back(endpoint->ID);
-        }
-    }
-    return parts;
 }
 
 }  // namespace tarnwel::dm

@@ -3,6 +3,7 @@
 #include <deque>
 #include <map>
 #include <memory>
+#include <set>
 #include <utility>
 #include <vector>
 
@@ -14,6 +15,8 @@ namespace tarnwel::dm {
 inline constexpr uint32_t descriptorID = 0x001D;
 inline constexpr uint32_t partsList = 0x0003;
 
+uint64_t epochOf(Clock& clock);  // milliseconds since 1970
+
 // What a node holds. Its notifiers reach it only while the node is there.
 class tree {
 public:
@@ -23,14 +26,15 @@ public:
     uint64_t Emit(Event event);
 
     EndpointRef Find(uint16_t id) REQUIRES(mutex);
-    // The endpoints whose list of parts names this one: the root, and those that it is part of.
+    // The endpoints whose list of parts names this one: the root, though it may still be to
+    // come, and those that it is part of.
     std::vector<uint16_t> Holders(uint16_t id) REQUIRES(mutex);
-    std::vector<uint16_t> Parts(uint16_t id) REQUIRES(mutex);
 
     Clock& clock;
     Mutex mutex;
     std::vector<EndpointRef> endpoints GUARDED_BY(mutex);  // by ascending id
     std::map<std::pair<uint16_t, uint32_t>, uint32_t> versions GUARDED_BY(mutex);
+    std::map<uint16_t, std::set<uint16_t>> parts GUARDED_BY(mutex);  // of each holder
     std::map<int, std::shared_ptr<const std::function<void(const Change&)>>> watchers
         GUARDED_BY(mutex);
     int nextWatcher GUARDED_BY(mutex) = 0;
