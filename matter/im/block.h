@@ -1,5 +1,6 @@
 #pragma once
 
+#include <array>
 #include <cstdint>
 #include <optional>
 
@@ -11,6 +12,8 @@ namespace tarnwel::im {
 // One element in TLV, encoded without a tag: an attribute's value, an event's or a command's
 // fields. tlv::Decode opens it.
 using Value = Bytes;
+inline constexpr std::array<uint8_t, 2> EmptyStruct{0x15, 0x18};
+inline constexpr std::array<uint8_t, 2> EmptyArray{0x16, 0x18};
 
 // The parts that messages are made of. Decode gives ErrMalformed for what breaks their form. Write
 // leaves failures in the writer.

@@ -1,109 +1,97 @@
-// Reports: blocks of values, statuses and events, packed into messages that fit.
-
 #include "matter/server/report.h"
 
-#include <iterator>
 #include <utility>
 
 #include "base/text.h"
-#include "matter/server/conversation.h"
 
 namespace tarnwel::server {
 
 namespace {
 
-constexpr size_t around = 21;  // octets of a report besides its blocks
-const im::Value emptyArray = {0x16, 0x18};
+constexpr size_t wrapping = 21;  // the most octets of a message besides its blocks
+
+im::AttributePath concrete(const dm::Path& path) {
+    return {.Endpoint = path.Endpoint, .Cluster = path.Cluster, .Attribute = path.Attribute};
+}
+
+Result<im::Value> blockOf(const im::AttributeData& data) {
+    return im::Encode(im::AttributeReport{.Data = data});
+}
 
 }  // namespace
 
-Server::item Server::item::Of(const im::AttributeReport& report) {
-    item made;
-    made.kind = report.Data ? Kind::Value : Kind::Status;
-    made.block = im::Encode(report).value_or(im::Value());
-    return made;
+report::report(const frame& around, std::optional<uint32_t> subscription)
+    : around(around),
+      room(around.config.MaxPayload - wrapping),
+      last{.SubscriptionID = subscription} {}
+
+void report::Add(const dm::Path& path, uint32_t version, im::Value value) {
+    im::AttributeData data{version, concrete(path), std::move(value)};
+    auto block = blockOf(data);
+    if (block && used + block->size() > room && data.Data.front() == im::EmptyArray.front()) {
+        addEntries(path, std::move(data));
+    } else {
+        addWhole(path, std::move(block));
+    }
 }
 
-Server::item Server::item::Of(const im::EventReport& report) {
-    item made;
-    made.kind = Kind::Event;
-    made.block = im::Encode(report).value_or(im::Value());
-    return made;
+// A list as its empty form and one block for each entry, which the reader appends. The first ones
+// fill the rest of the message.
+void report::addEntries(const dm::Path& path, im::AttributeData list) {
+    const auto entries = tlv::Decode(std::exchange(list.Data, Copy(im::EmptyArray)));
+    if (!entries) return Add(path, {im::Status::Failure});
+    addWhole(path, blockOf(list));
+    list.Path.ListAppend = true;
+    for (const tlv::Node& entry : entries->Kids()) {
+        list.Data = Copy(entry.Raw());
+        addWhole(path, blockOf(list));
+    }
 }
 
-Server::item Server::item::Failed(const dm::Path& path, im::StatusIB status) {
-    return Of(im::AttributeReport{im::AttributeStatus{concrete(path), status}, {}});
+// What is wrong with one value costs that value, not the report.
+void report::addWhole(const dm::Path& path, Result<im::Value> block) {
+    if (!block) {
+        around.log(Format("read {}: {}", path.String(), block.error()));
+        Add(path, {im::Status::Failure});
+    } else if (block->size() > room) {
+        Add(path, {im::Status::ResourceExhausted});
+    } else {
+        place(&im::ReportData::AttributeReports, std::move(block));
+    }
 }
 
-// A list as its empty form and one block for each entry, which the reader appends.
-std::vector<Server::item> Server::item::Split() const {
-    const auto refused = [&] {
-        std::vector<item> one;
-        one.push_back(Failed(path, {im::Status::Failure, {}}));
-        return one;
-    };
-    const auto node = tlv::Decode(block);
-    if (!node) return refused();
-    const auto report = im::AttributeReport::Decode(*node);
-    if (!report || !report->Data) return refused();
-    const auto list = tlv::Decode(report->Data->Data);
-    if (!list) return refused();
-
-    std::vector<item> parts;
-    im::AttributeData part{report->Data->DataVersion, report->Data->Path, emptyArray};
-    const auto add = [&] {
-        parts.push_back(Of(im::AttributeReport{{}, part}));
-        parts.back().path = path;
-    };
-    add();
-    part.Path.ListAppend = true;
-    for (const tlv::Node& entry : list->Kids()) {
-        tlv::Writer to;
-        entry.Write(to, tlv::Anonymous);
-        part.Data = to.Finish().value_or(im::Value());
-        add();
-    }
-    return parts;
+void report::Add(const dm::Path& path, im::StatusIB status) {
+    place(&im::ReportData::AttributeReports,
+          im::Encode(im::AttributeReport{.Status = im::AttributeStatus{concrete(path), status}}));
 }
 
-void Server::add(report& to, item one) const {
-    const auto fits = [&] { return to.used + one.block.size() <= config.MaxPayload - around; };
-    if (one.list && !fits()) {
-        // Its first entries fill the rest of this message.
-        for (auto& part : one.Split()) add(to, std::move(part));
-        return;
-    }
-    if (!fits() && to.used > 0) {
-        to.messages.emplace_back();
-        to.used = 0;
-    }
-    if (!fits() && one.kind == item::Kind::Value) {
-        one = item::Failed(one.path, {im::Status::ResourceExhausted, {}});
-    }
-    if (!fits()) {
-        log(Format("server: dropping a report IB of {} bytes", one.block.size()));
-        return;
-    }
-    to.used += one.block.size();
-    auto& last = to.messages.back();
-    (one.kind == item::Kind::Event ? last.EventReports : last.AttributeReports)
-        .push_back(std::move(one.block));
+void report::Add(const im::EventReport& event) {
+    place(&im::ReportData::EventReports, im::Encode(event));
 }
 
-Result<void> Server::sendReport(const Context& context, const exchange& on,
-                                std::vector<im::ReportData> messages,
-                                std::optional<uint32_t> subscription) const {
-    for (auto& message : messages) {
-        const bool last = &message == &messages.back();
-        message.SubscriptionID = subscription;
-        message.MoreChunkedMessages = !last;
-        message.SuppressResponse = last && !subscription;
-        TRY(const auto payload, message.Marshal());
-        TRY(sendOn(*on, im::Opcode::ReportData, payload));
-        if (!message.SuppressResponse) TRY(awaitStatus(context, on));
-        message = {};  // a slow reader needs no memory for what he has
+void report::place(std::vector<im::Value> im::ReportData::*among, Result<im::Value> block) {
+    if (!block || block->size() > room) {
+        return around.log(Format("dropping a report IB of {} bytes", block ? block->size() : 0));
     }
-    return {};
+    if (used + block->size() > room) {
+        last.MoreChunkedMessages = true;
+        full.push_back(last.Marshal());
+        if (full.back()) full.back()->shrink_to_fit();
+        last = {.SubscriptionID = last.SubscriptionID};
+        used = 0;
+    }
+    used += block->size();
+    (last.*among).push_back(*std::move(block));
+}
+
+Result<void> report::Send(const Context& context, const conversation& on) && {
+    for (; !full.empty(); full.pop_front()) {
+        TRY(on.Send(im::Opcode::ReportData, full.front()));
+        TRY(on.AwaitStatus(context));
+    }
+    last.SuppressResponse = !last.SubscriptionID;
+    TRY(on.Send(im::Opcode::ReportData, last.Marshal()));
+    return last.SuppressResponse ? Result<void>() : on.AwaitStatus(context);
 }
 
 }  // namespace tarnwel::server

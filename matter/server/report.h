@@ -1,60 +1,38 @@
 #pragma once
 
-#include <memory>
+#include <deque>
 #include <optional>
-#include <vector>
 
-#include "matter/dm/node.h"
-#include "matter/server/server.h"
+#include "matter/server/conversation.h"
 
 namespace tarnwel::server {
 
-// What a read or a subscription asks for.
-struct Server::query {
-    std::vector<im::AttributePath> attributes;
-    std::vector<im::EventPath> events;
-    uint64_t firstEvent = 0;
-    std::vector<im::DataVersionFilter> versions;
-    bool fabricFiltered = false;
+// What a reader or a subscriber is told, packed into messages that fit. Each block is encoded once
+// and each message as soon as it is full, so a report takes little more memory than its octets.
+class report {
+public:
+    explicit report(const frame& around, std::optional<uint32_t> subscription = {});
 
-    query() = default;
-    explicit query(im::Query&& request);
+    // Attributes come before events.
+    void Add(const dm::Path& path, uint32_t version, im::Value value);
+    void Add(const dm::Path& path, im::StatusIB status);
+    void Add(const im::EventReport& event);
+
+    bool Chunked() const { return !full.empty(); }
+
+    // Waits for the peer's status after each message but the last of a read.
+    Result<void> Send(const Context& context, const conversation& on) &&;
+
+private:
+    void addEntries(const dm::Path& path, im::AttributeData list);
+    void addWhole(const dm::Path& path, Result<im::Value> block);
+    void place(std::vector<im::Value> im::ReportData::*among, Result<im::Value> block);
+
+    const frame& around;
+    const size_t room;  // for the blocks of one message
+    std::deque<Result<Bytes>> full;
+    im::ReportData last;
+    size_t used = 0;  // by the blocks of the last
 };
-
-// One block of a report, encoded once: it is measured and sent as it is.
-struct Server::item {
-    enum class Kind { Value, Status, Event };
-
-    im::Value block;
-    Kind kind = Kind::Status;
-    dm::Path path;      // of a value
-    bool list = false;  // a value that can be sent entry by entry
-
-    static item Of(const im::AttributeReport& report);
-    static item Of(const im::EventReport& report);
-    static item Failed(const dm::Path& path, im::StatusIB status);
-    std::vector<item> Split() const;
-};
-
-// What there is to tell, in messages that fit.
-struct Server::report {
-    std::vector<im::ReportData> messages{1};
-    size_t used = 0;         // octets of the last message's blocks
-    uint64_t nextEvent = 0;  // the first one that is not in it
-};
-
-// An attribute that exists.
-struct Server::target {
-    dm::EndpointRef endpoint;  // keeps the cluster alive
-    dm::Cluster* cluster = nullptr;
-    dm::Attr attribute;
-
-    dm::Path Path() const { return {endpoint->ID, cluster->Info().ID, attribute.ID}; }
-};
-
-im::AttributePath concrete(const dm::Path& path);
-// Whether a path that leaves things out means this attribute too.
-bool covers(const im::AttributePath& wanted, const dm::Path& path);
-bool covers(const im::EventPath& wanted, const dm::Event& event);
 
 }  // namespace tarnwel::server

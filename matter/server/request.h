@@ -10,48 +10,34 @@
 
 namespace tarnwel::server {
 
-// A session as clusters see it.
-class sessionView final : public dm::Session {
-public:
-    explicit sessionView(std::shared_ptr<transport::Session> session)
-        : session(std::move(session)) {}
-
-    Bytes AttestationChallenge() const override {
-        const auto& challenge = session->AttestationChallenge();
-        return {challenge.begin(), challenge.end()};
-    }
-    void BindFabric(uint8_t fabric) override { session->BindFabric(fabric); }
-
-private:
-    const std::shared_ptr<transport::Session> session;
-};
-
 // Who acts on a session.
 dm::Subject subjectOf(const transport::Session& session);
 
-// One interaction of a controller, over all its messages.
-struct request {
-    request(std::shared_ptr<transport::Session> from, bool timed)
-        : session(std::move(from)), subject(subjectOf(*session)), timed(timed), view(session) {}
+// One interaction of a controller, over all its messages, as the clusters meet it. One thread at a
+// time.
+class request final : private dm::Session {
+public:
+    explicit request(std::shared_ptr<transport::Session> from, bool timed = false);
+    request(const request&) = delete;
+    request& operator=(const request&) = delete;
 
-    dm::Ctx At(uint16_t endpoint) {
-        dm::Ctx ctx;
-        ctx.Subject = subject;
-        ctx.Endpoint = endpoint;
-        ctx.Timed = timed;
-        ctx.Session = &view;
-        ctx.After = [this](std::function<void()> work) { after.push_back(std::move(work)); };
-        return ctx;
-    }
+    dm::Ctx At(uint16_t endpoint);
+    // Runs what the clusters have deferred. That may close the session, so the answer has to be
+    // sent and its exchange closed before: only then is it repeated when it gets lost.
+    void Finish();
+
+    const dm::Subject Subject;
+    const bool Timed;
+    // What was written with success. Later items for it pass without another look at rights and
+    // versions, or who rewrites the access list ("empty, then append") would lock the home out.
+    std::set<dm::Path> Written;
+
+private:
+    Bytes AttestationChallenge() const override;
+    void BindFabric(uint8_t fabric) override;
 
     const std::shared_ptr<transport::Session> session;
-    const dm::Subject subject;
-    const bool timed;
-    sessionView view;
-    std::vector<std::function<void()>> after;  // to be run once the answer has left
-    // What was written with success: later items for it pass without another look at rights and
-    // versions, or who rewrites the access list ("empty, then append") would lock himself out.
-    std::set<dm::Path> written;
+    std::vector<std::function<void()>> deferred;
 };
 
 }  // namespace tarnwel::server

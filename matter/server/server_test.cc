@@ -1,172 +1,8 @@
-#include "matter/server/server.h"
-
-#include <gtest/gtest.h>
-
-#include "base/text.h"
-#include "matter/cluster/on_off.h"
-#include "matter/cluster/switch.h"
-#include "matter/cluster/toolkit.h"
 #include "matter/server/shape.h"
-#include "platform/json/record.h"
-#include "tests/kit/clock.h"
-#include "tests/kit/octets.h"
-#include "tests/matter/cluster_probe.h"
-#include "tests/matter/peer.h"
+#include "matter/server/trial.h"
 
 namespace tarnwel::server {
 namespace {
-
-using im::Opcode;
-using im::Status;
-using matter::Attribute;
-using matter::Command;
-using matter::Peer;
-using namespace std::chrono_literals;
-
-// Attributes of all kinds: a list, a long text, one that needs a timed interaction, one nobody may
-// read.
-class odd final : public dm::Cluster {
-public:
-    enum : uint32_t { List = 0, Text = 1, Timed = 2, Hidden = 3, Broken = 4 };
-
-    const dm::Info& Info() const override {
-        using dm::Privilege;
-        static const dm::Info info{
-            .ID = 0xFFF1FC01,
-            .Attributes = {{.ID = List, .Write = Privilege::Administer, .List = true},
-                           {Text},
-                           {.ID = Timed, .Write = Privilege::Operate, .Timed = true},
-                           {.ID = Hidden, .Read = Privilege::None, .Write = Privilege::Operate},
-                           {Broken}},
-            .Commands = {{0}, {.ID = 1, .Timed = true}, {.ID = 2, .FabricScoped = true}},
-            .Generated = {9},
-        };
-        return info;
-    }
-
-    Result<void> Read(const dm::Ctx&, uint32_t attribute, tlv::Writer& to, tlv::Tag tag) override {
-        if (attribute == Broken) return Status::Busy;
-        if (attribute != List) {
-            to.String(tag, std::string(textLength, 'x'));
-            return {};
-        }
-        to.StartArray(tag);
-        for (const auto& entry : entries) to.String(tlv::Anonymous, entry);
-        to.End();
-        return {};
-    }
-
-    Result<void> Write(const dm::Ctx&, uint32_t, const dm::WriteValue& value) override {
-        if (!value.Append) entries.clear();
-        for (const tlv::Node& entry : value.Data.Kids()) entries.emplace_back(AsText(entry->Data));
-        if (value.Append) entries.emplace_back(AsText(value.Data->Data));
-        if (onWrite) onWrite();
-        return {};
-    }
-
-    Result<dm::Response> Invoke(const dm::Ctx& ctx, uint32_t command, const tlv::Node&) override {
-        ctx.Defer([this] { deferred++; });
-        if (command == 2) return dm::ClusterStatus{Status::Failure, 3};
-        return dm::Response{9, cluster::Struct([](tlv::Writer& to) { to.Uint(0, 7); })};
-    }
-
-    std::vector<std::string> entries;
-    size_t textLength = 5;
-    std::function<void()> onWrite;
-    std::atomic<int> deferred = 0;
-};
-
-class rights final : public dm::AccessControl {
-public:
-    bool Allowed(const dm::Subject& subject, uint16_t, uint32_t,
-                 dm::Privilege needed) const override {
-        return subject.NodeID == node && dm::Grants(held, needed);
-    }
-    uint64_t node = 77;
-    std::atomic<dm::Privilege> held = dm::Privilege::Administer;
-};
-
-class ServerTest : public testing::Test {
-protected:
-    ServerTest() {
-        add(1, {light, oddCluster, button});
-        start({});
-    }
-
-    void add(uint16_t id, std::vector<std::shared_ptr<dm::Cluster>> clusters) {
-        dm::Endpoint endpoint;
-        endpoint.ID = id;
-        endpoint.Clusters = std::move(clusters);
-        ASSERT_TRUE(node->AddEndpoint(std::move(endpoint)));
-    }
-
-    void start(std::vector<Saved> saved) {
-        server.reset();
-        Config config;
-        config.Node = node;
-        config.Access = access;
-        config.Saved = std::move(saved);
-        config.OnSaved = [this](const std::vector<Saved>& list) {
-            const MutexLock lock(mutex);
-            kept = list;
-            saves++;
-        };
-        config.GroupEndpoints = [](uint8_t, uint16_t group) {
-            return group == 5 ? std::vector<uint16_t>{1} : std::vector<uint16_t>();
-        };
-        config.Logf = [this](const std::string& line) {
-            const MutexLock lock(mutex);
-            log = line;
-        };
-        server = std::make_unique<Server>(std::move(config), clock);
-    }
-
-    std::unique_ptr<Peer> peer(uint64_t nodeID, bool byCASE = true, uint8_t fabric = 1) {
-        transport::SessionInfo info{
-            .CASE = byCASE, .FirstFabricIndex = byCASE ? fabric : uint8_t{0}, .PeerNodeID = nodeID};
-        return std::make_unique<Peer>([this](const auto& message) { server->Handle(message); },
-                                      info, clock);
-    }
-
-    std::string lastLog() {
-        const MutexLock lock(mutex);
-        return log;
-    }
-
-    std::vector<Saved> list() {
-        const MutexLock lock(mutex);
-        return kept;
-    }
-
-    // Waits for what another thread is about to do.
-    template <class Condition>
-    void until(Condition reached) {
-        for (int i = 0; i < 10000 && !reached(); i++) {
-            std::this_thread::sleep_for(std::chrono::milliseconds(1));
-        }
-        EXPECT_TRUE(reached());
-    }
-
-    kit::FakeClock clock;
-    const std::shared_ptr<dm::Node> node =
-        std::make_shared<dm::Node>(clock, crypto::SystemRandom());
-    const std::shared_ptr<rights> access = std::make_shared<rights>();
-    const std::shared_ptr<cluster::OnOff> light = std::make_shared<cluster::OnOff>(false, clock);
-    const std::shared_ptr<cluster::Switch> button = std::make_shared<cluster::Switch>();
-    const std::shared_ptr<odd> oddCluster = std::make_shared<odd>();
-
-    Mutex mutex;
-    std::string log GUARDED_BY(mutex);
-    std::vector<Saved> kept GUARDED_BY(mutex);
-    int saves GUARDED_BY(mutex) = 0;
-
-    std::unique_ptr<Server> server;
-    const std::unique_ptr<Peer> admin = peer(77);
-    const std::unique_ptr<Peer> stranger = peer(78);
-    const std::unique_ptr<Peer> commissioner = peer(0, false);
-};
-
-constexpr uint32_t oddID = 0xFFF1FC01;
 
 std::string statuses(const std::string& report) {
     std::string all;
@@ -176,19 +12,19 @@ std::string statuses(const std::string& report) {
     return all;
 }
 
-TEST_F(ServerTest, KnownOctets) {
-    // As controllers really send them: the node's maker, and On.
-    auto on = commissioner->Say(
-        Opcode::InvokeRequest,
-        kit::FromHex("15 28 00 28 01 36 02 15 37 00 24 00 01 24 01 06 24 02 01 18 35 01 18 18 18 "
-                     "24 ff 0c 18"));
-    EXPECT_EQ(commissioner->Hear(on), "9 {0: false, 1: [{1: {0: [1, 6, 1], 1: {0: 0}}}], 255: 12}");
-    EXPECT_TRUE(light->On());
+size_t count(const std::string& text, const std::string& part) {
+    size_t times = 0;
+    for (size_t at = 0; (at = text.find(part, at)) != std::string::npos; at++) times++;
+    return times;
+}
+
+void send(const Peer::Exchange& on, Opcode opcode, const Bytes& payload) {
+    on->Send(static_cast<uint8_t>(opcode), payload);
 }
 
 TEST_F(ServerTest, StatusesOfConcretePaths) {
     const struct {
-        const Peer& by;
+        Peer& by;
         im::AttributePath path;
         const char* status;  // decimal, as it stands in the report
     } cases[] = {
@@ -197,6 +33,7 @@ TEST_F(ServerTest, StatusesOfConcretePaths) {
         {*admin, Attribute(1, 6, 99), "134 "},
         {*admin, Attribute(1, oddID, odd::Hidden), "143 "},
         {*admin, Attribute(1, oddID, odd::Broken), "156 "},
+        {*admin, Attribute(1, oddID, odd::Own), "1 "},
         {*stranger, Attribute(1, 6, 0), "126 "},
         {*stranger, Attribute(1, 6, 99), "126 "},
         {*commissioner, Attribute(1, 6, 99), "134 "},
@@ -204,13 +41,15 @@ TEST_F(ServerTest, StatusesOfConcretePaths) {
         {*stranger, Attribute({}), ""},
     };
     for (const auto& c : cases) {
-        const auto report = const_cast<Peer&>(c.by).Ask(
-            Opcode::ReadRequest, matter::ReadRequest({.Attributes = {c.path}}));
+        const auto report =
+            c.by.Ask(Opcode::ReadRequest, matter::ReadRequest({.Attributes = {c.path}}));
         EXPECT_EQ(statuses(report), c.status) << c.path.String() << report;
     }
     EXPECT_EQ(admin->Ask(Opcode::ReadRequest, matter::ReadRequest({})), "1 {0: 128, 255: 12}");
     EXPECT_EQ(admin->Ask(Opcode::ReportData, {}), "1 {0: 128, 255: 12}");
     EXPECT_NE(lastLog().find("unexpected IM opcode 0x5"), std::string::npos);
+    server->Close();
+    EXPECT_EQ(admin->Ask(Opcode::ReadRequest, {}), "nothing");
 }
 
 TEST_F(ServerTest, ReadsEachAttributeOnceAndOnlyWhatIsNew) {
@@ -231,6 +70,8 @@ TEST_F(ServerTest, LongListsTravelInPieces) {
     for (int i = 0; i < 40; i++) oddCluster->entries.push_back(std::string(50, 'a'));
     oddCluster->entries.push_back(std::string(1100, 'b'));
     oddCluster->textLength = 1200;
+    int reads = 0;
+    oddCluster->onRead = [&] { reads++; };
     const auto on = admin->Say(
         Opcode::ReadRequest, matter::ReadRequest({.Attributes = {Attribute(1, oddID, odd::List),
                                                                  Attribute(1, oddID, odd::Text)}}));
@@ -246,15 +87,105 @@ TEST_F(ServerTest, LongListsTravelInPieces) {
     }
     EXPECT_GT(messages, 2);
     EXPECT_EQ(statuses(all), "137 137 ") << "the long entry and the long text";
-    size_t entries = 0;
-    for (size_t at = 0; (at = all.find("\"aaaa", at)) != std::string::npos; at++) entries++;
-    EXPECT_EQ(entries, 40U);
+    EXPECT_EQ(count(all, "\"aaaa"), 40U);
+    EXPECT_EQ(reads, 2) << "cutting a list does not ask for it again";
+}
 
-    const auto broken = admin->Say(
-        Opcode::ReadRequest, matter::ReadRequest({.Attributes = {Attribute(1, oddID, odd::List)}}));
-    admin->Hear(broken);
-    Peer::Confirm(broken, Status::Failure);
-    EXPECT_EQ(admin->Hear(broken), "nothing");
+TEST_F(ServerTest, MessagesAreFilledToTheLastOctet) {
+    const Scope patience(Context::Root(clock));
+    const auto first = [&](size_t text) {
+        oddCluster->textLength = text;
+        const Bytes both = matter::ReadRequest(
+            {.Attributes = {Attribute(1, oddID, odd::Text), Attribute(1, oddID, odd::List)}});
+        return *tlv::Decode(admin->Say(Opcode::ReadRequest, both)->Receive(patience)->Payload);
+    };
+    const auto blocks = [](const tlv::Node& message) { return message.Field(1)->Raw().size() - 3; };
+    oddCluster->entries = {"entry"};
+    const size_t longest = 300 + 1003 - blocks(first(300));
+    EXPECT_EQ(blocks(first(longest)), 1003U);
+    EXPECT_FALSE(first(longest).Field(3));
+    // The list begins in the rest of the message.
+    const auto cut = matter::Show(first(longest + 1));
+    EXPECT_TRUE(cut.ends_with("[1, 4294048769, 0], 2: []}}], 3: true, 255: 12}")) << cut;
+}
+
+TEST_F(ServerTest, ALongReadEndsWhenItsReaderDoesNotGoOn) {
+    oddCluster->entries.assign(40, std::string(50, 'a'));
+    const struct {
+        std::function<void(const Peer::Exchange&)> reader;
+        const char* heard;
+        std::string_view logged;
+    } cases[] = {
+        {[](const auto& on) { Peer::Confirm(on, Status::Busy); }, "nothing",
+         "chunked read: server: peer answered with a failure status"},
+        {[](const auto& on) { send(on, Opcode::InvokeRequest, {}); }, "1 {0: 128, 255: 12}",
+         "chunked read: server: expected a status response"},
+        {[&](const auto&) {
+             clock.AwaitTimer(30s);
+             clock.Advance(30s);
+         },
+         "nothing", ErrTimeout.Text},
+    };
+    for (const auto& c : cases) {
+        const auto on =
+            admin->Say(Opcode::ReadRequest,
+                       matter::ReadRequest({.Attributes = {Attribute(1, oddID, odd::List)}}));
+        admin->Hear(on);
+        c.reader(on);
+        EXPECT_EQ(admin->Hear(on), c.heard);
+        until([&] { return lastLog().ends_with(c.logged); });
+    }
+}
+
+// With the new version beside the old value the controller would never ask for the new one.
+TEST_F(ServerTest, AChangeWhileReadingMakesTheVersionOld) {
+    const uint32_t before = node->Version(1, oddID);
+    oddCluster->onRead = [&] { oddCluster->notifier.Changed({odd::Text}); };
+    const auto report = admin->Ask(
+        Opcode::ReadRequest, matter::ReadRequest({.Attributes = {Attribute(1, oddID, odd::Text)}}));
+    EXPECT_EQ(count(report, Format("{{0: {}, ", before)), 1U) << report;
+}
+
+TEST_F(ServerTest, Events) {
+    const auto& notifier = oddCluster->notifier;
+    const uint64_t first = notifier.Emit(0, dm::Priority::Info);
+    notifier.Emit(1, dm::Priority::Info);              // for administrators
+    notifier.Emit(0, dm::Priority::Info, nullptr, 2);  // of another fabric
+    const auto other = peer(77, true, 2);
+    const auto all = matter::Event({});
+    const struct {
+        const char* name;
+        Peer& by;
+        dm::Privilege held;
+        matter::Asked asked;
+        const char* want;  // the events by their order, then the statuses
+    } cases[] = {
+        {"each once", *admin, dm::Privilege::Administer, {.Events = {all, all}}, "#0 #1 "},
+        {"its own", *other, dm::Privilege::Administer, {.Events = {all}}, "#0 #1 #2 "},
+        {"fewer rights", *admin, dm::Privilege::Manage, {.Events = {all}}, "#0 "},
+        {"no rights", *stranger, dm::Privilege::Administer, {.Events = {all}}, ""},
+        {"from a number",
+         *admin,
+         dm::Privilege::Administer,
+         {.Events = {all}, .FirstEvent = first + 1},
+         "#1 "},
+        {"wrong paths",
+         *admin,
+         dm::Privilege::View,
+         {.Events = {matter::Event(9, oddID, 0), matter::Event(1, 7, 0), matter::Event(1, oddID, 1),
+                     matter::Event(1, oddID, 2), matter::Event(9)}},
+         "127 195 126 199 "},
+    };
+    for (const auto& c : cases) {
+        access->held = c.held;
+        const auto report = c.by.Ask(Opcode::ReadRequest, matter::ReadRequest(c.asked));
+        std::string heard;
+        for (const uint64_t i : {0, 1, 2}) {
+            const auto event = Format("1: {}, 2: 1, 3: 1792266108000, 7: {{}}", first + i);
+            for (size_t n = count(report, event); n > 0; n--) heard += Format("#{} ", i);
+        }
+        EXPECT_EQ(heard + statuses(report), c.want) << c.name << ": " << report;
+    }
 }
 
 im::AttributeData value(const im::AttributePath& path, const tlv::Node& node,
@@ -265,6 +196,8 @@ im::AttributeData value(const im::AttributePath& path, const tlv::Node& node,
 TEST_F(ServerTest, Writes) {
     auto append = Attribute(1, 6, 0x4001);
     append.ListAppend = true;
+    auto indexed = Attribute(1, oddID, odd::List);
+    indexed.ListIndex = 0;
     const auto time = Attribute(1, 6, 0x4001);
     const struct {
         Peer& by;
@@ -280,6 +213,9 @@ TEST_F(ServerTest, Writes) {
         {*admin, value(time, matter::Uint(1), node->Version(1, 6) + 9), "146 "},
         {*admin, value(time, matter::Truth(true)), "141 "},
         {*admin, value(Attribute(1, oddID, odd::Timed), matter::Uint(1)), "198 "},
+        {*admin, value(Attribute(1, 6, 99), matter::Uint(1)), "134 "},
+        {*admin, value(indexed, matter::Uint(1)), "128 "},
+        {*commissioner, value(Attribute(1, oddID, odd::Own), matter::Uint(1)), "126 "},
     };
     for (const auto& c : cases) {
         const auto answer = c.by.Ask(Opcode::WriteRequest, matter::WriteRequest({c.write}));
@@ -291,33 +227,86 @@ TEST_F(ServerTest, Writes) {
 }
 
 // "Empty, then append", as controllers rewrite the access list.
-TEST_F(ServerTest, WhoRewritesAListKeepsHisRightsToTheEnd) {
-    oddCluster->onWrite = [&] {
-        access->held = dm::Privilege::View;  // for all but who is writing
-    };
-    const auto path = Attribute(1, oddID, odd::List);
-    auto append = path;
-    append.ListAppend = true;
+class ListTest : public ServerTest {
+protected:
+    ListTest() {
+        oddCluster->entries = {"old"};
+        onCommit = [this] { onDisk += ListText(oddCluster->entries); };
+    }
+
+    im::AttributeData empty() const {
+        return {version, Attribute(1, oddID, odd::List), Copy(im::EmptyArray)};
+    }
+    im::AttributeData append(const char* entry) const {
+        auto path = Attribute(1, oddID, odd::List);
+        path.ListAppend = true;
+        return value(path, matter::Text(entry), version);
+    }
+
     const uint32_t version = node->Version(1, oddID);
-    const auto on = admin->Say(Opcode::WriteRequest,
-                               matter::WriteRequest({value(path, matter::Value([](tlv::Writer& to) {
-                                                               to.StartArray();
-                                                               to.End();
-                                                           }),
-                                                           version),
-                                                     value(append, matter::Text("a"), version)},
-                                                    false, true));
+    std::string onDisk;  // one state after another
+};
+
+TEST_F(ListTest, WhoRewritesItKeepsHisRightsToTheEnd) {
+    oddCluster->onWrite = [&] {
+        access->held = dm::Privilege::View;
+        oddCluster->notifier.Changed({odd::List});
+    };
+    const auto on =
+        admin->Say(Opcode::WriteRequest, matter::WriteRequest({empty(), append("a")}, false, true));
     EXPECT_EQ(statuses(admin->Hear(on)), "0 0 ");
-    on->Send(static_cast<uint8_t>(Opcode::WriteRequest),
-             matter::WriteRequest({value(append, matter::Text("b"), version)}));
+    EXPECT_EQ(onDisk, "[a]");
+    send(on, Opcode::WriteRequest, matter::WriteRequest({append("b")}));
     EXPECT_EQ(statuses(admin->Hear(on)), "0 ");
-    EXPECT_EQ(ListText(oddCluster->entries), "[a b]");
-    EXPECT_EQ(statuses(admin->Ask(Opcode::WriteRequest,
-                                  matter::WriteRequest({value(append, matter::Text("c"))}))),
+    EXPECT_EQ(onDisk, "[a][a b]");
+    EXPECT_EQ(statuses(admin->Ask(Opcode::WriteRequest, matter::WriteRequest({append("c")}))),
               "126 ");
 }
 
+TEST_F(ListTest, IsNotKeptEmptyBetweenTwoMessages) {
+    const auto on = admin->Say(Opcode::WriteRequest, matter::WriteRequest({empty()}, false, true));
+    EXPECT_EQ(statuses(admin->Hear(on)), "0 ");
+    send(on, Opcode::WriteRequest, matter::WriteRequest({append("a")}));
+    EXPECT_EQ(statuses(admin->Hear(on)), "0 ");
+    EXPECT_EQ(onDisk, "[a]");
+}
+
+// A timed write runs beside the commands of others, each of which has the state kept.
+TEST_F(ListTest, IsNotKeptEmptyByAnothersCommand) {
+    Thread other;
+    oddCluster->onWrite = [&] {
+        if (other.Joinable()) return;
+        other = Thread("other", [&] {
+            commissioner->Say(Opcode::InvokeRequest, matter::InvokeRequest({Command(1, 6, 1)}));
+        });
+        until([&] { return light->On(); });
+        std::this_thread::sleep_for(50ms);  // it would be done by now
+    };
+    admin->Say(Opcode::WriteRequest, matter::WriteRequest({empty(), append("a")}));
+    other.Join();
+    EXPECT_EQ(onDisk, "[a][a]");
+}
+
+TEST_F(ListTest, AWrongChunkEndsTheWrite) {
+    const std::tuple<Opcode, Bytes, const char*> cases[] = {
+        {Opcode::InvokeRequest, matter::WriteRequest({append("x")}), "1 {0: 128, 255: 12}"},
+        {Opcode::WriteRequest, {}, "1 {0: 128, 255: 12}"},
+        {Opcode::WriteRequest, matter::WriteRequest({append("x")}, true), "1 {0: 201, 255: 12}"},
+    };
+    for (const auto& [opcode, payload, want] : cases) {
+        const auto on =
+            admin->Say(Opcode::WriteRequest, matter::WriteRequest({append("a")}, false, true));
+        admin->Hear(on);
+        send(on, opcode, payload);
+        EXPECT_EQ(admin->Hear(on), want);
+        EXPECT_EQ(admin->Hear(on), "nothing");
+    }
+    EXPECT_EQ(ListText(oddCluster->entries), "[old a a a]");
+}
+
 TEST_F(ServerTest, Commands) {
+    int deferred = 0;
+    oddCluster->deferred = [&] { deferred++; };
     const struct {
         const char* name;
         Peer& by;
@@ -367,28 +356,20 @@ TEST_F(ServerTest, Commands) {
         EXPECT_EQ(c.by.Ask(Opcode::InvokeRequest, matter::InvokeRequest(c.commands)), c.want)
             << c.name;
     }
-    EXPECT_EQ(oddCluster->deferred, 2) << "after their answers";
+    EXPECT_EQ(deferred, 2) << "after their answers";
     admin->Say(Opcode::InvokeRequest, matter::InvokeRequest({Command(1, oddID, 0)}, false, true));
-    EXPECT_EQ(oddCluster->deferred, 3) << "also without one";
+    EXPECT_EQ(deferred, 3) << "also without one";
 }
 
 TEST_F(ServerTest, TimedInteractions) {
     const auto begin = [&](uint16_t milliseconds) {
-        const auto on = admin->Say(Opcode::TimedRequest, [&] {
-            tlv::Writer to;
-            to.StartStruct();
-            to.Uint(0, milliseconds);
-            to.End();
-            return *to.Finish();
-        }());
+        const auto on = admin->Say(Opcode::TimedRequest, matter::TimedRequest(milliseconds));
         EXPECT_EQ(admin->Hear(on), "1 {0: 0, 255: 12}");
         return on;
     };
-    const auto send = [](const Peer::Exchange& on, Opcode opcode, const Bytes& payload) {
-        on->Send(static_cast<uint8_t>(opcode), payload);
-    };
     const Bytes command = matter::InvokeRequest({Command(1, oddID, 1)}, true);
     auto on = begin(5000);
+    clock.Advance(5000ms);
     send(on, Opcode::InvokeRequest, command);
     EXPECT_NE(admin->Hear(on).find("1: {0: 7}"), std::string::npos);
 
@@ -411,6 +392,43 @@ TEST_F(ServerTest, TimedInteractions) {
     EXPECT_EQ(admin->Hear(on), "1 {0: 128, 255: 12}");
 }
 
+// Deferred work may close the session, and only a closed exchange outlasts that until its last
+// message has arrived.
+TEST_F(ServerTest, AnAnswerIsKeptThenSentAndItsExchangeClosedBeforeDeferredWork) {
+    const auto on = admin->Say(Opcode::TimedRequest, matter::TimedRequest(5000));
+    admin->Hear(on);
+    SystemClock real;
+    const auto next = [&] {
+        const auto message = on->Receive(Scope(Context::Root(real), 20ms));
+        if (message) return "answer ";
+        return Is(message.error(), ErrEnd) ? "closed " : "open ";
+    };
+    std::string seen;
+    Signal done;
+    onCommit = [&] { seen += next(); };
+    oddCluster->deferred = [&] {
+        for (int i = 0; i < 2; i++) seen += next();
+        done.Set();
+    };
+    send(on, Opcode::InvokeRequest, matter::InvokeRequest({Command(1, oddID, 1)}, true));
+    ASSERT_TRUE(done.Wait(Scope(Context::Root(real), 10s)));
+    server->Close();
+    EXPECT_EQ(seen, "open answer closed ");
+}
+
+TEST_F(ServerTest, AFabricKeepsOnlySoManyConversationsWaiting) {
+    const Bytes timed = matter::TimedRequest(1000);
+    std::vector<Peer::Exchange> waiting;
+    for (int i = 0; i < 32; i++) waiting.push_back(stranger->Say(Opcode::TimedRequest, timed));
+    EXPECT_EQ(stranger->Hear(waiting.back()), "1 {0: 0, 255: 12}");
+    EXPECT_EQ(stranger->Ask(Opcode::TimedRequest, timed), "1 {0: 156, 255: 12}");
+    EXPECT_EQ(peer(77, true, 2)->Ask(Opcode::TimedRequest, timed), "1 {0: 0, 255: 12}");
+    until([&] {
+        clock.Advance(31s);
+        return stranger->Ask(Opcode::TimedRequest, timed) == "1 {0: 0, 255: 12}";
+    });
+}
+
 TEST_F(ServerTest, Groups) {
     transport::SessionInfo info{.Group = true, .FirstFabricIndex = 1, .GroupID = 5};
     Peer group([this](const auto& message) { server->Handle(message); }, info, clock);
@@ -419,130 +437,18 @@ TEST_F(ServerTest, Groups) {
     EXPECT_TRUE(light->On()) << "the endpoint of the sender is not used";
     group.Say(Opcode::InvokeRequest, matter::InvokeRequest({Command(1, 6, 0)}, true));
     EXPECT_TRUE(light->On());
+    EXPECT_EQ(count(lastLog(), "bad group invoke (timed true)"), 1U);
+    const Bytes write =
+        matter::WriteRequest({value(Attribute({}, oddID, odd::Hidden), matter::Text("x"))});
+    int writes = 0;
+    oddCluster->onWrite = [&] { writes++; };
+    group.Say(Opcode::WriteRequest, write);
+    access->node = 6;
+    group.Say(Opcode::WriteRequest, write);
+    EXPECT_EQ(writes, 1);
+    EXPECT_TRUE(lastLog().ends_with("group write on endpoint 1: 0x7e")) << lastLog();
     group.Say(Opcode::ReadRequest, {});
     EXPECT_NE(lastLog().find("IM opcode 0x2 can't be sent to a group"), std::string::npos);
-}
-
-class SubscriptionTest : public ServerTest {
-protected:
-    // The priming report and its answers, up to "established".
-    void establish(Peer& by, const matter::Asked& what, uint16_t min, uint16_t max,
-                   bool keep = false) {
-        const auto on =
-            by.Say(Opcode::SubscribeRequest, matter::SubscribeRequest(what, min, max, keep));
-        std::string heard = by.Hear(on);
-        while (heard.starts_with("5 ")) {
-            Peer::Confirm(on);
-            heard = by.Hear(on);
-        }
-        ASSERT_TRUE(heard.starts_with("4 ")) << heard;
-        until([&] { return lastLog().find("established") != std::string::npos; });
-        const MutexLock lock(mutex);
-        log.clear();
-    }
-
-    // Moves the clock until the device calls, which must not be before so many seconds.
-    Peer::Exchange after(Peer& by, int seconds) {
-        for (int gone = 0; gone < 10000; gone++) {
-            if (auto on = by.Called(1ms)) {
-                EXPECT_GE(gone, seconds);
-                return on;
-            }
-            clock.Advance(1s);
-        }
-        return nullptr;
-    }
-
-    const matter::Asked light1{.Attributes = {Attribute(1, 6, 0)}};
-};
-
-TEST_F(SubscriptionTest, ChangesJoinAReportAndSilenceIsBroken) {
-    establish(*admin, light1, 2, 60);
-    light->Set(true);
-    light->Set(false);
-    light->Set(true);
-    auto on = after(*admin, 2);
-    ASSERT_TRUE(on);
-    EXPECT_NE(admin->Hear(on).find("2: true"), std::string::npos);
-    Peer::Confirm(on);
-    on = after(*admin, 60);
-    ASSERT_TRUE(on);
-    const auto idle = admin->Hear(on);
-    EXPECT_EQ(idle.find("1: ["), std::string::npos) << idle;
-    Peer::Confirm(on, Status::Failure);
-    until([&] { return server->Subscriptions() == 0; });
-    EXPECT_TRUE(list().empty());
-}
-
-TEST_F(SubscriptionTest, OnlyUrgentEventsHurry) {
-    establish(*admin, {.Events = {matter::Event(1, 0x3B, 1, true), matter::Event(1)}}, 0, 600);
-    button->Press();
-    const auto on = admin->Called();
-    ASSERT_TRUE(on);
-    const auto report = admin->Hear(on);
-    EXPECT_NE(report.find("[1, 59, 1]"), std::string::npos) << report;
-    Peer::Confirm(on);
-}
-
-TEST_F(SubscriptionTest, ItEndsWithItsSession) {
-    establish(*admin, light1, 0, 600);
-    EXPECT_TRUE(admin->Session->Held());
-    admin->Session->Close();
-    until([&] { return server->Subscriptions() == 0; });
-    until([&] { return !admin->Session->Held(); });
-}
-
-TEST_F(SubscriptionTest, PlacesAndReplacement) {
-    for (int i = 0; i < 16; i++) establish(*admin, light1, 0, 600, true);
-    const Bytes more = matter::SubscribeRequest(light1, 0, 600, true);
-    EXPECT_EQ(admin->Ask(Opcode::SubscribeRequest, more), "1 {0: 137, 255: 12}");
-    const auto other = peer(77, true, 2);
-    for (int i = 0; i < 3; i++) establish(*other, light1, 0, 600, true);
-    EXPECT_EQ(other->Ask(Opcode::SubscribeRequest, more), "1 {0: 137, 255: 12}");
-    const auto again = peer(77);  // the same controller on a new session
-    establish(*again, light1, 0, 600);
-    until([&] { return server->Subscriptions() == 4; });
-    EXPECT_EQ(again->Ask(Opcode::SubscribeRequest, matter::SubscribeRequest({}, 0, 1)),
-              "1 {0: 128, 255: 12}");
-    EXPECT_EQ(again->Ask(Opcode::SubscribeRequest, matter::SubscribeRequest(light1, 2, 1)),
-              "1 {0: 128, 255: 12}");
-}
-
-TEST_F(SubscriptionTest, WithoutAThreadItLeavesItsPlace) {
-    SetThreadStacks(size_t{1} << 46);  // more than there is
-    const auto on = admin->Say(Opcode::SubscribeRequest, matter::SubscribeRequest(light1, 0, 600));
-    SetThreadStacks(size_t{8} << 20);
-    EXPECT_EQ(admin->Hear(on), "nothing");
-    EXPECT_EQ(server->Subscriptions(), 0U);
-    establish(*admin, light1, 0, 600);
-}
-
-TEST_F(SubscriptionTest, ItOutlivesARestart) {
-    establish(*commissioner, light1, 0, 600);
-    EXPECT_TRUE(list().empty()) << "not over PASE";
-    establish(*admin, light1, 1, 600);
-    until([&] { return list().size() == 1; });
-    const auto text = json::Encode(list());
-    start(*json::Decode<std::vector<Saved>>(text));
-    EXPECT_EQ(json::Encode(list()), text) << "closing changed nothing";
-
-    const auto saved = server->Pending().at(0);
-    EXPECT_NE(kit::Show(server->Resume(stranger->Session, saved)).find("isn't to subscriber 0x4d"),
-              std::string::npos);
-    const auto back = peer(77);
-    Thread resume("resume",
-                  [&] { EXPECT_EQ(kit::Show(server->Resume(back->Session, saved)), "ok"); });
-    auto on = back->Called();
-    ASSERT_TRUE(on);
-    EXPECT_NE(back->Hear(on).find(Format("0: {}", saved.ID)), std::string::npos);
-    Peer::Confirm(on);
-    resume.Join();
-    EXPECT_EQ(kit::Show(server->Resume(back->Session, saved)),
-              "server: subscription not waiting to be resumed");
-    light->Set(true);
-    on = after(*back, 1);
-    ASSERT_TRUE(on);
-    EXPECT_NE(back->Hear(on).find("2: true"), std::string::npos);
 }
 
 // The clusters live on, and one of them may be on its way to the server when that goes.

@@ -1,180 +1,123 @@
-// Writes, also in several messages, and the timed interactions that may go before them.
-
-#include <utility>
+#include <algorithm>
 
 #include "base/text.h"
-#include "matter/server/conversation.h"
-#include "matter/server/report.h"
-#include "matter/server/request.h"
+#include "matter/server/handlers.h"
 
 namespace tarnwel::server {
 
+namespace {
+
 // The checks of one item, in the order that the answers depend on.
-Result<Server::target> Server::checkWrite(const request& by,
-                                          const im::AttributeData& wanted) const {
-    const auto& path = wanted.Path;
-    if (!path.Concrete()) return im::Status::InvalidAction;
-    const dm::Path at{*path.Endpoint, *path.Cluster, *path.Attribute};
-    const bool again = by.written.contains(at);
-    // Whoever has written it before in this request may have changed his own rights with it.
-    auto subject = by.subject;
-    if (again) subject.AuthMode = dm::AuthMode::PASE;
-    TRY(auto found, lookup(subject, at.Endpoint, at.Cluster, at.Attribute, true));
-    const auto& attribute = found.attribute;
-    if (attribute.Write == dm::Privilege::None) return im::Status::UnsupportedWrite;
-    if (attribute.Timed && !by.timed) return im::Status::NeedsTimedInteraction;
-    if (attribute.FabricScoped && by.subject.FabricIndex == 0) return im::Status::UnsupportedAccess;
-    if (path.ListIndex || (path.ListAppend && !attribute.List)) return im::Status::InvalidAction;
-    if (!again && wanted.DataVersion &&
-        *wanted.DataVersion != config.Node->Version(at.Endpoint, at.Cluster)) {
+Result<std::shared_ptr<dm::Cluster>> checkWrite(const frame& around, const request& by,
+                                                const dm::Path& at,
+                                                const im::AttributeData& wanted) {
+    TRY(auto cluster, around.find(at.Endpoint, at.Cluster));
+    const bool first = !by.Written.contains(at);
+    const auto entry = cluster->Info().Attr(at.Attribute);
+    const auto needed = neededFor(entry, &dm::Attr::Write, dm::Privilege::Operate);
+    if (first && !around.allowed(by.Subject, at.Endpoint, at.Cluster, needed)) {
+        return im::Status::UnsupportedAccess;
+    }
+    if (!entry) return im::Status::UnsupportedAttribute;
+    if (entry->Write == dm::Privilege::None) return im::Status::UnsupportedWrite;
+    if (entry->Timed && !by.Timed) return im::Status::NeedsTimedInteraction;
+    if (entry->FabricScoped && by.Subject.FabricIndex == 0) return im::Status::UnsupportedAccess;
+    if (wanted.Path.ListIndex || (wanted.Path.ListAppend && !entry->List)) {
+        return im::Status::InvalidAction;
+    }
+    if (first && wanted.DataVersion &&
+        *wanted.DataVersion != around.config.Node->Version(at.Endpoint, at.Cluster)) {
         return im::Status::DataVersionMismatch;
     }
-    return found;
+    return cluster;
 }
 
-im::StatusIB Server::writeOne(request& by, const im::AttributeData& wanted) const {
-    const auto at = checkWrite(by, wanted);
-    if (!at) return im::StatusOf(at.error());
+// Whether it ends with emptying a list, whose entries follow in the next message. That is nothing
+// to be kept: after a power cut the access list would be empty.
+bool endsHalfway(const im::WriteRequest& wanted) {
+    return wanted.MoreChunkedMessages && !wanted.WriteRequests.empty() &&
+           std::ranges::equal(wanted.WriteRequests.back().Data, im::EmptyArray);
+}
+
+im::WriteResponse applyWrites(frame& around, request& by, const im::WriteRequest& wanted) {
+    const MutexLock lock(around.writing);
+    im::WriteResponse answer;
+    for (const auto& one : wanted.WriteRequests) {
+        auto path = one.Path;
+        path.ListIndex.reset();
+        path.ListAppend = false;
+        answer.WriteResponses.push_back({path, writeOne(around, by, one)});
+    }
+    if (!endsHalfway(wanted)) around.commit();
+    return answer;
+}
+
+// The next message of a write, or the status that it deserves.
+Result<im::WriteRequest> chunkOf(const transport::Message& message, bool timed) {
+    if (!isOpcode(message, im::Opcode::WriteRequest)) return im::Status::InvalidAction;
+    auto wanted = im::WriteRequest::Unmarshal(message.Payload);
+    if (!wanted) return im::Status::InvalidAction;
+    if (wanted->TimedRequest != timed) return im::Status::TimedRequestMismatch;
+    return wanted;
+}
+
+// Answers each message and applies the next, to the last.
+Result<void> writeChunks(frame& around, const conversation& on, request& by,
+                         const im::WriteResponse& first) {
+    TRY(on.Send(im::Opcode::WriteResponse, first.Marshal()));
+    for (;;) {
+        TRY(const auto message, on.Receive(around.life));
+        const auto wanted = chunkOf(message, by.Timed);
+        if (!wanted) return on.SendStatus(im::StatusOf(wanted).Status);
+        TRY(on.Send(im::Opcode::WriteResponse, applyWrites(around, by, *wanted).Marshal()));
+        if (!wanted->MoreChunkedMessages) return {};
+    }
+}
+
+}  // namespace
+
+im::StatusIB writeOne(frame& around, request& by, const im::AttributeData& wanted) {
+    if (!wanted.Path.Concrete()) return {im::Status::InvalidAction};
+    const dm::Path at{*wanted.Path.Endpoint, *wanted.Path.Cluster, *wanted.Path.Attribute};
+    const auto cluster = checkWrite(around, by, at, wanted);
+    if (!cluster) return im::StatusOf(cluster);
     const auto value = tlv::Decode(wanted.Data);
-    if (!value) return {im::Status::InvalidDataType, {}};
-    const dm::Path path = at->Path();
+    if (!value) return {im::Status::InvalidDataType};
+
     const auto written =
-        at->cluster->Write(by.At(path.Endpoint), path.Attribute, {*value, wanted.Path.ListAppend});
+        (*cluster)->Write(by.At(at.Endpoint), at.Attribute, {*value, wanted.Path.ListAppend});
     if (written) {
-        by.written.insert(path);
+        by.Written.insert(at);
     } else {
-        log(Format("server: write {}/{:#x}/{:#x}: {}", path.Endpoint, path.Cluster, path.Attribute,
-                   written.error()));
+        around.log(Format("write {}: {}", at.String(), written.error()));
     }
     return im::StatusOf(written);
 }
 
-Bytes Server::applyWrites(request& by, const im::WriteRequest& wanted) const {
-    im::WriteResponse answer;
-    for (const auto& one : wanted.WriteRequests) {
-        const auto status = writeOne(by, one);
-        auto path = one.Path;
-        path.ListIndex.reset();
-        path.ListAppend = false;
-        answer.WriteResponses.push_back({std::move(path), status});
-    }
-    if (config.Commit) config.Commit();
-    auto payload = answer.Marshal();
-    if (!payload) log(Format("server: write response: {}", payload.error()));
-    return std::move(payload).value_or(Bytes());
-}
-
-void Server::finish(request& by) const {
-    for (const auto& work : std::exchange(by.after, {})) work();
-}
-
-void Server::handleWrite(const transport::Message& message, const exchange& on, bool timed) {
-    const std::string session = message.Session->String();
-    const auto refuse = [&](im::Status status) {
-        if (on) {
-            static_cast<void>(sendStatus(*on, status));  // the exchange ends either way
-            on->Close();
-        } else {
-            reply(message, status);
-        }
-    };
-    const auto wanted = im::WriteRequest::Unmarshal(message.Payload);
+void handleWrite(frame& around, conversation on, ByteView payload, bool timed) {
+    const auto wanted = im::WriteRequest::Unmarshal(payload);
     if (!wanted) {
-        log(Format("server: {}: bad write request: {}", session, wanted.error()));
-        refuse(im::Status::InvalidAction);
-        return;
+        on.Log(Format("bad write request: {}", wanted.error()));
+        return on.Refuse(im::Status::InvalidAction);
     }
-    if (wanted->TimedRequest != timed) {
-        refuse(im::Status::TimedRequestMismatch);
-        return;
-    }
-    const auto by = std::make_shared<request>(message.Session, timed);
-    auto answer = applyWrites(*by, *wanted);
-    if (!wanted->MoreChunkedMessages) {
-        const auto sent =
-            on ? sendOn(*on, im::Opcode::WriteResponse, answer)
-               : message.Reply(static_cast<uint8_t>(im::Opcode::WriteResponse), answer);
-        if (!sent) log(Format("server: {}: write response: {}", session, sent.error()));
-        finish(*by);
-        if (on) on->Close();
-        return;
-    }
-    if (on) {  // on a thread of the server already
-        writeChunks(on, *by, timed, std::move(answer));
-        return;
-    }
-    auto kept = message.Exchange();
-    if (!kept) {
-        finish(*by);
-        return;
-    }
-    threads.Start("matter write",
-                  [this, by, timed, kept = std::move(*kept), answer = std::move(answer)]() mutable {
-                      writeChunks(kept, *by, timed, std::move(answer));
-                  });
-}
+    if (wanted->TimedRequest != timed) return on.Refuse(im::Status::TimedRequestMismatch);
 
-// Answers each message of the request and applies the next, to the last.
-void Server::writeChunks(const exchange& on, request& by, bool timed, Bytes answer) {
-    const auto serve = [&]() -> Result<void> {
-        for (bool more = true;;) {
-            TRY(sendOn(*on, im::Opcode::WriteResponse, answer));
-            if (!more) return {};
-            TRY(const auto message, receive(life, on, config.ResponseTimeout));
-            if (!isOpcode(message, im::Opcode::WriteRequest)) {
-                return sendStatus(*on, im::Status::InvalidAction);
-            }
-            const auto wanted = im::WriteRequest::Unmarshal(message.Payload);
-            if (!wanted) return sendStatus(*on, im::Status::InvalidAction);
-            if (wanted->TimedRequest != timed) {
-                return sendStatus(*on, im::Status::TimedRequestMismatch);
-            }
-            answer = applyWrites(by, *wanted);
-            more = wanted->MoreChunkedMessages;
-        }
-    };
-    if (const auto served = serve(); !served) {
-        log(Format("server: {}: chunked write: {}", by.session->String(), served.error()));
+    const auto by = std::make_shared<request>(on.Session(), timed);
+    const auto answer = applyWrites(around, *by, *wanted);
+    if (wanted->MoreChunkedMessages) {
+        const bool begun =
+            on.Keep() && around.goOn(*on.Session(), "matter write", [&around, on, by, answer] {
+                const auto served = writeChunks(around, on, *by, answer);
+                if (!served) on.Log(Format("chunked write: {}", served.error()));
+                on.Close();
+                by->Finish();
+            });
+        if (begun) return;
+    } else if (const auto sent = on.Send(im::Opcode::WriteResponse, answer.Marshal()); !sent) {
+        on.Log(Format("write response: {}", sent.error()));
     }
-    finish(by);
-    on->Close();
-}
-
-void Server::handleTimed(const transport::Message& message) {
-    const auto wanted = im::TimedRequest::Unmarshal(message.Payload);
-    if (!wanted) {
-        reply(message, im::Status::InvalidAction);
-        return;
-    }
-    auto on = message.Exchange();
-    if (!on) return;
-    const MonoTime deadline = clock.Now().Mono + std::chrono::milliseconds(wanted->TimeoutMs);
-    if (!sendStatus(**on, im::Status::Success)) {
-        (*on)->Close();
-        return;
-    }
-    threads.Start("matter timed",
-                  [this, on = std::move(*on), deadline] { followUp(on, deadline); });
-}
-
-// The one write or command that the window was opened for. It is awaited longer than that, so that
-// a late one can be told.
-void Server::followUp(const exchange& on, MonoTime deadline) {
-    const auto message = receive(life, on, deadline - clock.Now().Mono + config.ResponseTimeout);
-    const bool late = clock.Now().Mono > deadline;
-    if (message && !late && isOpcode(*message, im::Opcode::WriteRequest)) {
-        handleWrite(*message, on, true);
-        return;
-    }
-    if (message && !late && isOpcode(*message, im::Opcode::InvokeRequest)) {
-        handleInvoke(
-            [&](im::Opcode opcode, const Bytes& payload) { return sendOn(*on, opcode, payload); },
-            *message, true);
-    } else if (message && message->ProtocolID == interactionModel) {
-        static_cast<void>(  // the exchange ends either way
-            sendStatus(*on, late ? im::Status::Timeout : im::Status::InvalidAction));
-    }
-    on->Close();
+    on.Close();
+    by->Finish();
 }
 
 }  // namespace tarnwel::server

@@ -14,6 +14,7 @@ namespace {
 using std::chrono::seconds;
 
 constexpr uint32_t generalCommissioning = 0x30;
+constexpr uint32_t adminCommissioning = 0x3C;
 constexpr uint32_t operationalCredentials = 0x3E;
 constexpr uint16_t interactionModel = 1;
 
@@ -25,14 +26,6 @@ T must(Result<T> result) {
 
 Result<void> send(transport::Exchange& on, im::Opcode opcode, const Bytes& payload) {
     return on.Send(interactionModel, static_cast<uint8_t>(opcode), payload);
-}
-
-Bytes timedRequest(uint64_t milliseconds) {
-    tlv::Writer to;
-    to.StartStruct();
-    to.Uint(0, milliseconds);
-    to.End();
-    return must(to.Finish());
 }
 
 // The entries of a list in a message.
@@ -79,10 +72,9 @@ std::string Hub::Commission(const net::Endpoint& with, uint32_t passcode) {
 }
 
 Result<std::string> Hub::commission(const net::Endpoint& with, uint32_t passcode) {
-    const Scope patience(forever, seconds(10));
-    TRY(const auto phone, node->PASE(patience, with, passcode));
+    if (auto paired = Pair(with, passcode); paired != "ok") return paired;
     const auto ask = [&](uint32_t cluster, uint32_t command, const Fields& fields) {
-        return invoke(phone, 0, cluster, command, fields);
+        return invoke(0, cluster, command, fields);
     };
     TRY(const auto armed, ask(generalCommissioning, 0x00, With(60, 1)));
     if (armed != R"(0x1 {0: 0, 1: ""})") return armed;
@@ -94,13 +86,25 @@ Result<std::string> Hub::commission(const net::Endpoint& with, uint32_t passcode
                                With(certificate, std::nullopt, Bytes(16, 9), OwnNode, 0xFFF1)));
     if (!joined.starts_with("0x8 {0: 0,")) return joined;
     if (auto connected = Connect(with); connected != "ok") return connected;
-    TRY(auto done, invoke(home, 0, generalCommissioning, 0x04, {}));
+    TRY(auto done, invoke(0, generalCommissioning, 0x04, {}));
     return done == R"(0x5 {0: 0, 1: ""})" ? "ok" : done;
 }
 
+std::string Hub::Pair(const net::Endpoint& with, uint32_t passcode) {
+    return adopt(node->PASE(Scope(forever, seconds(10)), with, passcode));
+}
+
+std::string Hub::OpenWindow(uint32_t passcode, uint16_t discriminator) {
+    const Bytes salt(32, 2);
+    const auto verifier = must(spake2p::NewVerifier(passcode, salt, 1000)).MarshalBinary();
+    return Invoke(0, adminCommissioning, 0, With(180, verifier, discriminator, 1000, salt), true);
+}
+
 std::string Hub::Connect(const net::Endpoint& with) {
-    const Scope patience(forever, seconds(10));
-    auto opened = node->CASE(patience, with, identity, ItsNode);
+    return adopt(node->CASE(Scope(forever, seconds(10)), with, identity, ItsNode));
+}
+
+std::string Hub::adopt(Result<session> opened) {
     if (!opened) return opened.error().Text();
     home = *std::move(opened);
     return "ok";
@@ -108,11 +112,11 @@ std::string Hub::Connect(const net::Endpoint& with) {
 
 std::string Hub::Invoke(uint16_t endpoint, uint32_t cluster, uint32_t command, const Fields& fields,
                         bool timed) {
-    return kit::Show(invoke(home, endpoint, cluster, command, fields, timed));
+    return kit::Show(invoke(endpoint, cluster, command, fields, timed));
 }
 
-Result<std::string> Hub::invoke(const session& on, uint16_t endpoint, uint32_t cluster,
-                                uint32_t command, const Fields& fields, bool timed) {
+Result<std::string> Hub::invoke(uint16_t endpoint, uint32_t cluster, uint32_t command,
+                                const Fields& fields, bool timed) {
     auto wanted = Command(endpoint, cluster, command);
     tlv::Writer to;
     to.StartStruct();
@@ -121,9 +125,9 @@ Result<std::string> Hub::invoke(const session& on, uint16_t endpoint, uint32_t c
     TRY(wanted.Fields, to.Finish());
 
     const Scope patience(forever, seconds(10));
-    TRY(const auto talk, on->NewExchange());
+    TRY(const auto talk, home->NewExchange());
     if (timed) {
-        TRY(send(*talk, im::Opcode::TimedRequest, timedRequest(5000)));
+        TRY(send(*talk, im::Opcode::TimedRequest, TimedRequest(5000)));
         TRY(talk->Receive(patience));
     }
     TRY(send(*talk, im::Opcode::InvokeRequest, InvokeRequest({wanted}, timed)));

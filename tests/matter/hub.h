@@ -1,6 +1,5 @@
 #pragma once
 
-#include <map>
 #include <memory>
 #include <optional>
 #include <string>
@@ -26,6 +25,10 @@ public:
 
     // All that a commissioner does. "ok", or what went wrong.
     std::string Commission(const net::Endpoint& node, uint32_t passcode);
+    // Only the first step of that: what follows goes over the commissioner's session.
+    std::string Pair(const net::Endpoint& node, uint32_t passcode);
+    // Lets another commissioner in, who knows this passcode.
+    std::string OpenWindow(uint32_t passcode, uint16_t discriminator);
     // Opens a new session with its node; so does Commission at the end.
     std::string Connect(const net::Endpoint& node);
 
@@ -41,7 +44,8 @@ public:
     // when none comes in time.
     std::string Heard(Duration patience = std::chrono::seconds(10));
 
-    net::Endpoint Address() const;  // on this machine
+    net::Endpoint Address() const;                                               // on this machine
+    const std::shared_ptr<transport::Session>& Session() const { return home; }  // the last one
     uint64_t CompressedFabric() const { return identity->CompressedID; }
 
     static constexpr uint64_t OwnNode = 0xAB;
@@ -51,11 +55,11 @@ public:
 
 private:
     using session = std::shared_ptr<transport::Session>;
-    using exchange = std::shared_ptr<transport::Exchange>;
 
+    std::string adopt(Result<session> opened);
     void hear(const transport::Message& message);
-    Result<std::string> invoke(const session& on, uint16_t endpoint, uint32_t cluster,
-                               uint32_t command, const Fields& fields, bool timed = false);
+    Result<std::string> invoke(uint16_t endpoint, uint32_t cluster, uint32_t command,
+                               const Fields& fields, bool timed = false);
     Result<std::string> commission(const net::Endpoint& node, uint32_t passcode);
     Result<std::string> subscribe(const Asked& what, uint16_t min, uint16_t max);
     Result<std::string> collect(transport::Exchange& on, transport::Message report) const;

@@ -133,6 +133,10 @@ Bytes InvokeRequest(const std::vector<im::CommandData>& commands, bool timed, bo
     });
 }
 
+Bytes TimedRequest(uint16_t milliseconds) {
+    return message([&](tlv::Writer& to) { to.Uint(0, milliseconds); });
+}
+
 im::CommandData Command(std::optional<uint16_t> endpoint, uint32_t cluster, uint32_t command,
                         std::optional<uint16_t> ref) {
     return {{endpoint, cluster, command}, {}, ref};

@@ -61,6 +61,7 @@ Bytes WriteRequest(const std::vector<im::AttributeData>& writes, bool timed = fa
                    bool more = false);
 Bytes InvokeRequest(const std::vector<im::CommandData>& commands, bool timed = false,
                     bool suppress = false);
+Bytes TimedRequest(uint16_t milliseconds);
 im::CommandData Command(std::optional<uint16_t> endpoint, uint32_t cluster, uint32_t command,
                         std::optional<uint16_t> ref = {});
 

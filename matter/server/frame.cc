@@ -1,0 +1,71 @@
+#include "matter/server/frame.h"
+
+#include <utility>
+
+#include "base/text.h"
+
+namespace tarnwel::server {
+
+namespace {
+
+// Of one fabric. Each has a thread, and a read up to a megabyte, for half a minute and more.
+constexpr size_t mostConversations = 32;
+
+}  // namespace
+
+frame::frame(Config config, Clock& clock)
+    : config(std::move(config)), clock(clock), life(Context::Root(clock)) {}
+
+void frame::log(const std::string& line) const {
+    if (config.Logf) config.Logf("server: " + line);
+}
+
+void frame::log(const transport::Session& of, const std::string& line) const {
+    log(Format("{}: {}", of.String(), line));
+}
+
+Result<std::shared_ptr<dm::Cluster>> frame::find(uint16_t endpoint, uint32_t cluster) const {
+    const auto holder = config.Node->Endpoint(endpoint);
+    if (!holder) return im::Status::UnsupportedEndpoint;
+    auto* const found = holder->Cluster(cluster);
+    if (found == nullptr) return im::Status::UnsupportedCluster;
+    return std::shared_ptr<dm::Cluster>(holder, found);
+}
+
+bool frame::allowed(const dm::Subject& subject, uint16_t endpoint, uint32_t cluster,
+                    dm::Privilege needed) const {
+    if (needed == dm::Privilege::None) return false;
+    if (subject.AuthMode == dm::AuthMode::PASE) return true;
+    return config.Access && config.Access->Allowed(subject, endpoint, cluster, needed);
+}
+
+void frame::commit() {
+    if (config.Commit) config.Commit();
+}
+
+bool frame::goOn(const transport::Session& with, const std::string& name,
+                 std::function<void()> rest) {
+    const uint8_t fabric = with.FabricIndex();
+    {
+        const MutexLock lock(mutex);
+        conversations[fabric]++;
+    }
+    const bool begun = threads.Start(name, [this, fabric, rest = std::move(rest)] {
+        rest();
+        ended(fabric);
+    });
+    if (!begun) ended(fabric);
+    return begun;
+}
+
+void frame::ended(uint8_t fabric) {
+    const MutexLock lock(mutex);
+    conversations[fabric]--;
+}
+
+bool frame::busy(const transport::Session& with) {
+    const MutexLock lock(mutex);
+    return conversations[with.FabricIndex()] >= mostConversations;
+}
+
+}  // namespace tarnwel::server

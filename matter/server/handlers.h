@@ -1,0 +1,21 @@
+#pragma once
+
+#include "matter/server/conversation.h"
+#include "matter/server/request.h"
+
+// One function for each kind of request. They are called on the transport's delivery thread and
+// wait for no peer there. `timed` ones come from handleTimed's thread, with the conversation kept.
+namespace tarnwel::server {
+
+void handleRead(frame& around, conversation on, ByteView payload);
+void handleWrite(frame& around, conversation on, ByteView payload, bool timed);
+void handleInvoke(frame& around, const conversation& on, ByteView payload, bool timed);
+void handleTimed(frame& around, conversation on, ByteView payload);
+void handleGroup(frame& around, const transport::Message& message);
+
+// One item of a request, checked and carried out.
+im::StatusIB writeOne(frame& around, request& by, const im::AttributeData& wanted)
+    REQUIRES(around.writing);
+im::InvokeResponse invokeOne(const frame& around, request& by, const im::CommandData& wanted);
+
+}  // namespace tarnwel::server

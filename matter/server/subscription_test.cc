@@ -1,0 +1,242 @@
+#include "matter/server/trial.h"
+#include "platform/json/record.h"
+
+namespace tarnwel::server {
+namespace {
+
+class SubscriptionTest : public ServerTest {
+protected:
+    // The priming report and its answers, up to "established".
+    void establish(Peer& by, const matter::Asked& what, uint16_t min, uint16_t max,
+                   bool keep = false) {
+        const auto on =
+            by.Say(Opcode::SubscribeRequest, matter::SubscribeRequest(what, min, max, keep));
+        std::string heard = by.Hear(on);
+        while (heard.starts_with("5 ")) {
+            Peer::Confirm(on);
+            heard = by.Hear(on);
+        }
+        ASSERT_TRUE(heard.starts_with("4 ")) << heard;
+        until([&] { return lastLog().find("established") != std::string::npos; });
+        const MutexLock lock(mutex);
+        log.clear();
+    }
+
+    // Moves the clock until the device calls, which must not be before so many seconds.
+    Peer::Exchange after(Peer& by, int seconds) {
+        for (int gone = 0; gone < 10000; gone++) {
+            if (auto on = by.Called(1ms)) {
+                EXPECT_GE(gone, seconds);
+                return on;
+            }
+            clock.Advance(1s);
+        }
+        return nullptr;
+    }
+
+    // The report that comes after exactly this time, for which the device is waiting or about to.
+    Peer::Exchange afterExactly(Peer& by, Duration time) {
+        clock.AwaitTimer(time);
+        clock.Advance(time - 1ms);
+        EXPECT_FALSE(by.Called(20ms)) << "too early";
+        clock.Advance(1ms);
+        return by.Called();
+    }
+
+    const matter::Asked light1{.Attributes = {Attribute(1, 6, 0)}};
+};
+
+TEST_F(SubscriptionTest, ChangesJoinAReportAndSilenceIsBroken) {
+    establish(*admin, light1, 2, 60);
+    light->Set(true);
+    light->Set(false);
+    light->Set(true);
+    auto on = after(*admin, 2);
+    ASSERT_TRUE(on);
+    EXPECT_NE(admin->Hear(on).find("2: true"), std::string::npos);
+    Peer::Confirm(on);
+    on = after(*admin, 60);
+    ASSERT_TRUE(on);
+    const auto idle = admin->Hear(on);
+    EXPECT_EQ(idle.find("1: ["), std::string::npos) << idle;
+    Peer::Confirm(on, Status::Failure);
+    until([&] { return server->Subscriptions() == 0; });
+    EXPECT_TRUE(list().empty());
+}
+
+TEST_F(SubscriptionTest, IntervalsCountFromTheEndOfTheLastReport) {
+    establish(*admin, light1, 2, 10);
+    auto on = afterExactly(*admin, 10s);
+    ASSERT_TRUE(on);
+    admin->Hear(on);
+    clock.Advance(7s);  // a slow subscriber
+    Peer::Confirm(on);
+    clock.AwaitTimer(10s);
+    light->Set(true);
+    on = afterExactly(*admin, 2s);
+    ASSERT_TRUE(on);
+    EXPECT_NE(admin->Hear(on).find("2: true"), std::string::npos);
+}
+
+TEST_F(SubscriptionTest, WhatChangesWhileItIsReadIsToldAgain) {
+    int changes = 2;  // in the first report, and in the next
+    oddCluster->onRead = [&] {
+        if (changes-- > 0) oddCluster->notifier.Changed({odd::Text});
+    };
+    establish(*admin, {.Attributes = {Attribute(1, oddID, odd::Text)}}, 0, 600);
+    for (int i = 0; i < 2; i++) {
+        const auto on = admin->Called();
+        ASSERT_TRUE(on);
+        EXPECT_NE(admin->Hear(on).find("xxxxx"), std::string::npos);
+        Peer::Confirm(on);
+    }
+    EXPECT_FALSE(admin->Called(20ms));
+    server->Close();
+}
+
+TEST_F(SubscriptionTest, WhoHasLostHisRightsIsToldNothing) {
+    establish(*admin, light1, 0, 600);
+    access->held = dm::Privilege::None;
+    light->Set(true);
+    const auto on = admin->Called();
+    ASSERT_TRUE(on);
+    EXPECT_EQ(admin->Hear(on).find("1: ["), std::string::npos);
+}
+
+TEST_F(SubscriptionTest, OnlyUrgentEventsHurryAndEachIsToldOnce) {
+    establish(*admin, {.Events = {matter::Event(1, 0x3B, {}, true), matter::Event(1)}}, 0, 600);
+    oddCluster->notifier.Emit(0, dm::Priority::Info);
+    EXPECT_FALSE(admin->Called(20ms));
+    for (const bool withTheOneThatWaited : {true, false}) {
+        button->Press();
+        std::string told;
+        while (told.find("[1, 59, 3]") == std::string::npos) {  // up to the release
+            const auto on = admin->Called();
+            ASSERT_TRUE(on);
+            told += admin->Hear(on);
+            Peer::Confirm(on);
+        }
+        EXPECT_EQ(told.find("[1, 4294048769, 0]") != std::string::npos, withTheOneThatWaited);
+        EXPECT_EQ(told.find("[1, 59, 1]"), told.rfind("[1, 59, 1]")) << told;
+    }
+}
+
+TEST_F(SubscriptionTest, ItCanBeReplacedWhileItIsPrimed) {
+    const auto first =
+        admin->Say(Opcode::SubscribeRequest, matter::SubscribeRequest(light1, 0, 500));
+    admin->Hear(first);
+    const auto second =
+        admin->Say(Opcode::SubscribeRequest, matter::SubscribeRequest(light1, 0, 600));
+    EXPECT_EQ(admin->Hear(first), "nothing");
+    EXPECT_TRUE(list().empty());
+    admin->Hear(second);
+    Peer::Confirm(second);
+    until([&] { return list().size() == 1; });
+    EXPECT_EQ(list().at(0).MaxInterval, 600);
+    EXPECT_EQ(server->Subscriptions(), 1U);
+}
+
+TEST_F(SubscriptionTest, ItEndsWithItsSession) {
+    establish(*admin, light1, 0, 600);
+    EXPECT_TRUE(admin->Session->Held());
+    admin->Session->Close();
+    until([&] { return server->Subscriptions() == 0; });
+    until([&] { return !admin->Session->Held(); });
+}
+
+TEST_F(SubscriptionTest, PlacesAndReplacement) {
+    for (int i = 0; i < 16; i++) establish(*admin, light1, 0, 600, true);
+    const Bytes more = matter::SubscribeRequest(light1, 0, 600, true);
+    EXPECT_EQ(admin->Ask(Opcode::SubscribeRequest, more), "1 {0: 137, 255: 12}");
+    const auto other = peer(77, true, 2);
+    for (int i = 0; i < 3; i++) establish(*other, light1, 0, 600, true);
+    EXPECT_EQ(other->Ask(Opcode::SubscribeRequest, more), "1 {0: 137, 255: 12}");
+    const auto again = peer(77);  // the same controller on a new session
+    establish(*again, light1, 0, 600);
+    until([&] { return server->Subscriptions() == 4; });
+    EXPECT_EQ(again->Ask(Opcode::SubscribeRequest, matter::SubscribeRequest({}, 0, 1)),
+              "1 {0: 128, 255: 12}");
+    EXPECT_EQ(again->Ask(Opcode::SubscribeRequest, matter::SubscribeRequest(light1, 2, 1)),
+              "1 {0: 128, 255: 12}");
+}
+
+TEST_F(SubscriptionTest, WithoutAThreadItLeavesItsPlace) {
+    SetThreadStacks(size_t{1} << 46);  // more than there is
+    const auto on = admin->Say(Opcode::SubscribeRequest, matter::SubscribeRequest(light1, 0, 600));
+    SetThreadStacks(size_t{8} << 20);
+    EXPECT_EQ(admin->Hear(on), "nothing");
+    EXPECT_EQ(server->Subscriptions(), 0U);
+    establish(*admin, light1, 0, 600);
+}
+
+TEST_F(SubscriptionTest, ItOutlivesARestart) {
+    establish(*commissioner, light1, 0, 600);
+    EXPECT_TRUE(list().empty()) << "not over PASE";
+    establish(*admin, light1, 1, 600);
+    until([&] { return list().size() == 1; });
+    const auto text = json::Encode(list());
+    start(*json::Decode<std::vector<Saved>>(text));
+    EXPECT_EQ(json::Encode(list()), text) << "closing changed nothing";
+
+    const auto saved = server->Pending().at(0);
+    EXPECT_NE(kit::Show(server->Resume(stranger->Session, saved)).find("isn't to subscriber 0x4d"),
+              std::string::npos);
+    const auto back = peer(77);
+    Thread resume("resume",
+                  [&] { EXPECT_EQ(kit::Show(server->Resume(back->Session, saved)), "ok"); });
+    auto on = back->Called();
+    ASSERT_TRUE(on);
+    EXPECT_NE(back->Hear(on).find(Format("0: {}", saved.ID)), std::string::npos);
+    Peer::Confirm(on);
+    resume.Join();
+    EXPECT_EQ(kit::Show(server->Resume(back->Session, saved)),
+              "server: subscription not waiting to be resumed");
+    light->Set(true);
+    on = after(*back, 1);
+    ASSERT_TRUE(on);
+    EXPECT_NE(back->Hear(on).find("2: true"), std::string::npos);
+}
+
+TEST_F(SubscriptionTest, HowAWaitingOneLeavesTheList) {
+    const auto of = [](uint32_t id, uint64_t node) {
+        return Saved{.ID = id, .FabricIndex = 1, .NodeID = node, .MaxInterval = 60};
+    };
+    const auto listed = [&] {
+        std::string ids;
+        for (const auto& one : list()) ids += one.ID <= 4 ? Format("{} ", one.ID) : "";
+        return ids;
+    };
+    start({of(4, 79), of(3, 77), of(2, 78), of(1, 78)});
+
+    establish(*admin, light1, 0, 600);  // its subscriber has come by himself
+    EXPECT_EQ(listed(), "1 2 4 ");
+
+    Thread refusing("refusing",
+                    [&] { Peer::Confirm(stranger->Called(), Status::InvalidSubscription); });
+    EXPECT_EQ(kit::Show(server->Resume(stranger->Session, of(1, 78))),
+              "server: resuming subscription 0x1: server: peer answered with a failure status");
+    EXPECT_EQ(listed(), "2 4 ");
+
+    for (int i = 1; i < 16; i++) establish(*admin, light1, 0, 600, true);
+    EXPECT_EQ(kit::Show(server->Resume(stranger->Session, of(2, 78))),
+              "server: no room to resume subscription 0x2");
+    EXPECT_EQ(listed(), "4 ");
+}
+
+TEST(Saved, AsItStandsInTheStateFile) {
+    const Saved one{.ID = 7,
+                    .FabricIndex = 1,
+                    .NodeID = UINT64_MAX,
+                    .MaxInterval = 60,
+                    .Attributes = {Attribute(1)},
+                    .Events = {matter::Event({}, 6, {}, true)}};
+    EXPECT_EQ(json::Encode(one),
+              R"({"ID":7,"FabricIndex":1,"NodeID":18446744073709551615,"MinInterval":0,)"
+              R"("MaxInterval":60,"Attributes":[{"EnableTagCompression":null,"Node":null,)"
+              R"("Endpoint":1,"Cluster":null,"Attribute":null,"ListIndex":null,)"
+              R"("ListAppend":false}],"Events":[{"Node":null,"Endpoint":null,"Cluster":6,)"
+              R"("Event":null,"IsUrgent":true}]})");
+}
+
+}  // namespace
+}  // namespace tarnwel::server
