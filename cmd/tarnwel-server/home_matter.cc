@@ -130,6 +130,10 @@ Result<node::Config> homeServer::nodeConfig() {
     TRY(config.Start.Verifier, spake2p::NewVerifier(setup.Passcode, config.Start.Salt, iterations));
 
     config.FirstEvent = kept.NextEvent - eventsOfRun;
+    config.EventsAhead = eventsOfRun;
+    config.OnNextEvent = [this](uint64_t least) {
+        state->Change("", [&](stateFile& file) { file.NextEvent = least; });
+    };
     config.State = std::move(kept.Device);
     config.OnState = [this](const device::State& now) {
         state->Change(Format("{} fabrics", now.Fabrics.size()),
@@ -161,7 +165,7 @@ Result<node::Config> homeServer::nodeConfig() {
 
 Result<undo> homeServer::makeNode() {
     TRY(auto config, nodeConfig());
-    TRY(node, node::Node::Create(root.Time(), *port, std::move(config)));
+    TRY(node, node::Node::New(root.Time(), *port, std::move(config)));
     const auto added = helper->Add(
         [this](dm::Endpoint endpoint) { return node->AddEndpoint(std::move(endpoint)); });
     if (!added) {

@@ -4,10 +4,26 @@
 #include <utility>
 
 #include "base/text.h"
+#include "matter/cluster/diagnostics.h"
 
 namespace tarnwel::node {
 
-Result<std::unique_ptr<Node>> Node::Create(Clock& clock, net::UdpSocket& conn, Config config) {
+namespace {
+
+bool hasCode(const device::Window& window) { return window.Iterations > 0; }
+
+}  // namespace
+
+Result<std::unique_ptr<Node>> Node::New(Clock& clock, net::UdpSocket& conn, Config config) {
+    if (!config.Basic || !config.Network || config.Attestation.DAC.empty()) {
+        return Error("node: Conn, Basic, Network and Attestation are required");
+    }
+    if (config.State.Fabrics.empty() && !hasCode(config.Start)) {
+        return Error("node: a node without fabrics needs a passcode verifier");
+    }
+    if (!config.Diagnostics) {
+        config.Diagnostics = std::make_shared<cluster::GeneralDiagnostics>(clock, 0, 0, nullptr);
+    }
     if (!config.Logf) config.Logf = [](const std::string&) {};
     auto made = std::unique_ptr<Node>(new Node(clock, conn, std::move(config)));
     TRY(made->assemble());
@@ -24,6 +40,7 @@ Node::Node(Clock& clock, net::UdpSocket& conn, Config given)
 Node::~Node() { Close(); }
 
 Result<void> Node::assemble() {
+    if (config.OnNextEvent) stayAheadOfEvents();
     TRY(device, device::Device::Create(deviceConfig(), clock, config.State));
     server = std::make_unique<server::Server>(serverConfig(), clock);
     transport = std::make_unique<transport::Node>(clock, conn, transportConfig());
@@ -39,7 +56,8 @@ Result<void> Node::assemble() {
 }
 
 device::Config Node::deviceConfig() {
-    device::Config own{.Attestation = config.Attestation, .Node = tree, .Start = config.Start};
+    device::Config own{.Attestation = config.Attestation, .Node = tree};
+    if (hasCode(config.Start)) own.Start = config.Start;
     own.OnState = [this](const device::State& state) {
         if (config.OnState) config.OnState(state);
         refreshGroups();
@@ -138,6 +156,19 @@ void Node::closeSessions(const std::function<bool(const transport::Session&)>& w
     }
 }
 
+void Node::stayAheadOfEvents() {
+    const uint64_t first = tree->Events(0).Next;
+    tree->Watch([this, first, watching = self.Get()](const dm::Change& change) {
+        const auto here = watching.lock();
+        if (!here || change.Event == nullptr) return;
+        const uint64_t next = change.Event->Number + 1;
+        if ((next - first) % (config.EventsAhead / 2) != 0) return;
+        // Not on the thread of the event, which may be the clock's.
+        threads.Start("matter events",
+                      [this, next] { config.OnNextEvent(next + config.EventsAhead); });
+    });
+}
+
 void Node::advertise() {
     if (!config.Advertise) return;
     const MutexLock lock(advertising);
@@ -146,9 +177,8 @@ void Node::advertise() {
         open = mdns::Commissioning{window->ByAdministrator ? 2 : 1, window->Discriminator};
     }
     std::vector<mdns::Operational> names;
-    for (const auto& fabric : *device->Fabrics()->Get()) {
-        names.push_back({fabric->CompressedID, fabric->NodeID});
-    }
+    const auto fabrics = device->Fabrics()->Get();
+    for (const auto& fabric : *fabrics) names.push_back({fabric->CompressedID, fabric->NodeID});
     if (const auto told = config.Advertise(open, std::move(names)); !told) {
         config.Logf(Format("node: advertise: {}", told.error()));
     }

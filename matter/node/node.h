@@ -9,6 +9,7 @@
 #include <vector>
 
 #include "base/context.h"
+#include "base/lent.h"
 #include "base/log.h"
 #include "base/mutex.h"
 #include "base/threads.h"
@@ -24,11 +25,10 @@ struct Config {
     // Clusters of the root endpoint; the device brings the others.
     std::shared_ptr<dm::Cluster> Basic;
     std::shared_ptr<dm::Cluster> Network;
-    std::shared_ptr<dm::Cluster> Diagnostics;
+    std::shared_ptr<dm::Cluster> Diagnostics;  // none: one that knows of no interface
     attest::Credentials Attestation;
 
-    device::Window Start;     // the printed code; it counts while no home controls the node
-    uint64_t FirstEvent = 0;  // events are numbered from here, or from the time if that is later
+    device::Window Start;  // the printed code; it counts while no home controls the node
 
     // What is kept over a restart, and who keeps it. These calls may wait for the disk.
     device::State State;
@@ -37,8 +37,14 @@ struct Config {
     std::function<void(const std::vector<server::Saved>&)> OnSubscriptions;
     std::vector<sigma::Resumption> Resumptions;
     std::function<void(const std::vector<sigma::Resumption>&)> OnResumptions;
+    // Controllers don't listen to events whose numbers they have heard before. So the owner keeps a
+    // number that this run won't reach, FirstEvent + EventsAhead, as the least of the next run. It
+    // is given a higher one whenever half of what lay ahead is used up.
+    std::optional<uint64_t> FirstEvent;  // none: the time in milliseconds
+    uint64_t EventsAhead = 1 << 20;
+    std::function<void(uint64_t least)> OnNextEvent;
 
-    // Makes the node known on the network. Called first by Create, and never waits.
+    // Makes the node known on the network. Called first by New, and never waits.
     std::function<Result<void>(const std::optional<mdns::Commissioning>& window,
                                std::vector<mdns::Operational> fabrics)>
         Advertise;
@@ -59,8 +65,8 @@ struct Config {
 // Any thread may call it.
 class Node {
 public:
-    // `clock` and `conn` must outlive the node, the node its clusters.
-    static Result<std::unique_ptr<Node>> Create(Clock& clock, net::UdpSocket& conn, Config config);
+    // `clock` and `conn` must outlive the node.
+    static Result<std::unique_ptr<Node>> New(Clock& clock, net::UdpSocket& conn, Config config);
     ~Node();  // only after Serve has returned
 
     Result<void> AddEndpoint(dm::Endpoint endpoint);
@@ -95,6 +101,7 @@ private:
 
     void admit(const std::shared_ptr<transport::Session>& session);
     void closeSessions(const std::function<bool(const transport::Session&)>& which);
+    void stayAheadOfEvents();
     void advertise();
     void refreshGroups();
 
@@ -115,12 +122,13 @@ private:
     Mutex grouping;
     std::set<membership> joined GUARDED_BY(grouping);
 
-    // The device may call the transport as long as one of its clusters is there.
+    // The device goes first: its timers call the transport.
     std::unique_ptr<transport::Node> transport;
     const std::shared_ptr<dm::Node> tree;
     std::shared_ptr<device::Device> device;
     std::unique_ptr<server::Server> server;
     Threads threads;
+    Lent<Node> self{*this};  // for the clusters, which can live longer
 };
 
 }  // namespace tarnwel::node

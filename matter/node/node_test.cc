@@ -1,8 +1,10 @@
 #include "matter/node/node.h"
 
-#include <gtest/gtest.h>
+#include <gmock/gmock.h>
 
+#include "matter/cluster/switch.h"
 #include "matter/node/trial.h"
+#include "tests/kit/clock.h"
 #include "tests/kit/interface.h"
 #include "tests/kit/octets.h"
 #include "tests/matter/cluster_probe.h"
@@ -11,13 +13,21 @@ namespace tarnwel::node {
 namespace {
 
 using matter::With;
+using namespace std::chrono_literals;
 
+constexpr uint32_t GeneralCommissioning = 0x30;
 constexpr uint32_t AdminCommissioning = 0x3C;
 constexpr uint32_t Credentials = 0x3E;
 constexpr uint32_t RemoveFabric = 0x0A;
 
 class NodeTest : public testing::Test {
 protected:
+    // Whether the node closes the session that the controller has last opened.
+    bool showsOut(const matter::Hub& one) {
+        const auto& life = one.Session()->Lifetime();
+        return !Sleep(life, 10s) && life.Ended();
+    }
+
     SystemClock clock;
     Disk disk;
     matter::Hub hub{0xFAB};
@@ -61,12 +71,9 @@ TEST_F(NodeTest, JoinsAHomeAndIsFoundAgain) {
 TEST_F(NodeTest, ASecondControllerComesAndGoes) {
     Trial home(clock, disk);
     ASSERT_EQ(hub.Commission(home.Address(), Passcode), "ok");
-    while (home.Advertised() != "closed, 1 fabrics") continue;
+    ASSERT_TRUE(home.Advertises("closed, 1 fabrics"));
 
-    const Bytes salt(32, 2);
-    const auto verifier = spake2p::NewVerifier(34567890, salt, 1000)->MarshalBinary();
-    EXPECT_EQ(hub.Invoke(0, AdminCommissioning, 0, With(180, verifier, 77, 1000, salt), true),
-              "ok");
+    EXPECT_EQ(hub.OpenWindow(34567890, 77), "ok");
     EXPECT_EQ(home.Advertised(), "mode 2 as 77, 1 fabrics");
     matter::Hub guest(0xFAC);
     EXPECT_NE(guest.Commission(home.Address(), Passcode), "ok");
@@ -76,7 +83,7 @@ TEST_F(NodeTest, ASecondControllerComesAndGoes) {
 
     // Its sessions end when it leaves, and its subscriptions with them; the other's go on.
     guest.Subscribe({.Attributes = {matter::Attribute(1, OnOff, 0)}}, 0, 60);
-    while (home.Log() != "1 subscriptions kept") continue;
+    ASSERT_TRUE(home.Logs("1 subscriptions kept"));
     EXPECT_EQ(guest.Invoke(0, Credentials, RemoveFabric, With(2)), "0x8 {0: 0, 1: 2}");
     EXPECT_EQ(home.Log(), "node: fabric 2 removed");
     EXPECT_EQ(home.Log(), "0 subscriptions kept");
@@ -87,6 +94,120 @@ TEST_F(NodeTest, ASecondControllerComesAndGoes) {
     EXPECT_EQ(hub.Invoke(0, Credentials, RemoveFabric, With(1)), "0x8 {0: 0, 1: 1}");
     EXPECT_TRUE(disk.State.Fabrics.empty());
     EXPECT_EQ(guest.Commission(home.Address(), Passcode), "ok");
+}
+
+TEST_F(NodeTest, KnownOctets) {
+    Trial home(clock, disk);
+    const auto plug = std::make_shared<cluster::OnOff>(false, clock);
+    ASSERT_TRUE(home.Own().AddEndpoint({.ID = 102, .Clusters = {plug}}));
+    ASSERT_EQ(hub.Commission(home.Address(), Passcode), "ok");
+    const auto ask = [&](uint8_t opcode, const char* octets) {
+        const Scope patience(Context::Root(clock), 10s);
+        const auto answer = hub.Session()->Request(patience, 1, opcode, kit::FromHex(octets));
+        return answer ? Format("{} {}", answer->Opcode, Hex(answer->Payload)) : "nothing";
+    };
+    EXPECT_THAT(ask(2, "15 36 00 17 24 02 00 24 03 28 24 04 00 18 18 28 03 24 ff 0c 18"),
+                testing::MatchesRegex("5 153601153501"
+                                      "2[456]00(..)+"  // the data version
+                                      "370124020024032824040018"
+                                      "2402.."  // the revision of the data model
+                                      "181818290424ff0c18"));
+    EXPECT_EQ(ask(8,
+                  "15 28 00 28 01 36 02 15 37 00 24 00 66 24 01 06 24 02 01 18 35 01 18 18 18"
+                  "24 ff 0c 18"),
+              "9 " + Hex(kit::FromHex("15 28 00 36 01 15 35 01 37 00 24 00 66 24 01 06 24 02 01 18"
+                                      "35 01 24 00 00 18 18 18 18 24 ff 0c 18")));
+    EXPECT_TRUE(plug->On());
+}
+
+TEST_F(NodeTest, NeedsItsClustersAndAWayIn) {
+    const auto socket = *net::UdpSocket::Open({.Bind = {net::Address::Loopback6(), 0}});
+    Config config{.Network = std::make_shared<cluster::Ethernet>("lo"),
+                  .Attestation = *attest::BuiltIn()};
+    EXPECT_EQ(Node::New(clock, *socket, config).error().Text(),
+              "node: Conn, Basic, Network and Attestation are required");
+    config.Basic =
+        std::make_shared<cluster::BasicInformation>(cluster::BasicInformation::Product{});
+    EXPECT_EQ(Node::New(clock, *socket, config).error().Text(),
+              "node: a node without fabrics needs a passcode verifier");
+}
+
+TEST_F(NodeTest, ACommissionerHasAMinuteToBegin) {
+    kit::FakeClock time;
+    Trial home(time, disk);
+    ASSERT_EQ(hub.Pair(home.Address(), Passcode), "ok");
+    EXPECT_EQ(hub.Invoke(1, OnOff, 1), "ok");
+    time.Advance(59s);
+    EXPECT_EQ(hub.Invoke(1, OnOff, 0), "ok");
+    time.Advance(1s);
+    EXPECT_EQ(home.Log(), "node: fail-safe expired");
+    EXPECT_TRUE(showsOut(hub));
+    EXPECT_EQ(hub.Commission(home.Address(), Passcode), "ok");
+}
+
+TEST_F(NodeTest, ACommissionerHearsTheAnswerThatShowsHimOut) {
+    Trial home(clock, disk);
+    ASSERT_EQ(hub.Pair(home.Address(), Passcode), "ok");
+    EXPECT_EQ(hub.Invoke(0, GeneralCommissioning, 0, With(0, 0)), R"(0x1 {0: 0, 1: ""})");
+    EXPECT_TRUE(showsOut(hub));
+
+    ASSERT_EQ(hub.Commission(home.Address(), Passcode), "ok");
+    ASSERT_EQ(hub.OpenWindow(34567890, 77), "ok");
+    matter::Hub guest(0xFAC);
+    ASSERT_EQ(guest.Pair(home.Address(), 34567890), "ok");
+    EXPECT_EQ(guest.Invoke(0, AdminCommissioning, 2, {}, true), "ok");  // revoked
+    EXPECT_TRUE(showsOut(guest));
+    EXPECT_EQ(hub.Invoke(1, OnOff, 1), "ok");
+}
+
+TEST_F(NodeTest, ACommissionerWhoseWindowHasClosedIsNotLetIn) {
+    kit::FakeClock time;
+    Signal waiting;
+    Signal goOn;
+    Trial home(time, disk);
+    ASSERT_EQ(hub.Commission(home.Address(), Passcode), "ok");
+    ASSERT_EQ(hub.OpenWindow(34567890, 77), "ok");
+    // The node is busy with a command while the guest proves his passcode and the window ends.
+    const Scope patience(Context::Root(clock), 20s);
+    home.Lamp->OnChange = [&](bool) {
+        waiting.Set();
+        EXPECT_TRUE(goOn.Wait(patience));
+    };
+    const Thread busy("hub", [&] { hub.Invoke(1, OnOff, 1); });
+    ASSERT_TRUE(waiting.Wait(patience));
+    matter::Hub guest(0xFAC);
+    ASSERT_EQ(guest.Pair(home.Address(), 34567890), "ok");
+    time.Advance(180s);
+    goOn.Set();
+    EXPECT_TRUE(showsOut(guest));
+}
+
+TEST_F(NodeTest, ThePrintedCodeCountsAgainAfterAWindowThatNobodyUsed) {
+    kit::FakeClock time;
+    Trial home(time, disk);
+    ASSERT_EQ(hub.Commission(home.Address(), Passcode), "ok");
+    ASSERT_EQ(hub.OpenWindow(34567890, 77), "ok");
+    EXPECT_EQ(hub.Invoke(0, Credentials, RemoveFabric, With(1)), "0x8 {0: 0, 1: 1}");
+    ASSERT_TRUE(home.Advertises("mode 2 as 77, 0 fabrics"));
+    ASSERT_TRUE(showsOut(hub));
+    time.Advance(180s);
+    EXPECT_TRUE(home.Advertises("mode 1 as 3840, 0 fabrics"));
+    EXPECT_EQ(hub.Commission(home.Address(), Passcode), "ok");
+}
+
+TEST_F(NodeTest, ALongRunLeavesTheNextOneFreshEventNumbers) {
+    Queue<uint64_t> kept(10);
+    Trial home(clock, disk, [&](Config& config) {
+        config.FirstEvent = 1000;
+        config.EventsAhead = 100;
+        config.OnNextEvent = [&](uint64_t least) { kept.Offer(least); };
+    });
+    const auto button = std::make_shared<cluster::Switch>();
+    ASSERT_TRUE(home.Own().AddEndpoint({.ID = 2, .Clusters = {button}}));
+    for (const uint64_t least : {1150, 1200}) {
+        for (int i = 0; i < 25; i++) button->Press();  // two events each
+        EXPECT_EQ(kept.Pop(Scope(Context::Root(clock), 10s)).value_or(0), least);
+    }
 }
 
 // A group's commands arrive on an interface that came after the group was made.

@@ -37,8 +37,6 @@ public:
             .Basic =
                 std::make_shared<cluster::BasicInformation>(cluster::BasicInformation::Product{}),
             .Network = std::make_shared<cluster::Ethernet>("lo"),
-            .Diagnostics = std::make_shared<cluster::GeneralDiagnostics>(
-                clock, 0, 0, [] { return cluster::InterfaceInfo("lo", 2); }),
             .Attestation = *attest::BuiltIn(),
             .Start = {*spake2p::NewVerifier(Passcode, salt, 1000), salt, 1000, 3840},
             .State = disk.State,
@@ -64,7 +62,7 @@ public:
                 },
         };
         if (edit) edit(config);
-        node = *Node::Create(clock, *socket, std::move(config));
+        node = *Node::New(clock, *socket, std::move(config));
         dm::Endpoint lamp;
         lamp.ID = 1;
         lamp.Clusters = {Lamp, node->Device().Groups({})};
@@ -78,10 +76,21 @@ public:
     // What the network and the log were told next.
     std::string Advertised() { return next(advertised); }
     std::string Log() { return next(log); }
+    // Whether they are told this, after whatever else.
+    bool Advertises(const std::string& what) { return comes(advertised, what); }
+    bool Logs(const std::string& line) { return comes(log, line); }
+
+    Node& Own() { return *node; }
 
     const std::shared_ptr<cluster::OnOff> Lamp;
 
 private:
+    static bool comes(Queue<std::string>& of, const std::string& what) {
+        for (auto told = next(of); told != what; told = next(of)) {
+            if (told == "nothing") return false;
+        }
+        return true;
+    }
     static std::string next(Queue<std::string>& of) {
         SystemClock clock;
         return of.Pop(Scope(Context::Root(clock), std::chrono::seconds(10))).value_or("nothing");
