@@ -55,13 +55,20 @@ log_time() { # PATTERN: when it first did, in seconds since 1970
 }
 
 # A controller (by default for Matter) on a host of its own, which does what it is told line by line.
-declare -A told heard
+declare -A told heard controllers
 controller() { # HOST [PEER]
     mkfifo "$folder/$1.commands"
     exec {told[$1]}<>"$folder/$1.commands"
     heard[$1]=0
     tests/lan run "$1" tests/peers/run "${2:-matter-controller}" "$folder/$1" \
         <"$folder/$1.commands" >"$folder/$1.log" 2>&1 &
+    controllers[$1]=$!
+}
+restart_controller() { # HOST: it keeps its home, and forgets its sessions
+    kill "${controllers[$1]}"
+    { wait "${controllers[$1]}" || true; } 2>/dev/null
+    rm "$folder/$1.commands" "$folder/$1.log"
+    controller "$1"
 }
 
 # Waits until something that the controller has not said before holds the pattern.

@@ -5,11 +5,16 @@
 //
 //     commission PASSCODE DISCRIMINATOR           also: commission PAIRING-CODE
 //     vanish PASSCODE DISCRIMINATOR               begins the same and is gone before the last step
+//     abort PASSCODE DISCRIMINATOR                the same, but it gives up in good order and stays
+//     knock PASSCODE ADDRESS                      says whether a commissioner is let in there, and leaves
 //     read [ENDPOINT [CLUSTER [ATTRIBUTE]]]       "*" stands for all
+//     read-unfiltered ...                         the same, and asks for other fabrics' entries too
 //     write ENDPOINT CLUSTER ATTRIBUTE VALUE
-//     invoke ENDPOINT CLUSTER COMMAND [FIELDS]
+//     invoke ENDPOINT CLUSTER COMMAND [FIELDS]    "2,4,6": on all of them at once
 //     subscribe [ENDPOINT [CLUSTER [ATTRIBUTE [MIN MAX]]]]    reports attributes and events from then on
 //     audit                                       reads everything, and says where the lists of it are wrong
+//     news                                        reads everything that has changed since the last audit
+//     time COMMAND...                             says how many milliseconds it took
 //     wait SECONDS
 //     remove                                      leaves the fabric
 //
@@ -44,6 +49,8 @@ await controller.start();
 
 const known = Object.values(clusters).filter(cluster => cluster?.id !== undefined && cluster.attributes);
 const descriptor = 0x1d;
+const serverList = 1;
+const partsList = 3;
 const attributeList = 0xfffb;
 const number = text => (/^(0x[0-9a-f]+|\d+)$/i.test(text) ? Number(text) : undefined);
 
@@ -108,10 +115,48 @@ async function readAll(request) {
 }
 
 function device() {
-    const [peer] = controller.peers;
+    const peer = [...controller.peers].find(peer => peer.peerAddress);
     if (!peer) throw new Error("no device is commissioned");
     return peer;
 }
+
+async function read(path, fabricFilter) {
+    const reports = await readAll(Read({ attributes: [pathOf(path)], fabricFilter }));
+    reports.forEach(printReport);
+}
+
+function commissionUpToTheLastStep(passcode, discriminator, finalizeCommissioning) {
+    return controller.peers.commission({
+        passcode: Number(passcode),
+        discriminator: Number(discriminator),
+        finalizeCommissioning,
+    });
+}
+
+// What a read of everything says that there is and did not bring, and the other way round.
+function contradictions(reports) {
+    const wrong = [];
+    const compare = (what, listed, found) => {
+        const [a, b] = [listed?.value ?? [], found].map(list => [...list].sort((a, b) => a - b).join());
+        if (a !== b) wrong.push(`${what}: lists ${a}, has ${b}`);
+    };
+    const find = (among, attribute) => among?.find(({ path }) => path.attributeId === attribute);
+    const endpoints = Map.groupBy(reports, ({ path }) => path.endpointId);
+    for (const [endpoint, own] of endpoints) {
+        const clusters = Map.groupBy(own, ({ path }) => path.clusterId);
+        if (endpoint === 0) {
+            compare("parts", find(clusters.get(descriptor), partsList), [...endpoints.keys()].filter(id => id !== 0));
+        }
+        compare(`clusters of ${endpoint}`, find(clusters.get(descriptor), serverList), clusters.keys());
+        for (const [cluster, attributes] of clusters) {
+            const delivered = attributes.filter(({ status }) => status === undefined).map(({ path }) => path.attributeId);
+            compare(`attributes of ${endpoint}/${cluster}`, find(attributes, attributeList), delivered);
+        }
+    }
+    return { endpoints: endpoints.size, attributes: reports.length, wrong };
+}
+
+let versionFilters = [];  // as the last audit found them
 
 const commands = {
     async commission(code, discriminator) {
@@ -121,17 +166,31 @@ const commands = {
         const peer = await controller.peers.commission({ ...device, autoSubscribe: false });
         print({ commissioned: peer.peerAddress.nodeId });
     },
-    async vanish(passcode, discriminator) {
-        await controller.peers.commission({
-            passcode: Number(passcode),
-            discriminator: Number(discriminator),
-            finalizeCommissioning: () => process.exit(),
+    vanish: (...device) => commissionUpToTheLastStep(...device, () => process.exit()),
+    async abort(...device) {
+        let reached = false;
+        await commissionUpToTheLastStep(...device, async () => {
+            reached = true;
+            throw new Error("given up");
+        }).catch(error => {
+            if (!reached) throw error;
         });
+        print({ aborted: true });
     },
-    async read(...path) {
-        const request = Read({ attributes: [pathOf(path)], fabricFilter: true });
-        await printReports(device().interaction.read({ ...request, includeKnownVersions: true }));
+    async knock(passcode, ip) {
+        const addresses = [{ type: "udp", ip, port: 5540 }];
+        const peer = await controller.peers.forDescriptor({ deviceIdentifier: ip, addresses });
+        let admitted = false;
+        const reason = await peer.commission({
+            passcode: Number(passcode),
+            timeout: Seconds(5),
+            continueCommissioningAfterPase: () => !(admitted = true),
+        }).catch(error => error.message);
+        await peer.delete();
+        print({ admitted, reason });
     },
+    read: (...path) => read(path, true),
+    "read-unfiltered": (...path) => read(path, false),
     async write(endpoint, cluster, attribute, value) {
         const target = clusterOf(cluster);
         const path = pathOf([endpoint, cluster, attribute]);
@@ -145,16 +204,16 @@ const commands = {
             : Write({ writes: [{ path, data: makersValue(parse(value)) }] });
         (await device().interaction.write(request)).forEach(printReport);
     },
-    async invoke(endpoint, cluster, command, fields) {
-        const request = Invoke({
+    async invoke(endpoints, cluster, command, fields) {
+        const requests = endpoints.split(",").map(endpoint => Invoke({
             commands: [{
                 endpoint: Number(endpoint),
                 cluster: clusterOf(cluster),
                 command: memberOf(clusterOf(cluster).commands, command).name,
                 ...(fields && { fields: parse(fields) }),
             }],
-        });
-        await printReports(device().interaction.invoke(request));
+        }));
+        await Promise.all(requests.map(request => printReports(device().interaction.invoke(request))));
     },
     async subscribe(endpoint, cluster, attribute, min = 0, max) {
         const wanted = pathOf([endpoint, cluster, attribute]);
@@ -175,33 +234,21 @@ const commands = {
         print({ subscribed: subscription.subscriptionId, maxInterval: subscription.maxInterval });
     },
     async audit() {
-        const everything = Read({ attributes: [{}] });
-        const reports = await readAll(everything);
-        const wrong = [];
-        const valueOf = (endpoint, cluster, attribute) =>
-            reports.find(({ path }) => path.endpointId === endpoint && path.clusterId === cluster && path.attributeId === attribute)?.value;
-        const compare = (what, listed, found) => {
-            const [a, b] = [listed, found].map(list => [...(list ?? [])].sort((a, b) => a - b).join());
-            if (a !== b) wrong.push(`${what}: lists ${a}, has ${b}`);
-        };
-        const only = values => [...new Set(values)];
-        const endpoints = only(reports.map(({ path }) => path.endpointId));
-        compare("parts", valueOf(0, descriptor, 3), endpoints.filter(id => id !== 0));
-        for (const endpoint of endpoints) {
-            const own = reports.filter(({ path }) => path.endpointId === endpoint);
-            const found = only(own.map(({ path }) => path.clusterId));
-            compare(`clusters of ${endpoint}`, valueOf(endpoint, descriptor, 1), found);
-            for (const cluster of found) {
-                const attributes = own.filter(({ path }) => path.clusterId === cluster).map(({ path }) => path.attributeId);
-                compare(`attributes of ${endpoint}/${cluster}`, valueOf(endpoint, cluster, attributeList), attributes);
-            }
-        }
-        const versionFilters = reports.map(({ path, version }) => ({
-            path: { endpointId: path.endpointId, clusterId: path.clusterId },
-            dataVersion: version,
-        }));
-        const again = await readAll(Read({ attributes: [{}], versionFilters: only(versionFilters.map(JSON.stringify)).map(JSON.parse) }));
-        print({ endpoints: endpoints.length, attributes: reports.length, wrong, again: again.length });
+        const reports = await readAll(Read({ attributes: [{}] }));
+        versionFilters = reports
+            .filter(({ path }) => path.attributeId === attributeList)
+            .map(({ path: { endpointId, clusterId }, version }) => ({ path: { endpointId, clusterId }, dataVersion: version }));
+        print(contradictions(reports));
+    },
+    async news() {
+        const reports = await readAll(Read({ attributes: [{}], versionFilters }));
+        const places = reports.map(({ path }) => `${path.endpointId}/${clusterOf(`${path.clusterId}`).name}`);
+        print({ news: [...new Set(places)] });
+    },
+    async time(name, ...words) {
+        const begun = performance.now();
+        await commands[name](...words);
+        print({ took: Math.round(performance.now() - begun) });
     },
     async remove() {
         await device().decommission();

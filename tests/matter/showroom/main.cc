@@ -1,11 +1,9 @@
 // A Matter node for trials, with one endpoint for each kind of device: matter-showroom FOLDER. It
-// keeps its state there, with the passcode 20202021 and the discriminator 3840. A number as the
-// second argument makes its disk slow: each write takes so many milliseconds.
+// keeps its state there, with the passcode 20202021 and the discriminator 3840.
 
 #include <unistd.h>
 
 #include <cstdio>
-#include <cstdlib>
 
 #include "base/text.h"
 #include "base/thread.h"
@@ -41,8 +39,8 @@ void Describe(json::Fields& fields, kept& all) {
 
 class disk {
 public:
-    disk(const std::string& folder, Duration slow, Clock& clock, Logf logf)
-        : path(files::Join(folder, "state.json")), slow(slow), clock(clock), logf(std::move(logf)) {
+    disk(const std::string& folder, Logf logf)
+        : path(files::Join(folder, "state.json")), logf(std::move(logf)) {
         const auto content = files::Read(path);
         if (content) all = json::Decode<kept>(AsText(*content)).value_or(kept());
     }
@@ -57,7 +55,6 @@ public:
         return [this, member](const T& now) {
             const MutexLock lock(mutex);
             all.*member = now;
-            if (slow > Duration()) static_cast<void>(Sleep(Context::Root(clock), slow));
             const auto saved = files::Write(path, AsBytes(json::Encode(all, json::Indented)));
             if (!saved) logf(saved.error().Text());
         };
@@ -65,8 +62,6 @@ public:
 
 private:
     const std::string path;
-    const Duration slow;
-    Clock& clock;
     const Logf logf;
     Mutex mutex;
     kept all GUARDED_BY(mutex);
@@ -116,11 +111,11 @@ Result<node::Config> nodeConfig(Clock& clock, disk& home) {
     return config;
 }
 
-Result<void> run(const std::string& folder, Duration slow) {
+Result<void> run(const std::string& folder) {
     SystemClock clock;
     Logger logger(clock, {ToDescriptor(STDOUT_FILENO)});
     const Logf logf = logger.Print();
-    disk home(folder, slow, clock, logf);
+    disk home(folder, logf);
     TRY(const auto socket,
         net::UdpSocket::Open({.Bind = {net::Address::Any6(), 5540}, .BothFamilies = true}));
     TRY(const auto responder, makeResponder(clock, logf));
@@ -129,7 +124,7 @@ Result<void> run(const std::string& folder, Duration slow) {
         return responder->Advertise(window, std::move(fabrics));
     };
     config.Logf = logf;
-    TRY(const auto node, node::Node::Create(clock, *socket, std::move(config)));
+    TRY(const auto node, node::Node::New(clock, *socket, std::move(config)));
     for (auto& endpoint : ShowroomEndpoints(node->Device(), clock)) {
         TRY(node->AddEndpoint(std::move(endpoint)));
     }
@@ -152,13 +147,12 @@ Result<void> run(const std::string& folder, Duration slow) {
 }  // namespace
 
 int main(int count, char** arguments) {
-    if (count != 2 && count != 3) {
-        std::fputs("matter-showroom FOLDER [MILLISECONDS]\n", stderr);
+    if (count != 2) {
+        std::fputs("matter-showroom FOLDER\n", stderr);
         return 2;
     }
     process::IgnoreBrokenPipes();
-    const std::chrono::milliseconds slow(count == 3 ? std::atoi(arguments[2]) : 0);
-    const auto ran = run(arguments[1], slow);
+    const auto ran = run(arguments[1]);
     if (!ran) std::fprintf(stderr, "%s\n", ran.error().Text().c_str());
     return ran ? 0 : 1;
 }
