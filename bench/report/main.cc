@@ -1,151 +1,146 @@
-#include <atomic>
+// report-bench PROCESS: homes subscribe to everything that the server with this process number
+// offers on this host, and it is watched meanwhile. bench/report/run starts both.
+
+#include <algorithm>
 #include <chrono>
 #include <cstdio>
 #include <cstdlib>
-#include <memory>
+#include <ctime>
+#include <fstream>
+#include <list>
+#include <set>
 
 #include "base/text.h"
 #include "base/threads.h"
-#include "bench/measure.h"
-#include "matter/cluster/basic_information.h"
-#include "matter/cluster/color_control.h"
-#include "matter/cluster/identify.h"
-#include "matter/cluster/level_control.h"
-#include "matter/server/server.h"
-#include "matter/transport/node.h"
-#include "tests/kit/fabric/administrator.h"
-#include "tests/matter/peer.h"
+#include "tests/matter/hub.h"
 
-// What it takes to tell controllers everything at the start of a subscription, with as many
-// accessories as the program offers at the most.
 namespace tarnwel {
 namespace {
 
-constexpr uint16_t lights = 450;
-constexpr uint64_t deviceNode = 100;
+constexpr uint32_t passcode = 20202021;
+constexpr int rounds = 7;
 
-class everybody final : public dm::AccessControl {
-public:
-    bool Allowed(const dm::Subject&, uint16_t, uint32_t, dm::Privilege) const override {
-        return true;
-    }
-};
-
-std::shared_ptr<const sigma::Fabric> join(const kit::Administrator& administrator, uint64_t node) {
-    const auto key = crypto::P256Key::Generate();
-    auto fabric = *sigma::NewFabric(administrator.Root(), {},
-                                    administrator.Admit(node, key.Public()), key, Bytes(16, 1));
-    fabric.Index = 1;
-    return std::make_shared<const sigma::Fabric>(std::move(fabric));
+void check(const std::string& answer) {
+    if (answer == "ok") return;
+    std::fprintf(stderr, "report-bench: %s\n", answer.c_str());
+    std::exit(1);
 }
 
-// A node of the transport on a loopback port of its own.
-class Served {
-public:
-    Served(Clock& clock, transport::Config config) : Node(clock, *socket, std::move(config)) {}
-    ~Served() { Node.Close(); }
-
-private:
-    const std::unique_ptr<net::UdpSocket> socket =
-        *net::UdpSocket::Open({.Bind = {net::Address::Loopback4(), 0}});
-
-public:
-    transport::Node Node;
-
-private:
-    Thread thread{"serve", [this] { static_cast<void>(Node.Serve()); }};
-};
-
-// A home full of colour lights.
-std::shared_ptr<dm::Node> home(Clock& clock) {
-    const auto node = std::make_shared<dm::Node>(clock, crypto::SystemRandom());
-    for (uint16_t id = 0; id <= lights; id++) {
-        const auto name = Format("Light {}", id);
-        const auto onOff = std::make_shared<cluster::OnOff>(false, clock);
-        dm::Endpoint endpoint{.ID = id};
-        endpoint.Clusters = {
-            onOff, cluster::LevelControl::New(onOff, 100, clock),
-            std::make_shared<cluster::ColorControl>(onOff, true, 153, 500, cluster::Color(), clock),
-            std::make_shared<cluster::Identify>(clock),
-            std::make_shared<cluster::BridgedDeviceBasicInformation>("Maker", "Lamp", name, name)};
-        if (!node->AddEndpoint(std::move(endpoint))) std::abort();
-    }
-    return node;
+template <class T>
+T must(Result<T> result) {
+    if (!result) check(result.error().Text());
+    return *std::move(result);
 }
 
-struct Told {
-    std::atomic<size_t> Messages = 0;
-    std::atomic<size_t> Octets = 0;
-    std::atomic<size_t> Memory = 0;  // at the most
+// What the system knows of the server.
+class watched {
+public:
+    explicit watched(const std::string& process) : folder("/proc/" + process) {
+        if (clock_getcpuclockid(std::stoi(process), &processor) != 0) check("no such process");
+    }
+
+    double ProcessorTime() const {  // milliseconds
+        timespec used{};
+        clock_gettime(processor, &used);
+        return static_cast<double>(used.tv_sec) * 1e3 + static_cast<double>(used.tv_nsec) / 1e6;
+    }
+    double PeakMemory() const {  // megabytes, since ForgetPeak
+        std::ifstream status(folder + "/status");
+        for (std::string line; std::getline(status, line);) {
+            if (line.starts_with("VmHWM:")) return std::stod(line.substr(6)) / 1024;
+        }
+        return 0;
+    }
+    void ForgetPeak() const { std::ofstream(folder + "/clear_refs") << 5; }
+
+private:
+    const std::string folder;
+    clockid_t processor{};
 };
 
-// Subscribes to everything and takes the first report.
-void subscribe(const Context& context, transport::Session& session, Told& told) {
-    const auto on = *session.NewExchange();
-    const auto send = [&](im::Opcode opcode, const Bytes& payload) {
-        if (!on->Send(1, static_cast<uint8_t>(opcode), payload)) std::abort();
+// The messages of a first report, unread: the controllers shall cost little.
+std::vector<Bytes> subscribe(const Context& context, const matter::Hub& hub) {
+    const auto on = must(hub.Session()->NewExchange());
+    const auto ask = [&](im::Opcode opcode, const Bytes& payload) {
+        if (!on->Send(1, static_cast<uint8_t>(opcode), payload)) check("can't send");
+        return must(on->Receive(context));
     };
-    matter::Asked everything;
-    everything.Attributes = {matter::Attribute({})};
-    send(im::Opcode::SubscribeRequest, matter::SubscribeRequest(everything, 0, 3600));
-    for (;;) {
-        const auto message = on->Receive(context);
-        if (!message) std::abort();
-        if (message->Opcode != static_cast<uint8_t>(im::Opcode::ReportData)) break;
-        if (told.Messages++ % 100 == 0) {
-            told.Memory = std::max<size_t>(told.Memory, bench::OwnMemory());
-        }
-        told.Octets += message->Payload.size();
-        send(im::Opcode::StatusResponse, *im::StatusResponse{}.Marshal());
+    std::vector<Bytes> report;
+    auto message = ask(im::Opcode::SubscribeRequest,
+                       matter::SubscribeRequest({.Attributes = {matter::Attribute({})}}, 0, 3600));
+    while (message.Opcode == static_cast<uint8_t>(im::Opcode::ReportData)) {
+        report.push_back(std::move(message.Payload));
+        message = ask(im::Opcode::StatusResponse, must(im::StatusResponse{}.Marshal()));
     }
-    on->Close();
+    if (message.Opcode != static_cast<uint8_t>(im::Opcode::SubscribeResponse)) check("refused");
+    return report;
 }
 
-void firstReports(size_t controllers) {
-    SystemClock clock;
-    const Context life = Context::Root(clock);
-    const auto node = home(clock);
-    size_t attributes = 0;
-    for (const auto& endpoint : node->Endpoints()) {
-        for (const auto& one : endpoint->Clusters) attributes += one->Info().AttrIDs().size();
-    }
-
-    const kit::Administrator administrator(0xFAB);
-    server::Server server({.Node = node, .Access = std::make_shared<everybody>()}, clock);
-    Served device(clock, {.Fabrics = std::make_shared<Current<sigma::FabricList>>(
-                              sigma::FabricList{join(administrator, deviceNode)}),
-                          .Handler = [&](const auto& message) { server.Handle(message); }});
-    std::vector<std::unique_ptr<Served>> phones;
-    std::vector<std::shared_ptr<transport::Session>> sessions;
-    for (size_t i = 1; i <= controllers; i++) {
-        phones.push_back(std::make_unique<Served>(clock, transport::Config()));
-        sessions.push_back(*phones.back()->Node.CASE(life, device.Node.LocalAddr(),
-                                                     join(administrator, i), deviceNode));
-    }
-
-    Told told;
-    const size_t before = bench::OwnMemory();
-    const auto start = clock.Now().Mono;
-    const std::clock_t work = std::clock();
-    {
-        Threads all;
-        for (const auto& session : sessions) {
-            all.Start("phone", [&] { subscribe(life, *session, told); });
+void describe(const std::vector<Bytes>& report) {
+    std::set<dm::Path> attributes;
+    size_t octets = 0;
+    for (const auto& message : report) {
+        octets += message.size();
+        for (const auto& block : must(tlv::Decode(message)).Field(1)->Kids()) {
+            const auto data = must(im::AttributeReport::Decode(block)).Data;
+            if (!data) check("an attribute could not be read");
+            const auto& path = data->Path;
+            if (path.ListAppend) continue;
+            const dm::Path at{*path.Endpoint, *path.Cluster, *path.Attribute};
+            if (!attributes.insert(at).second) check("twice: " + at.String());
         }
     }
-    const auto took = std::chrono::duration<double, std::milli>(clock.Now().Mono - start).count();
+    std::printf("%zu attributes, each once, in %zu messages and %zu KB\n", attributes.size(),
+                report.size(), octets / 1024);
+}
+
+// Times are the least of some rounds, as others use the machine; memory is the most.
+void measure(const watched& server, const std::list<matter::Hub>& homes, double memoryAtRest) {
+    SystemClock clock;
+    const Scope patience(Context::Root(clock), std::chrono::minutes(5));
+    double time = 1e9;
+    double work = 1e9;
+    std::vector<Bytes> report;
+    server.ForgetPeak();
+    for (int round = 0; round < rounds; round++) {
+        const auto begun = clock.Now().Mono;
+        const double before = server.ProcessorTime();
+        Threads all;
+        for (const auto& hub : homes) {
+            all.Start("home", [&] {
+                auto own = subscribe(patience, hub);
+                if (&hub == &homes.front()) report = std::move(own);
+            });
+        }
+        all.Join();
+        const std::chrono::duration<double, std::milli> took = clock.Now().Mono - begun;
+        time = std::min(time, took.count());
+        work = std::min(work, server.ProcessorTime() - before);
+    }
+    if (homes.size() == 1) describe(report);
     std::printf(
-        "%zu attributes for %zu at once: %.0f ms (%.0f ms of processor time), %zu messages and "
-        "%zu KB each, %.1f MB of memory\n",
-        attributes, controllers, took,
-        static_cast<double>(std::clock() - work) * 1e3 / CLOCKS_PER_SEC,
-        told.Messages / controllers, told.Octets / controllers / 1024,
-        static_cast<double>(told.Memory - before) / 1e6);
+        "%zu at once: %.0f ms, %.0f ms of the server's processor time, peak %.1f MB (%+.1f)\n",
+        homes.size(), time, work, server.PeakMemory(), server.PeakMemory() - memoryAtRest);
+}
+
+void run(const watched& server) {
+    const net::Endpoint address{net::Address::Loopback6(), 5540};
+    std::list<matter::Hub> homes;
+    check(homes.emplace_back(1).Commission(address, passcode));
+    server.ForgetPeak();
+    const double atRest = server.PeakMemory();
+    measure(server, homes, atRest);
+    for (const uint64_t fabric : {2, 3}) {
+        check(homes.front().OpenWindow(passcode, 77));
+        check(homes.emplace_back(fabric).Commission(address, passcode));
+    }
+    measure(server, homes, atRest);
 }
 
 }  // namespace
 }  // namespace tarnwel
 
-int main() {
-    for (const size_t controllers : {1, 3}) tarnwel::firstReports(controllers);
+int main(int count, char** arguments) {
+    if (count != 2) tarnwel::check("report-bench PROCESS");
+    tarnwel::run(tarnwel::watched(arguments[1]));
 }

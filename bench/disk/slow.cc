@@ -1,0 +1,11 @@
+// Preloaded into a program, this makes each of its flushes take 200 ms, as on a worn memory card.
+
+#include <chrono>
+#include <thread>
+
+extern "C" int fsync(int) {
+    std::this_thread::sleep_for(std::chrono::milliseconds(200));
+    return 0;
+}
+
+extern "C" int fdatasync(int file) { return fsync(file); }
