@@ -65,7 +65,7 @@ controller() { # HOST [PEER]
     controllers[$1]=$!
 }
 restart_controller() { # HOST: it keeps its home, and forgets its sessions
-    kill "${controllers[$1]}"
+    kill -KILL "${controllers[$1]}"
     { wait "${controllers[$1]}" || true; } 2>/dev/null
     rm "$folder/$1.commands" "$folder/$1.log"
     controller "$1"

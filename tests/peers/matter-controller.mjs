@@ -22,9 +22,9 @@
 // them "hex:...". FOLDER keeps the fabric and what is known of the device. The answers are JSON, one object
 // a line; a command that fails gives {"error": ...}, and status 1 if it was the last.
 
-import { Environment, Logger, Seconds, ServerNode } from "@matter/main";
+import { ControllerBehavior, Environment, Logger, Seconds, ServerNode } from "@matter/main";
 import * as clusters from "@matter/main/clusters";
-import { Invoke, Read, Subscribe, Write } from "@matter/main/protocol";
+import { Invoke, PhysicalDeviceProperties, Read, Subscribe, Write } from "@matter/main/protocol";
 import { Global, Status, TlvAny, TlvString, TlvUInt64 } from "@matter/main/types";
 
 import { parse, print, run } from "./command-line.mjs";
@@ -38,6 +38,13 @@ if (!folder) {
 Logger.level = process.env.MATTER_LOG ?? "error";
 Logger.destinations.default.write = text => process.stderr.write(`${text}\n`);
 Environment.default.vars.set("storage.path", folder);
+
+// The intervals are asked for as they are given; left alone, it would lengthen them at random.
+const usualBounds = PhysicalDeviceProperties.subscriptionIntervalBoundsFor;
+PhysicalDeviceProperties.subscriptionIntervalBoundsFor = options => {
+    const bounds = usualBounds(options);
+    return { ...bounds, maxIntervalCeiling: options.request?.maxIntervalCeiling ?? bounds.maxIntervalCeiling };
+};
 
 const controller = await ServerNode.create({
     id: "controller",
@@ -178,6 +185,8 @@ const commands = {
         print({ aborted: true });
     },
     async knock(passcode, ip) {
+        controller.behaviors.require(ControllerBehavior);
+        await controller.act(agent => agent.load(ControllerBehavior));
         const addresses = [{ type: "udp", ip, port: 5540 }];
         const peer = await controller.peers.forDescriptor({ deviceIdentifier: ip, addresses });
         let admitted = false;
