@@ -172,23 +172,19 @@ public:
         change now(*home, &ctx);
         auto* const own = home->find(fabric);
         if (own == nullptr) return im::Status::UnsupportedAccess;
-        entries before;
-        for (const ACLEntry& entry : home->acl) {
-            if (entry.FabricIndex == fabric) before.push_back(entry);
-        }
+        const entries before = entriesOf(*home, fabric);
         if (value.Append) next.insert(next.begin(), before.begin(), before.end());
         if (next.size() > maxEntries) return im::Status::ResourceExhausted;
 
-        std::erase_if(home->acl, [&](const auto& entry) { return entry.FabricIndex == fabric; });
-        home->acl.insert(home->acl.end(), next.begin(), next.end());
+        replace(now, *home, *own, next);
         if (hasAdministrator(next)) {
             own->standInACL.clear();
         } else if (hasAdministrator(before)) {
             own->standInACL = before;
-            now.afterAnswer([home = home, fabric] { dropStandIn(*home, fabric); });
+            now.afterAnswer([home = home, by = ctx.Subject, brokenOff = ctx.BrokenOff] {
+                endRewrite(*home, by, brokenOff && brokenOff());
+            });
         }
-        home->save(*own);
-        now.tell(accessControlID, {attribute::ACL});
         recordChanges(now, ctx.Subject, before, next, value.Append ? before.size() : 0);
         return {};
     }
@@ -203,14 +199,33 @@ private:
         });
     }
 
-    // The request is over. If the list still has no administrator, that is how it was meant.
-    static void dropStandIn(core& home, uint8_t fabric) {
+    static entries entriesOf(const core& home, uint8_t fabric) REQUIRES(home.mutex) {
+        entries own = home.acl;
+        std::erase_if(own, [&](const ACLEntry& entry) { return entry.FabricIndex != fabric; });
+        return own;
+    }
+
+    static void replace(change& now, core& home, const fabric& of, const entries& next)
+        REQUIRES(home.mutex) {
+        std::erase_if(home.acl, [&](const auto& entry) { return entry.FabricIndex == of.index(); });
+        home.acl.insert(home.acl.end(), next.begin(), next.end());
+        home.save(of);
+        now.tell(accessControlID, {attribute::ACL});
+    }
+
+    // The request is over. If the list still has no administrator, that is how it was meant, unless
+    // the rest of it never came: then the earlier list counts again.
+    static void endRewrite(core& home, const dm::Subject& by, bool brokenOff) {
         {
-            const MutexLock lock(home.mutex);
-            auto* const own = home.find(fabric);
+            change now(home);
+            auto* const own = home.find(by.FabricIndex);
             if (own == nullptr || own->standInACL.empty()) return;
-            own->standInACL.clear();
+            const entries earlier = std::exchange(own->standInACL, {});
             home.save(*own);
+            if (brokenOff) {
+                recordChanges(now, by, entriesOf(home, by.FabricIndex), earlier, 0);
+                replace(now, home, *own, earlier);
+            }
         }
         home.commit();
     }

@@ -70,6 +70,8 @@ struct Ctx {
     bool Timed = false;
     dm::Session* Session = nullptr;  // lives as long as the call
     std::function<void(std::function<void()>)> After;
+    // For deferred work to ask, if it is set: the rest of a write in several messages never came.
+    std::function<bool()> BrokenOff;
 
     // Runs `work` once the answer has been sent; at once when nobody sends one.
     void Defer(std::function<void()> work) const;

@@ -15,6 +15,7 @@ namespace {
 using matter::With;
 using namespace std::chrono_literals;
 
+constexpr uint32_t AccessControl = 0x1F;
 constexpr uint32_t GeneralCommissioning = 0x30;
 constexpr uint32_t AdminCommissioning = 0x3C;
 constexpr uint32_t Credentials = 0x3E;
@@ -195,6 +196,30 @@ TEST_F(NodeTest, ThePrintedCodeCountsAgainAfterAWindowThatNobodyUsed) {
     EXPECT_EQ(hub.Commission(home.Address(), Passcode), "ok");
 }
 
+// Controllers empty the access list and then append to it, if need be in several messages.
+TEST_F(NodeTest, ARewriteOfTheAccessListThatBreaksOffLocksNobodyOut) {
+    kit::FakeClock time;
+    const auto beginRewrite = [&] {
+        const auto on = *hub.Session()->NewExchange();
+        const im::AttributeData empty{
+            {}, matter::Attribute(0, AccessControl, 0), Copy(im::EmptyArray)};
+        EXPECT_TRUE(on->Send(1, 6, matter::WriteRequest({empty}, false, true)));
+        EXPECT_TRUE(on->Receive(Scope(Context::Root(clock), 10s)));
+        EXPECT_EQ(hub.Invoke(1, OnOff, 1), "im: UNSUPPORTED_ACCESS");
+    };
+    {
+        Trial home(time, disk);
+        ASSERT_EQ(hub.Commission(home.Address(), Passcode), "ok");
+        beginRewrite();
+        int seconds = 0;
+        for (; seconds < 1000 && hub.Invoke(1, OnOff, 1) != "ok"; seconds++) time.Advance(1s);
+        EXPECT_GE(seconds, 30);
+        ASSERT_LT(seconds, 1000);
+        beginRewrite();  // and the program ends
+    }
+    EXPECT_EQ(disk.State.ACL.size(), 1U);
+}
+
 TEST_F(NodeTest, ALongRunLeavesTheNextOneFreshEventNumbers) {
     Queue<uint64_t> kept(10);
     Trial home(clock, disk, [&](Config& config) {
@@ -212,7 +237,6 @@ TEST_F(NodeTest, ALongRunLeavesTheNextOneFreshEventNumbers) {
 
 // A group's commands arrive on an interface that came after the group was made.
 TEST_F(NodeTest, HearsItsGroups) {
-    constexpr uint32_t accessControl = 0x1F;
     constexpr uint32_t groupKeys = 0x3F;
     constexpr uint32_t groups = 4;
     constexpr uint16_t hall = 7;
@@ -237,7 +261,7 @@ TEST_F(NodeTest, HearsItsGroups) {
         to.Null(4);
         to.End();
     };
-    EXPECT_EQ(hub.Write(matter::Attribute(0, accessControl, 0), matter::Value([&](auto& to) {
+    EXPECT_EQ(hub.Write(matter::Attribute(0, AccessControl, 0), matter::Value([&](auto& to) {
                             to.StartArray();
                             entry(to, 5, 2, matter::Hub::OwnNode);
                             entry(to, 3, 3, hall);  // the group may operate

@@ -39,7 +39,7 @@ bool frame::allowed(const dm::Subject& subject, uint16_t endpoint, uint32_t clus
     return config.Access && config.Access->Allowed(subject, endpoint, cluster, needed);
 }
 
-void frame::commit() {
+void frame::commit() const {
     if (config.Commit) config.Commit();
 }
 

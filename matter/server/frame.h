@@ -26,8 +26,7 @@ public:
     bool allowed(const dm::Subject& subject, uint16_t endpoint, uint32_t cluster,
                  dm::Privilege needed) const;
 
-    // Has what was changed kept; see Config::Commit.
-    void commit() REQUIRES(writing);
+    void commit() const;  // see Config::Commit
 
     // Runs the rest of a conversation, which waits for the peer, on a thread of its own. False when
     // there is none to be had.
@@ -39,9 +38,6 @@ public:
     Clock& clock;
     Scope life;
     Threads threads;  // to be joined before anything here goes
-
-    // Held over all writes of a message, so that nobody's commit keeps half of them.
-    Mutex writing;
 
 private:
     void ended(uint8_t fabric);

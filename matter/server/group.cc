@@ -9,7 +9,7 @@ namespace {
 
 class groupRequest {
 public:
-    groupRequest(frame& around, const transport::Message& message)
+    groupRequest(const frame& around, const transport::Message& message)
         : around(around), message(message), by(message.Session) {
         if (const auto& find = around.config.GroupEndpoints) {
             endpoints = find(by.Subject.FabricIndex, message.Session->GroupID);
@@ -18,7 +18,6 @@ public:
 
     void Write() {
         auto wanted = parse<im::WriteRequest>("write");
-        const MutexLock lock(around.writing);
         for (auto& one : wanted.WriteRequests) {
             if (!one.Path.Cluster || !one.Path.Attribute) continue;
             for (const uint16_t endpoint : endpoints) {
@@ -40,10 +39,7 @@ public:
     }
 
     void Finish() {
-        {
-            const MutexLock lock(around.writing);
-            around.commit();
-        }
+        around.commit();
         by.Finish();
     }
 
@@ -65,7 +61,7 @@ private:
                                             static_cast<uint8_t>(result.Status)));
     }
 
-    frame& around;
+    const frame& around;
     const transport::Message& message;
     request by;
     std::vector<uint16_t> endpoints;
@@ -73,7 +69,7 @@ private:
 
 }  // namespace
 
-void handleGroup(frame& around, const transport::Message& message) {
+void handleGroup(const frame& around, const transport::Message& message) {
     groupRequest all(around, message);
     if (isOpcode(message, im::Opcode::WriteRequest)) {
         all.Write();

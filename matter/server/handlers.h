@@ -9,13 +9,12 @@ namespace tarnwel::server {
 
 void handleRead(frame& around, conversation on, ByteView payload);
 void handleWrite(frame& around, conversation on, ByteView payload, bool timed);
-void handleInvoke(frame& around, const conversation& on, ByteView payload, bool timed);
+void handleInvoke(const frame& around, const conversation& on, ByteView payload, bool timed);
 void handleTimed(frame& around, conversation on, ByteView payload);
-void handleGroup(frame& around, const transport::Message& message);
+void handleGroup(const frame& around, const transport::Message& message);
 
 // One item of a request, checked and carried out.
-im::StatusIB writeOne(frame& around, request& by, const im::AttributeData& wanted)
-    REQUIRES(around.writing);
+im::StatusIB writeOne(const frame& around, request& by, const im::AttributeData& wanted);
 im::InvokeResponse invokeOne(const frame& around, request& by, const im::CommandData& wanted);
 
 }  // namespace tarnwel::server

@@ -75,7 +75,7 @@ im::InvokeResponse invokeOne(const frame& around, request& by, const im::Command
     return {.Command = im::CommandData{path, *std::move(fields), wanted.Ref}};
 }
 
-void handleInvoke(frame& around, const conversation& on, ByteView payload, bool timed) {
+void handleInvoke(const frame& around, const conversation& on, ByteView payload, bool timed) {
     const auto wanted = parse(payload);
     if (!wanted) {
         on.Log(Format("bad invoke request: {}", wanted.error()));
@@ -88,10 +88,7 @@ void handleInvoke(frame& around, const conversation& on, ByteView payload, bool 
     for (const auto& one : wanted->InvokeRequests) {
         answer.InvokeResponses.push_back(invokeOne(around, by, one));
     }
-    {
-        const MutexLock lock(around.writing);
-        around.commit();
-    }
+    around.commit();
     if (!wanted->SuppressResponse) {
         const auto sent = on.Send(im::Opcode::InvokeResponse, answer.Marshal());
         if (!sent) on.Log(Format("invoke response: {}", sent.error()));

@@ -26,7 +26,8 @@ dm::Ctx request::At(uint16_t endpoint) {
             .Endpoint = endpoint,
             .Timed = Timed,
             .Session = this,
-            .After = [this](std::function<void()> work) { deferred.push_back(std::move(work)); }};
+            .After = [this](std::function<void()> work) { deferred.push_back(std::move(work)); },
+            .BrokenOff = [this] { return Unfinished; }};
 }
 
 void request::Finish() {

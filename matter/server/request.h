@@ -31,6 +31,7 @@ public:
     // What was written with success. Later items for it pass without another look at rights and
     // versions, or who rewrites the access list ("empty, then append") would lock the home out.
     std::set<dm::Path> Written;
+    bool Unfinished = false;  // its last message said that more would come
 
 private:
     Bytes AttestationChallenge() const override;

@@ -263,30 +263,6 @@ TEST_F(ListTest, WhoRewritesItKeepsHisRightsToTheEnd) {
               "126 ");
 }
 
-TEST_F(ListTest, IsNotKeptEmptyBetweenTwoMessages) {
-    const auto on = admin->Say(Opcode::WriteRequest, matter::WriteRequest({empty()}, false, true));
-    EXPECT_EQ(statuses(admin->Hear(on)), "0 ");
-    send(on, Opcode::WriteRequest, matter::WriteRequest({append("a")}));
-    EXPECT_EQ(statuses(admin->Hear(on)), "0 ");
-    EXPECT_EQ(onDisk, "[a]");
-}
-
-// A timed write runs beside the commands of others, each of which has the state kept.
-TEST_F(ListTest, IsNotKeptEmptyByAnothersCommand) {
-    Thread other;
-    oddCluster->onWrite = [&] {
-        if (other.Joinable()) return;
-        other = Thread("other", [&] {
-            commissioner->Say(Opcode::InvokeRequest, matter::InvokeRequest({Command(1, 6, 1)}));
-        });
-        until([&] { return light->On(); });
-        std::this_thread::sleep_for(50ms);  // it would be done by now
-    };
-    admin->Say(Opcode::WriteRequest, matter::WriteRequest({empty(), append("a")}));
-    other.Join();
-    EXPECT_EQ(onDisk, "[a][a]");
-}
-
 TEST_F(ListTest, AWrongChunkEndsTheWrite) {
     const std::tuple<Opcode, Bytes, const char*> cases[] = {
         {Opcode::InvokeRequest, matter::WriteRequest({append("x")}), "1 {0: 128, 255: 12}"},

@@ -1,5 +1,3 @@
-#include <algorithm>
-
 #include "base/text.h"
 #include "matter/server/handlers.h"
 
@@ -32,15 +30,7 @@ Result<std::shared_ptr<dm::Cluster>> checkWrite(const frame& around, const reque
     return cluster;
 }
 
-// Whether it ends with emptying a list, whose entries follow in the next message. That is nothing
-// to be kept: after a power cut the access list would be empty.
-bool endsHalfway(const im::WriteRequest& wanted) {
-    return wanted.MoreChunkedMessages && !wanted.WriteRequests.empty() &&
-           std::ranges::equal(wanted.WriteRequests.back().Data, im::EmptyArray);
-}
-
-im::WriteResponse applyWrites(frame& around, request& by, const im::WriteRequest& wanted) {
-    const MutexLock lock(around.writing);
+im::WriteResponse applyWrites(const frame& around, request& by, const im::WriteRequest& wanted) {
     im::WriteResponse answer;
     for (const auto& one : wanted.WriteRequests) {
         auto path = one.Path;
@@ -48,7 +38,8 @@ im::WriteResponse applyWrites(frame& around, request& by, const im::WriteRequest
         path.ListAppend = false;
         answer.WriteResponses.push_back({path, writeOne(around, by, one)});
     }
-    if (!endsHalfway(wanted)) around.commit();
+    by.Unfinished = wanted.MoreChunkedMessages;
+    around.commit();
     return answer;
 }
 
@@ -62,7 +53,7 @@ Result<im::WriteRequest> chunkOf(const transport::Message& message, bool timed) 
 }
 
 // Answers each message and applies the next, to the last.
-Result<void> writeChunks(frame& around, const conversation& on, request& by,
+Result<void> writeChunks(const frame& around, const conversation& on, request& by,
                          const im::WriteResponse& first) {
     TRY(on.Send(im::Opcode::WriteResponse, first.Marshal()));
     for (;;) {
@@ -70,13 +61,13 @@ Result<void> writeChunks(frame& around, const conversation& on, request& by,
         const auto wanted = chunkOf(message, by.Timed);
         if (!wanted) return on.SendStatus(im::StatusOf(wanted).Status);
         TRY(on.Send(im::Opcode::WriteResponse, applyWrites(around, by, *wanted).Marshal()));
-        if (!wanted->MoreChunkedMessages) return {};
+        if (!by.Unfinished) return {};
     }
 }
 
 }  // namespace
 
-im::StatusIB writeOne(frame& around, request& by, const im::AttributeData& wanted) {
+im::StatusIB writeOne(const frame& around, request& by, const im::AttributeData& wanted) {
     if (!wanted.Path.Concrete()) return {im::Status::InvalidAction};
     const dm::Path at{*wanted.Path.Endpoint, *wanted.Path.Cluster, *wanted.Path.Attribute};
     const auto cluster = checkWrite(around, by, at, wanted);
@@ -104,15 +95,15 @@ void handleWrite(frame& around, conversation on, ByteView payload, bool timed) {
 
     const auto by = std::make_shared<request>(on.Session(), timed);
     const auto answer = applyWrites(around, *by, *wanted);
-    if (wanted->MoreChunkedMessages) {
-        const bool begun =
-            on.Keep() && around.goOn(*on.Session(), "matter write", [&around, on, by, answer] {
-                const auto served = writeChunks(around, on, *by, answer);
-                if (!served) on.Log(Format("chunked write: {}", served.error()));
-                on.Close();
-                by->Finish();
-            });
-        if (begun) return;
+    if (by->Unfinished) {
+        const bool kept = on.Keep().has_value();
+        const auto rest = [&around, on, by, answer] {
+            const auto served = writeChunks(around, on, *by, answer);
+            if (!served) on.Log(Format("chunked write: {}", served.error()));
+            on.Close();
+            by->Finish();
+        };
+        if (kept && around.goOn(*on.Session(), "matter write", rest)) return;
     } else if (const auto sent = on.Send(im::Opcode::WriteResponse, answer.Marshal()); !sent) {
         on.Log(Format("write response: {}", sent.error()));
     }
