@@ -41,8 +41,10 @@ class NodeTest : public testing::Test {
 protected:
     std::string add(uint16_t id, uint16_t parent = 0,
                     std::vector<std::shared_ptr<Cluster>> clusters = {}) {
-        return Show(node.AddEndpoint(
-            {.ID = id, .DeviceTypes = {{0x0100, 3}}, .Parent = parent, .Clusters = clusters}));
+        return Show(node.AddEndpoint({.ID = id,
+                                      .DeviceTypes = {{0x0100, 3}},
+                                      .Parent = parent,
+                                      .Clusters = std::move(clusters)}));
     }
     std::string parts(uint16_t id) { return read(*node.Endpoint(id)->Cluster(0x1D), 3); }
 
