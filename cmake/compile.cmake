@@ -9,8 +9,8 @@ set(TESTS "" CACHE STRING "What ctest runs: all (of the packages), threads (thos
 find_program(CCACHE ccache)
 if(CCACHE)
   set(CMAKE_CXX_COMPILER_LAUNCHER
-      ${CMAKE_COMMAND} -E env CCACHE_BASEDIR=${CMAKE_SOURCE_DIR}
-      CCACHE_SLOPPINESS=pch_defines,time_macros CCACHE_NOHASHDIR=1 ${CCACHE})
+      env CCACHE_BASEDIR=${CMAKE_SOURCE_DIR} CCACHE_SLOPPINESS=pch_defines,time_macros
+      CCACHE_NOHASHDIR=1 ${CCACHE})
 endif()
 add_compile_options(-ffile-prefix-map=${CMAKE_SOURCE_DIR}=.)
 
@@ -22,6 +22,11 @@ endif()
 # A plain char has a sign here; on ARM it would have none, where no test runs.
 if(NOT CMAKE_SYSTEM_PROCESSOR MATCHES "86|AMD64")
   add_compile_options(-fsigned-char)
+endif()
+
+# Without it a 32-bit board can't list or look at files whose number or size needs more bits.
+if(CMAKE_SIZEOF_VOID_P EQUAL 4)
+  add_compile_definitions(_FILE_OFFSET_BITS=64)
 endif()
 
 add_compile_options(-Wall -Wextra -Wnon-virtual-dtor -Wno-missing-field-initializers)

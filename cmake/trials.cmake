@@ -8,5 +8,6 @@ foreach(trial IN LISTS trials)
   add_test(NAME trial.${name}
            COMMAND ${CMAKE_SOURCE_DIR}/tests/lan new ${trial} $<TARGET_FILE:tarnwel-server>
            WORKING_DIRECTORY ${CMAKE_SOURCE_DIR})
-  set_tests_properties(trial.${name} PROPERTIES TIMEOUT 300)
+  # They take longest, so they start first.
+  set_tests_properties(trial.${name} PROPERTIES TIMEOUT 300 COST 100)
 endforeach()

@@ -1,0 +1,82 @@
+# Holds the includes of all sources against the packages' CMakeLists.txt; scripts/lint hands it both.
+# The linker alone would miss what needs only a header, or what another package happens to bring.
+
+BEGIN {
+    count = split("base platform matter homekit internal cmd tests bench", rooms)
+    for (i = 1; i <= count; i++) height[rooms[i]] = i
+}
+
+function folder(path) { sub(/\/[^\/]*$/, "", path); return path }
+function room(path) { sub(/\/.*/, "", path); return path }
+function isTest(path) { return path ~ /_(test|fuzz)\.cc$/ || path in helpsTests }
+function isOfProgram(path) { return !isTest(path) && height[room(path)] < height["tests"] }
+function complain(text) { print text; failed = 1 }
+
+# Whether a package stands on another, by itself or through those that it names.
+function standsOn(package, other) {
+    split("", passed)
+    return reaches(package, other)
+}
+function reaches(package, other,    names, i) {
+    if (package in passed) return 0
+    passed[package]
+    for (i = split(declared[package, "DEPENDS"], names); i > 0; i--) {
+        if (names[i] == other || reaches(names[i], other)) return 1
+    }
+    return 0
+}
+
+function testsStandOn(package, other,    names, i) {
+    for (i = split(declared[package, "TEST_DEPENDS"] " tests/kit", names); i > 0; i--) {
+        if (names[i] == other || standsOn(names[i], other)) return 1
+    }
+    return 0
+}
+
+function mayUse(package, other) {
+    if (room(package) == "homekit" && room(other) == "matter") return other == "matter/mdns"
+    return height[room(other)] <= height[room(package)]
+}
+
+FILENAME ~ /CMakeLists\.txt$/ {
+    packages[folder(FILENAME)]
+    count = split($0, words, /[ ()]+/)
+    for (i = 1; i <= count; i++) {
+        if (words[i] ~ /^[A-Z_]+$/) list = words[i]
+        else if (list ~ /DEPENDS$/) declared[folder(FILENAME), list] = declared[folder(FILENAME), list] " " words[i]
+    }
+    if (/\)/) list = ""
+    next
+}
+
+FILENAME ~ /\.h$/ && /^#include (<g(test|mock)\/|"tests\/)/ { helpsTests[FILENAME] }
+/^#include <.*\.(h|hpp)>/ { foreign[FILENAME] = $2 }
+/^#include "/ { split($0, parts, "\""); included[FILENAME, parts[2]] }
+
+function judge(file, header,    package, other) {
+    package = folder(file)
+    other = folder(header)
+    if (isOfProgram(file) && (isTest(header) || !mayUse(package, other))) {
+        complain(file ": may not include " header)
+    }
+    if (other == package || !(other in packages) || standsOn(package, other)) return
+    if (isTest(file) && testsStandOn(package, other)) return
+    if (room(file) == "tests" && file ~ /\.h$/) return  # these say what their user must name
+    complain(file ": " package "/CMakeLists.txt doesn't name " other)
+}
+
+END {
+    for (pair in included) {
+        split(pair, two, SUBSEP)
+        judge(two[1], two[2])
+    }
+    for (file in foreign) {
+        if (isOfProgram(file) && height[room(file)] > height["platform"]) {
+            complain(file ": " foreign[file] " is for platform/ alone")
+        }
+    }
+    for (package in packages) {
+        if (standsOn(package, package)) complain(package " stands on itself")
+    }
+    exit failed
+}
