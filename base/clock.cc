@@ -37,20 +37,23 @@ struct timerEntry : std::enable_shared_from_this<timerEntry> {
     bool waiting = false;
     bool running = false;
     std::thread::id runner;
+    bool leaving = false;   // its destructor has begun: it can't be set any more
     bool orphaned = false;  // its own function has destroyed the timer
 };
 
 // The timers of one clock, by the time when they are due.
 class timerQueue {
 public:
-    void set(timerEntry& entry, MonoTime at, bool& first) {
+    // True when it is due before all others now.
+    bool set(timerEntry& entry, MonoTime at) {
         const std::lock_guard lock(mutex);
+        if (entry.leaving) return false;
         remove(entry);
         entry.at = at;
         entry.order = ++lastOrder;
         entry.waiting = true;
         due.insert(&entry);
-        first = *due.begin() == &entry;
+        return *due.begin() == &entry;
     }
 
     void stop(timerEntry& entry) {
@@ -62,6 +65,7 @@ public:
     void leave(timerEntry& entry) {
         std::unique_lock lock(mutex);
         remove(entry);
+        entry.leaving = true;
         entry.orphaned = entry.running && entry.runner == std::this_thread::get_id();
         finished.wait(lock, [&] { return !entry.running || entry.orphaned; });
     }
@@ -136,9 +140,7 @@ void Timer::Set(Duration after) {
 }
 
 void Timer::SetAt(MonoTime at) {
-    bool first = false;
-    clock.queue->set(*entry, at, first);
-    if (first) clock.sooner();
+    if (clock.queue->set(*entry, at)) clock.sooner();
 }
 
 void Timer::Stop() { clock.queue->stop(*entry); }

@@ -152,6 +152,28 @@ TEST(Timer, DestructorWaitsForTheCall) {
     }
 }
 
+TEST(Timer, SetsItselfAgainInVainWhileItsDestructorWaits) {
+    kit::FakeClock clock;
+    const Context context = Context::Root(clock);
+    Signal begun;
+    std::atomic<int> calls = 0;
+    Timer* self = nullptr;
+    auto timer = std::make_unique<Timer>(clock, [&] {
+        calls++;
+        begun.Set();
+        std::this_thread::sleep_for(50ms);  // for the destructor to begin
+        self->Set(1h);
+    });
+    self = timer.get();
+    timer->Set(1s);
+    std::thread mover([&] { clock.Advance(1s); });
+    ASSERT_TRUE(begun.Wait(context));
+    timer.reset();
+    mover.join();
+    clock.Advance(2h);
+    EXPECT_EQ(calls, 1);
+}
+
 TEST(Timer, ManyThreadsSetStopAndDestroy) {
     SystemClock clock;
     std::atomic<int> calls = 0;
