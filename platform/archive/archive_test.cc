@@ -73,7 +73,7 @@ TEST(Tar, RefusesMoreThanItsLimits) {
     EXPECT_EQ(kit::Show(reader.Content(5)), "archive: too large");
 }
 
-TEST(Tar, NeverTakesACutOrDamagedArchiveForAWholeOne) {
+TEST(Tar, NeverTakesACutArchiveForAWholeOne) {
     const auto octets = fromBase64(gnu);
     for (size_t length = 0; length < octets.size() - 20; length++) {
         const auto text = listing(TarReader(ByteView(octets).first(length)));
@@ -89,6 +89,7 @@ TEST(Gzip, Unpacks) {
         const char* want;
     } cases[] = {
         {"text", "H4sIAAAAAAACA0tMSgYAwkEkNQMAAAA=", 3, "616263"},
+        {"no limit", "H4sIAAAAAAACA0tMSgYAwkEkNQMAAAA=", SIZE_MAX, "616263"},
         {"over the limit", "H4sIAAAAAAACA0tMSgYAwkEkNQMAAAA=", 2, "archive: too large"},
         {"wrong checksum", "H4sIAAAAAAACA0tMSgYAwkEkNAMAAAA=", 3, "archive: damaged"},
         {"cut short", "H4sIAAAAAAACA0tMSgYAwkEk", 3, "archive: cut short"},

@@ -67,7 +67,7 @@ Result<Bytes> Gunzip(ByteView packed, size_t most) {
     Bytes unpacked;
     for (;;) {
         const size_t have = unpacked.size();
-        const size_t room = std::min(std::max<size_t>(have, 4096), most - have + 1);
+        const size_t room = std::min(std::max<size_t>(have, 4096), most - have) + 1;
         unpacked.resize(have + room);
         TRY(const size_t got, reader.Read(std::span(unpacked).subspan(have)));
         unpacked.resize(have + got);

@@ -17,7 +17,8 @@ struct Entry {
 };
 
 // Reads a gzip-compressed tar archive entry by entry, as old and new tar programs write them.
-// Nothing is ever written to disk.
+// Nothing is ever written to disk. It stops at tar's own end, before gzip's checksum: whether the
+// archive is the right one is for the caller to know.
 class TarReader {
 public:
     // `packed` must outlive it. More entries or more octets than that are ErrTooLarge.
