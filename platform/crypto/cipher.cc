@@ -183,6 +183,11 @@ Result<Bytes> AesCtr(ByteView key, ByteView start, ByteView text) {
     return output;
 }
 
+// What counter mode adds to a text's first block is its start, encrypted.
+Result<Bytes> AesBlock(ByteView key, ByteView block) {
+    return AesCtr(key, block, std::array<uint8_t, 16>{});
+}
+
 struct CcmKey::state {
     size_t Nonce;
     size_t Tag;

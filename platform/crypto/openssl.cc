@@ -16,6 +16,11 @@ void must(bool worked) {
 
 void forgetFailures() { ERR_clear_error(); }
 
+octetStream toStream(std::string_view text) {
+    const char* const start = text.empty() ? "" : text.data();  // the library wants a pointer
+    return octetStream(must(BIO_new_mem_buf(start, static_cast<int>(text.size()))));
+}
+
 bigNumber toNumber(ByteView bigEndian) {
     bigNumber number(must(BN_secure_new()));
     must(BN_bin2bn(bigEndian.data(), static_cast<int>(bigEndian.size()), number.get()));

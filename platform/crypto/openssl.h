@@ -27,6 +27,7 @@ using bigNumberSpace = owned<BN_CTX, BN_CTX_free>;
 using evpKey = owned<EVP_PKEY, EVP_PKEY_free>;
 using evpKeyContext = owned<EVP_PKEY_CTX, EVP_PKEY_CTX_free>;
 using digestContext = owned<EVP_MD_CTX, EVP_MD_CTX_free>;
+using octetStream = owned<BIO, BIO_free>;
 
 // For calls that fail only when memory runs out or the library is broken: throws its reason.
 void must(bool worked);
@@ -39,6 +40,8 @@ T* must(T* made) {
 
 // The library keeps its failures in a list of the thread; what we answer ourselves is taken out.
 void forgetFailures();
+
+octetStream toStream(std::string_view text);  // which must outlive it
 
 bigNumber toNumber(ByteView bigEndian);  // marked as secret
 // Big-endian octets that fill `into`; the number must fit.

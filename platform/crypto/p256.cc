@@ -140,9 +140,7 @@ Result<P256Key> P256Key::FromScalar(ByteView octets) {
 }
 
 Result<P256Key> P256Key::FromPem(std::string_view pem) {
-    const owned<BIO, BIO_free> text(
-        must(BIO_new_mem_buf(pem.data(), static_cast<int>(pem.size()))));
-    const evpKey key(PEM_read_bio_PrivateKey(text.get(), nullptr, noPassword, nullptr));
+    const evpKey key(PEM_read_bio_PrivateKey(toStream(pem).get(), nullptr, noPassword, nullptr));
     return fromEvp(key.get());
 }
 

@@ -10,8 +10,7 @@ namespace tarnwel::crypto {
 
 std::vector<Bytes> FromPemBlocks(std::string_view text, std::string_view kind) {
     std::vector<Bytes> blocks;
-    const owned<BIO, BIO_free> input(
-        must(BIO_new_mem_buf(text.data(), static_cast<int>(text.size()))));
+    const octetStream input = toStream(text);
     char *name = nullptr, *header = nullptr;
     uint8_t* data = nullptr;
     long length = 0;
@@ -28,7 +27,7 @@ std::vector<Bytes> FromPemBlocks(std::string_view text, std::string_view kind) {
 }
 
 std::string ToPem(std::string_view kind, ByteView der) {
-    const owned<BIO, BIO_free> output(must(BIO_new(BIO_s_secmem())));
+    const octetStream output(must(BIO_new(BIO_s_secmem())));
     must(PEM_write_bio(output.get(), std::string(kind).c_str(), "", der.data(),
                        static_cast<long>(der.size())) > 0);
     char* text = nullptr;

@@ -80,7 +80,8 @@ TEST(Pem, Blocks) {
     EXPECT_EQ(text.substr(0, 59), "-----BEGIN CERTIFICATE-----\nAAEC\n-----END CERTIFICATE-----\n");
     EXPECT_EQ(FromPemBlocks(text, "CERTIFICATE"),
               (std::vector<Bytes>{FromHex("000102"), Bytes(50, 0xff)}));
-    EXPECT_TRUE(FromPemBlocks("", "CERTIFICATE").empty());
+    EXPECT_TRUE(FromPemBlocks(AsText(Bytes()), "CERTIFICATE").empty());
+    EXPECT_FALSE(P256Key::FromPem(AsText(Bytes())));
 }
 
 }  // namespace
