@@ -115,15 +115,10 @@ Result<std::vector<Entry>> List(const std::string& folder) {
 }
 
 Result<void> MakeFolders(const std::string& path, int mode) {
-    if (mkdir(path.c_str(), static_cast<mode_t>(mode)) == 0) {
-        return FlushFolder(std::string(ParentOf(path)));
-    }
-    const int failure = errno;
     const std::string parent(ParentOf(path));
-    if (failure == ENOENT && parent != path) {
-        TRY(MakeFolders(parent, mode));
-        return MakeFolders(path, mode);
-    }
+    if (parent != path && !Exists(parent)) TRY(MakeFolders(parent, mode));
+    if (mkdir(path.c_str(), static_cast<mode_t>(mode)) == 0) return FlushFolder(parent);
+    const int failure = errno;
     const auto there = Look(path);
     if (there && there->What == Kind::Folder) return {};
     return Failed("mkdir " + path, failure);

@@ -136,6 +136,21 @@ TEST(RemoveTree, EntersNoLinks) {
     EXPECT_EQ(names(folder / "kept"), "[a]");
 }
 
+TEST(MakeFolders, FailsWhereNoneCanBe) {
+    for (const std::string path : {"", "/proc/state/inner"}) {
+        const auto made = MakeFolders(path);
+        EXPECT_TRUE(!made && Is(made.error(), system::ErrNotFound)) << path;
+    }
+}
+
+TEST(Lock, MadeByTheSuperuserIsOfTheFoldersOwner) {
+    const kit::TemporaryFolder folder;
+    if (chown(folder.Path().c_str(), 1234, 1235) != 0) GTEST_SKIP() << "needs the superuser";
+    SystemClock clock;
+    ASSERT_TRUE(Lock::Take(Context::Root(clock), folder / "accounts.lock"));
+    EXPECT_EQ(rights(folder / "accounts.lock"), "600 1234:1235");
+}
+
 TEST(Lock, OneAtATime) {
     const kit::TemporaryFolder folder;
     SystemClock clock;

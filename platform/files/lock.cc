@@ -2,6 +2,8 @@
 
 #include <fcntl.h>
 #include <sys/file.h>
+#include <sys/stat.h>
+#include <unistd.h>
 
 #include <cerrno>
 #include <thread>
@@ -10,8 +12,26 @@
 
 namespace tarnwel::files {
 
+namespace {
+
+// One that the superuser makes is given to the folder's owner, who could not open it otherwise.
+Result<system::Descriptor> openLockFile(const std::string& path) {
+    auto made = openAt(AT_FDCWD, path, O_RDWR | O_CREAT | O_EXCL, 0600);
+    if (!made && Is(made.error(), system::ErrExists)) {
+        return openAt(AT_FDCWD, path, O_RDWR | O_NOFOLLOW);
+    }
+    struct stat folder {};
+    if (made && geteuid() == 0 && stat(std::string(ParentOf(path)).c_str(), &folder) == 0) {
+        // Where the file system knows no owners, none is needed.
+        [[maybe_unused]] const int given = fchown(made->Number(), folder.st_uid, folder.st_gid);
+    }
+    return made;
+}
+
+}  // namespace
+
 Result<Lock> Lock::Take(const Context& context, const std::string& path) {
-    TRY(auto file, openAt(AT_FDCWD, path, O_RDWR | O_CREAT | O_NOFOLLOW, 0600));
+    TRY(auto file, openLockFile(path));
     while (flock(file.Number(), LOCK_EX | LOCK_NB) != 0) {
         if (errno != EWOULDBLOCK && errno != EINTR) return system::Failed("lock " + path, errno);
         // The system can't wait for a lock and for our context at once, and it is held for
