@@ -1,15 +1,19 @@
 #include "platform/http/client.h"
 
 #include <gtest/gtest.h>
+#include <sched.h>
+#include <sys/mount.h>
 
 #include "base/text.h"
 #include "base/thread.h"
 #include "base/wait.h"
+#include "platform/crypto/x509.h"
 #include "platform/http/wire.h"
 #include "platform/net/tcp.h"
 #include "platform/tls/connection.h"
 #include "tests/kit/certificate.h"
 #include "tests/kit/clock.h"
+#include "tests/kit/folder.h"
 #include "tests/kit/octets.h"
 
 namespace tarnwel::http {
@@ -215,6 +219,25 @@ TEST_F(HttpClient, ChecksTheCertificateBeforeItAsks) {
             }
         }
     }
+}
+
+TEST_F(HttpClient, OwnAuthoritiesTakeThePlaceOfTheSystems) {
+    const kit::TemporaryFolder system;
+    system.Write("ca-certificates.crt", kit::ServerPem);
+    system.Write("6a45e8e0.0", kit::ServerPem);  // by the hash of its name
+    const auto other = crypto::SelfSigned(crypto::P256Key::Generate(), {.CommonName = "Other"});
+    scriptedServer server(Root, fine, true);
+    const auto ask = [&](const std::string& authorities) {
+        return NewClient({.Trust = {.Authorities = authorities}})->Get(Root, server.Url("/"));
+    };
+    const Thread apart("other mounts", [&] {  // which no other thread sees
+        ASSERT_EQ(unshare(CLONE_NEWNS), 0);
+        ASSERT_EQ(mount(nullptr, "/", nullptr, MS_REC | MS_PRIVATE, nullptr), 0);
+        ASSERT_EQ(mount(system.Path().c_str(), "/etc/ssl/certs", nullptr, MS_BIND, nullptr), 0);
+        EXPECT_EQ(show(ask("")), "200 OK ok");
+        const auto refused = ask(crypto::ToPem("CERTIFICATE", other));
+        EXPECT_TRUE(!refused && Is(refused.error(), tls::ErrCertificate)) << show(refused);
+    });
 }
 
 TEST_F(HttpClient, EndsWithItsLimitAndWithTheContext) {

@@ -142,6 +142,7 @@ void exchanges::lane::Judge(const tls::Trust& trust) {
         curl_blob authorities{const_cast<char*>(trust.Authorities.data()), trust.Authorities.size(),
                               CURL_BLOB_COPY};
         Set(CURLOPT_CAINFO_BLOB, &authorities);
+        Set(CURLOPT_CAPATH, nullptr);  // else the system's would count as well
     }
 }
 
