@@ -14,9 +14,28 @@ struct Server::connection {
     ReadBuffer Buffer;
     Thread Runner;
 
-    // While it waits for a request; both guarded by the server's mutex.
+    // While it waits for the client; both guarded by the server's mutex.
     Scope* Waiting = nullptr;
     MonoTime Since;
+};
+
+// A time in which a client sends or takes something. It ends early when the place is needed.
+class Server::waiting : public Scope {
+public:
+    waiting(Server& server, connection& served, const Context& parent, Duration limit)
+        : Scope(parent, limit), mutex(server.mutex), served(served) {
+        const MutexLock lock(mutex);
+        served.Waiting = this;
+        served.Since = Time().Now().Mono;
+    }
+    ~waiting() {
+        const MutexLock lock(mutex);
+        served.Waiting = nullptr;
+    }
+
+private:
+    Mutex& mutex;
+    connection& served;
 };
 
 struct Server::door {
@@ -48,9 +67,7 @@ void Server::accept(net::TcpListener& listener) {
             Serve(*std::move(stream));
             continue;
         }
-        if (!reading.Ended() && options.Logf) {
-            options.Logf(Format("http: no more connections: {}", stream.error()));
-        }
+        if (!reading.Ended()) log(Format("http: no more connections: {}", stream.error()));
         return;
     }
 }
@@ -64,14 +81,13 @@ void Server::Serve(std::unique_ptr<Stream> stream) {
     try {
         served.Runner = Thread("http", [this, &served] { run(served); });
     } catch (const std::system_error& error) {
-        if (options.Logf)
-            options.Logf(Format("http: no thread for a connection: {}", error.what()));
+        log(Format("http: no thread for a connection: {}", error.what()));
         return;
     }
     connections.emplace(&served, std::move(arrived));
 }
 
-// So nobody locks others out with connections on which nothing is asked.
+// So nobody locks others out with connections that are silent or stall halfway.
 bool Server::makeRoom() {
     connection* longest = nullptr;
     for (const auto& [other, owned] : connections) {
@@ -79,7 +95,7 @@ bool Server::makeRoom() {
         if (longest == nullptr || other->Since < longest->Since) longest = other;
     }
     if (longest == nullptr) return false;
-    std::exchange(longest->Waiting, nullptr)->SetLimit(Duration());
+    std::exchange(longest->Waiting, nullptr)->Cancel(ErrTimeout);
     return true;
 }
 
@@ -116,13 +132,13 @@ bool Server::answerNext(connection& served, bool first) {
     const bool more =
         asked && !reading.Ended() && !SameIgnoringCase(response.Headers.Get("Connection"), "close");
     if (!more) response.Headers.Set("Connection", "close");
-    const Scope limited(answering, options.WriteTime);
+    const waiting limited(*this, served, answering, options.WriteTime);
     return WriteResponse(limited, *served.Stream, response, method) && more;
 }
 
 Result<Request> Server::read(connection& served, bool first) {
-    Scope limited(reading, first ? options.HeadTime : options.IdleTime);
-    TRY(await(served, limited));
+    waiting limited(*this, served, reading, first ? options.HeadTime : options.IdleTime);
+    TRY(served.Buffer.Await(limited, *served.Stream));
     if (!first) limited.SetLimit(options.HeadTime);
     auto limits = options.Limits;
     limits.BodyOf = [&](const Request& head) {
@@ -136,25 +152,10 @@ Result<Request> Server::read(connection& served, bool first) {
     return request;
 }
 
-Result<void> Server::await(connection& served, Scope& limited) {
-    {
-        const MutexLock lock(mutex);
-        served.Waiting = &limited;
-        served.Since = limited.Time().Now().Mono;
-    }
-    auto arrived = served.Buffer.Await(limited, *served.Stream);
-    const MutexLock lock(mutex);
-    served.Waiting = nullptr;
-    return arrived;
-}
-
 Response Server::answer(Request request) {
     Response response;
     const auto work = [&] { response = handler(answering, std::move(request)); };
-    const auto logf = [this](const std::string& line) {
-        if (options.Logf) options.Logf(line);
-    };
-    if (!RunCaught(logf, "http", work)) {
+    if (!RunCaught([this](const std::string& line) { log(line); }, "http", work)) {
         response = {};
         response.Status = 500;
     }
@@ -170,12 +171,16 @@ void Server::refuse(connection& served, const Error& error) {
                                                   : 0;
     if (response.Status == 0) return;
     response.Headers.Add("Connection", "close");
-    const Scope limited(reading, milliseconds(500));
+    const waiting limited(*this, served, reading, milliseconds(500));
     if (!WriteResponse(limited, *served.Stream, response)) return;
     // What the client still sends has to be taken, or the system would drop the answer on its way.
     Bytes rest(8 << 10);
     while (served.Stream->Read(limited, rest)) {
     }
+}
+
+void Server::log(const std::string& line) const {
+    if (options.Logf) options.Logf(line);
 }
 
 void Server::Close() {

@@ -20,7 +20,7 @@ struct ServerOptions {
     Duration HeadTime = std::chrono::seconds(10);   // for a head, and before it for the handshake
     Duration BodyTime = std::chrono::minutes(10);   // large files come slowly
     Duration WriteTime = std::chrono::minutes(10);  // for an answer
-    size_t MostConnections = 256;  // for more, that which waits longest for a request is closed
+    size_t MostConnections = 256;  // for more, that which keeps us waiting longest is closed
     tarnwel::Logf Logf;            // may be empty
 };
 
@@ -44,16 +44,17 @@ public:
 private:
     struct connection;
     struct door;
+    class waiting;
 
     void accept(net::TcpListener& listener);
     bool makeRoom() REQUIRES(mutex);
     void run(connection& served);
     bool answerNext(connection& served, bool first);
     Result<Request> read(connection& served, bool first);
-    Result<void> await(connection& served, Scope& limited);
     Response answer(Request request);
     void refuse(connection& served, const Error& error);
     void retire(connection& served);
+    void log(const std::string& line) const;
 
     const Handler handler;
     const ServerOptions options;

@@ -117,24 +117,38 @@ TEST_F(HttpServer, DropsWhoeverKeepsItWaiting) {
     }
 }
 
-TEST_F(HttpServer, SilentConnectionsLockNobodyOut) {
-    Server server(Root, echo, {.MostConnections = 2});
-    SystemClock real;
-    std::vector<std::unique_ptr<Stream>> silent;
-    const auto isServed = [&] {
-        auto ends = kit::MemoryStream::Pair();
-        server.Serve(std::move(ends.second));
-        uint8_t octet[1];
-        const bool told = ends.first->Write(Root, AsBytes("GET / HTTP/1.1\r\n\r\n")).has_value();
-        const bool answered = told && ends.first->Read(Root, octet);
-        silent.push_back(std::move(ends.first));  // and asks no more
-        return answered;
+TEST_F(HttpServer, StalledConnectionsLockNobodyOut) {
+    const struct {
+        const char* name;
+        std::string sent;  // after a first request
+    } cases[] = {
+        {"asks no more", ""},
+        {"half a head", "GET / HT"},
+        {"half a body", "PUT / HTTP/1.1\r\nContent-Length: 2\r\n\r\na"},
+        {"takes no answer", "GET /" + std::string(150, 'a') + " HTTP/1.1\r\n\r\n"},
     };
-    for (int client = 0; client < 10; client++) {
-        // A server may need a moment before it knows that the others are silent.
-        int tries = 1;
-        while (!isServed() && tries++ < 1000) (void)Sleep(Context::Root(real), 1ms);
-        EXPECT_LT(tries, 1000);
+    SystemClock real;
+    for (const auto& c : cases) {
+        Server server(Root, echo, {.MostConnections = 2});
+        std::vector<std::unique_ptr<Stream>> stalled;
+        const auto isServed = [&] {
+            auto ends = kit::MemoryStream::Pair(200);
+            const auto sent = "GET / HTTP/1.1\r\n\r\n" + c.sent;
+            EXPECT_TRUE(ends.first->Write(Root, AsBytes(sent)));
+            server.Serve(std::move(ends.second));
+            ReadBuffer buffer;
+            ends.first->SetPieces(1);
+            const bool answered = ReadResponse(Root, *ends.first, buffer).has_value();
+            stalled.push_back(std::move(ends.first));
+            return answered;
+        };
+        for (int client = 0; client < 5; client++) {
+            Clock.Advance(1ms);
+            // A server may need a moment before it knows that the others stall.
+            int tries = 1;
+            while (!isServed() && tries++ < 1000) (void)Sleep(Context::Root(real), 5ms);
+            ASSERT_LT(tries, 1000) << c.name;
+        }
     }
 }
 
@@ -256,6 +270,9 @@ TEST(ExampleServer, StopsWithinASecondWhileClientsComeStallAndVanish) {
     const auto begun = clock.Now().Mono;
     server.reset();
     EXPECT_LT(clock.Now().Mono - begun, 1s);
+    // The system lists a thread for a moment after it was joined.
+    while (threads() > threadsBefore && Sleep(limited, 1ms)) {
+    }
     EXPECT_EQ(threads(), threadsBefore);
 }
 
