@@ -58,9 +58,15 @@ Value::Value(std::string_view text) : held(std::string(text)) {}
 Value::Value(std::string text) : held(std::move(text)) {}
 Value::Value(const Value&) = default;
 Value::Value(Value&&) noexcept = default;
-Value& Value::operator=(const Value&) = default;
-Value& Value::operator=(Value&&) noexcept = default;
 Value::~Value() = default;
+
+// The other may be a part of this one: `answer = answer["result"]`.
+Value& Value::operator=(const Value& other) { return *this = Value(other); }
+Value& Value::operator=(Value&& other) noexcept {
+    auto taken = std::move(other.held);
+    held = std::move(taken);
+    return *this;
+}
 
 Value::number Value::whole(int64_t value) { return {std::to_string(value)}; }
 Value::number Value::whole(uint64_t value) { return {std::to_string(value)}; }

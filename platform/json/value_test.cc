@@ -100,5 +100,15 @@ TEST(Json, AnswersEveryQuestion) {
     EXPECT_EQ(Encode(value), R"({"c":3})");
 }
 
+TEST(Json, AValueCanBecomeAPartOfItself) {
+    auto value =
+        *Parse(R"({"result":{"a":"too long to lie in the string itself","list":[[1],2]}})");
+    value = value["result"];
+    value = value["list"];
+    EXPECT_EQ(Encode(value), "[[1],2]");
+    value = std::move(value.MakeList().back());
+    EXPECT_EQ(Encode(value), "2");
+}
+
 }  // namespace
 }  // namespace tarnwel::json
