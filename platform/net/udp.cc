@@ -72,7 +72,8 @@ public:
         const auto sent =
             sendto(open->Number(), octets.data(), octets.size(), 0, address.data(), address.length);
         const int code = errno;
-        return sent < 0 ? system::Failed(to.Text(), code) : Result<void>();
+        if (sent >= 0 || code == EAGAIN || code == ENOBUFS) return {};
+        return system::Failed(to.Text(), code);
     }
 
     void Close() override { socket.Close(); }

@@ -123,5 +123,15 @@ TEST_F(Udp, ReceiveEndsWithItsContextOrTheSocket) {
     EXPECT_EQ(kit::Show(socket->Send(AsBytes("late"), {Address::Loopback4(), 9})), "closed");
 }
 
+TEST_F(Udp, WhatTheSystemHasNoRoomForIsLost) {
+    const kit::Interface cable("cable");
+    const auto socket = openUdp({.Bind = {Address::Any4(), 0}});
+    // These wait in the system, since nobody is at the cable's other end.
+    for (const uint8_t host : {2, 3, 4}) {
+        const Endpoint absent{Address::FromOctets(Bytes{10, 7, 0, host}), 5540};
+        for (int i = 0; i < 200; i++) ASSERT_EQ(kit::Show(socket->Send(Bytes(1200), absent)), "ok");
+    }
+}
+
 }  // namespace
 }  // namespace tarnwel::net
