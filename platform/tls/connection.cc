@@ -266,8 +266,7 @@ void checkAsUsual(SSL_CTX* context, const Trust& trust, const std::string& host)
     if (trust.Authorities.empty()) {
         SSL_CTX_set_default_verify_paths(context);
     } else {
-        const owned<BIO, BIO_free_all> from(
-            BIO_new_mem_buf(trust.Authorities.data(), static_cast<int>(trust.Authorities.size())));
+        const auto from = crypto::toStream(trust.Authorities);
         auto* store = SSL_CTX_get_cert_store(context);
         while (const owned<X509, X509_free> authority{
             PEM_read_bio_X509(from.get(), nullptr, nullptr, nullptr)}) {

@@ -29,7 +29,8 @@ Result<owned<SSL_CTX, SSL_CTX_free>> serverContext(const std::vector<Bytes>& cha
     const auto* from = key.data();
     const owned<EVP_PKEY, EVP_PKEY_free> secret(
         d2i_AutoPrivateKey(nullptr, &from, static_cast<long>(key.size())));
-    if (!secret || SSL_CTX_use_PrivateKey(context.get(), secret.get()) != 1) {
+    if (!secret || SSL_CTX_use_PrivateKey(context.get(), secret.get()) != 1 ||
+        SSL_CTX_check_private_key(context.get()) != 1) {  // one of another kind is taken unchecked
         return LibraryError("tls: private key");
     }
     return context;
@@ -38,8 +39,7 @@ Result<owned<SSL_CTX, SSL_CTX_free>> serverContext(const std::vector<Bytes>& cha
 }  // namespace
 
 Result<Identity> Identity::FromPem(std::string_view text) {
-    const owned<BIO, BIO_free_all> from(
-        BIO_new_mem_buf(text.data(), static_cast<int>(text.size())));
+    const auto from = crypto::toStream(text);
     std::vector<Bytes> chain;
     Bytes key;
     char* name = nullptr;

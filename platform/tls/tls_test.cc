@@ -195,10 +195,14 @@ MHcCAQEEIOC9N2iuQSx0D94X5l8rlYt9Bcmqtooj2n5jdYJAC+vxoAoGCCqGSM49
 AwEHoUQDQgAE41sbbo2cQ163umwe5S8a9Ode4LWoYm4dZ86xiEYYSYVCK+IgRKF3
 RwHsMT1nYItFnoEpcQer5sSHXiXnsnaSxg==
 -----END EC PRIVATE KEY-----)";
+    const std::string keyOfOtherKind = R"(-----BEGIN PRIVATE KEY-----
+MC4CAQAwBQYDK2VwBCIEIMzCvayDPqyilQK5INwn5roDFWz/Nfkslzmhk/mZK3YR
+-----END PRIVATE KEY-----)";
     EXPECT_TRUE(Identity::FromPem(pem.substr(keyAt) + pem.substr(0, keyAt)));  // any order
     EXPECT_FALSE(Identity::FromPem(""));
     EXPECT_FALSE(Identity::FromPem(pem.substr(0, keyAt)));
     EXPECT_FALSE(Identity::FromPem(pem.substr(0, keyAt) + otherKey));
+    EXPECT_FALSE(Identity::FromPem(pem.substr(0, keyAt) + keyOfOtherKind));
 }
 
 }  // namespace
