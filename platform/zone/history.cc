@@ -48,7 +48,7 @@ std::optional<history> history::Parse(ByteView file) {
     if (!numbers || isOld || file.size() < numbers->length(4)) return std::nullopt;
     file = file.subspan(numbers->length(4));
     numbers = takeHead(file);
-    if (!numbers || file.size() < numbers->length(8)) return std::nullopt;
+    if (!numbers || numbers->periods == 0 || file.size() < numbers->length(8)) return std::nullopt;
     const auto block = file.first(numbers->length(8));
     const auto times = block.first(numbers->changes * size_t{8});
     const auto kinds = block.subspan(times.size(), numbers->changes);

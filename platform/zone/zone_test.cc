@@ -140,5 +140,10 @@ TEST(History, CutShort) {
     }
 }
 
+TEST(History, WithoutAnyPeriodIsNone) {
+    const std::string head = "TZif2" + std::string(39, '\0');
+    EXPECT_FALSE(history::Parse(AsBytes(head + head + "\n\n")));
+}
+
 }  // namespace
 }  // namespace tarnwel::zone
