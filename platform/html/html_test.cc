@@ -66,6 +66,9 @@ TEST(Html, KnowsWhereAValueStands) {
         {"<p onclick=\"f('')\">", place::Text},
         {"<p style=\"color:", place::Code},
         {"<script>let a = '", place::Code},
+        {"<script>let a = '</b>", place::Code},
+        {"<p\tonclick=\"", place::Code},
+        {"<p hx-on:click=\"", place::Code},
         {"<script>a < b</script>", place::Text},
         {"<style>p { }</style><b>", place::Text},
     };

@@ -29,7 +29,7 @@ public:
             default:
                 if (quote != 0) {
                     takeInQuotes(c);
-                } else if (rest.starts_with("</")) {
+                } else if (rest.starts_with("</script") || rest.starts_with("</style")) {
                     enterTag(rest.substr(1));
                 }
         }
@@ -50,7 +50,7 @@ private:
         } else if (c == '"' || c == '\'') {
             quote = c;
             where = placeInAttribute();
-        } else if (c == ' ' || c == '\n') {
+        } else if (c == ' ' || c == '\t' || c == '\n') {
             length = 0;
         } else if (c != '=' && length < name.size()) {
             name[length++] = c;
@@ -68,7 +68,9 @@ private:
 
     constexpr place placeInAttribute() const {
         const std::string_view attribute(name.data(), length);
-        if (attribute.starts_with("on") || attribute == "style") return place::Code;
+        for (const std::string_view code : {"on", "hx-on", "style", "srcdoc"}) {
+            if (attribute.starts_with(code)) return place::Code;
+        }
         for (const std::string_view address : {"href", "src", "action", "formaction", "poster"}) {
             if (attribute == address) return place::Address;
         }
