@@ -1,5 +1,6 @@
 #include <cstdlib>
 
+#include "base/base64.h"
 #include "base/text.h"
 #include "base/time_text.h"
 
@@ -17,6 +18,13 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* octets, size_t size) {
     const auto text = AsText({octets, size});
     stopUnless(IsUtf8(ToUtf8(text)));
     stopUnless(IsUtf8(Quote(text)));
+    stopUnless(IsUtf8(LowerCaseUtf8(text)) == IsUtf8(text));
+
+    Bytes read;
+    if (ParseHex(text, read)) stopUnless(Hex(read) == LowerCase(text));
+    (void)DecodeBase64(text, read);
+    (void)DecodeBase64Url(text, read);
+    stopUnless(DecodeBase64(EncodeBase64({octets, size}), read) && AsText(read) == text);
 
     Duration length{};
     Duration again{};

@@ -3,11 +3,15 @@
 
 using namespace tarnwel;
 
-// Certificates, requests and signatures that strangers send.
+// Certificates, requests, points and signatures that strangers send, and keys out of damaged files.
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
     const ByteView octets(data, size);
     static_cast<void>(crypto::Certificate::Parse(octets));
     static_cast<void>(crypto::ReadSigningRequest(octets));
+    static_cast<void>(crypto::Point::Parse(octets));
+    static_cast<void>(crypto::P256Key::FromSec1(octets));
+    static_cast<void>(crypto::P256Key::FromPem(AsText(octets)));
+    crypto::FromPemBlocks(AsText(octets), "CERTIFICATE");
     if (const auto raw = crypto::SignatureFromDer(octets)) crypto::SignatureToDer(*raw);
     return 0;
 }

@@ -1,0 +1,16 @@
+#include "base/clock.h"
+#include "platform/zone/rules.h"
+
+using namespace tarnwel;
+
+// Whatever passes for a zone's file or for its rule has an answer at all times.
+extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
+    const auto history = zone::history::Parse({data, size});
+    const auto rule = zone::rule::Parse(AsText({data, size}));
+    for (const auto time :
+         {WallTime::min(), WallTime{}, FromUnix(1'800'000'000), WallTime::max()}) {
+        if (history) static_cast<void>(std::string(history->at(UnixSeconds(time)).abbreviation));
+        if (rule) rule->at(UnixSeconds(time));
+    }
+    return 0;
+}
