@@ -10,6 +10,7 @@ function folder(path) { sub(/\/[^\/]*$/, "", path); return path }
 function room(path) { sub(/\/.*/, "", path); return path }
 function isTest(path) { return path ~ /_(test|fuzz)\.cc$/ || path in helpsTests }
 function isOfProgram(path) { return !isTest(path) && height[room(path)] < height["tests"] }
+function isAbovePlatform(path) { return isOfProgram(path) && height[room(path)] > height["platform"] }
 function complain(text) { print text; failed = 1 }
 
 # Whether a package stands on another, by itself or through those that it names.
@@ -49,8 +50,8 @@ FILENAME ~ /CMakeLists\.txt$/ {
     next
 }
 
-FILENAME ~ /\.h$/ && /^#include (<g(test|mock)\/|"tests\/)/ { helpsTests[FILENAME] }
-/^#include <.*\.(h|hpp)>/ { foreign[FILENAME] = $2 }
+FILENAME ~ /\.h$/ && /^#include (<gtest\/|"tests\/)/ { helpsTests[FILENAME] }
+/^#include <.*\.(h|hpp)>/ && !/<tl\/expected/ { foreign[FILENAME] = $2 }
 /^#include "/ { split($0, parts, "\""); included[FILENAME, parts[2]] }
 
 function judge(file, header,    package, other) {
@@ -58,6 +59,9 @@ function judge(file, header,    package, other) {
     other = folder(header)
     if (isOfProgram(file) && (isTest(header) || !mayUse(package, other))) {
         complain(file ": may not include " header)
+    }
+    if (isAbovePlatform(file) && header in foreign) {
+        complain(file ": " header " brings " foreign[header] ", which is for platform/ alone")
     }
     if (other == package || !(other in packages) || standsOn(package, other)) return
     if (isTest(file) && testsStandOn(package, other)) return
@@ -71,9 +75,7 @@ END {
         judge(two[1], two[2])
     }
     for (file in foreign) {
-        if (isOfProgram(file) && height[room(file)] > height["platform"]) {
-            complain(file ": " foreign[file] " is for platform/ alone")
-        }
+        if (isAbovePlatform(file)) complain(file ": " foreign[file] " is for platform/ alone")
     }
     for (package in packages) {
         if (standsOn(package, package)) complain(package " stands on itself")
