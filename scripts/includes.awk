@@ -50,7 +50,7 @@ FILENAME ~ /CMakeLists\.txt$/ {
     next
 }
 
-FILENAME ~ /\.h$/ && /^#include (<gtest\/|"tests\/)/ { helpsTests[FILENAME] }
+FILENAME ~ /\.h$/ && /^#include (<g(test|mock)\/|"tests\/)/ { helpsTests[FILENAME] }
 /^#include <.*\.(h|hpp)>/ && !/<tl\/expected/ { foreign[FILENAME] = $2 }
 /^#include "/ { split($0, parts, "\""); included[FILENAME, parts[2]] }
 
