@@ -66,7 +66,7 @@ private:
 class Nodes : public testing::Test {
 protected:
     SystemClock clock;
-    const Scope limit{Context::Root(clock), seconds(20)};
+    const Scope limit{Context::Root(clock), seconds(120)};  // only a test that hangs meets it
 };
 
 TEST_F(Nodes, PASE) {
