@@ -170,8 +170,8 @@ std::string ShortestNumber(double value) {
                            std::to_chars(digits, digits + sizeof digits, value, format).ptr);
     };
     if (size != 0 && (size < 1e-4 || size >= 1e21)) return write(std::chars_format::scientific);
-    if (size < 1e15) return write(std::chars_format::fixed);
-    // Here "fixed" gives all digits of the binary number: "1.25e+18" is made long instead.
+    if (size < 0x1p53) return write(std::chars_format::fixed);
+    // A whole number, of which "fixed" gives all digits: "1.25e+18" is made long instead.
     std::string text = write(std::chars_format::scientific);
     const size_t mark = text.find('e');
     const size_t length = (value < 0 ? 2 : 1) + std::stoul(text.substr(mark + 2));
