@@ -24,9 +24,9 @@ int64_t UnixSeconds(WallTime time) {
 }
 
 WallTime FromUnix(int64_t seconds, int64_t nanoseconds) {
-    constexpr int64_t most = std::numeric_limits<int64_t>::max() / second - 1;
-    if (seconds > most) return WallTime::max();
-    if (seconds < -most) return WallTime::min();
+    constexpr int64_t max = std::numeric_limits<int64_t>::max() / second - 1;
+    if (seconds > max) return WallTime::max();
+    if (seconds < -max) return WallTime::min();
     return WallTime(Duration(seconds * second + nanoseconds));
 }
 

@@ -9,7 +9,7 @@ namespace tarnwel {
 
 namespace {
 
-constexpr int mostLines = 20;
+constexpr int maxLines = 20;
 constexpr auto interval = std::chrono::minutes(1);
 
 struct usage {
@@ -32,8 +32,8 @@ Logf LimitLog(Clock& clock, Logf logf) {
             }
             number = ++used->lines;
         }
-        if (number <= mostLines) logf(line);
-        if (number == mostLines + 1) logf("more lines like these are left out for a minute");
+        if (number <= maxLines) logf(line);
+        if (number == maxLines + 1) logf("more lines like these are left out for a minute");
     };
 }
 

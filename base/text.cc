@@ -101,9 +101,9 @@ void appendEscaped(std::string& to, char32_t c) {
 
 std::string Quote(std::string_view text) { return QuoteStart(text, text.size()); }
 
-std::string QuoteStart(std::string_view text, size_t most) {
+std::string QuoteStart(std::string_view text, size_t max) {
     std::string quoted = "\"";
-    for (; !text.empty() && most > 0; most--) {
+    for (; !text.empty() && max > 0; max--) {
         char32_t character = 0;
         const size_t length = characterLength(text, character);
         if (length == 0) {

@@ -81,8 +81,8 @@ std::string Format(FormatPattern<sizeof...(T)> pattern, const T&... values) {
 // "text" in double quotes with escapes: \" \\ \a \b \f \n \r \t \v, \x7f for other control
 // characters and octets that are not UTF-8, \u202e for characters that don't print.
 std::string Quote(std::string_view text);
-// The same of the first `most` characters only.
-std::string QuoteStart(std::string_view text, size_t most);
+// The same of the first `max` characters only.
+std::string QuoteStart(std::string_view text, size_t max);
 
 std::string Hex(ByteView octets);       // "0aff"
 std::string HexUpper(ByteView octets);  // "0AFF"

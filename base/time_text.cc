@@ -126,15 +126,15 @@ class reader {
 public:
     explicit reader(std::string_view text) : text(text) {}
 
-    // Exactly so many digits, for a number of `most` at most.
-    int number(size_t digits, int most) {
+    // Exactly so many digits, for a number of `max` at most.
+    int number(size_t digits, int max) {
         int value = 0;
         for (size_t i = 0; i < digits; i++) {
             if (text.size() <= i || !isDigit(text[i])) return fail();
             value = value * 10 + (text[i] - '0');
         }
         text.remove_prefix(digits);
-        return value <= most ? value : fail();
+        return value <= max ? value : fail();
     }
 
     bool take(std::string_view any) {

@@ -34,12 +34,12 @@ private:
 template <class T>
 class Queue {
 public:
-    explicit Queue(size_t most) : most(most) {}
+    explicit Queue(size_t max) : max(max) {}
 
     // False when the queue is full or closed; never waits.
     bool Offer(T value) {
         const MutexLock lock(mutex);
-        if (closed || values.size() >= most) return false;
+        if (closed || values.size() >= max) return false;
         values.push_back(std::move(value));
         changed.NotifyAll();
         return true;
@@ -48,7 +48,7 @@ public:
     // Waits for a free place.
     Result<void> Push(const Context& context, T value) {
         const MutexLock lock(mutex);
-        if (!await(context, [&]() REQUIRES(mutex) { return closed || values.size() < most; })) {
+        if (!await(context, [&]() REQUIRES(mutex) { return closed || values.size() < max; })) {
             return context.Cause();
         }
         if (closed) return ErrClosed;
@@ -108,7 +108,7 @@ private:
         return value;
     }
 
-    const size_t most;
+    const size_t max;
     Mutex mutex;
     Condition changed;
     std::deque<T> values GUARDED_BY(mutex);

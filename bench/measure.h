@@ -11,13 +11,13 @@ namespace tarnwel::bench {
 // Microseconds of processor time of all threads for one call: the least of some rounds, as others
 // use the machine.
 inline double CostOf(int times, const std::function<void()>& call) {
-    double least = 1e12;
+    double min = 1e12;
     for (int round = 0; round < 10; round++) {
         const std::clock_t start = std::clock();
         for (int i = 0; i < times; i++) call();
-        least = std::min(least, static_cast<double>(std::clock() - start) / times);
+        min = std::min(min, static_cast<double>(std::clock() - start) / times);
     }
-    return least * 1e6 / CLOCKS_PER_SEC;
+    return min * 1e6 / CLOCKS_PER_SEC;
 }
 
 inline size_t OwnMemory() {  // octets that are in use and not shared with files

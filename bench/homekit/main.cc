@@ -92,7 +92,7 @@ double microseconds(clockid_t of) {
 // time of all.
 double costOfServing(const std::function<void(int controller)>& ask) {
     constexpr int times = 20;
-    double least = 1e12;
+    double min = 1e12;
     for (int round = 0; round < 10; round++) {
         std::atomic<double> theirs = 0;
         const double start = microseconds(CLOCK_PROCESS_CPUTIME_ID);
@@ -104,9 +104,9 @@ double costOfServing(const std::function<void(int controller)>& ask) {
             });
         }
         all.Join();
-        least = std::min(least, (microseconds(CLOCK_PROCESS_CPUTIME_ID) - start - theirs) / times);
+        min = std::min(min, (microseconds(CLOCK_PROCESS_CPUTIME_ID) - start - theirs) / times);
     }
-    return least;
+    return min;
 }
 
 // What `openssl speed` takes for these octets: one long text, with no nonce and tag for each frame.

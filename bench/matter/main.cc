@@ -92,16 +92,16 @@ Result<double> responderCost(bool withIntermediate) {
         .Fabric = join(administrator, 2), .PeerNodeID = 1, .SessionID = 1};
     const sigma::Responder::Config device{.Fabrics = {join(administrator, 1)}, .SessionID = 2};
     constexpr int times = 1000;
-    double least = 1e12;
+    double min = 1e12;
     for (int round = 0; round < rounds; round++) {
         double all = 0;
         for (int i = 0; i < times; i++) {
             TRY(const auto used, respond(controller, device));
             all += static_cast<double>(used);
         }
-        least = std::min(least, all / times);
+        min = std::min(min, all / times);
     }
-    return least * 1e6 / CLOCKS_PER_SEC;
+    return min * 1e6 / CLOCKS_PER_SEC;
 }
 
 // A responder makes a key, which costs as much as a signature, agrees on a secret and signs. It

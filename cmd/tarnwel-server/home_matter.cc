@@ -131,8 +131,8 @@ Result<node::Config> homeServer::nodeConfig() {
 
     config.FirstEvent = kept.NextEvent - eventsOfRun;
     config.EventsAhead = eventsOfRun;
-    config.OnNextEvent = [this](uint64_t least) {
-        state->Change("", [&](stateFile& file) { file.NextEvent = least; });
+    config.OnNextEvent = [this](uint64_t min) {
+        state->Change("", [&](stateFile& file) { file.NextEvent = min; });
     };
     config.State = std::move(kept.Device);
     config.OnState = [this](const device::State& now) {

@@ -16,11 +16,11 @@ namespace {
 
 constexpr ErrorKind errStopped{"stopped"};
 
-constexpr size_t leastApiToken = 16;
-constexpr size_t mostTokenFile = size_t{64} << 10;
+constexpr size_t minApiToken = 16;
+constexpr size_t maxTokenFile = size_t{64} << 10;
 
 Result<std::string> readToken(const std::string& path) {
-    TRY(const auto content, files::Read(path, mostTokenFile));
+    TRY(const auto content, files::Read(path, maxTokenFile));
     return std::string(Trim(AsText(content)));
 }
 
@@ -142,8 +142,8 @@ Result<undo> homeServer::readTokens() {
     }
     if (options.apiTokenFile.empty()) return undo();
     TRY(apiToken, readToken(options.apiTokenFile));
-    if (apiToken.size() < leastApiToken) {
-        return Error(Format("the API token must be at least {} characters", leastApiToken));
+    if (apiToken.size() < minApiToken) {
+        return Error(Format("the API token must be at least {} characters", minApiToken));
     }
     return undo();
 }

@@ -74,7 +74,7 @@ std::vector<Option> tableOf(options& to, bool& showVersion) {
         {"history-hours", &settings.HistoryHours,
          Format("hours of the web page's graphs (dashboard and Home tab) to keep, across restarts "
                 "too, 1 to {}",
-                ui::MostHistoryHours)},
+                ui::MaxHistoryHours)},
         {"discover", &settings.Discover,
          "list the devices on the network at start and every 6 hours, for the web page and GET "
          "/v1/discovered"},
@@ -112,11 +112,11 @@ options::options() : dir(defaultDir()) {
 
 Result<void> options::check() const {
     const auto& core = helper::countOption::Of(&helper::Counts::Timers);
-    if (settings.BridgePort < 0 || settings.BridgePort > ui::MostPort) {
+    if (settings.BridgePort < 0 || settings.BridgePort > ui::MaxPort) {
         return Error("bad -bridge-port");
     }
-    if (settings.Name.empty() || settings.Name.size() > ui::MostName) {
-        return Error(Format("the name must be 1 to {} bytes", ui::MostName));
+    if (settings.Name.empty() || settings.Name.size() > ui::MaxName) {
+        return Error(Format("the name must be 1 to {} bytes", ui::MaxName));
     }
     if (settings.Discover && apiAddr.empty() && uiAddr.empty()) {
         return Error("-discover needs -api or -ui");
@@ -127,15 +127,15 @@ Result<void> options::check() const {
     if (!settings.NtfyToken.empty() && settings.Ntfy.empty()) {
         return Error("an ntfy token needs a topic");
     }
-    if (settings.CameraPicture < 0 || settings.CameraPicture > ui::MostCameraPicture) {
-        return Error(Format("-camera-picture is 0 to {} minutes", ui::MostCameraPicture));
+    if (settings.CameraPicture < 0 || settings.CameraPicture > ui::MaxCameraPicture) {
+        return Error(Format("-camera-picture is 0 to {} minutes", ui::MaxCameraPicture));
     }
-    if (settings.HistoryHours < 1 || settings.HistoryHours > ui::MostHistoryHours) {
-        return Error(Format("-history-hours is 1 to {}", ui::MostHistoryHours));
+    if (settings.HistoryHours < 1 || settings.HistoryHours > ui::MaxHistoryHours) {
+        return Error(Format("-history-hours is 1 to {}", ui::MaxHistoryHours));
     }
     if (!core.Allows(settings.Timers) || !core.Allows(settings.Alerts) ||
         !core.Allows(settings.Dates)) {
-        return Error(Format("-timers, -alerts and -dates are 0 to {}", core.Most));
+        return Error(Format("-timers, -alerts and -dates are 0 to {}", core.Max));
     }
     TRY(settings.CheckMore());
     if (settings.TimeZone.empty()) return {};
@@ -162,7 +162,7 @@ Result<std::optional<options>> parse(const std::vector<std::string>& arguments,
         print(Format("{}\n", programVersion));
         return std::optional<options>();
     }
-    if (chosen.port == 0 || chosen.port > ui::MostPort) return Error("bad port");
+    if (chosen.port == 0 || chosen.port > ui::MaxPort) return Error("bad port");
     if (chosen.apiAddr.empty() != chosen.apiTokenFile.empty()) {
         return Error("-api and -api-token-file go together");
     }

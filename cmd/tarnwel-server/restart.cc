@@ -26,8 +26,8 @@ std::vector<std::string> restartArgs(const std::vector<std::string>& arguments) 
 }
 
 Result<void> crashLog(const std::string& stateFolder) {
-    constexpr size_t mostOctets = size_t{1} << 20;
-    TRY(const auto file, files::OpenLog(files::Join(stateFolder, "crash.log"), mostOctets));
+    constexpr size_t maxOctets = size_t{1} << 20;
+    TRY(const auto file, files::OpenLog(files::Join(stateFolder, "crash.log"), maxOctets));
     return process::ReportCrashes(file.Number());
 }
 

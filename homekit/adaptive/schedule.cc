@@ -26,12 +26,12 @@ std::optional<double> real(const Items& in, uint8_t type) {
 }
 
 // Half of what a duration can hold, so that two of them can be added.
-constexpr uint64_t mostMilliseconds = std::numeric_limits<int64_t>::max() / 1'000'000 / 2;
+constexpr uint64_t maxMilliseconds = std::numeric_limits<int64_t>::max() / 1'000'000 / 2;
 
 // A time that no duration can hold counts as missing too.
 std::optional<Duration> time(const Items& in, uint8_t type) {
     const auto value = in.Uint(type);
-    if (!value || *value > mostMilliseconds) return {};
+    if (!value || *value > maxMilliseconds) return {};
     return milliseconds(*value);
 }
 
@@ -58,7 +58,7 @@ Bytes wrapped(uint8_t type, const Bytes& value) { return tlv8::Encode({{type, va
 //
 //     configuration  1 instance id, 2 parameters, 3 on, 5 curve, 6 update and 8 notify interval
 //     parameters     1 ID, 2 Start, 3 ID3
-//     curve          1 entry (many), 2 instance id of the brightness, 3 its range (1 least, 2 most)
+//     curve          1 entry (many), 2 instance id of the brightness, 3 its range (1 min, 2 max)
 //     entry          1 factor, 2 mireds, 3 transition, 4 hold of the entry before
 
 Result<void> readCurve(const Items& curve, Schedule& schedule) {
@@ -76,11 +76,11 @@ Result<void> readCurve(const Items& curve, Schedule& schedule) {
     if (schedule.Curve.size() < 2) return ErrMalformed;
     schedule.AdjustIID = curve.Uint(2).value_or(0);
     TRY(const auto range, inside(curve, 3));
-    const auto least = range.Uint(1);
-    const auto most = range.Uint(2);
-    if (!least || !most || *most < *least) return ErrMalformed;
-    schedule.MinBrightness = static_cast<uint32_t>(*least);
-    schedule.MaxBrightness = static_cast<uint32_t>(*most);
+    const auto min = range.Uint(1);
+    const auto max = range.Uint(2);
+    if (!min || !max || *max < *min) return ErrMalformed;
+    schedule.MinBrightness = static_cast<uint32_t>(*min);
+    schedule.MaxBrightness = static_cast<uint32_t>(*max);
     return {};
 }
 

@@ -92,11 +92,10 @@ std::optional<Value> Characteristic::coerce(const hap::Value& written) const {
         case ValueFormat::Tlv8:
         case ValueFormat::Data: {
             if (!written.Text()) return {};
-            const size_t most = MaxLen > 0 ? MaxLen
-                                : Format == ValueFormat::String
-                                    ? 64
-                                    : std::numeric_limits<size_t>::max();
-            return written.Text()->size() <= most ? std::optional(written) : std::nullopt;
+            const size_t max = MaxLen > 0                      ? MaxLen
+                               : Format == ValueFormat::String ? 64
+                                                               : std::numeric_limits<size_t>::max();
+            return written.Text()->size() <= max ? std::optional(written) : std::nullopt;
         }
         default: return coerceWhole(written);
     }

@@ -22,7 +22,7 @@ namespace tarnwel::hap {
 // One thread reads requests and answers them; from that moment a second one writes events.
 class connection : public std::enable_shared_from_this<connection> {
 public:
-    static constexpr size_t mostEvents = 64;
+    static constexpr size_t maxEvents = 64;
 
     connection(Server& server, std::unique_ptr<Stream> link);
 
@@ -33,7 +33,7 @@ public:
     std::optional<pair::Pairing> controller;
     std::set<key> events;  // what it subscribed to
 
-    Queue<std::shared_ptr<const std::string>> out{mostEvents};  // whole event messages
+    Queue<std::shared_ptr<const std::string>> out{maxEvents};  // whole event messages
 
 private:
     struct details;

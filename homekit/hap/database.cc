@@ -12,7 +12,7 @@ namespace tarnwel::hap {
 
 namespace {
 
-constexpr size_t mostAccessories = 150;
+constexpr size_t maxAccessories = 150;
 
 // Whether the id may be used; then it is taken.
 bool take(std::set<uint64_t>& taken, uint64_t id) { return id != 0 && taken.insert(id).second; }
@@ -39,7 +39,7 @@ Result<void> checkServices(const std::vector<ServicePtr>& services) {
 }
 
 Result<void> check(const std::vector<AccessoryPtr>& accessories) {
-    if (accessories.empty() || accessories.size() > mostAccessories) {
+    if (accessories.empty() || accessories.size() > maxAccessories) {
         return Error(Format("hap: {} accessories", accessories.size()));
     }
     std::set<uint64_t> aids;

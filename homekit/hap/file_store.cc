@@ -28,7 +28,7 @@ namespace tarnwel::hap {
 
 namespace {
 
-constexpr size_t mostPairings = 16;
+constexpr size_t maxPairings = 16;
 constexpr int lastConfigNumber = 65535;
 constexpr size_t idLength = 17;  // "11:22:33:44:55:66"
 constexpr size_t seedLength = 32;
@@ -145,7 +145,7 @@ Result<void> FileStore::AddPairing(const pair::Pairing& pairing) {
         (*next.pairings)[*place] = pairing;
     } else {
         if (!next.pairings) next.pairings.emplace();
-        if (next.pairings->size() >= mostPairings) return ErrTooManyPairings;
+        if (next.pairings->size() >= maxPairings) return ErrTooManyPairings;
         next.pairings->push_back(pairing);
     }
     auto saved = replaceBy(std::move(next));

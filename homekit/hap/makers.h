@@ -54,9 +54,9 @@ constexpr NumberMaker boolChar(std::string_view type, Permissions perms, bool in
     return {type, ValueFormat::Bool, perms, initial ? 1.0 : 0.0};
 }
 
-constexpr NumberMaker enumChar(std::string_view type, double most, Permissions perms,
+constexpr NumberMaker enumChar(std::string_view type, double max, Permissions perms,
                                double initial = 0, std::array<int8_t, 3> valid = {-1, -1, -1}) {
-    return {type, ValueFormat::Uint8, perms, initial, "", true, 0, most, 1, valid};
+    return {type, ValueFormat::Uint8, perms, initial, "", true, 0, max, 1, valid};
 }
 
 constexpr NumberMaker toggle(std::string_view type) {

@@ -13,8 +13,8 @@ namespace tarnwel::hap {
 
 namespace {
 
-constexpr size_t mostConnections = 128;
-constexpr int mostWrongCodes = 100;
+constexpr size_t maxConnections = 128;
+constexpr int maxWrongCodes = 100;
 constexpr Duration longestSilence = std::chrono::minutes(10);  // of who holds the pair-setup
 
 std::shared_ptr<const std::string> eventText(const key& name, const Value& value) {
@@ -89,7 +89,7 @@ bool Server::admit(const std::shared_ptr<connection>& arrived) {
     {
         const MutexLock lock(mutex);
         if (closed) return false;
-        if (connections.size() >= mostConnections) {
+        if (connections.size() >= maxConnections) {
             const auto stranger = std::find_if(connections.begin(), connections.end(),
                                                [](const auto& one) { return !one->controller; });
             if (stranger == connections.end()) return false;
@@ -174,7 +174,7 @@ void Server::sendEvent(const Characteristic& characteristic, const std::optional
         std::shared_ptr<const std::string> text;
         for (const auto& one : connections) {
             if (one.get() == except || !one->events.contains(name)) continue;
-            if (one->out.Size() >= connection::mostEvents) {
+            if (one->out.Size() >= connection::maxEvents) {
                 dropped++;
                 continue;
             }
@@ -205,7 +205,7 @@ std::optional<pair::Code> Server::enterSetup(const connection& by) {
     const MutexLock lock(mutex);
     if (settingUp != &by) {
         if (Paired()) return pair::Code::Unavailable;
-        if (wrongCodes >= mostWrongCodes) return pair::Code::MaxTries;
+        if (wrongCodes >= maxWrongCodes) return pair::Code::MaxTries;
         if (settingUp != nullptr && now - setUpAsked < longestSilence) return pair::Code::Busy;
         settingUp = &by;
     }

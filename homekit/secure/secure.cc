@@ -10,9 +10,9 @@ namespace tarnwel::secure {
 
 namespace {
 
-constexpr size_t mostInFrame = 1024;
+constexpr size_t maxFrameSize = 1024;
 constexpr size_t tagLength = 16;
-constexpr size_t longestFrame = 2 + mostInFrame + tagLength;
+constexpr size_t longestFrame = 2 + maxFrameSize + tagLength;
 
 using nonce = std::array<uint8_t, 12>;
 
@@ -63,7 +63,7 @@ Result<void> Conn::readFrame(const Context& context) {
     std::array<uint8_t, 2> header;
     TRY(ReadFull(context, *link, header));
     const auto length = ReadLittle<uint16_t>(header);
-    if (length > mostInFrame) return ErrBadFrame;
+    if (length > maxFrameSize) return ErrBadFrame;
     Bytes sealed(length + tagLength);
     if (auto read = ReadFull(context, *link, sealed); !read) {
         return Is(read.error(), ErrEnd) ? Error(ErrCutShort) : std::move(read).error();
@@ -80,9 +80,9 @@ Result<void> Conn::Write(const Context& context, ByteView octets) {
     if (octets.empty()) return {};
     const MutexLock lock(writing);
     Bytes frames;
-    frames.reserve(octets.size() + (octets.size() / mostInFrame + 1) * (2 + tagLength));
+    frames.reserve(octets.size() + (octets.size() / maxFrameSize + 1) * (2 + tagLength));
     while (!octets.empty()) {
-        const auto chunk = octets.first(std::min(octets.size(), mostInFrame));
+        const auto chunk = octets.first(std::min(octets.size(), maxFrameSize));
         TRY(addFrame(chunk, frames));
         octets = octets.subspan(chunk.size());
     }
@@ -96,10 +96,10 @@ Result<void> Conn::WriteParts(const Context& context, const std::function<ByteVi
     Bytes frames;
     frames.reserve(atOnce);
     for (ByteView part = next(); !part.empty();) {
-        const auto fits = part.first(std::min(part.size(), mostInFrame - plain.size()));
+        const auto fits = part.first(std::min(part.size(), maxFrameSize - plain.size()));
         Append(plain, fits);
         part = fits.size() < part.size() ? part.subspan(fits.size()) : next();
-        if (plain.size() < mostInFrame && !part.empty()) continue;
+        if (plain.size() < maxFrameSize && !part.empty()) continue;
         TRY(addFrame(plain, frames));
         plain.clear();
         if (frames.size() < atOnce && !part.empty()) continue;

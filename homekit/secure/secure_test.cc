@@ -37,10 +37,10 @@ protected:
     }
 
     // What the other side reads of these octets, then why it ends.
-    std::string opened(const Bytes& octets, size_t most = 4096) {
+    std::string opened(const Bytes& octets, size_t max = 4096) {
         Conn conn(kit::MemoryStream::Of(octets), keys.Write, keys.Read);
         std::string text;
-        Bytes piece(most);
+        Bytes piece(max);
         for (;;) {
             const auto count = conn.Read(life, piece);
             if (!count) return text + "|" + count.error().Text();
@@ -73,16 +73,16 @@ TEST_F(SecureConn, AMessageInPartsGivesTheSameFrames) {
     for (const size_t length : {0, 1024, 12 * 1024, 40'000}) {
         Bytes message(length);
         std::iota(message.begin(), message.end(), 0);
-        for (const size_t most : {7, 1024, 30'000}) {
+        for (const size_t max : {7, 1024, 30'000}) {
             ByteView rest = message;
             const auto next = [&] {
-                const auto part = rest.first(std::min(rest.size(), most));
+                const auto part = rest.first(std::min(rest.size(), max));
                 rest = rest.subspan(part.size());
                 return part;
             };
             const Bytes frames =
                 sent([&](Conn& conn) { EXPECT_TRUE(conn.WriteParts(life, next)); });
-            EXPECT_TRUE(frames == sealed({message})) << length << " in parts of " << most;
+            EXPECT_TRUE(frames == sealed({message})) << length << " in parts of " << max;
         }
     }
 }

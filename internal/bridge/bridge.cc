@@ -197,9 +197,9 @@ Result<void> Bridge::PublishAccessory(const std::string& device,
 }
 
 std::string Bridge::Instance() const {
-    constexpr size_t most = 58;  // with the digits 63, which is what a label holds
+    constexpr size_t max = 58;  // with the digits 63, which is what a label holds
     const std::string& name = Server->Name;
-    size_t length = std::min(name.size(), most);
+    size_t length = std::min(name.size(), max);
     while (length > 0 && continuesCharacter(name[length])) length--;
     const auto sum = crypto::Sha256(AsBytes(Server->Store->AccessoryID()));
     return name.substr(0, length) + " " + HexUpper(ByteView(sum).first(2));

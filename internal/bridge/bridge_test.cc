@@ -207,9 +207,9 @@ TEST_F(BridgeTest, LetsADriverFinishItsWrite) {
 TEST_F(BridgeTest, Advertisement) {
     folder.Write("hap.json", R"({"id":"11:22:33:44:55:66",)"
                              R"("seed":"nWGxne/9WmC6hEr0kuwsxERJxWl7MmkZcDusAxyuf2A="})");
-    const std::string most(56, 'x');
-    EXPECT_EQ(open(most + "äö")->Instance(), most + "ä F968");
-    EXPECT_EQ(open(most + "€")->Instance(), most + " F968");
+    const std::string max(56, 'x');
+    EXPECT_EQ(open(max + "äö")->Instance(), max + "ä F968");
+    EXPECT_EQ(open(max + "€")->Instance(), max + " F968");
     const auto service = open()->Service(51826);
     EXPECT_EQ(service.Instance, "Home F968");
     EXPECT_EQ(service.Port, 51826);

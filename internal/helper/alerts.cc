@@ -8,7 +8,7 @@ namespace tarnwel::helper {
 
 namespace {
 
-constexpr size_t mostMessage = 256;
+constexpr size_t maxMessage = 256;
 constexpr uint32_t messageAttribute = 1;
 
 }  // namespace
@@ -26,7 +26,7 @@ alerts::alerts(core& shared)
         {.Role = "message",
          .Attribute = messageAttribute,
          .Type = "string",
-         .MaxBytes = mostMessage,
+         .MaxBytes = maxMessage,
          .Get = [this](int n) { return message(n); },
          .Set = [this](int n, const std::string& value) { return SetMessage(n, value); }},
     }));
@@ -57,8 +57,8 @@ std::string alerts::message(int n) {
 
 Result<void> alerts::SetMessage(int n, const std::string& message) {
     if (!has(n)) return Error(Format("no alert {}", n));
-    if (message.size() > mostMessage) {
-        return Error(Format("message is over {} bytes", mostMessage));
+    if (message.size() > maxMessage) {
+        return Error(Format("message is over {} bytes", maxMessage));
     }
     change now(shared);
     shared.state.Alerts[n].Message = message;

@@ -11,7 +11,7 @@ namespace tarnwel::helper {
 
 namespace {
 
-constexpr size_t mostBody = 4096;
+constexpr size_t maxBodySize = 4096;
 
 struct failure {
     std::string Text;
@@ -54,8 +54,8 @@ http::Handler setter(Set set) {
     return [set](const Context&, const http::Request& request) {
         const auto accessory = accessoryOf(request);
         if (!accessory) return refuse(400, "bad accessory number");
-        if (request.BodyCut || request.Body.size() > mostBody) {
-            return refuse(400, Format("the body is over {} bytes", mostBody));
+        if (request.BodyCut || request.Body.size() > maxBodySize) {
+            return refuse(400, Format("the body is over {} bytes", maxBodySize));
         }
         constexpr json::Rules rules{.RefuseUnknown = true, .FirstOnly = true};
         const auto wanted = json::Decode<Settings>(request.Body, rules);

@@ -18,7 +18,7 @@ enum Attribute : uint32_t {
 };
 
 constexpr dm::DeviceType aggregator{0x000E, 2};
-constexpr int mostGrown = 16;  // accessories that one request may add
+constexpr int maxGrown = 16;  // accessories that one request may add
 
 struct growRequest {
     std::string Kind;
@@ -31,14 +31,14 @@ void Describe(json::Fields& fields, growRequest& request) {
 
 // Entries have to fit into single messages.
 Where trimmed(Where where) {
-    constexpr size_t mostHost = 63;
-    constexpr size_t mostAddresses = 4;
-    constexpr size_t mostAddress = 45;
-    if (where.Host.size() > mostHost) where.Host.resize(mostHost);
+    constexpr size_t maxHost = 63;
+    constexpr size_t maxAddresses = 4;
+    constexpr size_t maxAddress = 45;
+    if (where.Host.size() > maxHost) where.Host.resize(maxHost);
     std::erase_if(where.Addresses, [](const std::string& address) {
-        return address.empty() || address.size() > mostAddress;
+        return address.empty() || address.size() > maxAddress;
     });
-    if (where.Addresses.size() > mostAddresses) where.Addresses.resize(mostAddresses);
+    if (where.Addresses.size() > maxAddresses) where.Addresses.resize(maxAddresses);
     if (where.WebPort < 0 || where.WebPort > 0xFFFF) where.WebPort = 0;
     const bool isFingerprint =
         where.WebCert.size() == 64 &&
@@ -108,25 +108,25 @@ ManifestBridge bridge::describe() const {
         entry.WebPort = where.WebPort;
         entry.WebCert = std::move(where.WebCert);
     }
-    if (config.OnGrow) entry.Grow = mostGrown;
+    if (config.OnGrow) entry.Grow = maxGrown;
     return entry;
 }
 
 Result<void> bridge::takePairCode(const dm::WriteValue& value) const {
-    constexpr size_t leastCode = 16;
-    constexpr size_t mostCode = 64;
+    constexpr size_t minCode = 16;
+    constexpr size_t maxCode = 64;
     if (!shared.config.OnPairCode) return im::Status::UnsupportedWrite;
-    TRY(const auto code, cluster::WriteString(value, mostCode));
-    if (code.size() < leastCode) return im::Status::ConstraintError;
+    TRY(const auto code, cluster::WriteString(value, maxCode));
+    if (code.size() < minCode) return im::Status::ConstraintError;
     shared.config.OnPairCode(code);
     shared.Log("a home controller wrote a pairing code for the Home tab");
     return {};
 }
 
 Result<void> bridge::takeGrowRequest(const dm::WriteValue& value) const {
-    constexpr size_t mostRequest = 64;
+    constexpr size_t maxRequest = 64;
     if (!shared.config.OnGrow) return im::Status::UnsupportedWrite;
-    TRY(const auto text, cluster::WriteString(value, mostRequest));
+    TRY(const auto text, cluster::WriteString(value, maxRequest));
     const auto request = json::Decode<growRequest>(text, json::Strict);
     if (!request || request->Count < 0) return im::Status::ConstraintError;
     const auto grown = grow(request->Kind, request->Count);
@@ -144,7 +144,7 @@ Result<void> bridge::grow(const std::string& name, int64_t count) const {
         if (entry.Kind != name) continue;
         if (count > entry.Max) return ErrCantGrow;
         if (count <= entry.Count) return {};
-        if (count - entry.Count > mostGrown) return ErrCantGrow;
+        if (count - entry.Count > maxGrown) return ErrCantGrow;
         TRY(shared.config.OnGrow(entry.Flag.substr(1), static_cast<int>(count)));
         shared.Log(Format("a home controller asked for {} {} (now {}); restarting to add them",
                           count, LowerCase(entry.Label), entry.Count));

@@ -6,7 +6,7 @@ namespace {
 enum Attribute : uint32_t { A = 0x1A, B, Op, Offset, Margin };
 
 constexpr int64_t below = 2;  // of Compare::Op
-constexpr int64_t most = 100'000'000;
+constexpr int64_t max = 100'000'000;
 
 }  // namespace
 
@@ -36,12 +36,12 @@ compares::compares(core& shared, values& values)
             member(&Compare::Offset, {.Role = "offset",
                                       .Attribute = Offset,
                                       .Type = "int",
-                                      .Min = -most,
-                                      .Max = most,
+                                      .Min = -max,
+                                      .Max = max,
                                       .Scale = 100}),
             member(
                 &Compare::Margin,
-                {.Role = "margin", .Attribute = Margin, .Type = "uint", .Max = most, .Scale = 100}),
+                {.Role = "margin", .Attribute = Margin, .Type = "uint", .Max = max, .Scale = 100}),
         },
         im::Status::ConstraintError, true));
     for (int n = 1; n <= Count(); n++) {

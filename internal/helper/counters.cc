@@ -10,7 +10,7 @@ namespace {
 
 enum Attribute : uint32_t { Target = 0x0E, Window = 0x0F, Count = 0x13 };
 
-constexpr size_t mostPresses = 65535;  // without a window, the oldest make room
+constexpr size_t maxPresses = 65535;  // without a window, the oldest make room
 
 }  // namespace
 
@@ -32,7 +32,7 @@ counters::counters(core& shared)
         {.Role = "count",
          .Attribute = Attribute::Count,
          .Type = "uint",
-         .Max = mostPresses,
+         .Max = maxPresses,
          .Get =
              [this](int n) {
                  const MutexLock lock(this->shared.mutex);
@@ -110,7 +110,7 @@ size_t counters::count(int counter, MonoTime now) {
     auto& counted = of(tallies, counter).Presses;
     const std::chrono::seconds window(kept(counter).Window);
     const auto isOver = [&] {
-        return counted.size() > mostPresses ||
+        return counted.size() > maxPresses ||
                (window.count() > 0 && !counted.empty() && now - counted.front() >= window);
     };
     while (isOver()) counted.pop_front();

@@ -32,9 +32,9 @@ struct Counts {
 struct countOption {
     const char* Name;  // "timers"
     int Counts::*Count;
-    int Most;
+    int Max;
 
-    bool Allows(int count) const { return count >= 0 && count <= Most; }
+    bool Allows(int count) const { return count >= 0 && count <= Max; }
     static const countOption& Of(int Counts::*count);
 };
 

@@ -51,7 +51,7 @@ void Describe(json::Fields& fields, serviceAnswer& answer) {
     fields("hourly", answer.Hourly);
 }
 
-constexpr size_t mostAnswer = 1 << 20;
+constexpr size_t maxAnswer = 1 << 20;
 
 // With two decimals: where exactly the home is stays at home.
 std::string degrees(int64_t tenThousandths) {
@@ -125,7 +125,7 @@ Result<forecast> fetchForecast(const Context& context, http::Client& client,
                                const zone::Zone& zone) {
     http::ClientRequest request;
     request.Url = site + "/v1/forecast?" + query(settings);
-    request.MostBody = mostAnswer;
+    request.MaxBodySize = maxAnswer;
     const auto answer = client.Do(context, request);
     if (!answer) return Wrap("weather", answer.error());
     if (answer->Status != 200) return Error("weather: " + answer->StatusText());

@@ -29,7 +29,7 @@ ManifestKind kind::Manifest() const {
     kind.Model = Format("{} {}", maker, form.Name);
     kind.Label = form.Plural;
     kind.Count = Count();
-    kind.Max = option.Most;
+    kind.Max = option.Max;
     kind.Flag = Format("-{}", option.Name);
     kind.Endpoint = form.Endpoint;
     kind.Step = form.Step;

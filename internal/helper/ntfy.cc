@@ -10,7 +10,7 @@ namespace tarnwel::helper {
 namespace {
 
 constexpr Duration limit = std::chrono::seconds(15);
-constexpr size_t mostShown = 512;  // of an answer that refuses
+constexpr size_t maxShown = 512;  // of an answer that refuses
 
 }  // namespace
 
@@ -26,7 +26,7 @@ Result<void> Ntfy::Notify(const Context& context, const std::string& message) co
                                 .Url = URL,
                                 .Headers = {{"Title", "Tarnwel"}, {"Tags", "house"}},
                                 .Body = message,
-                                .MostBody = mostShown};
+                                .MaxBodySize = maxShown};
     if (!Token.empty()) request.Headers.Add("Authorization", "Bearer " + Token);
     const Scope limited(context, limit);
     const auto response = Client->Do(limited, request);

@@ -6,7 +6,7 @@
 namespace tarnwel::helper {
 namespace {
 
-constexpr int64_t most = 1'000'000;
+constexpr int64_t max = 1'000'000;
 
 enum Attribute : uint32_t { Min = 0x08, Max, Unit, Value };
 
@@ -26,16 +26,16 @@ numbers::numbers(core& shared)
                           .Parts = {{"on", 0, "power"}, {"level", 0, "brightness"}}}) {
     offer(settingsTable({
         member(&Number::Min,
-               {.Role = "min", .Attribute = Min, .Type = "int", .Min = -most, .Max = most}),
+               {.Role = "min", .Attribute = Min, .Type = "int", .Min = -max, .Max = max}),
         member(&Number::Max,
-               {.Role = "max", .Attribute = Max, .Type = "int", .Min = -most, .Max = most}),
+               {.Role = "max", .Attribute = Max, .Type = "int", .Min = -max, .Max = max}),
         member(&Number::Unit,
                {.Role = "unit", .Attribute = Unit, .Type = "string", .MaxBytes = 16}),
         {.Role = "value",
          .Attribute = Attribute::Value,
          .Type = "int",
-         .Min = -most,
-         .Max = most,
+         .Min = -max,
+         .Max = max,
          .Get = [this](int n) { return numberAt(read(n)); }},
     }));
     for (int n = 1; n <= Count(); n++) {

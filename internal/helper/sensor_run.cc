@@ -56,15 +56,15 @@ void sensorRun::Evaluate(const Sensor& settings, const std::vector<std::optional
 
 // The change an hour between the oldest and the newest sample of the span.
 void sensorRun::change(const Sensor& settings, std::optional<double> mean, MonoTime now) {
-    const Duration most = span(settings);
-    if (!mean || most <= Duration(0)) {
+    const Duration max = span(settings);
+    if (!mean || max <= Duration(0)) {
         samples.clear();
         return;
     }
     if (samples.empty() || now - samples.back().At >= samplesApart) samples.push_back({now, *mean});
-    while (now - samples.front().At > most) samples.pop_front();
+    while (now - samples.front().At > max) samples.pop_front();
     const Duration age = now - samples.front().At;
-    if (age < most / 2) return;
+    if (age < max / 2) return;
     Figure = (*mean - samples.front().Value) / hours(age).count();
     const double wanted = threshold(settings);
     Yes = settings.Function == Rising ? *Figure >= wanted : -*Figure >= wanted;

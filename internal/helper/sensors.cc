@@ -8,7 +8,7 @@ namespace {
 
 enum Attribute : uint32_t { Sources = 0x1F, Function, Threshold, Minutes, Figure };
 
-constexpr int64_t most = 100'000'000;
+constexpr int64_t max = 100'000'000;
 
 }  // namespace
 
@@ -30,8 +30,8 @@ sensors::sensors(core& shared, values& values)
             member(&Sensor::Threshold, {.Role = "threshold",
                                         .Attribute = Threshold,
                                         .Type = "int",
-                                        .Min = -most,
-                                        .Max = most,
+                                        .Min = -max,
+                                        .Max = max,
                                         .Scale = 100}),
             member(&Sensor::Minutes, {.Role = "minutes",
                                       .Attribute = Minutes,
@@ -41,8 +41,8 @@ sensors::sensors(core& shared, values& values)
             {.Role = "reading",
              .Attribute = Figure,
              .Type = "int",
-             .Min = -most,
-             .Max = most,
+             .Min = -max,
+             .Max = max,
              .Scale = 100,
              .Get = [this](int n) { return figure(n); }},
         },
@@ -100,7 +100,7 @@ settingValue sensors::figure(int sensor) const {
     const MutexLock lock(shared.mutex);
     const auto& figure = of(runs, sensor).Figure;
     if (!figure) return {};
-    return std::llround(std::clamp<double>(*figure * 100, -most, most));
+    return std::llround(std::clamp<double>(*figure * 100, -max, max));
 }
 
 }  // namespace tarnwel::helper

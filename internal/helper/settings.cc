@@ -29,9 +29,9 @@ Result<int64_t> numberIn(const dm::WriteValue& value, const setting& to, bool an
         (cameSigned && !isSigned(to) && !anyInteger)) {
         return im::Status::InvalidDataType;
     }
-    constexpr uint64_t most = std::numeric_limits<int64_t>::max();
+    constexpr uint64_t max = std::numeric_limits<int64_t>::max();
     const auto number =
-        cameSigned ? element.Int : static_cast<int64_t>(std::min(element.Uint, most));
+        cameSigned ? element.Int : static_cast<int64_t>(std::min(element.Uint, max));
     const bool limited = to.Min != 0 || to.Max != 0;
     if (limited && (number < to.Min || number > to.Max)) return im::Status::ConstraintError;
     return number;

@@ -5,11 +5,11 @@
 namespace tarnwel::helper {
 namespace {
 
-constexpr size_t mostSource = 200;  // octets
-constexpr size_t mostAlternatives = 4;
-constexpr size_t mostSources = 600;  // octets
-constexpr size_t mostInList = 6;
-constexpr int64_t mostNumber = 49;
+constexpr size_t maxSource = 200;  // octets
+constexpr size_t maxAlternatives = 4;
+constexpr size_t maxSources = 600;  // octets
+constexpr size_t maxListLength = 6;
+constexpr int64_t maxNumber = 49;
 
 struct halves {
     std::string_view Before;
@@ -38,7 +38,7 @@ Result<source> parseNumber(std::string_view rest) {
     const auto [digits, divisor, found] = cut(rest, '/');
     int64_t number = 0;
     const bool plus = digits.starts_with('+');
-    if (!ParseNumber(digits.substr(plus ? 1 : 0), number) || number < 1 || number > mostNumber) {
+    if (!ParseNumber(digits.substr(plus ? 1 : 0), number) || number < 1 || number > maxNumber) {
         return Error(Format("no number {}", Quote(digits)));
     }
     source result{.Number = static_cast<int>(number)};
@@ -68,12 +68,12 @@ Result<source> parseOne(std::string_view text) {
 
 Result<alternatives> parseSource(std::string_view text) {
     if (text.empty()) return alternatives();
-    if (text.size() > mostSource) {
-        return Error(Format("a source is up to {} bytes", mostSource));
+    if (text.size() > maxSource) {
+        return Error(Format("a source is up to {} bytes", maxSource));
     }
     const auto texts = Split(text, '|');
-    if (texts.size() > mostAlternatives) {
-        return Error(Format("up to {} alternatives", mostAlternatives));
+    if (texts.size() > maxAlternatives) {
+        return Error(Format("up to {} alternatives", maxAlternatives));
     }
     alternatives result;
     for (const auto one : texts) {
@@ -86,11 +86,11 @@ Result<alternatives> parseSource(std::string_view text) {
 Result<std::vector<alternatives>> parseSources(std::string_view text) {
     std::vector<alternatives> result;
     if (text.empty()) return result;
-    if (text.size() > mostSources) {
-        return Error(Format("sources are up to {} bytes", mostSources));
+    if (text.size() > maxSources) {
+        return Error(Format("sources are up to {} bytes", maxSources));
     }
     const auto texts = Split(text, ',');
-    if (texts.size() > mostInList) return Error(Format("up to {} sources", mostInList));
+    if (texts.size() > maxListLength) return Error(Format("up to {} sources", maxListLength));
     for (const auto one : texts) {
         TRY(auto parsed, parseSource(one));
         if (parsed.empty()) return Error("an empty source");

@@ -12,8 +12,8 @@ namespace {
 
 using std::chrono::seconds;
 
-constexpr int64_t mostSeconds = 604800;  // a week
-constexpr size_t mostLabel = 64;
+constexpr int64_t maxSeconds = 604800;  // a week
+constexpr size_t maxLabel = 64;
 
 enum Attribute : uint32_t { Length = 0, Label = 4, Remaining = 5, Random = 6, Repeat = 7 };
 
@@ -42,26 +42,26 @@ timers::timers(core& shared)
          .Attribute = Length,
          .Type = "uint",
          .Min = 1,
-         .Max = mostSeconds,
+         .Max = maxSeconds,
          .Unit = "s",
          .Get = [this](int n) { return read(n).Seconds; },
          .Set = [this](int n, int64_t value) { return Set(n, {.Seconds = value}); }},
         {.Role = "label",
          .Attribute = Label,
          .Type = "string",
-         .MaxBytes = mostLabel,
+         .MaxBytes = maxLabel,
          .Get = [this](int n) { return read(n).Label; },
          .Set = [this](int n, const std::string& value) { return Set(n, {.Label = value}); }},
         {.Role = "remaining",
          .Attribute = Remaining,
          .Type = "uint",
-         .Max = mostSeconds,
+         .Max = maxSeconds,
          .Unit = "s",
-         .Get = [this](int n) { return std::min(remaining(n), mostSeconds); }},
+         .Get = [this](int n) { return std::min(remaining(n), maxSeconds); }},
         {.Role = "random",
          .Attribute = Random,
          .Type = "uint",
-         .Max = mostSeconds,
+         .Max = maxSeconds,
          .Unit = "s",
          .Get = [this](int n) { return read(n).Random; },
          .Set = [this](int n, int64_t value) { return Set(n, {.Random = value}); }},
@@ -101,15 +101,15 @@ Timer timers::read(int n) {
 }
 
 Result<void> timers::Set(int n, const timerSettings& wanted) {
-    if (wanted.Label && wanted.Label->size() > mostLabel) {
-        return Error(Format("label is over {} bytes", mostLabel));
+    if (wanted.Label && wanted.Label->size() > maxLabel) {
+        return Error(Format("label is over {} bytes", maxLabel));
     }
-    if (wanted.Random && (*wanted.Random < 0 || *wanted.Random > mostSeconds)) {
-        return Error(Format("random {} s is out of range 0 to {}", *wanted.Random, mostSeconds));
+    if (wanted.Random && (*wanted.Random < 0 || *wanted.Random > maxSeconds)) {
+        return Error(Format("random {} s is out of range 0 to {}", *wanted.Random, maxSeconds));
     }
     if (!has(n)) return Error(Format("no timer {}", n));
-    if (wanted.Seconds && (*wanted.Seconds < 1 || *wanted.Seconds > mostSeconds)) {
-        return Error(Format("duration {} s is out of range 1 to {}", *wanted.Seconds, mostSeconds));
+    if (wanted.Seconds && (*wanted.Seconds < 1 || *wanted.Seconds > maxSeconds)) {
+        return Error(Format("duration {} s is out of range 1 to {}", *wanted.Seconds, maxSeconds));
     }
 
     change now(shared);

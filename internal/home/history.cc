@@ -28,8 +28,8 @@ void addPoint(std::vector<Point>& points, Point point, WallTime now, Duration sp
 
 void prune(std::vector<Point>& points, WallTime now, Duration span) {
     points.erase(points.begin(), firstKept(points, now, span));
-    const auto most = maxPoints(span);
-    if (points.size() > most) points.erase(points.begin(), points.end() - most);
+    const auto max = maxPoints(span);
+    if (points.size() > max) points.erase(points.begin(), points.end() - max);
 }
 
 std::vector<Point> trimmed(const std::vector<Point>& points, WallTime now, Duration span) {

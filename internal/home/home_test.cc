@@ -192,9 +192,9 @@ TEST_F(HomeState, KeepsTheWindowAndThePointBefore) {
 TEST_F(HomeState, KeepsTheNewestPoints) {
     const struct {
         Duration window;
-        size_t most;
+        size_t max;
     } cases[] = {{{}, 2000}, {hours(1), 2000}, {hours(25), 4000}, {hours(48), 4000}};
-    for (const auto& c : cases) EXPECT_EQ(maxPoints(c.window), c.most);
+    for (const auto& c : cases) EXPECT_EQ(maxPoints(c.window), c.max);
     std::vector<Point> points;
     for (int i = 0; i <= 2000; i++) addPoint(points, {start, double(i)}, start, hours(24));
     EXPECT_EQ(points.size(), 2000u);

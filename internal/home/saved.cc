@@ -10,7 +10,7 @@ namespace {
 using std::chrono::milliseconds;
 
 constexpr size_t longestSender = 256;
-constexpr size_t mostTracks = mostAccessories * mostControls;
+constexpr size_t maxTracks = maxAccessories * maxControls;
 
 bool isID(const std::string& text) { return !text.empty() && text.size() <= longestID; }
 
@@ -80,7 +80,7 @@ void State::Restore(const Saved& saved, WallTime now) {
     const auto window = span();
     forControls(saved.Points,
                 [&](const auto& accessory, const auto& control, const auto& savedPoints) {
-                    if (taken >= mostTracks) return;
+                    if (taken >= maxTracks) return;
                     auto points = restored(savedPoints, now, window);
                     if (points.empty()) return;
                     taken++;
@@ -88,12 +88,12 @@ void State::Restore(const Saved& saved, WallTime now) {
                 });
     taken = 0;
     forControls(saved.Changed, [&](const auto& accessory, const auto& control, WallTime at) {
-        if (at > now || taken >= mostTracks) return;
+        if (at > now || taken >= maxTracks) return;
         taken++;
         back[accessory][control].Changed = at;
     });
     for (const auto& [accessory, at] : saved.Reach) {
-        if (isID(accessory) && at <= now && reach.size() < mostAccessories) reach[accessory] = at;
+        if (isID(accessory) && at <= now && reach.size() < maxAccessories) reach[accessory] = at;
     }
     tracks = std::move(back);
     sender = saved.Sender;

@@ -9,8 +9,8 @@ namespace tarnwel::home {
 namespace {
 
 constexpr int64_t version = 1;
-constexpr size_t mostRooms = 500;
-constexpr size_t mostChanges = 1000;
+constexpr size_t maxRooms = 500;
+constexpr size_t maxChanges = 1000;
 constexpr size_t longestName = 256;
 constexpr size_t longestValue = 256;
 
@@ -56,8 +56,8 @@ Result<void> checkAccessory(const Accessory& accessory) {
         accessory.Device.size() > longestID || accessory.Room.size() > longestID) {
         return Error(Format("accessory {}: a name is too long", accessory.ID));
     }
-    if (accessory.Controls.size() > mostControls) {
-        return Error(Format("accessory {}: over {} controls", accessory.ID, mostControls));
+    if (accessory.Controls.size() > maxControls) {
+        return Error(Format("accessory {}: over {} controls", accessory.ID, maxControls));
     }
     return checkControls(accessory);
 }
@@ -68,9 +68,9 @@ Result<void> check(const Snapshot& home) {
     if (!unit.empty() && unit != "C" && unit != "F") {
         return Error("temperatureUnit is \"C\" or \"F\"");
     }
-    if (home.Rooms.size() > mostRooms) return Error(Format("over {} rooms", mostRooms));
-    if (home.Accessories.size() > mostAccessories) {
-        return Error(Format("over {} accessories", mostAccessories));
+    if (home.Rooms.size() > maxRooms) return Error(Format("over {} rooms", maxRooms));
+    if (home.Accessories.size() > maxAccessories) {
+        return Error(Format("over {} accessories", maxAccessories));
     }
     if (!areNames({home.Home})) return Error("the home's name is too long");
     ids rooms;
@@ -192,7 +192,7 @@ Result<Snapshot> Decode(std::string_view text) {
 Result<Changes> DecodeChanges(std::string_view text) {
     TRY(auto changes, json::Decode<Changes>(text, rules));
     TRY(checkVersion(changes.Version));
-    if (changes.List.size() > mostChanges) return Error(Format("over {} changes", mostChanges));
+    if (changes.List.size() > maxChanges) return Error(Format("over {} changes", maxChanges));
     for (const auto& change : changes.List) TRY(check(change));
     return changes;
 }

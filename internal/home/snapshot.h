@@ -11,8 +11,8 @@
 // The user's home as the companion app tells it.
 namespace tarnwel::home {
 
-inline constexpr size_t mostAccessories = 2000;
-inline constexpr size_t mostControls = 100;  // of one accessory
+inline constexpr size_t maxAccessories = 2000;
+inline constexpr size_t maxControls = 100;  // of one accessory
 inline constexpr size_t longestID = 64;
 
 // What a control shows. At most one is set; none is null.

@@ -38,8 +38,8 @@ Result<void> checkFiles(const Snapshot& snapshot) {
         if (!Kept(path)) return Error("the snapshot names a file it can't hold: " + Quote(path));
         TRY(paths.Add(path));
         octets += content.size();
-        if (octets > mostOctets) {
-            return Error(Format("the snapshot's files are over {} MiB", mostMegabytes));
+        if (octets > maxOctets) {
+            return Error(Format("the snapshot's files are over {} MiB", maxMegabytes));
         }
         if (!json::Parse(AsText(content))) return Error("the snapshot's " + path + " is damaged");
     }
@@ -54,7 +54,7 @@ Result<void> check(const Snapshot& snapshot) {
     if (snapshot.Version > 1) {
         return Error("that snapshot is from a newer helper; update this one first");
     }
-    if (snapshot.Files.size() > mostFiles) return Error("the snapshot has too many files");
+    if (snapshot.Files.size() > maxFiles) return Error("the snapshot has too many files");
     if (!snapshot.Files.contains("setup.json")) {
         return Error("the snapshot has no setup.json, so it isn't a whole helper");
     }

@@ -7,7 +7,7 @@ namespace tarnwel::snapshot {
 
 namespace {
 
-constexpr size_t mostUploaded = size_t{30} << 20;
+constexpr size_t maxUploaded = size_t{30} << 20;
 
 // What both documents begin with.
 struct envelope {
@@ -52,7 +52,7 @@ Result<Snapshot> Take(const std::string& stateFolder, const std::string& name,
 }
 
 Result<Snapshot> Parse(ByteView upload) {
-    if (upload.size() > mostUploaded) return Error("the snapshot upload is too large");
+    if (upload.size() > maxUploaded) return Error("the snapshot upload is too large");
     const auto document = json::Parse(AsText(upload));
     envelope outer;
     if (!document || !json::Read(*document, outer)) return Error("that isn't a snapshot file");

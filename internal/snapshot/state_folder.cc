@@ -77,7 +77,7 @@ private:
     Result<void> visitFile(const std::string& path) {
         if (!Kept(path)) return foreign("invalid staged snapshot path");
         TRY(regular(folder, beneath(root, path)));
-        if (Found.size() == mostFiles) return Error("the snapshot has too many files");
+        if (Found.size() == maxFiles) return Error("the snapshot has too many files");
         Found.push_back(path);
         return {};
     }
@@ -102,10 +102,10 @@ private:
     const Reading reading;
 };
 
-Result<Bytes> readRegular(const files::Folder& folder, const std::string& path, size_t most) {
+Result<Bytes> readRegular(const files::Folder& folder, const std::string& path, size_t max) {
     TRY(const bool exists, regular(folder, path));
     if (!exists) return Error("missing file: " + Quote(path));
-    auto content = folder.Read(path, most);
+    auto content = folder.Read(path, max);
     if (!content && Is(content.error(), files::ErrTooLarge)) {
         return Error("snapshot file size limit exceeded", content.error());
     }
@@ -127,7 +127,7 @@ Result<Snapshot> readSnapshot(const files::Folder& folder, const std::string& ro
     Snapshot snapshot;
     snapshot.Format = helperFormat;
     snapshot.Version = 1;
-    size_t left = mostOctets;
+    size_t left = maxOctets;
     for (const auto& path : paths) {
         TRY(auto content, readRegular(folder, beneath(root, path), left));
         left -= content.size();

@@ -48,14 +48,14 @@ void Logs::add(std::string_view text) {
     }
 }
 
-Logs::Found Logs::Since(uint64_t after, std::string_view filter, size_t most) const {
+Logs::Found Logs::Since(uint64_t after, std::string_view filter, size_t max) const {
     const std::string wanted = LowerCaseUtf8(filter);
     const MutexLock lock(mutex);
     Found found{{}, next - 1};
     // From the newest back, so that no more are copied than are asked for.
     for (size_t i = lines.size(); i-- > 0;) {
         const Line& line = lines[(oldest + i) % lines.size()];
-        if (line.Seq <= after || (most > 0 && found.Lines.size() == most)) break;
+        if (line.Seq <= after || (max > 0 && found.Lines.size() == max)) break;
         if (wanted.empty() || LowerCaseUtf8(line.Text).find(wanted) != std::string::npos) {
             found.Lines.push_back(line);
         }

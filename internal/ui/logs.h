@@ -31,9 +31,9 @@ public:
         std::vector<Line> Lines;  // oldest first
         uint64_t Last = 0;        // the latest number given out, whatever was filtered
     };
-    // The lines after a number that contain the filter in any case; only the newest `most` unless
+    // The lines after a number that contain the filter in any case; only the newest `max` unless
     // that is 0.
-    Found Since(uint64_t after, std::string_view filter = "", size_t most = 0) const;
+    Found Since(uint64_t after, std::string_view filter = "", size_t max = 0) const;
 
 private:
     void add(std::string_view text) REQUIRES(mutex);

@@ -17,11 +17,11 @@ namespace tarnwel::ui {
 
 inline constexpr std::string_view SettingsFile = "config.json";  // in the state directory
 
-inline constexpr size_t MostName = 32;  // octets
-inline constexpr int MostPort = 65535;
-inline constexpr int MostCameraPicture = 60;
+inline constexpr size_t MaxName = 32;  // octets
+inline constexpr int MaxPort = 65535;
+inline constexpr int MaxCameraPicture = 60;
 inline constexpr int UsualHistoryHours = 48;
-inline constexpr int MostHistoryHours = 168;
+inline constexpr int MaxHistoryHours = 168;
 
 // The settings in force.
 struct Values : helper::Counts {
@@ -93,7 +93,7 @@ struct MoreKind {
     const char* Hint;
     int helper::Counts::*Of;
 
-    int Max() const { return helper::countOption::Of(Of).Most; }
+    int Max() const { return helper::countOption::Of(Of).Max; }
 };
 extern const MoreKind moreKinds[8];
 

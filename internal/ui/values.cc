@@ -8,7 +8,7 @@
 namespace tarnwel::ui {
 namespace {
 
-constexpr size_t mostToken = 512;
+constexpr size_t maxToken = 512;
 
 bool isTopic(const std::string& address) {
     const auto url = http::ParseUrl(address);
@@ -44,10 +44,10 @@ std::map<std::string, std::string> Values::Check() const {
     std::map<std::string, std::string> problems;
     for (const auto& option : helper::countOptions()) {
         if (option.Allows(this->*option.Count)) continue;
-        problems[option.Name] = Format("0 to {}.", option.Most);
+        problems[option.Name] = Format("0 to {}.", option.Max);
     }
-    if (Name.empty() || Name.size() > MostName) {
-        problems["name"] = Format("The name is 1 to {} bytes.", MostName);
+    if (Name.empty() || Name.size() > MaxName) {
+        problems["name"] = Format("The name is 1 to {} bytes.", MaxName);
     }
     if (!TimeZone.empty() && !zone::Zone::Load(TimeZone)) {
         problems["tz"] = "Not a time zone this computer knows, such as America/Los_Angeles.";
@@ -58,25 +58,25 @@ std::map<std::string, std::string> Values::Check() const {
     if (!NtfyToken.empty() && Ntfy.empty()) {
         problems["ntfy-token-file"] = "A token needs a topic URL.";
     }
-    if (NtfyToken.size() > mostToken || NtfyToken.find_first_of("\r\n") != std::string::npos) {
+    if (NtfyToken.size() > maxToken || NtfyToken.find_first_of("\r\n") != std::string::npos) {
         problems["ntfy-token-file"] = "Not a token.";
     }
-    if (BridgePort < 0 || BridgePort > MostPort) {
+    if (BridgePort < 0 || BridgePort > MaxPort) {
         problems["bridge-port"] =
             "0 to 65535; 0 picks a free port at each start, which Home doesn't like.";
     }
-    if (CameraPicture < 0 || CameraPicture > MostCameraPicture) {
-        problems["camera-picture"] = Format("0 to {} minutes.", MostCameraPicture);
+    if (CameraPicture < 0 || CameraPicture > MaxCameraPicture) {
+        problems["camera-picture"] = Format("0 to {} minutes.", MaxCameraPicture);
     }
-    if (HistoryHours < 0 || HistoryHours > MostHistoryHours) {
-        problems["history-hours"] = Format("1 to {} hours (a week).", MostHistoryHours);
+    if (HistoryHours < 0 || HistoryHours > MaxHistoryHours) {
+        problems["history-hours"] = Format("1 to {} hours (a week).", MaxHistoryHours);
     }
     return problems;
 }
 
 Duration Values::History() const {
     return std::chrono::hours(HistoryHours < 1 ? UsualHistoryHours
-                                               : std::min(HistoryHours, MostHistoryHours));
+                                               : std::min(HistoryHours, MaxHistoryHours));
 }
 
 }  // namespace tarnwel::ui

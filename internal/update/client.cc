@@ -8,8 +8,8 @@
 namespace tarnwel::update {
 namespace {
 
-constexpr size_t mostVersionFile = 256;
-constexpr size_t mostSums = size_t{64} << 10;
+constexpr size_t maxVersionFile = 256;
+constexpr size_t maxSums = size_t{64} << 10;
 
 }  // namespace
 
@@ -23,7 +23,7 @@ Result<Client> Client::Of(const Site& site) {
 }
 
 Result<std::string> Client::Latest(const Context& context) const {
-    TRY(const auto text, get(context, "VERSION.txt", mostVersionFile));
+    TRY(const auto text, get(context, "VERSION.txt", maxVersionFile));
     const auto words = Words(text);
     if (words.empty()) return Error("VERSION.txt is empty");
     if (!Parse(words.front())) {
@@ -34,26 +34,25 @@ Result<std::string> Client::Latest(const Context& context) const {
 }
 
 Result<std::string> Client::Download(const Context& context, const std::string& file,
-                                     size_t most) const {
+                                     size_t max) const {
     if (Keys.empty()) return Error("this helper has no release key to check updates with");
-    TRY(const auto sums, get(context, "SHA256SUMS.txt", mostSums));
-    const auto signatures = get(context, "SHA256SUMS.txt.sig", MostSignatures);
+    TRY(const auto sums, get(context, "SHA256SUMS.txt", maxSums));
+    const auto signatures = get(context, "SHA256SUMS.txt.sig", MaxSignatures);
     if (!signatures) return Wrap("the release isn't signed", signatures.error());
     TRY(Verify(sums, *signatures, Keys));
     const auto expected = Checksum(sums, file);
     if (expected.size() != 64) return Error(file + " isn't in SHA256SUMS.txt");
-    TRY(auto content, get(context, file, most));
+    TRY(auto content, get(context, file, max));
     if (Hex(crypto::Sha256(AsBytes(content))) != expected) {
         return Error(file + " doesn't match its checksum");
     }
     return content;
 }
 
-Result<std::string> Client::get(const Context& context, const std::string& file,
-                                size_t most) const {
-    auto got = getFrom(Bases.front(), context, file, most);
+Result<std::string> Client::get(const Context& context, const std::string& file, size_t max) const {
+    auto got = getFrom(Bases.front(), context, file, max);
     for (size_t i = 1; i < Bases.size() && !got && !context.Ended(); i++) {
-        auto other = getFrom(Bases[i], context, file, most);
+        auto other = getFrom(Bases[i], context, file, max);
         if (other) return other;
         got = Error(Format("{} (and from {}: {})", got.error(), Bases[i], other.error()),
                     got.error(), other.error());
@@ -62,14 +61,14 @@ Result<std::string> Client::get(const Context& context, const std::string& file,
 }
 
 Result<std::string> Client::getFrom(const std::string& base, const Context& context,
-                                    const std::string& file, size_t most) const {
+                                    const std::string& file, size_t max) const {
     http::ClientRequest request;
     request.Url = base.substr(0, base.find_last_not_of('/') + 1) + "/" + file;
     request.Headers = {{"User-Agent", "Tarnwel-Helper"}};
-    request.MostBody = most;
+    request.MaxBodySize = max;
     TRY(auto response, HTTP->Do(context, request));
     if (response.Status != 200) return Error(Format("{}: {}", file, response.StatusText()));
-    if (response.BodyCut) return Error(Format("{} is bigger than {} bytes", file, most));
+    if (response.BodyCut) return Error(Format("{} is bigger than {} bytes", file, max));
     return std::move(response.Body);
 }
 
@@ -79,10 +78,10 @@ Result<Bytes> LinuxBinary(ByteView archive) {
         TRY(const auto entry, entries.Next());
         if (!entry) return Error("the download has no tarnwel-server");
         if (entry->Name != "tarnwel-server" && entry->Name != "./tarnwel-server") continue;
-        if (entry->Kind != archive::Kind::File || entry->Size < 1 || entry->Size > MostRelease) {
+        if (entry->Kind != archive::Kind::File || entry->Size < 1 || entry->Size > MaxRelease) {
             return Error("the download's tarnwel-server isn't a plain file");
         }
-        return entries.Content(MostRelease);
+        return entries.Content(MaxRelease);
     }
 }
 

@@ -22,16 +22,15 @@ struct Client {
     // The version that "VERSION.txt" begins with.
     Result<std::string> Latest(const Context& context) const;
     // The file, once its checksum is known to be signed and matches.
-    Result<std::string> Download(const Context& context, const std::string& file,
-                                 size_t most) const;
+    Result<std::string> Download(const Context& context, const std::string& file, size_t max) const;
 
 private:
-    Result<std::string> get(const Context& context, const std::string& file, size_t most) const;
+    Result<std::string> get(const Context& context, const std::string& file, size_t max) const;
     Result<std::string> getFrom(const std::string& base, const Context& context,
-                                const std::string& file, size_t most) const;
+                                const std::string& file, size_t max) const;
 };
 
-inline constexpr size_t MostRelease = size_t{200} << 20;
+inline constexpr size_t MaxRelease = size_t{200} << 20;
 
 // The program out of a release's archive.
 Result<Bytes> LinuxBinary(ByteView archive);

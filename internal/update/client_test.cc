@@ -42,8 +42,8 @@ public:
             return response;
         }
         if (file->second.empty()) return Error("no route to host");
-        response.Body = file->second.substr(0, request.MostBody);
-        response.BodyCut = file->second.size() > request.MostBody;
+        response.Body = file->second.substr(0, request.MaxBodySize);
+        response.BodyCut = file->second.size() > request.MaxBodySize;
         return response;
     }
 

@@ -19,7 +19,7 @@ Result<std::string> Installer::Run(const Context& context) const {
     }
     const auto archive = Format("tarnwel-server-{}-linux-{}.tar.gz", latest, Arch);
     Logf("downloading " + archive);
-    TRY(const auto packed, Client.Download(context, archive, MostRelease));
+    TRY(const auto packed, Client.Download(context, archive, MaxRelease));
     const auto program = LinuxBinary(AsBytes(packed));
     if (!program) return Wrap(archive, program.error());
 
@@ -55,7 +55,7 @@ Result<void> Installer::tryOut(const Context& context, const std::string& progra
 
 // A convenience for people: that it fails is no reason not to update.
 void Installer::keepOld() const {
-    const auto old = files::Read(Binary, MostRelease);
+    const auto old = files::Read(Binary, MaxRelease);
     if (!old) return;
     const auto temporary = Binary + ".prev.tmp";
     (void)files::Remove(temporary);

@@ -29,8 +29,8 @@ Result<std::vector<ReleaseKey>> ParseKeys(const std::vector<std::string>& texts)
 Result<void> Verify(std::string_view sums, std::string_view signatures,
                     const std::vector<ReleaseKey>& keys) {
     if (keys.empty()) return Error("no release key to check the signature with");
-    if (signatures.size() > MostSignatures) {
-        return Error(Format("SHA256SUMS.txt.sig is bigger than {} bytes", MostSignatures));
+    if (signatures.size() > MaxSignatures) {
+        return Error(Format("SHA256SUMS.txt.sig is bigger than {} bytes", MaxSignatures));
     }
     auto message = Copy(AsBytes(SignedContext));
     Append(message, AsBytes(sums));

@@ -16,7 +16,7 @@ namespace tarnwel::update {
 
 inline constexpr std::string_view SignedContext = "tarnwel-release-v1\n";
 
-inline constexpr size_t MostSignatures = 4096;  // octets of their file
+inline constexpr size_t MaxSignatures = 4096;  // octets of their file
 
 using ReleaseKey = std::array<uint8_t, 32>;  // an Ed25519 public key
 

@@ -38,18 +38,18 @@ rgb fromHueSat(double degrees, double saturation) {
 
 Color::Shade toHueSat(const rgb& color) {
     const auto [r, g, b] = color;
-    const double most = std::max({r, g, b});
-    const double spread = most - std::min({r, g, b});
-    if (most <= 0 || spread <= 0) return {0, 0};
+    const double max = std::max({r, g, b});
+    const double spread = max - std::min({r, g, b});
+    if (max <= 0 || spread <= 0) return {0, 0};
     double hue = 0;
-    if (most == r) {
+    if (max == r) {
         hue = 60 * std::fmod((g - b) / spread, 6);
-    } else if (most == g) {
+    } else if (max == g) {
         hue = 60 * (2 + (b - r) / spread);
     } else {
         hue = 60 * (4 + (r - g) / spread);
     }
-    return {hue < 0 ? hue + 360 : hue, spread / most};
+    return {hue < 0 ? hue + 360 : hue, spread / max};
 }
 
 // The sRGB curve and its way back.
@@ -59,11 +59,11 @@ double curved(double c) {
 }
 
 uint16_t toSteps(double part) {
-    return static_cast<uint16_t>(std::clamp<double>(std::round(steps * part), 0, mostXY));
+    return static_cast<uint16_t>(std::clamp<double>(std::round(steps * part), 0, maxXY));
 }
 
 uint8_t toSat(double percent) {
-    return static_cast<uint8_t>(std::round(std::clamp(percent, 0.0, 100.0) * mostSat / 100));
+    return static_cast<uint8_t>(std::round(std::clamp(percent, 0.0, 100.0) * maxSat / 100));
 }
 
 }  // namespace
@@ -98,9 +98,9 @@ Color::Shade XYToHueSat(double x, double y) {
     const double r = std::max(3.2406255 * bigX - 1.537208 - 0.4986286 * bigZ, 0.0);
     const double g = std::max(-0.9689307 * bigX + 1.8757561 + 0.0415175 * bigZ, 0.0);
     const double b = std::max(0.0557101 * bigX - 0.2040211 + 1.0569959 * bigZ, 0.0);
-    const double most = std::max({r, g, b});
-    if (!(most > 0) || !std::isfinite(most)) return {0, 0};
-    return toHueSat({curved(r / most), curved(g / most), curved(b / most)});
+    const double max = std::max({r, g, b});
+    if (!(max > 0) || !std::isfinite(max)) return {0, 0};
+    return toHueSat({curved(r / max), curved(g / max), curved(b / max)});
 }
 
 // Kim's approximation of the colours of a glowing body.
@@ -121,12 +121,12 @@ Color::Point Color::XY() const {
     switch (Mode) {
         case ColorMode::XY: return {X / steps, Y / steps};
         case ColorMode::Temperature: return MiredsToXY(Mireds);
-        default: return HueSatToXY(360 * Hue / steps, static_cast<double>(Sat) / mostSat);
+        default: return HueSatToXY(360 * Hue / steps, static_cast<double>(Sat) / maxSat);
     }
 }
 
 Color::Shade Color::HueSat() const {
-    if (Mode == ColorMode::HueSat) return {360 * Hue / steps, 100.0 * Sat / mostSat};
+    if (Mode == ColorMode::HueSat) return {360 * Hue / steps, 100.0 * Sat / maxSat};
     const auto point = XY();
     const auto shade = XYToHueSat(point.X, point.Y);
     return {shade.Hue, 100 * shade.Sat};
@@ -143,7 +143,7 @@ double Color::Temperature() const {
     return 1e6 / (std::isnan(kelvins) ? 6500 : std::clamp(kelvins, 1667.0, 25000.0));
 }
 
-Color Color::In(ColorMode mode, uint16_t least, uint16_t most) const {
+Color Color::In(ColorMode mode, uint16_t min, uint16_t max) const {
     Color color = *this;
     if (mode == Mode) return color;
     color.Mode = mode;
@@ -157,20 +157,20 @@ Color Color::In(ColorMode mode, uint16_t least, uint16_t most) const {
         color.Sat = toSat(shade.Sat);
     } else {
         color.Mireds =
-            static_cast<uint16_t>(std::clamp<double>(std::round(Temperature()), least, most));
+            static_cast<uint16_t>(std::clamp<double>(std::round(Temperature()), min, max));
     }
     return color;
 }
 
-Color Color::Fill(uint16_t least, uint16_t most) const {
-    const Color xy = In(ColorMode::XY, least, most);
-    const Color shade = In(ColorMode::HueSat, least, most);
+Color Color::Fill(uint16_t min, uint16_t max) const {
+    const Color xy = In(ColorMode::XY, min, max);
+    const Color shade = In(ColorMode::HueSat, min, max);
     Color color = *this;
     color.X = xy.X;
     color.Y = xy.Y;
     color.Hue = shade.Hue;
     color.Sat = shade.Sat;
-    color.Mireds = In(ColorMode::Temperature, least, most).Mireds;
+    color.Mireds = In(ColorMode::Temperature, min, max).Mireds;
     return color;
 }
 

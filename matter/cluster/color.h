@@ -36,15 +36,15 @@ struct Color {
 
     // The same colour with the other forms worked out; a temperature that is worked out stays
     // between these two.
-    Color Fill(uint16_t least, uint16_t most) const;
+    Color Fill(uint16_t min, uint16_t max) const;
     // The same colour in another mode, with the fields of that mode alone worked out.
-    Color In(ColorMode mode, uint16_t least, uint16_t most) const;
+    Color In(ColorMode mode, uint16_t min, uint16_t max) const;
 };
 
-inline constexpr uint8_t mostHue = 254;  // as controllers count it: in 256ths of the circle
-inline constexpr uint8_t mostSat = 254;
-inline constexpr uint16_t mostXY = 65279;
-inline constexpr uint16_t mostMireds = 65279;
+inline constexpr uint8_t maxHue = 254;  // as controllers count it: in 256ths of the circle
+inline constexpr uint8_t maxSat = 254;
+inline constexpr uint16_t maxXY = 65279;
+inline constexpr uint16_t maxMireds = 65279;
 
 Color HueSatColor(double degrees, double percent);
 

@@ -85,8 +85,8 @@ Result<ColorControl::command> ColorControl::parse(uint32_t id, const tlv::Node& 
             wanted.mode = octet();
             wanted.first = word();
             if (id == StepColorTemperature) wanted.time = word();
-            wanted.least = word();
-            wanted.most = word();
+            wanted.min = word();
+            wanted.max = word();
             break;
         default: break;
     }
@@ -99,14 +99,14 @@ Result<ColorControl::command> ColorControl::parse(uint32_t id, const tlv::Node& 
 bool ColorControl::command::inRange() const {
     if (time == noTime) return false;
     switch (id) {
-        case MoveToHue: return first <= mostHue;
-        case MoveToSaturation: return first <= mostSat;
-        case MoveToHueAndSaturation: return first <= mostHue && second <= mostSat;
-        case MoveToColor: return first <= mostXY && second <= mostXY;
-        case MoveToColorTemperature: return first <= mostMireds;
+        case MoveToHue: return first <= maxHue;
+        case MoveToSaturation: return first <= maxSat;
+        case MoveToHueAndSaturation: return first <= maxHue && second <= maxSat;
+        case MoveToColor: return first <= maxXY && second <= maxXY;
+        case MoveToColorTemperature: return first <= maxMireds;
         case MoveColorTemperature:
         case StepColorTemperature:
-            return least <= mostMireds && most <= mostMireds && (most == 0 || least <= most);
+            return min <= maxMireds && max <= maxMireds && (max == 0 || min <= max);
         default: return true;
     }
 }
@@ -195,14 +195,14 @@ void ColorControl::runSat(const command& wanted, MonoTime at) {
     }
     switchMode(ColorMode::HueSat);
     if (wanted.id == MoveSaturation) {
-        goAtRate(sat, wanted.mode == up ? mostSat : 0, wanted.first, at);
+        goAtRate(sat, wanted.mode == up ? maxSat : 0, wanted.first, at);
         return;
     }
     int64_t target = wanted.first;
     if (wanted.id == StepSaturation) {
         target = now.Sat + (wanted.mode == up ? wanted.first : -wanted.first);
     }
-    go(sat, std::clamp<int64_t>(target, 0, mostSat) - now.Sat, wanted.Time(), at);
+    go(sat, std::clamp<int64_t>(target, 0, maxSat) - now.Sat, wanted.Time(), at);
 }
 
 void ColorControl::runXY(const command& wanted, MonoTime at) {
@@ -215,12 +215,12 @@ void ColorControl::runXY(const command& wanted, MonoTime at) {
         const int64_t value = which == x ? wanted.first : wanted.second;
         if (wanted.id == MoveColor) {
             axes[which].on = false;
-            if (value != 0) goAtRate(which, value > 0 ? mostXY : 0, std::abs(value), at);
+            if (value != 0) goAtRate(which, value > 0 ? maxXY : 0, std::abs(value), at);
             continue;
         }
         const int64_t from = valueOf(which);
         const int64_t target = wanted.id == StepColor ? from + value : value;
-        go(which, std::clamp<int64_t>(target, 0, mostXY) - from, wanted.Time(), at);
+        go(which, std::clamp<int64_t>(target, 0, maxXY) - from, wanted.Time(), at);
     }
 }
 
@@ -230,8 +230,8 @@ void ColorControl::runTemperature(const command& wanted, MonoTime at) {
         return;
     }
     // The command's own limits count within those of the light.
-    const int64_t lower = std::clamp<int64_t>(wanted.least, lo, hi);
-    const int64_t upper = wanted.most != 0 ? std::clamp<int64_t>(wanted.most, lo, hi) : hi;
+    const int64_t lower = std::clamp<int64_t>(wanted.min, lo, hi);
+    const int64_t upper = wanted.max != 0 ? std::clamp<int64_t>(wanted.max, lo, hi) : hi;
     switchMode(ColorMode::Temperature);
     if (wanted.id == MoveColorTemperature) {
         goAtRate(mireds, wanted.mode == up ? upper : lower, wanted.first, at);

@@ -31,8 +31,8 @@ struct ColorControl::command {
     int64_t first = 0;      // hue, rate, size of a step, x or mireds
     int64_t second = 0;     // saturation or y
     int64_t time = 0;       // tenths of a second
-    int64_t least = 0;      // mireds
-    int64_t most = 0;
+    int64_t min = 0;        // mireds
+    int64_t max = 0;
     uint8_t optionsMask = 0;
     uint8_t optionsOverride = 0;
 

@@ -70,8 +70,8 @@ ColorControl::ColorControl(std::shared_ptr<OnOff> onOff, bool colored, uint16_t 
                            uint16_t maxMireds, const cluster::Color& initial, Clock& clock)
     : onOff(std::move(onOff)),
       colored(colored),
-      lo(std::clamp<uint16_t>(minMireds, 1, mostMireds)),
-      hi(std::clamp<uint16_t>(maxMireds, lo, mostMireds)),
+      lo(std::clamp<uint16_t>(minMireds, 1, maxMireds)),
+      hi(std::clamp<uint16_t>(maxMireds, lo, maxMireds)),
       info(colorInfo(colored)),
       clock(clock),
       now(normal(colored ? initial : onlyTemperature(initial))),
@@ -105,9 +105,9 @@ std::optional<uint16_t> ColorControl::StartUp() const {
 // Within the limits, and with all three forms in line.
 Color ColorControl::normal(cluster::Color color) const {
     if (color.Mode > ColorMode::Temperature) color.Mode = ColorMode::XY;
-    color.Sat = std::min(color.Sat, mostSat);
-    color.X = std::min(color.X, mostXY);
-    color.Y = std::min(color.Y, mostXY);
+    color.Sat = std::min(color.Sat, maxSat);
+    color.X = std::min(color.X, maxXY);
+    color.Y = std::min(color.Y, maxXY);
     color.Mireds = std::clamp(color.Mireds, lo, hi);
     return color.Fill(lo, hi);
 }
@@ -116,7 +116,7 @@ Color ColorControl::onlyTemperature(const cluster::Color& color) const {
     cluster::Color white;
     white.Mode = ColorMode::Temperature;
     white.Mireds =
-        static_cast<uint16_t>(std::min<double>(std::round(color.Temperature()), mostMireds));
+        static_cast<uint16_t>(std::min<double>(std::round(color.Temperature()), maxMireds));
     return white;
 }
 
@@ -124,7 +124,7 @@ Result<void> ColorControl::Read(const dm::Ctx&, uint32_t attribute, tlv::Writer&
     if (!info.Attr(attribute)) return im::Status::UnsupportedAttribute;
     const MutexLock lock(mutex);
     switch (attribute) {
-        case CurrentHue: to.Uint(tag, std::min(hue8(now), mostHue)); return {};
+        case CurrentHue: to.Uint(tag, std::min(hue8(now), maxHue)); return {};
         case CurrentSaturation: to.Uint(tag, now.Sat); return {};
         case RemainingTime: to.Uint(tag, remaining); return {};
         case CurrentX: to.Uint(tag, now.X); return {};
@@ -149,7 +149,7 @@ Result<void> ColorControl::Write(const dm::Ctx&, uint32_t attribute, const dm::W
         const MutexLock lock(mutex);
         options = static_cast<uint8_t>(wanted);
     } else if (attribute == StartUpColorTemperatureMireds) {
-        TRY(const auto wanted, WriteNullableUint<uint16_t>(value, 1, mostMireds));
+        TRY(const auto wanted, WriteNullableUint<uint16_t>(value, 1, maxMireds));
         const MutexLock lock(mutex);
         startUp = wanted;
     } else {
@@ -188,15 +188,15 @@ void ColorControl::setColor(const cluster::Color& next) {
 
 void ColorControl::setAxis(axis which, int64_t value) {
     cluster::Color next = now;
-    const auto limited = [&](int64_t least, int64_t most) {
-        return static_cast<uint16_t>(std::clamp(value, least, most));
+    const auto limited = [&](int64_t min, int64_t max) {
+        return static_cast<uint16_t>(std::clamp(value, min, max));
     };
     switch (which) {
         case hue: next.Hue = static_cast<uint16_t>(value); break;  // around the circle
-        case sat: next.Sat = static_cast<uint8_t>(limited(0, mostSat)); break;
-        case x: next.X = limited(0, mostXY); break;
-        case y: next.Y = limited(0, mostXY); break;
-        case mireds: next.Mireds = limited(1, mostMireds); break;
+        case sat: next.Sat = static_cast<uint8_t>(limited(0, maxSat)); break;
+        case x: next.X = limited(0, maxXY); break;
+        case y: next.Y = limited(0, maxXY); break;
+        case mireds: next.Mireds = limited(1, maxMireds); break;
     }
     setColor(next);
 }

@@ -26,11 +26,11 @@ enum Attribute : uint32_t {
 enum Command : uint32_t { MoveToLevel = 0, Move = 1, Step = 2, Stop = 3 };
 constexpr uint32_t withOnOffBit = 4;
 
-constexpr uint8_t least = 1;
-constexpr uint8_t most = 254;
+constexpr uint8_t min = 1;
+constexpr uint8_t max = 254;
 constexpr Duration shortestStep = 100ms;
 
-uint8_t clampLevel(uint8_t level) { return std::clamp(level, least, most); }
+uint8_t clampLevel(uint8_t level) { return std::clamp(level, min, max); }
 
 uint16_t tenths(Duration time) { return static_cast<uint16_t>((time + 100ms - 1ns) / 100ms); }
 
@@ -99,8 +99,8 @@ Result<void> LevelControl::Read(const dm::Ctx&, uint32_t attribute, tlv::Writer&
     switch (attribute) {
         case CurrentLevel: to.Uint(tag, level); return {};
         case RemainingTime: to.Uint(tag, remaining); return {};
-        case MinLevel: to.Uint(tag, least); return {};
-        case MaxLevel: to.Uint(tag, most); return {};
+        case MinLevel: to.Uint(tag, min); return {};
+        case MaxLevel: to.Uint(tag, max); return {};
         case Options: to.Uint(tag, options); return {};
         case OnLevel: WriteNullable(to, tag, onLevel); return {};
         case StartUpCurrentLevel: WriteNullable(to, tag, startUp); return {};
@@ -114,8 +114,8 @@ Result<void> LevelControl::Write(const dm::Ctx&, uint32_t attribute, const dm::W
         const MutexLock lock(mutex);
         options = static_cast<uint8_t>(wanted);
     } else if (attribute == OnLevel || attribute == StartUpCurrentLevel) {
-        const uint8_t lowest = attribute == OnLevel ? least : 0;
-        TRY(const auto wanted, WriteNullableUint(value, lowest, most));
+        const uint8_t lowest = attribute == OnLevel ? min : 0;
+        TRY(const auto wanted, WriteNullableUint(value, lowest, max));
         const MutexLock lock(mutex);
         (attribute == OnLevel ? onLevel : startUp) = wanted;
     } else {
@@ -144,7 +144,7 @@ Result<LevelControl::request> LevelControl::parse(uint32_t command, const tlv::N
     wanted.optionsMask = args.Uint<uint8_t>(next++);
     wanted.optionsOverride = args.Uint<uint8_t>(next);
     TRY(args.Err());
-    if (mode > 1 || (wanted.command == MoveToLevel && wanted.level > most)) {
+    if (mode > 1 || (wanted.command == MoveToLevel && wanted.level > max)) {
         return im::Status::ConstraintError;
     }
     if ((wanted.command == Move && wanted.time == 0) ||
@@ -178,14 +178,14 @@ void LevelControl::carryOut(const request& wanted, effects& out) {
     switch (wanted.command) {
         case MoveToLevel: goTo(clampLevel(wanted.level), time, wanted.withOnOff, out); break;
         case Move: {
-            const uint8_t target = wanted.down ? least : most;
+            const uint8_t target = wanted.down ? min : max;
             const Duration way = std::abs(target - level) * Duration(1s);
             goTo(target, wanted.time ? way / *wanted.time : Duration(), wanted.withOnOff, out);
             break;
         }
         case Step: {
             const int target = wanted.down ? level - wanted.level : level + wanted.level;
-            goTo(static_cast<uint8_t>(std::clamp<int>(target, least, most)), time, wanted.withOnOff,
+            goTo(static_cast<uint8_t>(std::clamp<int>(target, min, max)), time, wanted.withOnOff,
                  out);
             break;
         }
@@ -203,7 +203,7 @@ void LevelControl::goTo(uint8_t target, Duration time, bool withOnOff, effects& 
         setRemaining(0, false, out);
         setLevel(target, out);
         tellOwner(out);
-        if (withOnOff && target == least) out.turn = false;
+        if (withOnOff && target == min) out.turn = false;
         return;
     }
     const MonoTime now = clock.Now().Mono;
@@ -227,7 +227,7 @@ void LevelControl::step() {
             out.changed.Add(CurrentLevel);
             tellOwner(out);
             setRemaining(0, false, out);
-            if (done.withOnOff && done.to == least) out.turn = false;
+            if (done.withOnOff && done.to == min) out.turn = false;
         } else {
             setRemaining(tenths(moving->total - gone), false, out);
             const int64_t way = moving->to - moving->from;
@@ -291,7 +291,7 @@ void LevelControl::onOffChanged(bool on) {
             if (onLevel) setLevel(clampLevel(*onLevel), out);
             tellOwner(out);
         } else if (onLevel) {
-            setLevel(least, out);
+            setLevel(min, out);
         }
     }
     apply(out);

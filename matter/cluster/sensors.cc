@@ -21,9 +21,9 @@ constexpr uint32_t changedEvent = 0x00;
 
 // Hundredths, clamped and then rounded to the nearest, halves away from zero.
 template <class Number>
-std::optional<Number> hundredths(double value, double least, double most) {
+std::optional<Number> hundredths(double value, double min, double max) {
     if (std::isnan(value)) return {};
-    return static_cast<Number>(std::lround(std::clamp(value * 100, least, most)));
+    return static_cast<Number>(std::lround(std::clamp(value * 100, min, max)));
 }
 
 }  // namespace

@@ -62,10 +62,10 @@ Result<std::optional<Number>> optional(const tlv::Node& from, uint8_t field) {
 }
 
 // The members of such a list, nothing when it is absent or null.
-Result<std::vector<tlv::Node>> members(const tlv::Node& from, uint8_t field, size_t most) {
+Result<std::vector<tlv::Node>> members(const tlv::Node& from, uint8_t field, size_t max) {
     const auto list = from.Field(field);
     if (!list || (*list)->Type == tlv::Type::Null) return std::vector<tlv::Node>();
-    if ((*list)->Type != tlv::Type::Array || list->Kids().size() > most) {
+    if ((*list)->Type != tlv::Type::Array || list->Kids().size() > max) {
         return im::Status::ConstraintError;
     }
     const auto found = list->Kids();

@@ -25,7 +25,7 @@ enum Command : uint32_t {
     AddTrustedRootCertificate = 0x0B,
 };
 
-constexpr size_t mostOfCertificate = 400;
+constexpr size_t maxCertificateSize = 400;
 constexpr size_t nonceSize = 32;
 constexpr size_t longestLabel = 32;
 
@@ -235,7 +235,7 @@ Result<dm::Response> operationalCredentials::makeKey(const dm::Ctx& ctx, cluster
 }
 
 Result<dm::Response> operationalCredentials::addRoot(const dm::Ctx& ctx, cluster::Args args) {
-    const auto root = args.Octets(0, 1, mostOfCertificate);
+    const auto root = args.Octets(0, 1, maxCertificateSize);
     TRY(args.Err());
     change now(*home, &ctx);
     if (!mayGoOn(ctx)) return im::Status::FailsafeRequired;
@@ -262,8 +262,8 @@ verdict operationalCredentials::check(const FabricState& next,
 
 Result<dm::Response> operationalCredentials::addNOC(const dm::Ctx& ctx, cluster::Args args) {
     FabricState next;
-    next.NOC = args.Octets(0, 0, mostOfCertificate);
-    next.ICAC = args.OptOctets(1, 0, mostOfCertificate).value_or(Bytes());
+    next.NOC = args.Octets(0, 0, maxCertificateSize);
+    next.ICAC = args.OptOctets(1, 0, maxCertificateSize).value_or(Bytes());
     next.IPK = {.EpochKeys = {args.Octets(2, 16, 16)}, .StartTimes = {0}};
     const auto admin = args.Uint(3);
     next.VendorID = args.Uint<uint16_t>(4);
@@ -306,8 +306,8 @@ Result<dm::Response> operationalCredentials::addNOC(const dm::Ctx& ctx, cluster:
 }
 
 Result<dm::Response> operationalCredentials::updateNOC(const dm::Ctx& ctx, cluster::Args args) {
-    const auto noc = args.Octets(0, 0, mostOfCertificate);
-    const auto icac = args.OptOctets(1, 0, mostOfCertificate).value_or(Bytes());
+    const auto noc = args.Octets(0, 0, maxCertificateSize);
+    const auto icac = args.OptOctets(1, 0, maxCertificateSize).value_or(Bytes());
     TRY(args.Err());
 
     change now(*home, &ctx);

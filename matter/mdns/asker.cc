@@ -7,8 +7,8 @@
 
 namespace tarnwel::mdns {
 
-asker::asker(const Context& context, const std::string& interface, size_t most)
-    : answers(most), context(context) {
+asker::asker(const Context& context, const std::string& interface, size_t max)
+    : answers(max), context(context) {
     const auto index = net::InterfaceIndex(interface);
     if (index == 0 && !interface.empty()) return;
     for (const auto family : {Family::IPv6, Family::IPv4}) {

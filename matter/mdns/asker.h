@@ -15,8 +15,8 @@ namespace tarnwel::mdns {
 class asker {
 public:
     // Without a name: IPv4 alone, where the system sends multicast by itself. Of the answers that
-    // nobody took yet it keeps `most`.
-    asker(const Context& context, const std::string& interface, size_t most);
+    // nobody took yet it keeps `max`.
+    asker(const Context& context, const std::string& interface, size_t max);
     ~asker();
 
     bool isDeaf() const { return sockets.empty(); }  // no socket could be opened

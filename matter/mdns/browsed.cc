@@ -12,11 +12,11 @@ namespace {
 
 constexpr auto soon = std::chrono::seconds(4);
 // A house has fewer of each.
-constexpr size_t mostKnown = 1000;    // instances, and hosts
-constexpr size_t mostAddresses = 32;  // of a host
-constexpr size_t mostTexts = 100;     // of an instance
-constexpr size_t mostTypesAsked = 24;
-constexpr size_t mostDetailsAsked = 2;
+constexpr size_t maxKnown = 1000;    // instances, and hosts
+constexpr size_t maxAddresses = 32;  // of a host
+constexpr size_t maxTexts = 100;     // of an instance
+constexpr size_t maxTypesAsked = 24;
+constexpr size_t maxDetailsAsked = 2;
 
 // Equal names have one key, and names with dots in their labels don't meet.
 std::string keyOf(const Name& name) {
@@ -30,7 +30,7 @@ std::string keyOf(const Name& name) {
 
 std::vector<std::string> readTexts(ByteView data) {
     std::vector<std::string> texts;
-    while (!data.empty() && data[0] < data.size() && texts.size() < mostTexts) {
+    while (!data.empty() && data[0] < data.size() && texts.size() < maxTexts) {
         const auto text = data.subspan(1, data[0]);
         if (!text.empty()) texts.emplace_back(AsText(text));
         data = data.subspan(1 + text.size());
@@ -40,8 +40,8 @@ std::vector<std::string> readTexts(ByteView data) {
 
 // The entry of a key, new if there is room.
 template <class Map>
-auto* entryFor(Map& map, const typename Map::key_type& key, size_t most) {
-    return map.contains(key) || map.size() < most ? &map[key] : nullptr;
+auto* entryFor(Map& map, const typename Map::key_type& key, size_t max) {
+    return map.contains(key) || map.size() < max ? &map[key] : nullptr;
 }
 
 }  // namespace
@@ -73,7 +73,7 @@ void browsed::addPointer(const Record& record, MonoTime expires) {
         return;
     }
     const bool known = instances.contains(key);
-    auto* entry = entryFor(instances, key, mostKnown);
+    auto* entry = entryFor(instances, key, maxKnown);
     if (entry == nullptr) return;
     if (!known) {
         entry->instance.Name = *target;
@@ -102,11 +102,11 @@ void browsed::addDetails(const Record& record, MonoTime expires) {
 
 void browsed::addAddress(const Record& record, MonoTime expires) {
     const auto address = record.HostAddress();
-    auto* known = address.IsNone() ? nullptr : entryFor(hosts, keyOf(record.Name), mostKnown);
+    auto* known = address.IsNone() ? nullptr : entryFor(hosts, keyOf(record.Name), maxKnown);
     if (known == nullptr) return;
     if (record.TTL == 0) {
         known->erase(address);
-    } else if (auto* entry = entryFor(*known, address, mostAddresses)) {
+    } else if (auto* entry = entryFor(*known, address, maxAddresses)) {
         *entry = expires;
     }
 }
@@ -159,17 +159,17 @@ std::vector<Question> browsed::Questions(MonoTime now) {
 
 std::vector<std::vector<Question>> queries(const std::vector<Question>& questions) {
     std::vector<std::vector<Question>> batches;
-    const auto add = [&](bool types, size_t most) {
+    const auto add = [&](bool types, size_t max) {
         bool full = true;
         for (const auto& question : questions) {
             if ((question.Type == TypePTR) != types) continue;
             if (full) batches.emplace_back();
             batches.back().push_back(question);
-            full = batches.back().size() == most;
+            full = batches.back().size() == max;
         }
     };
-    add(true, mostTypesAsked);
-    add(false, mostDetailsAsked);
+    add(true, maxTypesAsked);
+    add(false, maxDetailsAsked);
     return batches;
 }
 

@@ -10,9 +10,9 @@ namespace tarnwel::mdns {
 namespace {
 
 constexpr size_t headSize = 12;
-constexpr size_t mostName = 255;
-constexpr size_t mostQuestions = 100;  // each makes us look through all that we advertise
-constexpr size_t targetInSRV = 6;      // after priority, weight and port
+constexpr size_t maxName = 255;
+constexpr size_t maxQuestions = 100;  // each makes us look through all that we advertise
+constexpr size_t targetInSRV = 6;     // after priority, weight and port
 constexpr uint16_t isResponse = 0x8000;
 constexpr uint16_t operation = 0x7800;  // 0 is a standard query
 constexpr uint16_t isAuthoritative = 0x0400;
@@ -48,7 +48,7 @@ Result<nameRead> readName(ByteView message, size_t at) {
             return read;
         }
         size += 1 + octet;
-        if (next > message.size() || size > mostName) return errMalformed;
+        if (next > message.size() || size > maxName) return errMalformed;
         read.name.Labels.emplace_back(AsText(message.subspan(at + 1, octet)));
         at = next;
     }
@@ -203,7 +203,7 @@ Result<Query> ParseQuery(ByteView message) {
     if ((read16(message, 2) & (isResponse | operation)) != 0) return query;
     query.Valid = true;
     reader from(message);
-    for (size_t i = std::min<size_t>(read16(message, 4), mostQuestions); i > 0; i--) {
+    for (size_t i = std::min<size_t>(read16(message, 4), maxQuestions); i > 0; i--) {
         TRY(auto read, from.question());
         if (read.inClass != ClassIN && read.inClass != ClassAny) continue;
         query.Questions.push_back(std::move(read.question));

@@ -59,7 +59,7 @@ TEST(Message, ParseQuery) {
     }
 }
 
-TEST(Message, MostQuestions) {
+TEST(Message, MaxQuestions) {
     const std::vector<Question> questions(1000, {{"a"}, TypeA});
     EXPECT_EQ(ParseQuery(BrowseQuery(1, questions))->Questions.size(), 100U);
 }

@@ -10,7 +10,7 @@ namespace {
 constexpr uint16_t flush = ClassIN | TopBit;
 constexpr uint32_t namesLive = 120;  // seconds, as all that depends on the host's name
 constexpr uint32_t textsLive = 4500;
-constexpr uint32_t mostForOldQueriers = 10;
+constexpr uint32_t maxLegacyTTL = 10;
 constexpr uint16_t matterPort = 5540;
 
 const Name enumeration{"_services", "_dns-sd", "_udp", "local"};
@@ -80,7 +80,7 @@ reply forPlainClient(const Query& query, Response response) {
     response.Questions = query.Questions;
     for (auto* records : {&response.Answers, &response.Additional}) {
         for (auto& record : *records) {
-            record.TTL = std::min(record.TTL, mostForOldQueriers);
+            record.TTL = std::min(record.TTL, maxLegacyTTL);
             record.Class &= ~TopBit;
         }
     }

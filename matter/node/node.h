@@ -42,7 +42,7 @@ struct Config {
     // is given a higher one whenever half of what lay ahead is used up.
     std::optional<uint64_t> FirstEvent;  // none: the time in milliseconds
     uint64_t EventsAhead = 1 << 20;
-    std::function<void(uint64_t least)> OnNextEvent;
+    std::function<void(uint64_t min)> OnNextEvent;
 
     // Makes the node known on the network. Called first by New, and never waits.
     std::function<Result<void>(const std::optional<mdns::Commissioning>& window,

@@ -225,13 +225,13 @@ TEST_F(NodeTest, ALongRunLeavesTheNextOneFreshEventNumbers) {
     Trial home(clock, disk, [&](Config& config) {
         config.FirstEvent = 1000;
         config.EventsAhead = 100;
-        config.OnNextEvent = [&](uint64_t least) { kept.Offer(least); };
+        config.OnNextEvent = [&](uint64_t min) { kept.Offer(min); };
     });
     const auto button = std::make_shared<cluster::Switch>();
     ASSERT_TRUE(home.Own().AddEndpoint({.ID = 2, .Clusters = {button}}));
-    for (const uint64_t least : {1150, 1200}) {
+    for (const uint64_t min : {1150, 1200}) {
         for (int i = 0; i < 25; i++) button->Press();  // two events each
-        EXPECT_EQ(kept.Pop(Scope(Context::Root(clock), 10s)).value_or(0), least);
+        EXPECT_EQ(kept.Pop(Scope(Context::Root(clock), 10s)).value_or(0), min);
     }
 }
 

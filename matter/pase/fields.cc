@@ -55,17 +55,17 @@ const fields::member* fields::Find(uint8_t tag) const {
     return nullptr;
 }
 
-Result<std::optional<uint64_t>> fields::Uint(uint8_t tag, uint64_t most) const {
+Result<std::optional<uint64_t>> fields::Uint(uint8_t tag, uint64_t max) const {
     const member* const found = Find(tag);
     if (found == nullptr) return std::optional<uint64_t>();
-    if (found->Element.Type != tlv::Type::Uint || found->Element.Uint > most) {
-        return Error(Format("pase: field {} is not an unsigned integer up to {}", tag, most));
+    if (found->Element.Type != tlv::Type::Uint || found->Element.Uint > max) {
+        return Error(Format("pase: field {} is not an unsigned integer up to {}", tag, max));
     }
     return found->Element.Uint;
 }
 
-Result<uint64_t> fields::NeedUint(uint8_t tag, uint64_t most) const {
-    TRY(const auto value, Uint(tag, most));
+Result<uint64_t> fields::NeedUint(uint8_t tag, uint64_t max) const {
+    TRY(const auto value, Uint(tag, max));
     if (!value) return Error(Format("pase: field {} missing", tag));
     return *value;
 }

@@ -29,8 +29,8 @@ public:
     static Result<fields> Of(const member& structure);
 
     const member* Find(uint8_t tag) const;
-    Result<std::optional<uint64_t>> Uint(uint8_t tag, uint64_t most) const;
-    Result<uint64_t> NeedUint(uint8_t tag, uint64_t most) const;
+    Result<std::optional<uint64_t>> Uint(uint8_t tag, uint64_t max) const;
+    Result<uint64_t> NeedUint(uint8_t tag, uint64_t max) const;
     Result<bool> NeedBool(uint8_t tag) const;
 
     template <size_t N>

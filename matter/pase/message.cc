@@ -7,8 +7,8 @@
 namespace tarnwel::pase {
 namespace {
 
-constexpr uint64_t most16 = 0xFFFF;
-constexpr uint64_t most32 = 0xFFFFFFFF;
+constexpr uint64_t maxUint16 = 0xFFFF;
+constexpr uint64_t maxUint32 = 0xFFFFFFFF;
 
 // A structure of octet strings with the tags 1, 2, …
 Result<Bytes> marshalOctets(std::initializer_list<ByteView> strings) {
@@ -32,7 +32,7 @@ Result<std::optional<pbkdfParamResponse::pbkdf>> pbkdfIn(const fields& members) 
     const auto* const found = members.Find(4);
     if (found == nullptr) return std::optional<pbkdfParamResponse::pbkdf>();
     TRY(const auto inner, fields::Of(*found));
-    TRY(const auto iterations, inner.NeedUint(1, most32));
+    TRY(const auto iterations, inner.NeedUint(1, maxUint32));
     const auto* const salt = inner.Find(2);
     if (salt == nullptr || salt->Element.Type != tlv::Type::Octets) return ErrMalformed;
     return pbkdfParamResponse::pbkdf{static_cast<uint32_t>(iterations), Copy(salt->Element.Data)};
@@ -56,8 +56,8 @@ Result<pbkdfParamRequest> pbkdfParamRequest::Unmarshal(ByteView payload) {
     TRY(const auto members, fields::OfMessage(payload));
     pbkdfParamRequest request;
     TRY(request.InitiatorRandom, members.NeedOctets<32>(1));
-    TRY(request.InitiatorSessionID, members.NeedUint(2, most16));
-    TRY(request.PasscodeID, members.NeedUint(3, most16));
+    TRY(request.InitiatorSessionID, members.NeedUint(2, maxUint16));
+    TRY(request.PasscodeID, members.NeedUint(3, maxUint16));
     TRY(request.HasPBKDFParameters, members.NeedBool(4));
     TRY(request.Params, paramsIn(members));
     return request;
@@ -85,7 +85,7 @@ Result<pbkdfParamResponse> pbkdfParamResponse::Unmarshal(ByteView payload) {
     pbkdfParamResponse response;
     TRY(response.InitiatorRandom, members.NeedOctets<32>(1));
     TRY(response.ResponderRandom, members.NeedOctets<32>(2));
-    TRY(response.ResponderSessionID, members.NeedUint(3, most16));
+    TRY(response.ResponderSessionID, members.NeedUint(3, maxUint16));
     TRY(response.Pbkdf, pbkdfIn(members));
     TRY(response.Params, paramsIn(members));
     return response;

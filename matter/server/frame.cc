@@ -9,7 +9,7 @@ namespace tarnwel::server {
 namespace {
 
 // Of one fabric. Each has a thread, and a read up to a megabyte, for half a minute and more.
-constexpr size_t mostConversations = 32;
+constexpr size_t maxConversations = 32;
 
 }  // namespace
 
@@ -65,7 +65,7 @@ void frame::ended(uint8_t fabric) {
 
 bool frame::busy(const transport::Session& with) {
     const MutexLock lock(mutex);
-    return conversations[with.FabricIndex()] >= mostConversations;
+    return conversations[with.FabricIndex()] >= maxConversations;
 }
 
 }  // namespace tarnwel::server

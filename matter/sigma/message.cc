@@ -9,9 +9,9 @@
 namespace tarnwel::sigma {
 namespace {
 
-constexpr size_t leastSealed = 17;  // an octet and the tag
-constexpr size_t mostSealed = 2048;
-constexpr size_t mostCertificate = 400;
+constexpr size_t minSealedSize = 17;  // an octet and the tag
+constexpr size_t maxSealedSize = 2048;
+constexpr size_t maxCertificate = 400;
 
 // Reads the fields of a message. What is missing or wrong is remembered, so that only Finish needs
 // a look.
@@ -51,8 +51,8 @@ public:
     }
 
     // None gives no octets.
-    Bytes Octets(uint8_t tag, size_t least, size_t most) {
-        const auto octets = keep(from.Bytes(tag, least, most));
+    Bytes Octets(uint8_t tag, size_t min, size_t max) {
+        const auto octets = keep(from.Bytes(tag, min, max));
         return octets ? Copy(*octets) : Bytes();
     }
 
@@ -127,7 +127,7 @@ Result<sigma2> sigma2::Unmarshal(ByteView payload) {
     from.Need(1, message.ResponderRandom);
     from.Need(2, message.ResponderSessionID);
     from.Need(3, message.ResponderKey);
-    message.Sealed = from.Octets(4, leastSealed, mostSealed);
+    message.Sealed = from.Octets(4, minSealedSize, maxSealedSize);
     from.Require(!message.Sealed.empty());
     from.Allow(5, message.Params);
     return from.Finish(std::move(message));
@@ -144,7 +144,7 @@ Result<Bytes> sigma3::Marshal() const {
 Result<sigma3> sigma3::Unmarshal(ByteView payload) {
     reader from(payload);
     sigma3 message;
-    message.Sealed = from.Octets(1, leastSealed, mostSealed);
+    message.Sealed = from.Octets(1, minSealedSize, maxSealedSize);
     from.Require(!message.Sealed.empty());
     return from.Finish(std::move(message));
 }
@@ -184,9 +184,9 @@ Result<Bytes> identity::Marshal() const {
 Result<identity> identity::Unmarshal(ByteView plain) {
     reader from(plain);
     identity who;
-    who.NOC = from.Octets(1, 1, mostCertificate);
+    who.NOC = from.Octets(1, 1, maxCertificate);
     from.Require(!who.NOC.empty());
-    who.ICAC = from.Octets(2, 0, mostCertificate);
+    who.ICAC = from.Octets(2, 0, maxCertificate);
     from.Need(3, who.Signature);
     from.Allow(4, who.Resume);
     return from.Finish(std::move(who));

@@ -9,7 +9,7 @@
 namespace tarnwel::transport {
 
 namespace {
-constexpr size_t mostSenders = 16;  // of a fabric
+constexpr size_t maxSenders = 16;  // of a fabric
 }
 
 groupKeys::groupKeys(const std::vector<GroupKey>& keys) {
@@ -108,7 +108,7 @@ message::PeerCounter* groups::counterOf(const sender& from) {
     if (place != senders.end()) return &place->second;
     const auto known = std::ranges::count_if(
         senders, [&](const auto& other) { return other.first.fabric == from.fabric; });
-    if (static_cast<size_t>(known) >= mostSenders) return nullptr;
+    if (static_cast<size_t>(known) >= maxSenders) return nullptr;
     return &senders[from];
 }
 

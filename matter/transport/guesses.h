@@ -10,7 +10,7 @@ namespace tarnwel::transport {
 // gets through all of them in a lifetime, and nobody is locked out for good.
 class guesses {
 public:
-    static constexpr int most = 20;
+    static constexpr int max = 20;
     static constexpr auto pause = std::chrono::seconds(60);
 
     bool allowed(MonoTime now) const { return now >= pausedUntil; }
@@ -18,7 +18,7 @@ public:
 
     // True when the pause begins with this one.
     bool wrong(MonoTime now) {
-        if (++count < most) return false;
+        if (++count < max) return false;
         count = 0;
         pausedUntil = now + pause;
         return true;

@@ -6,7 +6,7 @@ namespace tarnwel::transport {
 
 namespace {
 
-constexpr size_t mostUnread = 8;
+constexpr size_t maxUnread = 8;
 
 // Runs `work` on the event loop and gives its result.
 template <class T, class Work>
@@ -74,7 +74,7 @@ void conversation::Close() {
 bool conversation::offer(Message message) {
     {
         const MutexLock lock(mutex);
-        if (inbox.size() >= mostUnread) return false;
+        if (inbox.size() >= maxUnread) return false;
         inbox.push_back(std::move(message));
     }
     changed.NotifyAll();

@@ -13,8 +13,8 @@ using std::chrono::seconds;
 namespace {
 
 constexpr size_t places = 16;  // for handshakes that others begin
-constexpr auto mostSilence = seconds(60);
-constexpr auto mostSilenceWhenFull = seconds(10);
+constexpr auto maxSilence = seconds(60);
+constexpr auto maxSilenceWhenFull = seconds(10);
 
 constexpr ErrorKind errSilence{"transport: nothing more came from the peer"};
 constexpr ErrorKind errNoSessionID{"transport: all session IDs are in use"};
@@ -139,7 +139,7 @@ bool handshakes::makeRoom(const exchange& newcomer) {
         return true;
     }
     if (quietest == nullptr ||
-        around.clock.Now().Mono - quietest->negotiation->lastMessage < mostSilenceWhenFull) {
+        around.clock.Now().Mono - quietest->negotiation->lastMessage < maxSilenceWhenFull) {
         return false;
     }
     leave(*quietest);
@@ -156,7 +156,7 @@ void handshakes::step(exchange& on, const message::ProtocolHeader& header, ByteV
     if (!on.negotiation) return;
     auto& current = *on.negotiation;
     current.lastMessage = around.clock.Now().Mono;
-    if (!current.opener) current.silence.set(mostSilence);
+    if (!current.opener) current.silence.set(maxSilence);
 
     auto outcome = current.machine->handle(header.Opcode, payload);
     if (outcome.Reply.Opcode != 0) {
@@ -240,7 +240,7 @@ void handshakes::end(exchange& on, const Result<std::shared_ptr<Session>>& outco
         passcodes.right();
     } else if (passcodes.wrong(around.clock.Now().Mono)) {
         around.logf(Format("transport: {} attempts with a wrong passcode: no more for {} s",
-                           guesses::most, guesses::pause.count()));
+                           guesses::max, guesses::pause.count()));
     }
 }
 

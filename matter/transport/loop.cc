@@ -8,7 +8,7 @@
 namespace tarnwel::transport {
 
 namespace {
-constexpr size_t mostFed = 16;
+constexpr size_t maxFed = 16;
 }
 
 bool eventLoop::post(std::function<void()> work) {
@@ -37,7 +37,7 @@ Result<void> eventLoop::call(const std::function<void()>& work) {
 bool eventLoop::feed(std::function<void()> work) {
     {
         const MutexLock lock(mutex);
-        taken.Wait(mutex, [&]() REQUIRES(mutex) { return closed || fed < mostFed; });
+        taken.Wait(mutex, [&]() REQUIRES(mutex) { return closed || fed < maxFed; });
         if (closed) return false;
         fed++;
         items.push_back({.work = std::move(work), .fed = true});

@@ -191,7 +191,7 @@ void messenger::startResending(exchange& on) {
 
 void messenger::resend(exchange& on) {
     auto& message = *on.sent;
-    if (message.resends == mostResends) {
+    if (message.resends == maxResends) {
         around.logStranger(Format("transport: no ack from {} for message {}", on.with.addr.Text(),
                                   message.counter));
         return abandon(on, ErrNoAck);

@@ -11,7 +11,7 @@ namespace tarnwel::transport {
 
 namespace {
 
-constexpr size_t mostOctets = 2048;  // of a datagram
+constexpr size_t maxOctets = 2048;  // of a datagram
 
 }  // namespace
 
@@ -108,7 +108,7 @@ void Node::parts::close(std::optional<Error> why) {
 }
 
 void Node::parts::read() {
-    std::array<uint8_t, mostOctets> buffer;
+    std::array<uint8_t, maxOctets> buffer;
     while (true) {
         const auto datagram = around.conn.Receive(whole, buffer);
         if (!datagram) return close(datagram.error());

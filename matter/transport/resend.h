@@ -8,7 +8,7 @@
 
 namespace tarnwel::transport {
 
-constexpr int mostResends = 4;
+constexpr int maxResends = 4;
 
 // How long a peer usually takes to acknowledge. `peer` is what it said about itself, if it did, and
 // `silence` the time since it was heard last, if it ever was.

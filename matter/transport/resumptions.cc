@@ -6,7 +6,7 @@ namespace tarnwel::transport {
 
 namespace {
 
-constexpr size_t most = 64;
+constexpr size_t max = 64;
 
 bool belongs(const sigma::Resumption& record, const sigma::Fabric& fabric) {
     return record.FabricIndex == fabric.Index && record.FabricID == fabric.FabricID &&
@@ -43,7 +43,7 @@ void resumptions::keep(const sigma::Resumption& record, const sigma::FabricList&
         });
     });
     records.push_back(record);
-    if (records.size() > most) records.erase(records.begin(), records.end() - most);
+    if (records.size() > max) records.erase(records.begin(), records.end() - max);
 }
 
 }  // namespace tarnwel::transport

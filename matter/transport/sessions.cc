@@ -10,7 +10,7 @@ namespace tarnwel::transport {
 
 namespace {
 
-constexpr size_t mostOfFabric = 64;
+constexpr size_t maxPerFabric = 64;
 
 bool closesSession(const message::ProtocolHeader& header, ByteView payload) {
     if (!isSecureChannel(header) || header.Opcode != pase::StatusReport::Opcode) return false;
@@ -185,11 +185,11 @@ void sessions::makeRoom(const securePeer& newest) {
             idle.push_back(with.get());
         }
     }
-    if (count <= mostOfFabric) return;
+    if (count <= maxPerFabric) return;
     std::ranges::sort(idle, {}, [](const securePeer* with) {
         return std::max(with->used, with->heard.value_or(with->used));
     });
-    idle.resize(std::min(idle.size(), count - mostOfFabric));
+    idle.resize(std::min(idle.size(), count - maxPerFabric));
     for (securePeer* with : idle) close(*with);
 }
 

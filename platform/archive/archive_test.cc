@@ -85,7 +85,7 @@ TEST(Gzip, Unpacks) {
     const struct {
         const char* name;
         std::string_view packed;
-        size_t most;
+        size_t max;
         const char* want;
     } cases[] = {
         {"text", "H4sIAAAAAAACA0tMSgYAwkEkNQMAAAA=", 3, "616263"},
@@ -97,7 +97,7 @@ TEST(Gzip, Unpacks) {
         {"nothing", "", 9, "archive: cut short"},
     };
     for (const auto& c : cases) {
-        EXPECT_EQ(kit::Show(Gunzip(fromBase64(c.packed), c.most)), c.want) << c.name;
+        EXPECT_EQ(kit::Show(Gunzip(fromBase64(c.packed), c.max)), c.want) << c.name;
     }
     auto joined = fromBase64("H4sIAAAAAAACA0tMSgYAwkEkNQMAAAA=");
     Append(joined, fromBase64("H4sIAAAAAAACA0tJTUsHAFmObTsEAAAA"));

@@ -20,9 +20,9 @@ struct GzipReader::state {
 
     // One step of zlib, which counts in 32 bits.
     int step(std::span<uint8_t>& into) {
-        constexpr size_t most = std::numeric_limits<uInt>::max();
-        const auto input = static_cast<uInt>(std::min(left.size(), most));
-        const auto room = static_cast<uInt>(std::min(into.size(), most));
+        constexpr size_t max = std::numeric_limits<uInt>::max();
+        const auto input = static_cast<uInt>(std::min(left.size(), max));
+        const auto room = static_cast<uInt>(std::min(into.size(), max));
         zlib.next_in = const_cast<Bytef*>(left.data());
         zlib.avail_in = input;
         zlib.next_out = into.data();
@@ -62,16 +62,16 @@ Result<size_t> GzipReader::Read(std::span<uint8_t> into) {
     return wanted - into.size();
 }
 
-Result<Bytes> Gunzip(ByteView packed, size_t most) {
+Result<Bytes> Gunzip(ByteView packed, size_t max) {
     GzipReader reader(packed);
     Bytes unpacked;
     for (;;) {
         const size_t have = unpacked.size();
-        const size_t room = std::min(std::max<size_t>(have, 4096), most - have) + 1;
+        const size_t room = std::min(std::max<size_t>(have, 4096), max - have) + 1;
         unpacked.resize(have + room);
         TRY(const size_t got, reader.Read(std::span(unpacked).subspan(have)));
         unpacked.resize(have + got);
-        if (unpacked.size() > most) return ErrTooLarge;
+        if (unpacked.size() > max) return ErrTooLarge;
         if (got < room) return unpacked;
     }
 }

@@ -28,7 +28,7 @@ private:
     std::unique_ptr<state> unpacking;
 };
 
-// Everything at once; ErrTooLarge when it is more than `most` octets.
-Result<Bytes> Gunzip(ByteView packed, size_t most);
+// Everything at once; ErrTooLarge when it is more than `max` octets.
+Result<Bytes> Gunzip(ByteView packed, size_t max);
 
 }  // namespace tarnwel::archive

@@ -10,7 +10,7 @@ namespace tarnwel::archive {
 namespace {
 
 constexpr size_t blockSize = 512;
-constexpr size_t mostNameOctets = 64 << 10;
+constexpr size_t maxNameOctets = 64 << 10;
 
 // A header block, octet by octet:
 //
@@ -76,8 +76,8 @@ std::string pathOf(std::string_view records) {
 
 }  // namespace
 
-TarReader::TarReader(ByteView packed, size_t mostEntries, uint64_t mostOctets)
-    : unpacked(packed), entriesLeft(mostEntries), octetsLeft(mostOctets) {}
+TarReader::TarReader(ByteView packed, size_t maxEntries, uint64_t maxOctets)
+    : unpacked(packed), entriesLeft(maxEntries), octetsLeft(maxOctets) {}
 
 Result<std::optional<Entry>> TarReader::Next() {
     std::string name;  // from an entry of its own before the one that it names
@@ -101,8 +101,8 @@ Result<std::optional<Entry>> TarReader::Next() {
     }
 }
 
-Result<Bytes> TarReader::Content(size_t most) {
-    if (size > most) return ErrTooLarge;
+Result<Bytes> TarReader::Content(size_t max) {
+    if (size > max) return ErrTooLarge;
     Bytes content(size);
     TRY(read(content));
     rest -= size;
@@ -111,7 +111,7 @@ Result<Bytes> TarReader::Content(size_t most) {
 }
 
 Result<std::string> TarReader::longName(char type) {
-    TRY(const auto content, Content(mostNameOctets));
+    TRY(const auto content, Content(maxNameOctets));
     const auto text = AsText(content);
     return type == 'x' ? pathOf(text) : std::string(text.substr(0, text.find('\0')));
 }

@@ -22,15 +22,15 @@ struct Entry {
 class TarReader {
 public:
     // `packed` must outlive it. More entries or more octets than that are ErrTooLarge.
-    explicit TarReader(ByteView packed, size_t mostEntries = 10'000,
-                       uint64_t mostOctets = uint64_t{1} << 30);
+    explicit TarReader(ByteView packed, size_t maxEntries = 10'000,
+                       uint64_t maxOctets = uint64_t{1} << 30);
 
     // Nothing after the last one.
     Result<std::optional<Entry>> Next();
 
-    // What the latest entry holds, to be asked for once; ErrTooLarge when it is more than `most`
+    // What the latest entry holds, to be asked for once; ErrTooLarge when it is more than `max`
     // octets.
-    Result<Bytes> Content(size_t most);
+    Result<Bytes> Content(size_t max);
 
 private:
     Result<bool> readHeader(std::span<uint8_t, 512> into);  // false at the archive's end

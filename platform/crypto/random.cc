@@ -22,11 +22,11 @@ uint64_t Random::Number() {
 
 uint64_t Random::Below(uint64_t limit) {
     // The numbers above the last whole multiple of `limit` would favour small results.
-    constexpr uint64_t most = std::numeric_limits<uint64_t>::max();
-    const uint64_t extra = (most % limit + 1) % limit;
+    constexpr uint64_t max = std::numeric_limits<uint64_t>::max();
+    const uint64_t extra = (max % limit + 1) % limit;
     for (;;) {
         const uint64_t number = Number();
-        if (number <= most - extra) return number % limit;
+        if (number <= max - extra) return number % limit;
     }
 }
 

@@ -16,9 +16,9 @@ namespace tarnwel::files {
 using system::Descriptor;
 using system::Failed;
 
-Result<Bytes> Read(const std::string& path, size_t most) {
+Result<Bytes> Read(const std::string& path, size_t max) {
     TRY(const auto file, openAt(AT_FDCWD, path, O_RDONLY));
-    return readAll(file.Number(), path, most);
+    return readAll(file.Number(), path, max);
 }
 
 namespace {
@@ -95,11 +95,11 @@ Result<void> Publish(const std::string& path, ByteView content, int mode) {
     return FlushFolder(std::string(ParentOf(path)));
 }
 
-Result<Descriptor> OpenLog(const std::string& path, size_t most) {
+Result<Descriptor> OpenLog(const std::string& path, size_t max) {
     TRY(auto file, openAt(AT_FDCWD, path, O_WRONLY | O_APPEND | O_CREAT, 0600));
     struct stat about {};
     if (fstat(file.Number(), &about) != 0) return Failed("stat " + path, errno);
-    if (static_cast<uint64_t>(about.st_size) > most && ftruncate(file.Number(), 0) != 0) {
+    if (static_cast<uint64_t>(about.st_size) > max && ftruncate(file.Number(), 0) != 0) {
         return Failed("truncate " + path, errno);
     }
     return file;

@@ -16,8 +16,8 @@ namespace tarnwel::files {
 
 inline constexpr ErrorKind ErrTooLarge{"file too large"};
 
-// Everything in it; ErrTooLarge when it holds more than `most` octets.
-Result<Bytes> Read(const std::string& path, size_t most = size_t{64} << 20);
+// Everything in it; ErrTooLarge when it holds more than `max` octets.
+Result<Bytes> Read(const std::string& path, size_t max = size_t{64} << 20);
 
 // What Write does about the rights of a file that it replaces.
 enum class Rights { Keep, Private };  // the earlier mode and, as the superuser, owner; or 0600
@@ -30,9 +30,9 @@ Result<void> Write(const std::string& path, ByteView content, Rights rights = Ri
 // who do this at once, one wins.
 Result<void> Publish(const std::string& path, ByteView content, int mode = 0600);
 
-// For a log that grows: what is written goes to its end. A file above `most` octets is emptied
+// For a log that grows: what is written goes to its end. A file above `max` octets is emptied
 // first, a missing one made with mode 0600.
-Result<system::Descriptor> OpenLog(const std::string& path, size_t most);
+Result<system::Descriptor> OpenLog(const std::string& path, size_t max);
 
 enum class Kind { File, Folder, Link, Other };
 

@@ -101,9 +101,9 @@ Result<std::vector<Entry>> Folder::List(std::string_view path) const {
     return listAll(std::move(folder), std::string(path));
 }
 
-Result<Bytes> Folder::Read(std::string_view path, size_t most) const {
+Result<Bytes> Folder::Read(std::string_view path, size_t max) const {
     TRY(const auto file, open(path, O_RDONLY));
-    return readAll(file.Number(), std::string(path), most);
+    return readAll(file.Number(), std::string(path), max);
 }
 
 Result<void> Folder::Write(std::string_view path, ByteView content) const {

@@ -25,7 +25,7 @@ public:
     Result<std::vector<Entry>> List(std::string_view path) const;  // by name, octet by octet
 
     // Only regular files, as the open file itself says; else ErrNotRegular.
-    Result<Bytes> Read(std::string_view path, size_t most) const;
+    Result<Bytes> Read(std::string_view path, size_t max) const;
     // Writes in place, and flushes the file and its folder. It is made with mode 0600, or emptied
     // and given it.
     Result<void> Write(std::string_view path, ByteView content) const;

@@ -22,18 +22,18 @@ Result<Descriptor> openAt(int folder, const std::string& name, int flags, int mo
     }
 }
 
-Result<Bytes> readAll(int file, const std::string& name, size_t most) {
+Result<Bytes> readAll(int file, const std::string& name, size_t max) {
     Bytes content;
     struct stat about {};
     const bool known = fstat(file, &about) == 0 && about.st_size > 0;
-    size_t room = known ? std::min(most, static_cast<size_t>(about.st_size)) + 1 : 4096;
+    size_t room = known ? std::min(max, static_cast<size_t>(about.st_size)) + 1 : 4096;
     while (true) {
         const size_t have = content.size();
         content.resize(have + room);
         const auto got = read(file, content.data() + have, room);
         if (got < 0 && errno != EINTR) return Failed("read " + name, errno);
         content.resize(have + static_cast<size_t>(std::max<ssize_t>(got, 0)));
-        if (content.size() > most) return Error("read " + name + ": file too large", ErrTooLarge);
+        if (content.size() > max) return Error("read " + name + ": file too large", ErrTooLarge);
         if (got == 0) return content;
         room = std::max(content.capacity() - content.size(), size_t{1});
     }

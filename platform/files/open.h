@@ -13,7 +13,7 @@ namespace tarnwel::files {
 // open(2) with close-on-exec, tried again when a signal comes between.
 Result<system::Descriptor> openAt(int folder, const std::string& name, int flags, int mode = 0);
 
-Result<Bytes> readAll(int file, const std::string& name, size_t most);
+Result<Bytes> readAll(int file, const std::string& name, size_t max);
 Result<void> writeAll(int file, const std::string& name, ByteView content);
 Result<void> flush(int file, const std::string& name);
 // Flushes and closes it, and says whether all of that went well.

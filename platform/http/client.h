@@ -16,7 +16,7 @@ struct ClientRequest {
     std::string Url;
     HeaderList Headers;  // sent as they are; besides them only Host and Content-Length
     std::string Body;
-    size_t MostBody = 8 << 20;  // of the answer: the rest is not read, and BodyCut is set
+    size_t MaxBodySize = 8 << 20;  // of the answer: the rest is not read, and BodyCut is set
 };
 
 // Sends requests to servers elsewhere. Drivers take a Client, so that tests can hand in their own.

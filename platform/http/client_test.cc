@@ -134,9 +134,9 @@ TEST_F(HttpClient, GivesAnyStatusAndAsMuchOfTheBodyAsWanted) {
     const auto answer = client->Get(Root, server.Url("/"));
     EXPECT_EQ(show(answer), "429 Slow Down too many");
     EXPECT_EQ(answer->Headers.Get("retry-after") + answer->Headers.Get("X"), "7");
-    EXPECT_EQ(show(client->Do(Root, {.Url = server.Url("/"), .MostBody = 3})),
+    EXPECT_EQ(show(client->Do(Root, {.Url = server.Url("/"), .MaxBodySize = 3})),
               "429 Slow Down too cut");
-    EXPECT_EQ(show(client->Do(Root, {.Url = server.Url("/"), .MostBody = 8})),
+    EXPECT_EQ(show(client->Do(Root, {.Url = server.Url("/"), .MaxBodySize = 8})),
               "429 Slow Down too many");
 }
 

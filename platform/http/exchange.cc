@@ -13,7 +13,7 @@
 namespace tarnwel::http {
 namespace {
 
-constexpr size_t mostHead = 256 << 10;
+constexpr size_t maxHeadSize = 256 << 10;
 
 using headerLines = crypto::owned<curl_slist, curl_slist_free_all>;
 
@@ -21,13 +21,13 @@ using headerLines = crypto::owned<curl_slist, curl_slist_free_all>;
 struct incoming {
     tarnwel::http::Response Response;
     size_t Head = 0;
-    size_t MostBody = 0;
+    size_t MaxBodySize = 0;
 };
 
 size_t takeBody(char* octets, size_t, size_t count, void* into) {
     auto& answer = *static_cast<incoming*>(into);
     auto& body = answer.Response.Body;
-    const auto room = answer.MostBody - body.size();
+    const auto room = answer.MaxBodySize - body.size();
     body.append(octets, std::min(room, count));
     if (count <= room) return count;
     answer.Response.BodyCut = true;
@@ -37,7 +37,7 @@ size_t takeBody(char* octets, size_t, size_t count, void* into) {
 size_t takeHeader(char* octets, size_t, size_t count, void* into) {
     auto& answer = *static_cast<incoming*>(into);
     answer.Head += count;
-    if (answer.Head > mostHead) return 0;
+    if (answer.Head > maxHeadSize) return 0;
     const auto line = Trim({octets, count});
     if (line.starts_with("HTTP/")) {  // of the answer, or of one before it that only says: go on
         answer.Response = {};
@@ -199,7 +199,7 @@ Result<Response> exchanges::Exchange(const Context& context, const ClientRequest
     used->Prepare(request, *url, trust);
     used->Set(CURLOPT_HTTPHEADER, lines.get());
     incoming answer;
-    answer.MostBody = request.MostBody;
+    answer.MaxBodySize = request.MaxBodySize;
     used->Set(CURLOPT_WRITEFUNCTION, takeBody);
     used->Set(CURLOPT_WRITEDATA, &answer);
     used->Set(CURLOPT_HEADERFUNCTION, takeHeader);

@@ -48,8 +48,8 @@ public:
     std::string Body;
     bool Cut = false;
 
-    void LimitBody(size_t most, bool cut) {
-        mostBody = most;
+    void LimitBody(size_t max, bool cut) {
+        maxBodySize = max;
         cutBody = cut;
     }
 
@@ -72,7 +72,7 @@ private:
     void on_header_impl(errorCode&) override { headDone = true; }
     void on_body_init_impl(const boost::optional<uint64_t>&, errorCode&) override {}
     size_t on_body_impl(text piece, errorCode& error) override {
-        const auto room = mostBody - Body.size();
+        const auto room = maxBodySize - Body.size();
         if (piece.size() > room) Cut = true;
         if (Cut && !cutBody) error = beast::http::error::body_limit;
         Body.append(piece.data(), std::min(piece.size(), room));
@@ -85,7 +85,7 @@ private:
     void on_finish_impl(errorCode&) override {}
 
     bool headDone = false;
-    size_t mostBody = 0;
+    size_t maxBodySize = 0;
     bool cutBody = false;
 };
 
@@ -101,8 +101,8 @@ Result<void> advance(messageSource& from, messageParser<IsRequest>& parser) {
     beast::error_code code = beast::http::error::need_more;
     // The shortest last chunk, "0\r\n\r\n", has to come in one piece: with less of it the parser
     // breaks off the program.
-    const size_t least = parser.is_header_done() && parser.chunked() ? 5 : 1;
-    if (from.octets.size() >= least) {
+    const size_t min = parser.is_header_done() && parser.chunked() ? 5 : 1;
+    if (from.octets.size() >= min) {
         from.Drop(parser.put({from.octets.data(), from.octets.size()}, code));
     }
     if (!code) return {};
@@ -117,13 +117,13 @@ Result<void> advance(messageSource& from, messageParser<IsRequest>& parser) {
 }
 
 template <bool IsRequest>
-Result<void> readHead(messageSource& from, messageParser<IsRequest>& parser, size_t most) {
+Result<void> readHead(messageSource& from, messageParser<IsRequest>& parser, size_t max) {
     parser.body_limit(UINT64_MAX);  // ours is known when the head is
-    parser.header_limit(static_cast<uint32_t>(std::min<size_t>(most, UINT32_MAX)));
+    parser.header_limit(static_cast<uint32_t>(std::min<size_t>(max, UINT32_MAX)));
     // The parser's limit is for what it has not taken yet; this one is for the whole.
     while (!parser.is_header_done()) {
         TRY(advance(from, parser));
-        if (from.taken > most) return ErrHeadTooLong;
+        if (from.taken > max) return ErrHeadTooLong;
     }
     if (parser.Headers.Has("Transfer-Encoding") && !parser.chunked()) return ErrMalformed;
     return {};
@@ -131,11 +131,11 @@ Result<void> readHead(messageSource& from, messageParser<IsRequest>& parser, siz
 
 template <bool IsRequest>
 Result<void> readBody(messageSource& from, messageParser<IsRequest>& parser, const Limits& limits,
-                      size_t most) {
+                      size_t max) {
     if (parser.is_done()) return {};
     const auto length = parser.content_length();
-    if (length && *length > most && !limits.CutBody) return ErrBodyTooLong;
-    parser.LimitBody(most, limits.CutBody);
+    if (length && *length > max && !limits.CutBody) return ErrBodyTooLong;
+    parser.LimitBody(max, limits.CutBody);
     parser.eager(true);
     while (!parser.is_done()) {
         TRY(advance(from, parser));
@@ -162,14 +162,14 @@ Result<Request> ReadRequest(const Context& context, Stream& stream, ReadBuffer& 
     request.Target = std::move(parser.Target);
     request.Headers = parser.Headers;
     request.KeepAlive = parser.keep_alive();
-    const auto most = limits.BodyOf ? limits.BodyOf(request) : limits.Body;
+    const auto max = limits.BodyOf ? limits.BodyOf(request) : limits.Body;
     const bool asks = SameIgnoringCase(request.Headers.Get("Expect"), "100-continue");
     const auto length = parser.is_done() ? boost::none : parser.content_length();
     if (asks && limits.SendContinue && !parser.is_done() && buffer.Empty() &&
-        (!length || *length <= most)) {
+        (!length || *length <= max)) {
         TRY(stream.Write(context, AsBytes("HTTP/1.1 100 Continue\r\n\r\n")));
     }
-    TRY(readBody(from, parser, limits, most));
+    TRY(readBody(from, parser, limits, max));
     request.Body = std::move(parser.Body);
     request.BodyCut = parser.Cut;
     return request;

@@ -48,13 +48,13 @@ Response plain(int status) {
 
 }  // namespace
 
-void Router::Add(std::string_view pattern, Handler handler, size_t mostBody) {
+void Router::Add(std::string_view pattern, Handler handler, size_t maxBodySize) {
     const auto blank = pattern.find(' ');
     const auto hasMethod = blank != std::string_view::npos;
     route added;
     added.Method = hasMethod ? pattern.substr(0, blank) : "";
     added.Handle = std::move(handler);
-    added.MostBody = mostBody;
+    added.MaxBodySize = maxBodySize;
     const auto path = hasMethod ? pattern.substr(blank + 1) : pattern;
     for (const auto segment : Split(path.substr(1), '/')) added.Segments.emplace_back(segment);
     added.Subtree = added.Segments.back().empty();
@@ -108,7 +108,7 @@ Response Router::Handle(const Context& context, Request request) const {
 
 size_t Router::BodyLimit(const Request& head, size_t usual) const {
     const auto* route = find(head).Route;
-    return route != nullptr && route->MostBody > 0 ? route->MostBody : usual;
+    return route != nullptr && route->MaxBodySize > 0 ? route->MaxBodySize : usual;
 }
 
 }  // namespace tarnwel::http

@@ -25,8 +25,8 @@ using Handler = std::function<Response(const Context& context, Request request)>
 // unescaped: an escaped slash divides nothing.
 class Router {
 public:
-    // `mostBody` is the limit of the request's body, for those that differ from the server's.
-    void Add(std::string_view pattern, Handler handler, size_t mostBody = 0);
+    // `maxBodySize` is the limit of the request's body, for those that differ from the server's.
+    void Add(std::string_view pattern, Handler handler, size_t maxBodySize = 0);
 
     // 404 for an unknown path, 405 with "Allow" for another method.
     Response Handle(const Context& context, Request request) const;
@@ -39,7 +39,7 @@ private:
         std::vector<std::string> Segments;
         bool Subtree;
         Handler Handle;
-        size_t MostBody;
+        size_t MaxBodySize;
     };
     struct match {
         const route* Route = nullptr;

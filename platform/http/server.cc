@@ -76,7 +76,7 @@ void Server::Serve(std::unique_ptr<Stream> stream) {
     auto arrived = std::make_unique<connection>();
     arrived->Stream = std::move(stream);
     const MutexLock lock(mutex);  // the thread can't retire before it is known
-    if (closing || (connections.size() >= options.MostConnections && !makeRoom())) return;
+    if (closing || (connections.size() >= options.MaxConnections && !makeRoom())) return;
     auto& served = *arrived;
     try {
         served.Runner = Thread("http", [this, &served] { run(served); });

@@ -20,8 +20,8 @@ struct ServerOptions {
     Duration HeadTime = std::chrono::seconds(10);   // for a head, and before it for the handshake
     Duration BodyTime = std::chrono::minutes(10);   // large files come slowly
     Duration WriteTime = std::chrono::minutes(10);  // for an answer
-    size_t MostConnections = 256;  // for more, that which keeps us waiting longest is closed
-    tarnwel::Logf Logf;            // may be empty
+    size_t MaxConnections = 256;  // for more, that which keeps us waiting longest is closed
+    tarnwel::Logf Logf;           // may be empty
 };
 
 // Answers HTTP/1.1 requests, with a thread for each connection.

@@ -129,7 +129,7 @@ TEST_F(HttpServer, StalledConnectionsLockNobodyOut) {
     };
     SystemClock real;
     for (const auto& c : cases) {
-        Server server(Root, echo, {.MostConnections = 2});
+        Server server(Root, echo, {.MaxConnections = 2});
         std::vector<std::unique_ptr<Stream>> stalled;
         const auto isServed = [&] {
             auto ends = kit::MemoryStream::Pair(200);

@@ -8,12 +8,12 @@ namespace tarnwel::json {
 
 namespace {
 
-constexpr size_t mostNested = 100;
+constexpr size_t maxDepth = 100;
 
 // Builds a value out of the parser's events; a false answer ends the parsing.
 class builder final : public nlohmann::json_sax<nlohmann::json> {
 public:
-    explicit builder(size_t mostValues) : left(mostValues) {}
+    explicit builder(size_t maxValues) : left(maxValues) {}
 
     bool null() override { return add(Value()) != nullptr; }
     bool boolean(bool value) override { return add(value) != nullptr; }
@@ -62,7 +62,7 @@ private:
     }
 
     bool open(Value value) {
-        if (parents.size() == mostNested) {
+        if (parents.size() == maxDepth) {
             Reason = "nested too deeply";
             return false;
         }
@@ -138,7 +138,7 @@ Result<Value> Parse(std::string_view text, const Rules& rules) {
         mendHalves(mended);
         text = mended;
     }
-    builder builder(rules.MostValues);
+    builder builder(rules.MaxValues);
     const bool parsed = nlohmann::json::sax_parse(
         text.begin(), text.end(), &builder, nlohmann::json::input_format_t::json, !rules.FirstOnly);
     if (!parsed) return syntaxError(text, builder.At, builder.Reason);

@@ -103,17 +103,17 @@ Result<void> readPlain(const Value& from, WallTime& to) {
     return {};
 }
 
-Result<int64_t> readWhole(const Value& from, int64_t least, int64_t most) {
+Result<int64_t> readWhole(const Value& from, int64_t min, int64_t max) {
     if (from.Is() != Kind::Number) return expected("a whole number", from);
     const auto value = from.Whole();
-    if (!value || *value < least || *value > most) return unfit(from);
+    if (!value || *value < min || *value > max) return unfit(from);
     return *value;
 }
 
-Result<uint64_t> readWhole(const Value& from, uint64_t most) {
+Result<uint64_t> readWhole(const Value& from, uint64_t max) {
     if (from.Is() != Kind::Number) return expected("a whole number", from);
     const auto value = from.Unsigned();
-    if (!value || *value > most) return unfit(from);
+    if (!value || *value > max) return unfit(from);
     return *value;
 }
 

@@ -109,7 +109,7 @@ struct Rules {
     bool AnyCase = false;        // names match whatever the case of their ASCII letters
     // Of the text.
     bool FirstOnly = false;  // whatever follows the first value
-    size_t MostValues = 1'000'000;
+    size_t MaxValues = 1'000'000;
 };
 inline constexpr Rules Lenient{};
 inline constexpr Rules Strict{.RefuseUnknown = true};

@@ -60,8 +60,8 @@ TEST(Json, ReadsTheFirstValueAlone) {
 TEST(Json, LimitsWhatStrangersSend) {
     EXPECT_EQ(readAndWritten(std::string(100, '[') + std::string(100, ']')).size(), 200);
     EXPECT_EQ(readAndWritten(std::string(1'000'000, '[')), "json: nested too deeply");
-    EXPECT_EQ(readAndWritten("[1,2]", {.MostValues = 3}), "[1,2]");
-    EXPECT_EQ(readAndWritten("[1,2,3]", {.MostValues = 3}), "json: too many values");
+    EXPECT_EQ(readAndWritten("[1,2]", {.MaxValues = 3}), "[1,2]");
+    EXPECT_EQ(readAndWritten("[1,2,3]", {.MaxValues = 3}), "json: too many values");
 }
 
 TEST(Json, WritesForPagesAndPeople) {

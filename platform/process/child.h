@@ -52,10 +52,10 @@ struct Finished {
     std::string Errors;
 };
 
-// Runs a program to its end and gives what it printed, at most `most` octets of each. A failure
+// Runs a program to its end and gives what it printed, at most `max` octets of each. A failure
 // ends with the last line of its error output: "exit status 1: no such unit".
 Result<Finished> Run(const Context& context, const std::string& program,
-                     const std::vector<std::string>& arguments, size_t most = size_t{1} << 20);
+                     const std::vector<std::string>& arguments, size_t max = size_t{1} << 20);
 
 // Starts a program that goes on by itself; nobody hears how it ends.
 Result<void> StartDetached(const std::string& program, const std::vector<std::string>& arguments);

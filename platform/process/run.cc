@@ -22,12 +22,12 @@ using system::Failed;
 
 namespace {
 
-// Everything until the end, of which `most` octets are kept.
-std::string readAll(const Context& context, Stream& from, size_t most) {
+// Everything until the end, of which `max` octets are kept.
+std::string readAll(const Context& context, Stream& from, size_t max) {
     std::string text;
     std::array<uint8_t, 4096> piece;
     while (const auto got = from.Read(context, piece)) {
-        text += AsText(ByteView(piece).first(std::min(*got, most - text.size())));
+        text += AsText(ByteView(piece).first(std::min(*got, max - text.size())));
     }
     return text;
 }
@@ -40,7 +40,7 @@ std::string lastLine(std::string_view text) {
 }  // namespace
 
 Result<Finished> Run(const Context& context, const std::string& program,
-                     const std::vector<std::string>& arguments, size_t most) {
+                     const std::vector<std::string>& arguments, size_t max) {
     TRY(const auto child, Child::Start(context, {.Program = program,
                                                  .Arguments = arguments,
                                                  .Output = Feed::Pipe,
@@ -48,8 +48,8 @@ Result<Finished> Run(const Context& context, const std::string& program,
     Finished finished;
     {
         const Thread errors("program errors",
-                            [&] { finished.Errors = readAll(context, child->Errors(), most); });
-        finished.Output = readAll(context, child->Output(), most);
+                            [&] { finished.Errors = readAll(context, child->Errors(), max); });
+        finished.Output = readAll(context, child->Output(), max);
     }
     const auto ended = child->Wait(context);
     if (context.Ended()) return context.Cause();

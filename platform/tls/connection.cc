@@ -15,7 +15,7 @@ namespace tarnwel::tls {
 namespace {
 
 constexpr size_t recordSize = 16 << 10;
-constexpr size_t mostUnsent = 64 << 10;
+constexpr size_t maxUnsent = 64 << 10;
 constexpr uint8_t handshakeRecord = 0x16;  // how TLS begins, and no text
 
 // OpenSSL works on octets in memory: what it wants to send is taken out of `leaving`, what came
@@ -180,20 +180,20 @@ Result<size_t> connection::readPlain(const Context& context, std::span<uint8_t> 
 Result<size_t> connection::Read(const Context& context, std::span<uint8_t> into) {
     TRY(Handshake(context));
     if (!Encrypted()) return readPlain(context, into);
-    const auto most = static_cast<int>(std::min(into.size(), recordSize));
+    const auto max = static_cast<int>(std::min(into.size(), recordSize));
     while (true) {
         {
             const MutexLock lock(mutex);
             if (closed) return ErrClosed;
             ERR_clear_error();
-            const int count = SSL_read(ssl.get(), into.data(), most);
+            const int count = SSL_read(ssl.get(), into.data(), max);
             if (count > 0) return static_cast<size_t>(count);
             const int state = SSL_get_error(ssl.get(), count);
             if (state == SSL_ERROR_ZERO_RETURN) return ErrEnd;
             if (state != SSL_ERROR_WANT_READ) return LibraryError("tls");
             // The other side can ask for new keys again and again. That is answered with the next
             // Write, which may never come.
-            if (BIO_ctrl_pending(leaving) > mostUnsent) return Error("tls: too much to answer");
+            if (BIO_ctrl_pending(leaving) > maxUnsent) return Error("tls: too much to answer");
         }
         Bytes more;
         if (const auto received = receive(context, more); !received) {

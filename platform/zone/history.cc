@@ -33,9 +33,9 @@ std::optional<head> takeHead(ByteView& file) {
     };
     const head numbers{count(0), count(1), count(2), count(3), count(4), count(5)};
     file = file.subspan(headLength);
-    constexpr uint32_t most = 1 << 16;  // real files stay far below
+    constexpr uint32_t max = 1 << 16;  // real files stay far below
     for (size_t i = 0; i < 6; i++) {
-        if (count(i) > most) return std::nullopt;
+        if (count(i) > max) return std::nullopt;
     }
     return numbers;
 }

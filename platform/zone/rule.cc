@@ -75,14 +75,14 @@ public:
         if (!take(c)) good = false;
     }
 
-    int number(int most) {
+    int number(int max) {
         int value = 0;
         if (text.empty() || !isDigit(text[0])) good = false;
-        while (!text.empty() && isDigit(text[0]) && value <= most) {
+        while (!text.empty() && isDigit(text[0]) && value <= max) {
             value = value * 10 + (text[0] - '0');
             text.remove_prefix(1);
         }
-        if (value > most) good = false;
+        if (value > max) good = false;
         return value;
     }
 

@@ -9,9 +9,9 @@ namespace tarnwel::kit {
 
 // What travels one way.
 struct MemoryStream::lane {
-    explicit lane(size_t most) : Most(most) {}
+    explicit lane(size_t max) : Max(max) {}
 
-    const size_t Most;
+    const size_t Max;
     Mutex Lock;
     Condition Changed;
     std::deque<uint8_t> Octets GUARDED_BY(Lock);
@@ -70,13 +70,13 @@ Result<void> MemoryStream::Write(const Context& context, ByteView octets) {
         {
             MutexLock lock(to.Lock);
             if (!to.Changed.Wait(context, to.Lock, [&]() REQUIRES(to.Lock) {
-                    return to.Octets.size() < to.Most || to.NoMore || to.Left;
+                    return to.Octets.size() < to.Max || to.NoMore || to.Left;
                 })) {
                 return context.Cause();
             }
             if (to.NoMore) return ErrClosed;
             if (to.Left) return Error("broken pipe");
-            const auto count = std::min(octets.size(), to.Most - to.Octets.size());
+            const auto count = std::min(octets.size(), to.Max - to.Octets.size());
             to.Octets.insert(to.Octets.end(), octets.begin(),
                              octets.begin() + static_cast<ptrdiff_t>(count));
             octets = octets.subspan(count);
@@ -99,9 +99,9 @@ void MemoryStream::Close() {
     out->Changed.NotifyAll();
 }
 
-void MemoryStream::SetPieces(size_t most) {
+void MemoryStream::SetPieces(size_t max) {
     MutexLock lock(in->Lock);
-    in->Piece = most;
+    in->Piece = max;
 }
 
 }  // namespace tarnwel::kit

@@ -22,7 +22,7 @@ public:
     Result<void> Write(const Context& context, ByteView octets) override;
     void Close() override;  // the other end reads what was written, then ErrEnd
 
-    void SetPieces(size_t most);  // from now on a Read gives at most so many octets
+    void SetPieces(size_t max);  // from now on a Read gives at most so many octets
     std::string Peer() const override { return "memory"; }
 
 private:
