@@ -1,0 +1,33 @@
+#pragma once
+
+#include <cstdint>
+#include <map>
+#include <set>
+#include <string>
+#include <vector>
+
+namespace tarnwel::discover {
+
+// A device that an account holds.
+struct Known {
+    std::string Brand;
+    std::string Name;
+    std::string Model;
+    std::string Kind;
+    std::string Driver;
+};
+
+// What this program has already. Hardware addresses are in the form of net::MAC.
+struct Ours {
+    std::vector<std::string> HAPIDs;       // of its bridges and cameras
+    std::vector<uint64_t> Fabrics;         // compressed ids
+    std::vector<std::string> MatterNodes;  // its own instance name on each
+
+    // Drivers fill in these.
+    std::set<std::string> Bridged;                 // hardware addresses
+    std::set<std::string> Linked;                  // drivers that have an account
+    std::map<std::string, discover::Known> Known;  // by hardware address
+    std::set<std::string> Covered;                 // drivers whose accounts bring all their devices
+};
+
+}  // namespace tarnwel::discover
