@@ -1,0 +1,61 @@
+#pragma once
+
+#include <cstdint>
+#include <functional>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "base/result.h"
+
+// Forms over JSON objects, and the files that the page may edit with them.
+namespace tarnwel::cards {
+
+// How a field is typed and stored. One that is left empty removes its member, except a secret.
+enum class Kind : uint8_t {
+    Text,
+    Bool,      // stored only where it differs from Field::On
+    Secret,    // a string that is never shown; left empty, it stays
+    Int,       // a whole number
+    Number,    // any number, with its digits as typed
+    Duration,  // a string such as "1h30m"
+    Lines,     // a list of strings, one in each line
+};
+
+struct Field {
+    std::string Key;  // "a.b" is the member b of the object a
+    std::string Label;
+    std::string Help;
+    cards::Kind Kind = cards::Kind::Text;
+    bool On = false;  // of Kind::Bool: what a missing member means
+};
+
+// A member that holds a list of objects, edited as rows.
+struct List {
+    std::string Key;
+    std::string Title;
+    std::string Item;  // the word for one row: "bridge"
+    std::string Help;
+    std::vector<Field> Fields;
+};
+
+// Members that it doesn't name stay as they are.
+struct Form {
+    std::vector<Field> Fields;
+    std::vector<List> Lists;
+};
+
+// A JSON file of the bridge folder.
+struct ConfigFile {
+    std::string Name;  // "doorwatch.json"
+    std::string Title;
+    std::string About;
+    std::vector<std::string> Secrets;  // members, at any depth, whose strings are never shown
+    // Judges a new content before it is saved; the failure is shown. May be missing.
+    std::function<Result<void>(std::string_view content)> Check;
+    std::optional<cards::Form> Form;
+    bool OnlyIfPresent = false;  // not offered while there is no such file
+};
+
+}  // namespace tarnwel::cards

@@ -1,0 +1,140 @@
+#pragma once
+
+#include <cstdint>
+#include <functional>
+#include <map>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "base/context.h"
+#include "base/result.h"
+#include "internal/cards/submitted.h"
+
+// A card of the page "Add a device". The driver describes it; the page draws it and runs its steps.
+//
+//     cards::Integration{
+//         .ID = "lamp",
+//         .Name = "Desk lamp",
+//         .About = "A lamp on your Wi-Fi, as a light in the Home app.",
+//         .Icon = cards::Icon::Network,
+//         .Local = true,
+//         .Drivers = {"lamp"},
+//         .Fields = {{.Name = "addr", .Label = "Its address"},
+//                    {.Name = "key", .Label = "Its key", .Type = cards::Input::Password}},
+//         .Submit = [home](const Context& context, int step, const cards::Submitted& form,
+//                          cards::Carried& carried) { return link(home, context, form); },
+//     }
+//
+// All texts are plain text. The functions are called on the page's threads, several at once.
+namespace tarnwel::cards {
+
+// A card's picture: the kind of device, never its maker. The kind also decides the colour.
+enum class Icon : uint8_t {
+    None,
+    Camera,
+    Doorbell,
+    Alarm,
+    Garage,
+    Water,
+    Sprinkler,
+    Television,
+    Receiver,
+    Speaker,
+    Remote,
+    GameConsole,
+    Solar,
+    Network,
+    Virtual,
+    Remove,
+};
+
+enum class Input : uint8_t {
+    Text,
+    Email,
+    Number,
+    Select,  // one of the options
+    Checks,  // any of the options
+    // What is typed into these is never sent back to the browser:
+    Password,
+    Paste,
+    Code,  // a one-time code
+};
+
+struct Option {
+    std::string Value;
+    std::string Label;
+    bool Checked = false;  // of Input::Checks
+};
+
+struct AddField {
+    std::string Name;
+    std::string Label;
+    std::string Help;
+    Input Type = Input::Text;
+    std::vector<Option> Options;
+    std::string Value;  // of Input::Select: the chosen option's
+    bool Optional = false;
+};
+
+// A button that opens the first step with one field filled in.
+struct Start {
+    std::string Label;
+    std::string Field;
+    std::string Value;
+};
+
+// What the steps of one flow hand on to each other. It starts empty, stays in memory and never
+// reaches the browser.
+using Carried = std::map<std::string, std::string, std::less<>>;
+
+struct StepResult {
+    // With Fields, even none, another step follows.
+    std::string Prompt;
+    std::optional<std::vector<AddField>> Fields;
+    std::string QR;         // drawn as a code, for a device's camera to read
+    std::string Link;       // to be opened for that step; only https
+    std::string LinkLabel;  // empty: "Open " and the card's name
+
+    // Without, the flow is done.
+    std::vector<std::string> Found;  // a line for each device
+    std::string Note;
+    std::vector<std::string> Pair;  // accessories to be added in the Home app with the setup code
+    std::string Headline;           // in place of the usual final page
+    bool Restart = false;           // with a Headline: ask for a restart
+};
+
+enum class Flow : uint8_t {
+    Link,   // signs in to an account, or reaches a device that works already
+    Setup,  // sets up a new device
+};
+
+struct Integration {
+    std::string ID;  // the card's address is /add/ID
+    std::string Name;
+    std::string About;
+    Flow Kind = Flow::Link;
+    std::string Action;  // the first step's button; empty: "Sign in and look for devices"
+    std::string Card;    // the card's button; empty: see Button
+    cards::Icon Icon = cards::Icon::None;
+    bool Manage = false;               // makes or changes the program's own devices
+    bool Removes = false;              // removes devices
+    bool Local = false;                // stays in the home network: no notes on waiting and privacy
+    std::vector<Start> Starts;         // in place of the card's one button
+    std::function<bool()> Shown;       // whether it is listed now; missing: always
+    std::vector<std::string> Drivers;  // whose discovered devices it can add, given "addr"
+    std::vector<AddField> Fields;      // of the first step
+    std::function<std::vector<AddField>()> Form;  // in place of Fields, where they change
+
+    // Runs a step, counted from 0. A failure's text is shown and logged, and the step is asked for
+    // again. The context ends after 90 s, or when the visitor has gone.
+    std::function<Result<StepResult>(const Context&, int step, const Submitted&, Carried&)> Submit;
+    // A line on what has been set up already, or nothing. May be missing.
+    std::function<std::string()> Status;
+
+    std::string Done() const;    // Status, if there is one
+    std::string Button() const;  // Card, or "Set up", "Update" or "Add" and the name
+};
+
+}  // namespace tarnwel::cards
