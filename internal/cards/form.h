@@ -51,6 +51,7 @@ struct ConfigFile {
     std::string Name;  // "doorwatch.json"
     std::string Title;
     std::string About;
+    std::string Warning;               // shown above the editor, if any
     std::vector<std::string> Secrets;  // members, at any depth, whose strings are never shown
     // Judges a new content before it is saved; the failure is shown. May be missing.
     std::function<Result<void>(std::string_view content)> Check;

@@ -1,0 +1,57 @@
+#pragma once
+
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "base/result.h"
+#include "internal/cards/form.h"
+#include "internal/cards/submitted.h"
+#include "platform/json/value.h"
+
+// Between a JSON object and the inputs of a form. An input is named "f.KEY", or "l.LIST.ROW.KEY" in
+// a list. Numbers keep their digits, and a secret goes only one way: into the object.
+namespace tarnwel::form {
+
+struct Input {
+    const cards::Field* Field = nullptr;
+    std::string Name;
+    std::string Value;
+    bool Checked = false;
+    bool Saved = false;   // a secret has a value
+    std::string Problem;  // why what was typed is refused
+};
+
+struct Row {
+    std::vector<Input> Inputs;
+    std::string RemoveName;  // of its box "remove"
+    bool Remove = false;
+    bool New = false;  // the empty one at the end
+};
+
+struct Rows {
+    const cards::List* List = nullptr;
+    std::vector<Row> Items;
+};
+
+// It points into the form that it was made from.
+struct View {
+    std::vector<Input> Inputs;
+    std::vector<Rows> Lists;
+};
+
+View Show(const cards::Form& form, const json::Value& object);
+// After a refusal: what was typed, laid over the rows of the object as it is still stored. The next
+// post finds its rows by their numbers, so none may come or go before it is saved.
+View ShowTyped(const cards::Form& form, const json::Value& object, const cards::Submitted& typed);
+
+// The object with what was typed, or the first field's problem.
+Result<json::Value> Apply(const cards::Form& form, json::Value object,
+                          const cards::Submitted& typed);
+
+// Of a file's content. Blank text and null are an empty object.
+Result<json::Value> DecodeObject(std::string_view content);
+// Indented, with the members of every object sorted by name.
+std::string EncodeObject(json::Value object);
+
+}  // namespace tarnwel::form

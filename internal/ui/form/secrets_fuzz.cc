@@ -1,0 +1,15 @@
+#include <cstdint>
+#include <cstdlib>
+
+#include "internal/ui/form/secrets.h"
+
+namespace form = tarnwel::form;
+
+// Whatever a file holds, it comes back from the page as it was.
+extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
+    const std::string stored(data, data + size);
+    const std::vector<std::string> names{"k"};
+    const auto back = form::Unredact(form::Redact(stored, names), stored, names);
+    if (back ? *back != stored : stored.find(form::Marker) == std::string::npos) std::abort();
+    return 0;
+}
