@@ -26,6 +26,7 @@ export function parse(text) {
 // Runs one command, or those on standard input. Returns the program's exit status: that of the last one.
 export async function run(commands, command) {
     commands.wait = seconds => new Promise(done => setTimeout(done, seconds * 1000));
+    commands.mark = mark => print({ mark });  // tells whoever sends the commands that those before are done
 
     async function one([name, ...words]) {
         try {

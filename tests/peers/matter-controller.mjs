@@ -100,17 +100,19 @@ function plainValue(value) {
     return value.length === 1 ? value[0].value : TlvAny.encode(value);
 }
 
-function printReport({ path, value, data, status, clusterStatus, number }) {
+function answerOf({ path, value, data, status, clusterStatus, number }) {
     const answer = named(path);
     if (number !== undefined) answer.number = number;
     if (status !== undefined) answer.status = Status[status] ?? status;
     else answer.value = plainValue(value ?? data) ?? null;
     if (clusterStatus !== undefined) answer.clusterStatus = clusterStatus;
-    print(answer);
+    return answer;
 }
 
-async function printReports(chunks) {
-    for await (const chunk of chunks) for await (const report of chunk) printReport(report);
+const printReport = report => print(answerOf(report));
+
+async function printReports(chunks, label = {}) {
+    for await (const chunk of chunks) for await (const report of chunk) print({ ...label, ...answerOf(report) });
 }
 
 async function readAll(request) {
@@ -236,7 +238,7 @@ const commands = {
         });
         const subscription = await device().interaction.subscribe({
             ...request,
-            updated: printReports,
+            updated: chunks => printReports(chunks, { reported: true }),
             closed: () => print({ subscription: "ended" }),
             keepaliveReceived: () => print({ subscription: "alive" }),
         });

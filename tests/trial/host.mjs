@@ -1,0 +1,135 @@
+// A host of the test network.
+
+import { execFile, execFileSync } from "node:child_process";
+import { readFileSync, writeFileSync } from "node:fs";
+import { createRequire } from "node:module";
+import { basename, join } from "node:path";
+
+import { Peer, Process, timeout } from "./process.mjs";
+
+export const lan = join(import.meta.dirname, "../lan");
+export const peers = join(import.meta.dirname, "../peers");
+
+// Loads one of the packages in tests/peers/package.json.
+export const require = createRequire(join(peers, "package.json"));
+
+// The last answer in what curl has written: those before it were redirections or "100 Continue".
+function parseHead(text) {
+    const [first, ...lines] = text.trimEnd().split("\r\n\r\n").at(-1).split("\r\n");
+    const headers = new Headers(lines.map(line => line.match(/^(.*?): *(.*)$/).slice(1)));
+    return { status: Number(first.split(" ")[1]), headers };
+}
+
+const withAvahi = new Set();  // names of hosts
+
+export class Host {
+    #requests = 0;
+
+    constructor(home, name) {
+        this.home = home;
+        this.name = name;
+        const found = execFileSync(lan, ["run", name, "getent", "ahostsv4", name], { encoding: "utf8" });
+        this.address = found.match(/^\S+/)[0];
+    }
+
+    // Runs a command to its end: {status, stdout, stderr}. It throws unless the status is 0 or `mayFail`.
+    // With the encoding "buffer" the outputs are octets.
+    run(words, { input = "", env, mayFail = false, encoding = "utf8" } = {}) {
+        const options = { env: { ...process.env, ...env }, encoding, timeout, maxBuffer: 1 << 28 };
+        return new Promise((resolve, reject) => {
+            const child = execFile(lan, ["run", this.name, ...words.map(String)], options, (error, stdout, stderr) => {
+                const status = error ? (error.code ?? error.signal) : 0;
+                if (status === 0 || mayFail) resolve({ status, stdout, stderr });
+                else reject(new Error(`${words.join(" ")} on ${this.name} ended with ${status}: ${stdout}${stderr}`));
+            });
+            child.stdin.on("error", () => {}).end(input);  // it need not read all
+        });
+    }
+
+    // Starts a command that runs until it is stopped or the trial is over: a Process.
+    start(words, { env } = {}) {
+        return this.#start(Process, basename(words[0]), words, env);
+    }
+
+    // Starts tests/peers/NAME.mjs: a Peer.
+    peer(name, ...words) {
+        return this.#start(Peer, name, [join(peers, "run"), name, ...words]);
+    }
+
+    // Starts tests/peers/fakes/NAME.mjs, and waits until it prints {"listening": ...}: a Peer.
+    async fake(name, ...words) {
+        const fake = this.peer(`fakes/${name}`, ...words);
+        await fake.heard({ listening: value => value !== undefined });
+        return fake;
+    }
+
+    #start(Kind, name, words, env) {
+        const started = new Kind(`${name} on ${this.name}`, [lan, "run", this.name, ...words], env);
+        this.home.processes.push(started);
+        return started;
+    }
+
+    // Makes an HTTP request from here: {status, headers, body (octets), text, json}. The host keeps its
+    // cookies, takes any certificate, and follows redirections only with `follow`.
+    async fetch(url, { method, headers = {}, body, form, json, follow = false } = {}) {
+        if (form) body = `${new URLSearchParams(form)}`;
+        if (json !== undefined) [body, headers] = [JSON.stringify(json), { "Content-Type": "application/json", ...headers }];
+        const cookies = join(this.home.folder, `${this.name}.cookies`);
+        const head = join(this.home.folder, `${this.name}.head${++this.#requests}`);
+        const { stdout } = await this.run([
+            "curl", "--silent", "--show-error", "--insecure", "--globoff", "--path-as-is", "--noproxy", "*",
+            "--cookie", cookies, "--cookie-jar", cookies, "--dump-header", head,
+            ...Object.entries(headers).flatMap(([name, value]) => ["--header", `${name}: ${value}`]),
+            ...(method === "HEAD" ? ["--head", "--output", "/dev/null"] : method ? ["--request", method] : []),
+            ...(body === undefined ? [] : ["--data-binary", "@-"]),
+            ...(follow ? ["--location"] : []),
+            url,
+        ], { input: body, encoding: "buffer" });
+        return {
+            ...parseHead(readFileSync(head, "latin1")),
+            body: stdout,
+            text: stdout.toString(),
+            get json() { return JSON.parse(this.text); },
+        };
+    }
+
+    // Lets the host stand in for a service on the internet: the names lead here until the trial is over.
+    // Returns the files of a certificate for them and its key; boxes started afterwards trust it.
+    async impersonate(...names) {
+        const line = `${this.address} ${names.join(" ")}\n`;
+        const edit = change => writeFileSync("/etc/hosts", change(readFileSync("/etc/hosts", "utf8")));
+        edit(hosts => hosts + line);
+        this.home.atEnd(() => edit(hosts => hosts.replace(line, "")));
+
+        const [cert, key] = ["pem", "key"].map(kind => join(this.home.folder, `${names[0]}.${kind}`));
+        await this.run([
+            "openssl", "req", "-x509", "-newkey", "ec", "-pkeyopt", "ec_paramgen_curve:P-256", "-nodes",
+            "-subj", `/CN=${names[0]}`, "-addext", `subjectAltName=${names.map(name => `DNS:${name}`)}`,
+            "-keyout", key, "-out", cert,
+        ]);
+        writeFileSync(this.trusted, readFileSync(cert), { flag: "a" });
+        return { cert, key };
+    }
+
+    // The file of all certificates that `impersonate` has made.
+    get trusted() {
+        return join(this.home.folder, "trusted.pem");
+    }
+
+    // Pulls the cable, or puts it back. Nobody is told: packets just get lost.
+    unplug() {
+        this.home.atEnd(() => this.plug());
+        execFileSync(lan, ["link", this.name, "loss", "100"]);
+    }
+
+    plug() {
+        execFileSync(lan, ["link", this.name]);
+    }
+
+    // Starts avahi-daemon here, for avahi-browse and avahi-publish. It stays as long as the network.
+    avahi() {
+        if (withAvahi.has(this.name)) return;
+        execFileSync(lan, ["avahi", this.name], { stdio: "ignore" });
+        withAvahi.add(this.name);
+    }
+}

@@ -1,0 +1,101 @@
+// The independent Matter controller (tests/peers/matter-controller.mjs), with the box in its home. Clusters,
+// attributes and commands go by that controller's names ("OnOff", "onOff", "toggle") or by number.
+
+import { mkdtempSync } from "node:fs";
+import { join } from "node:path";
+import { inspect } from "node:util";
+
+import { eventually, matches } from "./process.mjs";
+
+// What a refused request throws: assert.rejects(hub.read(...), { status: "UnsupportedEndpoint" }).
+function check(answer, what) {
+    if (!answer) throw new Error(`${what.join(" ")}: no answer`);
+    if ((answer.status ?? "Success") === "Success") return answer.value;
+    throw Object.assign(new Error(`${what.join(" ")}: ${answer.status}`), { status: answer.status });
+}
+
+export class Matter {
+    #peer;
+    #server;  // the box's process that #peer talks to
+
+    // With the code that the program prints for people.
+    static async commission(host, box) {
+        const hub = Object.assign(new Matter(), { host, box });
+        hub.folder = mkdtempSync(join(host.home.folder, "matter."));
+        hub.#connect();
+        const code = (await box.command(["-pin"])).stdout.match(/^Setup code: (\S+)/m)[1];
+        await hub.ask("commission", code.replaceAll("-", ""));
+        return hub;
+    }
+
+    #connect() {
+        this.#peer = this.host.peer("matter-controller", this.folder);
+        this.#server = this.box.process;
+    }
+
+    // Any command of the controller; see Peer.ask. After a restart of the box it starts anew, and its
+    // subscriptions are gone. (`peer.ask` keeps them.)
+    async ask(...words) {
+        if (this.#server !== this.box.process) {
+            await this.#peer.kill();
+            this.#connect();
+        }
+        return this.#peer.ask(...words);
+    }
+
+    get peer() {
+        return this.#peer;
+    }
+
+    async #answers(words) {
+        return (await this.ask(...words)).filter(said => "endpoint" in said && !said.reported);
+    }
+
+    async #one(...words) {
+        return check((await this.#answers(words))[0], words);
+    }
+
+    read(endpoint, cluster, attribute) {
+        return this.#one("read", endpoint, cluster, attribute);
+    }
+
+    // With "*" for any part of the path: [{endpoint, cluster, attribute, value}].
+    readAll(...path) {
+        return this.#answers(["read", ...path]);
+    }
+
+    write(endpoint, cluster, attribute, value) {
+        return this.#one("write", endpoint, cluster, attribute, JSON.stringify(value));
+    }
+
+    invoke(endpoint, cluster, command, fields) {
+        return this.#one("invoke", endpoint, cluster, command, ...(fields ? [JSON.stringify(fields)] : []));
+    }
+
+    // The endpoint of the bridged device with that name.
+    async find(name) {
+        const labels = await this.readAll("*", "BridgedDeviceBasicInformation", "nodeLabel");
+        const found = labels.find(({ value }) => value === name);
+        if (!found) throw new Error(`no "${name}" among: ${labels.map(({ value }) => value).join(", ")}`);
+        return found.endpoint;
+    }
+
+    // Reads until the value `matches`.
+    async becomes(endpoint, cluster, attribute, wanted) {
+        await eventually(async () => {
+            const value = await this.read(endpoint, cluster, attribute);
+            if (matches(value, wanted)) return true;
+            throw new Error(`${attribute} of ${endpoint} is ${inspect(value)}, not ${inspect(wanted)}`);
+        });
+    }
+
+    async subscribe(...path) {
+        await this.ask("subscribe", ...path);
+    }
+
+    // Waits for a subscription's report, after the one that the last call found. The first ones tell how
+    // things stood: hub.reported({ endpoint: 1000, attribute: "onOff", value: true }).
+    reported(wanted) {
+        return this.#peer.heard({ reported: true, ...wanted });
+    }
+}
