@@ -89,8 +89,8 @@ private:
 // The record of a JSON text.
 template <class T>
 Result<T> Decode(std::string_view text, const Rules& rules = Lenient);
-// The same into a record that has values already. After a failure the members that are sound are
-// read all the same.
+// The same into a record that has values already. It returns the first failure, but reads all that
+// is sound, at any depth. What is mistyped counts as absent; in a list it leaves an empty item.
 template <class T>
 Result<void> DecodeInto(std::string_view text, T& record, const Rules& rules = Lenient);
 template <class T>

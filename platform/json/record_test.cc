@@ -144,5 +144,22 @@ TEST(Record, KeepsMembersOfOthers) {
     EXPECT_EQ(Encode(*accounts), R"({"known":[{"id":1}],"a":{"id":1.0},"z":[1e2]})");
 }
 
+TEST(Record, ReadsOnAfterWhatIsMistyped) {
+    const auto read = [](auto into, const char* text) {
+        const auto outcome = DecodeInto(text, into);
+        return Encode(into) + " " + (outcome ? "" : outcome.error().Text());
+    };
+    EXPECT_EQ(read(std::vector<Part>(), R"([{"id":"x","name":"a"},7,{"id":3}])"),
+              R"([{"id":0,"name":"a"},{"id":0},{"id":3}] )"
+              "item 1: id: a text where a whole number belongs");
+    EXPECT_EQ(read(std::array<int, 3>(), "[1,true,3]"),
+              "[1,0,3] item 2: true or false where a whole number belongs");
+    EXPECT_EQ(read(std::map<int, Part>(), R"({"x":{},"1":7,"2":{"id":2,"name":2},"3":{"id":3}})"),
+              R"({"2":{"id":2},"3":{"id":3}} unknown member "x")");
+    EXPECT_EQ(read(std::optional<std::vector<int>>(), "[[],2]"),
+              "[0,2] item 1: a list where a whole number belongs");
+    EXPECT_EQ(read(std::optional<int>(), "[]"), "null a list where a whole number belongs");
+}
+
 }  // namespace
 }  // namespace tarnwel::json

@@ -29,6 +29,10 @@ concept writesItself = requires(const T& from) {
     ToJson(from);
 };
 template <class T>
+concept isContainer = requires {
+    typename T::value_type;
+};
+template <class T>
 concept isMap = requires {
     typename T::mapped_type;
 };
@@ -76,25 +80,60 @@ Result<void> readNumber(const Value& from, T& to) {
     return {};
 }
 
+// Whether a value that failed to be read as a T has left sound members or items in it.
+template <class T>
+bool isPartlyRead(const Value& from) {
+    if constexpr (isOptional<T>) {
+        return isPartlyRead<typename T::value_type>(from);
+    } else if constexpr (readsItself<T> || std::same_as<T, std::string> || std::same_as<T, Bytes>) {
+        return false;
+    } else if constexpr (isRecord<T> || isMap<T>) {
+        return from.Is() == Kind::Object;
+    } else {
+        return from.Is() == Kind::List && isContainer<T>;
+    }
+}
+
 template <class T>
 Result<void> readArray(const Value& from, T& to, const Rules& rules) {
     TRY(const auto* items, itemsOf(from));
     if (items->size() != to.size()) return wrongLength(to.size());
+    Result<void> outcome;
     for (size_t i = 0; i < to.size(); i++) {
-        if (auto read = Read((*items)[i], to[i], rules); !read) return atItem(i, read.error());
+        const auto read = Read((*items)[i], to[i], rules);
+        if (!read && outcome) outcome = atItem(i, read.error());
     }
-    return {};
+    return outcome;
 }
 
 template <class T>
 Result<void> readList(const Value& from, T& to, const Rules& rules) {
     TRY(const auto* items, itemsOf(from));
     to.clear();
+    Result<void> outcome;
     for (size_t i = 0; i < items->size(); i++) {
         typename T::value_type item{};
-        if (auto read = Read((*items)[i], item, rules); !read) return atItem(i, read.error());
+        const auto read = Read((*items)[i], item, rules);
+        if (!read && outcome) outcome = atItem(i, read.error());
         to.push_back(std::move(item));
     }
+    return outcome;
+}
+
+template <class T>
+Result<void> readEntry(const Member& from, T& map, const Rules& rules) {
+    typename T::key_type key{};
+    if constexpr (std::integral<typename T::key_type>) {
+        if (!readNumber(Value::Number(from.Name), key)) return wrongKey(from.Name);
+    } else {
+        key = from.Name;
+    }
+    typename T::mapped_type item{};
+    const auto read = Read(from.Value, item, rules);
+    if (read || isPartlyRead<typename T::mapped_type>(from.Value)) {
+        map.insert_or_assign(std::move(key), std::move(item));
+    }
+    if (!read) return Wrap(from.Name, read.error());
     return {};
 }
 
@@ -102,20 +141,12 @@ template <class T>
 Result<void> readMap(const Value& from, T& to, const Rules& rules) {
     TRY(const auto* members, membersOf(from));
     to.clear();
+    Result<void> outcome;
     for (const auto& member : *members) {
-        typename T::key_type key{};
-        if constexpr (std::integral<typename T::key_type>) {
-            if (!readNumber(Value::Number(member.Name), key)) return wrongKey(member.Name);
-        } else {
-            key = member.Name;
-        }
-        typename T::mapped_type item{};
-        if (auto read = Read(member.Value, item, rules); !read) {
-            return Wrap(member.Name, read.error());
-        }
-        to.insert_or_assign(std::move(key), std::move(item));
+        const auto read = readEntry(member, to, rules);
+        if (!read && outcome) outcome = read;
     }
-    return {};
+    return outcome;
 }
 
 template <class T>
@@ -127,9 +158,9 @@ Result<void> Read(const Value& from, T& to, const Rules& rules) {
         to.reset();
         if (from.IsNull() && !knowsNull<typename T::value_type>) return {};
         typename T::value_type value{};
-        TRY(Read(from, value, rules));
-        to = std::move(value);
-        return {};
+        auto read = Read(from, value, rules);
+        if (read || isPartlyRead<T>(from)) to = std::move(value);
+        return read;
     } else if constexpr (readsItself<T>) {
         return FromJson(from, to);
     } else {
