@@ -86,16 +86,21 @@ SpareStack::~SpareStack() {
     munmap(own->octets, stacks::size);
 }
 
-bool RunCaught(const Logf& logf, const std::string& name, const std::function<void()>& run) {
+std::optional<std::string> CrashOf(const std::function<void()>& run) {
     try {
         run();
-        return true;
+        return std::nullopt;
     } catch (const std::exception& fault) {
-        logf(name + ": crashed: " + fault.what());
+        return fault.what();
     } catch (...) {
-        logf(name + ": crashed");
+        return "unknown exception";
     }
-    return false;
+}
+
+bool RunCaught(const Logf& logf, const std::string& name, const std::function<void()>& run) {
+    const auto crash = CrashOf(run);
+    if (crash) logf(name + ": crashed: " + *crash);
+    return !crash;
 }
 
 void SetThreadStacks(size_t octets) {

@@ -2,6 +2,7 @@
 
 #include <functional>
 #include <memory>
+#include <optional>
 #include <string>
 #include <thread>
 
@@ -44,6 +45,9 @@ private:
     struct stacks;
     const std::unique_ptr<stacks> own;
 };
+
+// Runs a function, and gives the text of an exception that leaves it.
+std::optional<std::string> CrashOf(const std::function<void()>& run);
 
 // Runs a function; an exception that leaves it is logged ("NAME: crashed: …") and gives false.
 bool RunCaught(const Logf& logf, const std::string& name, const std::function<void()>& run);

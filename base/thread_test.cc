@@ -7,6 +7,7 @@
 
 #include "base/wait.h"
 #include "tests/kit/clock.h"
+#include "tests/kit/log.h"
 
 namespace tarnwel {
 namespace {
@@ -42,12 +43,12 @@ TEST(Thread, AssignmentJoinsTheEarlierOne) {
 }
 
 TEST(RunCaught, LogsWhatLeaves) {
-    std::string log;
-    const Logf logf = [&](const std::string& line) { log += line + "\n"; };
+    kit::Log log;
+    const Logf logf = log.Print();
     EXPECT_TRUE(RunCaught(logf, "flo", [] {}));
     EXPECT_FALSE(RunCaught(logf, "flo", [] { throw std::runtime_error("no valve"); }));
     EXPECT_FALSE(RunCaught(logf, "flo", [] { throw 7; }));
-    EXPECT_EQ(log, "flo: crashed: no valve\nflo: crashed\n");
+    EXPECT_EQ(log.Text(), "flo: crashed: no valve\nflo: crashed: unknown exception\n");
 }
 
 }  // namespace

@@ -4,6 +4,7 @@
 
 #include "base/text.h"
 #include "base/wait.h"
+#include "base/worker.h"
 #include "cmd/tarnwel-server/interface.h"
 #include "cmd/tarnwel-server/restart.h"
 #include "cmd/tarnwel-server/version.h"
@@ -157,17 +158,7 @@ Result<undo> homeServer::readState() {
 }
 
 undo homeServer::runBeside(const std::string& name, std::function<void(const Context&)> run) const {
-    struct worker {
-        explicit worker(const Context& root) : life(root) {}
-        Scope life;
-        Thread thread;
-    };
-    const auto beside = std::make_shared<worker>(root);
-    beside->thread = Thread(name, [run = std::move(run), &life = beside->life] { run(life); });
-    return [beside] {
-        beside->life.Cancel();
-        beside->thread.Join();
-    };
+    return [worker = std::make_shared<Worker>(root, name, std::move(run))] { worker->Stop(); };
 }
 
 void homeServer::announce() const {

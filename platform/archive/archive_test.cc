@@ -1,5 +1,7 @@
 #include <gtest/gtest.h>
 
+#include <random>
+
 #include "base/base64.h"
 #include "platform/archive/tar.h"
 #include "tests/kit/octets.h"
@@ -102,6 +104,16 @@ TEST(Gzip, Unpacks) {
     auto joined = fromBase64("H4sIAAAAAAACA0tMSgYAwkEkNQMAAAA=");
     Append(joined, fromBase64("H4sIAAAAAAACA0tJTUsHAFmObTsEAAAA"));
     EXPECT_EQ(kit::Show(Gunzip(joined, 100)), "61626364656667");
+}
+
+TEST(Gzip, PacksWhatCanBeUnpacked) {
+    std::minstd_rand random;
+    for (const size_t size : {0U, 1U, 16384U, 200'000U}) {
+        Bytes noise(size);
+        for (auto& octet : noise) octet = static_cast<uint8_t>(random() >> 8);
+        EXPECT_EQ(Gunzip(Gzip(noise), size).value(), noise) << size;
+    }
+    EXPECT_LT(Gzip(Bytes(200'000, 'a')).size(), 1000U);
 }
 
 }  // namespace

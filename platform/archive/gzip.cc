@@ -4,13 +4,19 @@
 
 #include <algorithm>
 #include <limits>
+#include <new>
 
 namespace tarnwel::archive {
 
+namespace {
+
+constexpr int gzipWindow = 16 + MAX_WBITS;  // the 16 asks zlib for gzip's header and trailer
+
+}  // namespace
+
 struct GzipReader::state {
     explicit state(ByteView packed) : left(packed) {
-        constexpr int gzipOnly = 16;
-        usable = inflateInit2(&zlib, gzipOnly + MAX_WBITS) == Z_OK;
+        usable = inflateInit2(&zlib, gzipWindow) == Z_OK;
     }
     ~state() {
         if (usable) inflateEnd(&zlib);
@@ -74,6 +80,30 @@ Result<Bytes> Gunzip(ByteView packed, size_t max) {
         if (unpacked.size() > max) return ErrTooLarge;
         if (got < room) return unpacked;
     }
+}
+
+Bytes Gzip(ByteView octets) {
+    constexpr int memoryLevel = 8;  // zlib's default
+    constexpr size_t pieceSize = 16384;
+    z_stream zlib{};
+    if (deflateInit2(&zlib, Z_DEFAULT_COMPRESSION, Z_DEFLATED, gzipWindow, memoryLevel,
+                     Z_DEFAULT_STRATEGY) != Z_OK) {
+        throw std::bad_alloc();
+    }
+    const std::unique_ptr<z_stream, int (*)(z_stream*)> ending(&zlib, deflateEnd);
+    Bytes packed;
+    for (int result = Z_OK; result != Z_STREAM_END;) {
+        const size_t input = std::min(octets.size(), pieceSize);
+        packed.resize(packed.size() + pieceSize);
+        zlib.next_in = const_cast<Bytef*>(octets.data());
+        zlib.avail_in = static_cast<uInt>(input);
+        zlib.next_out = std::span(packed).last(pieceSize).data();
+        zlib.avail_out = pieceSize;
+        result = deflate(&zlib, input == octets.size() ? Z_FINISH : Z_NO_FLUSH);
+        octets = octets.subspan(input - zlib.avail_in);
+        packed.resize(packed.size() - zlib.avail_out);
+    }
+    return packed;
 }
 
 }  // namespace tarnwel::archive

@@ -31,4 +31,7 @@ private:
 // Everything at once; ErrTooLarge when it is more than `max` octets.
 Result<Bytes> Gunzip(ByteView packed, size_t max);
 
+// Packs everything at once. The same octets always give the same archive: it has no name or date.
+Bytes Gzip(ByteView octets);
+
 }  // namespace tarnwel::archive

@@ -4,7 +4,6 @@
 #include <functional>
 #include <memory>
 #include <string>
-#include <string_view>
 #include <vector>
 
 #include "base/clock.h"
@@ -57,10 +56,5 @@ struct Usage {
     int Processors = 1;    // that it may use
 };
 Result<Usage> OwnUsage();
-
-// Prints the prompt and reads one line from standard input, unseen where that is a terminal. ErrEnd
-// when nothing came at all.
-Result<std::string> ReadSecretLine(std::string_view prompt,
-                                   const std::function<void(std::string_view)>& print);
 
 }  // namespace tarnwel::process

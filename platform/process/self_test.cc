@@ -2,8 +2,6 @@
 
 #include <fcntl.h>
 #include <gtest/gtest.h>
-#include <pty.h>
-#include <termios.h>
 #include <unistd.h>
 
 #include <csignal>
@@ -90,45 +88,6 @@ TEST(ReportCrashes, SaysWhatAndWhere) {
         crashing([] { const Thread thrower("t", [] { throw std::runtime_error("no valve"); }); }),
         testing::KilledBySignal(SIGABRT), "crash: ");
     EXPECT_EQ(report(), "crash: nobody caught: no valve");
-}
-
-TEST(ReadSecretLine, IsNotEchoed) {
-    int screen = 0;
-    int keyboard = 0;
-    ASSERT_EQ(openpty(&screen, &keyboard, nullptr, nullptr, nullptr), 0);
-    const int before = dup(STDIN_FILENO);
-    dup2(keyboard, STDIN_FILENO);
-    std::string printed;
-    const auto print = [&](std::string_view text) { printed += text; };
-    const auto isEchoing = [&] {
-        termios now{};
-        tcgetattr(keyboard, &now);
-        return (now.c_lflag & ECHO) != 0;
-    };
-
-    std::thread typist([&] {
-        while (isEchoing()) std::this_thread::yield();
-        EXPECT_EQ(write(screen, "open sesame\n", 12), 12);
-    });
-    const auto line = ReadSecretLine("Password: ", print);
-    typist.join();
-    EXPECT_EQ(line.value(), "open sesame");
-    EXPECT_EQ(printed, "Password: \n");
-    EXPECT_TRUE(isEchoing());
-    fcntl(screen, F_SETFL, O_NONBLOCK);
-    char shown[100];
-    EXPECT_LE(read(screen, shown, sizeof shown), 0) << "something was shown";
-
-    int pipeEnds[2];
-    ASSERT_EQ(pipe(pipeEnds), 0);
-    dup2(pipeEnds[0], STDIN_FILENO);
-    EXPECT_EQ(write(pipeEnds[1], "a\r\nb", 4), 4);
-    close(pipeEnds[1]);
-    EXPECT_EQ(ReadSecretLine("", print).value(), "a");
-    EXPECT_EQ(ReadSecretLine("", print).value(), "b");
-    EXPECT_TRUE(Is(ReadSecretLine("", print).error(), ErrEnd));
-    dup2(before, STDIN_FILENO);
-    for (const int open : {screen, keyboard, before, pipeEnds[0]}) close(open);
 }
 
 }  // namespace

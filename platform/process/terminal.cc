@@ -1,75 +1,109 @@
+#include "platform/process/terminal.h"
+
+#include <poll.h>
 #include <termios.h>
 #include <unistd.h>
 
 #include <cerrno>
 #include <csignal>
 
-#include "platform/process/self.h"
+#include "base/log.h"
+#include "platform/system/descriptor.h"
 #include "platform/system/error.h"
 
 namespace tarnwel::process {
 
 namespace {
 
-volatile std::sig_atomic_t caught = 0;
+constexpr int endsOrStops[] = {SIGINT, SIGTERM, SIGHUP, SIGQUIT, SIGTSTP};
 
-// Turns the echo of standard input off while it lives. A signal that would end or stop the program
-// comes after the echo is back.
-class unseen {
+// What the signal handler needs, which can't be handed anything.
+struct {
+    int Terminal;
+    termios Earlier;
+    termios Silent;
+    struct sigaction Actions[NSIG];
+} saved;
+
+// Turns the echo on, and lets the signal do what it would have done without us.
+void passOn(int signal) {
+    const int before = errno;
+    struct sigaction own {};
+    tcsetattr(saved.Terminal, TCSAFLUSH, &saved.Earlier);
+    sigaction(signal, &saved.Actions[signal], &own);
+    raise(signal);
+    if (signal == SIGTSTP) {  // the program was continued, and the secret is still to come
+        sigaction(signal, &own, nullptr);
+        tcsetattr(saved.Terminal, TCSAFLUSH, &saved.Silent);
+    }
+    errno = before;
+}
+
+// Keeps a terminal's echo off while it lives. One at a time.
+class echoOff {
 public:
-    unseen() : isTerminal(tcgetattr(STDIN_FILENO, &earlier) == 0) {
-        if (!isTerminal) return;
-        caught = 0;
-        struct sigaction note {};
-        note.sa_handler = [](int signal) { caught = signal; };  // without SA_RESTART: read returns
-        for (size_t i = 0; i < std::size(signals); i++) sigaction(signals[i], &note, &actions[i]);
-        termios silent = earlier;
-        silent.c_lflag &= ~static_cast<tcflag_t>(ECHO);
-        tcsetattr(STDIN_FILENO, TCSAFLUSH, &silent);
+    echoOff(int terminal, const termios& earlier) {
+        saved.Terminal = terminal;
+        saved.Earlier = saved.Silent = earlier;
+        saved.Silent.c_lflag &= ~static_cast<tcflag_t>(ECHO);
+        struct sigaction action {};
+        action.sa_handler = passOn;
+        action.sa_flags = SA_NODEFER | SA_RESTART;
+        for (const int signal : endsOrStops) {
+            sigaction(signal, nullptr, &saved.Actions[signal]);
+            if (saved.Actions[signal].sa_handler != SIG_IGN) sigaction(signal, &action, nullptr);
+        }
+        tcsetattr(terminal, TCSANOW, &saved.Silent);
     }
-    ~unseen() {
-        if (!isTerminal) return;
-        tcsetattr(STDIN_FILENO, TCSAFLUSH, &earlier);
-        for (size_t i = 0; i < std::size(signals); i++) sigaction(signals[i], &actions[i], nullptr);
-        if (caught != 0) raise(caught);
+    ~echoOff() {
+        tcsetattr(saved.Terminal, TCSANOW, &saved.Earlier);
+        for (const int signal : endsOrStops) sigaction(signal, &saved.Actions[signal], nullptr);
     }
-    unseen(const unseen&) = delete;
-    unseen& operator=(const unseen&) = delete;
-
-    bool IsTerminal() const { return isTerminal; }
-
-private:
-    static constexpr int signals[] = {SIGINT, SIGTERM, SIGHUP, SIGQUIT, SIGTSTP};
-
-    termios earlier{};
-    const bool isTerminal;
-    struct sigaction actions[std::size(signals)]{};
+    echoOff(const echoOff&) = delete;
+    echoOff& operator=(const echoOff&) = delete;
 };
 
-Result<std::string> readLine() {
+// The input is shared with other programs, so it can't be made non-blocking.
+Result<void> awaitInput(const Context& context, int input) {
+    pollfd asked{input, POLLIN, 0};
+    while (poll(&asked, 1, 0) <= 0) TRY(system::Readiness().ToRead(context, input));
+    if (context.Ended()) return context.Cause();
+    return {};
+}
+
+// Octet by octet: what follows the line is the next reader's.
+Result<std::string> readLine(const Context& context, int input) {
     std::string line;
-    while (true) {
+    while (!line.ends_with('\n')) {
+        TRY(awaitInput(context, input));
         char next = 0;
-        const auto got = read(STDIN_FILENO, &next, 1);
-        if (got < 0 && errno == EINTR && caught == 0) continue;
-        if (got < 0 && caught != 0) return ErrCancelled;
-        if (got < 0) return system::Failed("read standard input", errno);
-        if (got == 0 && line.empty()) return ErrEnd;
-        if (got == 0 || next == '\n') break;
-        line += next;
+        const auto got = read(input, &next, 1);
+        if (got == 0) break;
+        if (got > 0) {
+            line += next;
+        } else if (errno != EINTR && errno != EAGAIN) {
+            return system::Failed("read input", errno);
+        }
     }
-    if (line.ends_with('\r')) line.pop_back();
     return line;
 }
 
 }  // namespace
 
-Result<std::string> ReadSecretLine(std::string_view prompt,
-                                   const std::function<void(std::string_view)>& print) {
-    print(prompt);
-    const unseen echo;
-    auto line = readLine();
-    if (echo.IsTerminal()) print("\n");
+void Terminal::Print(std::string_view text) { ToDescriptor(output)(text); }
+
+bool Terminal::IsTerminal() const { return isatty(output) != 0; }
+
+Result<std::string> Terminal::ask(const Context& context, std::string_view prompt, Echo echo) {
+    termios settings{};
+    if (echo == Echo::On || tcgetattr(input, &settings) != 0) {
+        Print(prompt);
+        return readLine(context, input);
+    }
+    const echoOff unseen(input, settings);  // before the prompt, which a script answers at once
+    Print(prompt);
+    auto line = readLine(context, input);
+    Print("\n");
     return line;
 }
 

@@ -1,0 +1,15 @@
+#pragma once
+
+#include <cstddef>
+#include <string_view>
+
+// Measuring and cutting texts by their characters (code points). An octet that is not UTF-8 counts
+// as one character. To check or repair a text, see text.h.
+namespace tarnwel {
+
+size_t CountCharacters(std::string_view text);
+std::string_view FirstCharacters(std::string_view text, size_t max);
+// The longest start of at most `maxOctets` that cuts no character in two.
+std::string_view CutUtf8(std::string_view text, size_t maxOctets);
+
+}  // namespace tarnwel

@@ -1,0 +1,61 @@
+#pragma once
+
+#include <optional>
+#include <string>
+
+#include "platform/files/files.h"
+#include "platform/json/record.h"
+
+// Records (see json/record.h) in files of their own.
+namespace tarnwel::jsonfile {
+
+// Of a file that could be read but doesn't hold the record. The text is "PATH: what is wrong".
+inline constexpr ErrorKind ErrDamaged{"damaged file"};
+
+// Reads the file into a record that holds its defaults. False, and no error, when there is no file.
+template <class T>
+Result<bool> LoadInto(const std::string& path, T& record, const json::Rules& rules = json::Lenient);
+
+// The file's record, or T{} when there is no file.
+template <class T>
+Result<T> Load(const std::string& path, const json::Rules& rules = json::Lenient);
+
+struct Style {
+    json::Layout Layout = json::Indented;
+    bool FinalLineFeed = true;
+    files::Rights Rights = files::Rights::Keep;
+};
+
+// Replaces the file in one step, as files::Write does. Its folder must exist.
+template <class T>
+Result<void> Save(const std::string& path, const T& record, const Style& style = {});
+
+// The inside.
+
+Result<std::optional<json::Value>> loadValue(const std::string& path, const json::Rules& rules);
+Result<void> saveValue(const std::string& path, const json::Value& value, const Style& style);
+Error damaged(const std::string& path, const Error& why);
+
+template <class T>
+Result<bool> LoadInto(const std::string& path, T& record, const json::Rules& rules) {
+    TRY(const auto value, loadValue(path, rules));
+    if (!value) return false;
+    if (const auto read = json::Read(*value, record, rules); !read) {
+        return damaged(path, read.error());
+    }
+    return true;
+}
+
+template <class T>
+Result<T> Load(const std::string& path, const json::Rules& rules) {
+    T record{};
+    TRY(LoadInto(path, record, rules));
+    return record;
+}
+
+template <class T>
+Result<void> Save(const std::string& path, const T& record, const Style& style) {
+    return saveValue(path, json::Write(record), style);
+}
+
+}  // namespace tarnwel::jsonfile

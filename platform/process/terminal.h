@@ -1,0 +1,24 @@
+#pragma once
+
+#include "base/console.h"
+
+namespace tarnwel::process {
+
+// The console on two open descriptors, be they a terminal, files or pipes; it doesn't close them.
+// An echo that it turned off comes back also when a signal ends or stops the program.
+class Terminal final : public Console {
+public:
+    Terminal() = default;  // standard input and output
+    Terminal(int input, int output) : input(input), output(output) {}
+
+    void Print(std::string_view text) override;
+    bool IsTerminal() const override;
+
+private:
+    Result<std::string> ask(const Context& context, std::string_view prompt, Echo echo) override;
+
+    const int input = 0;
+    const int output = 1;
+};
+
+}  // namespace tarnwel::process

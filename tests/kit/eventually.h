@@ -1,0 +1,19 @@
+#pragma once
+
+#include <chrono>
+#include <functional>
+
+#include "base/clock.h"
+
+namespace tarnwel::kit {
+
+// How long a test waits for another thread before it fails; enough for a very busy machine.
+inline constexpr Duration Patience = std::chrono::seconds(30);
+
+// Asks again and again, in real time, until another thread has made it true. False when the
+// patience runs out:
+//
+//     EXPECT_TRUE(kit::Eventually([&] { return lamp.IsOn(); }));
+[[nodiscard]] bool Eventually(const std::function<bool()>& holds);
+
+}  // namespace tarnwel::kit

@@ -1,0 +1,84 @@
+#pragma once
+
+#include <functional>
+#include <map>
+#include <string>
+#include <utility>
+#include <vector>
+
+#include "base/mutex.h"
+#include "platform/http/client.h"
+#include "tests/kit/eventually.h"
+
+namespace tarnwel::kit {
+
+inline http::Response Reply(std::string body, int status = 200) {
+    http::Response response;
+    response.Status = status;
+    response.Body = std::move(body);
+    return response;
+}
+
+// A web client that answers what the test has told it, and keeps what it was asked. Any thread may
+// call it. The test's package must depend on platform/http.
+//
+//     client.Answer("https://cloud/", kit::Reply("", 503));
+//     client.Answer("https://cloud/login", kit::Reply(R"({"token":"t"})"));
+class FakeClient final : public http::Client {
+public:
+    using Handler =
+        std::function<Result<http::Response>(const Context&, const http::ClientRequest&)>;
+
+    // For all addresses that begin so, from now on. The longest beginning that fits counts; where
+    // none does, the answer is 404. A handler runs with no lock held, and may block.
+    void Handle(const std::string& urlStart, Handler handler) {
+        const MutexLock lock(mutex);
+        handlers[urlStart] = std::move(handler);
+    }
+    void Answer(const std::string& urlStart, const Result<http::Response>& answer) {
+        Handle(urlStart, [answer](const Context&, const http::ClientRequest&) { return answer; });
+    }
+
+    std::vector<http::ClientRequest> Requests() const {
+        const MutexLock lock(mutex);
+        return requests;
+    }
+    // The same, and it forgets them.
+    std::vector<http::ClientRequest> TakeRequests() {
+        const MutexLock lock(mutex);
+        return std::exchange(requests, {});
+    }
+    // Waits for another thread to ask so often; false when the patience runs out.
+    [[nodiscard]] bool AwaitRequests(size_t count) const {
+        return Eventually([&] { return Requests().size() >= count; });
+    }
+
+    Result<http::Response> Do(const Context& context, const http::ClientRequest& request) override {
+        if (context.Ended()) return context.Cause();
+        const auto handler = receive(request);
+        if (!handler) return Reply("", 404);
+        TRY(auto response, handler(context, request));
+        if (response.Body.size() > request.MaxBodySize) {
+            response.Body.resize(request.MaxBodySize);
+            response.BodyCut = true;
+        }
+        return response;
+    }
+
+private:
+    Handler receive(const http::ClientRequest& request) {
+        const MutexLock lock(mutex);
+        requests.push_back(request);
+        Handler longest;
+        for (const auto& [start, handler] : handlers) {
+            if (request.Url.starts_with(start)) longest = handler;
+        }
+        return longest;
+    }
+
+    mutable Mutex mutex;
+    std::map<std::string, Handler> handlers GUARDED_BY(mutex);
+    std::vector<http::ClientRequest> requests GUARDED_BY(mutex);
+};
+
+}  // namespace tarnwel::kit
