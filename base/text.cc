@@ -240,6 +240,14 @@ char32_t lowerLetter(char32_t c) {
 
 }  // namespace
 
+std::string UpperCase(std::string_view text) {
+    std::string result(text);
+    for (char& c : result) {
+        if (c >= 'a' && c <= 'z') c = static_cast<char>(c - 'a' + 'A');
+    }
+    return result;
+}
+
 std::string LowerCaseUtf8(std::string_view text) {
     std::string result;
     result.reserve(text.size());
@@ -254,6 +262,10 @@ std::string LowerCaseUtf8(std::string_view text) {
         text.remove_prefix(std::max<size_t>(length, 1));
     }
     return result;
+}
+
+bool SameIgnoringCaseUtf8(std::string_view a, std::string_view b) {
+    return LowerCaseUtf8(a) == LowerCaseUtf8(b);
 }
 
 std::vector<std::string_view> Split(std::string_view text, char at) {
@@ -275,6 +287,16 @@ std::vector<std::string_view> Words(std::string_view text) {
         text.remove_prefix(length);
     }
     return words;
+}
+
+bool HasControl(std::string_view text) {
+    while (!text.empty()) {
+        char32_t c = 0;
+        const size_t length = characterLength(text, c);
+        if (length > 0 && (c < 0x20 || (c >= 0x7F && c <= 0x9F))) return true;
+        text.remove_prefix(std::max<size_t>(length, 1));
+    }
+    return false;
 }
 
 bool IsUtf8(std::string_view text) {

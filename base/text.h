@@ -104,12 +104,15 @@ bool ParseReal(std::string_view text, double& into);
 
 std::string_view Trim(std::string_view text);  // blanks, tabs, line ends and other ASCII space
 std::string LowerCase(std::string_view text);  // ASCII letters
+std::string UpperCase(std::string_view text);  // ASCII letters
 // Also the letters of Latin, Greek and Cyrillic scripts, for searches by people.
 std::string LowerCaseUtf8(std::string_view text);
 bool SameIgnoringCase(std::string_view a, std::string_view b);        // ASCII letters
+bool SameIgnoringCaseUtf8(std::string_view a, std::string_view b);    // as LowerCaseUtf8
 std::vector<std::string_view> Split(std::string_view text, char at);  // "a,,b" gives three
 std::vector<std::string_view> Words(std::string_view text);  // what stands between ASCII space
 
+bool HasControl(std::string_view text);  // U+0000 to U+001F, U+007F to U+009F
 bool IsUtf8(std::string_view text);
 // Octets that are not UTF-8 become U+FFFD, one for each.
 std::string ToUtf8(std::string_view text);

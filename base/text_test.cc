@@ -138,5 +138,10 @@ TEST(Text, SmallHelpers) {
     EXPECT_FALSE(SameIgnoringCase("a", "ab"));
 }
 
+TEST(Utf8, ControlCharacters) {
+    for (const char* text : {"a\n", "\x7f", "\u0085", "\xff\x1f"}) EXPECT_TRUE(HasControl(text));
+    for (const char* text : {"", "a b", "\u00a0", "\u2026"}) EXPECT_FALSE(HasControl(text));
+}
+
 }  // namespace
 }  // namespace tarnwel
