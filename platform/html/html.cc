@@ -1,6 +1,6 @@
 #include "platform/html/html.h"
 
-#include <algorithm>
+#include "base/percent.h"
 
 namespace tarnwel::html {
 
@@ -52,7 +52,11 @@ void value::AppendTo(std::string& page, place where) const {
         return;
     }
     const auto text = formatList("{}", &plain, 1);
-    page += where == place::Address && !isSafeAddress(text) ? "#" : Escape(text);
+    if (where == place::Query) {
+        page += PercentEncode(text);
+    } else {
+        page += where == place::Address && !isSafeAddress(text) ? "#" : Escape(text);
+    }
 }
 
 Markup fill(std::string_view pattern, const place* places, const value* values) {
@@ -65,7 +69,7 @@ Markup fill(std::string_view pattern, const place* places, const value* values) 
         } else {
             page += pattern[brace];
         }
-        pattern.remove_prefix(std::min(brace + 2, pattern.size()));
+        pattern.remove_prefix(brace + 2);
     }
     return Markup::Trusted(page.append(pattern));
 }

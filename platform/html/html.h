@@ -12,8 +12,9 @@
 //     const auto row = html::Write(R"(<li><a href="{}">{}</a></li>)", device.Page, device.Name);
 //
 // Every value is escaped unless it is Markup already. The compiler refuses others where escaping
-// can't help: in a tag outside quotes, in scripts and style sheets. An address (href, src, action)
-// that isn't relative, http, https or mailto becomes "#".
+// can't help: in a tag outside quotes, in scripts and style sheets. An address (href, src, action,
+// hx-get, hx-post) that isn't relative, http, https or mailto becomes "#". Behind the question mark
+// of an address, as in href="/logs?q={}", a value is percent-encoded; in its path it is not.
 namespace tarnwel::html {
 
 // A text that the compiler has seen, so it came from no stranger.
@@ -55,7 +56,7 @@ private:
 
 Markup fill(std::string_view pattern, const place* places, const value* values);
 
-// Markup with places "{}" for values; "{{" and "}}" stand for braces.
+// Markup with places "{}" for values; "{{" and "}}" stand for braces, and a lone one is refused.
 template <class... T>
 Markup Write(std::type_identity_t<Pattern<std::is_same_v<T, Markup>...>> pattern,
              const T&... values) {

@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
+
 namespace tarnwel::html {
 namespace {
 
@@ -34,6 +36,30 @@ TEST(Html, KeepsAddressesFromRunningScripts) {
     EXPECT_EQ(Write("<img src=\"{}\">", picture).Text(),
               "<img src=\"data:image/png;base64,AA==\">");
 }
+
+TEST(Html, KeepsAValueInItsFieldOfTheQuery) {
+    EXPECT_EQ(
+        Write(R"(<a href="{}?q={}&amp;n={}" title="?{}">)", "/a b", "x&n=1 #+", 2, "a b").Text(),
+        R"(<a href="/a b?q=x%26n%3D1%20%23%2B&amp;n=2" title="?a b">)");
+    EXPECT_EQ(Write(R"(<p hx-get="{}" hx-post="/a?b={}">)", "javascript:x", "c&d").Text(),
+              R"(<p hx-get="#" hx-post="/a?b=c%26d">)");
+}
+
+template <size_t Size>
+struct patternText {
+    constexpr patternText(const char (&text)[Size]) { std::copy_n(text, Size, Text); }  // NOLINT
+    char Text[Size]{};
+};
+
+template <patternText Text>
+concept compilesWithTwoValues = requires {
+    typename std::integral_constant<size_t, Pattern<false, false>(Text.Text).Text.size()>;
+};
+
+// A lone brace would swallow the next character, and with it a place: the values would shift.
+static_assert(compilesWithTwoValues<R"(<i>}}{}</i><a href="{}">)">);
+static_assert(!compilesWithTwoValues<R"(<i>}{}</i><a href="{}">)">);
+static_assert(!compilesWithTwoValues<"{}{}{">);
 
 TEST(Html, BuildsPagesOfParts) {
     Markup list = Literal("<style>p { color: red }</style>");

@@ -12,6 +12,7 @@ enum class place : uint8_t {
     Text,
     Value,    // between the quotes of an attribute
     Address,  // the same, at the start of an address
+    Query,    // the same, in an address behind its question mark
     Tag,      // in a tag, outside quotes
     Code,     // in a script or a style sheet, or in an attribute that holds one
 };
@@ -50,6 +51,7 @@ private:
         } else if (c == '"' || c == '\'') {
             quote = c;
             where = placeInAttribute();
+            inAddress = where == place::Address;
         } else if (c == ' ' || c == '\t' || c == '\n') {
             length = 0;
         } else if (c != '=' && length < name.size()) {
@@ -61,6 +63,8 @@ private:
         if (c == quote) {
             where = place::Tag;
             quote = 0;
+        } else if (inAddress && c == '?') {
+            where = place::Query;
         } else if (where == place::Address) {
             where = place::Value;
         }
@@ -71,7 +75,8 @@ private:
         for (const std::string_view code : {"on", "hx-on", "style", "srcdoc"}) {
             if (attribute.starts_with(code)) return place::Code;
         }
-        for (const std::string_view address : {"href", "src", "action", "formaction", "poster"}) {
+        for (const std::string_view address :
+             {"href", "src", "action", "formaction", "poster", "hx-get", "hx-post"}) {
             if (attribute == address) return place::Address;
         }
         return place::Value;
@@ -79,6 +84,7 @@ private:
 
     place where = place::Text;
     bool holdsCode = false;       // the element whose tag this is
+    bool inAddress = false;       // the attribute holds one
     char quote = 0;               // the attribute's, inside of it
     std::array<char, 16> name{};  // of the attribute
     size_t length = 0;
@@ -93,16 +99,17 @@ public:
         scanner scanner;
         size_t count = 0;
         for (size_t i = 0; i < Text.size(); i++) {
-            const auto rest = Text.substr(i);
-            if (rest.starts_with("{}")) {
+            const std::string_view rest(text + i, Text.size() - i);
+            const char c = text[i];
+            if (c == '{' && text[i + 1] == '}') {
                 if (count == sizeof...(IsMarkup)) wrongNumberOfValues();
                 if (scanner.Where() >= place::Tag && !isMarkup[count]) onlyMarkupCanStandHere();
                 Places[count++] = scanner.Where();
                 i++;
-            } else {
-                scanner.Take(rest);
-                if (rest.starts_with("{{") || rest.starts_with("}}")) i++;
+                continue;
             }
+            if ((c == '{' || c == '}') && text[++i] != c) aBraceMustBeDoubled();
+            scanner.Take(rest);
         }
         if (count != sizeof...(IsMarkup)) wrongNumberOfValues();
     }
@@ -113,6 +120,7 @@ public:
 private:
     // Not constant, so the compiler stops here.
     static void wrongNumberOfValues() {}
+    static void aBraceMustBeDoubled() {}
     static void onlyMarkupCanStandHere() {}
 };
 
