@@ -23,7 +23,8 @@ TEST(Ntfy, PostsToItsTopic) {
     auto listener = net::TcpListener::Listen({net::Address::Loopback4(), 0});
     ASSERT_TRUE(listener);
     const auto topic = Format("http://127.0.0.1:{}/secret-topic", (*listener)->Local().Port);
-    http::Server server(context, [&](const Context&, const http::Request& request) {
+    http::Server server(context, [&](const Context&, http::Request request) {
+        EXPECT_TRUE(request.ReadBody(4096));
         asked = text(request);
         return answer;
     });

@@ -1,7 +1,9 @@
 #include "platform/http/message.h"
 
 #include <algorithm>
+#include <utility>
 
+#include "base/percent.h"
 #include "base/text.h"
 
 namespace tarnwel::http {
@@ -66,20 +68,6 @@ constexpr phrase phrases[] = {
     {511, "Network Authentication Required"},
 };
 
-std::string escape(std::string_view text, std::string_view plain) {
-    std::string escaped;
-    for (const char octet : text) {
-        const bool letter = (octet >= 'a' && octet <= 'z') || (octet >= 'A' && octet <= 'Z') ||
-                            (octet >= '0' && octet <= '9');
-        if (letter || plain.find(octet) != std::string_view::npos) {
-            escaped += octet;
-        } else {
-            escaped += '%' + HexUpper(AsBytes({&octet, 1}));
-        }
-    }
-    return escaped;
-}
-
 }  // namespace
 
 std::string HeaderList::Get(std::string_view name) const {
@@ -115,6 +103,22 @@ void HeaderList::Remove(std::string_view name) {
     std::erase_if(list, [&](const Header& header) { return SameIgnoringCase(header.Name, name); });
 }
 
+Result<void> Request::ReadBody(size_t maxSize) {
+    if (FetchBody) {
+        TRY(Body, FetchBody(maxSize));
+        FetchBody = nullptr;
+    }
+    if (BodyCut || Body.size() > maxSize) return ErrBodyTooLong;
+    return {};
+}
+
+std::string Request::PeerHost() const {
+    const auto colon = Peer.rfind(':');
+    if (colon == std::string::npos) return Peer;
+    if (Peer.starts_with('[') && Peer[colon - 1] == ']') return Peer.substr(1, colon - 2);
+    return Peer.find(':') == colon ? Peer.substr(0, colon) : Peer;
+}
+
 std::string_view Request::Path() const {
     return std::string_view(Target).substr(0, Target.find('?'));
 }
@@ -144,6 +148,18 @@ std::string Response::StatusText() const {
     return Format("{} {}", Status, Reason.empty() ? ReasonPhrase(Status) : Reason);
 }
 
+Response PlainText(int status, std::string_view line) {
+    return {.Status = status,
+            .Headers = {{"Content-Type", "text/plain; charset=utf-8"}},
+            .Body = std::string(line) + "\n"};
+}
+
+Response NotFound() { return PlainText(404, "404 page not found"); }
+
+Response SeeOther(std::string location) {
+    return {.Status = 303, .Headers = {{"Location", std::move(location)}}};
+}
+
 std::string_view ReasonPhrase(int status) {
     for (const auto& known : phrases) {
         if (known.Status == status) return known.Text;
@@ -165,8 +181,8 @@ std::string Unescape(std::string_view text, bool isQuery) {
     return plain;
 }
 
-std::string EscapePath(std::string_view segment) { return escape(segment, "-_.~$&+=:@"); }
+std::string EscapePath(std::string_view segment) { return PercentEncode(segment, "$&+=:@"); }
 
-std::string EscapeQuery(std::string_view value) { return escape(value, "-_.~"); }
+std::string EscapeQuery(std::string_view value) { return PercentEncode(value); }
 
 }  // namespace tarnwel::http

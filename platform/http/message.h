@@ -1,10 +1,17 @@
 #pragma once
 
+#include <functional>
 #include <string>
 #include <string_view>
 #include <vector>
 
+#include "base/result.h"
+
 namespace tarnwel::http {
+
+inline constexpr ErrorKind ErrMalformed{"http: malformed message"};
+inline constexpr ErrorKind ErrHeadTooLong{"http: head too long"};
+inline constexpr ErrorKind ErrBodyTooLong{"http: body too long"};
 
 struct Header {
     std::string Name;
@@ -37,14 +44,21 @@ struct Request {
     std::string Method = "GET";
     std::string Target = "/";  // path and query, escaped as they came
     HeaderList Headers;
-    std::string Body;
+    std::string Body;  // from a Server: empty until ReadBody
 
     bool BodyCut = false;   // the body was longer than the limit, and this is its beginning
     bool KeepAlive = true;  // the client wants to ask more on the same connection
     bool Secure = false;    // it came through TLS
     std::string Peer;       // "192.168.1.7:51234"
     std::vector<Header> PathValues;  // what stood at the places of the router's pattern
+    // Set by a Server while the body is still with the client. Valid until the handler returns.
+    std::function<Result<std::string>(size_t maxSize)> FetchBody;
 
+    // Fills Body, or fails: with ErrBodyTooLong for more than `maxSize` octets. So a handler can
+    // refuse a request by its head before it costs any memory.
+    Result<void> ReadBody(size_t maxSize);
+
+    std::string PeerHost() const;    // "192.168.1.7", "fe80::1%eth0"; all of Peer if it has no port
     std::string_view Path() const;   // escaped
     std::string_view Query() const;  // escaped, without the question mark
     std::string PathValue(std::string_view name) const;
@@ -58,9 +72,15 @@ struct Response {
 
     std::string Reason;    // empty: the usual one
     bool BodyCut = false;  // for clients: there was more than the limit
+    // A Server calls it when the answer has left, or could not: for what would cut the answer off.
+    std::function<void()> AfterSent;
 
     std::string StatusText() const;  // "404 Not Found"
 };
+
+Response PlainText(int status, std::string_view line);  // the line and a line feed
+Response NotFound();                                    // as a Router answers an unknown path
+Response SeeOther(std::string location);                // 303
 
 std::string_view ReasonPhrase(int status);  // "Not Found"; "" when it has none
 

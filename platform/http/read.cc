@@ -14,6 +14,7 @@ struct messageSource {
     Stream& stream;
     Bytes& octets;
     size_t taken = 0;  // by the parser
+    std::function<void()> onProgress;
 
     messageSource(const Context& context, Stream& stream, ReadBuffer& buffer)
         : context(context), stream(stream), octets(buffer.octets) {}
@@ -25,6 +26,7 @@ struct messageSource {
         const auto count = stream.Read(context, std::span(octets).subspan(had));
         octets.resize(had + (count ? *count : 0));
         if (!count) return count.error();
+        if (onProgress) onProgress();
         return {};
     }
 
@@ -130,12 +132,11 @@ Result<void> readHead(messageSource& from, messageParser<IsRequest>& parser, siz
 }
 
 template <bool IsRequest>
-Result<void> readBody(messageSource& from, messageParser<IsRequest>& parser, const Limits& limits,
-                      size_t max) {
+Result<void> readBody(messageSource& from, messageParser<IsRequest>& parser, const Limits& limits) {
     if (parser.is_done()) return {};
     const auto length = parser.content_length();
-    if (length && *length > max && !limits.CutBody) return ErrBodyTooLong;
-    parser.LimitBody(max, limits.CutBody);
+    if (length && *length > limits.Body && !limits.CutBody) return ErrBodyTooLong;
+    parser.LimitBody(limits.Body, limits.CutBody);
     parser.eager(true);
     while (!parser.is_done()) {
         TRY(advance(from, parser));
@@ -152,26 +153,52 @@ Result<void> ReadBuffer::Await(const Context& context, Stream& from) {
     return messageSource(context, from, *this).More();
 }
 
-Result<Request> ReadRequest(const Context& context, Stream& stream, ReadBuffer& buffer,
-                            const Limits& limits) {
+struct RequestReader::parsing {
+    messageParser<true> Parser;
+};
+
+RequestReader::RequestReader(Stream& stream, ReadBuffer& buffer)
+    : stream(stream), buffer(buffer), state(std::make_unique<parsing>()) {}
+
+RequestReader::~RequestReader() = default;
+
+Result<Request> RequestReader::ReadHead(const Context& context, size_t maxSize) {
+    auto& parser = state->Parser;
     messageSource from(context, stream, buffer);
-    messageParser<true> parser;
-    TRY(readHead(from, parser, limits.Head));
-    Request request;
-    request.Method = std::move(parser.Method);
-    request.Target = std::move(parser.Target);
-    request.Headers = parser.Headers;
-    request.KeepAlive = parser.keep_alive();
-    const auto max = limits.BodyOf ? limits.BodyOf(request) : limits.Body;
-    const bool asks = SameIgnoringCase(request.Headers.Get("Expect"), "100-continue");
-    const auto length = parser.is_done() ? boost::none : parser.content_length();
-    if (asks && limits.SendContinue && !parser.is_done() && buffer.Empty() &&
-        (!length || *length <= max)) {
+    TRY(readHead(from, parser, maxSize));
+    return Request{.Method = std::move(parser.Method),
+                   .Target = std::move(parser.Target),
+                   .Headers = parser.Headers,
+                   .KeepAlive = parser.keep_alive()};
+}
+
+Result<std::string> RequestReader::ReadBody(const Context& context, const Limits& limits,
+                                            const std::function<void()>& onProgress) {
+    auto& parser = state->Parser;
+    if (parser.is_done()) return std::string();
+    const bool asks = SameIgnoringCase(parser.Headers.Get("Expect"), "100-continue");
+    const bool fits = parser.content_length().value_or(0) <= limits.Body;
+    if (asks && fits && limits.SendContinue && buffer.Empty()) {
         TRY(stream.Write(context, AsBytes("HTTP/1.1 100 Continue\r\n\r\n")));
     }
-    TRY(readBody(from, parser, limits, max));
-    request.Body = std::move(parser.Body);
-    request.BodyCut = parser.Cut;
+    messageSource from(context, stream, buffer);
+    from.onProgress = onProgress;
+    TRY(readBody(from, parser, limits));
+    return std::move(parser.Body);
+}
+
+bool RequestReader::Done() const { return state->Parser.is_done(); }
+
+bool RequestReader::BodyCut() const { return state->Parser.Cut; }
+
+Result<Request> ReadRequest(const Context& context, Stream& stream, ReadBuffer& buffer,
+                            const Limits& limits) {
+    RequestReader reader(stream, buffer);
+    TRY(auto request, reader.ReadHead(context, limits.Head));
+    auto own = limits;
+    if (limits.BodyOf) own.Body = limits.BodyOf(request);
+    TRY(request.Body, reader.ReadBody(context, own));
+    request.BodyCut = reader.BodyCut();
     return request;
 }
 
@@ -181,7 +208,7 @@ Result<Response> ReadResponse(const Context& context, Stream& stream, ReadBuffer
     messageParser<false> parser;
     parser.skip(method == "HEAD");
     TRY(readHead(from, parser, limits.Head));
-    TRY(readBody(from, parser, limits, limits.Body));
+    TRY(readBody(from, parser, limits));
     Response response;
     response.Status = parser.Status;
     response.Reason = std::move(parser.Reason);

@@ -38,23 +38,29 @@ bool matches(const std::vector<std::string>& pattern, bool subtree,
     return true;
 }
 
-Response plain(int status) {
-    Response response;
-    response.Status = status;
-    response.Headers.Add("Content-Type", "text/plain; charset=utf-8");
-    response.Body = response.StatusText() + "\n";
-    return response;
-}
+Response plain(int status) { return PlainText(status, Response{.Status = status}.StatusText()); }
 
 }  // namespace
 
+Response BodyRefused(const Error& error) {
+    return plain(Is(error, ErrBodyTooLong) ? 413 : Is(error, ErrTimeout) ? 408 : 400);
+}
+
 void Router::Add(std::string_view pattern, Handler handler, size_t maxBodySize) {
+    AddUnread(pattern,
+              [handler = std::move(handler), maxBodySize](const Context& context, Request request) {
+                  if (const auto read = request.ReadBody(maxBodySize); !read)
+                      return BodyRefused(read.error());
+                  return handler(context, std::move(request));
+              });
+}
+
+void Router::AddUnread(std::string_view pattern, Handler handler) {
     const auto blank = pattern.find(' ');
     const auto hasMethod = blank != std::string_view::npos;
     route added;
     added.Method = hasMethod ? pattern.substr(0, blank) : "";
     added.Handle = std::move(handler);
-    added.MaxBodySize = maxBodySize;
     const auto path = hasMethod ? pattern.substr(blank + 1) : pattern;
     for (const auto segment : Split(path.substr(1), '/')) added.Segments.emplace_back(segment);
     added.Subtree = added.Segments.back().empty();
@@ -95,7 +101,7 @@ Response Router::Handle(const Context& context, Request request) const {
         request.PathValues = std::move(found.Values);
         return found.Route->Handle(context, std::move(request));
     }
-    if (found.OtherMethods.empty()) return plain(404);
+    if (found.OtherMethods.empty()) return NotFound();
     auto& methods = found.OtherMethods;
     std::sort(methods.begin(), methods.end());
     methods.erase(std::unique(methods.begin(), methods.end()), methods.end());
@@ -104,11 +110,6 @@ Response Router::Handle(const Context& context, Request request) const {
     for (const auto& method : methods) allowed += (allowed.empty() ? "" : ", ") + method;
     response.Headers.Add("Allow", allowed);
     return response;
-}
-
-size_t Router::BodyLimit(const Request& head, size_t usual) const {
-    const auto* route = find(head).Route;
-    return route != nullptr && route->MaxBodySize > 0 ? route->MaxBodySize : usual;
 }
 
 }  // namespace tarnwel::http

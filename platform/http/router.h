@@ -11,8 +11,12 @@
 namespace tarnwel::http {
 
 // Answers a request; needs no socket. Any number may run at once. The context ends when the server
-// stops. A function that takes `const Request&` will do; one that hands the request on moves it.
+// stops or the client leaves. A function that takes `const Request&` will do; one that reads the
+// body itself, or hands the request on, takes it by value.
 using Handler = std::function<Response(const Context& context, Request request)>;
+
+// The answer to a request whose ReadBody failed: 413, 408 or 400.
+Response BodyRefused(const Error& error);
 
 // Finds the handler by method and path.
 //
@@ -25,13 +29,15 @@ using Handler = std::function<Response(const Context& context, Request request)>
 // unescaped: an escaped slash divides nothing.
 class Router {
 public:
-    // `maxBodySize` is the limit of the request's body, for those that differ from the server's.
-    void Add(std::string_view pattern, Handler handler, size_t maxBodySize = 0);
+    static constexpr size_t DefaultMaxBodySize = 1 << 20;
+
+    // The handler is called with the body read. A longer one is answered with 413.
+    void Add(std::string_view pattern, Handler handler, size_t maxBodySize = DefaultMaxBodySize);
+    // The handler is called with the head alone, and calls ReadBody if it wants to go on.
+    void AddUnread(std::string_view pattern, Handler handler);
 
     // 404 for an unknown path, 405 with "Allow" for another method.
     Response Handle(const Context& context, Request request) const;
-    // For Limits::BodyOf.
-    size_t BodyLimit(const Request& head, size_t usual) const;
 
 private:
     struct route {
@@ -39,7 +45,6 @@ private:
         std::vector<std::string> Segments;
         bool Subtree;
         Handler Handle;
-        size_t MaxBodySize;
     };
     struct match {
         const route* Route = nullptr;

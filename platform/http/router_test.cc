@@ -67,9 +67,10 @@ TEST(Router, RefusesUnknownPathsAndMethods) {
     EXPECT_EQ(router.Handle(root, request).Status, 405);
     EXPECT_EQ(router.Handle(root, request).Headers.Get("allow"), "GET, PUT");
     request.Method = "PUT";
-    EXPECT_EQ(router.BodyLimit(request, 10), 5000U);
-    request.Method = "GET";
-    EXPECT_EQ(router.BodyLimit(request, 10), 10U);
+    request.Body.assign(5000, 'a');
+    EXPECT_EQ(router.Handle(root, request).Status, 200);
+    request.Body += 'a';
+    EXPECT_EQ(router.Handle(root, request).Status, 413);
 }
 
 }  // namespace

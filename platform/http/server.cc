@@ -1,5 +1,6 @@
 #include "platform/http/server.h"
 
+#include <optional>
 #include <system_error>
 
 #include "base/text.h"
@@ -33,9 +34,54 @@ public:
         served.Waiting = nullptr;
     }
 
+    // The client is making progress: the wait begins again.
+    void Renew(Duration limit) {
+        SetLimit(limit);
+        const MutexLock lock(mutex);
+        served.Since = Time().Now().Mono;
+    }
+
 private:
     Mutex& mutex;
     connection& served;
+};
+
+// Ends a handler's context when its client hangs up. Only reading tells, and that takes a thread;
+// so it begins when the handler has run for a moment, which most never do.
+class Server::leaveWatch {
+public:
+    leaveWatch(connection& served, Scope& handling)
+        : served(served),
+          handling(handling),
+          watching(handling),
+          delay(std::in_place, handling.Time(), [this] { startThread(); }) {}
+    ~leaveWatch() {
+        delay.reset();  // waits for startThread
+        watching.Cancel();
+    }
+
+    // When the whole request has been read.
+    void Begin() { delay->Set(milliseconds(100)); }
+
+private:
+    void startThread() {
+        try {
+            watcher = Thread("http watch", [this] { watch(); });
+        } catch (const std::system_error&) {  // NOLINT: the handler goes on unwatched
+        }
+    }
+
+    // What arrives is the next request: it stays in the buffer, and its client is still there.
+    void watch() {
+        const auto more = served.Buffer.Await(watching, *served.Stream);
+        if (!more && !watching.Ended()) handling.Cancel(ErrClientLeft);
+    }
+
+    connection& served;
+    Scope& handling;
+    Scope watching;
+    Thread watcher;
+    std::optional<Timer> delay;
 };
 
 struct Server::door {
@@ -121,62 +167,88 @@ void Server::retire(connection& served) {
 
 // False when the connection is to end.
 bool Server::answerNext(connection& served, bool first) {
-    auto request = read(served, first);
+    RequestReader reader(*served.Stream, served.Buffer);
+    auto request = readHead(served, reader, first);
     if (!request) {
         refuse(served, request.error());
         return false;
     }
     const auto method = request->Method;
     const bool asked = request->KeepAlive;
-    auto response = answer(*std::move(request));
-    const bool more =
-        asked && !reading.Ended() && !SameIgnoringCase(response.Headers.Get("Connection"), "close");
+    auto response = answer(served, reader, *std::move(request));
+    const bool more = asked && reader.Done() && !reading.Ended() &&
+                      !SameIgnoringCase(response.Headers.Get("Connection"), "close");
     if (!more) response.Headers.Set("Connection", "close");
-    const waiting limited(*this, served, answering, options.WriteTime);
-    return WriteResponse(limited, *served.Stream, response, method) && more;
+    const bool sent = send(served, response, method);
+    if (response.AfterSent) runCaught(response.AfterSent);
+    if (sent && !reader.Done()) discardRest(served);
+    return sent && more;
 }
 
-Result<Request> Server::read(connection& served, bool first) {
+Result<Request> Server::readHead(connection& served, RequestReader& reader, bool first) {
     waiting limited(*this, served, reading, first ? options.HeadTime : options.IdleTime);
     TRY(served.Buffer.Await(limited, *served.Stream));
     if (!first) limited.SetLimit(options.HeadTime);
-    auto limits = options.Limits;
-    limits.BodyOf = [&](const Request& head) {
-        limited.SetLimit(options.BodyTime);
-        return options.Limits.BodyOf ? options.Limits.BodyOf(head) : options.Limits.Body;
-    };
-    TRY(auto request, ReadRequest(limited, *served.Stream, served.Buffer, limits));
+    TRY(auto request, reader.ReadHead(limited, options.MaxHeadSize));
     request.Peer = served.Stream->Peer();
     const auto* const maybe = dynamic_cast<const tls::Connection*>(served.Stream.get());
     request.Secure = maybe != nullptr && maybe->Encrypted();
     return request;
 }
 
-Response Server::answer(Request request) {
+Result<std::string> Server::readBody(connection& served, RequestReader& reader, size_t maxSize) {
+    const Scope whole(reading, options.BodyTime);
+    waiting silence(*this, served, whole, options.StallTime);
+    const Limits limits{.Head = options.MaxHeadSize, .Body = maxSize, .SendContinue = true};
+    return reader.ReadBody(silence, limits, [&] { silence.Renew(options.StallTime); });
+}
+
+Response Server::answer(connection& served, RequestReader& reader, Request request) {
+    Scope handling(answering);
+    leaveWatch watch(served, handling);
+    bool fetched = false;
+    if (reader.Done()) {
+        watch.Begin();
+    } else {
+        request.FetchBody = [&](size_t maxSize) -> Result<std::string> {
+            if (std::exchange(fetched, true)) return Error("http: the body was asked for twice");
+            TRY(auto body, readBody(served, reader, maxSize));
+            watch.Begin();
+            return body;
+        };
+    }
     Response response;
-    const auto work = [&] { response = handler(answering, std::move(request)); };
-    if (!RunCaught([this](const std::string& line) { log(line); }, "http", work)) {
-        response = {};
-        response.Status = 500;
+    if (!runCaught([&] { response = handler(handling, std::move(request)); })) {
+        return {.Status = 500};
     }
     return response;
 }
 
-// Says what was wrong with a request, if it was one.
+bool Server::send(connection& served, const Response& response, std::string_view method) {
+    const waiting limited(*this, served, answering, options.WriteTime);
+    return WriteResponse(limited, *served.Stream, response, method).has_value();
+}
+
+// Says what was wrong with a head, if it was one.
 void Server::refuse(connection& served, const Error& error) {
-    Response response;
-    response.Status = Is(error, ErrMalformed)     ? 400
-                      : Is(error, ErrBodyTooLong) ? 413
-                      : Is(error, ErrHeadTooLong) ? 431
-                                                  : 0;
-    if (response.Status == 0) return;
-    response.Headers.Add("Connection", "close");
-    const waiting limited(*this, served, reading, milliseconds(500));
-    if (!WriteResponse(limited, *served.Stream, response)) return;
-    // What the client still sends has to be taken, or the system would drop the answer on its way.
-    Bytes rest(8 << 10);
-    while (served.Stream->Read(limited, rest)) {
+    const int status = Is(error, ErrMalformed) ? 400 : Is(error, ErrHeadTooLong) ? 431 : 0;
+    if (status == 0) return;
+    if (send(served, {.Status = status, .Headers = {{"Connection", "close"}}}, "GET")) {
+        discardRest(served);
     }
+}
+
+// What the client still sends has to be taken, or the system would drop the answer on its way. A
+// browser looks at no answer before its upload is through.
+void Server::discardRest(connection& served) {
+    const Scope whole(reading, options.StallTime);
+    waiting silence(*this, served, whole, milliseconds(500));
+    Bytes rest(8 << 10);
+    while (served.Stream->Read(silence, rest)) silence.SetLimit(milliseconds(500));
+}
+
+bool Server::runCaught(const std::function<void()>& work) const {
+    return RunCaught([this](const std::string& line) { log(line); }, "http", work);
 }
 
 void Server::log(const std::string& line) const {

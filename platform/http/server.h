@@ -14,17 +14,23 @@
 
 namespace tarnwel::http {
 
+inline constexpr ErrorKind ErrClientLeft{"http: the client left"};
+
 struct ServerOptions {
-    http::Limits Limits = {.SendContinue = true};
+    size_t MaxHeadSize = 32 << 10;
     Duration IdleTime = std::chrono::seconds(120);  // between two requests
     Duration HeadTime = std::chrono::seconds(10);   // for a head, and before it for the handshake
     Duration BodyTime = std::chrono::minutes(10);   // large files come slowly
+    Duration StallTime = std::chrono::seconds(30);  // but they keep coming
     Duration WriteTime = std::chrono::minutes(10);  // for an answer
     size_t MaxConnections = 256;  // for more, that which keeps us waiting longest is closed
     tarnwel::Logf Logf;           // may be empty
 };
 
 // Answers HTTP/1.1 requests, with a thread for each connection.
+//
+// The handler gets a request as soon as its head is there; a Router, or the handler itself, reads the
+// body (Request::ReadBody). A request whose body stays unread is the last of its connection.
 //
 // Any thread may call it, but no handler may close it.
 class Server {
@@ -45,14 +51,19 @@ private:
     struct connection;
     struct door;
     class waiting;
+    class leaveWatch;
 
     void accept(net::TcpListener& listener);
     bool makeRoom() REQUIRES(mutex);
     void run(connection& served);
     bool answerNext(connection& served, bool first);
-    Result<Request> read(connection& served, bool first);
-    Response answer(Request request);
+    Result<Request> readHead(connection& served, RequestReader& reader, bool first);
+    Result<std::string> readBody(connection& served, RequestReader& reader, size_t maxSize);
+    Response answer(connection& served, RequestReader& reader, Request request);
+    bool send(connection& served, const Response& response, std::string_view method);
     void refuse(connection& served, const Error& error);
+    void discardRest(connection& served);
+    bool runCaught(const std::function<void()>& work) const;
     void retire(connection& served);
     void log(const std::string& line) const;
 

@@ -25,7 +25,8 @@ Response answerText(std::string text) {
     return response;
 }
 
-Response echo(const Context&, const Request& request) {
+Response echo(const Context&, Request request) {
+    if (const auto read = request.ReadBody(4); !read) return BodyRefused(read.error());
     if (request.Target == "/crash") throw std::runtime_error("no lamp");
     return answerText(request.Method + " " + request.Target + " " + request.Body);
 }
@@ -40,12 +41,28 @@ std::string readToEnd(const Context& context, Stream& from) {
 struct HttpServer : testing::Test {
     kit::FakeClock Clock;
     Context Root = Context::Root(Clock);
+
+    // A client that has sent this much.
+    std::unique_ptr<Stream> Connect(Server& server, std::string_view sent) {
+        auto ends = kit::MemoryStream::Pair();
+        EXPECT_TRUE(ends.first->Write(Root, AsBytes(sent)));
+        server.Serve(std::move(ends.second));
+        return std::move(ends.first);
+    }
+
+    // "200 OK", and ", close" when it is the last. The limit is in real time.
+    static std::string NextAnswer(Stream& client) {
+        SystemClock real;
+        ReadBuffer buffer;
+        const auto answer = ReadResponse(Scope(Context::Root(real), 30s), client, buffer);
+        if (!answer) return answer.error().Text();
+        return answer->StatusText() + (answer->Headers.Has("Connection") ? ", close" : "");
+    }
 };
 
 TEST_F(HttpServer, AnswersOneRequestAfterTheOther) {
     ServerOptions options;
-    options.Limits.Head = 200;
-    options.Limits.Body = 4;
+    options.MaxHeadSize = 200;
     std::string log;
     options.Logf = [&](const std::string& line) { log += line; };
     Server server(Root, echo, options);
@@ -65,7 +82,8 @@ TEST_F(HttpServer, AnswersOneRequestAfterTheOther) {
         {"GET /crash HTTP/1.1\r\n\r\n" + last,
          "HTTP/1.1 500 Internal Server Error\r\nContent-Length: 0\r\n\r\n" + lastAnswer},
         {"PUT /a HTTP/1.1\r\nContent-Length: 5\r\n\r\nabcde" + last,
-         "HTTP/1.1 413 Request Entity Too Large\r\nConnection: close\r\nContent-Length: 0\r\n\r\n"},
+         "HTTP/1.1 413 Request Entity Too Large\r\nContent-Type: text/plain; charset=utf-8\r\n"
+         "Connection: close\r\nContent-Length: 29\r\n\r\n413 Request Entity Too Large\n"},
         {"GET /" + std::string(300, 'a') + " HTTP/1.1\r\n\r\n",
          "HTTP/1.1 431 Request Header Fields Too Large\r\nConnection: close\r\n"
          "Content-Length: 0\r\n\r\n"},
@@ -92,7 +110,7 @@ TEST_F(HttpServer, DropsWhoeverKeepsItWaiting) {
     } cases[] = {
         {"nothing sent", "", 10s},
         {"half a head", "GET / HT", 10s},
-        {"half a body", "PUT / HTTP/1.1\r\nContent-Length: 2\r\n\r\na", 10min},
+        {"half a body", "PUT / HTTP/1.1\r\nContent-Length: 2\r\n\r\na", 30s},
         {"nothing more to ask", "GET / HTTP/1.1\r\n\r\n", 120s},
     };
     for (const auto& c : cases) {
@@ -115,6 +133,93 @@ TEST_F(HttpServer, DropsWhoeverKeepsItWaiting) {
         }
         EXPECT_GE(passed, c.after) << c.name;
     }
+}
+
+TEST_F(HttpServer, AHandlerRefusesBeforeTheBodyIsSent) {
+    Server server(Root, [](const Context& context, Request request) {
+        if (!request.Headers.Has("Authorization")) return Response{.Status = 401};
+        return echo(context, std::move(request));
+    });
+    const struct {
+        std::string headers;
+        const char* want;
+    } cases[] = {
+        {"Content-Length: 3", "401 Unauthorized, close"},
+        {"Transfer-Encoding: chunked", "401 Unauthorized, close"},
+        {"Content-Length: 3\r\nExpect: 100-continue", "401 Unauthorized, close"},
+        {"Content-Length: 0", "401 Unauthorized"},
+        {"Authorization: a\r\nContent-Length: 3\r\nExpect: 100-continue", "100 Continue"},
+        {"Authorization: a\r\nContent-Length: 5\r\nExpect: 100-continue",
+         "413 Request Entity Too Large, close"},
+    };
+    for (const auto& c : cases) {
+        const auto client = Connect(server, "PUT / HTTP/1.1\r\n" + c.headers + "\r\n\r\n");
+        EXPECT_EQ(NextAnswer(*client), c.want) << c.headers;
+    }
+}
+
+TEST_F(HttpServer, ABodyMayComeSlowlyButNotStall) {
+    Server server(Root, [](const Context&, Request request) {
+        const auto read = request.ReadBody(9);
+        return read ? Response() : BodyRefused(read.error());
+    });
+    const std::string head = "PUT / HTTP/1.1\r\nContent-Length: 9\r\n";
+    const auto stalling = Connect(server, head + "Expect: 100-continue\r\n\r\n");
+    ASSERT_EQ(NextAnswer(*stalling), "100 Continue");
+
+    // One octet is under way at most: a write of three returns when the first was dealt with.
+    auto [slow, served] = kit::MemoryStream::Pair(1);
+    server.Serve(std::move(served));
+    ASSERT_TRUE(slow->Write(Root, AsBytes(head + "\r\nabc")));
+    for (const char* more : {"def", "ghi"}) {
+        Clock.Advance(29s);
+        ASSERT_TRUE(slow->Write(Root, AsBytes(more)));
+    }
+    EXPECT_EQ(NextAnswer(*slow), "200 OK");
+    EXPECT_EQ(NextAnswer(*stalling), "408 Request Timeout, close");
+}
+
+TEST_F(HttpServer, AHandlersContextEndsWhenItsClientLeaves) {
+    Queue<std::string> events(2);
+    Signal goOn;
+    Server server(Root, [&](const Context& context, Request request) {
+        EXPECT_TRUE(request.ReadBody(4));
+        events.Offer("waiting");
+        if (request.Target == "/slow") events.Offer(kit::Show(goOn.Wait(context)));
+        return Response();
+    });
+    SystemClock real;
+    const Scope patience(Context::Root(real), 30s);
+    const auto next = [&] { return kit::Show(events.Pop(patience)); };
+    const auto waitingClient = [&] {
+        auto client = Connect(server, "PUT /slow HTTP/1.1\r\nContent-Length: 1\r\n\r\na");
+        EXPECT_EQ(next(), "waiting");
+        Clock.Advance(1s);
+        return client;
+    };
+
+    waitingClient()->Close();
+    EXPECT_EQ(next(), "http: the client left");
+
+    // One that asks its next question meanwhile has not left, and no octet of that is lost.
+    const auto client = waitingClient();
+    ASSERT_TRUE(client->Write(Root, AsBytes("GET / HTTP/1.1\r\nConnection: close\r\n\r\n")));
+    goOn.Set();
+    EXPECT_EQ(next(), "ok");
+    EXPECT_EQ(readToEnd(patience, *client),
+              "HTTP/1.1 200 OK\r\nContent-Length: 0\r\n\r\n"
+              "HTTP/1.1 200 OK\r\nConnection: close\r\nContent-Length: 0\r\n\r\n");
+}
+
+TEST_F(HttpServer, WhatWouldCutAnAnswerOffComesAfterIt) {
+    Scope running(Root);
+    const std::string page(3 << 20, 'a');  // more than the stream holds
+    Server server(running, [&](const Context&, const Request&) {
+        return Response{.Body = page, .AfterSent = [&] { running.Cancel(); }};
+    });
+    const auto client = Connect(server, "POST /restart HTTP/1.1\r\n\r\n");
+    EXPECT_TRUE(readToEnd(Root, *client).ends_with(page));
+    EXPECT_TRUE(running.Ended());
 }
 
 TEST_F(HttpServer, StalledConnectionsLockNobodyOut) {

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <functional>
+#include <memory>
 #include <string>
 #include <utility>
 
@@ -11,10 +12,6 @@ namespace tarnwel::http {
 
 // HTTP/1.1 messages on any stream, also on one that changes into an encrypted one between two of
 // them: the stream is handed in with every call, and a ReadBuffer keeps what arrived too early.
-
-inline constexpr ErrorKind ErrMalformed{"http: malformed message"};
-inline constexpr ErrorKind ErrHeadTooLong{"http: head too long"};
-inline constexpr ErrorKind ErrBodyTooLong{"http: body too long"};
 
 class ReadBuffer {
 public:
@@ -49,6 +46,28 @@ Result<Request> ReadRequest(const Context& context, Stream& stream, ReadBuffer& 
 // `method` is the one of the request: an answer to HEAD has no body.
 Result<Response> ReadResponse(const Context& context, Stream& stream, ReadBuffer& buffer,
                               const Limits& limits = {}, std::string_view method = "GET");
+
+// One request in two steps, for a server that looks at the head before it takes the body.
+class RequestReader {
+public:
+    RequestReader(Stream& stream, ReadBuffer& buffer);
+    ~RequestReader();
+
+    Result<Request> ReadHead(const Context& context, size_t maxSize);
+    // At most once, after the head. `onProgress` is called whenever more has arrived.
+    Result<std::string> ReadBody(const Context& context, const Limits& limits,
+                                 const std::function<void()>& onProgress = {});
+
+    bool Done() const;  // nothing of this request is left on the stream
+    bool BodyCut() const;
+
+private:
+    struct parsing;
+
+    Stream& stream;
+    ReadBuffer& buffer;
+    const std::unique_ptr<parsing> state;
+};
 
 // The whole message with exactly these headers. `protocol` stands first in it.
 std::string MessageText(const Response& response, std::string_view protocol = "HTTP/1.1");
