@@ -39,7 +39,7 @@ public:
         for (uint64_t aid = 1; aid <= 150; aid++) {
             const auto lamp = std::make_shared<hap::Accessory>();
             const auto service = std::make_shared<hap::Service>();
-            service->Type = "43";
+            service->Type = hap::service::Lightbulb;
             service->Chars = {hap::On(), hap::Brightness(), hap::Hue(), hap::Saturation()};
             lamp->AID = aid;
             lamp->Services = {hap::NewInfo({Format("Lamp {}", aid), "", "", "", "", {}}), service};

@@ -7,6 +7,20 @@
 
 namespace tarnwel::hap {
 
+void watcherList::add(std::weak_ptr<Watcher> watcher) {
+    const MutexLock lock(mutex);
+    all.push_back(std::move(watcher));
+}
+
+void watcherList::tell() const {
+    MutexLock lock(mutex);
+    const auto told = all;
+    lock.Unlock();
+    for (const auto& watcher : told) {
+        if (const auto live = watcher.lock()) live->Changed();
+    }
+}
+
 Characteristic::Characteristic(std::string type, ValueFormat format, Permissions perms,
                                const hap::Value& initial)
     : Type(std::move(type)),
@@ -20,7 +34,10 @@ Value Characteristic::Value() const {
 }
 
 void Characteristic::SetValue(const hap::Value& next) {
-    if (!store(Normalize(Format, next))) return;
+    if (store(Normalize(Format, next))) sendEvent();
+}
+
+void Characteristic::sendEvent() const {
     if (const auto server = publishedBy()) server->SendEvent(*this, {});
 }
 
@@ -54,15 +71,15 @@ Result<Value> Characteristic::read() {
     return Value();
 }
 
-bool Characteristic::store(const hap::Value& next) {
-    const MutexLock lock(mutex);
-    return replace(next);
-}
-
-bool Characteristic::replace(const hap::Value& next) {
-    stores++;
-    if (value == next) return false;
-    value = next;
+bool Characteristic::store(const hap::Value& next, std::optional<uint64_t> expected) {
+    {
+        const MutexLock lock(mutex);
+        if (expected && stores != *expected) return false;
+        stores++;
+        if (value == next) return false;
+        value = next;
+    }
+    watchers.tell();
     return true;
 }
 
@@ -71,9 +88,33 @@ uint64_t Characteristic::generation() const {
     return stores;
 }
 
-bool Characteristic::storeWritten(const hap::Value& next, uint64_t since) {
-    const MutexLock lock(mutex);
-    return stores == since && replace(next);
+Result<Value> Characteristic::checkWrite(const hap::Value& written, bool reachable) const {
+    if ((Perms & Write) == 0) return Fail(Status::ReadOnly);
+    if (!reachable) return Fail(Status::Unreachable);
+    auto checked = coerce(written);
+    if (!checked) return Fail(Status::InvalidValue);
+    return *std::move(checked);
+}
+
+Result<Characteristic::stored> Characteristic::write(const hap::Value& next,
+                                                     const Session& writer) {
+    const uint64_t before = generation();
+    TRY(auto taken, callDriver(next, writer));
+    const bool changed = (Perms & Read) != 0 && store(taken, before);
+    return stored{std::move(taken), changed};
+}
+
+Result<Value> Characteristic::callDriver(const hap::Value& next, const Session& writer) const {
+    if (OnWriteFrom) {
+        TRY(const auto taken, OnWriteFrom(next, writer));
+        return Normalize(Format, taken);
+    }
+    if (OnWriteValue) {
+        TRY(const auto taken, OnWriteValue(next));
+        return Normalize(Format, taken);
+    }
+    if (OnWrite) TRY(OnWrite(next));
+    return next;
 }
 
 std::optional<Value> Characteristic::coerce(const hap::Value& written) const {
@@ -133,13 +174,13 @@ bool Characteristic::inRange(double number) const {
     return number >= Min.value_or(lower) && number <= Max.value_or(upper);
 }
 
-CharacteristicPtr Service::Char(std::string_view type) const {
+CharacteristicPtr Service::Char(TypeCode type) const {
     const auto found = std::find_if(Chars.begin(), Chars.end(),
                                     [&](const auto& candidate) { return candidate->Type == type; });
     return found == Chars.end() ? nullptr : *found;
 }
 
-ServicePtr Accessory::Service(std::string_view type) const {
+ServicePtr Accessory::Service(TypeCode type) const {
     const auto found = std::find_if(Services.begin(), Services.end(),
                                     [&](const auto& candidate) { return candidate->Type == type; });
     return found == Services.end() ? nullptr : *found;
@@ -161,8 +202,27 @@ void Accessory::Number() {
     }
 }
 
+void Accessory::SetReachable(bool reachable) {
+    if (down.exchange(!reachable) == reachable) watchers.tell();
+}
+
+void Accessory::Watch(const std::weak_ptr<Watcher>& watcher) {
+    watchers.add(watcher);
+    for (const auto& service : Services) {
+        for (const auto& characteristic : service->Chars) characteristic->Watch(watcher);
+    }
+}
+
+Result<Value> WriteAsController(const Accessory& accessory, Characteristic& characteristic,
+                                const Value& value, const Session& writer) {
+    TRY(const auto checked, characteristic.checkWrite(value, accessory.Reachable()));
+    TRY(const auto done, characteristic.write(checked, writer));
+    if (done.changed) characteristic.sendEvent();
+    return done.value;
+}
+
 bool Press(const Service& service, int event) {
-    const auto button = service.Char("73");
+    const auto button = service.Char(characteristic::SwitchEvent);
     if (!button || event < 0 || event > 2) return false;
     const auto& valid = button->ValidValues;
     if (!valid.empty() && std::find(valid.begin(), valid.end(), event) == valid.end()) return false;

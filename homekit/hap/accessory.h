@@ -5,12 +5,13 @@
 #include <memory>
 #include <optional>
 #include <string>
-#include <string_view>
+#include <utility>
 #include <vector>
 
 #include "base/mutex.h"
 #include "base/result.h"
 #include "homekit/hap/status.h"
+#include "homekit/hap/types.h"
 #include "homekit/hap/value.h"
 
 namespace tarnwel::hap {
@@ -41,6 +42,26 @@ public:
                            const std::optional<Value>& value) = 0;
 };
 
+// Who follows an accessory from inside the program.
+class Watcher {
+public:
+    virtual ~Watcher() = default;
+    // One of its values has changed, in whatever way, or its reachability. Called on the thread that
+    // made the change, which may hold a driver's lock: take a note, wake somebody, and return.
+    virtual void Changed() = 0;
+};
+
+// The watchers of one thing. Those that have gone are passed over.
+class watcherList {
+public:
+    void add(std::weak_ptr<Watcher> watcher);
+    void tell() const;  // with no lock held
+
+private:
+    mutable Mutex mutex;
+    std::vector<std::weak_ptr<Watcher>> all GUARDED_BY(mutex);
+};
+
 // One value of a service: what it may be, what it is now, and what happens when Home writes it.
 //
 // The driver that made it sets the fields before publication and keeps it for the whole run; after
@@ -51,11 +72,11 @@ public:
     Characteristic(std::string type, ValueFormat format, Permissions perms,
                    const hap::Value& initial);
 
-    const std::string Type;  // short upper-case hexadecimal, as HomeKit writes it: "25"
+    const std::string Type;  // one of characteristic::…, or a whole UUID
     uint64_t IID = 0;        // 0 until it is numbered
     const ValueFormat Format;
     Permissions Perms;
-    std::string Unit;  // "percentage", "celsius", "arcdegrees", "seconds" or none
+    std::string Unit;  // one of unit::…, or none
     std::optional<double> Min;
     std::optional<double> Max;
     std::optional<double> Step;
@@ -75,21 +96,32 @@ public:
     void Update(const hap::Value& value);    // stores in silence
     void Send(const hap::Value& value) const;  // tells the controllers, stores nothing: a button
 
+    void Watch(std::weak_ptr<Watcher> watcher) { watchers.add(std::move(watcher)); }
+
     // For the accessory server.
+
+    struct stored {
+        hap::Value value;  // as the driver took it
+        bool changed;      // an event is due
+    };
 
     void publish(std::weak_ptr<Publisher> by, uint64_t accessory);
     uint64_t accessory() const;
     Result<hap::Value> read();  // asks OnRead and keeps its answer
     // A value that a controller wrote, in the format's kind; nothing when it is refused.
     std::optional<hap::Value> coerce(const hap::Value& written) const;
-    // Counts every store. A written value is only stored when none came in since the count was
-    // taken: true when that changed the value.
-    uint64_t generation() const;
-    bool storeWritten(const hap::Value& value, uint64_t since);
+    // The same after the checks of permission and reachability; the error is a Status.
+    Result<hap::Value> checkWrite(const hap::Value& written, bool reachable) const;
+    // Hands a checked value to the driver and stores it, unless the driver has stored one meanwhile:
+    // that is the newer. Sends no event.
+    Result<stored> write(const hap::Value& value, const Session& writer);
+    void sendEvent() const;
 
 private:
-    bool store(const hap::Value& value);  // both: whether that changed it
-    bool replace(const hap::Value& value) REQUIRES(mutex);
+    Result<hap::Value> callDriver(const hap::Value& value, const Session& writer) const;
+    uint64_t generation() const;  // counts every store, also of the same value
+    // True when that changed the value. Stores nothing when the generation is no longer `expected`.
+    bool store(const hap::Value& value, std::optional<uint64_t> expected = {});
     std::shared_ptr<Publisher> publishedBy() const;
     std::optional<hap::Value> coerceWhole(const hap::Value& written) const;
     bool inRange(double number) const;
@@ -99,6 +131,7 @@ private:
     uint64_t stores GUARDED_BY(mutex) = 0;
     std::weak_ptr<Publisher> publisher GUARDED_BY(mutex);
     uint64_t aid GUARDED_BY(mutex) = 0;
+    watcherList watchers;
 };
 
 using CharacteristicPtr = std::shared_ptr<Characteristic>;
@@ -111,7 +144,7 @@ struct Service {
     std::vector<std::shared_ptr<Service>> Linked;
     std::vector<CharacteristicPtr> Chars;
 
-    CharacteristicPtr Char(std::string_view type) const;  // the first of this type, or none
+    CharacteristicPtr Char(TypeCode type) const;  // the first of this type, or none
 };
 
 using ServicePtr = std::shared_ptr<Service>;
@@ -120,19 +153,29 @@ struct Accessory {
     uint64_t AID = 0;
     std::vector<ServicePtr> Services;  // the accessory information service first, with IID 1
 
-    ServicePtr Service(std::string_view type) const;  // the first of this type, or none
+    ServicePtr Service(TypeCode type) const;  // the first of this type, or none
     // Gives every service and characteristic that has none an instance id, in order, above the
     // largest there is.
     void Number();
 
-    void SetReachable(bool reachable) { down = !reachable; }
+    void SetReachable(bool reachable);
     bool Reachable() const { return !down; }
+
+    // Tells of reachability and of every characteristic that it has now.
+    void Watch(const std::weak_ptr<Watcher>& watcher);
 
 private:
     std::atomic<bool> down = false;
+    watcherList watchers;
 };
 
 using AccessoryPtr = std::shared_ptr<Accessory>;
+
+// Writes to one of the accessory's characteristics as a controller does: the same checks, the
+// driver's callback on this thread, the store, and an event for all who subscribed. Gives the value
+// as the driver took it; StatusOf an error is what a controller would be told.
+Result<Value> WriteAsController(const Accessory& accessory, Characteristic& characteristic,
+                                const Value& value, const Session& writer = {});
 
 // Presses the service's button: 0 once, 1 twice, 2 long. False when it has no such button or press.
 bool Press(const Service& service, int event);

@@ -4,18 +4,16 @@
 
 #include <cmath>
 
-#include "homekit/hap/makers.h"
+#include "homekit/hap/builder.h"
+#include "tests/kit/accessory/accessory.h"
 #include "tests/kit/octets.h"
 
 namespace tarnwel::hap {
 namespace {
 
+// A real number is told apart from a whole one.
 std::string text(const Value& value) {
-    if (value.Truth()) return *value.Truth() ? "true" : "false";
-    if (value.Whole()) return Format("{}", *value.Whole());
-    if (value.Real()) return "real " + ShortestNumber(*value.Real());
-    if (value.Text()) return Quote(*value.Text());
-    return "null";
+    return (value.Real() ? "real " : "") + kit::ValueText(value);
 }
 
 std::string text(const std::optional<Value>& value) { return value ? text(*value) : "refused"; }
@@ -98,14 +96,13 @@ TEST(Characteristic, OnlyChangesAndPressesAreSent) {
     const auto level = Brightness();
     level->SetValue(50);  // not published yet
     level->publish(server, 2);
-    const auto before = level->generation();
     level->SetValue(50);
-    EXPECT_EQ(level->generation(), before + 1) << "every store counts";
     level->SetValue(60);
     level->Update(70);
     level->Send(80);
-    EXPECT_EQ(ListText(server->events), "[8=60 8=80]");
     EXPECT_EQ(text(level->Value()), "70");
+    EXPECT_TRUE(WriteAsController({}, *level, 90));
+    EXPECT_EQ(ListText(server->events), "[8=60 8=80 8=90]");
 
     Service button;
     button.Chars = {SwitchEvent()};
@@ -118,12 +115,72 @@ TEST(Characteristic, OnlyChangesAndPressesAreSent) {
 }
 
 TEST(Characteristic, AWriteNeverReplacesANewerValue) {
+    const Accessory lamp;
     const auto level = Brightness();
-    const auto since = level->generation();
-    level->SetValue(30);  // the driver, while the write is on its way
-    EXPECT_FALSE(level->storeWritten(90, since));
+    level->OnWrite = [&](const Value& wanted) -> Result<void> {
+        if (wanted.WholeOr() > 80) level->SetValue(100);  // also counts when it is no change
+        return {};
+    };
+    ASSERT_TRUE(WriteAsController(lamp, *level, 90));
+    EXPECT_EQ(text(level->Value()), "100");
+    ASSERT_TRUE(WriteAsController(lamp, *level, 30));
     EXPECT_EQ(text(level->Value()), "30");
-    EXPECT_TRUE(level->storeWritten(90, level->generation()));
+}
+
+TEST(Accessory, TellsItsWatchersOfEveryChange) {
+    struct counter : Watcher {
+        int changes = 0;
+        void Changed() override { changes++; }
+    };
+    Accessory lamp;
+    const auto level = Brightness();
+    level->OnRead = [] { return Value(4); };
+    lamp.Services = {NewService(service::Lightbulb, {level})};
+    const auto watcher = std::make_shared<counter>();
+    lamp.Watch(std::make_shared<counter>());  // gone at once
+    lamp.Watch(watcher);
+    const std::pair<const char*, std::function<void()>> changes[] = {
+        {"set", [&] { level->SetValue(1); }},
+        {"stored in silence", [&] { level->Update(2); }},
+        {"written", [&] { EXPECT_TRUE(WriteAsController(lamp, *level, 3)); }},
+        {"read from the driver", [&] { EXPECT_TRUE(level->read()); }},
+        {"lost", [&] { lamp.SetReachable(false); }},
+        {"back", [&] { lamp.SetReachable(true); }},
+    };
+    for (const auto& [name, change] : changes) {
+        watcher->changes = 0;
+        change();
+        change();  // the same again is no change
+        EXPECT_EQ(watcher->changes, 1) << name;
+    }
+}
+
+TEST(Builder, IdsFollowThePartsAndNotTheOrder) {
+    kit::MemoryIDs ids;
+    const auto receiver = [&](const std::vector<std::string>& inputs) {
+        Builder made(ids, "av:1", {.Name = "Den", .Serial = "1"});
+        made.Reserve("info");
+        const auto tv = made.AddPrimary("tv", service::Television, {Active(), nullptr, Mute()});
+        for (const auto& input : inputs) {
+            tv->Linked.push_back(made.Add(input, service::InputSource, {Name(input)}));
+        }
+        return made.Build();
+    };
+    ASSERT_TRUE(receiver({"CD", "DVD"}));
+    EXPECT_EQ(kit::AccessoryText(**receiver({"TV", "DVD"})),
+              R"(2: Den, Default-Manufacturer, Default-Model, 1, 1.0.0
+32 D8 primary linked [80 64]
+  33 B0 uint8 pr,pw,ev 0..1 step 1 valid [0 1] = 0
+  34 11A bool pr,pw,ev = false
+80 D9
+  81 23 string pr = "TV"
+64 D9
+  65 23 string pr = "DVD"
+)");
+
+    Builder crowded(ids, "av:2", {});
+    crowded.Add("all", service::Switch, std::vector(16, On()));
+    EXPECT_EQ(crowded.Build().error().Text(), "bridge: bad block or too many characteristics");
 }
 
 TEST(Accessory, NumbersWhatHasNoInstanceId) {

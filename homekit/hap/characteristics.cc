@@ -152,10 +152,8 @@ connection::outcome connection::writeOne(const written& item) {
         subscribe(name, *item.ev);  // whatever becomes of the value
     }
     if (item.value.IsNull()) return {};
-    if ((characteristic->Perms & Write) == 0) return {Status::ReadOnly};
-    if (!found.reachable()) return {Status::Unreachable};
-    const auto value = characteristic->coerce(fromJson(item.value));
-    return value ? writeValue(name, *characteristic, *value) : outcome{Status::InvalidValue};
+    const auto value = characteristic->checkWrite(fromJson(item.value), found.reachable());
+    return value ? writeValue(name, *characteristic, *value) : outcome{StatusOf(value.error())};
 }
 
 void connection::subscribe(const key& name, bool wanted) {
@@ -169,35 +167,17 @@ void connection::subscribe(const key& name, bool wanted) {
 
 connection::outcome connection::writeValue(const key& name, Characteristic& characteristic,
                                            const Value& value) {
-    // Taken before the driver is called: what it stores meanwhile is newer than this write.
-    const uint64_t since = characteristic.generation();
-    const auto result = callDriver(characteristic, value);
-    if (!result) {
-        server.log(Format("hap: write {}.{}: {}", name.aid, name.iid, result.error()));
-        return {StatusOf(result.error())};
+    Session writer{controller->ID, Copy(shared)};
+    const crypto::Wiper wiper(writer.Shared);
+    const auto done = characteristic.write(value, writer);
+    if (!done) {
+        server.log(Format("hap: write {}.{}: {}", name.aid, name.iid, done.error()));
+        return {StatusOf(done.error())};
     }
-    if ((characteristic.Perms & Read) != 0 && characteristic.storeWritten(*result, since)) {
-        server.sendEvent(characteristic, {}, this);
-    }
+    if (done->changed) server.sendEvent(characteristic, {}, this);
     const bool fromDriver = characteristic.OnWriteFrom || characteristic.OnWriteValue;
     if (!fromDriver || (characteristic.Perms & WriteResponse) == 0) return {};
-    return {Status::Ok, *result};
-}
-
-// The value to store.
-Result<Value> connection::callDriver(Characteristic& characteristic, const Value& value) {
-    if (characteristic.OnWriteFrom) {
-        Session writer{controller->ID, Copy(shared)};
-        const crypto::Wiper wiper(writer.Shared);
-        TRY(const auto stored, characteristic.OnWriteFrom(value, writer));
-        return Normalize(characteristic.Format, stored);
-    }
-    if (characteristic.OnWriteValue) {
-        TRY(const auto stored, characteristic.OnWriteValue(value));
-        return Normalize(characteristic.Format, stored);
-    }
-    if (characteristic.OnWrite) TRY(characteristic.OnWrite(value));
-    return value;
+    return {Status::Ok, done->value};
 }
 
 }  // namespace tarnwel::hap

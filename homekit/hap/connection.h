@@ -58,7 +58,6 @@ private:
     outcome writeOne(const written& item);
     void subscribe(const key& name, bool wanted);
     outcome writeValue(const key& name, Characteristic& characteristic, const Value& value);
-    Result<Value> callDriver(Characteristic& characteristic, const Value& value);
 
     bool send(int status, std::string_view type = "", std::string_view body = "");
     bool sendAccessories();

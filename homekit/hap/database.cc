@@ -18,7 +18,8 @@ constexpr size_t maxAccessories = 150;
 bool take(std::set<uint64_t>& taken, uint64_t id) { return id != 0 && taken.insert(id).second; }
 
 Result<void> checkServices(const std::vector<ServicePtr>& services) {
-    if (services.empty() || services[0]->Type != "3E" || services[0]->IID != 1) {
+    if (services.empty() || services[0]->Type != service::AccessoryInformation ||
+        services[0]->IID != 1) {
         return Error("the first service must be accessory information, IID 1");
     }
     std::set<uint64_t> iids;
@@ -84,7 +85,7 @@ Result<std::shared_ptr<const database>> database::of(const std::vector<Accessory
     made->pieces = {{"{\"accessories\":["}};
     for (const auto& accessory : accessories) made->add(accessory);
     made->write("]}");
-    made->identifyFirst = accessories[0]->Services[0]->Char("14");
+    made->identifyFirst = accessories[0]->Services[0]->Char(characteristic::Identify);
     return std::shared_ptr<const database>(made);
 }
 

@@ -6,40 +6,56 @@ namespace tarnwel::hap {
 
 namespace {
 
-// A choice among the given numbers that starts at the first.
-CharacteristicPtr chosen(NumberMaker maker, std::vector<int64_t> valid) {
-    maker.Initial = valid.empty() ? 0 : static_cast<double>(valid.front());
-    auto made = maker();
-    made->ValidValues = std::move(valid);
-    return made;
+// A writable choice that starts at the first of its valid values.
+CharacteristicPtr choice(TypeCode type, int max, std::vector<int64_t> valid) {
+    const int first = valid.empty() ? 0 : static_cast<int>(valid.front());
+    return EnumMaker{
+        .Type = type, .Perms = ReadWriteNotify, .Max = max, .Initial = first}(std::move(valid));
 }
 
-std::string textOr(const std::string& text, const char* otherwise) {
-    return text.empty() ? otherwise : text;
+CharacteristicPtr textOr(TypeCode type, const std::string& text, const char* otherwise) {
+    return TextMaker{.Type = type}(text.empty() ? otherwise : text);
 }
 
 }  // namespace
 
-CharacteristicPtr NewChar(std::string_view type, ValueFormat format, Permissions perms,
+CharacteristicPtr NewChar(TypeCode type, ValueFormat format, Permissions perms,
                           const Value& initial) {
     return std::make_shared<Characteristic>(std::string(type), format, perms, initial);
 }
 
-CharacteristicPtr TLV(std::string_view type, const Bytes& initial, Permissions perms) {
+CharacteristicPtr TLV(TypeCode type, const Bytes& initial, Permissions perms) {
     return NewChar(type, ValueFormat::Tlv8, perms, initial);
 }
 
-CharacteristicPtr NumberMaker::operator()() const {
+CharacteristicPtr FlagMaker::operator()() const {
+    return NewChar(Type, ValueFormat::Bool, Perms, Initial);
+}
+
+CharacteristicPtr EnumMaker::operator()(std::vector<int64_t> validValues) const {
+    const NumberMaker number{.Type = Type,
+                             .Perms = Perms,
+                             .Range = {.Min = 0, .Max = Max, .Step = 1},
+                             .Initial = static_cast<double>(Initial)};
+    return number(std::move(validValues));
+}
+
+CharacteristicPtr PercentMaker::operator()() const {
+    return NumberMaker{.Type = Type,
+                       .Format = Format,
+                       .Perms = Perms,
+                       .Unit = unit::Percentage,
+                       .Range = {.Min = 0, .Max = 100, .Step = 1},
+                       .Initial = static_cast<double>(Initial)}();
+}
+
+CharacteristicPtr NumberMaker::operator()(std::vector<int64_t> validValues) const {
     auto made = NewChar(Type, Format, Perms, Initial);
     made->Unit = Unit;
-    if (Bounded) {
-        made->Min = Min;
-        made->Max = Max;
-    }
-    if (Step > 0) made->Step = Step;
-    for (const auto value : Valid) {
-        if (value >= 0) made->ValidValues.push_back(value);
-    }
+    made->Min = Range.Min;
+    made->Max = Range.Max;
+    made->Step = Range.Step;
+    made->ValidValues = std::move(validValues);
     return made;
 }
 
@@ -51,8 +67,20 @@ CharacteristicPtr TlvMaker::operator()(const Bytes& initial) const {
     return TLV(Type, initial, Perms);
 }
 
+CharacteristicPtr Active() { return choice(characteristic::Active, 1, {0, 1}); }
+
+CharacteristicPtr SecurityTargetState() {
+    constexpr int atHome = 0;
+    constexpr int away = 1;
+    constexpr int disarmed = 3;
+    return EnumMaker{.Type = characteristic::SecurityTargetState,
+                     .Perms = ReadWriteNotify,
+                     .Max = disarmed,
+                     .Initial = disarmed}({atHome, away, disarmed});
+}
+
 CharacteristicPtr SwitchEvent() {
-    auto made = NewChar("73", ValueFormat::Uint8, ReadNotify, {});
+    auto made = NewChar(characteristic::SwitchEvent, ValueFormat::Uint8, ReadNotify, {});
     made->Min = 0;
     made->Max = 2;
     made->Step = 1;
@@ -61,78 +89,87 @@ CharacteristicPtr SwitchEvent() {
 }
 
 CharacteristicPtr ServiceLabelIndex(int index) {
-    NumberMaker maker{"CB", ValueFormat::Uint8, Read, static_cast<double>(index)};
-    maker.Bounded = true;
-    maker.Min = 1;
-    maker.Max = 255;
-    maker.Step = 1;
-    return maker();
+    return NumberMaker{.Type = characteristic::ServiceLabelIndex,
+                       .Perms = Read,
+                       .Range = {.Min = 1, .Max = 255, .Step = 1},
+                       .Initial = static_cast<double>(index)}();
 }
 
-CharacteristicPtr ValveType(int type) { return enumChar("D5", 3, ReadNotify, type)(); }
+CharacteristicPtr ValveType(int type) {
+    return EnumMaker{.Type = characteristic::ValveType, .Max = 3, .Initial = type}();
+}
 
 CharacteristicPtr SensorUUID(const std::array<uint8_t, 16>& id) {
-    return NewChar("805B", ValueFormat::Data, Read, Bytes(id.begin(), id.end()));
+    return NewChar(characteristic::SensorUUID, ValueFormat::Data, Read,
+                   Bytes(id.begin(), id.end()));
 }
 
 CharacteristicPtr ColorTemperature(int min, int max) {
     if (min <= 0) min = 140;
     if (max <= 0) max = 500;
-    auto made = NewChar("CE", ValueFormat::Int, ReadWriteNotify, min + (max - min) / 2);
-    made->Min = min;
-    made->Max = max;
-    made->Step = 1;
-    return made;
+    const int middle = min + (max - min) / 2;
+    return NumberMaker{.Type = characteristic::ColorTemperature,
+                       .Format = ValueFormat::Int,
+                       .Perms = ReadWriteNotify,
+                       .Range = {.Min = min, .Max = max, .Step = 1},
+                       .Initial = static_cast<double>(middle)}();
 }
 
 CharacteristicPtr TargetTemperature(double min, double max) {
     if (min <= 0) min = 10;
     if (max <= 0) max = 38;
-    return NumberMaker{"35", ValueFormat::Float, ReadWriteNotify, min, "celsius", true, min, max,
-                       0.1}();
+    return NumberMaker{.Type = characteristic::TargetTemperature,
+                       .Format = ValueFormat::Float,
+                       .Perms = ReadWriteNotify,
+                       .Unit = unit::Celsius,
+                       .Range = {.Min = min, .Max = max, .Step = 0.1},
+                       .Initial = min}();
 }
 
 CharacteristicPtr TargetHeatingCooling(std::vector<int64_t> valid) {
-    auto made = enumChar("33", 3, ReadWriteNotify)();
-    made->ValidValues = std::move(valid);
-    return made;
+    return EnumMaker{.Type = characteristic::TargetHeatingCooling,
+                     .Perms = ReadWriteNotify,
+                     .Max = 3}(std::move(valid));
 }
 
 CharacteristicPtr TargetHumidifierState(std::vector<int64_t> valid) {
-    return chosen(enumChar("B4", 2, ReadWriteNotify), std::move(valid));
+    return choice(characteristic::TargetHumidifierState, 2, std::move(valid));
 }
 
 CharacteristicPtr DisplayUnits(std::vector<int64_t> valid) {
-    return chosen(enumChar("36", 1, ReadWriteNotify), std::move(valid));
+    return choice(characteristic::DisplayUnits, 1, std::move(valid));
 }
 
-CharacteristicPtr WebRTCControl(std::string_view type) {
+CharacteristicPtr WebRTCControl(TypeCode type) {
     return TLV(type, {}, Read | Write | WriteResponse);
 }
 
+ServicePtr NewService(TypeCode type, std::vector<CharacteristicPtr> characteristics) {
+    auto made = std::make_shared<Service>();
+    made->Type = type;
+    made->Chars = std::move(characteristics);
+    std::erase(made->Chars, nullptr);
+    return made;
+}
+
 ServicePtr NewInfo(const Info& info) {
-    auto identify = NewChar("14", ValueFormat::Bool, Write, false);
+    const auto identify = FlagMaker{.Type = characteristic::Identify, .Perms = Write}();
     identify->OnWrite = [call = info.Identify](const Value&) -> Result<void> {
         if (call) call();
         return {};
     };
-    auto service = std::make_shared<Service>();
-    service->Type = "3E";
-    service->IID = 1;
-    service->Chars = {identify,
-                      TextMaker{"20"}(textOr(info.Manufacturer, "Default-Manufacturer")),
-                      TextMaker{"21"}(textOr(info.Model, "Default-Model")),
-                      Name(info.Name),
-                      TextMaker{"30"}(textOr(info.Serial, "Default-SerialNumber")),
-                      TextMaker{"52"}(textOr(info.Firmware, "1.0.0"))};
-    return service;
+    auto made = NewService(
+        service::AccessoryInformation,
+        {identify, textOr(characteristic::Manufacturer, info.Manufacturer, "Default-Manufacturer"),
+         textOr(characteristic::Model, info.Model, "Default-Model"), Name(info.Name),
+         textOr(characteristic::SerialNumber, info.Serial, "Default-SerialNumber"),
+         textOr(characteristic::FirmwareRevision, info.Firmware, "1.0.0")});
+    made->IID = 1;
+    return made;
 }
 
 ServicePtr NewProtocolInfo() {
-    auto service = std::make_shared<Service>();
-    service->Type = "A2";
-    service->Chars = {Version("1.1.0")};
-    return service;
+    return NewService(service::ProtocolInformation, {Version("1.1.0")});
 }
 
 }  // namespace tarnwel::hap

@@ -2,167 +2,237 @@
 
 #include <array>
 #include <functional>
+#include <optional>
 #include <string>
 #include <string_view>
 #include <vector>
 
 #include "homekit/hap/accessory.h"
-
-namespace tarnwel::hap {
+#include "homekit/hap/types.h"
 
 // HomeKit's common characteristics, one row each, called like a function: `auto on = hap::On();`
-// gives a new characteristic without an instance id.
+// gives a new characteristic without an instance id. A driver writes rows of its own for the rest:
+//
+//     constexpr hap::EnumMaker sleepMode{
+//         .Type = hap::characteristic::SleepDiscoveryMode, .Max = 1, .Initial = 1};
+namespace tarnwel::hap {
 
 inline constexpr Permissions ReadNotify = Read | Notify;
 inline constexpr Permissions ReadWriteNotify = Read | Write | Notify;
 
-// For what no row covers. Without an initial value reads give null.
-CharacteristicPtr NewChar(std::string_view type, ValueFormat format, Permissions perms,
-                          const Value& initial);
-CharacteristicPtr TLV(std::string_view type, const Bytes& initial, Permissions perms);
+namespace unit {
+inline constexpr std::string_view Percentage = "percentage";
+inline constexpr std::string_view Celsius = "celsius";
+inline constexpr std::string_view ArcDegrees = "arcdegrees";
+inline constexpr std::string_view Seconds = "seconds";
+inline constexpr std::string_view Lux = "lux";
+}  // namespace unit
 
-struct NumberMaker {
-    std::string_view Type;
-    ValueFormat Format;
-    Permissions Perms;
-    double Initial = 0;
-    std::string_view Unit = "";
-    bool Bounded = false;  // whether Min and Max count
-    double Min = 0;
-    double Max = 0;
-    double Step = 0;                             // 0 is none
-    std::array<int8_t, 3> Valid = {-1, -1, -1};  // -1 is none
+// For what no kind of row covers. Without an initial value reads give null.
+CharacteristicPtr NewChar(TypeCode type, ValueFormat format, Permissions perms,
+                          const Value& initial);
+CharacteristicPtr TLV(TypeCode type, const Bytes& initial, Permissions perms);
+
+struct FlagMaker {
+    TypeCode Type;
+    Permissions Perms = ReadNotify;
+    bool Initial = false;
 
     CharacteristicPtr operator()() const;
 };
 
+// A uint8 from 0 to Max in steps of 1.
+struct EnumMaker {
+    TypeCode Type;
+    Permissions Perms = ReadNotify;
+    int Max = 1;
+    int Initial = 0;
+
+    CharacteristicPtr operator()(std::vector<int64_t> validValues = {}) const;
+};
+
+// From 0 to 100 in steps of 1.
+struct PercentMaker {
+    TypeCode Type;
+    ValueFormat Format = ValueFormat::Float;
+    Permissions Perms = ReadNotify;
+    int Initial = 0;
+
+    CharacteristicPtr operator()() const;
+};
+
+struct Bounds {
+    std::optional<double> Min = {};
+    std::optional<double> Max = {};
+    std::optional<double> Step = {};
+};
+
+struct NumberMaker {
+    TypeCode Type;
+    ValueFormat Format = ValueFormat::Uint8;
+    Permissions Perms = ReadNotify;
+    std::string_view Unit = {};
+    Bounds Range = {};
+    double Initial = 0;
+
+    CharacteristicPtr operator()(std::vector<int64_t> validValues = {}) const;
+};
+
 struct TextMaker {
-    std::string_view Type;
+    TypeCode Type;
     Permissions Perms = Read;
 
     CharacteristicPtr operator()(const std::string& text) const;
 };
 
 struct TlvMaker {
-    std::string_view Type;
-    Permissions Perms;
+    TypeCode Type;
+    Permissions Perms = Read;
 
     CharacteristicPtr operator()(const Bytes& initial = {}) const;
 };
 
-constexpr NumberMaker boolChar(std::string_view type, Permissions perms, bool initial = false) {
-    return {type, ValueFormat::Bool, perms, initial ? 1.0 : 0.0};
-}
+inline constexpr FlagMaker On{.Type = characteristic::On, .Perms = ReadWriteNotify};
+inline constexpr FlagMaker MotionDetected{.Type = characteristic::MotionDetected};
+inline constexpr FlagMaker StatusActive{.Type = characteristic::StatusActive, .Initial = true};
+inline constexpr FlagMaker ManuallyDisabled{.Type = characteristic::ManuallyDisabled};
+inline constexpr FlagMaker Mute{.Type = characteristic::Mute, .Perms = ReadWriteNotify};
+inline constexpr FlagMaker OutletInUse{.Type = characteristic::OutletInUse};
+inline constexpr FlagMaker StreamingEnabled{.Type = characteristic::StreamingEnabled,
+                                            .Perms = ReadWriteNotify | TimedWrite,
+                                            .Initial = true};
+inline constexpr FlagMaker OperatingModeIndicator{.Type = characteristic::OperatingModeIndicator,
+                                                  .Perms = ReadWriteNotify | TimedWrite,
+                                                  .Initial = true};
+inline constexpr FlagMaker MotionEnabled{
+    .Type = characteristic::MotionEnabled, .Perms = ReadWriteNotify | TimedWrite, .Initial = true};
 
-constexpr NumberMaker enumChar(std::string_view type, double max, Permissions perms,
-                               double initial = 0, std::array<int8_t, 3> valid = {-1, -1, -1}) {
-    return {type, ValueFormat::Uint8, perms, initial, "", true, 0, max, 1, valid};
-}
+inline constexpr EnumMaker InUse{.Type = characteristic::InUse, .Max = 1};
+inline constexpr EnumMaker IsConfigured{
+    .Type = characteristic::IsConfigured, .Perms = ReadWriteNotify, .Max = 1, .Initial = 1};
+inline constexpr EnumMaker ProgramMode{.Type = characteristic::ProgramMode, .Max = 2};
+inline constexpr EnumMaker StatusFault{.Type = characteristic::StatusFault, .Max = 1};
+inline constexpr EnumMaker StatusLowBattery{.Type = characteristic::StatusLowBattery, .Max = 1};
+inline constexpr EnumMaker ChargingState{.Type = characteristic::ChargingState, .Max = 2};
+inline constexpr EnumMaker ContactState{.Type = characteristic::ContactState, .Max = 1};
+inline constexpr EnumMaker LeakDetected{.Type = characteristic::LeakDetected, .Max = 1};
+inline constexpr EnumMaker OccupancyDetected{.Type = characteristic::OccupancyDetected, .Max = 1};
+inline constexpr EnumMaker SmokeDetected{.Type = characteristic::SmokeDetected, .Max = 1};
+inline constexpr EnumMaker CODetected{.Type = characteristic::CODetected, .Max = 1};
+inline constexpr EnumMaker LockCurrentState{
+    .Type = characteristic::LockCurrentState, .Max = 3, .Initial = 3};
+inline constexpr EnumMaker LockTargetState{
+    .Type = characteristic::LockTargetState, .Perms = ReadWriteNotify, .Max = 1};
+inline constexpr EnumMaker SecurityCurrentState{
+    .Type = characteristic::SecurityCurrentState, .Max = 4, .Initial = 3};
+inline constexpr EnumMaker CurrentHeatingCooling{.Type = characteristic::CurrentHeatingCooling,
+                                                 .Max = 2};
+inline constexpr EnumMaker CurrentHumidifierState{.Type = characteristic::CurrentHumidifierState,
+                                                  .Max = 3};
+inline constexpr EnumMaker ThirdPartyCameraActive{
+    .Type = characteristic::ThirdPartyCameraActive, .Max = 1, .Initial = 1};
+inline constexpr EnumMaker RecordingAudioActive{
+    .Type = characteristic::RecordingAudioActive, .Perms = ReadWriteNotify | TimedWrite, .Max = 1};
+inline constexpr EnumMaker HomeKitCameraActive{
+    .Type = characteristic::HomeKitCameraActive, .Perms = ReadWriteNotify, .Max = 1, .Initial = 1};
+inline constexpr EnumMaker EventSnapshotsActive{
+    .Type = characteristic::EventSnapshotsActive, .Perms = ReadWriteNotify, .Max = 1, .Initial = 1};
+inline constexpr EnumMaker PeriodicSnapshotsActive{.Type = characteristic::PeriodicSnapshotsActive,
+                                                   .Perms = ReadWriteNotify,
+                                                   .Max = 1,
+                                                   .Initial = 1};
 
-constexpr NumberMaker toggle(std::string_view type) {
-    return enumChar(type, 1, ReadWriteNotify, 1);
-}
+inline constexpr PercentMaker CurrentHumidity{.Type = characteristic::CurrentHumidity};
+inline constexpr PercentMaker HumidifierThreshold{.Type = characteristic::HumidifierThreshold,
+                                                  .Perms = ReadWriteNotify};
+inline constexpr PercentMaker RotationSpeed{.Type = characteristic::RotationSpeed,
+                                            .Perms = ReadWriteNotify};
+inline constexpr PercentMaker WaterLevel{.Type = characteristic::WaterLevel};
+inline constexpr PercentMaker Saturation{.Type = characteristic::Saturation,
+                                         .Perms = ReadWriteNotify};
+inline constexpr PercentMaker BatteryLevel{.Type = characteristic::BatteryLevel,
+                                           .Format = ValueFormat::Uint8};
+inline constexpr PercentMaker Volume{.Type = characteristic::Volume,
+                                     .Format = ValueFormat::Uint8,
+                                     .Perms = ReadWriteNotify,
+                                     .Initial = 100};
+inline constexpr PercentMaker Brightness{.Type = characteristic::Brightness,
+                                         .Format = ValueFormat::Int,
+                                         .Perms = ReadWriteNotify,
+                                         .Initial = 100};
 
-constexpr NumberMaker onOff(std::string_view type) {
-    return boolChar(type, ReadWriteNotify | TimedWrite, true);
-}
+inline constexpr NumberMaker SetDuration{.Type = characteristic::SetDuration,
+                                         .Format = ValueFormat::Uint32,
+                                         .Perms = ReadWriteNotify,
+                                         .Unit = unit::Seconds,
+                                         .Range = {.Min = 0, .Max = 3600, .Step = 1}};
+inline constexpr NumberMaker RemainingDuration{.Type = characteristic::RemainingDuration,
+                                               .Format = ValueFormat::Uint32,
+                                               .Unit = unit::Seconds,
+                                               .Range = {.Min = 0, .Max = 3600, .Step = 1}};
+inline constexpr NumberMaker CurrentTemperature{.Type = characteristic::CurrentTemperature,
+                                                .Format = ValueFormat::Float,
+                                                .Unit = unit::Celsius,
+                                                .Range = {.Min = -270, .Max = 100, .Step = 0.1}};
+inline constexpr NumberMaker Hue{.Type = characteristic::Hue,
+                                 .Format = ValueFormat::Float,
+                                 .Perms = ReadWriteNotify,
+                                 .Unit = unit::ArcDegrees,
+                                 .Range = {.Min = 0, .Max = 360}};
+inline constexpr NumberMaker ActiveTransitionCount{.Type = characteristic::ActiveTransitionCount,
+                                                   .Format = ValueFormat::Uint8};
+inline constexpr NumberMaker WebRTCActiveSessions{.Type = characteristic::WebRTCActiveSessions,
+                                                  .Format = ValueFormat::Uint8,
+                                                  .Range = {.Min = 0, .Max = 255}};
 
-constexpr NumberMaker percentChar(std::string_view type, Permissions perms) {
-    return {type, ValueFormat::Float, perms, 0, "percentage", true, 0, 100, 1};
-}
+inline constexpr TextMaker Name{.Type = characteristic::Name};
+inline constexpr TextMaker Version{.Type = characteristic::Version};
+inline constexpr TextMaker ConfiguredName{.Type = characteristic::ConfiguredName,
+                                          .Perms = ReadWriteNotify};
 
-constexpr NumberMaker secondsChar(std::string_view type, Permissions perms) {
-    return {type, ValueFormat::Uint32, perms, 0, "seconds", true, 0, 3600, 1};
-}
+inline constexpr TlvMaker SupportedVideo{.Type = characteristic::SupportedVideo};
+inline constexpr TlvMaker SupportedAudio{.Type = characteristic::SupportedAudio};
+inline constexpr TlvMaker SupportedRTP{.Type = characteristic::SupportedRTP};
+inline constexpr TlvMaker SelectedStream{.Type = characteristic::SelectedStream,
+                                         .Perms = Read | Write};
+inline constexpr TlvMaker SetupEndpoints{.Type = characteristic::SetupEndpoints,
+                                         .Perms = Read | Write};
+inline constexpr TlvMaker StreamingStatus{.Type = characteristic::StreamingStatus,
+                                          .Perms = ReadNotify};
+inline constexpr TlvMaker SupportedDataStream{.Type = characteristic::SupportedDataStream};
+inline constexpr TlvMaker SetupDataStream{.Type = characteristic::SetupDataStream,
+                                          .Perms = Read | Write | WriteResponse};
+inline constexpr TlvMaker TransitionControl{.Type = characteristic::TransitionControl,
+                                            .Perms = Read | Write | WriteResponse};
+inline constexpr TlvMaker SupportedTransitions{.Type = characteristic::SupportedTransitions};
+inline constexpr TlvMaker SupportedRecording{.Type = characteristic::SupportedRecording,
+                                             .Perms = ReadNotify};
+inline constexpr TlvMaker SupportedVideoRecording{.Type = characteristic::SupportedVideoRecording,
+                                                  .Perms = ReadNotify};
+inline constexpr TlvMaker SupportedAudioRecording{.Type = characteristic::SupportedAudioRecording,
+                                                  .Perms = ReadNotify};
+inline constexpr TlvMaker SelectedRecording{.Type = characteristic::SelectedRecording,
+                                            .Perms = ReadWriteNotify};
+inline constexpr TlvMaker CapabilitiesConfig{.Type = characteristic::CapabilitiesConfig};
+inline constexpr TlvMaker CameraZones{.Type = characteristic::CameraZones, .Perms = Read | Write};
+inline constexpr TlvMaker SupportedVideoTiers{.Type = characteristic::SupportedVideoTiers,
+                                              .Perms = ReadNotify};
+inline constexpr TlvMaker SupportedAudioTiers{.Type = characteristic::SupportedAudioTiers,
+                                              .Perms = ReadNotify};
+inline constexpr TlvMaker RTPStreamingControl{.Type = characteristic::RTPStreamingControl,
+                                              .Perms = Read | Write | WriteResponse};
+inline constexpr TlvMaker WebRTCSupportedVideo{.Type = characteristic::WebRTCSupportedVideo,
+                                               .Perms = ReadNotify};
+inline constexpr TlvMaker WebRTCSupportedAudio{.Type = characteristic::WebRTCSupportedAudio,
+                                               .Perms = ReadNotify};
+inline constexpr TlvMaker ContributingSensors{.Type = characteristic::ContributingSensors,
+                                              .Perms = ReadNotify};
 
-inline constexpr NumberMaker On = boolChar("25", ReadWriteNotify);
-inline constexpr NumberMaker MotionDetected = boolChar("22", ReadNotify);
-inline constexpr NumberMaker StatusActive = boolChar("75", ReadNotify, true);
-inline constexpr NumberMaker ManuallyDisabled = boolChar("227", ReadNotify);
-inline constexpr NumberMaker Mute = boolChar("11A", ReadWriteNotify);
-inline constexpr NumberMaker OutletInUse = boolChar("26", ReadNotify);
-inline constexpr NumberMaker StreamingEnabled = onOff("8041");
-inline constexpr NumberMaker OperatingModeIndicator = onOff("21D");
-inline constexpr NumberMaker MotionEnabled = onOff("8087");
+// Those with a list of valid values, or with parameters.
 
-inline constexpr NumberMaker Active = enumChar("B0", 1, ReadWriteNotify, 0, {0, 1, -1});
-inline constexpr NumberMaker InUse = enumChar("D2", 1, ReadNotify);
-inline constexpr NumberMaker IsConfigured = enumChar("D6", 1, ReadWriteNotify, 1);
-inline constexpr NumberMaker ProgramMode = enumChar("D1", 2, ReadNotify);
-inline constexpr NumberMaker StatusFault = enumChar("77", 1, ReadNotify);
-inline constexpr NumberMaker StatusLowBattery = enumChar("79", 1, ReadNotify);
-inline constexpr NumberMaker ChargingState = enumChar("8F", 2, ReadNotify);
-inline constexpr NumberMaker ContactState = enumChar("6A", 1, ReadNotify);
-inline constexpr NumberMaker LeakDetected = enumChar("70", 1, ReadNotify);
-inline constexpr NumberMaker OccupancyDetected = enumChar("71", 1, ReadNotify);
-inline constexpr NumberMaker SmokeDetected = enumChar("76", 1, ReadNotify);
-inline constexpr NumberMaker CODetected = enumChar("69", 1, ReadNotify);
-inline constexpr NumberMaker LockCurrentState = enumChar("1D", 3, ReadNotify, 3);
-inline constexpr NumberMaker LockTargetState = enumChar("1E", 1, ReadWriteNotify);
-inline constexpr NumberMaker SecurityCurrentState = enumChar("66", 4, ReadNotify, 3);
-inline constexpr NumberMaker SecurityTargetState = enumChar("67", 3, ReadWriteNotify, 3, {0, 1, 3});
-inline constexpr NumberMaker CurrentHeatingCooling = enumChar("F", 2, ReadNotify);
-inline constexpr NumberMaker CurrentHumidifierState = enumChar("B3", 3, ReadNotify);
-inline constexpr NumberMaker ThirdPartyCameraActive = enumChar("21C", 1, ReadNotify, 1);
-inline constexpr NumberMaker HomeKitCameraActive = toggle("21B");
-inline constexpr NumberMaker EventSnapshotsActive = toggle("223");
-inline constexpr NumberMaker PeriodicSnapshotsActive = toggle("225");
-inline constexpr NumberMaker RecordingAudioActive =
-    enumChar("226", 1, ReadWriteNotify | TimedWrite, 0);
-
-inline constexpr NumberMaker CurrentHumidity = percentChar("10", ReadNotify);
-inline constexpr NumberMaker HumidifierThreshold = percentChar("CA", ReadWriteNotify);
-inline constexpr NumberMaker RotationSpeed = percentChar("29", ReadWriteNotify);
-inline constexpr NumberMaker WaterLevel = percentChar("B5", ReadNotify);
-inline constexpr NumberMaker SetDuration = secondsChar("D3", ReadWriteNotify);
-inline constexpr NumberMaker RemainingDuration = secondsChar("D4", ReadNotify);
-
-inline constexpr NumberMaker BatteryLevel = {
-    "68", ValueFormat::Uint8, ReadNotify, 0, "percentage", true, 0, 100, 1};
-inline constexpr NumberMaker Volume = {
-    "119", ValueFormat::Uint8, ReadWriteNotify, 100, "percentage", true, 0, 100, 1};
-inline constexpr NumberMaker Brightness = {
-    "8", ValueFormat::Int, ReadWriteNotify, 100, "percentage", true, 0, 100, 1};
-inline constexpr NumberMaker CurrentTemperature = {
-    "11", ValueFormat::Float, ReadNotify, 0, "celsius", true, -270, 100, 0.1};
-inline constexpr NumberMaker Hue = {
-    "13", ValueFormat::Float, ReadWriteNotify, 0, "arcdegrees", true, 0, 360};
-inline constexpr NumberMaker Saturation = {
-    "2F", ValueFormat::Float, ReadWriteNotify, 0, "percentage", true, 0, 100, 1};
-inline constexpr NumberMaker ActiveTransitionCount = {"24B", ValueFormat::Uint8, ReadNotify};
-inline constexpr NumberMaker WebRTCActiveSessions = {
-    "8057", ValueFormat::Uint8, ReadNotify, 0, "", true, 0, 255};
-
-inline constexpr TextMaker Name{"23"};
-inline constexpr TextMaker Version{"37"};
-inline constexpr TextMaker ConfiguredName{"E3", ReadWriteNotify};
-
-inline constexpr TlvMaker SupportedVideo{"114", Read};
-inline constexpr TlvMaker SupportedAudio{"115", Read};
-inline constexpr TlvMaker SupportedRTP{"116", Read};
-inline constexpr TlvMaker SelectedStream{"117", Read | Write};
-inline constexpr TlvMaker SetupEndpoints{"118", Read | Write};
-inline constexpr TlvMaker StreamingStatus{"120", ReadNotify};
-inline constexpr TlvMaker SupportedDataStream{"130", Read};
-inline constexpr TlvMaker SetupDataStream{"131", Read | Write | WriteResponse};
-inline constexpr TlvMaker TransitionControl{"143", Read | Write | WriteResponse};
-inline constexpr TlvMaker SupportedTransitions{"144", Read};
-inline constexpr TlvMaker SupportedRecording{"205", ReadNotify};
-inline constexpr TlvMaker SupportedVideoRecording{"206", ReadNotify};
-inline constexpr TlvMaker SupportedAudioRecording{"207", ReadNotify};
-inline constexpr TlvMaker SelectedRecording{"209", ReadWriteNotify};
-inline constexpr TlvMaker CapabilitiesConfig{"8011", Read};
-inline constexpr TlvMaker CameraZones{"8022", Read | Write};
-inline constexpr TlvMaker SupportedVideoTiers{"8043", ReadNotify};
-inline constexpr TlvMaker SupportedAudioTiers{"8044", ReadNotify};
-inline constexpr TlvMaker RTPStreamingControl{"8045", Read | Write | WriteResponse};
-inline constexpr TlvMaker WebRTCSupportedVideo{"8059", ReadNotify};
-inline constexpr TlvMaker WebRTCSupportedAudio{"805A", ReadNotify};
-inline constexpr TlvMaker ContributingSensors{"8086", ReadNotify};
-
-// Those that need to be told something.
-
-CharacteristicPtr SwitchEvent();  // a button with single presses; it never has a value
+CharacteristicPtr Active();
+CharacteristicPtr SecurityTargetState();  // at home, away or disarmed; no night mode
+CharacteristicPtr SwitchEvent();          // a button with single presses; it never has a value
 CharacteristicPtr ServiceLabelIndex(int index);
 CharacteristicPtr ValveType(int type);
 CharacteristicPtr SensorUUID(const std::array<uint8_t, 16>& id);
@@ -171,17 +241,19 @@ CharacteristicPtr TargetTemperature(double min, double max);  // in °C; 0 is 10
 CharacteristicPtr TargetHeatingCooling(std::vector<int64_t> valid);
 CharacteristicPtr TargetHumidifierState(std::vector<int64_t> valid);
 CharacteristicPtr DisplayUnits(std::vector<int64_t> valid);
-CharacteristicPtr WebRTCControl(std::string_view type);  // "8053", "8054", "8056", "8058", "805C"
+CharacteristicPtr WebRTCControl(TypeCode type);  // one of the control points of a WebRTC session
 
 struct Info {
-    std::string Name;
-    std::string Manufacturer;
-    std::string Model;
-    std::string Serial;
-    std::string Firmware;
+    std::string Name = {};
+    std::string Manufacturer = {};
+    std::string Model = {};
+    std::string Serial = {};
+    std::string Firmware = {};
     std::function<void()> Identify = {};
 };
 
+// A service without instance ids. Null characteristics are left out: those that a device lacks.
+ServicePtr NewService(TypeCode type, std::vector<CharacteristicPtr> characteristics);
 // The accessory information service, which is each accessory's first.
 ServicePtr NewInfo(const Info& info);
 // The protocol information service; its instance ids are the caller's.

@@ -47,6 +47,9 @@ public:
     Result<void> Serve(std::unique_ptr<net::TcpListener> listener);
     void ServeConn(std::unique_ptr<Stream> link);  // returns at once
     void Close();                                  // ends all connections, waits for none
+    // After Close: returns when no callback runs any more, so that what they use may go. Not to be
+    // called by one of them.
+    void Wait() { threads.Join(); }
 
     bool Paired() const { return !Store->Pairings().empty(); }
     int ConfigNumber() const;

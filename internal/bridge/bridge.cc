@@ -1,7 +1,6 @@
 #include "internal/bridge/bridge.h"
 
 #include <algorithm>
-#include <limits>
 #include <map>
 #include <utility>
 
@@ -18,7 +17,6 @@ namespace tarnwel::bridge {
 namespace {
 
 constexpr const char* fileName = "bridge.json";
-constexpr uint64_t idsInBlock = 16;
 
 // The three numbers at the start of a version, as HomeKit wants them.
 std::string firmware(std::string_view version) {
@@ -97,17 +95,14 @@ Result<void> Bridge::save(const std::string& folder, record& kept) {
                         AsBytes(json::Encode(kept, json::Indented) + "\n"));
 }
 
-void Bridge::keep() {
-    saveError.reset();
-    if (auto saved = save(folder, *kept); !saved) {
-        saveError = Wrap(Format("bridge: saving the accessory IDs in {}", fileName), saved.error());
-    }
-}
-
-Result<void> Bridge::unsaved() {
+Result<void> Bridge::saveNewIDs() {
     const MutexLock lock(mutex);
-    if (saveError) keep();
-    return saveError ? Result<void>(*saveError) : Result<void>();
+    if (!hasNewIDs) return {};
+    if (const auto saved = save(folder, *kept); !saved) {
+        return Wrap(Format("bridge: saving the accessory IDs in {}", fileName), saved.error());
+    }
+    hasNewIDs = false;
+    return {};
 }
 
 uint64_t Bridge::AID(const std::string& device) {
@@ -115,7 +110,7 @@ uint64_t Bridge::AID(const std::string& device) {
     const auto [entry, isNew] = kept->aids.try_emplace(device, kept->nextAID);
     if (isNew) {
         kept->nextAID++;
-        keep();
+        hasNewIDs = true;
     }
     return entry->second;
 }
@@ -134,7 +129,7 @@ uint64_t Bridge::Block(const std::string& device, const std::string& part) {
     uint64_t next = 1;
     for (const auto& [name, number] : parts) next = std::max(next, number + 1);
     const auto [entry, isNew] = parts.try_emplace(part, next);
-    if (isNew) keep();
+    if (isNew) hasNewIDs = true;
     return entry->second;
 }
 
@@ -155,17 +150,8 @@ Result<void> Bridge::SetSetting(const std::string& name, int64_t value) {
     return saved;
 }
 
-bool NumberService(hap::Service& service, uint64_t block) {
-    const bool fits = block >= 1 && block <= std::numeric_limits<uint64_t>::max() / idsInBlock - 1;
-    if (!fits || service.Chars.size() >= idsInBlock) return false;
-    service.IID = block * idsInBlock;
-    uint64_t iid = service.IID;
-    for (const auto& characteristic : service.Chars) characteristic->IID = ++iid;
-    return true;
-}
-
 Result<void> Bridge::Publish(std::string_view version, std::vector<hap::AccessoryPtr> accessories) {
-    TRY(unsaved());
+    TRY(saveNewIDs());
     const auto own = std::make_shared<hap::Accessory>();
     own->AID = 1;
     const hap::Info info{.Name = Server->Name,
@@ -175,7 +161,7 @@ Result<void> Bridge::Publish(std::string_view version, std::vector<hap::Accessor
                          .Firmware = firmware(version)};
     own->Services = {hap::NewInfo(info), hap::NewProtocolInfo()};
     own->Number();
-    NumberService(*own->Services[1], 1);
+    TRY(hap::NumberService(*own->Services[1], 1));
     accessories.push_back(own);
     std::sort(accessories.begin(), accessories.end(),
               [](const auto& a, const auto& b) { return a->AID < b->AID; });
@@ -185,10 +171,8 @@ Result<void> Bridge::Publish(std::string_view version, std::vector<hap::Accessor
 Result<void> Bridge::PublishAccessory(const std::string& device,
                                       std::vector<hap::ServicePtr> services) {
     auto protocol = hap::NewProtocolInfo();
-    if (!NumberService(*protocol, Block(device, "protocol"))) {
-        return Error("bridge: bad block or too many characteristics");
-    }
-    TRY(unsaved());
+    TRY(hap::NumberService(*protocol, Block(device, "protocol")));
+    TRY(saveNewIDs());
     const auto accessory = std::make_shared<hap::Accessory>();
     accessory->AID = 1;
     accessory->Services = std::move(services);

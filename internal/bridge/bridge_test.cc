@@ -114,6 +114,20 @@ TEST_F(BridgeTest, RepairsAnEditedRecord) {
     EXPECT_EQ(refused.error().Text().substr(0, 13), "bridge.json: ");
 }
 
+TEST_F(BridgeTest, NewIdsAreSavedOnceBeforeTheyAreShown) {
+    const auto bridge = open();
+    const std::string empty = folder.Read("bridge.json");
+    const auto lamp = plain(bridge->AID("mqtt:1"));
+    bridge->Block("mqtt:1", "light");
+    EXPECT_EQ(folder.Read("bridge.json"), empty) << "a slow card is not flushed for each id";
+    ASSERT_TRUE(bridge->Publish("", {lamp}));
+    EXPECT_EQ(open()->Block("mqtt:1", "fan"), 2U);
+
+    const homekit::Unwritable obstacle(folder / "bridge.json");
+    EXPECT_EQ(kit::Show(bridge->Publish("", {plain(bridge->AID("mqtt:1"))})), "ok")
+        << "nothing new";
+}
+
 TEST_F(BridgeTest, NothingIsPublishedWhileAnIdIsUnsaved) {
     const auto bridge = open();
     std::optional<homekit::Unwritable> obstacle(folder / "bridge.json");
@@ -188,11 +202,12 @@ TEST_F(BridgeTest, LetsADriverFinishItsWrite) {
     const auto lamp = plain(2);
     Signal writing;
     Controller phone("phone");
-    lamp->Services[0]->Char("14")->OnWrite = [&, &ids = *bridge](const hap::Value&) {
-        writing.Set();
-        std::this_thread::sleep_for(std::chrono::milliseconds(100));
-        return ids.SetSetting("blinked", 1);
-    };
+    lamp->Services[0]->Char(hap::characteristic::Identify)->OnWrite =
+        [&, &ids = *bridge](const hap::Value&) {
+            writing.Set();
+            std::this_thread::sleep_for(std::chrono::milliseconds(100));
+            return ids.SetSetting("blinked", 1);
+        };
     ASSERT_TRUE(bridge->Publish("", {lamp}));
     join(*bridge, phone);
     const Thread asking("phone", [&] {

@@ -7,7 +7,7 @@
 
 #include "base/thread.h"
 #include "base/wait.h"
-#include "homekit/hap/makers.h"
+#include "homekit/hap/builder.h"
 #include "internal/bridge/bridge.h"
 #include "matter/mdns/responder.h"
 #include "platform/net/interfaces.h"
@@ -19,17 +19,26 @@ namespace {
 
 constexpr uint16_t port = 51826;
 
-hap::AccessoryPtr accessory(bridge::Bridge& on, const std::string& key, const std::string& name,
-                            const std::string& type, std::vector<hap::CharacteristicPtr> chars) {
-    const auto made = std::make_shared<hap::Accessory>();
-    const auto service = std::make_shared<hap::Service>();
-    made->AID = on.AID(key);
-    service->Type = type;
-    service->Chars = std::move(chars);
-    made->Services = {hap::NewInfo({name, "Trial", "Trial", key, "1.0.0", {}}), service};
-    made->Number();
-    bridge::NumberService(*service, on.Block(key, "main"));
-    return made;
+Result<std::vector<hap::AccessoryPtr>> accessories(bridge::IDs& ids) {
+    const struct {
+        const char* key;
+        const char* name;
+        hap::TypeCode type;
+        std::vector<hap::CharacteristicPtr> characteristics;
+    } devices[] = {
+        {"trial:switch", "Switch", hap::service::Switch, {hap::On()}},
+        {"trial:lamp", "Lamp", hap::service::Lightbulb, {hap::On(), hap::Brightness()}},
+        {"trial:sensor", "Sensor", hap::service::TemperatureSensor, {hap::CurrentTemperature()}},
+    };
+    std::vector<hap::AccessoryPtr> all;
+    for (const auto& device : devices) {
+        hap::Builder builder(
+            ids, device.key,
+            {.Name = device.name, .Manufacturer = "Trial", .Model = "Trial", .Serial = device.key});
+        builder.Add("main", device.type, device.characteristics);
+        TRY(all.emplace_back(), builder.Build());
+    }
+    return all;
 }
 
 Result<void> run(const std::string& folder) {
@@ -45,11 +54,8 @@ Result<void> run(const std::string& folder) {
     TRY(const auto home, bridge::Bridge::Open(folder, "Trial", clock));
     home->Server->Code = "031-45-154";
     home->Server->Logf = logger.Print();
-    TRY(home->Publish(
-        "1.0.359",
-        {accessory(*home, "trial:switch", "Switch", "49", {hap::On()}),
-         accessory(*home, "trial:lamp", "Lamp", "43", {hap::On(), hap::Brightness()}),
-         accessory(*home, "trial:sensor", "Sensor", "8A", {hap::CurrentTemperature()})}));
+    TRY(const auto devices, accessories(*home));
+    TRY(home->Publish("1.0.359", devices));
 
     const auto advertise = [&] {
         if (auto set = responder->SetServices({home->Service(port)}); !set) {
