@@ -1,0 +1,17 @@
+#pragma once
+
+#include <string>
+
+#include "homekit/hap/accessory.h"
+
+namespace tarnwel::matterbridge {
+
+// One accessory that a HomeKit bridge carries.
+struct Source {
+    std::string Driver;  // the word of the driver that made it
+    std::string Bridge;  // the name of the main bridge or of a child bridge
+    hap::AccessoryPtr Acc;
+    std::string Vendor;  // what Matter is told; may be empty
+};
+
+}  // namespace tarnwel::matterbridge
