@@ -3,13 +3,14 @@
 #include <cstdint>
 #include <functional>
 #include <map>
+#include <optional>
 #include <string>
 #include <vector>
 
 #include "base/bytes.h"
 #include "base/clock.h"
 #include "base/context.h"
-#include "base/result.h"
+#include "base/error.h"
 #include "internal/cards/integration.h"
 
 // Settings that are kept in a camera, and turning it. The functions are called on the page's
@@ -35,12 +36,15 @@ struct CameraSetting {
     std::string Value;
 };
 
-// The wanted value of each setting, by its key.
+// The wanted value of each setting, by its key. For a Control::Check there is also "was:" and its
+// key: the value that the page showed.
 using CameraValues = std::map<std::string, std::string, std::less<>>;
 
-struct CameraWritten {
+// A camera that fails halfway has told something all the same, and the page shows both.
+struct CameraAnswer {
     std::vector<CameraSetting> Settings;  // as the camera has them now
-    std::vector<std::string> Problems;    // a line for each that it didn't take
+    std::vector<std::string> Problems;    // a line for each change that it didn't take
+    std::optional<Error> Failure;
 };
 
 struct CameraView {
@@ -52,24 +56,25 @@ struct CameraLook {
     Bytes Picture;  // JPEG; empty when there is none, as during a live view
     std::vector<CameraView> Views;
     bool Fixed = false;  // it can't turn
+    std::optional<Error> Failure;
 };
+
+enum class Direction : uint8_t { Left, Right, Up, Down };
+enum class Stride : uint8_t { Small, Medium, Large };  // how far one press turns it
 
 // The cameras of one driver. `camera` is a place in Names, from 0.
 struct CameraSettings {
     std::function<std::vector<std::string>()> Names;
-    std::function<Result<std::vector<CameraSetting>>(const Context&, size_t camera)> Read;
+    std::function<CameraAnswer(const Context&, size_t camera)> Read;
     // Writes the values that differ from the camera's, and runs the actions. `now` is for its clock.
-    std::function<Result<CameraWritten>(const Context&, size_t camera, const CameraValues&,
-                                        WallTime now)>
+    std::function<CameraAnswer(const Context&, size_t camera, const CameraValues&, WallTime now)>
         Write;
 
     // All four, or none.
-    std::function<Result<CameraLook>(const Context&, size_t camera)> Look;
-    std::function<Result<CameraLook>(const Context&, size_t camera, const std::string& direction,
-                                     int step)>
-        Turn;
-    std::function<Result<CameraLook>(const Context&, size_t camera, int view)> GoTo;
-    std::function<Result<CameraLook>(const Context&, size_t camera, const std::string& name)> Save;
+    std::function<CameraLook(const Context&, size_t camera)> Look;
+    std::function<CameraLook(const Context&, size_t camera, Direction, Stride)> Turn;
+    std::function<CameraLook(const Context&, size_t camera, int view)> GoTo;
+    std::function<CameraLook(const Context&, size_t camera, const std::string& name)> Save;
 };
 
 }  // namespace tarnwel::cards

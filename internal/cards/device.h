@@ -43,10 +43,8 @@ struct DeviceSettings {
     std::function<std::optional<DevicePage>(const std::string& key)> Page;
     // Stores the edited Values; the failure is shown.
     std::function<Result<void>(const std::string& key, const json::Value& values)> Save;
-    std::function<Result<std::vector<CameraSetting>>(const Context&, const std::string& key)>
-        CameraRead;
-    std::function<Result<CameraWritten>(const Context&, const std::string& key,
-                                        const CameraValues&)>
+    std::function<CameraAnswer(const Context&, const std::string& key)> CameraRead;
+    std::function<CameraAnswer(const Context&, const std::string& key, const CameraValues&)>
         CameraWrite;
 };
 
