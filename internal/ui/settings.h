@@ -36,6 +36,8 @@ struct Values : helper::Counts {
     bool CheckUpdates = false;
     int HistoryHours = 0;
 
+    bool operator==(const Values&) const = default;
+
     // What is wrong with them, for people, by option.
     std::map<std::string, std::string> Check() const;
     Duration History() const;  // HistoryHours within its limits; the usual ones for none

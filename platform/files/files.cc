@@ -95,6 +95,12 @@ Result<void> Publish(const std::string& path, ByteView content, int mode) {
     return FlushFolder(std::string(ParentOf(path)));
 }
 
+Result<void> Overwrite(const std::string& path, ByteView content) {
+    TRY(auto file, openAt(AT_FDCWD, path, O_WRONLY | O_TRUNC | O_NOFOLLOW));
+    TRY(writeAll(file.Number(), path, content));
+    return finish(file, path);
+}
+
 Result<Descriptor> OpenLog(const std::string& path, size_t max) {
     TRY(auto file, openAt(AT_FDCWD, path, O_WRONLY | O_APPEND | O_CREAT, 0600));
     struct stat about {};

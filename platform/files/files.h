@@ -30,6 +30,10 @@ Result<void> Write(const std::string& path, ByteView content, Rights rights = Ri
 // who do this at once, one wins.
 Result<void> Publish(const std::string& path, ByteView content, int mode = 0600);
 
+// Writes over a file that exists and is no link; it keeps its owner and mode. A crash can leave it
+// cut short.
+Result<void> Overwrite(const std::string& path, ByteView content);
+
 // For a log that grows: what is written goes to its end. A file above `max` octets is emptied
 // first, a missing one made with mode 0600.
 Result<system::Descriptor> OpenLog(const std::string& path, size_t max);

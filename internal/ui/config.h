@@ -1,0 +1,86 @@
+#pragma once
+
+#include <functional>
+#include <optional>
+#include <set>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "base/clock.h"
+#include "base/log.h"
+#include "internal/cards/account.h"
+#include "internal/cards/device.h"
+#include "internal/cards/integration.h"
+#include "internal/discover/entry.h"
+#include "internal/helper/snapshot.h"
+#include "internal/home/codes.h"
+#include "internal/ui/logs.h"
+#include "internal/ui/settings.h"
+#include "internal/ui/status.h"
+#include "internal/ui/store.h"
+#include "internal/ui/update_info.h"
+#include "platform/zone/zone.h"
+
+namespace tarnwel::ui {
+
+// All that the web page knows of the rest of the program.
+//
+// The functions are called on the page's threads, several at once; what they and the references
+// lead to must outlive the page's server. Each but Status may be missing: the page then leaves out
+// what would need it.
+struct Config {
+    tarnwel::Clock& Clock;
+    ui::Store& Store;
+    ui::Logs& Logs;
+    tarnwel::Logf Logf = [](const std::string&) {};
+
+    std::string Name;
+    std::string Version;
+    std::string Site;  // the product's page on its maker's site; may be empty
+    std::string Dir;   // the state directory
+    std::string BridgeDir;
+    std::string Command = "tarnwel-server";  // how a person runs the program from a shell,
+    std::string DirArg;                      // and " -dir …" where that is needed
+    Values Running;                          // the settings in force
+    std::set<std::string> Locked;            // the options that the command line gave
+    zone::Zone Zone;                         // in which times are shown
+    Moment Started = Clock.Now();
+
+    std::function<ui::Status()> Status;
+    std::function<Result<void>()> Restart;  // never waits
+
+    // The helper.
+    std::function<helper::Snapshot()> Helper;
+    std::function<std::optional<int>(std::string_view token)> CallHook;  // gives the hook's number
+    std::function<Result<void>(int timer)> Cancel;
+    std::function<Result<SetupCode>()> MatterCode;
+    home::Codes* PairCodes = nullptr;  // of the companion app
+
+    // The HomeKit bridge, while it runs.
+    std::function<Result<SetupCode>()> BridgeCode;
+    std::function<std::vector<CameraCode>()> CameraCodes;
+    std::function<Result<void>(const std::string& driver)> RestartDriver;
+    std::optional<cards::CameraSettings> CameraSettings;
+
+    // What the drivers offer.
+    std::vector<cards::ConfigFile> Files;
+    std::vector<cards::Integration> Integrations;
+    std::function<std::vector<cards::Account>()> Accounts;
+    std::optional<cards::DeviceSettings> Devices;
+    // The path of the page that configures such devices, or "".
+    std::function<std::string(const std::string& maker, const std::string& model)> SettingsPage;
+
+    // The search for devices on the network.
+    std::function<discover::Discovery()> Discovered;
+    std::function<void()> Scan;
+
+    // Updates.
+    std::function<UpdateInfo()> Update;
+    std::function<UpdateInfo(const Context&)> CheckUpdate;  // asks the release site now
+    std::function<Result<void>()> StartUpdate;
+
+    WallTime Now() const { return Clock.Now().Wall; }
+};
+
+}  // namespace tarnwel::ui

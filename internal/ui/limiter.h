@@ -1,0 +1,50 @@
+#pragma once
+
+#include <functional>
+#include <map>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "base/clock.h"
+#include "base/mutex.h"
+
+namespace tarnwel::ui {
+
+// Slows down guessing: a client has 5 wrong attempts in any 15 minutes. Attempts that are still
+// running count as wrong. A client is an address, or a public IPv6 network of 64 bits.
+//
+// Any thread may call it.
+class Limiter {
+public:
+    explicit Limiter(Clock& clock) : clock(clock) {}
+
+    struct Verdict {
+        Duration Wait{};  // more than zero: the attempt was not made
+        bool Passed = false;
+
+        bool Blocked() const { return Wait > Duration::zero(); }
+        int64_t Minutes() const { return Wait / std::chrono::minutes(1) + 1; }  // to tell people
+        int64_t Seconds() const { return Wait / std::chrono::seconds(1) + 1; }  // for Retry-After
+    };
+
+    // Makes the attempt, with no lock held, unless the client must wait.
+    Verdict Check(std::string_view address, const std::function<bool()>& attempt);
+    // Only whether it must wait.
+    Verdict Wait(std::string_view address);
+
+private:
+    struct client {
+        std::vector<MonoTime> Misses;  // oldest first
+        size_t Pending = 0;
+    };
+
+    Duration wait(const std::string& key) REQUIRES(mutex);
+    void finish(const std::string& key, bool passed);
+
+    Clock& clock;
+    Mutex mutex;
+    std::map<std::string, client> clients GUARDED_BY(mutex);
+};
+
+}  // namespace tarnwel::ui

@@ -1,0 +1,97 @@
+// What the pages need beyond htmx. They are swapped in whole, so everything listens on the document.
+"use strict";
+
+const on = (name, listener, options) => document.addEventListener(name, listener, options);
+const byID = (id) => document.getElementById(id);
+
+// ---- A block that polls is replaced whole. This carries over what the reader did to it.
+
+const polls = (element) => element.matches("[hx-trigger^=every]");
+let restore = null;
+
+on("htmx:beforeRequest", (event) => {
+  const block = event.detail.elt, selection = getSelection();
+  if (!polls(block)) return;
+  const selecting = !selection.isCollapsed && block.contains(selection.anchorNode);
+  if (document.hidden || selecting || block.querySelector(".htmx-request")) event.preventDefault();
+});
+
+on("htmx:beforeSwap", ({detail: {target}}) => {
+  const kept = [...target.querySelectorAll("details[id], .scroll[id]")].map((e) => [e.id, e.open, e.scrollLeft]);
+  const top = scrollY;
+  restore = polls(target) && kept.length > 0 && (() => {
+    for (const [id, open, scrollLeft] of kept) Object.assign(byID(id) ?? {}, {open, scrollLeft});
+    if (scrollY !== top) scrollTo(scrollX, top);
+  });
+});
+
+on("htmx:afterSwap", () => {
+  if (restore) restore();
+  restore = null;
+});
+
+// ---- A form is sent once at a time. Its buttons aren't really disabled: they would lose the focus.
+
+const buttonsOf = (element) => element.matches("form") ? element.querySelectorAll("button") : [];
+
+on("htmx:confirm", (event) => {
+  if (event.detail.elt.matches("form.htmx-request[method=post], form.htmx-request[hx-post]")) event.preventDefault();
+});
+on("htmx:beforeSend", ({detail}) => buttonsOf(detail.elt).forEach((b) => b.setAttribute("aria-disabled", "true")));
+on("htmx:afterRequest", ({detail}) => buttonsOf(detail.elt).forEach((b) => b.removeAttribute("aria-disabled")));
+
+// ---- On a new page the keyboard starts at what needs mending, or at the content.
+
+on("htmx:afterSettle", ({detail: {target}}) => {
+  if (target !== document.body) return;
+  const wrong = document.querySelector("[aria-invalid=true]");
+  if (wrong) wrong.focus();
+  else if (document.activeElement === document.body) byID("main")?.focus({preventScroll: true});
+});
+
+// ---- No request fails silently.
+
+let failedPoll = false;
+
+function tell(text, element) {
+  const notice = byID("trouble");
+  failedPoll = text !== "" && polls(element);
+  if (notice && notice.textContent !== text) notice.textContent = text;
+}
+
+on("htmx:responseError", ({detail: {elt, xhr}}) => {
+  const plain = xhr.getResponseHeader("Content-Type")?.startsWith("text/plain");
+  tell(`That didn’t work: ${plain ? xhr.responseText.trim().slice(0, 200) : `error ${xhr.status}`}`, elt);
+});
+
+on("htmx:sendError", ({detail: {elt}}) => {
+  if (document.querySelector('[hx-get^="/part/restart"]')) return; // it is expected to be away
+  tell(`The helper doesn’t answer. ${polls(elt) ? "This page keeps trying." : "Try again in a moment."}`, elt);
+});
+
+// A poll that works says nothing about a button that didn't.
+on("htmx:beforeOnLoad", ({detail: {elt, xhr}}) => {
+  if (xhr.status < 400 && (failedPoll || !polls(elt))) tell("", elt);
+});
+
+on("click", ({target}) => {
+  if (target.id === "trouble") target.textContent = "";
+});
+
+// ---- The log (#log) stays at its newest line while "Follow" (#follow) is ticked.
+
+const maxLogLines = 2000, scrollSlack = 4;
+
+function followLog() {
+  const log = byID("log");
+  if (!log) return;
+  while (log.childElementCount > maxLogLines) log.firstElementChild.remove();
+  if (byID("follow")?.checked) log.scrollTop = log.scrollHeight;
+}
+
+for (const name of ["DOMContentLoaded", "htmx:afterSwap", "htmx:oobAfterSwap", "change"]) on(name, followLog);
+
+on("scroll", ({target: log}) => {
+  if (log.id !== "log" || !byID("follow")) return;
+  if (log.scrollHeight - log.clientHeight - log.scrollTop > scrollSlack) byID("follow").checked = false;
+}, {capture: true});

@@ -1,0 +1,43 @@
+#pragma once
+
+#include <functional>
+#include <string_view>
+#include <vector>
+
+#include "internal/home/state.h"
+#include "internal/ui/pages/frame.h"
+#include "internal/ui/pages/sign_in.h"
+
+namespace tarnwel::ui::server {
+
+// All pages, and the state that several of them share.
+struct site {
+    explicit site(Config config) : Frame(std::move(config)) {}
+
+    pages::Frame Frame;
+    home::State Home;
+
+    pages::SignIn SignIn{Frame, {.PasswordSet = [this] { passwordSet(); }, .SignedOut = [] {}}};
+
+private:
+    // The apps that told of the home are no longer paired.
+    void passwordSet() { Home.Forget(""); }
+};
+
+// Who may call a route.
+enum class access : uint8_t {
+    Anybody,
+    Owner,  // with a session
+    App,    // with the token of a paired companion app
+};
+
+struct route {
+    std::string_view Pattern;  // as http::Router takes it
+    access Who;
+    size_t MaxBodySize;
+    std::function<http::Response(pages::Visit&)> Handle;
+};
+
+std::vector<route> routes(site& site);
+
+}  // namespace tarnwel::ui::server

@@ -1,0 +1,81 @@
+#include "internal/ui/server/server.h"
+
+#include "internal/ui/server/routes.h"
+#include "platform/http/browser.h"
+
+namespace tarnwel::ui::server {
+namespace {
+
+using pages::Visit;
+
+// Every answer has them, unless its page says otherwise.
+constexpr std::pair<const char*, const char*> securityHeaders[] = {
+    {"Content-Security-Policy",
+     "default-src 'self'; img-src 'self' data:; style-src 'self'; script-src 'self'; "
+     "frame-ancestors 'none'; base-uri 'none'; form-action 'self'"},
+    {"X-Content-Type-Options", "nosniff"},
+    // Under "no-referrer" browsers send plain forms with "Origin: null", which looks cross-origin.
+    {"Referrer-Policy", "same-origin"},
+    {"Cache-Control", "no-store"},
+};
+
+// What open pages ask for by themselves, so it shows no person at work.
+bool isPoll(const http::Request& request) { return request.Path().starts_with("/part/"); }
+
+std::string signInAddress(const http::Request& request) {
+    const bool comesBack = request.Method == "GET" && !isPoll(request) && request.Path() != "/";
+    return comesBack ? "/login?next=" + http::EscapeQuery(request.Target) : "/login";
+}
+
+http::Response forOwner(const pages::Frame& frame, const route& route, Visit& visit) {
+    if (frame.Config.Store.NeedsPassword()) return visit.Redirect("/setup");
+    if (!frame.HasSession(visit)) return visit.Redirect(signInAddress(visit.Request));
+    if (isPoll(visit.Request)) return route.Handle(visit);
+
+    // Renewed beforehand: if all sessions are ended meanwhile, this one must be among them.
+    const auto renewal = frame.SignedIn(visit, {}).Headers.Get("Set-Cookie");
+    auto answer = route.Handle(visit);
+    if (!answer.Headers.Has("Set-Cookie")) answer.Headers.Add("Set-Cookie", renewal);
+    return answer;
+}
+
+http::Response forApp(const pages::Frame& frame, const route& route, Visit& visit) {
+    const auto sender = frame.Config.Store.SenderFor(visit.BearerToken());
+    if (!sender) return http::PlainText(401, "unauthorized: pair again");
+    visit.Sender = *sender;
+    return route.Handle(visit);
+}
+
+http::Response admit(const pages::Frame& frame, const route& route, Visit& visit) {
+    if (route.Who == access::Anybody) return route.Handle(visit);
+    return route.Who == access::App ? forApp(frame, route, visit) : forOwner(frame, route, visit);
+}
+
+}  // namespace
+
+Server::Server(Config config) : all(std::make_unique<site>(std::move(config))) {
+    all->Home.SetWindow(all->Frame.Config.Running.History());
+    for (const auto& route : routes(*all)) {
+        const auto handler = [this, route](const Context& context, http::Request request) {
+            Visit visit(context, request, route.MaxBodySize);
+            return admit(all->Frame, route, visit);
+        };
+        router.AddUnread(route.Pattern, handler);
+    }
+}
+
+Server::~Server() = default;
+
+http::Response Server::Handle(const Context& context, http::Request request) const {
+    auto answer = http::IsCrossOrigin(request)
+                      ? http::PlainText(403, "cross-origin request refused")
+                      : router.Handle(context, std::move(request));
+    for (const auto& [name, value] : securityHeaders) {
+        if (!answer.Headers.Has(name)) answer.Headers.Add(name, value);
+    }
+    return answer;
+}
+
+home::State& Server::Home() { return all->Home; }
+
+}  // namespace tarnwel::ui::server

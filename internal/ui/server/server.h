@@ -1,0 +1,32 @@
+#pragma once
+
+#include <memory>
+
+#include "base/context.h"
+#include "internal/home/state.h"
+#include "internal/ui/config.h"
+#include "platform/http/router.h"
+
+namespace tarnwel::ui::server {
+
+struct site;
+
+// The web page: all its pages behind one handler. It has no socket of its own.
+//
+// Any thread may call it. Whatever serves it must be closed before it goes.
+class Server {
+public:
+    explicit Server(Config config);
+    ~Server();
+
+    http::Response Handle(const Context& context, http::Request request) const;
+
+    // What the companion app has told of the home.
+    home::State& Home();
+
+private:
+    const std::unique_ptr<site> all;
+    http::Router router;
+};
+
+}  // namespace tarnwel::ui::server

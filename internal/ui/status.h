@@ -1,0 +1,73 @@
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <string>
+#include <vector>
+
+// What the program tells the web page about itself.
+namespace tarnwel::ui {
+
+// A Matter fabric that the helper belongs to.
+struct Home {
+    int Index = 0;
+    uint16_t VendorID = 0;
+    std::string Label;
+};
+
+struct Device {
+    std::string Key;
+    std::string Name;
+    std::string Maker;
+    std::string Model;
+};
+
+// A camera that is paired by itself.
+struct Camera {
+    std::string Key;
+    std::string Name;
+    int Port = 0;
+    bool Paired = false;
+};
+
+// A bridge beside the main one.
+struct Child {
+    std::string Name;
+    int Port = 0;
+    bool Paired = false;
+    std::vector<Device> Devices;
+};
+
+struct BridgeStatus {
+    int Port = 0;
+    bool Paired = false;
+    std::vector<Device> Devices;
+    std::vector<Camera> Cameras;
+    std::vector<Child> Children;
+};
+
+struct Status {
+    std::string Interface;
+    std::vector<std::string> Addrs;
+    int Port = 0;          // Matter's
+    std::string TimeZone;  // for people
+    std::vector<Home> Homes;
+    std::string API;                     // where the settings API listens; "": it is off
+    std::optional<BridgeStatus> Bridge;  // none: the HomeKit bridge is off
+};
+
+// What is typed or scanned into a home app to pair.
+struct SetupCode {
+    std::string Manual;
+    std::string QR;
+};
+
+// The code of a camera or a child bridge.
+struct CameraCode {
+    std::string Name;
+    std::string Text;  // of the QR code
+    bool Paired = false;
+    bool Bridge = false;
+};
+
+}  // namespace tarnwel::ui

@@ -1,0 +1,311 @@
+#include "internal/ui/store.h"
+
+#include <algorithm>
+
+#include "base/base64.h"
+#include "base/mutex.h"
+#include "base/text.h"
+#include "platform/crypto/hash.h"
+#include "platform/crypto/random.h"
+#include "platform/crypto/secret.h"
+#include "platform/files/files.h"
+#include "platform/json/record.h"
+
+namespace tarnwel::ui {
+namespace {
+
+constexpr std::string_view codeAlphabet = "ABCDEFGHJKMNPQRSTVWXYZ23456789";  // no look-alikes
+constexpr size_t codeLength = 12;
+constexpr size_t codeGroup = 4;
+constexpr size_t keySize = 32;
+constexpr size_t saltSize = 16;
+constexpr size_t hashSize = 32;
+constexpr size_t tokenSize = 32;
+constexpr size_t senderIDSize = 6;
+constexpr size_t maxSenders = 8;
+
+// A session's token is a payload and its HMAC, both in base64url, with a dot between them. The
+// payload is the expiry in Unix seconds and a nonce.
+constexpr size_t nonceSize = 16;
+constexpr size_t payloadSize = sizeof(int64_t) + nonceSize;
+
+struct storedSender : Sender {
+    Bytes Hash;  // of its token
+};
+
+void Describe(json::Fields& fields, storedSender& sender) {
+    fields("id", sender.ID);
+    fields("name", sender.Name);
+    fields("hash", sender.Hash);
+    fields("added", sender.Added);
+}
+
+struct content {
+    std::string SetupCode;
+    Bytes Hash;
+    Bytes Salt;
+    int Iterations = 0;
+    Bytes Key;
+    bool WizardDone = false;
+    std::vector<storedSender> Senders;
+};
+
+void Describe(json::Fields& fields, content& file) {
+    fields("setup_code", file.SetupCode, json::OmitEmpty);
+    fields("hash", file.Hash, json::OmitEmpty);
+    fields("salt", file.Salt, json::OmitEmpty);
+    fields("iterations", file.Iterations, json::OmitEmpty);
+    fields("key", file.Key);
+    fields("wizard_done", file.WizardDone, json::OmitEmpty);
+    fields("senders", file.Senders, json::OmitEmpty);
+}
+
+std::string encode(const content& file) { return json::Encode(file, json::Indented) + "\n"; }
+
+Bytes randomOctets(size_t count) { return crypto::SystemRandom().Octets(count); }
+
+std::string newCode() {
+    std::string code(codeLength, ' ');
+    for (char& c : code) c = codeAlphabet[crypto::SystemRandom().Below(codeAlphabet.size())];
+    return code;
+}
+
+// Tells that a file has changed.
+struct stamp {
+    WallTime Modified;
+    uint64_t Size = 0;
+
+    bool operator==(const stamp&) const = default;
+};
+
+std::optional<stamp> stampOf(const std::string& path) {
+    const auto entry = files::Look(path);
+    if (!entry) return std::nullopt;
+    return stamp{entry->Modified, entry->Size};
+}
+
+}  // namespace
+
+// The file is read and written under the lock: it is small, and no change may overtake another.
+struct Store::state {
+    const std::string Path;
+    const uint32_t Iterations;
+
+    Mutex Lock;
+    content File GUARDED_BY(Lock);
+    std::optional<stamp> Stamp GUARDED_BY(Lock);  // when the file was last read or written
+    bool Unsaved GUARDED_BY(Lock) = false;
+
+    // The content, as the file has it now.
+    content& Current() REQUIRES(Lock) {
+        // A save that fails again was reported when it first did.
+        if (!reload() && Unsaved) (void)Save(File);
+        return File;
+    }
+
+    // Takes the new content only if it can be written.
+    Result<void> Save(content changed) REQUIRES(Lock) {
+        TRY(files::Write(Path, AsBytes(encode(changed)), files::Rights::Private));
+        Stamp = stampOf(Path);
+        File = std::move(changed);
+        Unsaved = false;
+        return {};
+    }
+
+    // Writes what has been changed in place, which holds in any case.
+    Result<void> SaveSoon() REQUIRES(Lock) {
+        const auto saved = Save(File);
+        if (saved) return {};
+        Unsaved = true;
+        return Detailed(ErrNotSaved, saved.error().Text());
+    }
+
+    Bytes Key() {
+        const MutexLock lock(Lock);
+        return Current().Key;
+    }
+
+private:
+    // A file that makes no sense may be one that is being written: it is tried again next time.
+    bool reload() REQUIRES(Lock) {
+        const auto now = stampOf(Path);
+        if (!now || now == Stamp) return false;
+        const auto octets = files::Read(Path);
+        if (!octets) return false;
+        auto file = json::Decode<content>(AsText(*octets));
+        if (!file || file->Key.size() != keySize) return false;
+        File = std::move(*file);
+        Stamp = now;
+        Unsaved = false;
+        return true;
+    }
+};
+
+Store::Store(const std::string& path, uint32_t iterations) : own(new state{path, iterations}) {}
+Store::~Store() = default;
+
+Result<std::unique_ptr<Store>> Store::Open(const std::string& path, uint32_t iterations) {
+    const auto found = stampOf(path);
+    const auto octets = files::Read(path);
+    if (!octets && !Is(octets.error(), system::ErrNotFound)) return octets.error();
+    auto file = octets ? json::Decode<content>(AsText(*octets)).value_or(content{}) : content{};
+
+    const bool needsKey = file.Key.size() != keySize;
+    const bool needsCode = file.SetupCode.empty() && file.Hash.empty();
+    if (needsKey) file.Key = randomOctets(keySize);
+    if (needsCode) file.SetupCode = newCode();
+
+    std::unique_ptr<Store> store(new Store(path, iterations));
+    auto& own = *store->own;
+    const MutexLock lock(own.Lock);
+    own.File = file;
+    own.Stamp = found;
+    if (needsKey || needsCode) TRY(own.Save(std::move(file)));
+    return store;
+}
+
+bool Store::NeedsPassword() {
+    const MutexLock lock(own->Lock);
+    return own->Current().Hash.empty();
+}
+
+bool Store::CheckSetupCode(std::string_view typed) {
+    auto code = LowerCase(typed);
+    std::erase_if(code, [](char c) { return c == '-' || c == ' '; });
+    const MutexLock lock(own->Lock);
+    const auto wanted = LowerCase(own->Current().SetupCode);
+    return !wanted.empty() && crypto::SameSecret(AsBytes(code), AsBytes(wanted));
+}
+
+Result<void> Store::SetPassword(std::string_view password) {
+    if (password.size() < MinPassword) {
+        return Error(Format("the password must be at least {} characters", MinPassword));
+    }
+    if (password.size() > MaxPassword) return Error("the password is too long");
+    const auto salt = randomOctets(saltSize);
+    const auto hash = crypto::Pbkdf2Sha256(AsBytes(password), salt, own->Iterations, hashSize);
+
+    const MutexLock lock(own->Lock);
+    auto& file = own->Current();
+    file = {.Hash = hash,
+            .Salt = salt,
+            .Iterations = static_cast<int>(own->Iterations),
+            .Key = randomOctets(keySize),
+            .WizardDone = file.WizardDone};
+    return own->SaveSoon();
+}
+
+bool Store::CheckPassword(std::string_view password) {
+    const auto file = [&] {
+        const MutexLock lock(own->Lock);
+        return own->Current();
+    }();
+    if (file.Hash.empty() || file.Iterations <= 0 || password.size() > MaxPassword) return false;
+    const auto hash = crypto::Pbkdf2Sha256(
+        AsBytes(password), file.Salt, static_cast<uint32_t>(file.Iterations), file.Hash.size());
+    return crypto::SameSecret(hash, file.Hash);
+}
+
+std::string Store::NewSession(WallTime now) {
+    Bytes payload;
+    AppendBig(payload, UnixSeconds(now + SessionLifetime));
+    Append(payload, randomOctets(nonceSize));
+    const auto signature = crypto::HmacSha256(own->Key(), {payload});
+    return EncodeBase64Url(payload) + "." + EncodeBase64Url(signature);
+}
+
+bool Store::ValidSession(std::string_view token, WallTime now) {
+    const auto parts = Split(token, '.');
+    Bytes payload;
+    Bytes signature;
+    return parts.size() == 2 && DecodeBase64Url(parts[0], payload) &&
+           payload.size() == payloadSize && DecodeBase64Url(parts[1], signature) &&
+           crypto::SameSecret(signature, crypto::HmacSha256(own->Key(), {payload})) &&
+           UnixSeconds(now) < ReadBig<int64_t>(payload);
+}
+
+Result<void> Store::SignOutEverywhere() {
+    const MutexLock lock(own->Lock);
+    own->Current().Key = randomOctets(keySize);
+    return own->SaveSoon();
+}
+
+bool Store::WizardDone() {
+    const MutexLock lock(own->Lock);
+    return own->Current().WizardDone;
+}
+
+Result<void> Store::SetWizardDone() {
+    const MutexLock lock(own->Lock);
+    auto file = own->Current();
+    if (file.WizardDone) return {};
+    file.WizardDone = true;
+    return own->Save(std::move(file));
+}
+
+Result<Store::Pairing> Store::AddSender(const std::string& name, WallTime now) {
+    const Pairing pairing{
+        .Sender = {Hex(randomOctets(senderIDSize)), name, FromUnix(UnixSeconds(now))},
+        .Token = EncodeBase64Url(randomOctets(tokenSize)),
+    };
+    const MutexLock lock(own->Lock);
+    auto file = own->Current();
+    std::erase_if(file.Senders, [&](const Sender& sender) { return sender.Name == name; });
+    while (file.Senders.size() >= maxSenders) file.Senders.erase(file.Senders.begin());
+    file.Senders.push_back({pairing.Sender, Copy(crypto::Sha256(AsBytes(pairing.Token)))});
+    TRY(own->Save(std::move(file)));
+    return pairing;
+}
+
+std::optional<Sender> Store::SenderFor(std::string_view token) {
+    if (token.empty()) return std::nullopt;
+    const auto hash = crypto::Sha256(AsBytes(token));
+    const MutexLock lock(own->Lock);
+    for (const auto& sender : own->Current().Senders) {
+        if (crypto::SameSecret(hash, sender.Hash)) return static_cast<const Sender&>(sender);
+    }
+    return std::nullopt;
+}
+
+std::vector<Sender> Store::Senders() {
+    const MutexLock lock(own->Lock);
+    const auto& senders = own->Current().Senders;
+    return {senders.begin(), senders.end()};
+}
+
+Result<bool> Store::ForgetSender(std::string_view id) {
+    const MutexLock lock(own->Lock);
+    const auto hasID = [&](const Sender& sender) { return sender.ID == id; };
+    if (std::erase_if(own->Current().Senders, hasID) == 0) return false;
+    TRY(own->SaveSoon());
+    return true;
+}
+
+Result<std::string> ReadSetupCode(const std::string& path) {
+    TRY(const auto octets, files::Read(path));
+    const auto file = json::Decode<content>(AsText(octets));
+    if (!file) return Wrap(files::NameOf(path), file.error());
+    return file->SetupCode;
+}
+
+Result<std::string> Reset(const std::string& path) {
+    TRY(const auto octets, files::Read(path));
+    content before;
+    (void)json::DecodeInto(AsText(octets), before);  // a damaged file is one reason to reset
+    const content file{
+        .SetupCode = newCode(), .Key = randomOctets(keySize), .WizardDone = before.WizardDone};
+    // In place, so that the file stays the service's own when the superuser does this.
+    TRY(files::Overwrite(path, AsBytes(encode(file))));
+    return file.SetupCode;
+}
+
+std::string FormatCode(std::string_view code) {
+    std::string text;
+    for (size_t at = 0; at < code.size(); at += codeGroup) {
+        if (at > 0) text += '-';
+        text += code.substr(at, codeGroup);
+    }
+    return text;
+}
+
+}  // namespace tarnwel::ui
