@@ -1,0 +1,138 @@
+#pragma once
+
+#include <memory>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "base/context.h"
+#include "internal/bridge/bridge.h"
+#include "internal/cards/account.h"
+#include "internal/cards/device.h"
+#include "internal/cards/integration.h"
+#include "internal/discover/ours.h"
+#include "internal/driver/call.h"
+#include "internal/driver/home.h"
+#include "internal/health/health.h"
+
+// What a driver is to the rest of the program: one row of the table in drivers/all.
+namespace tarnwel::driver {
+
+struct Settings {
+    std::string Code;          // the main bridge's setup code, which cameras take too
+    std::string TimeZone;      // a name; empty: the system's
+    Duration PicturePeriod{};  // between a camera's still pictures
+    bool Verbose = false;
+};
+
+// What Start is given. The Env itself is gone after Start, and so are the Accounts; IDs and Health
+// outlive what Start made.
+struct Env : Home {
+    Context Ctx;                      // ends when the bridge stops
+    const accounts::Lists& Accounts;  // as read at the start
+    bridge::IDs& IDs;                 // of the main bridge, or of the child bridge that lists it
+    health::Registry& Health;
+    driver::Settings Settings;
+};
+
+// Owns what a driver's callbacks and loops point to: objects of any type, whose destructors join
+// their own threads. They go from the last to the first, so each may use those made before it.
+class Devices {
+public:
+    Devices() = default;
+    Devices(Devices&&) = default;
+    Devices& operator=(Devices&& other) noexcept {
+        made.swap(other.made);
+        return *this;
+    }
+    ~Devices() {
+        while (!made.empty()) made.pop_back();
+    }
+
+    template <class T, class... Arguments>
+    T& Make(Arguments&&... arguments) {
+        return Keep(std::make_unique<T>(std::forward<Arguments>(arguments)...));
+    }
+    template <class T>
+    T& Keep(std::unique_ptr<T> device) {
+        T& kept = *device;
+        made.emplace_back(std::move(device));
+        return kept;
+    }
+
+private:
+    std::vector<std::shared_ptr<void>> made;
+};
+
+class Camera {
+public:
+    virtual ~Camera() = default;
+
+    virtual void Close() = 0;                // ends its streams, recordings and timers
+    virtual std::string String() const = 0;  // for log lines
+};
+
+// A camera that is paired by itself, published on a bridge of its own.
+struct CamServer {
+    std::string Key;
+    std::unique_ptr<bridge::Bridge> Bridge;
+    std::unique_ptr<driver::Camera> Camera;
+};
+
+// What Start made. At the stop Ctx ends, the servers close and finish their callbacks, and the
+// loops under Health are joined; then this goes, and after it the bridges.
+struct Running {
+    std::vector<hap::AccessoryPtr> Accessories;
+    driver::Devices Devices;
+    std::vector<CamServer> Cameras;  // may use the Devices
+    std::optional<cards::CameraSettings> CameraPages;
+};
+
+// A record of the driver's list, as the card "Remove devices" offers it.
+struct SavedEntry {
+    std::string Ident;  // tells it from the others in the list
+    std::string Label;
+};
+
+// A camera whose pairing code can be shown while the bridge isn't running.
+struct SavedCamera {
+    std::string Key;
+    std::string ID;  // the maker's
+    std::string Name;
+    bool Doorbell = false;
+};
+
+// One row of the table. Any function may be missing.
+struct Driver {
+    // Its subcommand, its key in the accounts file, the beginning of its devices' keys, and what
+    // "bridges.json" and "matter.json" call it.
+    std::string_view Name;
+    std::string_view Brand;
+    std::optional<std::string_view> Vendor;  // what Matter is told in place of the brand
+    std::vector<std::string_view> MACs;  // how its devices' hardware addresses begin: "1c:d1:d7"
+    std::vector<std::string_view> Services;  // what they advertise: "_lamp._tcp"
+    bool CamerasOnly = false;                // so those two files can't name it
+
+    Result<void> (*Run)(const Call&) = nullptr;  // the subcommand
+    // Never waits for a device. A failure is logged after the name and costs only this driver's
+    // devices. Loops given to Health begin when it has succeeded.
+    Result<Running> (*Start)(const Env&) = nullptr;
+
+    // For the web page.
+    std::vector<cards::Integration> (*Integration)(const Home&) = nullptr;
+    std::vector<cards::Account> (*Accounts)(const accounts::Lists&) = nullptr;
+    // One for each record of its list, in that order.
+    std::vector<SavedEntry> (*Saved)(const accounts::Lists&) = nullptr;
+    std::vector<cards::ConfigFile> (*Files)() = nullptr;  // that the page may edit
+    // Which of these files holds the settings of accessories of that maker and model, or "".
+    std::string_view (*FileOf)(std::string_view maker, std::string_view model) = nullptr;
+    cards::DeviceSettings (*Devices)(const Home&) = nullptr;
+
+    // For `bridge pin`.
+    std::vector<SavedCamera> (*Cameras)(const accounts::Lists&) = nullptr;
+    // Tells discovery which devices it has. That it has an account is noted without this.
+    void (*Linked)(const accounts::Lists&, discover::Ours&) = nullptr;
+};
+
+}  // namespace tarnwel::driver

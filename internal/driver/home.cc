@@ -1,0 +1,21 @@
+#include "internal/driver/home.h"
+
+#include <map>
+
+#include "base/mutex.h"
+
+namespace tarnwel::driver {
+
+struct Shared::objects {
+    tarnwel::Mutex Mutex;
+    std::map<std::type_index, std::shared_ptr<void>> ByType GUARDED_BY(Mutex);
+};
+
+Shared::Shared() : kept(std::make_shared<objects>()) {}
+
+std::shared_ptr<void> Shared::keepFirst(std::type_index type, std::shared_ptr<void> fresh) const {
+    const MutexLock lock(kept->Mutex);
+    return kept->ByType.try_emplace(type, std::move(fresh)).first->second;
+}
+
+}  // namespace tarnwel::driver

@@ -1,0 +1,46 @@
+#pragma once
+
+#include <functional>
+#include <memory>
+#include <string>
+#include <typeindex>
+
+#include "base/log.h"
+#include "internal/accounts/accounts.h"
+
+namespace tarnwel::http {
+class Client;
+struct ClientOptions;
+}  // namespace tarnwel::http
+
+namespace tarnwel::driver {
+
+// What a driver's start and its pages have in common, such as signed-in clients: one object of each
+// type, made when it is first asked for, which guards its own state. Copies hold the same objects.
+class Shared {
+public:
+    Shared();
+
+    template <class T>
+    std::shared_ptr<T> Of() const {
+        return std::static_pointer_cast<T>(keepFirst(typeid(T), std::make_shared<T>()));
+    }
+
+private:
+    struct objects;
+    std::shared_ptr<void> keepFirst(std::type_index type, std::shared_ptr<void> fresh) const;
+
+    std::shared_ptr<objects> kept;
+};
+
+// What a driver reaches the world through; tests bring their own. Cheap to copy, so a card's
+// functions keep a copy. Any thread may use it.
+struct Home {
+    std::string Dir;  // the bridge folder
+    accounts::File File;
+    driver::Shared Shared;
+    std::function<std::unique_ptr<http::Client>(const http::ClientOptions&)> NewClient;
+    tarnwel::Logf Logf;
+};
+
+}  // namespace tarnwel::driver

@@ -1,0 +1,47 @@
+#pragma once
+
+#include <functional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "base/options.h"
+#include "internal/driver/call.h"
+
+// The kit holds what several drivers need. It shares the contract's namespace.
+namespace tarnwel::driver {
+
+struct Verb {
+    std::string_view Name;
+    std::function<Result<void>(const Home&)> Run;
+    bool ReadOnly = false;  // so it also runs while a snapshot is half restored
+};
+
+// A driver's subcommand: "tarnwel-server lamp VERB -dir … -host …".
+//
+//     std::string host;
+//     return driver::Command{
+//         .Name = "lamp",
+//         .Options = {{"host", &host, "with add: the lamp's address"}},
+//         .Verbs = {{"add", [&](const Home& home) { return add(call, home, host); }},
+//                   {"list", [&](const Home& home) { return list(call, home); }, ReadOnly}},
+//     }.Run(call);
+struct Command {
+    std::string_view Name;
+    std::vector<Option> Options;  // of all verbs, besides -dir
+    std::vector<Verb> Verbs;
+
+    // For those who word it otherwise: the failure without a verb ("lamp add or list"), and that
+    // with an unknown one ("lamp dim: want add or list").
+    std::string NoVerb;
+    std::function<std::string(const std::string& verb)> Unknown;
+    // Judges the options, before the verb is looked up.
+    std::function<Result<void>(const std::string& verb)> Check;
+
+    // A request for help prints the usage and is no failure.
+    Result<void> Run(const Call& call) const;
+};
+
+inline constexpr bool ReadOnly = true;
+
+}  // namespace tarnwel::driver

@@ -1,0 +1,118 @@
+#include "internal/driver/table.h"
+
+#include <algorithm>
+#include <set>
+
+#include "base/text.h"
+#include "platform/files/files.h"
+#include "platform/http/client.h"
+
+namespace tarnwel::driver {
+namespace {
+
+constexpr size_t minName = 2;
+constexpr size_t maxName = 24;
+
+template <class Row>
+const Row* named(const std::vector<Row>& rows, std::string_view name) {
+    const auto found = std::ranges::find(rows, name, &Row::Name);
+    return found == rows.end() ? nullptr : &*found;
+}
+
+bool wellFormed(std::string_view name) {
+    const auto letter = [](char c) { return c >= 'a' && c <= 'z'; };
+    return name.size() >= minName && name.size() <= maxName && letter(name[0]) &&
+           std::ranges::all_of(name, [&](char c) { return letter(c) || (c >= '0' && c <= '9'); });
+}
+
+template <class Row>
+Result<void> check(const Row& row, std::set<std::string_view>& taken) {
+    if (!wellFormed(row.Name)) {
+        return Error(Format("driver {}: a name is {} to {} lower-case letters and digits",
+                            Quote(row.Name), minName, maxName));
+    }
+    if (Trim(row.Brand).empty()) return Error(Format("driver {}: no brand", row.Name));
+    if (!taken.insert(row.Name).second) {
+        return Error(Format("driver {}: the name is taken", row.Name));
+    }
+    return {};
+}
+
+template <class Row>
+void addHints(discover::Hints& hints, const Row& row, std::string_view driver) {
+    for (const auto prefix : row.MACs) hints.AddBrand(prefix, row.Brand, driver);
+    for (const auto type : row.Services) hints.AddService(type, row.Brand, driver);
+}
+
+}  // namespace
+
+size_t Place(const Order& order, std::string_view name) {
+    return static_cast<size_t>(std::ranges::find(order, name) - order.begin());
+}
+
+const Driver* Table::Find(std::string_view name) const { return named(Drivers, name); }
+
+const Absent* Table::FindAbsent(std::string_view name) const { return named(Absent, name); }
+
+std::vector<const Driver*> Table::In(const Order& order) const {
+    std::vector<const Driver*> rows;
+    rows.reserve(Drivers.size());
+    for (const auto& row : Drivers) rows.push_back(&row);
+    std::ranges::stable_sort(rows, {}, [&](const Driver* row) {
+        return std::pair(Place(order, row->Name), LowerCase(row->Brand));
+    });
+    return rows;
+}
+
+std::vector<std::string> Table::Names() const {
+    std::vector<std::string> names;
+    for (const auto& row : Drivers) {
+        if (!row.CamerasOnly) names.emplace_back(row.Name);
+    }
+    for (const auto& row : Absent) {
+        if (!row.CamerasOnly) names.emplace_back(row.Name);
+    }
+    std::ranges::sort(names, {}, [&](const std::string& name) {
+        return std::pair(Place(Orders.Names, name), std::string_view(name));
+    });
+    return names;
+}
+
+std::string_view Table::Vendor(std::string_view name) const {
+    const auto* row = Find(name);
+    return row != nullptr ? row->Vendor.value_or(row->Brand) : "";
+}
+
+discover::Hints Table::Hints() const {
+    discover::Hints hints;
+    for (const auto& row : Drivers) addHints(hints, row, row.Name);
+    for (const auto& row : Absent) addHints(hints, row, "");
+    for (const auto& [prefix, brand] : OtherBrands) hints.AddBrand(prefix, brand, "");
+    return hints;
+}
+
+void Table::FillOurs(const accounts::Lists& accounts, discover::Ours& ours) const {
+    for (const auto* row : In({})) {
+        if (accounts.Holds(row->Name)) ours.Linked.emplace(row->Name);
+        if (row->Linked != nullptr) row->Linked(accounts, ours);
+    }
+}
+
+Home Table::Open(const std::string& stateDir, Clock& clock, Logf logf) const {
+    const auto folder = files::Join(stateDir, "bridge");
+    return {
+        .Dir = folder,
+        .File = accounts::File(folder, clock, {Orders.Keys.begin(), Orders.Keys.end()}),
+        .NewClient = [](const http::ClientOptions& options) { return http::NewClient(options); },
+        .Logf = std::move(logf),
+    };
+}
+
+Result<void> Table::Check(const std::vector<std::string_view>& words) const {
+    std::set<std::string_view> taken(words.begin(), words.end());
+    for (const auto& row : Drivers) TRY(check(row, taken));
+    for (const auto& row : Absent) TRY(check(row, taken));
+    return {};
+}
+
+}  // namespace tarnwel::driver

@@ -1,0 +1,62 @@
+#pragma once
+
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "internal/discover/hints.h"
+#include "internal/driver/driver.h"
+
+namespace tarnwel::driver {
+
+// A driver that this version lacks. Its name stays taken and its list stays saved; discovery knows
+// its brand, and nothing offers it.
+struct Absent {
+    std::string_view Name;
+    std::string_view Brand;
+    std::vector<std::string_view> MACs;
+    std::vector<std::string_view> Services;
+    std::vector<cards::ConfigFile> (*Files)() = nullptr;  // that it may have left behind
+    bool CamerasOnly = false;
+};
+
+// The drivers that come first, by name; all others follow in the order of their brands.
+using Order = std::vector<std::string_view>;
+size_t Place(const Order& order, std::string_view name);  // behind its end when it has none
+
+struct Orders {
+    Order Start;  // decides the order of the accessories
+    Order Cameras;
+    Order Cards;  // may name "remove", the card that removes devices
+    Order Removal;
+    Order Accounts;  // on the page
+    Order Files;     // may name "bridge", for the bridge's own files
+    Order Names;     // in messages; the others follow by name
+    Order Keys;      // in the accounts file; the others follow by name
+};
+
+// All drivers of the program: a value that is made once and handed down.
+struct Table {
+    std::vector<Driver> Drivers;
+    std::vector<driver::Absent> Absent;
+    driver::Orders Orders;
+    // Beginnings of hardware addresses, with the brands that discovery names for them.
+    std::vector<std::pair<std::string_view, std::string_view>> OtherBrands;
+
+    const Driver* Find(std::string_view name) const;
+    const driver::Absent* FindAbsent(std::string_view name) const;
+    std::vector<const Driver*> In(const Order& order) const;
+
+    std::vector<std::string> Names() const;  // that "bridges.json" and "matter.json" accept
+    std::string_view Vendor(std::string_view name) const;  // what Matter is told; may be empty
+    discover::Hints Hints() const;
+    void FillOurs(const accounts::Lists& accounts, discover::Ours& ours) const;
+
+    // With the machine's own files and network. `clock` must outlive it.
+    Home Open(const std::string& stateDir, Clock& clock, Logf logf) const;
+
+    // Whether every row has a brand and a name that is well formed, its own, and none of `words`.
+    Result<void> Check(const std::vector<std::string_view>& words) const;
+};
+
+}  // namespace tarnwel::driver

@@ -1,0 +1,93 @@
+#include "internal/drivers/all/all.h"
+
+#include "internal/drivers/hue/file.h"
+
+namespace tarnwel::all {
+namespace {
+
+// A new driver gets its line here, and loses the one that it may have among the absent.
+std::vector<driver::Driver> present() { return {}; }
+
+std::vector<driver::Absent> absent() {
+    return {
+        {.Name = "broadlink",
+         .Brand = "Broadlink",
+         .MACs = {"1c:d1:d7", "24:df:a7", "34:8e:89", "a0:43:b0", "b4:43:0d", "e8:16:56",
+                  "e8:70:72", "ec:0b:ae"}},
+        {.Name = "denon", .Brand = "Denon and Marantz", .MACs = {"00:05:cd", "00:06:78"}},
+        {.Name = "doorwatch", .Brand = "Tarnwel"},
+        {.Name = "dyson", .Brand = "Dyson", .MACs = {"44:6f:f8", "c0:af:f2", "c8:ff:77"}},
+        {.Name = "enphase",
+         .Brand = "Enphase",
+         .MACs = {"00:1d:c0"},
+         .Services = {"_enphase-envoy._tcp"}},
+        {.Name = "flo", .Brand = "Moen Flo"},
+        {.Name = "govee", .Brand = "Govee"},
+        {.Name = "harmony", .Brand = "Logitech Harmony"},
+        {.Name = "hatch", .Brand = "Hatch"},
+        {.Name = "hue", .Brand = "Philips Hue", .Files = [] { return std::vector{hue::File()}; }},
+        {.Name = "kasa", .Brand = "TP-Link Kasa"},
+        {.Name = "kumo", .Brand = "Mitsubishi Kumo Cloud"},
+        {.Name = "lgwebos", .Brand = "LG"},
+        {.Name = "meross", .Brand = "Meross", .MACs = {"48:e1:e9", "c4:e7:ae"}},
+        {.Name = "midea",
+         .Brand = "Midea",
+         .MACs = {"04:d6:f4", "10:2c:8d", "18:41:c3", "24:27:30", "24:59:e5", "30:52:23",
+                  "30:b2:37", "34:5b:bb", "38:2f:b0", "3c:20:93", "44:35:d3", "50:2d:bb",
+                  "54:92:6a", "54:b8:74", "60:7a:d8", "70:86:ce", "80:3e:4f", "80:76:c2",
+                  "84:7c:9b", "88:f2:bd", "8c:3f:44", "9c:c1:2d", "a0:68:1c", "a0:99:21",
+                  "a4:2a:26", "a8:40:7d", "ac:72:dd", "ac:93:c4", "b0:78:39", "b0:96:ea",
+                  "b8:0b:da", "b8:8c:29", "bc:04:35", "bc:89:f8", "c0:84:ff", "c0:88:40",
+                  "c4:39:60", "d4:50:ee", "d4:84:57", "d8:34:1c", "d8:d2:61", "e8:22:81",
+                  "e8:f0:94", "f0:c9:d1", "f8:2a:53", "f8:d5:54", "fc:df:00"}},
+        {.Name = "mqtt", .Brand = "MQTT"},
+        {.Name = "nest", .Brand = "Google Nest"},
+        {.Name = "rainbird", .Brand = "Rain Bird", .MACs = {"cc:7b:5c"}},
+        {.Name = "ratgdo", .Brand = "ratgdo", .Services = {"_esphomelib._tcp"}},
+        {.Name = "reolink", .Brand = "Reolink", .CamerasOnly = true},
+        {.Name = "ring", .Brand = "Ring", .MACs = {"90:48:6c", "9c:76:13", "a4:06:e9", "b0:09:da"}},
+        {.Name = "roborock",
+         .Brand = "Roborock",
+         .MACs = {"24:9e:7d", "b0:4a:39"},
+         .Services = {"_miio._udp"}},
+        {.Name = "samsungtv", .Brand = "Samsung"},
+        {.Name = "shelly", .Brand = "Shelly", .Services = {"_shelly._tcp"}},
+        {.Name = "simplisafe", .Brand = "SimpliSafe"},
+        {.Name = "sonos",
+         .Brand = "Sonos",
+         .MACs = {"00:0e:58", "34:7e:5c", "48:a6:b8", "54:2a:1b", "5c:aa:fd", "78:28:ca",
+                  "94:9f:3e", "b8:e9:37", "f0:f6:c1"}},
+        {.Name = "unifiprotect", .Brand = "UniFi Protect"},
+        {.Name = "vesync", .Brand = "VeSync"},
+        {.Name = "virtual", .Brand = "Tarnwel"},
+        {.Name = "xbox", .Brand = "Microsoft Xbox"},
+    };
+}
+
+driver::Orders orders() {
+    return {
+        .Start = {"rainbird", "vesync", "flo", "simplisafe", "virtual", "hue", "doorwatch", "ring",
+                  "reolink"},
+        .Cameras = {"ring", "simplisafe", "reolink"},
+        .Cards = {"reolink", "virtual", "remove", "flo", "ring", "simplisafe", "vesync",
+                  "rainbird"},
+        .Removal = {"virtual", "reolink", "ring", "simplisafe", "flo", "vesync", "rainbird"},
+        .Accounts = {"rainbird", "flo", "vesync", "ring", "reolink"},
+        .Files = {"hue", "doorwatch", "bridge", "rainbird"},
+        .Names = {"rainbird", "vesync", "flo", "ring", "hue", "doorwatch", "virtual", "simplisafe"},
+        .Keys = {"virtual", "rainbird", "vesync", "ring", "flo", "reolink", "simplisafe"},
+    };
+}
+
+}  // namespace
+
+driver::Table Drivers() {
+    return {
+        .Drivers = present(),
+        .Absent = absent(),
+        .Orders = orders(),
+        .OtherBrands = {{"00:07:a6", "Leviton"}},
+    };
+}
+
+}  // namespace tarnwel::all

@@ -1,0 +1,9 @@
+#pragma once
+
+#include "internal/driver/table.h"
+
+namespace tarnwel::all {
+
+driver::Table Drivers();
+
+}  // namespace tarnwel::all

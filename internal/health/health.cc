@@ -1,0 +1,246 @@
+#include "internal/health/health.h"
+
+#include <algorithm>
+
+#include "base/join.h"
+#include "base/text.h"
+#include "base/utf8.h"
+#include "base/wait.h"
+
+namespace tarnwel::health {
+namespace {
+
+using namespace std::chrono_literals;
+
+constexpr int failsUntilNoResponse = 3;
+constexpr Duration crashPauses[] = {10s, 30s, 60s, 300s};  // the last one again and again
+constexpr auto stopTimeout = 15s;
+constexpr size_t maxLine = 300;
+
+std::string oneLine(std::string_view text) {
+    const auto line = JoinTexts(Words(text), " ");
+    return line.size() <= maxLine ? line : std::string(CutUtf8(line, maxLine)) + "…";
+}
+
+}  // namespace
+
+std::string_view Text(State state) {
+    constexpr std::string_view texts[] = {"starting",    "ok",      "failing",
+                                          "no response", "crashed", "stopped"};
+    return texts[static_cast<size_t>(state)];
+}
+
+Driver::Driver(Registry& registry, health::Status status,
+               std::vector<hap::AccessoryPtr> accessories)
+    : registry(registry),
+      name(status.Name),
+      accessories(std::move(accessories)),
+      status(std::move(status)) {}
+
+WallTime Driver::now() const { return registry.life.Time().Now().Wall; }
+
+void Driver::Go(Loop given) {
+    loop = std::move(given);
+    if (!registry.adding) launch();
+}
+
+void Driver::launch() {
+    if (!loop) return;
+    const auto first = beginRun();
+    thread = Thread(Status().Kind, [this, first] { supervise(first); });
+}
+
+// One thread for the life of the entry starts every run of the loop. Others only end the current
+// run, so however many ask for a restart at once, one loop follows.
+void Driver::supervise(std::shared_ptr<Scope> current) {
+    while (true) {
+        if (const auto pause = runOnce(*current)) {
+            (void)Sleep(*current, *pause);
+        } else {
+            (void)Signal().Wait(*current);  // it returned by itself: only a restart helps
+        }
+        if (registry.life.Ended()) return;
+        current->Cancel();
+        current = beginRun();
+    }
+}
+
+std::shared_ptr<Scope> Driver::beginRun() {
+    const auto next = std::make_shared<Scope>(registry.life);
+    const auto since = now();
+    const MutexLock lock(mutex);
+    if (run) status.Restarts++;
+    run = next;
+    status.Restart = true;
+    status.Since = since;
+    // These two stay until a poll says otherwise.
+    if (status.State != State::NoResponse && status.State != State::Crashed) {
+        status.State = State::Starting;
+    }
+    changed.NotifyAll();
+    return next;
+}
+
+// After a crash, gives the pause before the next run.
+std::optional<Duration> Driver::runOnce(const Context& context) {
+    const auto crash = CrashOf([&] { loop(context); });
+    const bool ended = context.Ended();
+    MutexLock lock(mutex);
+    if (!crash) {
+        if (!ended && status.State == State::Starting) status.State = State::Stopped;
+        return std::nullopt;
+    }
+    const auto earlier = static_cast<size_t>(status.Panics++);
+    status.State = State::Crashed;
+    status.PanicText = oneLine(*crash);
+    down = true;
+    lock.Unlock();
+    showReachability();
+    registry.logf(Format("{}: driver crashed: {}; starting it again after a pause", name, *crash));
+    return crashPauses[std::min(earlier, std::size(crashPauses) - 1)];
+}
+
+void Driver::Report(const Result<void>& outcome) {
+    const auto at = now();
+    MutexLock lock(mutex);
+    std::string news;
+    if (outcome) {
+        status.State = State::OK;
+        status.LastOK = at;
+        status.Fails = 0;
+        status.Err.clear();
+        if (std::exchange(down, false)) news = "answering again";
+    } else {
+        status.LastFail = at;
+        status.Err = oneLine(outcome.error().Text());
+        const bool gone = ++status.Fails >= failsUntilNoResponse;
+        if (gone && status.State != State::NoResponse) {
+            down = true;
+            news = Format("{} polls failed; No Response in Home until it answers",
+                          failsUntilNoResponse);
+        }
+        status.State = gone ? State::NoResponse : State::Failing;
+    }
+    lock.Unlock();
+    if (news.empty()) return;
+    showReachability();
+    registry.logf(name + ": " + news);
+}
+
+std::function<void(const Result<void>&)> Driver::Reporter() {
+    return [this](const Result<void>& outcome) { Report(outcome); };
+}
+
+// With no lock held, since accessories tell their watchers; so it looks again whether another
+// thread has changed its mind meanwhile.
+void Driver::showReachability() {
+    const auto reachable = [this] {
+        const MutexLock lock(mutex);
+        return !down;
+    };
+    bool shown = false;
+    do {
+        shown = reachable();
+        for (const auto& accessory : accessories) accessory->SetReachable(shown);
+    } while (shown != reachable());
+}
+
+void Driver::Ready() {
+    const MutexLock lock(mutex);
+    status.State = State::OK;
+}
+
+Status Driver::Status() const {
+    const MutexLock lock(mutex);
+    return status;
+}
+
+Result<void> Driver::Restart() {
+    const Scope patience(registry.life, stopTimeout);
+    MutexLock lock(mutex);
+    const auto current = run;
+    lock.Unlock();
+    if (!current || registry.life.Ended()) return ErrNoDriver;
+
+    current->Cancel();
+    lock.Lock();
+    const bool started =
+        changed.Wait(patience, mutex, [&]() REQUIRES(mutex) { return run != current; });
+    lock.Unlock();
+    if (registry.life.Ended()) return ErrNoDriver;
+    if (!started) return Error(Format("{}: still stopping after {} s", name, stopTimeout.count()));
+    registry.logf(name + ": restarted from the web page");
+    return {};
+}
+
+Registry::Registry(const Context& context, tarnwel::Logf logf)
+    : life(context), logf(std::move(logf)) {}
+
+Registry::~Registry() { Stop(); }
+
+Driver& Registry::Add(std::string kind, std::string name,
+                      std::vector<hap::AccessoryPtr> accessories) {
+    Status status{.Name = std::move(name),
+                  .Kind = std::move(kind),
+                  .Devices = static_cast<int>(accessories.size()),
+                  .Since = life.Time().Now().Wall};
+    std::unique_ptr<Driver> entry(new Driver(*this, std::move(status), std::move(accessories)));
+    const MutexLock lock(mutex);
+    return *drivers.emplace_back(std::move(entry));
+}
+
+Result<void> Registry::Adding(const std::function<Result<void>()>& add) {
+    const size_t before = entries().size();
+    adding = true;
+    auto added = add();
+    adding = false;
+    if (added) {
+        const auto all = entries();
+        for (size_t i = before; i < all.size(); i++) all[i]->launch();
+    } else {
+        std::vector<std::unique_ptr<Driver>> dropped;  // goes after the lock
+        const MutexLock lock(mutex);
+        for (; drivers.size() > before; drivers.pop_back()) {
+            dropped.push_back(std::move(drivers.back()));
+        }
+    }
+    return added;
+}
+
+void Registry::Stop() {
+    life.Cancel();
+    for (auto* entry : entries()) {
+        if (entry->thread.Joinable()) entry->thread.Join();
+    }
+}
+
+std::vector<Driver*> Registry::entries() const {
+    std::vector<Driver*> all;
+    const MutexLock lock(mutex);
+    all.reserve(drivers.size());
+    for (const auto& entry : drivers) all.push_back(entry.get());
+    return all;
+}
+
+std::vector<Status> Registry::List() const {
+    std::vector<Status> rows;
+    for (const auto* entry : entries()) rows.push_back(entry->Status());
+    return rows;
+}
+
+Result<void> Registry::Restart(std::string_view name) {
+    bool found = false;
+    std::vector<Error> failures;
+    for (auto* entry : entries()) {
+        if (entry->name != name) continue;
+        const auto restarted = entry->Restart();
+        if (!restarted && Is(restarted.error(), ErrNoDriver)) continue;
+        found = true;
+        if (!restarted) failures.push_back(restarted.error());
+    }
+    if (!found) return ErrNoDriver;
+    if (!failures.empty()) return Error(JoinTexts(failures, "\n", &Error::Text));
+    return {};
+}
+
+}  // namespace tarnwel::health
