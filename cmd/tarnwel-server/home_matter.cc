@@ -71,12 +71,15 @@ helper::Config homeServer::helperConfig() {
     return config;
 }
 
+Result<zone::Zone> homeServer::timeZone() const {
+    const auto& name = options.settings.TimeZone;
+    return name.empty() ? zone::Zone::Local() : zone::Zone::Load(name);
+}
+
 Result<undo> homeServer::makeHelper() {
     auto config = helperConfig();
     const auto& settings = options.settings;
-    if (!settings.TimeZone.empty()) {
-        TRY(config.Location, zone::Zone::Load(settings.TimeZone));
-    }
+    TRY(config.Location, timeZone());
     if (!settings.Ntfy.empty()) {
         config.Notify = [ntfy = helper::Ntfy::To(settings.Ntfy, ntfyToken)](
                             const Context& context, const std::string& message) {
@@ -201,7 +204,8 @@ Result<undo> homeServer::serveApi() {
     if (options.apiAddr.empty()) return undo();
     TRY(const auto address, net::Endpoint::Parse(options.apiAddr));
     TRY(auto listener, net::TcpListener::Listen(address));
-    logf("settings API on " + listener->Local().Text());
+    apiAddress = listener->Local().Text();
+    logf("settings API on " + apiAddress);
     const auto api = std::make_shared<http::Server>(root, helper->Handler(apiToken),
                                                     http::ServerOptions{.Logf = logf});
     api->Listen(std::move(listener));

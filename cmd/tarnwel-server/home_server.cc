@@ -27,7 +27,7 @@ Result<std::string> readToken(const std::string& path) {
 
 }  // namespace
 
-homeServer::homeServer(const Context& root, const tarnwel::options& options, const ui::Logs& logs,
+homeServer::homeServer(const Context& root, const tarnwel::options& options, ui::Logs& logs,
                        Logf logf)
     : root(root),
       running(root),
@@ -64,6 +64,9 @@ std::vector<step> homeServer::steps() {
         {"settings API", [this] { return serveApi(); }},
         {"multicast DNS", [this] { return advertise(); }},
         {"update check", [this] { return watchReleases(); }},
+
+        // It calls into all the others, so it ends first.
+        {"web page", [this] { return servePage(); }},
     };
 }
 
@@ -165,7 +168,6 @@ void homeServer::announce() const {
     const auto& settings = options.settings;
     if (settings.Bridge) logf("-bridge: this version has no HomeKit bridge yet");
     if (settings.Discover) logf("-discover: this version lists no devices yet");
-    if (hasPage()) logf("-ui: this version has no web page yet");
 
     logf(Format("{} {}: {} timers, {} alerts, {} date ranges", settings.Name, programVersion,
                 settings.Timers, settings.Alerts, settings.Dates));

@@ -13,6 +13,7 @@
 #include "internal/home/codes.h"
 #include "internal/setupcode/setupcode.h"
 #include "internal/ui/logs.h"
+#include "internal/ui/server/server.h"
 #include "internal/webtls/certificate.h"
 #include "matter/mdns/responder.h"
 #include "matter/node/node.h"
@@ -26,7 +27,7 @@ namespace tarnwel {
 class homeServer {
 public:
     // `logs` gets what `logf` is told, and must outlive the server.
-    homeServer(const Context& root, const options& options, const ui::Logs& logs, Logf logf);
+    homeServer(const Context& root, const options& options, ui::Logs& logs, Logf logf);
 
     // Returns when a signal stops the program; fails with errRestart when it is to start again.
     Result<void> Run();
@@ -56,9 +57,13 @@ private:
     // home_web.cc
     Result<undo> loadCertificate();
     Result<undo> watchReleases();
+    Result<undo> servePage();
 
     helper::Config helperConfig();
     Result<node::Config> nodeConfig();
+    Result<ui::Config> pageConfig();
+    ui::Status pageStatus(const std::string& zoneName) const;
+    Result<zone::Zone> timeZone() const;
     Result<void> grow(const std::string& option, int count);
     // Runs it on a thread of its own until the undo, which ends its context.
     undo runBeside(const std::string& name, std::function<void(const Context&)> run) const;
@@ -68,6 +73,7 @@ private:
     void announce() const;
 
     const Context root;
+    const Moment started = root.Time().Now();
     Scope running;  // whoever ends it ends the server, for that cause
     tarnwel::options options;
     const Logf logf;
@@ -78,13 +84,16 @@ private:
     setupcode::Setup setup;
     std::string ntfyToken;
     std::string apiToken;
+    std::string apiAddress;  // where it listens
     std::optional<keptState> state;
     std::unique_ptr<mdns::Responder> responder;
+    std::unique_ptr<ui::Store> pageStore;
+    std::unique_ptr<ui::server::Server> page;  // outlives the helper, which reads the home from it
     std::unique_ptr<helper::Helper> helper;
     std::unique_ptr<node::Node> node;
 
     // For the web page.
-    const ui::Logs& logs;
+    ui::Logs& logs;
     home::Codes pairCodes;
     std::optional<webtls::Cert> certificate;  // without one it is plain HTTP only
     std::unique_ptr<updater> updates;         // may be missing

@@ -33,7 +33,7 @@ struct Server : testing::Test {
             words.push_back(word.starts_with('@') ? Folder / word.substr(2) : std::string(word));
         }
         Log.clear();
-        const ui::Logs logs(1, Clock);
+        ui::Logs logs(1, Clock);
         Mutex logging;
         const auto logf = [&](const std::string& line) {
             const MutexLock lock(logging);

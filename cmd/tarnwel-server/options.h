@@ -11,6 +11,8 @@
 
 namespace tarnwel {
 
+inline constexpr int defaultPagePort = 8750;
+
 // What the server was told to do.
 struct options {
     ui::Values settings;  // the options that the web page can change too
@@ -21,7 +23,7 @@ struct options {
     std::string apiAddr;  // "": off, as the other addresses
     std::string apiTokenFile;
     std::string ntfyTokenFile;
-    std::string uiAddr = ":8750";
+    std::string uiAddr = ":" + std::to_string(defaultPagePort);
     std::string group;
     bool pin = false;
     bool open = false;

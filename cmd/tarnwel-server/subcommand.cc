@@ -1,5 +1,6 @@
 #include "cmd/tarnwel-server/subcommand.h"
 
+#include "cmd/tarnwel-server/page_command.h"
 #include "cmd/tarnwel-server/update.h"
 #include "internal/snapshot/restore.h"
 
@@ -13,6 +14,8 @@ struct job {
 };
 
 constexpr job jobs[] = {
+    {"ui", [](const Context&, const std::vector<std::string>& words,
+              const Options::Print& print) { return runUI(words, print); }},
     {"update",
      [](const Context& context, const std::vector<std::string>& words,
         const Options::Print& print) {
