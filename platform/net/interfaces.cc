@@ -12,55 +12,13 @@
 #include <utility>
 
 #include "base/thread.h"
+#include "platform/net/netlink.h"
 #include "platform/net/socket.h"
 #include "platform/system/shared.h"
-
-// The kernel tells interfaces and addresses over a netlink socket (rtnetlink(7)): each message has
-// a fixed head, then attributes.
 
 namespace tarnwel::net {
 
 namespace {
-
-Result<system::Descriptor> openNetlink(int flags, uint32_t groups) {
-    system::Descriptor file(socket(AF_NETLINK, SOCK_RAW | SOCK_CLOEXEC | flags, NETLINK_ROUTE));
-    sockaddr_nl address{};
-    address.nl_family = AF_NETLINK;
-    address.nl_groups = groups;
-    if (!file || bind(file.Number(), reinterpret_cast<sockaddr*>(&address), sizeof address) != 0) {
-        return system::Failed("netlink", errno);
-    }
-    return file;
-}
-
-// Asks for everything of a kind and hands over each message; they come at once.
-template <class Each>
-Result<void> list(uint16_t kind, Each each) {
-    TRY(const auto file, openNetlink(0, 0));
-    struct {
-        nlmsghdr head;
-        rtgenmsg body;
-    } request{};
-    request.head.nlmsg_len = sizeof request;
-    request.head.nlmsg_type = kind;
-    request.head.nlmsg_flags = NLM_F_REQUEST | NLM_F_DUMP;
-    request.body.rtgen_family = AF_UNSPEC;
-    if (send(file.Number(), &request, sizeof request, 0) < 0) {
-        return system::Failed("netlink", errno);
-    }
-    alignas(nlmsghdr) std::array<char, 32768> buffer;
-    for (;;) {
-        auto length = recv(file.Number(), buffer.data(), buffer.size(), 0);
-        if (length < 0 && errno == EINTR) continue;
-        if (length <= 0) return system::Failed("netlink", errno);
-        for (auto* message = reinterpret_cast<nlmsghdr*>(buffer.data()); NLMSG_OK(message, length);
-             message = NLMSG_NEXT(message, length)) {
-            if (message->nlmsg_type == NLMSG_DONE) return {};
-            if (message->nlmsg_type == NLMSG_ERROR) return Error("netlink: refused");
-            each(*message);
-        }
-    }
-}
 
 // The attributes of a message whose fixed part is a `Body`.
 template <class Body, class Each>
@@ -153,10 +111,10 @@ private:
 
 Result<std::vector<Interface>> Interfaces() {
     std::vector<Interface> interfaces;
-    TRY(list(RTM_GETLINK, [&](nlmsghdr& message) {
+    TRY(dumpTable(RTM_GETLINK, [&](nlmsghdr& message) {
         if (message.nlmsg_type == RTM_NEWLINK) interfaces.push_back(readInterface(message));
     }));
-    TRY(list(RTM_GETADDR, [&](nlmsghdr& message) {
+    TRY(dumpTable(RTM_GETADDR, [&](nlmsghdr& message) {
         if (message.nlmsg_type != RTM_NEWADDR) return;
         const auto found = readAddress(message);
         const auto of = std::ranges::find(interfaces, found.interface, &Interface::Index);

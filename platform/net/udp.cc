@@ -69,8 +69,13 @@ public:
         const auto open = socket.Take();
         if (!open) return ErrClosed;
         const socketAddress address(to, family);
-        const auto sent =
-            sendto(open->Number(), octets.data(), octets.size(), 0, address.data(), address.length);
+        const auto send = [&] {
+            return sendto(open->Number(), octets.data(), octets.size(), 0, address.data(),
+                          address.length);
+        };
+        auto sent = send();
+        // A socket with a Peer reports the refusal of an earlier datagram in place of sending.
+        if (sent < 0 && errno == ECONNREFUSED) sent = send();
         const int code = errno;
         if (sent >= 0 || code == EAGAIN || code == ENOBUFS) return {};
         return system::Failed(to.Text(), code);
@@ -127,6 +132,10 @@ Result<void> setUp(const openedSocket& socket, const UdpOptions& options) {
         TRY(setOption(file, SOL_SOCKET, SO_REUSEPORT, 1));
     }
     if (options.Broadcast) TRY(setOption(file, SOL_SOCKET, SO_BROADCAST, 1));
+    if (options.SendBuffer > 0) TRY(setOption(file, SOL_SOCKET, SO_SNDBUF, options.SendBuffer));
+    if (options.ReceiveBuffer > 0) {
+        TRY(setOption(file, SOL_SOCKET, SO_RCVBUF, options.ReceiveBuffer));
+    }
     if (options.Hops > 0) TRY(setOption(file, IPPROTO_IP, IP_TTL, options.Hops));
     TRY(setOption(file, IPPROTO_IP, IP_PKTINFO, 1));
     // Else it also received the groups that other programs joined, on all interfaces.
@@ -137,12 +146,20 @@ Result<void> setUp(const openedSocket& socket, const UdpOptions& options) {
     return setOption(file, IPPROTO_IPV6, IPV6_MULTICAST_ALL, 0);
 }
 
+Result<void> connectTo(const openedSocket& socket, const Endpoint& peer) {
+    const socketAddress address(peer, socket.family);
+    if (connect(socket.file.Number(), address.data(), address.length) == 0) return {};
+    const int code = errno;
+    return system::Failed(peer.Text(), code);
+}
+
 }  // namespace
 
 Result<std::unique_ptr<UdpSocket>> UdpSocket::Open(const UdpOptions& options) {
     TRY(auto opened, openSocket(options.Bind.Host, SOCK_DGRAM, options.BothFamilies));
     TRY(setUp(opened, options));
     TRY(bindSocket(opened, options.Bind));
+    if (options.Peer.Port != 0) TRY(connectTo(opened, options.Peer));
     auto local = localEndpoint(opened.file);
     return std::make_unique<udpSocket>(std::move(opened), std::move(local));
 }

@@ -22,6 +22,12 @@ struct UdpOptions {
     bool BothFamilies = false;  // takes IPv4 too; Bind is [::]:port
     bool Broadcast = false;
     int Hops = 0;  // how far it sends, but for multicast; 0 is the system's choice
+    // Room for bursts, in octets, as far as the system grants it; 0 is its usual size.
+    int SendBuffer = 0;
+    int ReceiveBuffer = 0;
+    // With a port: datagrams of anybody else are not received, and Local tells the address by which
+    // this peer is reached.
+    Endpoint Peer;
 };
 
 // A UDP socket. One thread may receive while others send; Close wakes the receiver with ErrClosed.

@@ -39,6 +39,21 @@ protected:
     Endpoint from;
 };
 
+TEST_F(Udp, ASocketWithAPeerHearsOnlyItAndOutlivesItsAbsence) {
+    const Endpoint camera{Address::Loopback4(), 2018};
+    const auto ours = openUdp({.Bind = {Address::Any4(), 0}, .Peer = camera});
+    EXPECT_EQ(ours->Local().Host, Address::Loopback4());
+    ASSERT_TRUE(ours->Send(AsBytes("nobody is there"), camera));
+
+    const auto peer = openUdp({.Bind = camera});
+    ASSERT_TRUE(ours->Send(AsBytes("again"), camera));
+    EXPECT_EQ(receive(*peer), "again to 127.0.0.1 on 1");
+
+    ASSERT_TRUE(openUdp({.Bind = {Address::Any4(), 0}})->Send(AsBytes("stranger"), ours->Local()));
+    ASSERT_TRUE(peer->Send(AsBytes("answer"), ours->Local()));
+    EXPECT_EQ(receive(*ours), "answer to 127.0.0.1 on 1");
+}
+
 TEST_F(Udp, OnePortForBothFamilies) {
     const auto server = openUdp({.Bind = {Address::Any6(), 5540}, .BothFamilies = true});
     const auto client4 = openUdp({.Bind = {Address::Any4(), 0}});
