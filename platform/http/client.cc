@@ -2,6 +2,7 @@
 
 #include "base/text.h"
 #include "platform/http/exchange.h"
+#include "platform/http/url.h"
 
 namespace tarnwel::http {
 namespace {
@@ -43,26 +44,37 @@ std::optional<ClientRequest> redirected(const ClientRequest& request, const Resp
     return next;
 }
 
+const Response& headOf(const Response& response) { return response; }
+const Response& headOf(const StreamedResponse& response) { return response.Head; }
+
 class client final : public Client {
 public:
-    explicit client(ClientOptions options)
-        : options(std::move(options)), lanes(this->options.Trust, this->options.KeepIdle) {}
+    explicit client(ClientOptions options) : options(std::move(options)), lanes(this->options) {}
 
     Result<Response> Do(const Context& context, const ClientRequest& request) override {
-        Scope limited(context);
-        if (options.Limit > Duration::zero()) limited.SetLimit(options.Limit);
-        TRY(auto response, lanes.Exchange(limited, request));
-        auto asked = request;
-        for (int left = options.Redirects; left > 0 && isRedirect(response.Status); left--) {
-            auto next = redirected(asked, response);
-            if (!next) break;
-            asked = *std::move(next);
-            TRY(response, lanes.Exchange(limited, asked));
-        }
-        return response;
+        return follow(context, request, &exchanges::Exchange);
+    }
+
+    Result<StreamedResponse> Open(const Context& context, const ClientRequest& request) override {
+        return follow(context, request, &exchanges::Open);
     }
 
 private:
+    template <class Answer>
+    Result<Answer> follow(const Context& context, ClientRequest asked,
+                          Result<Answer> (exchanges::*ask)(const Context&, const ClientRequest&)) {
+        Scope limited(context);
+        if (options.Limit > Duration::zero()) limited.SetLimit(options.Limit);
+        for (int left = options.Redirects;; left--) {
+            TRY(auto answer, (lanes.*ask)(limited, asked));
+            const auto& head = headOf(answer);
+            auto next =
+                left > 0 && isRedirect(head.Status) ? redirected(asked, head) : std::nullopt;
+            if (!next) return answer;
+            asked = *std::move(next);
+        }
+    }
+
     const ClientOptions options;
     exchanges lanes;
 };

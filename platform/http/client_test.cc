@@ -4,15 +4,20 @@
 #include <sched.h>
 #include <sys/mount.h>
 
+#include <fstream>
+
 #include "base/text.h"
 #include "base/thread.h"
 #include "base/wait.h"
 #include "platform/crypto/x509.h"
+#include "platform/http/url.h"
 #include "platform/http/wire.h"
 #include "platform/net/tcp.h"
+#include "platform/process/child.h"
 #include "platform/tls/connection.h"
 #include "tests/kit/certificate.h"
 #include "tests/kit/clock.h"
+#include "tests/kit/eventually.h"
 #include "tests/kit/folder.h"
 #include "tests/kit/octets.h"
 
@@ -83,6 +88,8 @@ std::string show(const Result<Response>& response) {
 }
 
 struct HttpClient : testing::Test {
+    HttpClient() { unsetenv("SSL_CERT_FILE"); }
+
     SystemClock Clock;
     Context Root = Context::Root(Clock);
 };
@@ -238,6 +245,125 @@ TEST_F(HttpClient, OwnAuthoritiesTakeThePlaceOfTheSystems) {
         const auto refused = ask(crypto::ToPem("CERTIFICATE", other));
         EXPECT_TRUE(!refused && Is(refused.error(), tls::ErrCertificate)) << show(refused);
     });
+}
+
+size_t octetsRead() {  // from files, by this thread
+    std::ifstream counts("/proc/thread-self/io");
+    std::string name;
+    size_t count = 0;
+    counts >> name >> count;
+    return count;
+}
+
+TEST_F(HttpClient, ReadsOnlyTheAuthorityThatACertificateNames) {
+    scriptedServer server(Root, fine, true);
+    const auto before = octetsRead();
+    for (int i = 0; i < 10; i++) {
+        const auto refused = NewClient()->Get(Root, server.Url("/"));
+        EXPECT_TRUE(!refused && Is(refused.error(), tls::ErrCertificate)) << show(refused);
+    }
+    EXPECT_LT(octetsRead() - before, 100'000U);  // the bundle of all has 200 KB
+}
+
+TEST_F(HttpClient, TheEnvironmentNamesAuthoritiesAndTheHostIsStillChecked) {
+    const kit::TemporaryFolder folder;
+    folder.Write("own.pem", kit::ServerPem);
+    setenv("SSL_CERT_FILE", (folder / "own.pem").c_str(), 1);
+    scriptedServer server(Root, fine, true);
+    EXPECT_EQ(show(NewClient()->Get(Root, server.Url("/"))), "200 OK ok");
+    const auto refused = NewClient()->Get(Root, server.Url("/", "other.localhost"));
+    EXPECT_TRUE(!refused && Is(refused.error(), tls::ErrCertificate)) << show(refused);
+}
+
+TEST_F(HttpClient, APinIsLearnedOnceAndThenKeepsOtherCertificatesOut) {
+    scriptedServer server(Root, fine, true);
+    tls::Pin fresh("");
+    EXPECT_FALSE(fresh.Learn());
+    EXPECT_EQ(show(NewClient({.Trust = fresh.Trust()})->Get(Root, server.Url("/"))), "200 OK ok");
+    EXPECT_EQ(fresh.Fingerprint(), "");
+    EXPECT_TRUE(fresh.Learn());
+    EXPECT_FALSE(fresh.Learn());
+    EXPECT_EQ(fresh.Fingerprint(), kit::ServerFingerprint);
+
+    scriptedServer impostor(Root, fine, true);
+    tls::Pin saved(std::string(64, 'A'), Error("lamp: another certificate"));
+    EXPECT_EQ(show(NewClient({.Trust = saved.Trust()})->Get(Root, impostor.Url("/"))),
+              "lamp: another certificate");
+    EXPECT_FALSE(saved.Learn());
+    const auto probed = tls::ProbeFingerprint(
+        Root, *net::ConnectTcp(Root, "127.0.0.1", ParseUrl(impostor.Url("/"))->Port));
+    EXPECT_EQ(kit::Show(probed), kit::ServerFingerprint);
+    EXPECT_EQ(impostor.Asked(), "");
+}
+
+TEST_F(HttpClient, OnlyALegacyClientSpeaksWithAnOldDevice) {
+    const kit::TemporaryFolder folder;
+    const auto script = Format(
+        "cd {} && openssl req -x509 -newkey rsa:1024 -nodes -subj /CN=old -keyout key -out cert && "
+        "exec openssl s_server -www -quiet -accept 127.0.0.1:4433 -key key -cert cert -tls1 "
+        "-cipher AES128-SHA:@SECLEVEL=0",
+        folder.Path());
+    const auto device = process::Child::Start(Root, {"sh", {"-c", script}});
+    ASSERT_TRUE(device) << device.error();
+    ASSERT_TRUE(kit::Eventually([&] { return !!net::ConnectTcp(Root, "127.0.0.1", 4433); }));
+
+    tls::Pin pin("");
+    auto trust = pin.Trust();
+    EXPECT_FALSE(NewClient({.Trust = trust})->Get(Root, "https://127.0.0.1:4433/"));
+    trust.Legacy = true;
+    const auto page = show(NewClient({.Trust = trust})->Get(Root, "https://127.0.0.1:4433/"));
+    EXPECT_NE(page.find("Cipher is AES128-SHA"), std::string::npos) << page;
+}
+
+TEST_F(HttpClient, AStreamedAnswerComesPieceByPiece) {
+    const auto listener = *net::TcpListener::Listen({net::Address::Loopback4(), 0});
+    const struct {
+        const char* last;  // what the server sends before it hangs up; null: we close
+        const char* want;
+    } cases[] = {
+        {"0\r\n\r\n", "end"},
+        {"9\r\n", "127.0.0.1: transfer closed with outstanding read data remaining"},
+        {nullptr, "closed"},
+    };
+    for (const auto& c : cases) {
+        std::unique_ptr<Stream> server;
+        Thread accepting("server", [&] {
+            server = *listener->Accept(Root);
+            ReadBuffer buffer;
+            EXPECT_TRUE(ReadRequest(Root, *server, buffer));
+            EXPECT_TRUE(server->Write(Root, AsBytes("HTTP/1.1 103 Soon\r\n\r\nHTTP/1.1 200 OK\r\n"
+                                                    "Transfer-Encoding: chunked\r\n\r\n")));
+        });
+        const auto url = Format("http://{}/", listener->Local().Text());
+        const auto answer = NewClient()->Open(Scope(Root), {.Url = url, .MaxBodySize = 1});
+        accepting.Join();
+        ASSERT_TRUE(answer) << answer.error();
+        EXPECT_EQ(answer->Head.StatusText(), "200 OK");
+
+        const auto next = [&](const Context& context) {
+            Bytes piece(3);
+            const auto count = answer->Body->Read(context, piece);
+            if (count) return std::string(AsText(piece).substr(0, *count));
+            if (Is(count.error(), ErrClosed)) return std::string("closed");
+            return Is(count.error(), ErrEnd) ? "end" : count.error().Text();
+        };
+        EXPECT_EQ(next(Scope(Root, 20ms)), "time limit exceeded");
+        EXPECT_TRUE(server->Write(Root, AsBytes("5\r\nevent\r\n")));
+        EXPECT_EQ(next(Root), "eve");
+        EXPECT_EQ(next(Root), "nt");
+        const Thread ending("ending", [&] {
+            if (c.last == nullptr) return answer->Body->Close();
+            EXPECT_TRUE(server->Write(Root, AsBytes(c.last)));
+            server->Close();
+        });
+        EXPECT_EQ(next(Root), c.want);
+    }
+}
+
+TEST_F(HttpClient, AHandshakeThatStallsEndsWithTheLimitForConnecting) {
+    const auto deaf = *net::TcpListener::Listen({net::Address::Loopback4(), 4434});
+    EXPECT_EQ(show(NewClient({.ConnectLimit = 50ms})->Get(Root, "https://127.0.0.1:4434/")),
+              "connect to 127.0.0.1:4434: time limit exceeded");
 }
 
 TEST_F(HttpClient, EndsWithItsLimitAndWithTheContext) {

@@ -1,33 +1,31 @@
 #pragma once
 
 #include <memory>
-#include <optional>
 #include <vector>
 
 #include "base/mutex.h"
 #include "platform/http/client.h"
-#include "platform/http/url.h"
 
 namespace tarnwel::http {
+
+class lane;
 
 // Single exchanges without redirects. Each one under way has a lane of its own, whose connection
 // waits there for the next one to the same server.
 class exchanges {
 public:
-    exchanges(const tls::Trust& trust, Duration keepIdle);  // `trust` must outlive it
+    explicit exchanges(const ClientOptions& options);  // they must outlive it
     ~exchanges();
 
     Result<Response> Exchange(const Context& context, const ClientRequest& request);
+    Result<StreamedResponse> Open(const Context& context, const ClientRequest& request);
 
 private:
-    struct lane;
-
     std::unique_ptr<lane> take();
     void giveBack(Clock& clock, std::unique_ptr<lane> used);
     void closeIdle();
 
-    const tls::Trust& trust;
-    const Duration keepIdle;
+    const ClientOptions& options;
 
     Mutex mutex;
     std::vector<std::unique_ptr<lane>> idle GUARDED_BY(mutex);  // the longest idle first

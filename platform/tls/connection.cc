@@ -1,7 +1,6 @@
 #include "platform/tls/connection.h"
 
 #include <openssl/err.h>
-#include <openssl/pem.h>
 #include <openssl/x509v3.h>
 
 #include <algorithm>
@@ -22,9 +21,9 @@ constexpr uint8_t handshakeRecord = 0x16;  // how TLS begins, and no text
 // from the other side is put into `arrived`. So no lock is held while octets travel.
 class connection final : public Connection {
 public:
-    connection(std::unique_ptr<Stream> over, SSL_CTX* context, std::unique_ptr<OwnCheck> check)
+    connection(std::unique_ptr<Stream> over, SSL_CTX* context, std::unique_ptr<Verifier> verifier)
         : under(std::move(over)),
-          check(std::move(check)),
+          verifier(std::move(verifier)),
           ssl(SSL_new(context)),
           arrived(BIO_new(BIO_s_mem())),
           leaving(BIO_new(BIO_s_mem())) {
@@ -55,7 +54,7 @@ private:
     void sayGoodbye();
 
     const std::unique_ptr<Stream> under;
-    const std::unique_ptr<OwnCheck> check;
+    const std::unique_ptr<Verifier> verifier;
     bool mayBePlain = false;  // set before anybody uses it
 
     // While the handshake runs, its thread alone uses these three; afterwards whoever holds
@@ -130,7 +129,7 @@ Result<void> connection::shakeHands(const Context& context) {
         if (result != 1 && state != SSL_ERROR_WANT_READ) {
             const auto error = LibraryError("tls handshake");
             if (!octets.empty()) (void)under->Write(context, octets);
-            if (check && check->Refused()) return *check->Refused();
+            if (verifier && verifier->Refused()) return *verifier->Refused();
             if (const auto verdict = SSL_get_verify_result(ssl.get()); verdict != X509_V_OK) {
                 return Error(
                     Format("certificate not trusted: {}", X509_verify_cert_error_string(verdict)),
@@ -260,20 +259,8 @@ void connection::sayGoodbye() {
     if (!goodbye.empty()) (void)under->Write(limited, goodbye);
 }
 
-// The system's authorities or the given ones, and the host's name or address in the certificate.
-void checkAsUsual(SSL_CTX* context, const Trust& trust, const std::string& host) {
-    SSL_CTX_set_verify(context, SSL_VERIFY_PEER, nullptr);
-    if (trust.Authorities.empty()) {
-        SSL_CTX_set_default_verify_paths(context);
-    } else {
-        const auto from = crypto::toStream(trust.Authorities);
-        auto* store = SSL_CTX_get_cert_store(context);
-        while (const owned<X509, X509_free> authority{
-            PEM_read_bio_X509(from.get(), nullptr, nullptr, nullptr)}) {
-            X509_STORE_add_cert(store, authority.get());
-        }
-        ERR_clear_error();
-    }
+// The host's name or address must stand in the certificate.
+void expectHost(SSL_CTX* context, const std::string& host) {
     auto* wanted = SSL_CTX_get0_param(context);
     X509_VERIFY_PARAM_set_hostflags(wanted, X509_CHECK_FLAG_NO_PARTIAL_WILDCARDS);
     if (X509_VERIFY_PARAM_set1_ip_asc(wanted, host.c_str()) != 1) {
@@ -300,29 +287,37 @@ Result<std::unique_ptr<Connection>> Connect(const Context& context, std::unique_
                                             const ClientOptions& options) {
     const owned<SSL_CTX, SSL_CTX_free> settings(SSL_CTX_new(TLS_client_method()));
     if (!settings) return LibraryError("tls");
-    SSL_CTX_set_min_proto_version(settings.get(), TLS1_2_VERSION);
     SSL_CTX_set_options(settings.get(), SSL_OP_NO_RENEGOTIATION);
-    std::unique_ptr<OwnCheck> check;
-    if (options.Trust.Check) {
-        check = std::make_unique<OwnCheck>(options.Trust.Check);
-        check->Use(settings.get());
-    } else if (options.Host.empty()) {  // the library would take any name
-        return Error("tls: no host to look for in the certificate", ErrCertificate);
-    } else {
-        checkAsUsual(settings.get(), options.Trust, options.Host);
+    auto verifier = std::make_unique<Verifier>(options.Trust);
+    verifier->Use(settings.get());
+    if (!options.Trust.Check) {
+        if (options.Host.empty()) {  // the library would take any name
+            return Error("tls: no host to look for in the certificate", ErrCertificate);
+        }
+        expectHost(settings.get(), options.Host);
     }
     if (options.Identity) {
         auto* own = identityAccess::Server(*options.Identity);
         SSL_CTX_use_cert_and_key(settings.get(), SSL_CTX_get0_certificate(own),
                                  SSL_CTX_get0_privatekey(own), identityAccess::Chain(own), 1);
     }
-    auto client = std::make_unique<connection>(std::move(over), settings.get(), std::move(check));
+    auto client =
+        std::make_unique<connection>(std::move(over), settings.get(), std::move(verifier));
     SSL_set_connect_state(client->Raw());
     const owned<ASN1_OCTET_STRING, ASN1_OCTET_STRING_free> address(
         a2i_IPADDRESS(options.Host.c_str()));
-    if (!address) SSL_set_tlsext_host_name(client->Raw(), options.Host.c_str());
+    if (!address && !options.Host.empty()) {
+        SSL_set_tlsext_host_name(client->Raw(), options.Host.c_str());
+    }
     TRY(client->Handshake(context));
     return client;
+}
+
+Result<std::string> ProbeFingerprint(const Context& context, std::unique_ptr<Stream> over) {
+    Pin pin("");
+    TRY(Connect(context, std::move(over), {.Trust = pin.Trust()}));
+    pin.Learn();
+    return pin.Fingerprint();
 }
 
 }  // namespace tarnwel::tls

@@ -11,7 +11,7 @@
 
 namespace tarnwel::tls {
 
-// TLS 1.2 or newer over any stream. As with every stream, one thread may read while another writes.
+// TLS 1.2 or newer (see Trust::Legacy) over any stream. As with every stream, one thread may read while another writes.
 class Connection : public Stream {
 public:
     // Reading and writing do it by themselves when it was not done.
@@ -39,5 +39,8 @@ struct ClientOptions {
 // The client's side, with the handshake done.
 Result<std::unique_ptr<Connection>> Connect(const Context& context, std::unique_ptr<Stream> over,
                                             const ClientOptions& options);
+
+// The Fingerprint of whatever certificate the server presents. Nothing but the handshake is sent.
+Result<std::string> ProbeFingerprint(const Context& context, std::unique_ptr<Stream> over);
 
 }  // namespace tarnwel::tls

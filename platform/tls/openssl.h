@@ -15,18 +15,19 @@ namespace tarnwel::tls {
 
 using crypto::owned;
 
-// Lets a client's context judge the server by a CertificateCheck. It must outlive the handshakes.
-class OwnCheck {
+// Makes a client's context believe what a Trust says, but for the host's name: that check is the
+// caller's. It must outlive the handshakes.
+class Verifier {
 public:
-    explicit OwnCheck(CertificateCheck check) : check(std::move(check)) {}
+    explicit Verifier(Trust trust) : trust(std::move(trust)) {}
 
     void Use(SSL_CTX* context);
-    const std::optional<Error>& Refused() const { return refused; }
+    const std::optional<Error>& Refused() const { return refused; }  // by the trust's Check
 
 private:
     static int judge(X509_STORE_CTX* store, void* self);
 
-    const CertificateCheck check;
+    const Trust trust;
     std::optional<Error> refused;
 };
 

@@ -1,37 +1,110 @@
 #include "platform/tls/trust.h"
 
+#include <glob.h>
 #include <openssl/err.h>
+#include <openssl/pem.h>
 
+#include <cstdlib>
+
+#include "base/text.h"
 #include "platform/tls/identity.h"
 #include "platform/tls/openssl.h"
 
 namespace tarnwel::tls {
+namespace {
+
+// Whether the system keeps its authorities in files named by their hashes, as Debian does.
+bool hasAuthoritiesByHash() {
+    glob_t found{};
+    const auto pattern = Format("{}/*.0", X509_get_default_cert_dir());
+    const bool any = glob(pattern.c_str(), GLOB_NOSORT, nullptr, &found) == 0;
+    globfree(&found);
+    return any;
+}
+
+// Reading the bundle of all authorities takes ten times as long as a handshake, and keeping it a
+// megabyte. Out of the folder the library reads just the one that a certificate names.
+void useSystemAuthorities(SSL_CTX* context) {
+    SSL_CTX_set_default_verify_dir(context);
+    if (std::getenv(X509_get_default_cert_file_env()) != nullptr || !hasAuthoritiesByHash()) {
+        SSL_CTX_set_default_verify_file(context);
+    }
+}
+
+void useAuthorities(SSL_CTX* context, std::string_view pem) {
+    const auto from = crypto::toStream(pem);
+    while (const owned<X509, X509_free> authority{
+        PEM_read_bio_X509(from.get(), nullptr, nullptr, nullptr)}) {
+        X509_STORE_add_cert(SSL_CTX_get_cert_store(context), authority.get());
+    }
+}
+
+void allowLegacy(SSL_CTX* context) {
+    SSL_CTX_set_min_proto_version(context, TLS1_VERSION);
+    SSL_CTX_set_cipher_list(context, "HIGH:!aNULL:!PSK:!SRP:@SECLEVEL=0");
+    SSL_CTX_set_options(context, SSL_OP_LEGACY_SERVER_CONNECT | SSL_OP_IGNORE_UNEXPECTED_EOF);
+}
+
+}  // namespace
 
 Trust Pinned(std::string fingerprint) {
     Trust trust;
     trust.Check = [pin = std::move(fingerprint)](const std::vector<Bytes>& chain) -> Result<void> {
-        if (Fingerprint(chain.front()) != pin) return ErrCertificate;
+        if (!SameIgnoringCase(Fingerprint(chain.front()), pin)) return ErrCertificate;
         return {};
     };
     return trust;
 }
 
-void OwnCheck::Use(SSL_CTX* context) {
-    SSL_CTX_set_verify(context, SSL_VERIFY_PEER, nullptr);
-    SSL_CTX_set_cert_verify_callback(context, judge, this);
-    // A resumed session would bring no certificate to judge.
-    SSL_CTX_set_session_cache_mode(context, SSL_SESS_CACHE_OFF);
+Pin::Pin(std::string_view fingerprint, Error changed)
+    : changed(std::move(changed)), pinned(LowerCase(fingerprint)) {}
+
+Trust Pin::Trust() {
+    return {.Check = [this](const std::vector<Bytes>& chain) -> Result<void> {
+        const MutexLock lock(mutex);
+        seen = tls::Fingerprint(chain.front());
+        if (!pinned.empty() && seen != pinned) return changed;
+        return {};
+    }};
 }
 
-int OwnCheck::judge(X509_STORE_CTX* store, void* self) {
-    auto& own = *static_cast<OwnCheck*>(self);
+bool Pin::Learn() {
+    const MutexLock lock(mutex);
+    if (!pinned.empty() || seen.empty()) return false;
+    pinned = seen;
+    return true;
+}
+
+std::string Pin::Fingerprint() const {
+    const MutexLock lock(mutex);
+    return pinned;
+}
+
+void Verifier::Use(SSL_CTX* context) {
+    SSL_CTX_set_min_proto_version(context, TLS1_2_VERSION);
+    if (trust.Legacy) allowLegacy(context);
+    SSL_CTX_set_verify(context, SSL_VERIFY_PEER, nullptr);
+    if (trust.Check) {
+        SSL_CTX_set_cert_verify_callback(context, judge, this);
+        // A resumed session would bring no certificate to judge.
+        SSL_CTX_set_session_cache_mode(context, SSL_SESS_CACHE_OFF);
+    } else if (trust.Authorities.empty()) {
+        useSystemAuthorities(context);
+    } else {
+        useAuthorities(context, trust.Authorities);
+    }
+    ERR_clear_error();
+}
+
+int Verifier::judge(X509_STORE_CTX* store, void* self) {
+    auto& own = *static_cast<Verifier*>(self);
     std::vector<Bytes> chain;
     auto* presented = X509_STORE_CTX_get0_untrusted(store);
     for (int i = 0; i < sk_X509_num(presented); i++) {
         chain.push_back(Der(sk_X509_value(presented, i)));
     }
     if (chain.empty()) chain.push_back(Der(X509_STORE_CTX_get0_cert(store)));
-    const auto verdict = own.check(chain);
+    const auto verdict = own.trust.Check(chain);
     if (verdict) return 1;
     own.refused = verdict.error();
     X509_STORE_CTX_set_error(store, X509_V_ERR_APPLICATION_VERIFICATION);

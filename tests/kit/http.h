@@ -9,6 +9,7 @@
 #include "base/mutex.h"
 #include "platform/http/client.h"
 #include "tests/kit/eventually.h"
+#include "tests/kit/stream.h"
 
 namespace tarnwel::kit {
 
@@ -63,6 +64,14 @@ public:
             response.BodyCut = true;
         }
         return response;
+    }
+
+    // The whole body is there at once.
+    Result<http::StreamedResponse> Open(const Context& context,
+                                        const http::ClientRequest& request) override {
+        TRY(auto head, Do(context, request));
+        auto body = MemoryStream::Of(AsBytes(std::exchange(head.Body, {})));
+        return http::StreamedResponse{std::move(head), std::move(body)};
     }
 
 private:

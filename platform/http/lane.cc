@@ -1,0 +1,208 @@
+#include "platform/http/lane.h"
+
+#include <algorithm>
+
+#include "base/text.h"
+#include "platform/net/socket.h"
+
+namespace tarnwel::http {
+namespace {
+
+constexpr size_t maxHeadSize = 256 << 10;
+
+// Only what the caller set: the library's own additions are switched off.
+Result<headerLines> linesOf(const HeaderList& headers) {
+    headerLines lines;
+    const auto add = [&](const std::string& line) {
+        lines.reset(curl_slist_append(lines.release(), line.c_str()));
+    };
+    for (const auto name : {"Accept", "Content-Type", "Expect", "User-Agent"}) {
+        if (!headers.Has(name)) add(std::string(name) + ":");
+    }
+    for (const auto& header : headers) {
+        const auto text = header.Name + header.Value;
+        if (header.Name.empty() || text.find_first_of(std::string_view("\r\n\0", 3)) != text.npos) {
+            return Error(Format("http: header {} can't be sent", Quote(header.Name)));
+        }
+        add(header.Value.empty() ? header.Name + ";" : header.Name + ": " + header.Value);
+    }
+    return lines;
+}
+
+// Whether a proxy that the environment names can't help.
+bool isNear(const std::string& host) {
+    if (host == "localhost") return true;
+    const auto address = net::Address::Parse(host);
+    return address && (address->IsLoopback() || address->IsPrivate() || address->IsLinkLocal());
+}
+
+int setUpSocket(void*, curl_socket_t socket, curlsocktype) {
+    system::Descriptor lent(socket);
+    const auto done = net::setUpOutgoingTcp(lent);
+    lent.Release();
+    return done ? CURL_SOCKOPT_OK : CURL_SOCKOPT_ERROR;
+}
+
+CURLcode setUpTls(CURL*, void* context, void* verifier) {
+    static_cast<tls::Verifier*>(verifier)->Use(static_cast<SSL_CTX*>(context));
+    return CURLE_OK;
+}
+
+}  // namespace
+
+lane::lane(const ClientOptions& options)
+    : connectLimit(options.ConnectLimit),
+      hasOwnCheck(options.Trust.Check != nullptr),
+      verifier(options.Trust) {
+    static const auto started = curl_global_init(CURL_GLOBAL_DEFAULT);
+    (void)started;
+    multi.reset(curl_multi_init());
+    easy.reset(curl_easy_init());
+}
+
+lane::~lane() {
+    if (running) curl_multi_remove_handle(multi.get(), easy.get());
+}
+
+Result<void> lane::Begin(const ClientRequest& request, size_t maxBodySize) {
+    auto parsed = ParseUrl(request.Url);
+    if (!parsed) return Error("http: not an http or https address");
+    url = *std::move(parsed);
+    curl_easy_reset(easy.get());  // the connections stay
+    TRY(lines, linesOf(request.Headers));
+    this->maxBodySize = maxBodySize;
+    Answer = {};
+    headSize = 0;
+    hasHead = false;
+    reason[0] = '\0';
+
+    setConnection();
+    setRequest(request);
+    set(CURLOPT_ERRORBUFFER, reason);
+    set(CURLOPT_HEADERFUNCTION, takeHeader);
+    set(CURLOPT_HEADERDATA, this);
+    set(CURLOPT_WRITEFUNCTION, takeBody);
+    set(CURLOPT_WRITEDATA, this);
+    curl_multi_add_handle(multi.get(), easy.get());
+    running = true;
+    return {};
+}
+
+void lane::setConnection() {
+    set(CURLOPT_NOSIGNAL, 1L);
+    set(CURLOPT_QUICK_EXIT, 1L);  // a silent name server holds up nobody
+    set(CURLOPT_PROTOCOLS_STR, "http,https");
+    set(CURLOPT_HTTP_VERSION, static_cast<long>(CURL_HTTP_VERSION_1_1));
+    if (hasOwnCheck || isNear(url.Host)) set(CURLOPT_NOPROXY, "*");
+    set(CURLOPT_SUPPRESS_CONNECT_HEADERS, 1L);  // a proxy's answer is not the server's
+    set(CURLOPT_SOCKOPTFUNCTION, setUpSocket);
+    set(CURLOPT_CONNECTTIMEOUT_MS,
+        static_cast<long>(std::chrono::ceil<std::chrono::milliseconds>(connectLimit).count()));
+
+    // The verifier brings the authorities, and the library checks the host's name. Without any
+    // folder of its own it would fall back on the system's authorities.
+    set(CURLOPT_CAINFO, nullptr);
+    set(CURLOPT_CAPATH, "/dev/null");
+    set(CURLOPT_SSL_CTX_FUNCTION, setUpTls);
+    set(CURLOPT_SSL_CTX_DATA, &verifier);
+    if (hasOwnCheck) {
+        set(CURLOPT_SSL_VERIFYPEER, 0L);
+        set(CURLOPT_SSL_VERIFYHOST, 0L);
+        set(CURLOPT_SSL_SESSIONID_CACHE, 0L);  // a resumed session brings no certificate
+    }
+}
+
+void lane::setRequest(const ClientRequest& request) {
+    set(CURLOPT_PATH_AS_IS, 1L);
+    set(CURLOPT_URL, request.Url.c_str());
+    set(CURLOPT_HTTPHEADER, lines.get());
+    const bool carries = !request.Body.empty() || request.Method == "POST" ||
+                         request.Method == "PUT" || request.Method == "PATCH";
+    if (carries) {
+        set(CURLOPT_POSTFIELDSIZE_LARGE, static_cast<curl_off_t>(request.Body.size()));
+        set(CURLOPT_COPYPOSTFIELDS, request.Body.data());  // a streamed answer outlives its request
+    }
+    if (request.Method == "HEAD") {
+        set(CURLOPT_NOBODY, 1L);
+    } else {
+        set(CURLOPT_CUSTOMREQUEST, request.Method.c_str());
+    }
+}
+
+size_t lane::takeHeader(char* octets, size_t, size_t count, void* self) {
+    auto& own = *static_cast<lane*>(self);
+    own.headSize += count;
+    if (own.headSize > maxHeadSize) return 0;  // ends the exchange
+    const auto line = Trim({octets, count});
+    if (line.empty()) {
+        long status = 0;
+        curl_easy_getinfo(own.easy.get(), CURLINFO_RESPONSE_CODE, &status);
+        own.Answer.Status = static_cast<int>(status);
+        own.hasHead = status >= 200;
+    } else if (!own.hasHead && line.starts_with("HTTP/")) {
+        own.Answer = {};  // there may have been one before it that only said: go on
+        const auto reason = line.find(' ', line.find(' ') + 1);
+        if (reason != std::string_view::npos) own.Answer.Reason = line.substr(reason + 1);
+    } else if (const auto colon = line.find(':'); colon != std::string_view::npos) {
+        own.Answer.Headers.Add(line.substr(0, colon), std::string(Trim(line.substr(colon + 1))));
+    }
+    return count;
+}
+
+size_t lane::takeBody(char* octets, size_t, size_t count, void* self) {
+    auto& own = *static_cast<lane*>(self);
+    const auto room = own.maxBodySize - own.Answer.Body.size();
+    own.Answer.Body.append(octets, std::min(room, count));
+    if (count <= room) return count;
+    own.Answer.BodyCut = true;
+    return 0;  // ends the exchange
+}
+
+Result<void> lane::Work(const Context& context, const std::function<bool()>& enough) {
+    const EndHook wake(context, [this] { curl_multi_wakeup(multi.get()); });
+    for (bool first = true; !closed && running && !enough(); first = false) {
+        constexpr int longest = 60'000;  // the library's own timers are counted in
+        if (!first && !context.Ended()) curl_multi_poll(multi.get(), nullptr, 0, longest, nullptr);
+        if (context.Ended()) return context.Cause();
+        int count = 0;
+        if (curl_multi_perform(multi.get(), &count) != CURLM_OK) {
+            end(CURLE_FAILED_INIT);
+        } else if (const auto* message = curl_multi_info_read(multi.get(), &count)) {
+            end(message->data.result);
+        }
+    }
+    if (closed) return ErrClosed;
+    if (failed && !enough()) return *failed;
+    return {};
+}
+
+void lane::end(CURLcode code) {
+    if (code == CURLE_OK && !hasHead) code = CURLE_WEIRD_SERVER_REPLY;
+    if (code != CURLE_OK && !Answer.BodyCut) failed = failure(code);
+    curl_multi_remove_handle(multi.get(), easy.get());
+    running = false;
+}
+
+void lane::Close() {
+    closed = true;
+    curl_multi_wakeup(multi.get());
+}
+
+// Never with more of the address than its host.
+Error lane::failure(CURLcode code) const {
+    if (verifier.Refused()) return *verifier.Refused();
+    long number = 0;
+    curl_easy_getinfo(easy.get(), CURLINFO_OS_ERRNO, &number);
+    const auto connecting = Format("connect to {}:{}", url.Host, url.Port);
+    if (code == CURLE_COULDNT_CONNECT && number != 0) {
+        return system::Failed(connecting, static_cast<int>(number));
+    }
+    if (code == CURLE_OPERATION_TIMEDOUT) return Wrap(connecting, ErrTimeout);
+    if (code == CURLE_COULDNT_RESOLVE_HOST) return Error(Format("no address for {}", url.Host));
+    const auto text =
+        Format("{}: {}", url.Host, reason[0] != '\0' ? reason : curl_easy_strerror(code));
+    if (code == CURLE_PEER_FAILED_VERIFICATION) return Error(text, tls::ErrCertificate);
+    return Error(text);
+}
+
+}  // namespace tarnwel::http
