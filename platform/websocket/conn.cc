@@ -1,0 +1,115 @@
+#include "platform/websocket/conn.h"
+
+#include <array>
+#include <utility>
+
+#include "base/text.h"
+#include "platform/crypto/random.h"
+
+namespace tarnwel::ws {
+namespace {
+
+constexpr size_t readSize = 4096;
+constexpr auto goodbyeTime = std::chrono::seconds(1);
+constexpr std::array<uint8_t, 2> normalClosure = {1000 >> 8, 1000 & 0xff};
+
+Error ofStream(const Error& error) { return Is(error, tarnwel::ErrClosed) ? ErrClosed : error; }
+
+}  // namespace
+
+Conn::Conn(std::unique_ptr<Stream> stream, Bytes received, Clock& clock)
+    : stream(std::move(stream)), clock(clock), received(std::move(received)) {}
+
+Result<Message> Conn::Read(const Context& context) {
+    for (;;) {
+        TRY(auto frame, nextFrame(context));
+        if (frame.Opcode == Opcode::Pong) continue;
+        if (frame.Opcode == Opcode::Ping) {
+            TRY(write(context, Opcode::Pong, AsBytes(frame.Payload)));
+            continue;
+        }
+        if (frame.Opcode == Opcode::Close) {
+            closeWith(
+                AsBytes(frame.Payload.substr(0, normalClosure.size())));  // without its reason
+            return ErrClosed;
+        }
+        const bool isLast = frame.Final;
+        TRY(collect(std::move(frame)));
+        if (isLast) return *std::exchange(unfinished, std::nullopt);
+    }
+}
+
+Result<void> Conn::collect(Frame frame) {
+    if (unfinished) {
+        if (frame.Opcode != Opcode::Continuation) return Error("ws: bad fragment");
+        unfinished->Payload += frame.Payload;
+    } else if (frame.Opcode == Opcode::Text || frame.Opcode == Opcode::Binary) {
+        unfinished = {frame.Opcode, std::move(frame.Payload)};
+    } else {
+        return Error(Format("ws: unexpected opcode {}", static_cast<int>(frame.Opcode)));
+    }
+    return {};
+}
+
+Result<Frame> Conn::nextFrame(const Context& context) {
+    const size_t room = MaxMessageSize - (unfinished ? unfinished->Payload.size() : 0);
+    for (;;) {
+        TRY(auto frame, ReadFrame(ByteView(received).subspan(consumed), room));
+        if (frame) {
+            consumed += frame->Size;
+            return *std::move(frame);
+        }
+        // A new buffer, so that the room for one large message doesn't stay for years.
+        if (consumed > 0) received = Copy(ByteView(received).subspan(std::exchange(consumed, 0)));
+        std::array<uint8_t, readSize> piece;
+        const auto count = stream->Read(context, piece);
+        if (!count) return ofStream(count.error());
+        Append(received, ByteView(piece).first(*count));
+    }
+}
+
+Result<void> Conn::WriteText(const Context& context, std::string_view text) {
+    return write(context, Opcode::Text, AsBytes(text));
+}
+
+Result<void> Conn::WriteBinary(const Context& context, ByteView octets) {
+    return write(context, Opcode::Binary, octets);
+}
+
+Result<void> Conn::Ping(const Context& context) { return write(context, Opcode::Ping, {}); }
+
+Result<void> Conn::write(const Context& context, Opcode opcode, ByteView payload) {
+    MaskingKey key;
+    crypto::SystemRandom().Fill(key);
+    Bytes frame;
+    AppendFrame(frame, opcode, payload, key);
+
+    MutexLock lock(mutex);
+    if (!turnEnded.Wait(context, mutex, [&]() REQUIRES(mutex) { return !writing; })) {
+        return context.Cause();
+    }
+    if (closed) return ErrClosed;
+    if (context.Ended()) return context.Cause();
+    writing = true;
+    lock.Unlock();
+
+    const auto written = stream->Write(context, frame);
+    if (!written) stream->Close();  // half a frame may have left
+
+    lock.Lock();
+    writing = false;
+    closed = !written || opcode == Opcode::Close;
+    turnEnded.NotifyAll();
+    if (!written) return ofStream(written.error());
+    return {};
+}
+
+void Conn::Close() { closeWith(normalClosure); }
+
+void Conn::closeWith(ByteView payload) {
+    // A server that doesn't listen any more needs no goodbye.
+    (void)write(Scope(Context::Root(clock), goodbyeTime), Opcode::Close, payload);
+    stream->Close();
+}
+
+}  // namespace tarnwel::ws

@@ -1,0 +1,34 @@
+#pragma once
+
+#include <array>
+#include <cstdint>
+#include <optional>
+#include <string>
+
+#include "base/bytes.h"
+#include "base/result.h"
+
+// The frames of RFC 6455, section 5.2:
+//
+//     FIN(1) reserved(3) opcode(4)   MASK(1) length(7)   [length(16 or 64)]   [key(32)]   payload
+namespace tarnwel::ws {
+
+enum class Opcode : uint8_t { Continuation, Text, Binary, Close = 8, Ping, Pong };
+
+using MaskingKey = std::array<uint8_t, 4>;
+
+// Appends a whole message as one masked frame.
+void AppendFrame(Bytes& to, Opcode opcode, ByteView payload, const MaskingKey& key);
+
+struct Frame {
+    bool Final = false;
+    ws::Opcode Opcode{};  // also one that has no name
+    std::string Payload;  // unmasked
+    size_t Size = 0;      // on the wire
+};
+
+// The frame with which the octets begin, or nothing while more of it has to come. A text or binary
+// frame that is too large fails as soon as its length is there.
+Result<std::optional<Frame>> ReadFrame(ByteView octets, size_t maxPayload);
+
+}  // namespace tarnwel::ws
