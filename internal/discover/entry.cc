@@ -4,6 +4,7 @@
 #include <array>
 
 #include "base/text.h"
+#include "base/utf8.h"
 
 namespace tarnwel::discover {
 namespace {
@@ -17,38 +18,30 @@ std::string withoutBars(std::string text) {
     return text;
 }
 
-// The characters of a stranger's text, with none that a terminal would take as a command.
-std::vector<std::string> characters(std::string_view text) {
-    std::vector<std::string> all;
-    for (const char octet : ToUtf8(text)) {
-        if ((octet & 0xc0) != 0x80) all.emplace_back();
-        all.back() += octet;
+// A stranger's text, without anything that a terminal would take as a command.
+std::string harmless(std::string_view text) {
+    std::string shown;
+    while (!text.empty()) {
+        const auto character = FirstCharacters(text, 1);
+        shown += HasControl(character) || !IsUtf8(character) ? "\uFFFD" : character;
+        text.remove_prefix(character.size());
     }
-    for (auto& one : all) {
-        if (one < " " || one == "\x7f" || (one >= "\u0080" && one <= "\u009f")) one = "\uFFFD";
-    }
-    return all;
+    return shown;
 }
 
-enum class tooLong : uint8_t { cut, kept };
+std::string padded(std::string_view text, size_t width) {
+    return harmless(text) + std::string(width - std::min(width, CountCharacters(text)), ' ');
+}
 
-std::string cell(std::string_view text, size_t width, tooLong rule) {
-    auto shown = characters(text);
-    if (shown.size() > width && rule == tooLong::cut) {
-        shown.resize(width);
-        shown.back() = "…";
-    }
-    shown.resize(std::max(shown.size(), width), " ");
-    std::string joined;
-    for (const auto& one : shown) joined += one;
-    return joined;
+std::string fitted(std::string_view text, size_t width) {
+    if (CountCharacters(text) <= width) return padded(text, width);
+    return harmless(FirstCharacters(text, width - 1)) + "…";
 }
 
 std::string row(std::string_view status, const Entry& entry) {
-    return Format("{} {} {} {} {} {}\n", cell(status, 14, tooLong::kept),
-                  cell(entry.Name, 28, tooLong::cut), cell(entry.Brand, 18, tooLong::cut),
-                  cell(entry.Kind, 22, tooLong::cut), cell(entry.Addr, 16, tooLong::kept),
-                  cell(entry.Model, 0, tooLong::kept));
+    return Format("{} {} {} {} {} {}\n", padded(status, 14), fitted(entry.Name, 28),
+                  fitted(entry.Brand, 18), fitted(entry.Kind, 22), padded(entry.Addr, 16),
+                  harmless(entry.Model));
 }
 
 }  // namespace
@@ -84,8 +77,9 @@ void Describe(json::Fields& fields, Entry& entry) {
     fields("driver", entry.Driver, json::OmitEmpty);
 }
 
+// For writing only.
 void Describe(json::Fields& fields, Discovery& discovery) {
-    fields("at", discovery.At, json::OmitEmpty);
+    if (discovery.At != WallTime()) fields("at", discovery.At);
     fields("running", discovery.Running);
     fields("devices", discovery.Devices);
 }

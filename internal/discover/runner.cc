@@ -1,0 +1,81 @@
+#include "internal/discover/runner.h"
+
+#include <memory>
+
+#include "base/text.h"
+#include "platform/crypto/secret.h"
+
+namespace tarnwel::discover {
+namespace {
+
+constexpr auto scanPeriod = std::chrono::hours(6);
+
+http::Handler withToken(const std::string& token, std::function<http::Response()> answer) {
+    return [token, answer = std::move(answer)](const Context&, const http::Request& request) {
+        const auto sent = request.Headers.Get("Authorization");
+        if (!token.empty() && crypto::SameSecret(AsBytes(sent), AsBytes("Bearer " + token))) {
+            return answer();
+        }
+        return http::Response{.Status = 401,
+                              .Headers = {{"Content-Type", "text/plain; charset=utf-8"},
+                                          {"X-Content-Type-Options", "nosniff"}},
+                              .Body = "{\"error\":\"unauthorized\"}\n"};
+    };
+}
+
+}  // namespace
+
+Runner::Runner(Find find, Logf logf) : find(std::move(find)), logf(std::move(logf)) {}
+
+void Runner::Run(const Context& context) {
+    while (!context.Ended()) {
+        scan(context);
+        const Scope pause(context, scanPeriod);
+        while (asked.Wait(pause)) scan(context);
+    }
+}
+
+void Runner::ScanNow() {
+    const MutexLock lock(mutex);
+    if (!std::exchange(last.Running, true)) asked.Set();
+}
+
+Discovery Runner::Snapshot() const {
+    const MutexLock lock(mutex);
+    return last;
+}
+
+void Runner::scan(const Context& context) {
+    MutexLock lock(mutex);
+    last.Running = true;
+    lock.Unlock();
+
+    auto found = find(context);
+    if (!found && !context.Ended()) logf(Format("discover: {}", found.error()));
+
+    lock.Lock();
+    last.Running = false;
+    if (!found) return;
+    last.Devices = *std::move(found);
+    last.At = context.Time().Now().Wall;
+}
+
+http::Handler Runner::Handler(const std::string& token, http::Handler next) {
+    const auto list = [this] {
+        return http::Response{.Headers = {{"Content-Type", "application/json"}},
+                              .Body = json::Encode(Snapshot()) + "\n"};
+    };
+    const auto start = [this] {
+        ScanNow();
+        return http::Response{.Status = 202};
+    };
+    const auto router = std::make_shared<http::Router>();
+    router->Add("GET /v1/discovered", withToken(token, list));
+    router->Add("POST /v1/discover", withToken(token, start));
+    router->AddUnread("/", std::move(next));
+    return [router](const Context& context, http::Request request) {
+        return router->Handle(context, std::move(request));
+    };
+}
+
+}  // namespace tarnwel::discover
