@@ -5,10 +5,9 @@
 namespace tarnwel::home {
 namespace {
 
-auto firstKept(const std::vector<Point>& points, WallTime now, Duration span) {
-    const auto first = std::partition_point(
-        points.begin(), points.end(), [&](const Point& point) { return point.At < now - span; });
-    return first == points.begin() ? first : first - 1;
+std::span<const Point> trimmed(std::span<const Point> points, WallTime now, Duration span) {
+    const auto first = std::ranges::lower_bound(points, now - span, {}, &Point::At);
+    return {first == points.begin() ? first : first - 1, points.end()};
 }
 
 }  // namespace
@@ -19,21 +18,25 @@ size_t maxPoints(Duration span) {
     return pointsOfADay * static_cast<size_t>(std::max<int64_t>(days, 1));
 }
 
-void addPoint(std::vector<Point>& points, Point point, WallTime now, Duration span) {
-    const auto later = std::partition_point(
-        points.begin(), points.end(), [&](const Point& other) { return other.At <= point.At; });
-    points.insert(later, point);
-    prune(points, now, span);
+Series::Series(std::vector<Point> points, WallTime now, Duration span)
+    : all(std::make_shared<std::vector<Point>>(std::move(points))), kept(trimmed(*all, now, span)) {
+    kept = kept.last(std::min(kept.size(), maxPoints(span)));
 }
 
-void prune(std::vector<Point>& points, WallTime now, Duration span) {
-    points.erase(points.begin(), firstKept(points, now, span));
-    const auto max = maxPoints(span);
-    if (points.size() > max) points.erase(points.begin(), points.end() - max);
+Series Series::With(Point point, WallTime now, Duration span) const {
+    const auto later = std::ranges::upper_bound(kept, point.At, {}, &Point::At);
+    std::vector<Point> points;
+    points.reserve(kept.size() + 1);
+    points.insert(points.end(), kept.begin(), later);
+    points.push_back(point);
+    points.insert(points.end(), later, kept.end());
+    return {std::move(points), now, span};
 }
 
-std::vector<Point> trimmed(const std::vector<Point>& points, WallTime now, Duration span) {
-    return {firstKept(points, now, span), points.end()};
+Series Series::Trimmed(WallTime now, Duration span) const {
+    Series shorter = *this;
+    shorter.kept = trimmed(kept, now, span);
+    return shorter;
 }
 
 }  // namespace tarnwel::home

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <memory>
+#include <span>
 #include <vector>
 
 #include "base/clock.h"
@@ -12,12 +14,25 @@ struct Point {
     double V = 0;
 };
 
-// All take points in the order of their times, keep that, and drop what is older than `span` before
-// `now`, but for the last of these: a graph needs the value with which it begins. The first two also
-// keep no more than the newest maxPoints.
-void addPoint(std::vector<Point>& points, Point point, WallTime now, Duration span);
-void prune(std::vector<Point>& points, WallTime now, Duration span);
-std::vector<Point> trimmed(const std::vector<Point>& points, WallTime now, Duration span);
+// A control's points in the order of their times. It never changes, so copies share the points and
+// any thread may read them.
+class Series {
+public:
+    Series() = default;
+    // Of points in order; trimmed, and no more than the newest maxPoints.
+    Series(std::vector<Point> points, WallTime now, Duration span);
+
+    std::span<const Point> Points() const { return kept; }
+
+    Series With(Point point, WallTime now, Duration span) const;
+    // Without what is older than `span` before `now`, but for the last of these: a graph needs the
+    // value with which it begins.
+    Series Trimmed(WallTime now, Duration span) const;
+
+private:
+    std::shared_ptr<const std::vector<Point>> all;
+    std::span<const Point> kept;  // the end of `all`
+};
 
 size_t maxPoints(Duration span);
 

@@ -117,14 +117,12 @@ struct HomeState : testing::Test {
     // The control's points and its last change, in seconds after the start: "1@0 0@60, 60".
     std::string Show(Duration now) {
         const auto after = [](WallTime time) { return UnixSeconds(time) - UnixSeconds(start); };
-        auto view = State.View(start + now);
+        const auto track = State.View(start + now).Tracks["a"]["c"];
         std::string text;
-        for (const auto& point : view.History["a"]["c"]) {
+        for (const auto& point : track.History.Points()) {
             text += Format("{}@{} ", point.V, after(point.At));
         }
-        const auto changed = view.Changed["a"].find("c");
-        return text + (changed == view.Changed["a"].end() ? "unchanged"
-                                                          : Format("{}", after(changed->second)));
+        return text + (track.Changed ? Format("{}", after(*track.Changed)) : "unchanged");
     }
 };
 
@@ -195,10 +193,27 @@ TEST_F(HomeState, KeepsTheNewestPoints) {
         size_t max;
     } cases[] = {{{}, 2000}, {hours(1), 2000}, {hours(25), 4000}, {hours(48), 4000}};
     for (const auto& c : cases) EXPECT_EQ(maxPoints(c.window), c.max);
-    std::vector<Point> points;
-    for (int i = 0; i <= 2000; i++) addPoint(points, {start, double(i)}, start, hours(24));
-    EXPECT_EQ(points.size(), 2000u);
-    EXPECT_EQ(points.front().V, 1);
+    Series series;
+    for (int i = 0; i <= 2000; i++) series = series.With({start, double(i)}, start, hours(24));
+    EXPECT_EQ(series.Points().size(), 2000u);
+    EXPECT_EQ(series.Points().front().V, 1);
+}
+
+TEST_F(HomeState, ViewsShareTheHomeAndOutlastItsChanges) {
+    State.Put(homeWith("1"), "phone", "", start);
+    const auto number = [](const View& view) {
+        const auto& accessory = view.Snap->Accessories[0];
+        const auto points = view.TrackOf(accessory, accessory.Controls[0]).History.Points();
+        return Format("{}, {}", *accessory.Controls[0].Value.Number(), points.back().V);
+    };
+    const auto before = State.View(start);
+    EXPECT_EQ(State.View(start).Snap, before.Snap);
+    Send(R"("accessory":"a","control":"c","value":2)", seconds(1));
+    EXPECT_EQ(number(State.View(start)), "2, 2");
+    State.Put(homeWith("3"), "phone", "", start + seconds(2));
+    EXPECT_EQ(number(State.View(start)), "3, 3");
+    State.Forget("");
+    EXPECT_EQ(number(before), "1, 1");
 }
 
 TEST_F(HomeState, HistorySurvivesARestart) {
@@ -214,8 +229,9 @@ TEST_F(HomeState, HistorySurvivesARestart) {
 
     home::State later;
     later.Restore(*saved, start + seconds(1));  // the clock went back
-    EXPECT_TRUE(later.View(start + seconds(1)).Changed.empty());
-    EXPECT_EQ(later.View(start + seconds(1)).History["a"]["c"].size(), 1u);
+    const auto track = later.View(start + seconds(1)).Tracks["a"]["c"];
+    EXPECT_FALSE(track.Changed);
+    EXPECT_EQ(track.History.Points().size(), 1u);
 
     State.Forget("tablet");
     EXPECT_TRUE(State.View(start).Snap);
@@ -238,7 +254,7 @@ TEST_F(HomeState, RestoresOnlyWhatIsSound) {
     saved.Changed["a"][std::string(65, 'c')] = start;
     State.Restore(saved, start + seconds(2));
     EXPECT_EQ(Show(seconds(2)), "1@0 2@2 unchanged");
-    EXPECT_EQ(State.View(start).History.size(), 1u);
+    EXPECT_EQ(State.View(start).Tracks.size(), 1u);
 }
 
 TEST_F(HomeState, TellsTheLatestNumber) {

@@ -18,7 +18,7 @@ double inMilliseconds(WallTime time) {
     return static_cast<double>(std::chrono::floor<milliseconds>(time.time_since_epoch()).count());
 }
 
-std::vector<Point> restored(const std::vector<std::array<double, 2>>& saved, WallTime now,
+Series restored(const std::vector<std::array<double, 2>>& saved, WallTime now,
                             Duration span) {
     std::vector<Point> points;
     const double latest = inMilliseconds(now);
@@ -28,8 +28,7 @@ std::vector<Point> restored(const std::vector<std::array<double, 2>>& saved, Wal
     }
     std::stable_sort(points.begin(), points.end(),
                      [](const Point& a, const Point& b) { return a.At < b.At; });
-    prune(points, now, span);
-    return points;
+    return {std::move(points), now, span};
 }
 
 // Calls `each(accessory, control, item)` for what has sound ids.
@@ -61,9 +60,10 @@ std::optional<Saved> State::Save(WallTime now) const {
     for (const auto& [accessory, controls] : tracks) {
         for (const auto& [control, track] : controls) {
             if (track.Changed) saved.Changed[accessory][control] = *track.Changed;
-            if (track.Points.empty()) continue;
+            if (track.History.Points().empty()) continue;
             auto& points = saved.Points[accessory][control];
-            for (const auto& point : trimmed(track.Points, now, span())) {
+            const auto recent = track.History.Trimmed(now, span());
+            for (const auto& point : recent.Points()) {
                 points.push_back({inMilliseconds(point.At), point.V});
             }
         }
@@ -75,16 +75,16 @@ void State::Restore(const Saved& saved, WallTime now) {
     const MutexLock lock(mutex);
     if (!sender.empty() || snap) return;
     if (saved.Sender.empty() || saved.Sender.size() > longestSender) return;
-    ByControl<track> back;
+    ByControl<Track> back;
     size_t taken = 0;
     const auto window = span();
     forControls(saved.Points,
                 [&](const auto& accessory, const auto& control, const auto& savedPoints) {
                     if (taken >= maxTracks) return;
-                    auto points = restored(savedPoints, now, window);
-                    if (points.empty()) return;
+                    auto series = restored(savedPoints, now, window);
+                    if (series.Points().empty()) return;
                     taken++;
-                    back[accessory][control].Points = std::move(points);
+                    back[accessory][control].History = std::move(series);
                 });
     taken = 0;
     forControls(saved.Changed, [&](const auto& accessory, const auto& control, WallTime at) {

@@ -45,6 +45,7 @@ Duration State::span() const { return window > Duration{} ? window : std::chrono
 
 void State::forget() {
     snap.reset();
+    shown.reset();
     sender.clear();
     from.clear();
     received = updated = {};
@@ -62,7 +63,7 @@ void State::Put(Snapshot home, const std::string& newSender, const std::string& 
     const MutexLock lock(mutex);
     if (newSender != sender) forget();
     const auto before = snap ? byID(*snap) : index();
-    ByControl<track> newTracks;
+    ByControl<Track> newTracks;
     ByAccessory<WallTime> newReach;
     for (const auto& accessory : home.Accessories) {
         const auto known = before.find(accessory.ID);
@@ -74,12 +75,13 @@ void State::Put(Snapshot home, const std::string& newSender, const std::string& 
         for (const auto& control : accessory.Controls) {
             auto track = follow(take(tracks, accessory.ID, control.ID), control,
                                 old == nullptr ? nullptr : old->Find(control.ID), now);
-            if (track.Changed || !track.Points.empty()) {
+            if (track.Changed || !track.History.Points().empty()) {
                 newTracks[accessory.ID][control.ID] = std::move(track);
             }
         }
     }
     snap = std::move(home);
+    shown.reset();
     sender = newSender;
     from = senderName;
     received = updated = now;
@@ -87,9 +89,9 @@ void State::Put(Snapshot home, const std::string& newSender, const std::string& 
     reach = std::move(newReach);
 }
 
-State::track State::follow(track track, const Control& control, const Control* before,
+Track State::follow(Track track, const Control& control, const Control* before,
                            WallTime now) {
-    const bool hasHistory = !track.Points.empty();
+    const bool hasHistory = !track.History.Points().empty();
     const bool isNew = addNumber(track, control.Value, now, now);
     if (before != nullptr ? before->Value != control.Value : isNew && hasHistory) {
         track.Changed = now;
@@ -97,10 +99,11 @@ State::track State::follow(track track, const Control& control, const Control* b
     return track;
 }
 
-bool State::addNumber(track& track, const Value& value, WallTime at, WallTime now) {
+bool State::addNumber(Track& track, const Value& value, WallTime at, WallTime now) {
     const auto number = value.Number();
-    if (!number || (!track.Points.empty() && track.Points.back().V == *number)) return false;
-    addPoint(track.Points, {at, *number}, now, span());
+    const auto points = track.History.Points();
+    if (!number || (!points.empty() && points.back().V == *number)) return false;
+    track.History = track.History.With({at, *number}, now, span());
     return true;
 }
 
@@ -113,6 +116,7 @@ Result<int> State::Apply(const Changes& changes, std::string_view from, WallTime
         const auto found = accessories.find(change.Accessory);
         if (found != accessories.end()) made += apply(change, *found->second, now);
     }
+    if (made > 0) shown.reset();
     updated = now;
     return made;
 }
@@ -151,21 +155,20 @@ std::optional<State::Reading> State::Latest(std::string_view accessory,
 
 View State::View(WallTime now) const {
     const MutexLock lock(mutex);
-    home::View view;
-    view.Snap = snap;
-    view.From = from;
-    view.SenderID = sender;
-    view.Received = received;
-    view.Updated = updated;
-    view.ReachChanged = reach;
-    for (const auto& [accessory, controls] : tracks) {
-        for (const auto& [control, track] : controls) {
-            if (track.Changed) view.Changed[accessory][control] = *track.Changed;
-            if (track.Points.empty()) continue;
-            view.History[accessory][control] = trimmed(track.Points, now, span());
-        }
+    if (snap && !shown) shown = std::make_shared<Snapshot>(*snap);
+    home::View view{shown, from, sender, received, updated, tracks, reach};
+    for (auto& [accessory, controls] : view.Tracks) {
+        for (auto& [control, track] : controls) track.History = track.History.Trimmed(now, span());
     }
     return view;
+}
+
+const Track& View::TrackOf(const Accessory& accessory, const Control& control) const {
+    static const Track none;
+    const auto controls = Tracks.find(accessory.ID);
+    if (controls == Tracks.end()) return none;
+    const auto track = controls->second.find(control.ID);
+    return track == controls->second.end() ? none : track->second;
 }
 
 }  // namespace tarnwel::home

@@ -2,6 +2,7 @@
 
 #include <array>
 #include <map>
+#include <memory>
 #include <optional>
 #include <string>
 #include <string_view>
@@ -18,16 +19,23 @@ using ByAccessory = std::map<std::string, T, std::less<>>;
 template <class T>
 using ByControl = ByAccessory<std::map<std::string, T, std::less<>>>;  // by accessory, then control
 
-// The home at a moment, for showing.
+// What became of a control.
+struct Track {
+    Series History;
+    std::optional<WallTime> Changed;  // the last change of its value
+};
+
+// The home at a moment, for showing. It shares the snapshot and the points with other views.
 struct View {
-    std::optional<Snapshot> Snap;
+    std::shared_ptr<const Snapshot> Snap;  // null: there is no home
     std::string From;  // the name of the app that sent it
     std::string SenderID;
     WallTime Received;                      // when the home came whole
     WallTime Updated;                       // when the last news of it came
-    ByControl<WallTime> Changed;            // the last change of a value
-    ByControl<std::vector<Point>> History;  // oldest first; none is empty
+    ByControl<Track> Tracks;
     ByAccessory<WallTime> ReachChanged;     // the last change of whether it can be reached
+
+    const Track& TrackOf(const Accessory& accessory, const Control& control) const;  // may be empty
 };
 
 // The history as it is kept over a restart. A point is its time in milliseconds since 1970 and its
@@ -72,27 +80,23 @@ public:
     void Restore(const Saved& saved, WallTime now);
 
 private:
-    // What became of a control.
-    struct track {
-        std::vector<Point> Points;
-        std::optional<WallTime> Changed;
-    };
-
     Duration span() const REQUIRES(mutex);
     void forget() REQUIRES(mutex);
-    track follow(track track, const Control& control, const Control* before, WallTime now)
+    Track follow(Track track, const Control& control, const Control* before, WallTime now)
         REQUIRES(mutex);
-    bool addNumber(track& track, const Value& value, WallTime at, WallTime now) REQUIRES(mutex);
+    bool addNumber(Track& track, const Value& value, WallTime at, WallTime now) REQUIRES(mutex);
     int apply(const Change& change, Accessory& accessory, WallTime now) REQUIRES(mutex);
 
     mutable Mutex mutex;
     Duration window GUARDED_BY(mutex){};
     std::optional<Snapshot> snap GUARDED_BY(mutex);
+    // A copy of it for all views, made for the first after each change.
+    mutable std::shared_ptr<const Snapshot> shown GUARDED_BY(mutex);
     std::string sender GUARDED_BY(mutex);
     std::string from GUARDED_BY(mutex);
     WallTime received GUARDED_BY(mutex);
     WallTime updated GUARDED_BY(mutex);
-    ByControl<track> tracks GUARDED_BY(mutex);
+    ByControl<Track> tracks GUARDED_BY(mutex);
     ByAccessory<WallTime> reach GUARDED_BY(mutex);
 };
 
