@@ -18,8 +18,7 @@ double inMilliseconds(WallTime time) {
     return static_cast<double>(std::chrono::floor<milliseconds>(time.time_since_epoch()).count());
 }
 
-Series restored(const std::vector<std::array<double, 2>>& saved, WallTime now,
-                            Duration span) {
+Series restored(const std::vector<std::array<double, 2>>& saved, WallTime now, Duration span) {
     std::vector<Point> points;
     const double latest = inMilliseconds(now);
     for (const auto& [at, value] : saved) {

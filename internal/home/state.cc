@@ -89,8 +89,7 @@ void State::Put(Snapshot home, const std::string& newSender, const std::string& 
     reach = std::move(newReach);
 }
 
-Track State::follow(Track track, const Control& control, const Control* before,
-                           WallTime now) {
+Track State::follow(Track track, const Control& control, const Control* before, WallTime now) {
     const bool hasHistory = !track.History.Points().empty();
     const bool isNew = addNumber(track, control.Value, now, now);
     if (before != nullptr ? before->Value != control.Value : isNew && hasHistory) {

@@ -28,12 +28,12 @@ struct Track {
 // The home at a moment, for showing. It shares the snapshot and the points with other views.
 struct View {
     std::shared_ptr<const Snapshot> Snap;  // null: there is no home
-    std::string From;  // the name of the app that sent it
+    std::string From;                      // the name of the app that sent it
     std::string SenderID;
-    WallTime Received;                      // when the home came whole
-    WallTime Updated;                       // when the last news of it came
+    WallTime Received;  // when the home came whole
+    WallTime Updated;   // when the last news of it came
     ByControl<Track> Tracks;
-    ByAccessory<WallTime> ReachChanged;     // the last change of whether it can be reached
+    ByAccessory<WallTime> ReachChanged;  // the last change of whether it can be reached
 
     const Track& TrackOf(const Accessory& accessory, const Control& control) const;  // may be empty
 };

@@ -46,6 +46,7 @@ struct Config {
     std::set<std::string> Locked;            // the options that the command line gave
     zone::Zone Zone;                         // in which times are shown
     Moment Started = Clock.Now();
+    bool Demo = false;  // the graphs are made up: no samples are taken, and no file is kept
 
     std::function<ui::Status()> Status;
     std::function<Result<void>()> Restart;  // never waits

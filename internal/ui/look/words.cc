@@ -77,8 +77,11 @@ std::string_view WeekdayName(int weekday) {
 }
 
 std::string HourText(WallTime time, const zone::Zone& zone) {
+    // By hand, since the graphs' tooltips ask for it many thousand times.
+    const auto digit = [](int value) { return static_cast<char>('0' + value % 10); };
     const auto civil = zone.At(time);
-    return Format("{:02}:{:02}", civil.Hour, civil.Minute);
+    return {digit(civil.Hour / 10), digit(civil.Hour), ':', digit(civil.Minute / 10),
+            digit(civil.Minute)};
 }
 
 std::string ClockText(WallTime time, const zone::Zone& zone) {
@@ -110,7 +113,7 @@ int Percent(int64_t part, int64_t whole) {
 }
 
 std::string Counted(int64_t count, std::string_view noun) {
-    return Format("{} {}{}", count, noun, count == 1 ? "" : "s");
+    return std::to_string(count).append(" ").append(noun).append(count == 1 ? "" : "s");
 }
 
 }  // namespace tarnwel::ui::look

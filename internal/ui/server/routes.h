@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "internal/home/state.h"
+#include "internal/ui/history/recorder.h"
 #include "internal/ui/pages/frame.h"
 #include "internal/ui/pages/sign_in.h"
 
@@ -16,12 +17,16 @@ struct site {
 
     pages::Frame Frame;
     home::State Home;
+    history::Recorder Graphs{Frame.Config, Home};
 
     pages::SignIn SignIn{Frame, {.PasswordSet = [this] { passwordSet(); }, .SignedOut = [] {}}};
 
 private:
     // The apps that told of the home are no longer paired.
-    void passwordSet() { Home.Forget(""); }
+    void passwordSet() {
+        Home.Forget("");
+        Graphs.Save();
+    }
 };
 
 // Who may call a route.

@@ -54,7 +54,6 @@ http::Response admit(const pages::Frame& frame, const route& route, Visit& visit
 }  // namespace
 
 Server::Server(Config config) : all(std::make_unique<site>(std::move(config))) {
-    all->Home.SetWindow(all->Frame.Config.Running.History());
     for (const auto& route : routes(*all)) {
         const auto handler = [this, route](const Context& context, http::Request request) {
             Visit visit(context, request, route.MaxBodySize);
@@ -76,6 +75,10 @@ http::Response Server::Handle(const Context& context, http::Request request) con
     return answer;
 }
 
+void Server::Run(const Context& context) { all->Graphs.Run(context); }
+
 home::State& Server::Home() { return all->Home; }
+
+history::History& Server::History() { return all->Graphs.History; }
 
 }  // namespace tarnwel::ui::server

@@ -5,6 +5,7 @@
 #include "base/context.h"
 #include "internal/home/state.h"
 #include "internal/ui/config.h"
+#include "internal/ui/history/history.h"
 #include "platform/http/router.h"
 
 namespace tarnwel::ui::server {
@@ -21,8 +22,12 @@ public:
 
     http::Response Handle(const Context& context, http::Request request) const;
 
-    // What the companion app has told of the home.
-    home::State& Home();
+    // Samples for the dashboard's graphs until the context ends, and then saves all graphs. For a
+    // thread of its own.
+    void Run(const Context& context);
+
+    home::State& Home();          // what the companion app has told of the home
+    history::History& History();  // what the dashboard's graphs show
 
 private:
     const std::unique_ptr<site> all;

@@ -1,0 +1,87 @@
+#include "internal/ui/history/graphs_file.h"
+
+#include <algorithm>
+
+#include "base/text.h"
+#include "platform/archive/gzip.h"
+#include "platform/files/files.h"
+
+namespace tarnwel::ui::history {
+
+void Describe(json::Fields& fields, GraphsFile& file) {
+    fields("version", file.Version);
+    fields("saved", file.Saved);
+    fields("dashboard", file.Dashboard, json::OmitEmpty);
+    fields("home", file.Home, json::OmitEmpty);
+}
+
+namespace {
+
+constexpr size_t valuesOfAPoint = 3;  // a list of two numbers
+
+size_t countValues(const json::Value& value) {
+    size_t count = 1;
+    for (const auto& item : value.Items()) count += countValues(item);
+    for (const auto& member : value.Members()) count += countValues(member.Value);
+    return count;
+}
+
+// Drops the oldest points of all controls until at most `max` are left, and says how many are.
+size_t thin(home::Saved& home, size_t max) {
+    std::vector<double> times;
+    for (const auto& [accessory, controls] : home.Points) {
+        for (const auto& [control, points] : controls) {
+            for (const auto& point : points) times.push_back(point[0]);
+        }
+    }
+    if (times.size() <= max) return times.size();
+    const auto newestDropped = times.end() - static_cast<ptrdiff_t>(max) - 1;
+    std::nth_element(times.begin(), newestDropped, times.end());
+    size_t left = times.size();
+    for (auto& [accessory, controls] : home.Points) {
+        for (auto& [control, points] : controls) {
+            left -=
+                std::erase_if(points, [&](const auto& old) { return old[0] <= *newestDropped; });
+        }
+        std::erase_if(controls, [](const auto& control) { return control.second.empty(); });
+    }
+    std::erase_if(home.Points, [](const auto& accessory) { return accessory.second.empty(); });
+    return left;
+}
+
+}  // namespace
+
+std::string EncodeGraphs(GraphsFile file, const Limits& limits) {
+    for (size_t maxPoints = limits.MaxValues / valuesOfAPoint; file.Home;) {
+        const size_t points = thin(*file.Home, maxPoints);
+        if (const auto value = json::Write(file); countValues(value) <= limits.MaxValues) {
+            if (auto text = json::Encode(value); text.size() <= limits.MaxSize) return text;
+        }
+        if (points == 0) file.Home.reset();
+        maxPoints = points * 3 / 4;
+    }
+    return json::Encode(file);  // the dashboard's part is far below the limits
+}
+
+Result<GraphsFile> DecodeGraphs(std::string_view text, const Limits& limits) {
+    if (text.size() > limits.MaxSize) return Error("too big");
+    TRY(auto file, json::Decode<GraphsFile>(text, {.MaxValues = limits.MaxValues}));
+    if (file.Version != GraphsVersion) {
+        return Error(Format("layout {}, not {}", file.Version, GraphsVersion));
+    }
+    return file;
+}
+
+Result<void> WriteGraphs(const std::string& path, GraphsFile file) {
+    const auto text = EncodeGraphs(std::move(file));
+    return files::Write(path, archive::Gzip(AsBytes(text)), files::Rights::Private);
+}
+
+Result<GraphsFile> ReadGraphs(const std::string& path) {
+    TRY(const auto packed, files::Read(path));
+    const auto text = archive::Gunzip(packed, Limits().MaxSize);
+    if (!text) return Is(text.error(), archive::ErrTooLarge) ? Error("too big") : text.error();
+    return DecodeGraphs(AsText(*text));
+}
+
+}  // namespace tarnwel::ui::history

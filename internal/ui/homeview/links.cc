@@ -1,0 +1,66 @@
+#include "internal/ui/homeview/links.h"
+
+#include "base/text.h"
+#include "platform/http/message.h"
+
+namespace tarnwel::ui::homeview {
+namespace {
+
+std::string folded(std::string_view text) { return LowerCaseUtf8(Trim(text)); }
+
+}  // namespace
+
+// The closest first. The last finds a device that was renamed in the home.
+std::vector<SettingsLinks::likeness> SettingsLinks::likenessesOf(const cards::DeviceRef& device) {
+    const auto name = folded(device.Name);
+    const auto maker = folded(device.Maker);
+    const auto model = folded(device.Model);
+    if (model.empty()) return {{name, maker, ""}};
+    if (name.empty()) return {{"", maker, model}, {"", maker, ""}};
+    return {{name, maker, model}, {name, maker, ""}, {"", maker, model}};
+}
+
+SettingsLinks::SettingsLinks(const Config& config) : config(config) {
+    if (config.Devices && config.Devices->List) {
+        for (const auto& device : config.Devices->List()) {
+            const auto path = "/device/" + http::EscapePath(device.Key);
+            byKey[device.Key] = path;
+            for (const auto& like : likenessesOf(device)) {
+                if (const auto [entry, first] = byLikeness.emplace(like, path); !first) {
+                    entry->second.clear();
+                }
+            }
+        }
+    }
+    if (config.CameraSettings && config.CameraSettings->Names) {
+        size_t number = 0;
+        for (const auto& name : config.CameraSettings->Names()) {
+            cameras.emplace(folded(name), number++);
+        }
+    }
+    for (const auto& file : config.Files) pages.insert("/files/" + file.Name);
+}
+
+std::string SettingsLinks::devicePage(const cards::DeviceRef& device) const {
+    if (!device.Key.empty()) {
+        const auto found = byKey.find(device.Key);
+        return found == byKey.end() ? "" : found->second;
+    }
+    for (const auto& like : likenessesOf(device)) {
+        const auto found = byLikeness.find(like);
+        if (found != byLikeness.end() && !found->second.empty()) return found->second;
+    }
+    return "";
+}
+
+std::string SettingsLinks::For(const cards::DeviceRef& device) const {
+    if (auto path = devicePage(device); !path.empty()) return path;
+    if (const auto camera = cameras.find(folded(device.Name)); camera != cameras.end()) {
+        return Format("/camera/{}", camera->second);
+    }
+    if (!config.SettingsPage) return "";
+    const auto path = config.SettingsPage(device.Maker, device.Model);
+    return pages.contains(path) ? path : "";
+}
+
+}  // namespace tarnwel::ui::homeview

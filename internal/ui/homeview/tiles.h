@@ -1,0 +1,28 @@
+#pragma once
+
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "internal/home/snapshot.h"
+#include "internal/ui/homeview/controls.h"
+
+namespace tarnwel::ui::homeview {
+
+// One answer to "is everything all right?".
+struct Tile {
+    std::string Label;
+    std::string Value;
+    std::string Sub;
+    homeview::Tone Tone = Tone::Plain;
+    std::optional<int> Ring;  // in percent
+    std::string_view Icon;    // where it has no ring
+};
+
+// Those that the home has something for, the most urgent first.
+std::vector<Tile> TilesOf(const home::Snapshot& home);
+
+std::string AccessoryCount(size_t count);  // "1 accessory", "2 accessories"
+
+}  // namespace tarnwel::ui::homeview
