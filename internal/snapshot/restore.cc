@@ -160,6 +160,11 @@ bool Staged(const std::string& stateFolder) {
     return state && regular(*state, ready).value_or(false);
 }
 
+bool HasBackup(const std::string& stateFolder) {
+    const auto state = openState(stateFolder);
+    return state && inspect(*state, backup).value_or(std::nullopt).has_value();
+}
+
 Result<void> Unstage(const std::string& stateFolder) {
     const MutexLock lock(oneAtATime);
     TRY(const auto state, openState(stateFolder));

@@ -23,6 +23,8 @@ Result<void> Unstage(const std::string& stateFolder);
 // ones are kept in the folder "before-restore".
 Result<std::vector<std::string>> Apply(const std::string& stateFolder);
 
+bool HasBackup(const std::string& stateFolder);  // whether that folder is there
+
 // Whether a restore has begun and not ended. Until the next start has finished it, nobody may
 // create or write a file that snapshots hold.
 Result<bool> Begun(const std::string& stateFolder);

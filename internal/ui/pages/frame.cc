@@ -44,6 +44,10 @@ std::string Frame::Cmd(std::string_view arguments) const {
     return Format("{} {}{}", Config.Command, arguments, Config.DirArg);
 }
 
+Limiter::Verdict Frame::CheckPassword(const Visit& visit, std::string_view password) {
+    return Passwords.Check(visit.Client(), [&] { return Config.Store.CheckPassword(password); });
+}
+
 bool Frame::HasSession(const Visit& visit) const {
     const auto token = http::CookieValue(visit.Request, cookieName(visit.Request));
     return Config.Store.ValidSession(token, Config.Now());
@@ -60,6 +64,16 @@ http::Response Frame::SignedOut(const Visit& visit, http::Response answer) {
 
 http::Response Fragment(const Markup& markup) {
     return {.Headers = {{"Content-Type", "text/html; charset=utf-8"}}, .Body = markup.Text()};
+}
+
+http::Response Download(std::string_view name, std::string contentType, std::string content) {
+    return {.Headers = {{"Content-Type", std::move(contentType)},
+                        {"Content-Disposition", Format(R"(attachment; filename="{}")", name)}},
+            .Body = std::move(content)};
+}
+
+std::string TooManyPasswords(const Limiter::Verdict& blocked) {
+    return Format("Too many wrong passwords. Try again in {} minutes.", blocked.Minutes());
 }
 
 }  // namespace tarnwel::ui::pages

@@ -72,6 +72,8 @@ public:
     // Gives way to the wait for the restart; where the program can't restart itself, it says so.
     Markup RestartButton(const RestartOffer& offer = {}) const;
 
+    // As an attempt of the visit's client: see Passwords.
+    Limiter::Verdict CheckPassword(const Visit& visit, std::string_view password);
     bool HasSession(const Visit& visit) const;
     // The answer with the cookie of a fresh session, or with one that ends it.
     http::Response SignedIn(const Visit& visit, http::Response answer) const;
@@ -79,5 +81,9 @@ public:
 };
 
 http::Response Fragment(const Markup& markup);  // for htmx to put into a page
+// A file for the browser to save. Its name is the program's own, or made of letters and digits.
+http::Response Download(std::string_view name, std::string contentType, std::string content);
+
+std::string TooManyPasswords(const Limiter::Verdict& blocked);  // what the person is told
 
 }  // namespace tarnwel::ui::pages

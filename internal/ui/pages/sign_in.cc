@@ -100,19 +100,11 @@ http::Response SignIn::LoginPage(Visit& visit) {
 }
 
 http::Response SignIn::LoginPost(Visit& visit) {
-    auto& store = frame.Config.Store;
-    if (store.NeedsPassword()) return visit.Redirect("/setup");
+    if (frame.Config.Store.NeedsPassword()) return visit.Redirect("/setup");
     const auto next = LocalPath(visit.Value("next"));
-    const auto password = visit.Value("password");
-
-    const auto verdict =
-        frame.Passwords.Check(visit.Client(), [&] { return store.CheckPassword(password); });
+    const auto verdict = frame.CheckPassword(visit, visit.Value("password"));
     if (verdict.Passed) return frame.SignedIn(visit, visit.Redirect(next));
-    if (verdict.Blocked()) {
-        return login(
-            frame, next,
-            Format("Too many wrong passwords. Try again in {} minutes.", verdict.Minutes()));
-    }
+    if (verdict.Blocked()) return login(frame, next, TooManyPasswords(verdict));
     frame.Config.Logf("ui: wrong password from " + visit.Client());
     return login(frame, next, "That isn't the password.");
 }

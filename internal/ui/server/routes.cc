@@ -1,6 +1,10 @@
 #include "internal/ui/server/routes.h"
 
 #include "internal/ui/look/assets.h"
+#include "internal/ui/pages/logs.h"
+#include "internal/ui/pages/pairing.h"
+#include "internal/ui/pages/restart.h"
+#include "internal/ui/pages/snapshot.h"
 
 namespace tarnwel::ui::server {
 namespace {
@@ -58,8 +62,32 @@ std::vector<route> routes(site& site) {
         // Devices
 
         // Pairing, the log and upkeep
+        {"GET /pair", Owner, noBody, to(site.Frame, PairPage)},
+        {"POST /pair/{which}", Owner, aForm, to(site.Frame, PairReveal)},
+        {"GET /part/paired", Owner, noBody, to(site.Frame, PairedPart)},
+        {"GET /logs", Owner, noBody, to(site.Frame, LogsPage)},
+        {"GET /part/logs", Owner, noBody, to(site.Frame, LogsPart)},
+        {"GET /logs.txt", Owner, noBody, to(site.Frame, LogsText)},
+        {"GET /snapshot", Owner, noBody, to(site.Frame, SnapshotPage)},
+        {"POST /snapshot/download", Owner, aForm, to(site.Frame, SnapshotDownload)},
+        {"POST /snapshot/restore", Owner, MaxSnapshotUpload, to(site.Frame, SnapshotRestore)},
+        {"POST /snapshot/cancel", Owner, aForm, to(site.Frame, SnapshotCancel)},
+        {"POST /restart", Owner, aForm, to(site.Frame, RestartPost)},
+        {"GET /part/restart", Owner, noBody, to(site.Frame, RestartWait)},
+        {"POST /update/check", Owner, aForm, to(site.Frame, UpdateCheck)},
+        {"POST /update", Owner, aForm, to(site.Frame, UpdatePost)},
+        {"GET /account", Owner, noBody, to(site.Account, &Account::Get)},
+        {"POST /account", Owner, aForm, to(site.Account, &Account::Post)},
 
         // For other programs
+        {"POST /hook/{token}", Anybody, noBody, to(site.Hooks, &Hooks::Post)},
+        {"POST /v1/home/pair", Anybody, Companion::MaxPairingSize,
+         to(site.Companion, &Companion::Pair)},
+        {"GET /v1/home/signin", Anybody, noBody, to(site.Companion, &Companion::SignIn)},
+        {"PUT /v1/home", App, Companion::MaxHomeSize, to(site.Companion, &Companion::PutHome)},
+        {"POST /v1/home/changes", App, Companion::MaxChangesSize,
+         to(site.Companion, &Companion::PostChanges)},
+        {"DELETE /v1/home/pair", App, noBody, to(site.Companion, &Companion::Unpair)},
     };
 }
 

@@ -6,7 +6,10 @@
 
 #include "internal/home/state.h"
 #include "internal/ui/history/recorder.h"
+#include "internal/ui/pages/account.h"
+#include "internal/ui/pages/companion.h"
 #include "internal/ui/pages/frame.h"
+#include "internal/ui/pages/hooks.h"
 #include "internal/ui/pages/sign_in.h"
 
 namespace tarnwel::ui::server {
@@ -20,6 +23,9 @@ struct site {
     history::Recorder Graphs{Frame.Config, Home};
 
     pages::SignIn SignIn{Frame, {.PasswordSet = [this] { passwordSet(); }, .SignedOut = [] {}}};
+    pages::Account Account{Frame, [this] { passwordSet(); }};
+    pages::Companion Companion{Frame, Home, [this] { Graphs.Save(); }};
+    pages::Hooks Hooks{Frame.Config};
 
 private:
     // The apps that told of the home are no longer paired.

@@ -41,7 +41,7 @@ http::Response forOwner(const pages::Frame& frame, const route& route, Visit& vi
 
 http::Response forApp(const pages::Frame& frame, const route& route, Visit& visit) {
     const auto sender = frame.Config.Store.SenderFor(visit.BearerToken());
-    if (!sender) return http::PlainText(401, "unauthorized: pair again");
+    if (!sender) return pages::Companion::Unauthorized();
     visit.Sender = *sender;
     return route.Handle(visit);
 }

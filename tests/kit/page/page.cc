@@ -104,4 +104,14 @@ std::string TextOf(const http::Response& answer) {
     return text;
 }
 
+std::string PollOf(const http::Response& answer) {
+    constexpr std::string_view attribute = "hx-get=\"";
+    const auto at = answer.Body.find(attribute);
+    if (at == std::string::npos) return "";
+    const auto begin = at + attribute.size();
+    auto address = answer.Body.substr(begin, answer.Body.find('"', begin) - begin);
+    replaceAll(address, "&amp;", "&");
+    return address;
+}
+
 }  // namespace tarnwel::kit

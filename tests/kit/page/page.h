@@ -48,5 +48,7 @@ private:
 
 // What a reader sees: no tags, no escapes, one blank between words.
 std::string TextOf(const http::Response& answer);
+// The address that the first hx-get asks for, or "".
+std::string PollOf(const http::Response& answer);
 
 }  // namespace tarnwel::kit

@@ -1,0 +1,172 @@
+#include "internal/ui/pages/companion.h"
+
+#include <algorithm>
+
+#include "base/plural.h"
+
+namespace tarnwel::ui::pages {
+namespace {
+
+constexpr int documentVersion = 1;  // of the homes and changes that this program reads
+constexpr size_t maxNameSize = 64;
+constexpr std::string_view defaultAppName = "Pendrake app";
+
+struct pairingAnswer {
+    std::string ID;
+    std::string Token;
+    int Version = documentVersion;
+};
+void Describe(json::Fields& fields, pairingAnswer& answer) {
+    fields("id", answer.ID);
+    fields("token", answer.Token);
+    fields("version", answer.Version);
+}
+
+template <class T>
+using member = std::map<std::string, T>;
+
+template <class T>
+http::Response answer(int status, const T& value) {
+    return {.Status = status,
+            .Headers = {{"Content-Type", "application/json"}},
+            .Body = json::Encode(value) + "\n"};
+}
+
+http::Response refuse(int status, std::string why) {
+    return answer(status, member<std::string>{{"error", std::move(why)}});
+}
+
+http::Response refuseBody(const Visit& visit, const Error& error) {
+    if (!Is(error, http::ErrBodyTooLong)) return refuse(400, "couldn't read the body");
+    return refuse(413, Format("over {} bytes", visit.MaxBodySize));
+}
+
+http::Response tooManyAttempts(const Limiter::Verdict& verdict) {
+    auto refusal = refuse(429, "too many wrong passwords; try again later");
+    refusal.Headers.Add("Retry-After", std::to_string(verdict.Seconds()));
+    return refusal;
+}
+
+Result<std::string> appName(std::string_view given) {
+    const auto name = Trim(given);
+    if (name.size() > maxNameSize || !IsUtf8(name) || name.find_first_of("\r\n") != name.npos) {
+        return Error(Format("the name must be 1 to {} bytes on one line", maxNameSize));
+    }
+    return std::string(name.empty() ? defaultAppName : name);
+}
+
+std::string summary(const home::Snapshot& home, size_t size) {
+    return Format("{}, {}, {} KB of {}", Plural(home.Rooms.size(), "room", "rooms"),
+                  Plural(home.Accessories.size(), "accessory", "accessories"), (size + 1023) / 1024,
+                  Companion::MaxHomeSize / 1024);
+}
+
+}  // namespace
+
+struct Companion::pairingRequest {
+    std::string Password;
+    std::string Code;  // with one, the password doesn't count
+    std::string Name;
+
+    friend void Describe(json::Fields& fields, pairingRequest& request) {
+        fields("password", request.Password);
+        fields("code", request.Code);
+        fields("name", request.Name);
+    }
+};
+
+http::Response Companion::Pair(Visit& visit) {
+    if (frame.Config.Store.NeedsPassword()) return refuse(409, "set the web page's password first");
+    if (const auto verdict = frame.Passwords.Wait(visit.Client()); verdict.Blocked()) {
+        return tooManyAttempts(verdict);
+    }
+    if (const auto read = visit.ReadBody(); !read) return refuseBody(visit, read.error());
+    auto request = json::Decode<pairingRequest>(visit.Request.Body, {.AnyCase = true});
+    if (!request) return refuse(400, request.error().Text());
+    const auto name = appName(request->Name);
+    if (!name) return refuse(400, name.error().Text());
+    request->Name = *name;
+    return pair(*request, visit.Client());
+}
+
+http::Response Companion::pair(const pairingRequest& request, const std::string& client) {
+    const auto& config = frame.Config;
+    const bool byCode = !request.Code.empty();
+    const auto verdict = frame.Passwords.Check(client, [&] { return proves(request); });
+    if (verdict.Blocked()) return tooManyAttempts(verdict);
+    if (!verdict.Passed && byCode) {
+        config.Logf("ui: wrong or old pairing code from " + client);
+        return refuse(401, "that isn't the code written over Matter, or it's over two minutes old");
+    }
+    if (!verdict.Passed) {
+        config.Logf(Format("ui: wrong password from {} pairing an app", client));
+        return refuse(401, "that isn't the web page's password");
+    }
+
+    const auto pairing = config.Store.AddSender(request.Name, config.Now());
+    if (!pairing) return refuse(500, "couldn't save");
+    forgetHomeOfUnpairedApp();
+    config.Logf(Format("ui: paired {} from {} to send the home, with {}", Quote(request.Name),
+                       client, byCode ? "a code from the home" : "the password"));
+    return answer(200, pairingAnswer{pairing->Sender.ID, pairing->Token});
+}
+
+bool Companion::proves(const pairingRequest& request) const {
+    const auto& config = frame.Config;
+    if (request.Code.empty()) return config.Store.CheckPassword(request.Password);
+    return config.PairCodes != nullptr &&
+           config.PairCodes->Take(request.Code, config.Clock.Now().Mono);
+}
+
+// A new pairing may have taken the place of the one that the home came from.
+void Companion::forgetHomeOfUnpairedApp() {
+    const auto sender = home.View(frame.Config.Now()).SenderID;
+    const auto paired = frame.Config.Store.Senders();
+    if (sender.empty() || std::ranges::count(paired, sender, &Sender::ID) > 0) return;
+    home.Forget(sender);
+    homeForgotten();
+    frame.Config.Logf("ui: forgot the home an unpaired app had sent");
+}
+
+http::Response Companion::SignIn(Visit& visit) {
+    auto& store = frame.Config.Store;
+    const auto target = LocalPath(visit.Request.QueryValue("next"));
+    const auto app = store.SenderFor(visit.BearerToken());
+    if (!app || store.NeedsPassword()) {
+        return visit.Redirect("/login?next=" + http::EscapeQuery(target));
+    }
+    frame.Config.Logf(Format("ui: {} opened the web page with its pairing", Quote(app->Name)));
+    return frame.SignedIn(visit, visit.Redirect(target));
+}
+
+http::Response Companion::PutHome(Visit& visit) {
+    if (const auto read = visit.ReadBody(); !read) return refuseBody(visit, read.error());
+    auto sent = home::Decode(visit.Request.Body);
+    if (!sent) return refuse(400, sent.error().Text());
+    const auto what = summary(*sent, visit.Request.Body.size());
+    home.Put(*std::move(sent), visit.Sender.ID, visit.Sender.Name, frame.Config.Now());
+    frame.Config.Logf(Format("ui: the home from {}: {}", Quote(visit.Sender.Name), what));
+    return {.Status = 204};
+}
+
+http::Response Companion::PostChanges(Visit& visit) {
+    if (const auto read = visit.ReadBody(); !read) return refuseBody(visit, read.error());
+    const auto changes = home::DecodeChanges(visit.Request.Body);
+    if (!changes) return refuse(400, changes.error().Text());
+    const auto applied = home.Apply(*changes, visit.Sender.ID, frame.Config.Now());
+    if (!applied) return refuse(409, applied.error().Text());
+    return answer(200, member<int>{{"applied", *applied}});
+}
+
+http::Response Companion::Unpair(Visit& visit) {
+    // Saved or not, the pairing has ended: the app can't come back to take its home away.
+    const auto saved = frame.Config.Store.ForgetSender(visit.Sender.ID);
+    home.Forget(visit.Sender.ID);
+    homeForgotten();
+    frame.Config.Logf(Format("ui: {} unpaired itself from the Home tab", Quote(visit.Sender.Name)));
+    return saved ? http::Response{.Status = 204} : refuse(500, "couldn't save");
+}
+
+http::Response Companion::Unauthorized() { return refuse(401, "unauthorized: pair again"); }
+
+}  // namespace tarnwel::ui::pages

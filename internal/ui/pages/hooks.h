@@ -1,0 +1,20 @@
+#pragma once
+
+#include "internal/ui/pages/frame.h"
+
+namespace tarnwel::ui::pages {
+
+// The addresses by which any device on the network presses one of the helper's buttons. The token
+// in the address is the only secret, so a wrong one looks like a page that doesn't exist.
+class Hooks {
+public:
+    explicit Hooks(const Config& config) : config(config), guesses(config.Clock) {}
+
+    http::Response Post(Visit& visit);
+
+private:
+    const Config& config;
+    Limiter guesses;  // its own: a device with an old address must not lock the owner out
+};
+
+}  // namespace tarnwel::ui::pages

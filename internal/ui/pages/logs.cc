@@ -1,0 +1,67 @@
+#include "internal/ui/pages/logs.h"
+
+namespace tarnwel::ui::pages {
+namespace {
+
+using html::Write;
+
+constexpr size_t maxLinesAtOnce = 1000;
+
+// The lines, and behind them an element that gives way to the next ones and to its own successor.
+Markup logMore(const Frame& frame, uint64_t after, std::string_view filter) {
+    const auto found = frame.Config.Logs.Since(after, filter, maxLinesAtOnce);
+    return Write(R"({}<div hidden hx-get="/part/logs?after={}&amp;boot={}&amp;q={}" )"
+                 R"(hx-trigger="every 2s" hx-swap="outerHTML"></div>)",
+                 LogLines(found.Lines), found.Last, frame.Boot, filter);
+}
+
+Markup toolbar(std::string_view filter) {
+    // Boosted, the download would be put into the page as markup.
+    return Write(R"(<div class="toolbar">
+<form role="search" action="/logs"><input type="search" id="filter" name="q" value="{}" aria-label="Text that the lines contain" placeholder="Lines that contain…">{}</form>
+<label class="check"><input type="checkbox" id="follow" checked>Follow</label>
+<a class="button quiet" href="/logs.txt?q={}" hx-boost="false" download>{}Download</a>
+</div>)",
+                 filter, Draw(look::Button{.Label = "Filter", .Style = look::Style::Secondary}),
+                 filter, look::Icon("download"));
+}
+
+}  // namespace
+
+Markup LogLines(const std::vector<Line>& lines) {
+    return look::Each(lines, [](const Line& line) {
+        return Write(R"(<div data-seq="{}"{}>{}</div>)", line.Seq,
+                     look::When(line.Problem(), Markup(R"( class="bad")")), line.Text);
+    });
+}
+
+http::Response LogsPage(Frame& frame, Visit& visit) {
+    const auto filter = visit.Value("q");
+    const auto content = Write(R"(<section class="card">{}
+<div class="log" id="log" role="log" aria-live="off" aria-label="Log lines" tabindex="0">{}</div>
+<p class="small muted">The last 2000 lines since the helper started, newest at the bottom. It never shows setup codes or keys.</p>
+</section>)",
+                               toolbar(filter), logMore(frame, 0, filter));
+    return frame.Render({.Title = "Log", .Tab = Tab::Log}, content);
+}
+
+http::Response LogsPart(Frame& frame, Visit& visit) {
+    const auto filter = visit.Value("q");
+    if (visit.Value("boot") != frame.Boot) {  // the numbers have begun again
+        return Fragment(Write(R"(<div class="break">— the helper restarted —</div>{})",
+                              logMore(frame, 0, filter)));
+    }
+    uint64_t after = 0;
+    if (!ParseNumber(visit.Value("after"), after)) after = 0;
+    return Fragment(logMore(frame, after, filter));
+}
+
+http::Response LogsText(Frame& frame, Visit& visit) {
+    std::string text;
+    for (const auto& line : frame.Config.Logs.Since(0, visit.Value("q")).Lines) {
+        text += line.Text + "\n";
+    }
+    return Download("tarnwel-server-log.txt", "text/plain; charset=utf-8", std::move(text));
+}
+
+}  // namespace tarnwel::ui::pages

@@ -1,0 +1,16 @@
+#pragma once
+
+#include <vector>
+
+#include "internal/ui/pages/frame.h"
+
+// The program's log: shown, followed as it grows, and downloaded.
+namespace tarnwel::ui::pages {
+
+http::Response LogsPage(Frame& frame, Visit& visit);
+http::Response LogsPart(Frame& frame, Visit& visit);  // the lines that a page doesn't have yet
+http::Response LogsText(Frame& frame, Visit& visit);
+
+Markup LogLines(const std::vector<Line>& lines);  // what stands in a <div class="log">
+
+}  // namespace tarnwel::ui::pages

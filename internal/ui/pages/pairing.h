@@ -1,0 +1,29 @@
+#pragma once
+
+#include <string>
+#include <string_view>
+
+#include "internal/ui/pages/frame.h"
+
+// The setup codes, and who has paired. No page holds a code: each is fetched by a button of its own,
+// and the log tells to whom it was shown.
+namespace tarnwel::ui::pages {
+
+http::Response PairPage(Frame& frame, Visit& visit);
+http::Response PairReveal(Frame& frame, Visit& visit);
+http::Response PairedPart(Frame& frame, Visit& visit);
+
+// Buttons for the codes of what is not paired yet, and the state of all as it changes.
+Markup PairingForWizard(const Frame& frame);
+
+// A button that fetches a code, and the place on the page where that shows. `which` is "matter",
+// "bridge" or "cameras".
+Markup CodeButton(std::string_view which, const look::Button& button, const Markup& fields = {});
+Markup CodePlace(std::string_view which);
+
+std::string VendorName(const Home& fabric);  // "Apple Home", "vendor 0x1234"
+std::string FabricText(const Home& fabric);  // the same with a remark and the label
+std::string FabricLine(const Home& fabric);  // "Fabric 1: " and that
+std::string FabricCount(size_t count);       // "2 Matter fabrics"
+
+}  // namespace tarnwel::ui::pages

@@ -1,0 +1,48 @@
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include "tests/kit/page/page.h"
+
+namespace tarnwel::ui::pages {
+namespace {
+
+using kit::TextOf;
+using testing::HasSubstr;
+using testing::Not;
+
+TEST(PairingPage, ShowsACodeOnlyWhenAskedAndLogsToWhom) {
+    kit::WebPage page;
+    page.Config.MatterCode = [] { return SetupCode{"3497-011-2332", "MT:Y.K9042C00KA0648G00"}; };
+    page.Status.Homes = {{1, 0x1384, "Hill"}, {2, 0x0FAB, ""}};
+    const auto text = TextOf(page.Get("/pair"));
+    EXPECT_THAT(
+        text,
+        HasSubstr(
+            "Paired: 2 Matter fabrics Fabric 1: Apple Keychain, the Home app's companion pairing, "
+            "usually beside an Apple Home fabric, “Hill” Fabric 2: vendor 0x0FAB"));
+    EXPECT_THAT(text, Not(HasSubstr("3497")));
+
+    EXPECT_THAT(TextOf(page.Post("/pair/matter")),
+                HasSubstr("Setup code 3497-011-2332 A home has the Matter helper already."));
+    EXPECT_EQ(page.Logged(), "ui: Matter helper setup code shown to 192.168.1.50\n");
+    EXPECT_EQ(TextOf(page.Post("/pair/bridge")), "The HomeKit bridge is off.");
+    EXPECT_EQ(TextOf(page.Post("/pair/cameras")), "No cameras on the HomeKit bridge.");
+    EXPECT_EQ(page.Post("/pair/other").Status, 404);
+}
+
+TEST(PairingPage, PairedCamerasDropOffTheSheet) {
+    kit::WebPage page;
+    std::vector<CameraCode> cameras = {{"Porch", "X-HM://A", true},
+                                       {"Shed", "X-HM://B", false, true}};
+    page.Config.BridgeCode = [] { return SetupCode{"031-45-154", "X-HM://C"}; };
+    page.Config.CameraCodes = [&] { return cameras; };
+    EXPECT_THAT(TextOf(page.Post("/pair/cameras")),
+                HasSubstr("is paired. Shed child bridge A paired"));
+    cameras[1].Paired = true;
+    EXPECT_THAT(TextOf(page.Post("/pair/cameras")), HasSubstr("031-45-154 Every one is paired."));
+    EXPECT_THAT(TextOf(page.Post("/pair/cameras", {{"all", "1"}})),
+                HasSubstr("Porch Paired Shed child bridge Paired"));
+}
+
+}  // namespace
+}  // namespace tarnwel::ui::pages
