@@ -45,9 +45,10 @@ http::Response updating(const Frame& frame, const std::string& next, int64_t unt
 }
 
 http::Response restarted() {
-    return Fragment(Write(R"(<div class="row" role="status">{}{}</div>)",
+    return Fragment(Write(R"(<div class="row" role="status">{}{}</div>{})",
                           look::Pill("The helper is back", Tone::Ok),
-                          CodeButton("cameras", {.Label = "Show its QR code"})));
+                          CodeButton("cameras", {.Label = "Show its QR code"}),
+                          CodePlace("cameras")));
 }
 
 Markup howToUpdate(const UpdateInfo& update) {

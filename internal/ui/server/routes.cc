@@ -1,6 +1,10 @@
 #include "internal/ui/server/routes.h"
 
 #include "internal/ui/look/assets.h"
+#include "internal/ui/pages/camera.h"
+#include "internal/ui/pages/device.h"
+#include "internal/ui/pages/devices.h"
+#include "internal/ui/pages/file.h"
 #include "internal/ui/pages/logs.h"
 #include "internal/ui/pages/pairing.h"
 #include "internal/ui/pages/restart.h"
@@ -60,6 +64,22 @@ std::vector<route> routes(site& site) {
         // Settings
 
         // Devices
+        {"GET /devices", Owner, noBody, to(site.Frame, DevicesPage)},
+        {"GET /part/discovered", Owner, noBody, to(site.Frame, DiscoveredPart)},
+        {"POST /discover", Owner, aForm, to(site.Frame, DiscoverPost)},
+        {"GET /add", Owner, noBody, to(site.Add, &Add::List)},
+        {"GET /add/{id}", Owner, noBody, to(site.Add, &Add::FirstStep)},
+        {"POST /add/{id}", Owner, aForm, to(site.Add, &Add::Step)},
+        {"GET /device/{key}", Owner, noBody, to(site.Frame, DevicePage)},
+        {"POST /device/{key}", Owner, aForm, to(site.Frame, DevicePost)},
+        {"POST /device/{key}/camera/read", Owner, aForm, to(site.Frame, DeviceCameraRead)},
+        {"POST /device/{key}/camera", Owner, aForm, to(site.Frame, DeviceCameraWrite)},
+        {"GET /camera/{n}", Owner, noBody, to(site.Frame, CameraPage)},
+        {"POST /camera/{n}/read", Owner, aForm, to(site.Frame, CameraRead)},
+        {"POST /camera/{n}", Owner, aForm, to(site.Frame, CameraWrite)},
+        {"POST /camera/{n}/ptz/{what}", Owner, aForm, to(site.Frame, CameraPanAndTilt)},
+        {"GET /files/{name}", Owner, noBody, to(site.Frame, FilePage)},
+        {"POST /files/{name}", Owner, MaxFilePostSize, to(site.Frame, FilePost)},
 
         // Pairing, the log and upkeep
         {"GET /pair", Owner, noBody, to(site.Frame, PairPage)},

@@ -7,6 +7,7 @@
 #include "internal/home/state.h"
 #include "internal/ui/history/recorder.h"
 #include "internal/ui/pages/account.h"
+#include "internal/ui/pages/add.h"
 #include "internal/ui/pages/companion.h"
 #include "internal/ui/pages/frame.h"
 #include "internal/ui/pages/hooks.h"
@@ -22,10 +23,13 @@ struct site {
     home::State Home;
     history::Recorder Graphs{Frame.Config, Home};
 
-    pages::SignIn SignIn{Frame, {.PasswordSet = [this] { passwordSet(); }, .SignedOut = [] {}}};
     pages::Account Account{Frame, [this] { passwordSet(); }};
     pages::Companion Companion{Frame, Home, [this] { Graphs.Save(); }};
     pages::Hooks Hooks{Frame.Config};
+    pages::Add Add{Frame};
+    pages::SignIn SignIn{
+        Frame,
+        {.PasswordSet = [this] { passwordSet(); }, .SignedOut = [this] { Add.ForgetFlows(); }}};
 
 private:
     // The apps that told of the home are no longer paired.

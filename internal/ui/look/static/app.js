@@ -19,7 +19,7 @@ on("htmx:beforeRequest", (event) => {
 on("htmx:beforeSwap", ({detail: {target}}) => {
   const kept = [...target.querySelectorAll("details[id], .scroll[id]")].map((e) => [e.id, e.open, e.scrollLeft]);
   const top = scrollY;
-  restore = polls(target) && kept.length > 0 && (() => {
+  restore = target !== document.body && kept.length > 0 && (() => {
     for (const [id, open, scrollLeft] of kept) Object.assign(byID(id) ?? {}, {open, scrollLeft});
     if (scrollY !== top) scrollTo(scrollX, top);
   });

@@ -1,0 +1,149 @@
+#include <gmock/gmock.h>
+
+#include "tests/kit/page/page.h"
+
+namespace tarnwel::ui::pages {
+namespace {
+
+using cards::CameraAnswer;
+using cards::CameraLook;
+using cards::Control;
+using kit::TextOf;
+using testing::AllOf;
+using testing::HasSubstr;
+using testing::Not;
+
+const std::vector<cards::CameraSetting> settings{
+    {.Key = "led", .Group = "A", .Label = "Light", .Value = "1"},
+    {.Key = "level", .Group = "B", .Label = "Level", .Kind = Control::Number, .Min = 1, .Max = 9},
+    {.Key = "clock", .Group = "A", .Label = "Set the clock", .Kind = Control::Action},
+};
+
+class CameraTest : public testing::Test {
+protected:
+    CameraTest() {
+        page.Config.CameraSettings = {
+            .Names =
+                [] {
+                    return std::vector<std::string>{"Yard", "Gate"};
+                },
+            .Read =
+                [this](const Context& context, size_t) {
+                    EXPECT_EQ(context.Deadline(), page.Clock.Now().Mono + std::chrono::seconds(90));
+                    return answer;
+                },
+            .Write =
+                [this](const Context&, size_t camera, const cards::CameraValues& values, WallTime) {
+                    asked = Format("{}: led {}", camera, values.at("led"));
+                    return answer;
+                },
+            .Look = [this](const Context&, size_t) { return seen; },
+            .Turn =
+                [this](const Context&, size_t, cards::Direction way, cards::Stride stride) {
+                    const bool left = way == cards::Direction::Left;
+                    return did(Format("turn {} {}", left ? "left" : "elsewhere",
+                                      static_cast<int>(stride)));
+                },
+            .GoTo = [this](const Context&, size_t,
+                           int view) { return did(Format("go to {}", view)); },
+            .Save = [this](const Context&, size_t,
+                           const std::string& name) { return did("save " + name); },
+        };
+    }
+
+    CameraLook did(std::string what) {
+        asked = std::move(what);
+        return seen;
+    }
+
+    CameraAnswer answer{.Settings = settings};
+    CameraLook seen{.Picture = {0xff, 0xd8}, .Views = {{2, "Path"}}};
+    std::string asked;
+    kit::WebPage page;
+};
+
+TEST_F(CameraTest, ReadsSettings) {
+    EXPECT_THAT(TextOf(page.Post("/camera/1/read")),
+                HasSubstr("A Light B Level From 1 to 9. A Set the clock"));
+    answer.Failure = Error("asleep");
+    EXPECT_THAT(TextOf(page.Post("/camera/1/read")),
+                HasSubstr("Couldn't reach the camera: asleep A Light"));
+    answer.Settings.clear();
+    EXPECT_THAT(page.Post("/camera/1/read").Body,
+                AllOf(HasSubstr("Try again"), HasSubstr(R"(hx-post="/camera/1/read")")));
+    for (const char* path : {"/camera/2", "/camera/-1", "/camera/x", "/camera/4294967296"}) {
+        EXPECT_EQ(page.Get(path).Status, 404) << path;
+    }
+}
+
+TEST_F(CameraTest, WritesTheLastValueOfEachName) {
+    const struct {
+        CameraAnswer answer;
+        const char* shown;
+        const char* logged;
+    } cases[] = {
+        {{settings}, "Saved in the camera. A", "ui: Gate settings changed by 192.168.1.50\n"},
+        {{settings, {"x", "y"}},
+         "Some changes didn't take: x y A",
+         "changed by 192.168.1.50, but: [x y]\n"},
+        {{settings, {"x"}, Error("gone")},
+         "Couldn't change the camera's settings: gone A",
+         "ui: Gate settings: gone\n"},
+    };
+    for (const auto& c : cases) {
+        answer = c.answer;
+        EXPECT_THAT(TextOf(page.Post("/camera/1?led=2", {{"led", "0"}, {"led", "1"}})),
+                    testing::StartsWith(c.shown));
+        EXPECT_THAT(page.Logged(), HasSubstr(c.logged));
+        EXPECT_EQ(asked, "1: led 1");
+    }
+}
+
+TEST_F(CameraTest, PansAndTilts) {
+    const struct {
+        const char* what;
+        http::Form form;
+        const char* asked;
+        int status;
+        const char* shown;
+    } cases[] = {
+        {"look", {}, "", 200, R"(src="data:image/jpeg;base64,/9g=")"},
+        {"turn", {{"dir", "left"}, {"step", "large"}}, "turn left 2", 200, R"("large" checked)"},
+        {"turn", {{"dir", "up"}, {"step", "huge"}}, "turn elsewhere 0", 200, R"("small" checked)"},
+        {"turn", {{"dir", "back"}}, "", 400, "no such direction"},
+        {"view", {{"view", "2"}}, "go to 2", 200, "Turned to Path."},
+        {"view", {{"view", "0"}}, "", 400, "no such view"},
+        {"view", {{"view", "4294967298"}}, "", 400, "no such view"},
+        {"save", {{"name", " Pond "}}, "save Pond", 200, "Saved Pond in the camera."},
+        {"zoom", {}, "", 404, ""},
+    };
+    for (const auto& c : cases) {
+        asked.clear();
+        const auto got = page.Post(Format("/camera/0/ptz/{}", c.what), c.form);
+        EXPECT_EQ(got.Status, c.status) << c.what;
+        EXPECT_THAT(got.Body, HasSubstr(c.shown));
+        EXPECT_EQ(asked, c.asked);
+    }
+}
+
+TEST_F(CameraTest, ShowsWhatIsLeftAfterAFailure) {
+    const auto save = [&] { return TextOf(page.Post("/camera/0/ptz/save")); };
+    seen = {.Views = {{2, "Path"}}, .Failure = Error("busy")};
+    EXPECT_THAT(save(), AllOf(HasSubstr("Couldn't do that: busy"), HasSubstr("Saved views: Path"),
+                              Not(HasSubstr("in the camera."))));
+    seen.Views.clear();
+    EXPECT_THAT(save(), HasSubstr("Couldn't do that: busy Try again"));
+    seen = {.Fixed = true};
+    EXPECT_EQ(TextOf(page.Post("/camera/0/ptz/look")), "This camera doesn't turn.");
+    EXPECT_THAT(page.Logged(), Not(HasSubstr("view saved")));
+}
+
+TEST_F(CameraTest, OneThatCannotTurnHasOnlySettings) {
+    page.Config.CameraSettings->Turn = nullptr;
+    EXPECT_THAT(TextOf(page.Get("/camera/0")),
+                AllOf(HasSubstr("show its settings"), Not(HasSubstr("Where it looks"))));
+    EXPECT_EQ(page.Post("/camera/0/ptz/look").Status, 404);
+}
+
+}  // namespace
+}  // namespace tarnwel::ui::pages

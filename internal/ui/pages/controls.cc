@@ -1,0 +1,132 @@
+#include "internal/ui/pages/controls.h"
+
+#include <algorithm>
+
+#include "internal/ui/look/assets.h"
+
+namespace tarnwel::ui::pages {
+namespace {
+
+using cards::Icon;
+using cards::Kind;
+using html::Write;
+using look::When;
+
+struct symbol {
+    Icon Of;
+    std::string_view Name;    // in icons.txt
+    std::string_view Colour;  // a class of app.css
+};
+
+constexpr symbol symbols[] = {
+    {Icon::Camera, "cctv", "security"},
+    {Icon::Doorbell, "bell-ring", "security"},
+    {Icon::Alarm, "shield-check", "security"},
+    {Icon::Garage, "warehouse", "security"},
+    {Icon::Water, "droplets", "water"},
+    {Icon::Sprinkler, "sprout", "water"},
+    {Icon::Television, "tv", "media"},
+    {Icon::Receiver, "audio-lines", "media"},
+    {Icon::Speaker, "speaker", "media"},
+    {Icon::Remote, "radio", "media"},
+    {Icon::GameConsole, "gamepad-2", "media"},
+    {Icon::Solar, "sun", "energy"},
+    {Icon::Network, "network", ""},
+    {Icon::Remove, "trash-2", "bad"},
+};
+
+Markup input(const form::Input& input) {
+    look::Field field{.Name = input.Name,
+                      .Label = input.Field->Label,
+                      .Value = input.Value,
+                      .Help = input.Field->Help,
+                      .Problem = input.Problem};
+    switch (input.Field->Kind) {
+        case Kind::Bool: return look::Checkbox(field, input.Checked);
+        case Kind::Lines: field.Attributes = Write(R"(rows="4")"); return look::TextArea(field);
+        case Kind::Secret:
+            field.Type = "password";
+            field.Attributes = Write(R"(autocomplete="off" placeholder="{}")",
+                                     input.Saved ? "saved; leave empty to keep it" : "not set");
+            break;
+        case Kind::Int: field.Attributes = Write(R"(inputmode="numeric")"); break;
+        case Kind::Number: field.Attributes = Write(R"(inputmode="decimal")"); break;
+        case Kind::Text:
+        case Kind::Duration: break;
+    }
+    return Draw(field);
+}
+
+}  // namespace
+
+cards::Submitted Typed(Visit& visit) {
+    std::vector<cards::Submitted::Pair> pairs;
+    for (const auto& [name, value] : visit.Form()) pairs.emplace_back(name, value);
+    return cards::Submitted(std::move(pairs));
+}
+
+std::string CardPath(std::string_view id, std::string_view field, std::string_view value) {
+    auto path = "/add/" + http::EscapePath(id);
+    if (!value.empty()) path += '?' + http::EscapeQuery(field) + '=' + http::EscapeQuery(value);
+    return path;
+}
+
+Markup Picture(Icon icon) {
+    if (icon == Icon::Virtual) {
+        return Write(R"(<img class="picture" src="{}" alt="">)", look::AssetAddress("icon.svg"));
+    }
+    const auto* found = std::ranges::find(symbols, icon, &symbol::Of);
+    if (found == std::end(symbols)) return {};
+    return Write(R"(<span class="picture puck {}">{}</span>)", found->Colour,
+                 look::Icon(found->Name));
+}
+
+Markup Options(const std::vector<cards::Option>& options, std::string_view chosen) {
+    return look::Each(options, [&](const cards::Option& option) {
+        return look::Option(option.Value, option.Label, option.Value == chosen);
+    });
+}
+
+Markup Choice(std::string_view type, std::string_view name, const cards::Option& option) {
+    return Write(R"(<label class="check"><input type="{}" name="{}" value="{}" {}>{}</label>)",
+                 type, name, option.Value, When(option.Checked, Write("checked")), option.Label);
+}
+
+Markup Inputs(const std::vector<form::Input>& inputs) {
+    return When(!inputs.empty(),
+                Write(R"(<div class="columns">{}</div>)", look::Each(inputs, input)));
+}
+
+Markup SubmitRow(const look::Button& button, std::string_view busyNote) {
+    return Write(R"(<div class="row">{}{}</div>)", Draw(button),
+                 When(!busyNote.empty(), Write(R"(<small class="busy">{}</small>)", busyNote)));
+}
+
+Markup BackLink(std::string_view label, std::string_view address) {
+    return Write(R"(<a class="back" href="{}">← {}</a>)", address, label);
+}
+
+Markup Table(std::initializer_list<std::string_view> titles, const Markup& rows) {
+    const auto head = look::Each(titles, [](std::string_view title) {
+        return title.empty() ? Write("<td></td>") : Write(R"(<th scope="col">{}</th>)", title);
+    });
+    return Write(
+        R"(<table class="folds inventory"><thead><tr>{}</tr></thead><tbody>{}</tbody></table>)",
+        head, rows);
+}
+
+Markup Paragraph(std::string_view text) {
+    return When(!text.empty(), Write(R"(<p class="prose">{}</p>)", text));
+}
+
+Markup Small(std::string_view text) {
+    return When(!text.empty(), Write(R"(<p class="prose small muted">{}</p>)", text));
+}
+
+Markup Bullets(const std::vector<std::string>& lines) {
+    const auto items =
+        look::Each(lines, [](const auto& line) { return Write("<li>{}</li>", line); });
+    return When(!lines.empty(), Write(R"(<ul class="bullets">{}</ul>)", items));
+}
+
+}  // namespace tarnwel::ui::pages

@@ -1,0 +1,38 @@
+#pragma once
+
+#include <initializer_list>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "internal/cards/integration.h"
+#include "internal/ui/form/form.h"
+#include "internal/ui/look/blocks.h"
+#include "internal/ui/pages/frame.h"
+
+// What the pages share that draw the drivers' descriptions (internal/cards).
+namespace tarnwel::ui::pages {
+
+cards::Submitted Typed(Visit& visit);
+
+// "/add/lamp", or "/add/lamp?addr=10.0.0.7" with a value for one of its fields.
+std::string CardPath(std::string_view id, std::string_view field = "", std::string_view value = "");
+Markup Picture(cards::Icon icon);
+
+Markup Options(const std::vector<cards::Option>& options, std::string_view chosen);
+// One of several check boxes or radio buttons under one name.
+Markup Choice(std::string_view type, std::string_view name, const cards::Option& option);
+Markup Inputs(const std::vector<form::Input>& inputs);
+// A form's button, and beside it a note that shows while the request runs.
+Markup SubmitRow(const look::Button& button, std::string_view busyNote);
+
+Markup BackLink(std::string_view label, std::string_view address);
+// An empty title is that of a last column of buttons.
+Markup Table(std::initializer_list<std::string_view> titles, const Markup& rows);
+
+// Of nothing, these make nothing.
+Markup Paragraph(std::string_view text);
+Markup Small(std::string_view text);
+Markup Bullets(const std::vector<std::string>& lines);
+
+}  // namespace tarnwel::ui::pages

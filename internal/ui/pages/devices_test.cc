@@ -1,0 +1,83 @@
+#include <gmock/gmock.h>
+
+#include "internal/ui/pages/discovered.h"
+#include "tests/kit/page/page.h"
+
+namespace tarnwel::ui::pages {
+namespace {
+
+using discover::Status;
+using kit::TextOf;
+using testing::AllOf;
+using testing::HasSubstr;
+using testing::Not;
+
+TEST(Devices, GroupsWhatWasFoundByWhatCanBeDone) {
+    kit::WebPage page;
+    page.Config.Integrations = {{.ID = "first", .Drivers = {"lamp", ""}},
+                                {.ID = "second", .Drivers = {"lamp"}}};
+    page.Config.Discovered = [] {
+        return discover::Discovery{
+            .Devices = {
+                {.Model = "Plug", .Status = Status::PairDirectly},
+                {.Name = "<img src=x>",
+                 .Addr = "fe80::1%eth0",
+                 .Status = Status::NeedsAccount,
+                 .Driver = "lamp"},
+                {.Name = "No card", .Status = Status::CanBridge, .Driver = "fan"},
+                {.Name = "No driver", .Status = Status::CanBridge},
+                {.Key = "hap:1", .Name = "Myself", .Brand = "Tarnwel", .Status = Status::Bridged},
+                {.Key = "ip:1", .Brand = "Acme", .Status = Status::Bridged, .Driver = "lamp"},
+            }};
+    };
+    const auto block = page.Get("/part/discovered");
+    EXPECT_THAT(TextOf(block),
+                AllOf(HasSubstr("Not scanned yet. Scan now Can add through the helper Device Maker "
+                                "Address <img src=x> fe80::1%eth0 Sign in"),
+                      HasSubstr("Device Maker Model Plug Plug Already in Pendrake (1) Device Maker "
+                                "Address Acme Acme Nothing to do (2)"),
+                      HasSubstr("can add No card can add No driver"), Not(HasSubstr("Myself")),
+                      Not(HasSubstr("Nothing new"))));
+    EXPECT_THAT(block.Body, AllOf(HasSubstr(R"(href="/add/first?addr=fe80%3A%3A1%25eth0")"),
+                                  Not(HasSubstr("<img src=x"))));
+    EXPECT_EQ(GroupDiscovered(page.Config)->Own, 1);
+}
+
+TEST(Devices, PollsOnlyWhileAScanRuns) {
+    kit::WebPage page;
+    int scans = 0;
+    page.Config.Scan = [&] { scans++; };
+    page.Config.Discovered = [&] {
+        return discover::Discovery{.At = page.Config.Now(), .Devices = {{.Name = "TV"}}};
+    };
+    EXPECT_THAT(page.Post("/discover").Body, AllOf(HasSubstr("every 2s"), HasSubstr("Scanning…")));
+    EXPECT_EQ(scans, 1);
+    EXPECT_THAT(page.Get("/part/discovered").Body,
+                AllOf(HasSubstr("Scanned just now."), HasSubstr("Nothing new to add."),
+                      Not(HasSubstr("every"))));
+}
+
+TEST(Devices, WithEverythingOff) {
+    kit::WebPage page;
+    page.Status.Bridge.reset();
+    EXPECT_THAT(TextOf(page.Get("/devices")),
+                AllOf(HasSubstr("The HomeKit bridge is off."), HasSubstr("None yet."),
+                      HasSubstr("Discovery is off."), Not(HasSubstr("Remove devices"))));
+    EXPECT_THAT(TextOf(page.Post("/discover")), HasSubstr("Discovery is off."));
+}
+
+TEST(Devices, EverySettingsPageIsLinkedOnce) {
+    kit::WebPage page;
+    page.Status.Bridge = {.Cameras = {{.Key = "cam:1", .Name = " gate"}},
+                          .Children = {{.Name = "Shed", .Devices = {{"alarm:a/b", "Alarm"}}}}};
+    page.Config.Devices = {.List = [] { return std::vector<cards::DeviceRef>{{"alarm:a/b"}}; }};
+    page.Config.CameraSettings = {.Names = [] { return std::vector<std::string>{"Gate", "Gate"}; }};
+    EXPECT_THAT(page.Get("/devices").Body,
+                AllOf(HasSubstr(R"(class="gear" href="/device/alarm:a%2Fb")"),
+                      HasSubstr(R"(class="gear" href="/camera/0")"),
+                      HasSubstr(R"("/camera/1">Gate: camera settings)"),
+                      Not(HasSubstr(R"("/camera/0">Gate)"))));
+}
+
+}  // namespace
+}  // namespace tarnwel::ui::pages
