@@ -4,7 +4,6 @@
 
 #include "base/text.h"
 #include "cmd/tarnwel-server/options.h"
-#include "cmd/tarnwel-server/subcommand.h"
 #include "internal/ui/store.h"
 #include "platform/files/files.h"
 
@@ -32,7 +31,6 @@ Result<void> showCode(const std::string& dir, const Options::Print& print) {
 }
 
 Result<void> reset(const std::string& dir, const Options::Print& print) {
-    TRY(checkNoRestore(dir));
     const auto code = ui::Reset(files::Join(dir, ui::StoreFile));
     if (!code && Is(code.error(), system::ErrNotFound)) {
         return Error(Format("no {} in {}: nothing to reset", ui::StoreFile, dir));

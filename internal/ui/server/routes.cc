@@ -9,6 +9,8 @@
 #include "internal/ui/pages/pairing.h"
 #include "internal/ui/pages/restart.h"
 #include "internal/ui/pages/snapshot.h"
+#include "internal/ui/pages/settings.h"
+#include "internal/ui/pages/wizard.h"
 
 namespace tarnwel::ui::server {
 namespace {
@@ -62,6 +64,10 @@ std::vector<route> routes(site& site) {
         // The dashboard and the home
 
         // Settings
+        {"GET /wizard", Owner, noBody, to(site.Frame, Wizard)},
+        {"POST /wizard", Owner, aForm, to(site.Frame, WizardPost)},
+        {"GET /settings", Owner, noBody, to(site.Frame, SettingsPage)},
+        {"POST /settings", Owner, aForm, to(site.Frame, SettingsPost)},
 
         // Devices
         {"GET /devices", Owner, noBody, to(site.Frame, DevicesPage)},

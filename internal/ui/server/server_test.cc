@@ -12,6 +12,7 @@ namespace {
 using namespace std::chrono_literals;
 using testing::HasSubstr;
 using testing::MatchesRegex;
+using testing::Not;
 
 // "303 /login"
 std::string outcome(const http::Response& answer) {
@@ -44,6 +45,66 @@ TEST(Server, LetsNoStrangerPastAnyRouteThatIsNotMeantToBeOpen) {
         EXPECT_THAT(outcome(page.Send(request)), MatchesRegex(forApps ? "401" : "303 /login.*"))
             << route.Pattern;
     }
+}
+
+TEST(Server, SendsVisitorsWithoutASessionWhereTheyCanGetOne) {
+    const http::Header htmx{"HX-Request", "true"};
+    const struct {
+        http::Request request;
+        const char* want;
+    } cases[] = {
+        {{"GET", "/settings?a=b%20c&d"}, "303 /login?next=%2Fsettings%3Fa%3Db%2520c%26d"},
+        {{"GET", "/?range=1h"}, "303 /login"},
+        {{"POST", "/settings"}, "303 /login"},
+        {{"GET", "/part/logs", {htmx}}, "204 /login"},
+        {{"GET", "/", {htmx, {"HX-Boosted", "true"}}}, "303 /login"},
+        {{"GET", "/", {htmx, {"HX-History-Restore-Request", "true"}}}, "303 /login"},
+    };
+    kit::WebPage page;
+    for (const auto& c : cases) EXPECT_EQ(outcome(page.Send(c.request)), c.want);
+
+    kit::WebPage fresh(kit::WebPage::State::New);
+    EXPECT_EQ(outcome(fresh.Get("/settings")), "303 /setup") << "even with a valid cookie";
+    EXPECT_EQ(outcome(fresh.Get("/login")), "303 /setup");
+}
+
+TEST(Server, PagesKeepASessionAliveAndPollsDoNot) {
+    kit::WebPage page;
+    auto cookie = page.Cookie();
+    const auto visitAfter = [&](Duration time, const char* target) {
+        page.Clock.Advance(time);
+        const auto answer = page.Send({.Target = target, .Headers = {cookie}});
+        const auto set = answer.Headers.Get("Set-Cookie");
+        if (!set.empty()) cookie.Value = set.substr(0, set.find(';'));
+        return answer.Status;
+    };
+    EXPECT_EQ(visitAfter(50min, "/settings"), 200);
+    EXPECT_EQ(visitAfter(50min, "/part/logs"), 200);
+    EXPECT_EQ(visitAfter(0min, "/%70art/logs"), 200);
+    EXPECT_EQ(visitAfter(10min, "/settings"), 303);
+}
+
+TEST(Server, ASlowRequestDoesNotCarryItsSessionOverASignOut) {
+    kit::WebPage page;
+    http::Request request{.Method = "POST", .Target = "/wizard", .Headers = {page.Cookie()}};
+    request.FetchBody = [&](size_t) -> Result<std::string> {
+        TRY(page.Store->SignOutEverywhere());
+        return "";
+    };
+    const auto set = page.Send(request).Headers.Get("Set-Cookie");
+    const http::Header renewed{"Cookie", set.substr(0, set.find(';'))};
+    EXPECT_EQ(page.Send({.Target = "/settings", .Headers = {renewed}}).Status, 303);
+}
+
+TEST(Server, TellsOfANewerVersionUnlessTheDailyLookIsOff) {
+    constexpr auto banner = "Version 1.1 of the helper is out. This is 1.0.";
+    kit::WebPage page;
+    page.Config.Update = [] { return UpdateInfo{.Current = "1.0", .Latest = "1.1", .Newer = true}; };
+    EXPECT_THAT(kit::TextOf(page.Get("/account")), HasSubstr(banner));
+    EXPECT_THAT(kit::TextOf(page.Get("/login")), Not(HasSubstr(banner)));
+    EXPECT_THAT(kit::TextOf(page.Get("/settings")), Not(HasSubstr(banner)));
+    page.Folder.Write(SettingsFile, R"({"check_updates":false})");
+    EXPECT_THAT(kit::TextOf(page.Get("/account")), Not(HasSubstr(banner)));
 }
 
 TEST(Server, SendsSecurityHeadersWithEveryAnswerAndLetsOnlyStaticFilesBeKept) {

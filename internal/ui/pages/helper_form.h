@@ -1,0 +1,38 @@
+#pragma once
+
+#include <map>
+#include <string>
+#include <vector>
+
+#include "internal/ui/pages/frame.h"
+
+namespace tarnwel::ui::pages {
+
+// The helper's settings as a form, on the settings page and in the wizard. Its fields are named as
+// the options are. Those that the command line gave are shown, but neither read nor saved.
+class HelperForm {
+public:
+    explicit HelperForm(const Frame& frame);  // with the settings of the next start
+
+    // Takes what was posted, and says whether all of it is sound.
+    bool Read(const http::Form& posted);
+    Result<void> Save() const;
+
+    Markup Fields() const;  // for within a <form>
+
+private:
+    struct setting;
+    struct group;
+    static const std::vector<group>& groups();
+
+    std::vector<setting> editable() const;
+    void read(const setting& setting, const http::Form& posted);
+    Markup draw(const setting& setting) const;
+
+    const ui::Config& config;
+    Values values;
+    std::map<std::string, std::string> problems;  // by option
+    std::map<std::string, std::string> mistyped;  // what came in place of a number
+};
+
+}  // namespace tarnwel::ui::pages

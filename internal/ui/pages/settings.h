@@ -1,0 +1,11 @@
+#pragma once
+
+#include "internal/ui/pages/frame.h"
+
+// The settings in force and the saved ones, with the device files and the saved accounts.
+namespace tarnwel::ui::pages {
+
+http::Response SettingsPage(Frame& frame, Visit& visit);
+http::Response SettingsPost(Frame& frame, Visit& visit);
+
+}  // namespace tarnwel::ui::pages

@@ -1,0 +1,132 @@
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include "platform/files/files.h"
+#include "tests/kit/page/page.h"
+
+namespace tarnwel::ui::pages {
+namespace {
+
+using testing::HasSubstr;
+using testing::Not;
+
+constexpr const char* banner = "Saved settings take effect when the helper restarts.";
+
+// The fixture's running settings as a browser posts them, with these fields in place of their own.
+http::Form posted(const http::Form& changes = {}) {
+    auto form = changes;
+    const http::Form usual{{"name", "Tarnwel Helper"}, {"tz", ""}, {"timers", "8"}, {"alerts", "4"}, {"dates", "2"}, {"bridge-port", "51826"}};
+    for (const auto& [name, value] : usual) {
+        if (!form.Has(name)) form.Add(name, value);
+    }
+    return form;
+}
+
+Settings saved(const kit::WebPage& page) { return LoadSettings(page.Folder / SettingsFile).value(); }
+
+TEST(SettingsPage, TellsWhetherWhatWasSavedWaitsForARestart) {
+    const struct {
+        const char* name;
+        http::Form changes;
+        bool waits;
+    } cases[] = {
+        {"nothing", {}, false},
+        {"blanks", {{"name", " Tarnwel Helper "}, {"timers", " 8 "}}, false},
+        {"the daily look", {{"check-updates", "0"}}, false},
+        {"a count", {{"timers", "9"}}, true},
+        {"an optional count", {{"modes", "1"}}, true},
+        {"a box", {{"bridge", "1"}}, true},
+    };
+    for (const auto& c : cases) {
+        kit::WebPage page;
+        const auto text = kit::TextOf(page.Post("/settings", posted(c.changes)));
+        EXPECT_THAT(text, HasSubstr(c.waits ? "Saved. They take effect" : "Saved. Running now")) << c.name;
+        EXPECT_EQ(text.find(banner) != text.npos, c.waits) << c.name;
+    }
+}
+
+TEST(SettingsPage, SavesNothingWhileAFieldIsWrongAndKeepsWhatWasTyped) {
+    const struct {
+        const char* field;
+        const char* value;
+        const char* want;
+    } cases[] = {
+        {"timers", "x", "A number."},
+        {"timers", "4294967297", "A number."},
+        {"timers", "50", "0 to 49."},
+        {"modes", "-1", "0 to 9."},
+        {"history-hours", "0", "1 to 168 hours (a week)."},
+        {"camera-picture", "61", "0 to 60 minutes."},
+        {"tz", "../etc/passwd", "Not a time zone this computer knows"},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.value);
+        kit::WebPage page;
+        const auto answer = page.Post("/settings", posted({{c.field, c.value}, {"name", "<Attic>"}}));
+        EXPECT_THAT(kit::TextOf(answer), HasSubstr("Not saved: some settings need a look."));
+        EXPECT_THAT(kit::TextOf(answer), HasSubstr(c.want));
+        EXPECT_THAT(answer.Body, testing::ContainsRegex(Format(R"(name="{}"[^>]* aria-invalid[^>]* value="{}")", c.field, c.value)));
+        EXPECT_THAT(answer.Body, HasSubstr(R"(value="&lt;Attic&gt;")"));
+        EXPECT_FALSE(files::Exists(page.Folder / SettingsFile));
+    }
+}
+
+TEST(SettingsPage, KeepsWhatAFormDoesNotCarryButTakesAMissingBoxAsEmpty) {
+    kit::WebPage page;
+    page.Folder.Write(SettingsFile, R"({"history_hours":24,"camera_picture_minutes":5,"modes":2,"check_updates":false,)"
+                                    R"("bridge":true,"ntfy":"https://ntfy.example/t"})");
+    page.Post("/settings", posted());
+    const auto settings = saved(page);
+    EXPECT_EQ(settings.HistoryHours, 24);
+    EXPECT_EQ(settings.CameraPicture, 5);
+    EXPECT_EQ(settings.Modes, 2);
+    EXPECT_EQ(settings.CheckUpdates, false);
+    EXPECT_EQ(settings.Ntfy, "https://ntfy.example/t");
+    EXPECT_EQ(settings.Bridge, false);
+
+    page.Post("/settings", posted({{"check-updates", "0"}, {"check-updates", "1"}}));
+    EXPECT_EQ(saved(page).CheckUpdates, true);
+}
+
+TEST(SettingsPage, NeitherReadsNorWritesWhatTheCommandLineGave) {
+    kit::WebPage page;
+    page.Config.Locked = {"timers", "alerts", "bridge"};
+    page.Config.Running.Bridge = true;
+    page.Folder.Write(SettingsFile, R"({"timers":20})");
+
+    const auto answer = page.Post("/settings", posted({{"timers", "30"}, {"alerts", "x"}}));
+    EXPECT_THAT(kit::TextOf(answer), HasSubstr("Saved. Running now"));
+    EXPECT_THAT(kit::TextOf(answer), HasSubstr("set by -timers"));
+    EXPECT_EQ(saved(page).Timers, 20);
+    EXPECT_EQ(saved(page).Alerts, std::nullopt);
+    EXPECT_EQ(saved(page).Bridge, std::nullopt);
+}
+
+TEST(SettingsPage, ShowsAFailureToSaveAndNoSecret) {
+    kit::WebPage page;
+    page.Config.Running.Ntfy = "https://ntfy.example/secret-topic";
+    page.Folder.Write("config.json/in-the-way", "");
+    const auto answer = page.Post("/settings", posted());
+    EXPECT_THAT(kit::TextOf(answer), HasSubstr("is a directory"));
+    EXPECT_THAT(kit::TextOf(answer), Not(HasSubstr("Saved.")));
+    EXPECT_THAT(answer.Body, Not(HasSubstr("secret-topic")));
+}
+
+TEST(Wizard, LeadsFromTheSettingsOverARestartToTheDashboard) {
+    kit::WebPage page(kit::WebPage::State::New);
+    ASSERT_TRUE(page.Store->SetPassword(kit::WebPage::Password));
+    page.Config.Restart = [] { return Result<void>(); };
+    EXPECT_THAT(kit::TextOf(page.Get("/wizard?step=nonsense")), HasSubstr("Name in Home"));
+    EXPECT_THAT(kit::TextOf(page.Get("/wizard?step=apply")), HasSubstr("these settings already"));
+
+    EXPECT_THAT(kit::TextOf(page.Post("/wizard", posted({{"step", "helper"}, {"dates", ""}}))), HasSubstr("Some settings need a look."));
+    EXPECT_EQ(page.Post("/wizard", posted({{"step", "helper"}, {"dates", "3"}})).Headers.Get("Location"), "/wizard?step=apply");
+    EXPECT_THAT(page.Get("/wizard?step=apply").Body, HasSubstr(R"(name="next" value="/wizard?step=pair")"));
+
+    EXPECT_FALSE(page.Store->WizardDone());
+    EXPECT_EQ(page.Post("/wizard", {{"step", "finish"}}).Headers.Get("Location"), "/");
+    EXPECT_TRUE(page.Store->WizardDone());
+}
+
+}  // namespace
+}  // namespace tarnwel::ui::pages
