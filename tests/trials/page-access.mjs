@@ -113,7 +113,8 @@ trial("large uploads of strangers stay out of memory, and an app's nonsense is r
     const [laptop, stranger] = [home.host("laptop"), home.host("stranger")];
     await signIn(box, laptop);
 
-    const peakKiB = () => Number(readFileSync(`/proc/${box.process.pid}/status`, "utf8").match(/VmHWM:\s*(\d+)/)[1]);
+    const status = () => readFileSync(`/proc/${box.process.pid}/status`, "utf8");
+    const peakKiB = () => Number(status().match(/^Name:\s*tarnwel-server[^]*VmHWM:\s*(\d+)/)[1]);
     const large = join(home.folder, "large");
     await stranger.run(["truncate", "--size", "30M", large]);
     const before = peakKiB();
