@@ -38,20 +38,24 @@ struct PageStore : testing::Test {
 
 // The hash is the second example of RFC 7914, section 11; the token was made with Python's hmac.
 TEST_F(PageStore, ReadsAFileThatItDidNotWrite) {
-    Folder.Write("state/ui.json", R"({"hash":"TdzY9guYviGDDO5e8icB+WQaRBjQTAQUrv8Ih2s0q1Y=","salt":"TmFDbA==","iterations":80000,
+    Folder.Write(
+        "state/ui.json",
+        R"({"hash":"TdzY9guYviGDDO5e8icB+WQaRBjQTAQUrv8Ih2s0q1Y=","salt":"TmFDbA==","iterations":80000,
         "key":"AAECAwQFBgcICQoLDA0ODxAREhMUFRYXGBkaGxwdHh8=","later":1})");
     EXPECT_TRUE(Store->CheckPassword("Password"));
     EXPECT_FALSE(Store->CheckPassword("password"));
     EXPECT_FALSE(Store->CheckSetupCode(""));
 
-    const auto* token = "AAAAAGrTz3wAAAAAAAAAAAAAAAAAAAAA.bbccgzuGeUtBhl687Jx_u3zJ93JPecprpwdhv0XkWbU";
+    const auto* token =
+        "AAAAAGrTz3wAAAAAAAAAAAAAAAAAAAAA.bbccgzuGeUtBhl687Jx_u3zJ93JPecprpwdhv0XkWbU";
     EXPECT_TRUE(Store->ValidSession(token, now - 1s));
     EXPECT_FALSE(Store->ValidSession(token, now));
 }
 
 TEST_F(PageStore, KeepsItsCodeOverARestartAndBeginsAnewWithADamagedFile) {
     const auto code = ReadSetupCode(Path).value();
-    EXPECT_THAT(FormatCode(code), testing::MatchesRegex("[A-HJKMNP-TV-Z2-9]{4}(-[A-HJKMNP-TV-Z2-9]{4}){2}"));
+    EXPECT_THAT(FormatCode(code),
+                testing::MatchesRegex("[A-HJKMNP-TV-Z2-9]{4}(-[A-HJKMNP-TV-Z2-9]{4}){2}"));
     Reopen();
     EXPECT_TRUE(Store->CheckSetupCode(code));
     ASSERT_TRUE(Store->SetPassword(password));
@@ -70,7 +74,8 @@ TEST_F(PageStore, RefusesASessionThatWasTamperedWith) {
 
     const auto dot = token.find('.');
     const auto later = Store->NewSession(now + 24h).substr(0, dot) + token.substr(dot);
-    for (const auto& forged : {later, token.substr(0, dot), token.substr(0, dot + 1), token.substr(0, dot + 5), token + ".", std::string()}) {
+    for (const auto& forged : {later, token.substr(0, dot), token.substr(0, dot + 1),
+                               token.substr(0, dot + 5), token + ".", std::string()}) {
         EXPECT_FALSE(Store->ValidSession(forged, now)) << forged;
     }
 }
@@ -102,7 +107,8 @@ TEST_F(PageStore, EndsSessionsAndPairingsWhenItShould) {
 TEST_F(PageStore, KeepsTheNewestEightAppsAndNoneOfTheirTokens) {
     const auto first = Store->AddSender("b", now)->Token;
     std::string last;
-    for (const char name : std::string_view("acdefghb")) last = Store->AddSender({name}, now)->Token;
+    for (const char name : std::string_view("acdefghb"))
+        last = Store->AddSender({name}, now)->Token;
     EXPECT_EQ(Names(), "acdefghb");
     EXPECT_FALSE(Store->SenderFor(first));
     EXPECT_EQ(Folder.Read("state/ui.json").find(last), std::string::npos);

@@ -38,9 +38,9 @@ TEST(Words, WhenSaidCountsTheDaysOfTheCalendar) {
     const auto zone = zone::Zone::Load("America/Los_Angeles").value();
     const auto now = zone.When({2026, 3, 9, 1});
     const std::pair<Duration, const char*> cases[] = {
-        {1h, "today 00:00"},      {2h, "yesterday 23:00"},     {24h, "yesterday 00:00"},
-        {25h, "Sat 23:00"},       {6 * 24h, "Tue 00:00"},      {7 * 24h, "2 Mar 00:00"},
-        {-24h, "10 Mar 01:00"},   {68 * 24h, "31 Dec 2025 00:00"},
+        {1h, "today 00:00"},    {2h, "yesterday 23:00"},         {24h, "yesterday 00:00"},
+        {25h, "Sat 23:00"},     {6 * 24h, "Tue 00:00"},          {7 * 24h, "2 Mar 00:00"},
+        {-24h, "10 Mar 01:00"}, {68 * 24h, "31 Dec 2025 00:00"},
     };
     for (const auto& [ago, want] : cases) EXPECT_EQ(WhenSaid(now - ago, now, zone), want);
     EXPECT_EQ(FullText(now, zone), "Mon 9 Mar 2026 01:00:00");

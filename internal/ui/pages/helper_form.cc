@@ -34,7 +34,11 @@ const std::vector<HelperForm::group>& HelperForm::groups() {
     static const auto all = [] {
         const auto count = [](int helper::Counts::*of, const char* label, const char* help) {
             const auto& option = helper::countOption::Of(of);
-            return setting{.Option = option.Name, .Label = label, .Help = help, .Number = of, .Max = option.Max};
+            return setting{.Option = option.Name,
+                           .Label = label,
+                           .Help = help,
+                           .Number = of,
+                           .Max = option.Max};
         };
         std::vector<setting> more;
         for (const auto& kind : moreKinds) {
@@ -43,8 +47,14 @@ const std::vector<HelperForm::group>& HelperForm::groups() {
         }
         return std::vector<group>{
             {"The helper",
-             {{.Option = "name", .Label = "Name in Home", .Text = &Values::Name, .Attributes = R"(required maxlength="32")"},
-              {.Option = "tz", .Label = "Time zone", .Help = "Empty for this computer’s own.", .Text = &Values::TimeZone,
+             {{.Option = "name",
+               .Label = "Name in Home",
+               .Text = &Values::Name,
+               .Attributes = R"(required maxlength="32")"},
+              {.Option = "tz",
+               .Label = "Time zone",
+               .Help = "Empty for this computer’s own.",
+               .Text = &Values::TimeZone,
                .Attributes = R"(placeholder="America/Los_Angeles" spellcheck="false")"}}},
             {"Timers, alerts and date ranges",
              {count(&Values::Timers, "Timers", "One for each wait in a rule."),
@@ -52,14 +62,36 @@ const std::vector<HelperForm::group>& HelperForm::groups() {
               count(&Values::Dates, "Date ranges", "For “only in December”.")}},
             {"Modes, numbers and more", more},
             {"HomeKit bridge and discovery",
-             {{.Option = "bridge", .Label = "Run the HomeKit bridge", .Help = "It brings devices into Home that can’t get there by themselves.", .Box = &Values::Bridge},
-              {.Option = "discover", .Label = "Look for devices at the start and every 6 hours", .Box = &Values::Discover},
-              {.Option = "bridge-port", .Label = "Bridge TCP port", .Number = &Values::BridgePort, .Max = MaxPort},
-              {.Option = "camera-picture", .Label = "Battery camera picture", .Help = "Minutes until the camera is woken for a new one.", .Number = &Values::CameraPicture, .Max = MaxCameraPicture, .Optional = true}}},
+             {{.Option = "bridge",
+               .Label = "Run the HomeKit bridge",
+               .Help = "It brings devices into Home that can’t get there by themselves.",
+               .Box = &Values::Bridge},
+              {.Option = "discover",
+               .Label = "Look for devices at the start and every 6 hours",
+               .Box = &Values::Discover},
+              {.Option = "bridge-port",
+               .Label = "Bridge TCP port",
+               .Number = &Values::BridgePort,
+               .Max = MaxPort},
+              {.Option = "camera-picture",
+               .Label = "Battery camera picture",
+               .Help = "Minutes until the camera is woken for a new one.",
+               .Number = &Values::CameraPicture,
+               .Max = MaxCameraPicture,
+               .Optional = true}}},
             {"Graphs",
-             {{.Option = "history-hours", .Label = "Hours to keep", .Help = "Up to 168, a week.", .Number = &Values::HistoryHours, .Min = 1, .Max = MaxHistoryHours, .Optional = true}}},
+             {{.Option = "history-hours",
+               .Label = "Hours to keep",
+               .Help = "Up to 168, a week.",
+               .Number = &Values::HistoryHours,
+               .Min = 1,
+               .Max = MaxHistoryHours,
+               .Optional = true}}},
             {"Updates",
-             {{.Option = "check-updates", .Label = "Look for a newer version once a day", .Box = &Values::CheckUpdates, .Optional = true}},
+             {{.Option = "check-updates",
+               .Label = "Look for a newer version once a day",
+               .Box = &Values::CheckUpdates,
+               .Optional = true}},
              true},
         };
     }();
@@ -117,8 +149,11 @@ Result<void> HelperForm::Save() const {
 
 Markup HelperForm::draw(const setting& setting) const {
     const bool locked = config.Locked.contains(setting.Option);
-    look::Field field{.Name = setting.Option, .Label = setting.Label, .Help = setting.Help,
-                      .LockedBy = locked ? setting.Option : "", .Attributes = setting.Attributes};
+    look::Field field{.Name = setting.Option,
+                      .Label = setting.Label,
+                      .Help = setting.Help,
+                      .LockedBy = locked ? setting.Option : "",
+                      .Attributes = setting.Attributes};
     if (problems.contains(field.Name)) field.Problem = problems.at(field.Name);
 
     if (setting.Box != nullptr) {
@@ -130,7 +165,8 @@ Markup HelperForm::draw(const setting& setting) const {
     } else if (mistyped.contains(field.Name)) {
         field.Value = mistyped.at(field.Name);  // a field for numbers wouldn't show it
     } else {
-        const bool usual = setting.Number == &Values::HistoryHours && values.HistoryHours < 1 && field.Problem.empty();
+        const bool usual = setting.Number == &Values::HistoryHours && values.HistoryHours < 1 &&
+                           field.Problem.empty();
         field.Value = std::to_string(usual ? UsualHistoryHours : values.*setting.Number);
         field.Type = "number";
         field.Attributes = Write(R"(required min="{}" max="{}")", setting.Min, setting.Max);
@@ -141,8 +177,9 @@ Markup HelperForm::draw(const setting& setting) const {
 Markup HelperForm::Fields() const {
     return look::Each(groups(), [&](const group& group) {
         if (group.NeedsUpdater && !config.Update) return Markup();
-        return Write(R"(<fieldset class="group"><legend>{}</legend><div class="columns">{}</div></fieldset>)", group.Title,
-                     look::Each(group.Settings, [&](const setting& one) { return draw(one); }));
+        return Write(
+            R"(<fieldset class="group"><legend>{}</legend><div class="columns">{}</div></fieldset>)",
+            group.Title, look::Each(group.Settings, [&](const setting& one) { return draw(one); }));
     });
 }
 

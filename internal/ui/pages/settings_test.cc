@@ -15,14 +15,18 @@ constexpr const char* banner = "Saved settings take effect when the helper resta
 // The fixture's running settings as a browser posts them, with these fields in place of their own.
 http::Form posted(const http::Form& changes = {}) {
     auto form = changes;
-    const http::Form usual{{"name", "Tarnwel Helper"}, {"tz", ""}, {"timers", "8"}, {"alerts", "4"}, {"dates", "2"}, {"bridge-port", "51826"}};
+    const http::Form usual{
+        {"name", "Tarnwel Helper"}, {"tz", ""}, {"timers", "8"}, {"alerts", "4"}, {"dates", "2"},
+        {"bridge-port", "51826"}};
     for (const auto& [name, value] : usual) {
         if (!form.Has(name)) form.Add(name, value);
     }
     return form;
 }
 
-Settings saved(const kit::WebPage& page) { return LoadSettings(page.Folder / SettingsFile).value(); }
+Settings saved(const kit::WebPage& page) {
+    return LoadSettings(page.Folder / SettingsFile).value();
+}
 
 TEST(SettingsPage, TellsWhetherWhatWasSavedWaitsForARestart) {
     const struct {
@@ -40,7 +44,8 @@ TEST(SettingsPage, TellsWhetherWhatWasSavedWaitsForARestart) {
     for (const auto& c : cases) {
         kit::WebPage page;
         const auto text = kit::TextOf(page.Post("/settings", posted(c.changes)));
-        EXPECT_THAT(text, HasSubstr(c.waits ? "Saved. They take effect" : "Saved. Running now")) << c.name;
+        EXPECT_THAT(text, HasSubstr(c.waits ? "Saved. They take effect" : "Saved. Running now"))
+            << c.name;
         EXPECT_EQ(text.find(banner) != text.npos, c.waits) << c.name;
     }
 }
@@ -62,10 +67,13 @@ TEST(SettingsPage, SavesNothingWhileAFieldIsWrongAndKeepsWhatWasTyped) {
     for (const auto& c : cases) {
         SCOPED_TRACE(c.value);
         kit::WebPage page;
-        const auto answer = page.Post("/settings", posted({{c.field, c.value}, {"name", "<Attic>"}}));
+        const auto answer =
+            page.Post("/settings", posted({{c.field, c.value}, {"name", "<Attic>"}}));
         EXPECT_THAT(kit::TextOf(answer), HasSubstr("Not saved: some settings need a look."));
         EXPECT_THAT(kit::TextOf(answer), HasSubstr(c.want));
-        EXPECT_THAT(answer.Body, testing::ContainsRegex(Format(R"(name="{}"[^>]* aria-invalid[^>]* value="{}")", c.field, c.value)));
+        EXPECT_THAT(answer.Body,
+                    testing::ContainsRegex(Format(R"(name="{}"[^>]* aria-invalid[^>]* value="{}")",
+                                                  c.field, c.value)));
         EXPECT_THAT(answer.Body, HasSubstr(R"(value="&lt;Attic&gt;")"));
         EXPECT_FALSE(files::Exists(page.Folder / SettingsFile));
     }
@@ -73,8 +81,10 @@ TEST(SettingsPage, SavesNothingWhileAFieldIsWrongAndKeepsWhatWasTyped) {
 
 TEST(SettingsPage, KeepsWhatAFormDoesNotCarryButTakesAMissingBoxAsEmpty) {
     kit::WebPage page;
-    page.Folder.Write(SettingsFile, R"({"history_hours":24,"camera_picture_minutes":5,"modes":2,"check_updates":false,)"
-                                    R"("bridge":true,"ntfy":"https://ntfy.example/t"})");
+    page.Folder.Write(
+        SettingsFile,
+        R"({"history_hours":24,"camera_picture_minutes":5,"modes":2,"check_updates":false,)"
+        R"("bridge":true,"ntfy":"https://ntfy.example/t"})");
     page.Post("/settings", posted());
     const auto settings = saved(page);
     EXPECT_EQ(settings.HistoryHours, 24);
@@ -119,9 +129,13 @@ TEST(Wizard, LeadsFromTheSettingsOverARestartToTheDashboard) {
     EXPECT_THAT(kit::TextOf(page.Get("/wizard?step=nonsense")), HasSubstr("Name in Home"));
     EXPECT_THAT(kit::TextOf(page.Get("/wizard?step=apply")), HasSubstr("these settings already"));
 
-    EXPECT_THAT(kit::TextOf(page.Post("/wizard", posted({{"step", "helper"}, {"dates", ""}}))), HasSubstr("Some settings need a look."));
-    EXPECT_EQ(page.Post("/wizard", posted({{"step", "helper"}, {"dates", "3"}})).Headers.Get("Location"), "/wizard?step=apply");
-    EXPECT_THAT(page.Get("/wizard?step=apply").Body, HasSubstr(R"(name="next" value="/wizard?step=pair")"));
+    EXPECT_THAT(kit::TextOf(page.Post("/wizard", posted({{"step", "helper"}, {"dates", ""}}))),
+                HasSubstr("Some settings need a look."));
+    EXPECT_EQ(
+        page.Post("/wizard", posted({{"step", "helper"}, {"dates", "3"}})).Headers.Get("Location"),
+        "/wizard?step=apply");
+    EXPECT_THAT(page.Get("/wizard?step=apply").Body,
+                HasSubstr(R"(name="next" value="/wizard?step=pair")"));
 
     EXPECT_FALSE(page.Store->WizardDone());
     EXPECT_EQ(page.Post("/wizard", {{"step", "finish"}}).Headers.Get("Location"), "/");

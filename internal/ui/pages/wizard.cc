@@ -26,30 +26,37 @@ http::Response render(const Frame& frame, const step& current, const Markup& con
                       const std::string& error) {
     Markup steps;
     for (const auto* step : {&helperStep, &applyStep, &pairStep}) {
-        steps += Write(R"(<li><a href="{}"{}>{}</a></li>)", step->Address(),
-                       look::When(step == &current, Markup(R"( aria-current="step")")), step->Label);
+        steps +=
+            Write(R"(<li><a href="{}"{}>{}</a></li>)", step->Address(),
+                  look::When(step == &current, Markup(R"( aria-current="step")")), step->Label);
     }
     const auto head = look::Head("Set up", {}, Write(R"(<ol class="progress">{}</ol>)", steps));
     return frame.Render({.Title = "Set up", .Error = error, .Head = head}, content);
 }
 
-http::Response helperPage(const Frame& frame, const HelperForm& form, const std::string& error = "") {
+http::Response helperPage(const Frame& frame, const HelperForm& form,
+                          const std::string& error = "") {
     const auto content = Write(R"(<form class="card" method="post" action="/wizard">{}{}
 <div class="row">{}<small>All of this can be changed later, under Settings.</small></div></form>)",
-        look::Hidden("step", helperStep.Name), form.Fields(), Draw(Button{.Label = "Next", .Busy = "Saving…"}));
+                               look::Hidden("step", helperStep.Name), form.Fields(),
+                               Draw(Button{.Label = "Next", .Busy = "Saving…"}));
     return render(frame, helperStep, content, error);
 }
 
 http::Response applyPage(const Frame& frame) {
-    const auto content = frame.Next().Pending
-        ? Write(R"({}<div class="row">{}{}</div>)",
-                look::Empty("rotate-cw", "Apply the settings", Markup("The helper runs with these settings once it restarts.")),
-                frame.RestartButton({.Next = pairStep.Address()}),
-                look::LinkButton("Skip", pairStep.Address(), look::Style::Secondary))
-        : Write(R"({}<div class="row">{}</div>)",
-                look::Empty("check", "Nothing to apply", Markup("The helper runs with these settings already.")),
-                look::LinkButton("Next", pairStep.Address()));
-    return render(frame, applyStep, Write(R"(<section class="card centered">{}</section>)", content), "");
+    const auto content =
+        frame.Next().Pending
+            ? Write(R"({}<div class="row">{}{}</div>)",
+                    look::Empty("rotate-cw", "Apply the settings",
+                                Markup("The helper runs with these settings once it restarts.")),
+                    frame.RestartButton({.Next = pairStep.Address()}),
+                    look::LinkButton("Skip", pairStep.Address(), look::Style::Secondary))
+            : Write(R"({}<div class="row">{}</div>)",
+                    look::Empty("check", "Nothing to apply",
+                                Markup("The helper runs with these settings already.")),
+                    look::LinkButton("Next", pairStep.Address()));
+    return render(frame, applyStep,
+                  Write(R"(<section class="card centered">{}</section>)", content), "");
 }
 
 http::Response pairPage(const Frame& frame, const std::string& error = "") {
@@ -58,8 +65,10 @@ http::Response pairPage(const Frame& frame, const std::string& error = "") {
 <li>In the Home app, tap <b>+</b> and <b>Add Accessory</b>, and scan the code.</li>
 <li>Home calls the accessory uncertified. Choose <b>Add Anyway</b>.</li>
 </ol>)");
-    const auto content = Write(R"({}<form class="row" method="post" action="/wizard">{}{}<small>You can also pair later, under Pairing.</small></form>)",
-        Draw(look::Card{.Title = "Pair with Apple Home"}, Write("{}{}", instructions, PairingForWizard(frame))),
+    const auto content = Write(
+        R"({}<form class="row" method="post" action="/wizard">{}{}<small>You can also pair later, under Pairing.</small></form>)",
+        Draw(look::Card{.Title = "Pair with Apple Home"},
+             Write("{}{}", instructions, PairingForWizard(frame))),
         look::Hidden("step", "finish"), Draw(Button{.Label = "Go to the dashboard"}));
     return render(frame, pairStep, content, error);
 }
@@ -85,7 +94,8 @@ http::Response WizardPost(Frame& frame, Visit& visit) {
     HelperForm form(frame);
     if (!form.Read(visit.Form())) return helperPage(frame, form, "Some settings need a look.");
     const auto saved = form.Save();
-    return saved ? visit.Redirect(applyStep.Address()) : helperPage(frame, form, saved.error().Text());
+    return saved ? visit.Redirect(applyStep.Address())
+                 : helperPage(frame, form, saved.error().Text());
 }
 
 }  // namespace tarnwel::ui::pages

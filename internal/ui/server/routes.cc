@@ -8,8 +8,8 @@
 #include "internal/ui/pages/logs.h"
 #include "internal/ui/pages/pairing.h"
 #include "internal/ui/pages/restart.h"
-#include "internal/ui/pages/snapshot.h"
 #include "internal/ui/pages/settings.h"
+#include "internal/ui/pages/snapshot.h"
 #include "internal/ui/pages/wizard.h"
 
 namespace tarnwel::ui::server {

@@ -20,7 +20,9 @@ constexpr std::pair<const char*, const char*> securityHeaders[] = {
 };
 
 // What open pages ask for by themselves, so it shows no person at work.
-bool isPoll(const http::Request& request) { return http::Unescape(request.Path()).starts_with("/part/"); }
+bool isPoll(const http::Request& request) {
+    return http::Unescape(request.Path()).starts_with("/part/");
+}
 
 std::string signInAddress(const http::Request& request) {
     const bool comesBack = request.Method == "GET" && !isPoll(request) && request.Path() != "/";

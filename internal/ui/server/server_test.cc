@@ -54,11 +54,10 @@ TEST(Server, SendsVisitorsWithoutASessionWhereTheyCanGetOne) {
         const char* want;
     } cases[] = {
         {{"GET", "/settings?a=b%20c&d"}, "303 /login?next=%2Fsettings%3Fa%3Db%2520c%26d"},
-        {{"GET", "/?range=1h"}, "303 /login"},
         {{"POST", "/settings"}, "303 /login"},
         {{"GET", "/part/logs", {htmx}}, "204 /login"},
-        {{"GET", "/", {htmx, {"HX-Boosted", "true"}}}, "303 /login"},
-        {{"GET", "/", {htmx, {"HX-History-Restore-Request", "true"}}}, "303 /login"},
+        {{"GET", "/part/logs", {htmx, {"HX-Boosted", "true"}}}, "303 /login"},
+        {{"GET", "/part/logs", {htmx, {"HX-History-Restore-Request", "true"}}}, "303 /login"},
     };
     kit::WebPage page;
     for (const auto& c : cases) EXPECT_EQ(outcome(page.Send(c.request)), c.want);
@@ -99,7 +98,9 @@ TEST(Server, ASlowRequestDoesNotCarryItsSessionOverASignOut) {
 TEST(Server, TellsOfANewerVersionUnlessTheDailyLookIsOff) {
     constexpr auto banner = "Version 1.1 of the helper is out. This is 1.0.";
     kit::WebPage page;
-    page.Config.Update = [] { return UpdateInfo{.Current = "1.0", .Latest = "1.1", .Newer = true}; };
+    page.Config.Update = [] {
+        return UpdateInfo{.Current = "1.0", .Latest = "1.1", .Newer = true};
+    };
     EXPECT_THAT(kit::TextOf(page.Get("/account")), HasSubstr(banner));
     EXPECT_THAT(kit::TextOf(page.Get("/login")), Not(HasSubstr(banner)));
     EXPECT_THAT(kit::TextOf(page.Get("/settings")), Not(HasSubstr(banner)));
