@@ -74,8 +74,8 @@ const std::vector<HelperForm::group>& HelperForm::groups() {
                .Number = &Values::BridgePort,
                .Max = MaxPort},
               {.Option = "camera-picture",
-               .Label = "Battery camera picture",
-               .Help = "Minutes until the camera is woken for a new one.",
+               .Label = "Minutes to keep a battery camera’s picture",
+               .Help = "Then the camera is woken for a new one.",
                .Number = &Values::CameraPicture,
                .Max = MaxCameraPicture,
                .Optional = true}}},
@@ -178,7 +178,7 @@ Markup HelperForm::Fields() const {
     return look::Each(groups(), [&](const group& group) {
         if (group.NeedsUpdater && !config.Update) return Markup();
         return Write(
-            R"(<fieldset class="group"><legend>{}</legend><div class="columns">{}</div></fieldset>)",
+            R"(<fieldset class="group"><legend>{}</legend>{}</fieldset>)",
             group.Title, look::Each(group.Settings, [&](const setting& one) { return draw(one); }));
     });
 }
