@@ -66,8 +66,9 @@ class Home {
         return HomeKit.pair(this.host(host), box, options);
     }
 
-    matter(box, { host = "hub" } = {}) {
-        return Matter.commission(this.host(host), box);
+    // Options: see Matter.commission.
+    matter(box, { host = "hub", ...options } = {}) {
+        return Matter.commission(this.host(host), box, options);
     }
 
     // Options: see openPage.

@@ -18,12 +18,12 @@ export class Matter {
     #peer;
     #server;  // the box's process that #peer talks to
 
-    // With the code that the program prints for people.
-    static async commission(host, box) {
+    // The code is by default the one that the program prints for people.
+    static async commission(host, box, { code } = {}) {
         const hub = Object.assign(new Matter(), { host, box });
         hub.folder = mkdtempSync(join(host.home.folder, "matter."));
         hub.#connect();
-        const code = (await box.command(["-pin"])).stdout.match(/^Setup code: (\S+)/m)[1];
+        code ??= (await box.command(["-pin"])).stdout.match(/^Setup code: (\S+)/m)[1];
         await hub.ask("commission", code.replaceAll("-", ""));
         return hub;
     }

@@ -31,3 +31,20 @@ export async function signedInBrowser(box, path = "/", { host = "laptop", ...opt
     await page.getByLabel("Password", { exact: true }).and(page.locator("[autofocus]")).waitFor({ state: "detached" });
     return page;
 }
+
+// What is wrong with the page as it stands, wide and narrow, light and dark: errors in the console,
+// violations of the security policy, findings of axe-core, and scrolling sideways.
+export async function flaws(page) {
+    const found = [];
+    const viewport = page.viewportSize();
+    for (const width of [360, 1280]) {
+        await page.setViewportSize({ width, height: 800 });
+        if (await page.evaluate("document.documentElement.scrollWidth > innerWidth")) found.push(`too wide for ${width}`);
+        for (const colorScheme of ["dark", "light"]) {
+            await page.emulateMedia({ colorScheme });
+            found.push(...(await page.audit()).map(finding => `${width}, ${colorScheme}: ${finding}`));
+        }
+    }
+    await page.setViewportSize(viewport);
+    return [...found, ...page.problems];
+}

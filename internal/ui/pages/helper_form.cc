@@ -53,9 +53,9 @@ const std::vector<HelperForm::group>& HelperForm::groups() {
                .Attributes = R"(required maxlength="32")"},
               {.Option = "tz",
                .Label = "Time zone",
-               .Help = "Empty for this computer’s own.",
+               .Help = "Such as Europe/Berlin. Empty for this computer’s own.",
                .Text = &Values::TimeZone,
-               .Attributes = R"(placeholder="America/Los_Angeles" spellcheck="false")"}}},
+               .Attributes = R"(spellcheck="false")"}}},
             {"Timers, alerts and date ranges",
              {count(&Values::Timers, "Timers", "One for each wait in a rule."),
               count(&Values::Alerts, "Alerts", "One for each message."),
@@ -177,9 +177,8 @@ Markup HelperForm::draw(const setting& setting) const {
 Markup HelperForm::Fields() const {
     return look::Each(groups(), [&](const group& group) {
         if (group.NeedsUpdater && !config.Update) return Markup();
-        return Write(
-            R"(<fieldset class="group"><legend>{}</legend>{}</fieldset>)",
-            group.Title, look::Each(group.Settings, [&](const setting& one) { return draw(one); }));
+        return Write(R"(<fieldset class="group"><legend>{}</legend>{}</fieldset>)", group.Title,
+                     look::Each(group.Settings, [&](const setting& one) { return draw(one); }));
     });
 }
 
