@@ -32,7 +32,7 @@ void Lists::setRaw(std::string_view key, json::Value list) {
 }
 
 Error Lists::malformed(std::string_view key, const Error& why) {
-    return Wrap(fileName, Wrap(key, why));
+    return marked(ErrUnreadable, Wrap(fileName, Wrap(key, why)));
 }
 
 bool Lists::Holds(std::string_view key) const {

@@ -1,12 +1,21 @@
 #include "internal/drivers/all/all.h"
 
+#include "internal/drivers/doorwatch/driver.h"
 #include "internal/drivers/hue/file.h"
+#include "internal/drivers/mqtt/driver.h"
+#include "internal/drivers/virtualdev/driver.h"
 
 namespace tarnwel::all {
 namespace {
 
 // A new driver gets its line here, and loses the one that it may have among the absent.
-std::vector<driver::Driver> present() { return {}; }
+std::vector<driver::Driver> present() {
+    return {
+        doorwatch::Driver(),
+        mqtt::Driver(),
+        virtualdev::Driver(),
+    };
+}
 
 std::vector<driver::Absent> absent() {
     return {
@@ -15,7 +24,6 @@ std::vector<driver::Absent> absent() {
          .MACs = {"1c:d1:d7", "24:df:a7", "34:8e:89", "a0:43:b0", "b4:43:0d", "e8:16:56",
                   "e8:70:72", "ec:0b:ae"}},
         {.Name = "denon", .Brand = "Denon and Marantz", .MACs = {"00:05:cd", "00:06:78"}},
-        {.Name = "doorwatch", .Brand = "Tarnwel"},
         {.Name = "dyson", .Brand = "Dyson", .MACs = {"44:6f:f8", "c0:af:f2", "c8:ff:77"}},
         {.Name = "enphase",
          .Brand = "Enphase",
@@ -40,7 +48,6 @@ std::vector<driver::Absent> absent() {
                   "b8:0b:da", "b8:8c:29", "bc:04:35", "bc:89:f8", "c0:84:ff", "c0:88:40",
                   "c4:39:60", "d4:50:ee", "d4:84:57", "d8:34:1c", "d8:d2:61", "e8:22:81",
                   "e8:f0:94", "f0:c9:d1", "f8:2a:53", "f8:d5:54", "fc:df:00"}},
-        {.Name = "mqtt", .Brand = "MQTT"},
         {.Name = "nest", .Brand = "Google Nest"},
         {.Name = "rainbird", .Brand = "Rain Bird", .MACs = {"cc:7b:5c"}},
         {.Name = "ratgdo", .Brand = "ratgdo", .Services = {"_esphomelib._tcp"}},
@@ -59,7 +66,6 @@ std::vector<driver::Absent> absent() {
                   "94:9f:3e", "b8:e9:37", "f0:f6:c1"}},
         {.Name = "unifiprotect", .Brand = "UniFi Protect"},
         {.Name = "vesync", .Brand = "VeSync"},
-        {.Name = "virtual", .Brand = "Tarnwel"},
         {.Name = "xbox", .Brand = "Microsoft Xbox"},
     };
 }

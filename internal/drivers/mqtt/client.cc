@@ -1,0 +1,156 @@
+#include "internal/drivers/mqtt/client.h"
+
+#include <algorithm>
+#include <array>
+
+#include "base/text.h"
+#include "internal/driver/kit/reconnect.h"
+#include "platform/net/host_port.h"
+
+namespace tarnwel::mqtt {
+namespace {
+
+using namespace std::chrono_literals;
+
+constexpr auto dialTimeout = 10s;
+constexpr auto connAckTimeout = 10s;
+constexpr auto writeTimeout = 10s;
+constexpr Backoff::Rule pauseRule = {.First = 2s, .Max = 60s};
+
+constexpr ErrorKind errNotConnected{"mqtt: not connected to the broker"};
+
+}  // namespace
+
+// Packets over a stream, until the context ends. One thread reads; any may write.
+class Client::connection {
+public:
+    connection(Context context, std::unique_ptr<Stream> stream)
+        : context(std::move(context)), stream(std::move(stream)) {}
+
+    MonoTime Now() const { return context.Time().Now().Mono; }
+
+    Result<void> Write(ByteView packet) {
+        const Scope limited(context, writeTimeout);
+        const MutexLock lock(writing);
+        auto written = stream->Write(limited, packet);
+        if (!written) stream->Close();  // half a packet may have left; the reader ends the session
+        return written;
+    }
+
+    // ErrTimeout when no whole packet has come by then. What has come of it is kept.
+    Result<Packet> Read(MonoTime deadline) {
+        std::array<uint8_t, 4096> buffer;
+        for (;;) {
+            TRY(auto packet, framer.Next());
+            if (packet) return *std::move(packet);
+            TRY(const auto count, stream->Read(Scope(context, deadline - Now()), buffer));
+            framer.Feed(ByteView(buffer).first(count));
+        }
+    }
+
+    // The next packet of a session. Pings at every period, so a broker that is silent for one and a
+    // half is gone.
+    Result<Packet> Await(Duration keepAlive) {
+        const auto deadline = Now() + keepAlive * 3 / 2;
+        if (!nextPing) nextPing = Now() + keepAlive;
+        for (;;) {
+            if (Now() >= *nextPing) {
+                nextPing = Now() + keepAlive;
+                TRY(Write(PingPacket()));
+            }
+            auto packet = Read(std::min(*nextPing, deadline));
+            const bool pingIsDue = !packet && Is(packet.error(), ErrTimeout) && !context.Ended() &&
+                                   Now() >= *nextPing && Now() < deadline;
+            if (!pingIsDue) return packet;
+        }
+    }
+
+private:
+    const Context context;
+    const std::unique_ptr<Stream> stream;
+    Mutex writing;  // packets must not interleave
+
+    // Of the reader.
+    Framer framer;
+    std::optional<MonoTime> nextPing;
+};
+
+void Client::Run(const Context& context, const OnState& onState) {
+    driver::Reconnect(context, pauseRule, onState, [&](Backoff& pauses) {
+        TRY(const auto accepted, connect(context));
+        pauses.Reset();
+        return session(accepted, onState);
+    });
+}
+
+Result<void> Client::Publish(std::string_view topic, std::string_view payload, bool retain) {
+    const auto to = established.Get()->lock();
+    if (!to) return errNotConnected;
+    return to->Write(PublishPacket(topic, payload, retain));
+}
+
+Result<std::shared_ptr<Client::connection>> Client::connect(const Context& context) const {
+    if (std::max(options.Login.User.size(), options.Login.Password.size()) > MaxTextLength) {
+        return Error("mqtt: the user name or password is too long");
+    }
+    const Scope dialing(context, dialTimeout);
+    auto stream =
+        options.Dial ? options.Dial(dialing) : net::ConnectHostPort(dialing, options.Addr);
+    if (!stream) return Wrap("mqtt: can't reach the broker at " + options.Addr, stream.error());
+
+    auto opened = std::make_shared<connection>(context, *std::move(stream));
+    const auto deadline = opened->Now() + connAckTimeout;
+    const auto sent = opened->Write(ConnectPacket(options.Login, options.KeepAlive));
+    const auto answer = sent ? opened->Read(deadline) : sent.error();
+    if (!answer) return Wrap("mqtt: connect", answer.error());
+    TRY(CheckConnAck(*answer));
+    return opened;
+}
+
+Error Client::session(const std::shared_ptr<connection>& to, const OnState& onState) {
+    if (!options.Topics.empty()) {
+        nextID = nextID % UINT16_MAX + 1;  // 0 is no id
+        const auto sent = to->Write(SubscribePacket(nextID, options.Topics));
+        if (!sent) return Wrap("mqtt: subscribe", sent.error());
+    }
+    established.Set(to);
+    onState({});
+    for (;;) {
+        const auto packet = to->Await(options.KeepAlive);
+        if (!packet) return Wrap("mqtt: connection to the broker lost", packet.error());
+        TRY(handle(*to, *packet));
+    }
+}
+
+// Acknowledgements that can't be written need no handling here: the next read fails.
+Result<void> Client::handle(connection& from, const Packet& packet) {
+    switch (packet.Type()) {
+        case PacketType::Publish: return handlePublish(from, packet);
+        case PacketType::SubAck: return handleSubAck(packet);
+        case PacketType::PubRel:
+            if (packet.Body.size() < 2) return {};
+            (void)from.Write(AckPacket(PacketType::PubComp, ReadBig<uint16_t>(packet.Body)));
+            return {};
+        default: return {};  // a sign of life
+    }
+}
+
+// We subscribe at QoS 0, but some brokers send at the publisher's.
+Result<void> Client::handlePublish(connection& from, const Packet& packet) const {
+    TRY(const auto message, ParsePublish(packet));
+    if (message.QoS == 1) (void)from.Write(AckPacket(PacketType::PubAck, message.ID));
+    if (message.QoS == 2) (void)from.Write(AckPacket(PacketType::PubRec, message.ID));
+    options.OnMessage(message.Topic, message.Payload);
+    return {};
+}
+
+Result<void> Client::handleSubAck(const Packet& packet) {
+    TRY(auto refused, RefusedFilters(packet, options.Topics));
+    for (const auto& filter : refused) {
+        if (std::ranges::count(subscribeRefused, filter) == 0) options.OnRefused(filter);
+    }
+    subscribeRefused = std::move(refused);
+    return {};
+}
+
+}  // namespace tarnwel::mqtt

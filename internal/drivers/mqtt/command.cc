@@ -1,0 +1,102 @@
+#include "internal/driver/kit/command.h"
+
+#include "base/join.h"
+#include "base/text.h"
+#include "internal/drivers/mqtt/account.h"
+#include "internal/drivers/mqtt/driver.h"
+
+namespace tarnwel::mqtt {
+namespace {
+
+using driver::Call;
+using driver::Home;
+
+// What the options say.
+struct request {
+    std::string host;
+    std::string user;
+    std::string broker;
+    Thing thing;  // with "add" its name is the broker's
+};
+
+std::vector<Option> optionsOf(request& to) {
+    auto& thing = to.thing;
+    return {
+        {"host", &to.host,
+         "with add: the broker's address, host or host:port (port 1883 by default)"},
+        {"user", &to.user,
+         "with add: the broker's user name, if it wants one (the password is asked for)"},
+        {"broker", &to.broker,
+         "with add-thing and remove-thing: the broker's ID or address, from mqtt list"},
+        {"name", &thing.Name,
+         "the broker's name, or with add-thing and remove-thing the thing's name in Home"},
+        {"type", &thing.Type, "with add-thing: " + JoinTexts(Types, ", ")},
+        {"get", &thing.Get, "with add-thing: the topic the thing reports its state on"},
+        {"set", &thing.Set,
+         "with add-thing: the topic Home's changes go to (switch, outlet, lightbulb)"},
+        {"on", &thing.OnValue, "with add-thing: the on, open or detected payload (default true)"},
+        {"off", &thing.OffValue,
+         "with add-thing: the off, closed or clear payload (default false)"},
+        {"get-brightness", &thing.GetBrightness,
+         "with add-thing: a lightbulb's brightness topic (0 to 100)"},
+        {"set-brightness", &thing.SetBrightness,
+         "with add-thing: the topic a lightbulb's new brightness goes to"},
+        {"retain", &thing.Retain, "with add-thing: publish Home's changes as retained messages"},
+    };
+}
+
+Result<void> add(const Call& call, const Home& home, const request& asked) {
+    Account typed{.Host = asked.host, .Name = asked.thing.Name, .User = asked.user};
+    if (!typed.User.empty()) {
+        TRY(typed.Password, call.Console.ReadPassword(call.Ctx, "broker password: "));
+    }
+    TRY(const auto saved, Link(home, typed));
+    call.Say(Format("saved {} as broker {}; add its things with mqtt add-thing -broker {}",
+                    saved.Label(), saved.ID, saved.ID));
+    return {};
+}
+
+Result<void> addThing(const Call& call, const Home& home, const request& asked) {
+    TRY(const auto saved, AddThing(home, asked.broker, asked.thing));
+    call.Say(
+        Format("saved {} ({}); restart the helper to bring it into Home", saved.Name, saved.Type));
+    return {};
+}
+
+Result<void> removeThing(const Call& call, const Home& home, const request& asked) {
+    TRY(RemoveThing(home, asked.broker, asked.thing.Name));
+    call.Say(Format("removed {}; restart the helper to take it out of Home", asked.thing.Name));
+    return {};
+}
+
+Result<void> list(const Call& call, const Home& home) {
+    TRY(const auto saved, Accounts.Load(home));
+    for (const auto& account : saved) {
+        call.Say(Format("{}  {}  broker {}", account.Label(), account.Host, account.ID));
+        for (const auto& thing : account.Things) {
+            call.Say(Format("  {} ({})  get {}  set {}  {}", thing.Name, thing.Type,
+                            Quote(thing.Get), Quote(thing.Set), account.DeviceKey(thing)));
+        }
+    }
+    return {};
+}
+
+}  // namespace
+
+Result<void> runCommand(const Call& call) {
+    request asked;
+    const driver::Command command{
+        .Name = "mqtt",
+        .Options = optionsOf(asked),
+        .Verbs =
+            {
+                {"add", [&](const Home& home) { return add(call, home, asked); }},
+                {"add-thing", [&](const Home& home) { return addThing(call, home, asked); }},
+                {"remove-thing", [&](const Home& home) { return removeThing(call, home, asked); }},
+                {"list", [&](const Home& home) { return list(call, home); }, driver::ReadOnly},
+            },
+    };
+    return command.Run(call);
+}
+
+}  // namespace tarnwel::mqtt

@@ -1,0 +1,192 @@
+#include "internal/drivers/mqtt/device.h"
+
+#include <algorithm>
+#include <cmath>
+#include <optional>
+
+#include "base/text.h"
+#include "internal/drivers/mqtt/topic.h"
+
+namespace tarnwel::mqtt {
+namespace {
+
+constexpr int noFault = 0;
+constexpr int generalFault = 1;
+
+constexpr double minCelsius = -270;
+constexpr double maxCelsius = 100;
+
+// What a payload says, as a characteristic's value; nothing when it makes no sense.
+using reading = std::optional<hap::Value>;
+
+reading readOnOff(const Thing& thing, std::string_view payload) {
+    if (payload == thing.Payload(true)) return true;
+    if (payload == thing.Payload(false)) return false;
+    return std::nullopt;
+}
+
+// Always finite.
+std::optional<double> number(std::string_view payload) {
+    if (payload.starts_with('+')) payload.remove_prefix(1);
+    double value = 0;
+    return ParseReal(payload, value) ? std::optional(value) : std::nullopt;
+}
+
+reading readPercent(const Thing&, std::string_view payload) {
+    const auto percent = number(payload);
+    if (!percent) return std::nullopt;
+    return std::clamp(*percent, 0.0, 100.0);
+}
+
+reading readTemperature(const Thing&, std::string_view payload) {
+    const auto celsius = number(payload);
+    if (!celsius || *celsius < minCelsius || *celsius > maxCelsius) return std::nullopt;
+    return std::round(*celsius * 10) / 10;
+}
+
+}  // namespace
+
+// How a type of thing shows in Home.
+struct HomeDevice::kind {
+    std::string_view name;
+    hap::TypeCode service;
+    hap::CharacteristicPtr (*makeState)();
+    reading (*read)(const Thing&, std::string_view payload);
+
+    static const kind& named(std::string_view name);
+};
+
+const HomeDevice::kind& HomeDevice::kind::named(std::string_view name) {
+    namespace service = hap::service;
+    static constexpr std::array<kind, Types.size()> all = {{
+        {"switch", service::Switch, [] { return hap::On(); }, readOnOff},
+        {"outlet", service::Outlet, [] { return hap::On(); }, readOnOff},
+        {"lightbulb", service::Lightbulb, [] { return hap::On(); }, readOnOff},
+        {"contact", service::ContactSensor, [] { return hap::ContactState(); }, readOnOff},
+        {"motion", service::MotionSensor, [] { return hap::MotionDetected(); }, readOnOff},
+        {"temperature", service::TemperatureSensor, [] { return hap::CurrentTemperature(); },
+         readTemperature},
+        {"humidity", service::HumiditySensor, [] { return hap::CurrentHumidity(); }, readPercent},
+    }};
+    static_assert(std::ranges::equal(all, Types, {}, &kind::name));
+    return *std::ranges::find(all, name, &kind::name);
+}
+
+Result<std::unique_ptr<HomeDevice>> HomeDevice::New(Publisher& publisher, const Thing& thing,
+                                                    const std::string& key, hap::IDSource& ids,
+                                                    const Logf& logf) {
+    TRY(thing.Check());
+    std::unique_ptr<HomeDevice> device(new HomeDevice(publisher, thing, logf));
+
+    const auto inUse = thing.Type == "outlet" ? hap::OutletInUse() : nullptr;
+    if (inUse) inUse->Update(true);  // nothing tells us otherwise
+
+    const auto model = "MQTT " + UpperCase(thing.Type.substr(0, 1)) + thing.Type.substr(1);
+    hap::Builder builder(ids, key,
+                         {.Name = thing.Name,
+                          .Manufacturer = "MQTT",
+                          .Model = model,
+                          .Serial = thing.ID,
+                          .Firmware = "1.0.0"});
+    builder.AddPrimary(
+        thing.Type, device->type.service,
+        {hap::Name(thing.Name), device->state, inUse, device->brightness, device->fault});
+    TRY(device->accessory, builder.Build());
+    return device;
+}
+
+HomeDevice::HomeDevice(Publisher& publisher, Thing described, Logf logf)
+    : publisher(publisher),
+      thing(std::move(described)),
+      type(kind::named(thing.Type)),
+      logf(std::move(logf)),
+      state(type.makeState()),
+      brightness(thing.Dimmable() ? hap::Brightness() : nullptr),
+      fault(thing.Settable() ? nullptr : hap::StatusFault()) {
+    if (thing.Set.empty()) {
+        state->Perms = hap::ReadNotify;
+    } else {
+        state->OnWrite = [this](const hap::Value& on) {
+            return publish(thing.Set, thing.Payload(on.TruthOr()));
+        };
+    }
+    if (brightness) {
+        brightness->OnWrite = [this](const hap::Value& to) { return setBrightness(to.WholeOr()); };
+    }
+    SetOffline();
+}
+
+void HomeDevice::Message(std::string_view topic, std::string_view payload) {
+    const auto isOn = [&](const std::string& own) { return !own.empty() && Match(own, topic); };
+    payload = Trim(payload);
+
+    if (const auto level = isOn(thing.GetBrightness) ? readPercent(thing, payload) : reading()) {
+        brightness->SetValue(std::lround(level->RealOr()));
+    }
+    if (const auto value = isOn(thing.Get) ? type.read(thing, payload) : reading()) {
+        state->SetValue(*value);
+        if (fault) fault->SetValue(noFault);
+    }
+}
+
+void HomeDevice::SetOffline() {
+    if (fault) fault->SetValue(generalFault);
+}
+
+Result<void> HomeDevice::setBrightness(int64_t level) {
+    if (thing.SetBrightness.empty()) {
+        return Error(Format("mqtt: {} has no brightness set topic", thing.Name));
+    }
+    return publish(thing.SetBrightness, std::to_string(level));
+}
+
+Result<void> HomeDevice::publish(const std::string& topic, std::string_view payload) {
+    auto sent = publisher.Publish(topic, payload, thing.Retain);
+    if (!sent) logf(Format("mqtt: {}: {}", thing.Name, sent.error()));
+    return sent;
+}
+
+Broker::Broker(const Account& account, hap::IDSource& ids, const Logf& logf)
+    : client(clientOptions(account, logf)) {
+    for (const auto& thing : account.Things) {
+        if (auto device = HomeDevice::New(client, thing, account.DeviceKey(thing), ids, logf)) {
+            devices.push_back(*std::move(device));
+        } else {
+            logf(Format("{}; skipped", device.error()));
+        }
+    }
+}
+
+ClientOptions Broker::clientOptions(const Account& account, const Logf& logf) {
+    return {
+        .Addr = account.Host,
+        .Login = {"tarnwel-" + account.ID, account.User, account.Password},
+        .Topics = TopicsOf(account.Things),
+        .OnMessage =
+            [this](std::string_view topic, std::string_view payload) {
+                for (const auto& device : devices) device->Message(topic, payload);
+            },
+        .OnRefused =
+            [logf, label = account.Label()](const std::string& filter) {
+                logf(Format("mqtt: {} refused the subscription to {}", label, Quote(filter)));
+            },
+    };
+}
+
+std::vector<hap::AccessoryPtr> Broker::Accessories() const {
+    std::vector<hap::AccessoryPtr> accessories;
+    accessories.reserve(devices.size());
+    for (const auto& device : devices) accessories.push_back(device->Accessory());
+    return accessories;
+}
+
+void Broker::Run(const Context& context, const OnState& report) {
+    client.Run(context, [&](const Result<void>& session) {
+        if (!session) {
+            for (const auto& device : devices) device->SetOffline();
+        }
+        report(session);
+    });
+}
+
+}  // namespace tarnwel::mqtt

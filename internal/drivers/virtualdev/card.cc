@@ -1,0 +1,161 @@
+#include <algorithm>
+
+#include "base/plural.h"
+#include "base/text.h"
+#include "internal/drivers/virtualdev/account.h"
+#include "internal/drivers/virtualdev/driver.h"
+#include "platform/crypto/random.h"
+
+namespace tarnwel::virtualdev {
+namespace {
+
+using cards::AddField;
+using cards::Input;
+using cards::StepResult;
+using cards::Submitted;
+using driver::Home;
+
+constexpr size_t idOctets = 16;
+
+constexpr ErrorKind errGone{"that device is no longer here; start again"};
+
+AddField nameField(const std::string& name) {
+    return {.Name = "name", .Label = "Name in Home", .Value = name};
+}
+
+AddField secondsField(int64_t seconds) {
+    return {.Name = "seconds",
+            .Label = "Turn off after this many seconds (0 means stay on)",
+            .Type = Input::Number,
+            .Value = std::to_string(seconds)};
+}
+
+// Takes the values of those two fields.
+Result<void> fillIn(Account& account, const Submitted& form) {
+    if (!ParseNumber(form.Get("seconds"), account.Seconds) || account.Seconds < 0 ||
+        account.Seconds > MaxSeconds) {
+        return Error("choose a delay from 0 to 86400 seconds");
+    }
+    account.Name = form.Get("name");
+    return account.Validate();
+}
+
+// A failure of the accounts file, in the page's words.
+Error explained(const Error& error, const std::string& whenUnsaved) {
+    if (Is(error, accounts::ErrUnreadable)) return {"couldn't read saved devices", error};
+    if (Is(error, accounts::ErrUnsaved)) return {whenUnsaved, error};
+    return error;
+}
+
+Result<StepResult> create(const Home& home, const Submitted& form) {
+    Account account{.ID = Hex(crypto::SystemRandom().Octets(idOctets)), .Kind = form.Get("kind")};
+    TRY(fillIn(account, form));
+    const auto added = Accounts.Update(home, [&](std::vector<Account>& saved) -> Result<void> {
+        saved.push_back(account);
+        return {};
+    });
+    if (!added) return explained(added.error(), "couldn't save the virtual device");
+    return StepResult{
+        .Found = {account.Name},
+        .Note =
+            "It starts off. Use Home automations to turn it on or off; it keeps its state when the "
+            "helper restarts.",
+    };
+}
+
+std::string count(const std::vector<Account>& saved) {
+    return Plural(saved.size(), "virtual device", "virtual devices");
+}
+
+cards::Integration createCard(const Home& home) {
+    const AddField kind = {.Name = "kind",
+                           .Label = "Show as",
+                           .Type = Input::Select,
+                           .Options = {{"switch", "Switch"}, {"outlet", "Outlet"}},
+                           .Value = "switch"};
+    return {
+        .ID = "virtual",
+        .Name = "Virtual switch or outlet",
+        .About =
+            "A switch or outlet with no physical device, for Home automations. Optionally turn it "
+            "off after a delay. It keeps its on or off when the helper restarts, and a delay "
+            "carries on where it left off. It never runs a schedule or controls hardware itself.",
+        .Action = "Create device",
+        .Card = "Make a virtual device",
+        .Icon = cards::Icon::Virtual,
+        .Manage = true,
+        .Local = true,
+        .Starts = {{"Make a switch", "kind", "switch"}, {"Make an outlet", "kind", "outlet"}},
+        .Fields = {nameField(""), kind, secondsField(0)},
+        .Submit = [home](const Context&, int, const Submitted& form,
+                         cards::Carried&) { return create(home, form); },
+        .Status = Accounts.Status(home, count,
+                                  "Making one here always adds a new device; Edit a virtual device "
+                                  "changes one, and Remove devices takes one away."),
+    };
+}
+
+std::vector<AddField> deviceChoice(const Home& home) {
+    AddField choice = {.Name = "device", .Label = "Device", .Type = Input::Select};
+    // If the file can't be read, the first step says so.
+    for (const auto& account : Accounts.Load(home).value_or(std::vector<Account>())) {
+        choice.Options.push_back({account.ID, account.Name});
+    }
+    return {choice};
+}
+
+Result<StepResult> choose(const Home& home, const Submitted& form, cards::Carried& carried) {
+    const auto saved = Accounts.Load(home);
+    if (!saved) return Error("couldn't read saved devices", saved.error());
+    const auto account = std::ranges::find(*saved, form.Get("device"), &Account::ID);
+    if (account == saved->end()) return errGone;
+
+    carried["device"] = account->ID;
+    return StepResult{
+        .Prompt = "Change " + account->Name + ".",
+        .Fields = std::vector{nameField(account->Name), secondsField(account->Seconds)},
+    };
+}
+
+Result<StepResult> change(const Home& home, const Submitted& form, const std::string& id) {
+    const auto changed = Accounts.Update(home, [&](std::vector<Account>& saved) -> Result<void> {
+        const auto account = std::ranges::find(saved, id, &Account::ID);
+        if (account == saved.end()) return errGone;
+        return fillIn(*account, form);
+    });
+    if (!changed) return explained(changed.error(), "couldn't save the change");
+    return StepResult{.Headline = "Saved your change to " + form.Get("name") + ".",
+                      .Restart = true};
+}
+
+cards::Integration editCard(const Home& home) {
+    return {
+        .ID = "virtual-manage",
+        .Name = "Edit a virtual device",
+        .About =
+            "Change a virtual device's name or its delay. It stays the same device in Home, so "
+            "automations that use it keep working.",
+        .Kind = cards::Flow::Setup,
+        .Action = "Next",
+        .Card = "Edit a virtual device",
+        .Icon = cards::Icon::Virtual,
+        .Manage = true,
+        .Local = true,
+        .Shown = Accounts.Shown(home),
+        .Form = [home] { return deviceChoice(home); },
+        .Submit = [home](const Context&, int step, const Submitted& form,
+                         cards::Carried& carried) -> Result<StepResult> {
+            if (step == 0) return choose(home, form, carried);
+            if (step == 1) return change(home, form, carried["device"]);
+            return errGone;
+        },
+    };
+}
+
+}  // namespace
+
+std::vector<cards::Integration> makeCards(const Home& home) {
+    return {createCard(home), editCard(home)};
+}
+
+}  // namespace tarnwel::virtualdev

@@ -1,0 +1,55 @@
+#include "internal/drivers/virtualdev/states.h"
+
+#include "platform/jsonfile/jsonfile.h"
+
+namespace tarnwel::virtualdev {
+
+static void Describe(json::Fields& fields, State& state) {
+    fields("on", state.On);
+    fields("off_at", state.OffAt, json::OmitEmpty);
+}
+
+namespace {
+
+constexpr std::string_view fileName = "virtual-state.json";
+
+struct content {
+    std::map<std::string, State> devices;  // by ID
+};
+
+void Describe(json::Fields& fields, content& file) { fields("devices", file.devices); }
+
+}  // namespace
+
+States::States(const std::string& folder) : path(files::Join(folder, fileName)) {}
+
+Result<void> States::Load(const std::vector<Account>& accounts) {
+    const auto text = files::Read(path);
+    if (!text && Is(text.error(), system::ErrNotFound)) return {};
+    auto file = text ? json::Decode<content>(AsText(*text)) : text.error();
+    if (!file) return Wrap(fileName, file.error());
+
+    const MutexLock lock(mutex);
+    for (const auto& account : accounts) {
+        if (const auto state = file->devices[account.ID]; state.On) on[account.ID] = state;
+    }
+    return {};
+}
+
+State States::Of(const std::string& id) const {
+    const MutexLock lock(mutex);
+    const auto found = on.find(id);
+    return found == on.end() ? State{} : found->second;
+}
+
+Result<void> States::Save(const std::string& id, const State& state) {
+    const MutexLock lock(mutex);
+    content file{on};
+    file.devices.erase(id);
+    if (state.On) file.devices[id] = state;
+    TRY(jsonfile::Save(path, file, {.Rights = files::Rights::Private}));
+    on = std::move(file.devices);
+    return {};
+}
+
+}  // namespace tarnwel::virtualdev

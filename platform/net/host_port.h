@@ -1,0 +1,28 @@
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <optional>
+#include <string>
+#include <string_view>
+
+#include "base/stream.h"
+
+// "host:port" as a text, where the host may be a name. An IPv6 address stands in brackets.
+namespace tarnwel::net {
+
+struct HostPort {
+    std::string_view Host;  // without its brackets
+    std::string_view Port;
+};
+
+// Judges neither half. Nothing for a host alone: "nas", "::1", "[::1]".
+std::optional<HostPort> SplitHostPort(std::string_view text);
+std::string JoinHostPort(std::string_view host, std::string_view port);
+
+std::optional<uint16_t> ParsePort(std::string_view text);  // 1 to 65535
+
+// As ConnectTcp.
+Result<std::unique_ptr<Stream>> ConnectHostPort(const Context& context, std::string_view text);
+
+}  // namespace tarnwel::net

@@ -1,0 +1,30 @@
+#pragma once
+
+#include <string>
+#include <utility>
+
+#include "internal/cards/integration.h"
+
+namespace tarnwel::kit {
+
+// One visitor's way through a card, as the page leads it.
+class CardFlow {
+public:
+    explicit CardFlow(cards::Integration card) : card(std::move(card)) {}
+
+    // Submits the current step, and goes on to the next if that is asked for. Gives "error: " and the
+    // failure, or what the result holds:
+    //
+    //     prompt: Change Lamp. | fields: [name=Lamp seconds=0]
+    //     found: [Lamp] | note: It starts off.
+    std::string Submit(const cards::Submitted& form);
+    // For a step that waits by a clock which the test moves.
+    std::string Submit(const Context& context, const cards::Submitted& form);
+
+private:
+    const cards::Integration card;
+    int step = 0;
+    cards::Carried carried;
+};
+
+}  // namespace tarnwel::kit
