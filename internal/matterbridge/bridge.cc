@@ -1,0 +1,142 @@
+#include "internal/matterbridge/bridge.h"
+
+#include <algorithm>
+#include <tuple>
+#include <utility>
+
+#include "base/text.h"
+#include "base/utf8.h"
+#include "internal/matterbridge/endpoints.h"
+#include "internal/matterbridge/link.h"
+#include "matter/cluster/identify.h"
+
+namespace tarnwel::matterbridge {
+
+namespace {
+
+constexpr dm::DeviceType bridgedNode{0x0013, 3};
+constexpr size_t maxName = 32;  // octets
+
+// A service that can be mirrored.
+struct candidate {
+    const Source* source;
+    const hap::Service* service;
+    std::unique_ptr<matterbridge::device> device;
+
+    auto order() const { return std::tie(source->Bridge, source->Acc->AID, service->IID); }
+    // Each HomeKit bridge counts its accessories by itself.
+    std::string key() const {
+        return Format("{}/{}/{}", source->Bridge, source->Acc->AID, service->IID);
+    }
+};
+
+// In the order in which new ones get their numbers.
+std::vector<candidate> candidates(const Config& config, const std::vector<Source>& sources,
+                                  Clock& clock) {
+    std::vector<candidate> found;
+    for (const auto& source : sources) {
+        const auto& chosen = config.Drivers;
+        if (std::find(chosen.begin(), chosen.end(), source.Driver) == chosen.end()) continue;
+        for (const auto& service : source.Acc->Services) {
+            if (auto made = newDevice(*service, clock)) {
+                found.push_back({&source, service.get(), std::move(made)});
+            }
+        }
+    }
+    std::sort(found.begin(), found.end(),
+              [](const auto& a, const auto& b) { return a.order() < b.order(); });
+    return found;
+}
+
+std::string textOf(const hap::Service* service, hap::TypeCode type) {
+    const auto found = service != nullptr ? service->Char(type) : nullptr;
+    return found ? found->Value().TextOr() : "";
+}
+
+std::shared_ptr<cluster::BridgedDeviceBasicInformation> informationOf(const candidate& found,
+                                                                      const std::string& uniqueID) {
+    const auto cut = [](const std::string& text) { return std::string(CutUtf8(text, maxName)); };
+    const auto about = found.source->Acc->Service(hap::service::AccessoryInformation);
+    std::string label = textOf(found.service, hap::characteristic::Name);
+    if (label.empty()) label = textOf(about.get(), hap::characteristic::Name);
+    return std::make_shared<cluster::BridgedDeviceBasicInformation>(
+        cut(found.source->Vendor), cut(textOf(about.get(), hap::characteristic::Model)), uniqueID,
+        cut(label));
+}
+
+}  // namespace
+
+struct Bridge::entry {
+    std::string key;
+    uint16_t endpoint = 0;
+    dm::DeviceType type;
+    bool joinsGroups = false;
+    std::shared_ptr<cluster::BridgedDeviceBasicInformation> information;
+    std::unique_ptr<matterbridge::link> link;
+};
+
+Bridge::Bridge(Clock& clock) : root(Context::Root(clock)) {}
+
+Result<std::unique_ptr<Bridge>> Bridge::New(const std::string& folder, const Config& config,
+                                            const std::vector<Source>& sources, Clock& clock,
+                                            Logf logf) {
+    if (!logf) logf = [](const std::string&) {};
+    std::unique_ptr<Bridge> bridge(new Bridge(clock));
+    TRY(auto numbers, endpointNumbers::load(folder));
+    for (auto& found : candidates(config, sources, clock)) {
+        entry made{.key = found.key(),
+                   .type = found.device->type(),
+                   .joinsGroups = found.device->joinsGroups()};
+        TRY(const auto identity, numbers.assign(made.key, made.type.ID, logf));
+        made.endpoint = identity.endpoint;
+        made.information = informationOf(found, identity.uniqueID);
+        made.link = std::make_unique<link>(link::parts{made.endpoint, found.source->Acc,
+                                                       std::move(found.device), made.information},
+                                           bridge->root, bridge->changed, logf);
+        bridge->entries.push_back(std::move(made));
+    }
+    TRY(numbers.save());
+    std::sort(bridge->entries.begin(), bridge->entries.end(),
+              [](const entry& a, const entry& b) { return a.endpoint < b.endpoint; });
+    return bridge;
+}
+
+Bridge::~Bridge() {
+    // All at once: no device goes on taking commands while a slow driver is waited for.
+    for (const auto& one : entries) one.link->refuseCommands();
+}
+
+Result<void> Bridge::Add(const AddEndpoint& add, uint16_t parent, const NewGroups& groups) {
+    copier.emplace(root, "mirror", [this](const Context& life) {
+        while (changed.Wait(life)) copyChanges();
+    });
+    for (const auto& one : entries) {
+        const auto identify = std::make_shared<cluster::Identify>(root.Time());
+        dm::Endpoint endpoint{.ID = one.endpoint,
+                              .DeviceTypes = {one.type, bridgedNode},
+                              .Parent = parent,
+                              .Clusters = {identify, one.information}};
+        if (one.joinsGroups) {
+            endpoint.Clusters.push_back(groups([identify] { return identify->Identifying() > 0; }));
+        }
+        for (auto& cluster : one.link->connect()) endpoint.Clusters.push_back(std::move(cluster));
+        if (const auto added = add(std::move(endpoint)); !added) {
+            return Wrap(Format("matter endpoint {} ({})", one.endpoint, one.key), added.error());
+        }
+        one.link->follow();
+    }
+    return {};
+}
+
+size_t Bridge::Len() const { return entries.size(); }
+
+void Bridge::Sync() {
+    for (const auto& one : entries) one.link->awaitWrites();
+    copyChanges();
+}
+
+void Bridge::copyChanges() {
+    for (const auto& one : entries) one.link->copyIfStale();
+}
+
+}  // namespace tarnwel::matterbridge

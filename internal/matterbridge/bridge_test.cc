@@ -1,0 +1,595 @@
+#include "internal/matterbridge/bridge.h"
+
+#include <gtest/gtest.h>
+
+#include <map>
+#include <random>
+
+#include "homekit/hap/builder.h"
+#include "platform/json/value.h"
+#include "tests/kit/accessory/accessory.h"
+#include "tests/kit/clock.h"
+#include "tests/kit/eventually.h"
+#include "tests/kit/folder.h"
+#include "tests/kit/log.h"
+#include "tests/kit/octets.h"
+#include "tests/matter/cluster_probe.h"
+#include "tests/matter/fields.h"
+
+namespace tarnwel::matterbridge {
+namespace {
+
+using namespace std::chrono_literals;
+using hap::CharacteristicPtr;
+using matter::With;
+namespace service = hap::service;
+
+// Matter's numbers: clusters, and those of their attributes and commands that the tests use.
+constexpr uint32_t onOff = 0x06, on = 1, toggle = 2, onWithTimedOff = 0x42;
+constexpr uint32_t levelControl = 0x08, moveToLevel = 0, moveToLevelWithOnOff = 4;
+constexpr uint32_t information = 0x39, vendorName = 1, productName = 3, nodeLabel = 5,
+                   reachable = 0x11, uniqueID = 0x12;
+constexpr uint32_t booleanState = 0x45;
+constexpr uint32_t valve = 0x81, defaultDuration = 1, currentState = 4, targetState = 5,
+                   valveFault = 9, openValve = 0;
+constexpr uint32_t doorLock = 0x101, lockDoor = 0, unlockDoor = 1;
+constexpr uint32_t thermostat = 0x201, minHeat = 3, maxHeat = 4, coolSetpoint = 0x11,
+                   heatSetpoint = 0x12, systemMode = 0x1C, runningState = 0x29;
+constexpr uint32_t colorControl = 0x300, currentHue = 0, mireds = 7, colorMode = 8,
+                   moveToHueAndSaturation = 6, moveToTemperature = 0x0A;
+constexpr uint32_t temperature = 0x402, humidity = 0x405, occupancy = 0x406;
+
+struct noGroups : dm::Cluster {
+    const dm::Info& Info() const override { return info; }
+    Result<void> Read(const dm::Ctx&, uint32_t, tlv::Writer&, tlv::Tag) override { return {}; }
+    const dm::Info info{.ID = 0x04};
+};
+
+class Mirror : public testing::Test {
+protected:
+    // An accessory of a driver that takes every write, unless `driver` says otherwise.
+    hap::AccessoryPtr add(hap::TypeCode type, const std::vector<CharacteristicPtr>& characteristics,
+                          const std::string& name = "Lamp") {
+        for (const auto& one : characteristics) {
+            one->OnWrite = [this, type = one->Type](const hap::Value& value) -> Result<void> {
+                calls.Print()(type + "=" + kit::ValueText(value));
+                return driver ? driver(value) : Result<void>();
+            };
+        }
+        hap::Builder builder(ids, Format("test:{}", ++made), {.Name = name, .Model = "M1"});
+        builder.Add("main", type, characteristics);
+        sources.push_back({"virtual", "Tarnwel Bridge", *builder.Build(), "Maker"});
+        return sources.back().Acc;
+    }
+
+    std::string start() {
+        mirror.reset();
+        probes.clear();
+        endpoints.clear();
+        auto opened = Bridge::New(folder.Path(), {{"virtual"}}, sources, clock, log.Print());
+        if (!opened) return opened.error().Text();
+        mirror = *std::move(opened);
+        const auto join = [this](const dm::Endpoint& endpoint) -> Result<void> {
+            endpoints.push_back(endpoint);
+            for (const auto& cluster : endpoint.Clusters) {
+                probes.try_emplace({endpoint.ID, cluster->Info().ID}, cluster, clock);
+            }
+            return {};
+        };
+        EXPECT_TRUE(mirror->Add(join, 1, [](const auto&) { return std::make_shared<noGroups>(); }));
+        std::vector<std::string> numbers;
+        for (const auto& endpoint : endpoints) numbers.push_back(std::to_string(endpoint.ID));
+        return ListText(numbers);
+    }
+
+    // In place of all others, with numbers from the beginning.
+    void startWith(hap::TypeCode type, const std::vector<CharacteristicPtr>& characteristics) {
+        sources.clear();
+        folder.Write("matter-ids.json", "{}");
+        accessory = add(type, characteristics);
+        start();
+    }
+
+    matter::ClusterProbe& cluster(uint32_t id, uint16_t endpoint = 1000) {
+        return probes.at({endpoint, id});
+    }
+
+    // These two once both sides are in step.
+    std::string read(uint32_t id, uint32_t attribute = 0) {
+        mirror->Sync();
+        return cluster(id).Read(attribute);
+    }
+    std::string written() {  // what the driver was given since the last call: "25=true 8=50"
+        mirror->Sync();
+        std::string text = calls.Take();
+        std::replace(text.begin(), text.end(), '\n', ' ');
+        return std::string(Trim(text));
+    }
+
+    void invoke(uint32_t id, uint32_t command, const matter::Fields& fields = {}) {
+        EXPECT_EQ(cluster(id).Invoke(command, fields), "ok");
+    }
+
+    // The driver stays in each write until `release` is set, and then gives `outcome`.
+    void slowDriver(const Result<void>& outcome = {}) {
+        driver = [this, outcome](const hap::Value&) {
+            entered.Set();
+            EXPECT_TRUE(release.Wait(patience));
+            return outcome;
+        };
+    }
+
+    static Result<void> refuse(const hap::Value&) { return Error("no answer"); }
+
+    kit::FakeClock clock;
+    SystemClock realTime;
+    const Scope patience{Context::Root(realTime), kit::Patience};
+    kit::TemporaryFolder folder{kit::TemporaryFolder::Place::Memory};
+    kit::Log log;
+    kit::Log calls;
+    kit::MemoryIDs ids;
+    int made = 0;
+    Signal entered;
+    Signal release;
+    std::function<Result<void>(const hap::Value&)> driver;
+    std::vector<Source> sources;
+    hap::AccessoryPtr accessory;
+    std::vector<dm::Endpoint> endpoints;
+    std::map<std::pair<uint16_t, uint32_t>, matter::ClusterProbe> probes;
+    std::unique_ptr<Bridge> mirror;
+};
+
+std::vector<CharacteristicPtr> thermostatOf(std::vector<int64_t> states) {
+    return {hap::TargetHeatingCooling(std::move(states)), hap::CurrentTemperature(),
+            hap::TargetTemperature(10, 38), hap::CurrentHeatingCooling()};
+}
+
+TEST(MirrorConfig, NamesKnownDriversOnce) {
+    const std::pair<const char*, const char*> cases[] = {
+        {R"({"drivers":["mqtt","flo"]})", "[mqtt flo]"},
+        {"{}", "[]"},
+        {R"({"drivers":["MQTT"]})", "matter.json: no driver \"MQTT\""},
+        {R"({"drivers":["flo","mqtt","flo"]})", "matter.json: flo listed twice"},
+    };
+    for (const auto& [text, want] : cases) {
+        const auto config = Parse(text, {"flo", "mqtt"});
+        EXPECT_EQ(config ? ListText(config->Drivers) : config.error().Text(), want);
+    }
+    EXPECT_FALSE(Parse(R"({"drivers":[],"more":1})", {}));
+    EXPECT_FALSE(Load(kit::TemporaryFolder().Path(), {})->has_value());
+}
+
+TEST_F(Mirror, ServicesBecomeDevices) {
+    const struct {
+        hap::TypeCode type;
+        std::vector<CharacteristicPtr> characteristics;
+        const char* want;  // device type and revision, then the clusters after the common two
+    } cases[] = {
+        {"80", {hap::ContactState()}, "15 r2: 45"},
+        {"83", {hap::LeakDetected()}, "43 r1: 45"},
+        {"85", {hap::MotionDetected()}, "107 r4: 406"},
+        {"8A", {hap::CurrentTemperature()}, "302 r2: 402"},
+        {"82", {hap::CurrentHumidity()}, "307 r2: 405"},
+        {"D0", {hap::Active()}, "42 r1: 81"},
+        {"45", {hap::LockCurrentState(), hap::LockTargetState()}, "a r3: 101"},
+        {"4A", thermostatOf({}), "301 r4: 201"},
+        {"47", {hap::On(), hap::Brightness()}, "10a r3: 4 6"},
+        {"49", {hap::On()}, "10a r3: 4 6"},
+        {"43", {hap::On(), hap::Hue(), hap::Saturation()}, "100 r3: 4 6"},
+        {"43", {hap::On(), hap::Brightness(), hap::Hue()}, "101 r3: 4 6 8"},
+        {"43", {hap::On(), hap::Brightness(), hap::ColorTemperature(0, 0)}, "10c r4: 4 6 8 300"},
+        {"43", {hap::On(), hap::Brightness(), hap::Hue(), hap::Saturation()}, "10d r4: 4 6 8 300"},
+        {"80", {hap::On()}, ""},
+        {"45", {hap::LockCurrentState()}, ""},
+        {"4A", thermostatOf({0, 3}), ""},
+        {"87", {hap::SmokeDetected()}, ""},
+    };
+    for (const auto& c : cases) {
+        startWith(c.type, c.characteristics);
+        std::string text;
+        for (const auto& endpoint : endpoints) {
+            text +=
+                Format("{:x} r{}:", endpoint.DeviceTypes[0].ID, endpoint.DeviceTypes[0].Revision);
+            for (const auto& one : std::span(endpoint.Clusters).subspan(2))
+                text += Format(" {:x}", one->Info().ID);
+            EXPECT_EQ(endpoint.DeviceTypes.at(1).ID, 0x13U);
+        }
+        EXPECT_EQ(text, c.want) << c.type;
+    }
+}
+
+TEST_F(Mirror, NamesAndWhoIsLeftOut) {
+    add(service::Switch, {hap::On()}, std::string(31, 'x') + "ä");
+    add(service::Switch, {hap::Name("Its own"), hap::On()});
+    add(service::Switch, {hap::On()})->Services[1]->Hidden = true;
+    add(service::Switch, {hap::On()});
+    sources.back().Driver = "mqtt";
+    ASSERT_EQ(start(), "[1000 1050]");
+    EXPECT_EQ(read(information, nodeLabel), Quote(std::string(31, 'x')));
+    EXPECT_EQ(read(information, vendorName) + read(information, productName), R"("Maker""M1")");
+    EXPECT_EQ(cluster(information, 1050).Read(nodeLabel), "\"Its own\"");
+}
+
+TEST_F(Mirror, NumbersStayAndAreNeverReused) {
+    for (int i = 0; i < 3; i++) add(service::Switch, {hap::On()});
+    std::swap(sources[0], sources[2]);
+    EXPECT_EQ(start(), "[1000 1050 1051]");
+    EXPECT_EQ(read(information, uniqueID), "\"91b1468dc4c4d7c05b44921dd480d25b\"");
+    EXPECT_EQ(json::Encode(*json::Parse(folder.Read("matter-ids.json"))),
+              R"({"next":1052,"endpoints":{"Tarnwel Bridge/2/16":1000,"Tarnwel Bridge/3/16":1050,)"
+              R"("Tarnwel Bridge/4/16":1051},"types":{"Tarnwel Bridge/2/16":266,)"
+              R"("Tarnwel Bridge/3/16":266,"Tarnwel Bridge/4/16":266}})");
+    sources.erase(sources.begin() + 1);
+    add(service::Switch, {hap::On()});
+    EXPECT_EQ(start(), "[1000 1051 1052]");
+    sources.back().Bridge = "Den";
+    EXPECT_EQ(start(), "[1000 1051 1053]");
+}
+
+TEST_F(Mirror, NumbersFromAnEarlierFile) {
+    add(service::Switch, {hap::On()});
+    const struct {
+        const char* file;
+        const char* want;
+        const char* logged = "";
+    } cases[] = {
+        {R"({"next":1102})", "[1200]"},
+        {R"({"next":7,"endpoints":{"gone":1101}})", "[1200]"},
+        {R"({"next":1050,"retired":{"gone":[1300]}})", "[1301]"},
+        {R"({"next":65534})", "[65534]"},
+        {R"({"next":65535})", "matter-ids.json: no endpoint numbers left"},
+        {R"({"endpoints":{"gone":65535}})", "matter-ids.json: no endpoint numbers left"},
+        {R"({"next":65535,"endpoints":{"Tarnwel Bridge/2/16":1060}})", "[1060]"},
+        {R"({"endpoints":{"Tarnwel Bridge/2/16":1005}})", "[1050]",
+         "matter: Tarnwel Bridge/2/16 overlaps a helper endpoint: endpoint 1005 retired\n"},
+        {R"({"endpoints":{"Tarnwel Bridge/2/16":1000},"types":{"Tarnwel Bridge/2/16":257}})",
+         "[1050]",
+         "matter: Tarnwel Bridge/2/16 is now device type 0x010a, was 0x0101: endpoint 1000 "
+         "retired\n"},
+    };
+    for (const auto& c : cases) {
+        folder.Write("matter-ids.json", c.file);
+        EXPECT_EQ(start(), c.want) << c.file;
+        EXPECT_EQ(start(), c.want) << c.file << " again";
+        EXPECT_EQ(log.Take(), c.logged);
+    }
+    EXPECT_EQ(cluster(information, 1050).Read(uniqueID), "\"8a3850cc0e84362f4784c9a87e002a11\"")
+        << "of the key with \"@1050\"";
+
+    folder.Write("matter-ids.json", R"({"next":"many"})");
+    EXPECT_EQ(start().substr(0, 17), "matter-ids.json: ");
+    EXPECT_EQ(folder.Read("matter-ids.json"), R"({"next":"many"})");
+}
+
+TEST_F(Mirror, FollowsHomeKitByItself) {
+    const struct {
+        hap::TypeCode type;
+        CharacteristicPtr source;
+        uint32_t cluster;
+        const char* first;
+        hap::Value next;
+        const char* want;
+    } cases[] = {
+        {service::ContactSensor, hap::ContactState(), booleanState, "true", 1, "false"},
+        {service::LeakSensor, hap::LeakDetected(), booleanState, "false", 1, "true"},
+        {service::MotionSensor, hap::MotionDetected(), occupancy, "0", true, "1"},
+        {service::TemperatureSensor, hap::CurrentTemperature(), temperature, "0", -2.5, "-250"},
+        {service::HumiditySensor, hap::CurrentHumidity(), humidity, "0", 55, "5500"},
+        {service::Switch, hap::On(), onOff, "false", true, "true"},
+    };
+    for (const auto& c : cases) {
+        startWith(c.type, {c.source});
+        EXPECT_EQ(cluster(c.cluster).Read(0), c.first) << c.type;
+        c.source->Update(c.next);
+        EXPECT_TRUE(kit::Eventually([&] { return cluster(c.cluster).Read(0) == c.want; }))
+            << c.type;
+    }
+    accessory->SetReachable(false);
+    EXPECT_TRUE(kit::Eventually([&] { return cluster(information).Read(reachable) == "false"; }));
+    EXPECT_EQ(written(), "");
+}
+
+TEST_F(Mirror, ALightComesOnAsMatterShowsIt) {
+    const auto brightness = hap::Brightness();
+    startWith(service::Lightbulb, {hap::On(), brightness});
+    kit::Events events(*accessory);
+    brightness->Update(40);  // not copied while it is off
+    invoke(onOff, on);
+    EXPECT_EQ(written(), "25=true 8=100");
+    EXPECT_EQ(events.Take(), "17=true 18=100");
+
+    invoke(onOff, onWithTimedOff, With(0, 10, 0));
+    clock.Advance(1s);
+    EXPECT_EQ(written(), "25=false");
+}
+
+TEST_F(Mirror, RoundingStartsNoChase) {
+    const auto brightness = hap::Brightness();
+    startWith(service::Lightbulb, {hap::On(), brightness});
+    for (int level = 254; level > 1; level--) {
+        invoke(levelControl, moveToLevelWithOnOff, With(level, 0, 0, 0));
+        ASSERT_EQ(read(levelControl), std::to_string(level));
+    }
+    EXPECT_EQ(calls.Take().size(), std::string("25=true\n").size() + 9 * 4 + 90 * 5)
+        << "99 to 1, once each";
+    for (const auto& [percent, level] :
+         {std::pair{50, "127"}, {0, "1"}, {100, "254"}, {300, "254"}}) {
+        brightness->SetValue(percent);
+        EXPECT_EQ(read(levelControl), level);
+    }
+    EXPECT_EQ(written(), "");
+}
+
+TEST_F(Mirror, AFadeIsLeftAloneUntilItEnds) {
+    const auto brightness = hap::Brightness();
+    startWith(service::Lightbulb, {hap::On(), brightness});
+    invoke(onOff, on);
+    EXPECT_EQ(written(), "25=true");
+    invoke(levelControl, moveToLevel, With(54, 20, 0, 0));
+    clock.Advance(1s);
+    EXPECT_EQ(written(), "8=61");
+    brightness->SetValue(62);
+    EXPECT_EQ(read(levelControl), "154");
+    clock.Advance(1s);
+    EXPECT_EQ(written(), "8=21");
+    EXPECT_EQ(read(levelControl), "54");
+
+    driver = refuse;
+    invoke(levelControl, moveToLevel, With(254, 100, 0, 0));
+    clock.Advance(1s);
+    EXPECT_EQ(written(), "8=29");
+    clock.Advance(10s);
+    EXPECT_EQ(written(), "") << "a refusal ends the fade";
+    EXPECT_EQ(read(levelControl), "53");
+}
+
+TEST_F(Mirror, ColourIsTheFormThatChangedLast) {
+    const auto lit = hap::On();
+    const auto hue = hap::Hue();
+    const auto white = hap::ColorTemperature(153, 454);
+    lit->SetValue(true);
+    startWith(service::Lightbulb, {lit, hap::Brightness(), hue, hap::Saturation(), white});
+    const auto shown = [&] {
+        return read(colorControl, colorMode) + " " +
+               read(colorControl, read(colorControl, colorMode) == "2" ? mireds : currentHue);
+    };
+    EXPECT_EQ(shown(), "2 303");
+    invoke(colorControl, moveToHueAndSaturation, With(85, 127, 0, 0, 0));
+    EXPECT_EQ(written(), "13=120 2F=50");
+    EXPECT_EQ(shown(), "0 85");
+    white->SetValue(600);
+    EXPECT_EQ(shown(), "2 454");
+    hue->SetValue(180.4);
+    EXPECT_EQ(shown(), "0 128");
+    invoke(colorControl, moveToTemperature, With(200, 0, 0, 0));
+    EXPECT_EQ(written(), "CE=200");
+    EXPECT_EQ(shown(), "2 200");
+
+    driver = refuse;
+    invoke(colorControl, moveToHueAndSaturation, With(0, 254, 0, 0, 0));
+    EXPECT_EQ(written(), "13=0");
+    EXPECT_EQ(shown(), "0 128");
+    EXPECT_EQ(log.Text(), "matter endpoint 1000: hue 0°: no answer\n");
+}
+
+TEST_F(Mirror, MatterGoesBackWhenAWriteIsNotTaken) {
+    CharacteristicPtr power;
+    const struct {
+        std::function<void()> obstacle;
+        const char* written;
+        const char* logged;
+    } cases[] = {
+        {[&] { driver = refuse; }, "25=true", "no answer"},
+        {[&] { accessory->SetReachable(false); }, "", "hap: status -70402"},
+        {[&] { power->Perms = hap::ReadNotify; }, "", "hap: status -70404"},
+        {[&] { driver = [](const auto&) -> Result<void> { throw std::runtime_error("oops"); }; },
+         "25=true", "crashed: oops"},
+        // The driver knows better, and says so by storing a value of its own.
+        {[&] { driver = [&](const auto&) { return power->SetValue(false), Result<void>(); }; },
+         "25=true", nullptr},
+    };
+    for (const auto& c : cases) {
+        power = hap::On();
+        startWith(service::Lightbulb, {power, hap::Brightness()});
+        c.obstacle();
+        invoke(levelControl, moveToLevelWithOnOff, With(100, 0, 0, 0));
+        EXPECT_EQ(written(), c.written);
+        EXPECT_EQ(read(onOff) + " " + kit::ValueText(power->Value()), "false false");
+        EXPECT_EQ(log.Take(),
+                  c.logged ? Format("matter endpoint 1000: turning on: {}\n", c.logged) : "");
+    }
+}
+
+TEST_F(Mirror, ASlowDriverGetsTheLatestWishAndHoldsUpNothing) {
+    const auto brightness = hap::Brightness();
+    const auto motion = hap::MotionDetected();
+    accessory = add(service::Lightbulb, {hap::On(), brightness});
+    add(service::MotionSensor, {motion});
+    start();
+    slowDriver();
+    invoke(onOff, on);
+    ASSERT_TRUE(entered.Wait(patience));
+    for (const int level : {10, 20, 127}) invoke(levelControl, moveToLevel, With(level, 0, 0, 0));
+    brightness->SetValue(99);
+    motion->SetValue(true);
+    EXPECT_TRUE(kit::Eventually([&] { return cluster(occupancy, 1050).Read(0) == "1"; }));
+    EXPECT_EQ(cluster(onOff).Read(0) + " " + cluster(levelControl).Read(0), "true 127")
+        << "not undone";
+    release.Set();
+    ASSERT_TRUE(entered.Wait(patience));
+    release.Set();
+    EXPECT_EQ(written(), "25=true 8=50");
+}
+
+TEST_F(Mirror, ACommandAfterTheRefusedOneGetsItsOwnTry) {
+    startWith(service::Thermostat, thermostatOf({}));
+    slowDriver(Error("no answer"));
+    cluster(thermostat).Write(systemMode, matter::Uint(4));
+    ASSERT_TRUE(entered.Wait(patience));
+    cluster(thermostat).Write(heatSetpoint, matter::Int(2000));
+    release.Set();
+    ASSERT_TRUE(entered.Wait(patience));
+    release.Set();
+    EXPECT_EQ(read(thermostat, systemMode) + " " + read(thermostat, heatSetpoint), "0 1000");
+    EXPECT_EQ(log.Text(),
+              "matter endpoint 1000: mode heat: no answer\nmatter endpoint 1000: set point 20 °C: "
+              "no answer\n");
+}
+
+TEST_F(Mirror, ACommandInTheMiddleOfACopyIsNotUndone) {
+    const auto parts = thermostatOf({});
+    startWith(service::Thermostat, parts);
+    // A copy tells of the temperature before it sets the mode: there the command comes.
+    dm::Node node(clock, crypto::SystemRandom());
+    ASSERT_TRUE(node.AddEndpoint({.ID = 1, .Clusters = {endpoints[0].Clusters.back()}}));
+    std::atomic<int> modeChanges = 0;
+    const auto stopWatching = node.Watch([&](const dm::Change& change) {
+        if (change.Path.Attribute == systemMode) modeChanges++;
+        if (change.Path.Attribute != 0) return;
+        entered.Set();
+        EXPECT_TRUE(release.WaitFor(patience, 100ms)) << "runs out when the command has to wait";
+    });
+    parts[1]->SetValue(19.5);
+    ASSERT_TRUE(entered.Wait(patience));
+    EXPECT_EQ(cluster(thermostat).Write(systemMode, matter::Uint(4)), "ok");
+    release.Set();
+    EXPECT_EQ(written(), "33=1");
+    EXPECT_EQ(read(thermostat, systemMode), "4");
+    EXPECT_EQ(modeChanges, 1);
+    stopWatching();
+}
+
+TEST_F(Mirror, BothSidesAtOnceEndEqual) {
+    const auto power = hap::On();
+    const auto brightness = hap::Brightness();
+    startWith(service::Lightbulb, {power, brightness});
+    for (unsigned round = 0; round < 50; round++) {
+        {
+            const Thread home("home", [&] {
+                std::mt19937 random(round);
+                for (int i = 0; i < 20; i++) {
+                    power->SetValue(random() % 2);
+                    kit::WriteCharacteristic(*accessory, brightness->IID, random() % 101);
+                }
+            });
+            const Thread timers("timers", [&] { clock.Advance(300ms); });
+            for (unsigned i = 0; i < 10; i++) {
+                invoke(onOff, toggle);
+                invoke(levelControl, moveToLevel,
+                       With(1 + (round * 7 + i * 31) % 254, i % 3, 0, 0));
+            }
+        }
+        clock.Advance(1s);
+        ASSERT_EQ(read(onOff), kit::ValueText(power->Value())) << round;
+        if (!power->Value().TruthOr()) continue;
+        ASSERT_NEAR(std::stod(read(levelControl)) / 2.54,
+                    static_cast<double>(brightness->Value().WholeOr()), 0.5);
+    }
+}
+
+TEST_F(Mirror, WhatHomeKitSwitchesNeverComesBackAsAWrite) {
+    const auto power = hap::On();
+    startWith(service::Switch, {power});
+    for (int i = 0; i < 1000; i++) {
+        // Off again as soon as Matter shows it on: an echo of "on" would now be news.
+        power->SetValue(true);
+        while (cluster(onOff).Read(0) != "true") ASSERT_FALSE(patience.Ended());
+        power->SetValue(false);
+        ASSERT_EQ(read(onOff), "false");
+    }
+    EXPECT_EQ(written(), "");
+}
+
+TEST_F(Mirror, Valve) {
+    const auto active = hap::Active();
+    const auto inUse = hap::InUse();
+    const auto fault = hap::StatusFault();
+    startWith(service::Valve, {active, inUse, hap::SetDuration(), fault});
+    const auto states = [&] { return read(valve, currentState) + " " + read(valve, targetState); };
+    EXPECT_EQ(states(), "0 null");
+    cluster(valve).Write(defaultDuration, matter::Uint(100000));
+    EXPECT_EQ(written(), "D3=3600");
+    cluster(valve).Write(defaultDuration, matter::Null());
+    EXPECT_EQ(read(valve, defaultDuration), "3600");
+
+    invoke(valve, openValve, With(60));
+    EXPECT_EQ(written(), "B0=1");
+    EXPECT_EQ(states(), "2 1") << "no water yet";
+    inUse->SetValue(1);
+    EXPECT_EQ(states(), "1 null");
+    clock.Advance(60s);
+    EXPECT_EQ(written(), "B0=0");
+    EXPECT_EQ(states(), "2 0");
+    inUse->SetValue(0);
+    EXPECT_EQ(states(), "0 null");
+
+    driver = refuse;
+    invoke(valve, openValve);
+    EXPECT_EQ(states(), "0 null");
+    EXPECT_EQ(log.Text(), "matter endpoint 1000: opening: no answer\n");
+    fault->SetValue(1);
+    EXPECT_EQ(read(valve, valveFault), "1");
+}
+
+TEST_F(Mirror, Lock) {
+    const auto current = hap::LockCurrentState();
+    startWith(service::LockMechanism, {current, hap::LockTargetState()});
+    EXPECT_EQ(read(doorLock), "null");
+    invoke(doorLock, unlockDoor);
+    EXPECT_EQ(written(), "1E=0") << "though that was the target already";
+    current->SetValue(0);
+    EXPECT_EQ(read(doorLock), "2");
+    cluster(doorLock).Told();
+
+    current->SetValue(2);
+    EXPECT_EQ(read(doorLock), "0");
+    accessory->SetReachable(false);  // one more copy
+    invoke(doorLock, lockDoor);
+    EXPECT_EQ(written(), "");
+    EXPECT_EQ(cluster(doorLock).Told(),
+              "0x0 event 0x0 {0: 0} event 0x3 {0: 0, 1: 7, 2: 0, 3: null, 4: null, 5: null}")
+        << "one alarm, then the failed operation";
+    EXPECT_EQ(log.Text(), "matter endpoint 1000: locking: hap: status -70402\n");
+}
+
+TEST_F(Mirror, Thermostat) {
+    const auto parts = thermostatOf({});
+    startWith(service::Thermostat, parts);
+    EXPECT_EQ(read(thermostat, minHeat) + " " + read(thermostat, maxHeat), "1000 3800");
+    cluster(thermostat).Write(systemMode, matter::Uint(3));
+    cluster(thermostat).Write(coolSetpoint, matter::Int(2125));
+    EXPECT_EQ(written(), "33=2 35=21.3");
+    cluster(thermostat).Write(heatSetpoint, matter::Int(2133));
+    EXPECT_EQ(written(), "");
+    EXPECT_EQ(read(thermostat, heatSetpoint) + " " + read(thermostat, coolSetpoint), "2130 2130");
+
+    parts[0]->SetValue(3);  // auto
+    parts[1]->SetValue(-400);
+    parts[3]->SetValue(2);
+    EXPECT_EQ(read(thermostat, systemMode) + " " + read(thermostat) + " " +
+                  read(thermostat, runningState),
+              "3 -27315 2");
+}
+
+TEST_F(Mirror, TheStopWaitsForTheWriteAndTakesNoMore) {
+    const auto power = hap::On();
+    startWith(service::Switch, {power});
+    slowDriver();
+    invoke(onOff, onWithTimedOff, With(0, 10, 0));
+    ASSERT_TRUE(entered.Wait(patience));
+    std::atomic<bool> stopped = false;
+    Thread stopping("stop", [&] {
+        mirror.reset();
+        stopped = true;
+    });
+    EXPECT_TRUE(kit::Eventually([&] { return cluster(onOff).Invoke(on) == "im: FAILURE"; }));
+    EXPECT_FALSE(stopped);
+    release.Set();
+    stopping.Join();
+    clock.Advance(1s);  // the cluster's timer finds nobody
+    power->SetValue(false);
+    EXPECT_EQ(calls.Text(), "25=true\n");
+}
+
+}  // namespace
+}  // namespace tarnwel::matterbridge

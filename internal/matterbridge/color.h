@@ -1,0 +1,59 @@
+#pragma once
+
+#include <memory>
+#include <optional>
+
+#include "internal/matterbridge/device.h"
+#include "matter/cluster/color_control.h"
+
+namespace tarnwel::matterbridge {
+
+// The colour of a light: hue with saturation, a colour temperature, or both.
+//
+// Matter knows which of the two a light shows, HomeKit doesn't: there it is the one that changed
+// last. So this remembers HomeKit's colour from one copy to the next.
+class lightColor {
+public:
+    // Nothing for a light that has neither.
+    static std::unique_ptr<lightColor> of(const hap::Service& service,
+                                          const std::shared_ptr<cluster::OnOff>& onOff,
+                                          Clock& clock);
+
+    lightColor(const hap::Service& service, std::shared_ptr<cluster::OnOff> onOff, Clock& clock);
+
+    bool hasHue() const { return hue != nullptr; }
+    const std::shared_ptr<cluster::ColorControl>& control() const { return colorControl; }
+
+    // What HomeKit still lacks of this colour, one characteristic each.
+    std::optional<write> hueWrite(const cluster::Color& wanted) const;
+    std::optional<write> saturationWrite(const cluster::Color& wanted) const;
+    std::optional<write> temperatureWrite(const cluster::Color& wanted) const;
+
+    void copy();
+    void wrote() { seen = snap(); }  // a change of ours says nothing about the mode
+
+private:
+    struct values {
+        double hue = 0;
+        double saturation = 0;
+        int64_t mireds = 0;
+
+        bool operator==(const values&) const = default;
+    };
+
+    values snap() const;
+    bool goesByHue(bool temperatureMode) const;
+    uint16_t bounded(int64_t mireds) const;
+    cluster::Color fromHK(bool temperatureMode) const;
+    std::function<void()> putBack(bool temperatureMode) const;
+
+    hap::CharacteristicPtr hue;  // both or neither
+    hap::CharacteristicPtr saturation;
+    hap::CharacteristicPtr temperature;  // may be missing
+    uint16_t minMireds = 140;
+    uint16_t maxMireds = 500;
+    std::shared_ptr<cluster::ColorControl> colorControl;
+    values seen;
+};
+
+}  // namespace tarnwel::matterbridge

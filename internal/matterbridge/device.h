@@ -1,0 +1,65 @@
+#pragma once
+
+#include <functional>
+#include <memory>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "base/clock.h"
+#include "homekit/hap/accessory.h"
+#include "matter/dm/node.h"
+
+namespace tarnwel::matterbridge {
+
+using clusterList = std::vector<std::shared_ptr<dm::Cluster>>;
+
+// One write to HomeKit.
+struct write {
+    hap::CharacteristicPtr to;
+    hap::Value value;
+    std::string action;  // for the log: "turning on"
+    // What Matter needs besides a copy when the driver doesn't take the value. May be missing.
+    std::function<void()> putBack = {};
+};
+
+// What a Matter controller asked of one characteristic. Called when its turn comes; gives nothing
+// when HomeKit shows it already.
+using wish = std::function<std::optional<write>()>;
+
+// Takes a wish. The lowest rank is written first, and a wish replaces a waiting one of its rank. Any
+// thread may call it, also after the device is gone: then it does nothing.
+using wishSink = std::function<void(int rank, wish)>;
+
+// One HomeKit service as a Matter device: its clusters, and how values translate in both directions.
+// It knows nothing of threads: its link makes one call at a time, those of wishes included.
+class device {
+public:
+    virtual ~device() = default;
+
+    virtual dm::DeviceType type() const = 0;
+    virtual bool joinsGroups() const { return false; }
+
+    // Gives the clusters, with callbacks that hand wishes to `want`. The clusters live longer than
+    // the device, so a callback itself must not touch it: only its wish may.
+    virtual clusterList connect(const wishSink& want) = 0;
+
+    virtual void copy() = 0;  // makes the clusters show what HomeKit does
+    // A transition is under way, which `copy` leaves alone.
+    virtual bool moving() const { return false; }
+    virtual void wrote() {}  // the driver has taken a write
+};
+
+// Each gives nothing for a service that lacks what it needs. `clock` must outlive the clusters.
+std::unique_ptr<device> newDevice(const hap::Service& service, Clock& clock);  // of any type
+std::unique_ptr<device> newPlug(const hap::Service& service, Clock& clock);
+std::unique_ptr<device> newLight(const hap::Service& service, Clock& clock);
+std::unique_ptr<device> newValve(const hap::Service& service, Clock& clock);
+std::unique_ptr<device> newLock(const hap::Service& service, Clock& clock);
+std::unique_ptr<device> newThermostat(const hap::Service& service, Clock& clock);
+
+// A characteristic's value as a number; 0 when it has none.
+int64_t whole(const hap::Characteristic& characteristic);
+double real(const hap::Characteristic& characteristic);
+
+}  // namespace tarnwel::matterbridge

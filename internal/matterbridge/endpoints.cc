@@ -1,0 +1,114 @@
+#include "internal/matterbridge/endpoints.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "base/text.h"
+#include "platform/crypto/hash.h"
+#include "platform/jsonfile/jsonfile.h"
+
+namespace tarnwel::matterbridge {
+
+namespace {
+
+constexpr std::string_view fileName = "matter-ids.json";
+constexpr uint16_t minEndpoint = 1000;
+constexpr uint16_t noEndpoint = 0xFFFF;  // means "any" in Matter
+constexpr size_t uniqueIDOctets = 16;
+
+// The helper's comparisons and made-up sensors.
+constexpr struct {
+    uint32_t first;
+    uint32_t last;
+} helperEndpoints[] = {{1001, 1049}, {1102, 1199}};
+
+// The first number from `wanted` on that a mirrored device may have.
+uint16_t nextEndpoint(uint32_t wanted) {
+    for (const auto& range : helperEndpoints) {
+        if (wanted >= range.first && wanted <= range.last) wanted = range.last + 1;
+    }
+    return static_cast<uint16_t>(std::clamp<uint32_t>(wanted, minEndpoint, noEndpoint));
+}
+
+bool isHelpers(uint16_t endpoint) {
+    return endpoint >= minEndpoint && nextEndpoint(endpoint) != endpoint;
+}
+
+// It changes with the number, so that controllers see a new device.
+std::string uniqueID(const std::string& key, uint16_t endpoint, bool retired) {
+    const auto sum = crypto::Sha256(AsBytes(retired ? Format("{}@{}", key, endpoint) : key));
+    return Hex(ByteView(sum).first(uniqueIDOctets));
+}
+
+}  // namespace
+
+void Describe(json::Fields& fields, endpointNumbers::record& ids) {
+    fields("next", ids.next);
+    fields("endpoints", ids.endpoints);
+    fields("types", ids.types, json::OmitEmpty);
+    fields("retired", ids.retired, json::OmitEmpty);
+}
+
+Result<endpointNumbers> endpointNumbers::load(const std::string& folder) {
+    std::string path = files::Join(folder, fileName);
+    record stored{.next = minEndpoint};
+    const auto text = files::Read(path);
+    if (text) {
+        const auto read = json::DecodeInto(AsText(*text), stored);
+        if (!read) return Wrap(fileName, read.error());
+    } else if (!Is(text.error(), system::ErrNotFound)) {
+        return text.error();
+    }
+    return endpointNumbers(std::move(path), stored);
+}
+
+endpointNumbers::endpointNumbers(std::string path, const record& stored)
+    : path(std::move(path)), stored(stored), now(stored) {
+    // Above every number in the file, whatever "next" says.
+    uint32_t next = now.next;
+    for (const auto& [key, endpoint] : now.endpoints)
+        next = std::max<uint32_t>(next, endpoint + 1U);
+    for (const auto& [key, endpoints] : now.retired) {
+        for (const uint16_t endpoint : endpoints) next = std::max<uint32_t>(next, endpoint + 1U);
+    }
+    now.next = nextEndpoint(next);
+}
+
+Result<endpointNumbers::identity> endpointNumbers::assign(const std::string& key,
+                                                          uint32_t deviceType, const Logf& logf) {
+    retireIfUnfit(key, deviceType, logf);
+    if (!now.endpoints.contains(key)) {
+        if (now.next == noEndpoint) return Error(Format("{}: no endpoint numbers left", fileName));
+        now.endpoints[key] = now.next;
+        now.next = nextEndpoint(now.next + 1U);
+    }
+    now.types[key] = deviceType;
+    const uint16_t endpoint = now.endpoints[key];
+    const auto retired = now.retired.find(key);
+    const bool hasRetired = retired != now.retired.end() && !retired->second.empty();
+    return identity{endpoint, uniqueID(key, endpoint, hasRetired)};
+}
+
+void endpointNumbers::retireIfUnfit(const std::string& key, uint32_t deviceType, const Logf& logf) {
+    const auto known = now.endpoints.find(key);
+    if (known == now.endpoints.end()) return;
+    const uint16_t endpoint = known->second;
+    const auto was = now.types.find(key);
+    if (isHelpers(endpoint)) {
+        logf(Format("matter: {} overlaps a helper endpoint: endpoint {} retired", key, endpoint));
+    } else if (was != now.types.end() && was->second != deviceType) {
+        logf(Format("matter: {} is now device type {:#06x}, was {:#06x}: endpoint {} retired", key,
+                    deviceType, was->second, endpoint));
+    } else {
+        return;
+    }
+    now.retired[key].push_back(endpoint);
+    now.endpoints.erase(known);
+}
+
+Result<void> endpointNumbers::save() const {
+    if (now == stored) return {};
+    return jsonfile::Save(path, now);
+}
+
+}  // namespace tarnwel::matterbridge

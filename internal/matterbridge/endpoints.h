@@ -1,0 +1,45 @@
+#pragma once
+
+#include <cstdint>
+#include <map>
+#include <string>
+#include <vector>
+
+#include "base/log.h"
+#include "base/result.h"
+
+namespace tarnwel::matterbridge {
+
+// The endpoint number of every device that was ever mirrored: "matter-ids.json". A controller knows
+// a device by its number, so none is ever given to another device, nor kept by one that has become
+// another type of device.
+class endpointNumbers {
+public:
+    struct identity {
+        uint16_t endpoint = 0;
+        std::string uniqueID;
+    };
+    struct record {
+        uint16_t next = 0;
+        std::map<std::string, uint16_t> endpoints;
+        std::map<std::string, uint32_t> types;
+        std::map<std::string, std::vector<uint16_t>> retired;  // the oldest first
+
+        bool operator==(const record&) const = default;
+    };
+
+    static Result<endpointNumbers> load(const std::string& folder);
+
+    Result<identity> assign(const std::string& key, uint32_t deviceType, const Logf& logf);
+    Result<void> save() const;  // if anything has changed
+
+private:
+    endpointNumbers(std::string path, const record& stored);
+    void retireIfUnfit(const std::string& key, uint32_t deviceType, const Logf& logf);
+
+    std::string path;
+    record stored;
+    record now;
+};
+
+}  // namespace tarnwel::matterbridge

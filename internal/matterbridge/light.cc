@@ -1,0 +1,169 @@
+// What is switched on and off: plugs, switches and lights.
+
+#include <algorithm>
+
+#include "base/text.h"
+#include "internal/matterbridge/color.h"
+#include "internal/matterbridge/device.h"
+#include "matter/cluster/level_control.h"
+
+namespace tarnwel::matterbridge {
+
+namespace {
+
+namespace characteristic = hap::characteristic;
+
+constexpr dm::DeviceType onOffPlugInUnit{0x010A, 3};
+constexpr dm::DeviceType onOffLight{0x0100, 3};
+constexpr dm::DeviceType dimmableLight{0x0101, 3};
+constexpr dm::DeviceType colorTemperatureLight{0x010C, 4};
+constexpr dm::DeviceType extendedColorLight{0x010D, 4};
+
+constexpr int maxLevel = 254;
+
+uint8_t levelOf(int percent) {
+    return static_cast<uint8_t>(std::max((percent * maxLevel + 50) / 100, 1));
+}
+
+int percentOf(uint8_t level) { return (level * 100 + maxLevel / 2) / maxLevel; }
+
+// Level and colour travel only while the light is on, in either direction.
+class switched final : public device {
+public:
+    switched(const hap::Service& service, bool isLight, Clock& clock);
+
+    dm::DeviceType type() const override;
+    bool joinsGroups() const override { return true; }
+    clusterList connect(const wishSink& want) override;
+    void copy() override;
+    bool moving() const override;
+    void wrote() override;
+
+private:
+    enum rank : uint8_t { powerRank, brightnessRank, hueRank, saturationRank, temperatureRank };
+
+    // Without a value: whatever the cluster shows when the wish's turn comes.
+    static void wantLevel(const wishSink& want, switched* self, std::optional<uint8_t> wanted);
+    static void wantColor(const wishSink& want, switched* self,
+                          std::optional<cluster::Color> wanted);
+    std::optional<write> powerWrite(bool wanted) const;
+    std::optional<write> brightnessWrite(uint8_t wanted) const;
+
+    bool isOn() const { return on->Value().TruthOr(); }
+    bool isOnInBoth() const { return isOn() && onOff->On(); }
+    int percent() const {
+        return static_cast<int>(std::clamp<int64_t>(brightness->Value().WholeOr(), 0, 100));
+    }
+
+    const bool isLight;
+    const hap::CharacteristicPtr on;
+    const hap::CharacteristicPtr brightness;  // may be missing
+    const std::shared_ptr<cluster::OnOff> onOff;
+    std::shared_ptr<cluster::LevelControl> level;  // with `brightness`
+    std::unique_ptr<lightColor> color;             // may be missing
+};
+
+switched::switched(const hap::Service& service, bool isLight, Clock& clock)
+    : isLight(isLight),
+      on(service.Char(characteristic::On)),
+      brightness(isLight ? service.Char(characteristic::Brightness) : nullptr),
+      onOff(std::make_shared<cluster::OnOff>(isOn(), clock)) {
+    if (!brightness) return;
+    level = cluster::LevelControl::New(onOff, levelOf(percent()), clock);
+    color = lightColor::of(service, onOff, clock);
+}
+
+dm::DeviceType switched::type() const {
+    if (color) return color->hasHue() ? extendedColorLight : colorTemperatureLight;
+    if (level) return dimmableLight;
+    return isLight ? onOffLight : onOffPlugInUnit;
+}
+
+clusterList switched::connect(const wishSink& want) {
+    onOff->OnChange = [want, this](bool wanted) {
+        want(powerRank, [this, wanted] { return powerWrite(wanted); });
+        if (!wanted) return;
+        // It comes on as Matter shows it.
+        wantLevel(want, this, {});
+        wantColor(want, this, {});
+    };
+    clusterList clusters = {onOff};
+    if (level) {
+        level->OnChange = [want, this](uint8_t wanted) { wantLevel(want, this, wanted); };
+        clusters.push_back(level);
+    }
+    if (color) {
+        color->control()->OnChange = [want, this](const cluster::Color& wanted) {
+            wantColor(want, this, wanted);
+        };
+        clusters.push_back(color->control());
+    }
+    return clusters;
+}
+
+void switched::wantLevel(const wishSink& want, switched* self, std::optional<uint8_t> wanted) {
+    want(brightnessRank, [self, wanted]() -> std::optional<write> {
+        if (!self->level || !self->isOnInBoth()) return {};
+        return self->brightnessWrite(wanted.value_or(self->level->Level()));
+    });
+}
+
+void switched::wantColor(const wishSink& want, switched* self,
+                         std::optional<cluster::Color> wanted) {
+    const auto wantPart = [&](rank place, auto part) {
+        want(place, [self, wanted, part]() -> std::optional<write> {
+            if (!self->color || !self->isOnInBoth()) return {};
+            return std::invoke(part, *self->color,
+                               wanted.value_or(self->color->control()->Color()));
+        });
+    };
+    wantPart(hueRank, &lightColor::hueWrite);
+    wantPart(saturationRank, &lightColor::saturationWrite);
+    wantPart(temperatureRank, &lightColor::temperatureWrite);
+}
+
+std::optional<write> switched::powerWrite(bool wanted) const {
+    if (wanted == isOn()) return {};
+    return write{on, wanted, wanted ? "turning on" : "turning off"};
+}
+
+std::optional<write> switched::brightnessWrite(uint8_t wanted) const {
+    const int target = percentOf(wanted);
+    if (target == percent()) return {};
+    const auto endTransition = [this] { level->Set(levelOf(percent())); };
+    return write{brightness, target, Format("dimming to {}%", target), endTransition};
+}
+
+void switched::copy() {
+    const bool lit = isOn();
+    // First, since switching may move the level.
+    if (lit != onOff->On()) onOff->Set(lit);
+    if (!lit) return;
+    // Compared in percent, the coarser scale: a level that a controller chose stays as it is.
+    if (level && !level->Moving() && percentOf(level->Level()) != percent()) {
+        level->Set(levelOf(percent()));
+    }
+    if (color && !color->control()->Moving()) color->copy();
+}
+
+bool switched::moving() const {
+    return (level && level->Moving()) || (color && color->control()->Moving());
+}
+
+void switched::wrote() {
+    if (color) color->wrote();
+}
+
+}  // namespace
+
+std::unique_ptr<device> newPlug(const hap::Service& service, Clock& clock) {
+    if (!service.Char(characteristic::On)) return nullptr;
+    return std::make_unique<switched>(service, false, clock);
+}
+
+std::unique_ptr<device> newLight(const hap::Service& service, Clock& clock) {
+    if (!service.Char(characteristic::On)) return nullptr;
+    return std::make_unique<switched>(service, true, clock);
+}
+
+}  // namespace tarnwel::matterbridge

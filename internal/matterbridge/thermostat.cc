@@ -1,0 +1,147 @@
+#include "matter/cluster/thermostat.h"
+
+#include <algorithm>
+#include <cmath>
+#include <limits>
+
+#include "base/text.h"
+#include "internal/matterbridge/device.h"
+
+namespace tarnwel::matterbridge {
+
+namespace {
+
+namespace characteristic = hap::characteristic;
+using cluster::SystemMode;
+
+constexpr dm::DeviceType thermostatType{0x0301, 4};
+constexpr double absoluteZero = -27315;  // in hundredths of a degree
+constexpr double tolerance = 0.05;       // half of HomeKit's step, in degrees
+
+// HomeKit's states, the same for what is wanted and for what runs. Its "auto" is not shown.
+constexpr int off = 0;
+constexpr int heat = 1;
+constexpr int cool = 2;
+
+constexpr struct {
+    int state;
+    SystemMode mode;
+    const char* word;
+    uint16_t running;  // Matter's bit for the stage
+} modes[] = {
+    {off, SystemMode::Off, "off", 0x00},
+    {heat, SystemMode::Heat, "heat", 0x01},
+    {cool, SystemMode::Cool, "cool", 0x02},
+};
+
+std::optional<int16_t> hundredths(double celsius) {
+    if (std::isnan(celsius)) return {};
+    return static_cast<int16_t>(std::clamp<double>(std::round(celsius * 100), absoluteZero,
+                                                   std::numeric_limits<int16_t>::max()));
+}
+
+struct range {
+    double min = 10;
+    double max = 38;
+};
+
+range rangeOf(const hap::Characteristic& setpoint) {
+    if (!setpoint.Min || !(setpoint.Max > setpoint.Min)) return {};
+    return {*setpoint.Min, *setpoint.Max};
+}
+
+cluster::ThermostatConfig configOf(const hap::Service& service) {
+    cluster::ThermostatConfig config;
+    auto states = service.Char(characteristic::TargetHeatingCooling)->ValidValues;
+    if (states.empty()) states = {heat, cool};
+    for (const int64_t state : states) {
+        if (state != heat && state != cool) continue;
+        (state == heat ? config.Heat : config.Cool) = true;
+        config.Modes.push_back(state == heat ? SystemMode::Heat : SystemMode::Cool);
+    }
+    const range limits = rangeOf(*service.Char(characteristic::TargetTemperature));
+    config.MinHeat = config.MinCool = hundredths(limits.min).value_or(0);
+    config.MaxHeat = config.MaxCool = hundredths(limits.max).value_or(0);
+    config.Running = service.Char(characteristic::CurrentHeatingCooling) != nullptr;
+    return config;
+}
+
+// HomeKit has one set point, which Matter shows for heating and for cooling.
+class thermostat final : public device {
+public:
+    thermostat(const hap::Service& service, const cluster::ThermostatConfig& config)
+        : mode(service.Char(characteristic::TargetHeatingCooling)),
+          temperature(service.Char(characteristic::CurrentTemperature)),
+          setpoint(service.Char(characteristic::TargetTemperature)),
+          running(service.Char(characteristic::CurrentHeatingCooling)),
+          control(cluster::NewThermostat(config)) {}
+
+    dm::DeviceType type() const override { return thermostatType; }
+    clusterList connect(const wishSink& want) override;
+    void copy() override;
+
+private:
+    enum rank : uint8_t { modeRank, setpointRank };
+
+    std::optional<write> modeWrite(SystemMode wanted) const;
+    std::optional<write> setpointWrite(int16_t wanted) const;
+
+    const hap::CharacteristicPtr mode;
+    const hap::CharacteristicPtr temperature;
+    const hap::CharacteristicPtr setpoint;
+    const hap::CharacteristicPtr running;  // may be missing
+    const std::shared_ptr<cluster::Thermostat> control;
+};
+
+clusterList thermostat::connect(const wishSink& want) {
+    control->OnMode = [want, this](SystemMode wanted) {
+        want(modeRank, [this, wanted] { return modeWrite(wanted); });
+    };
+    control->OnSetpoint = [want, this](bool, int16_t wanted) {
+        want(setpointRank, [this, wanted] { return setpointWrite(wanted); });
+    };
+    return {control};
+}
+
+std::optional<write> thermostat::modeWrite(SystemMode wanted) const {
+    for (const auto& row : modes) {
+        if (row.mode != wanted || row.state == whole(*mode)) continue;
+        return write{mode, row.state, Format("mode {}", row.word)};
+    }
+    return {};
+}
+
+std::optional<write> thermostat::setpointWrite(int16_t wanted) const {
+    const range limits = rangeOf(*setpoint);
+    const double celsius = std::clamp(std::round(wanted / 10.0) / 10, limits.min, limits.max);
+    if (std::fabs(celsius - real(*setpoint)) < tolerance) return {};
+    return write{setpoint, celsius, Format("set point {} °C", ShortestNumber(celsius))};
+}
+
+void thermostat::copy() {
+    control->SetLocalTemperature(hundredths(temperature->Value().RealOr(NAN)));
+    uint16_t stages = 0;
+    for (const auto& row : modes) {
+        if (row.state == whole(*mode)) control->SetMode(row.mode);
+        if (running && row.state == whole(*running)) stages = row.running;
+    }
+    if (const auto wanted = hundredths(real(*setpoint))) {
+        for (const bool heating : {true, false}) control->SetSetpoint(heating, *wanted);
+    }
+    control->SetRunning(stages);
+}
+
+}  // namespace
+
+std::unique_ptr<device> newThermostat(const hap::Service& service, Clock&) {
+    for (const auto needed :
+         {characteristic::TargetHeatingCooling, characteristic::CurrentTemperature,
+          characteristic::TargetTemperature}) {
+        if (!service.Char(needed)) return nullptr;
+    }
+    const auto config = configOf(service);
+    if (!config.Heat && !config.Cool) return nullptr;
+    return std::make_unique<thermostat>(service, config);
+}
+
+}  // namespace tarnwel::matterbridge
