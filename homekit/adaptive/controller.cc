@@ -32,7 +32,7 @@ std::shared_ptr<Controller> Controller::New(hap::CharacteristicPtr brightness,
                                             hap::CharacteristicPtr colorTemperature, Clock& clock) {
     const std::shared_ptr<Controller> made(
         new Controller(std::move(brightness), std::move(colorTemperature), clock));
-    // The characteristics may outlive the controller, and it holds them: no circle.
+    // Weak, since the controller owns the characteristics and they may outlive it.
     const std::weak_ptr<Controller> self = made;
     made->Supported->OnRead = [self]() -> Result<hap::Value> {
         const auto controller = self.lock();
@@ -130,8 +130,8 @@ void Controller::tellOff() {
     log("adaptive lighting: off");
 }
 
-// Home may renew the schedule just when a person chooses a colour. Whoever is telling of the one
-// then also tells of the other: so the last that Count and Saved hear is true.
+// Home may renew the schedule just when a person chooses a colour. The thread that is reporting
+// one change then reports the other too, so Count and Saved always end with the current state.
 void Controller::tell(bool save) {
     MutexLock lock(mutex);
     untold = true;

@@ -69,7 +69,7 @@ private:
     std::optional<MonoTime> notified GUARDED_BY(mutex);  // since the schedule began
     int last GUARDED_BY(mutex) = 0;                      // the value that was sent last
 
-    // What Count and Saved have still to hear, and whether a thread is telling them.
+    // The change not yet reported to Count and Saved, and whether a thread is reporting.
     bool untold GUARDED_BY(mutex) = false;
     bool unsaved GUARDED_BY(mutex) = false;
     bool telling GUARDED_BY(mutex) = false;

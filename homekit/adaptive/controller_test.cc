@@ -6,6 +6,7 @@
 #include "base/thread.h"
 #include "homekit/hap/makers.h"
 #include "tests/kit/clock.h"
+#include "tests/kit/log.h"
 #include "tests/kit/octets.h"
 
 namespace tarnwel::adaptive {
@@ -27,7 +28,7 @@ protected:
     AdaptiveLighting() {
         controller->Brightness->IID = 9;
         controller->ColorTemperature->IID = 10;
-        controller->Logf = [this](const std::string& line) { log.push_back(line); };
+        controller->Logf = log.Print();
         controller->Saved = [this](const std::optional<std::string>& text) { kept = text; };
     }
 
@@ -51,7 +52,7 @@ protected:
     const std::shared_ptr<listener> home = std::make_shared<listener>();
     const std::shared_ptr<Controller> controller =
         Controller::New(hap::Brightness(), hap::ColorTemperature(140, 380), clock);
-    std::vector<std::string> log;
+    kit::Log log;
     std::optional<std::string> kept;
 };
 
@@ -74,7 +75,7 @@ TEST_F(AdaptiveLighting, HomeSwitchesItOnAndOff) {
     EXPECT_FALSE(controller->Active());
     EXPECT_FALSE(kept);
     controller->Disable();
-    EXPECT_EQ(ListText(log),
+    EXPECT_EQ(ListText(log.Lines()),
               "[adaptive lighting: on adaptive lighting: Home renewed the schedule adaptive "
               "lighting: off]");
 }
@@ -85,11 +86,6 @@ TEST_F(AdaptiveLighting, FollowsTheCurveToItsEnd) {
     home->Heard = [&](int64_t mireds) { events += Format("{} ", mireds); };
     Queue<int> applied(100);
     controller->Apply = [&](int mireds) { applied.Offer(mireds); };
-    Signal off;
-    controller->Logf = [&](const std::string& line) {
-        log.push_back(line);
-        if (line.ends_with("off")) off.Set();
-    };
     Schedule dimmed = schedule();
     dimmed.Curve[0].Factor = dimmed.Curve[1].Factor = 0.25;
     controller->Brightness->SetValue(2);
@@ -114,8 +110,8 @@ TEST_F(AdaptiveLighting, FollowsTheCurveToItsEnd) {
 
     clock.AwaitTimer(60s);
     clock.Advance(60s);
-    ASSERT_TRUE(off.Wait(patience));
-    EXPECT_EQ(log[1], "adaptive lighting: the schedule has ended");
+    ASSERT_TRUE(log.Await("adaptive lighting: off"));
+    EXPECT_EQ(log.Lines()[1], "adaptive lighting: the schedule has ended");
     EXPECT_EQ(controller->Count->Value().WholeOr(), 0);
     EXPECT_FALSE(kept);
 }

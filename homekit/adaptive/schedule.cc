@@ -17,7 +17,7 @@ using tlv8::Items;
 
 constexpr uint8_t separator = 0;
 
-// Real numbers are singles, low octet first. Anything else counts as missing.
+// Real numbers are 32-bit floats, little-endian. Anything else counts as missing.
 std::optional<double> real(const Items& in, uint8_t type) {
     const auto value = in.GetOrEmpty(type);
     if (value.size() != 4) return {};
@@ -168,8 +168,8 @@ Result<Control> ParseControl(ByteView octets) {
 }
 
 std::optional<double> Schedule::At(Duration offset, double brightness) const {
-    // `offset` counts from where the way to the entry begins: so nothing is added up that a hostile
-    // schedule could make overflow.
+    // `offset` is relative to the start of each entry's transition: durations are subtracted and never
+    // summed, so a hostile schedule can't make them overflow.
     for (size_t i = 0; i + 1 < Curve.size(); i++) {
         const auto& entry = Curve[i];
         const auto& next = Curve[i + 1];

@@ -13,9 +13,14 @@ namespace {
 
 constexpr std::string_view pairingTlv = "application/pairing+tlv8";
 
-constexpr size_t longestHead = 64 << 10;
-constexpr size_t longestBody = 1 << 20;
-constexpr size_t longestPairing = 64 << 10;  // of those who haven't shown who they are
+// A longer body is cut and the request goes on: what was cut doesn't decode. No message of pair-setup
+// or pair-verify has more than 500 octets.
+http::Limits limitsOf(bool verified) {
+    if (verified) return {.Head = 64 << 10, .Body = 1 << 20, .CutBody = true};
+    return {.Head = 4 << 10, .Body = 2 << 10, .CutBody = true};
+}
+
+std::string withoutPort(const std::string& peer) { return peer.substr(0, peer.rfind(':')); }
 
 struct resourceRequest {
     uint64_t aid = 0;
@@ -34,7 +39,7 @@ void Describe(json::Fields& fields, resourceRequest& request) {
 }  // namespace
 
 connection::connection(Server& server, std::unique_ptr<Stream> link)
-    : server(server), link(std::move(link)) {}
+    : server(server), link(std::move(link)), address(withoutPort(this->link->Peer())) {}
 
 void connection::close() {
     out.Close();
@@ -43,9 +48,7 @@ void connection::close() {
 
 void connection::answerRequests() {
     for (;;) {
-        // A longer body is cut and the request goes on: what was cut doesn't decode.
-        const http::Limits limits{
-            .Head = longestHead, .Body = session ? longestBody : longestPairing, .CutBody = true};
+        const auto limits = limitsOf(session != nullptr);
         const auto request =
             http::ReadRequest(server.life, session ? *session : *link, buffer, limits);
         if (!request || !answer(*request)) return;
@@ -67,7 +70,7 @@ bool connection::send(int status, std::string_view type, std::string_view body) 
     return write(head("HTTP/1.1", status, type, body.size()).append(body));
 }
 
-// In parts: memory that a thread has once used stays with it while the controller is at home.
+// In parts: the allocator would keep a buffer for the whole document as long as this thread lives.
 bool connection::sendAccessories() {
     document body(server.published());
     const std::string start = head("HTTP/1.1", 200, hapJson, body.size());
@@ -114,7 +117,7 @@ bool connection::answerVerified(const http::Request& request) {
 }
 
 bool connection::pairSetup(const std::string& body) {
-    if (!server.holdsSetup(*this)) setup.reset();  // somebody else has taken the place meanwhile
+    if (!server.holdsSetup(*this)) setup.reset();  // it timed out, and another connection took over
     if (const auto refusal = server.enterSetup(*this)) {
         return sendPairing(pair::Reply(2, *refusal));
     }
@@ -132,7 +135,7 @@ bool connection::endSetup(const pair::Setup& ended, const pair::Setup::Step& las
     if (!ended.Paired()) return sent;
     const auto& id = ended.Paired()->ID;
     if (sent) {
-        server.log("hap: paired with controller " + id);
+        server.log("hap: paired with controller " + Quote(id));
     } else {
         // The controller doesn't know that it is paired, and nobody else could pair any more.
         if (const auto gone = server.Store->RemovePairing(id); !gone) logUnsaved(gone.error());
@@ -158,13 +161,13 @@ bool connection::beginSession(const pair::Keys& keys) {
         const MutexLock lock(server.mutex);
         controller = keys.Controller;
     }
-    // Who removed it a moment ago didn't see this connection among the controller's.
+    // A removal of this controller just before that line has not closed this connection.
     const auto stored = server.Store->Pairing(controller->ID);
     if (!stored || stored->PublicKey != controller->PublicKey) return false;
     if (!server.startThread("hap events", shared_from_this(), &connection::writeEvents)) {
         return false;
     }
-    server.log("hap: controller " + controller->ID + " connected");
+    server.log("hap: controller " + Quote(controller->ID) + " connected");
     return true;
 }
 

@@ -16,10 +16,9 @@
 
 namespace tarnwel::hap {
 
-// One controller's connection: plain at first, encrypted from the moment that the controller has
-// shown who it is.
+// One controller's connection: in clear and unverified at first, encrypted after pair-verify.
 //
-// One thread reads requests and answers them; from that moment a second one writes events.
+// One thread reads requests and answers them; after pair-verify a second one writes events.
 class connection : public std::enable_shared_from_this<connection> {
 public:
     static constexpr size_t maxEvents = 64;
@@ -32,6 +31,8 @@ public:
     // Changed by the first thread alone, under the server's mutex; others read them under it.
     std::optional<pair::Pairing> controller;
     std::set<key> events;  // what it subscribed to
+    // Whom it counts against: the controller, or the peer's address while it is unverified.
+    std::string_view holder() const { return controller ? controller->ID : address; }
 
     Queue<std::shared_ptr<const std::string>> out{maxEvents};  // whole event messages
 
@@ -68,6 +69,7 @@ private:
 
     Server& server;
     const std::shared_ptr<Stream> link;
+    const std::string address;  // without the port
 
     // The first thread's. The second one only writes to `session`, which is set before it starts.
     http::ReadBuffer buffer;

@@ -39,12 +39,12 @@ public:
 private:
     friend class document;
 
-    // Everything but the values is written once, since every controller reads it all whenever it
-    // comes home.
+    // The JSON text is prepared once, in pieces between the values: controllers read all of it on
+    // every connection.
     struct piece {
         std::string text;
-        Characteristic* value =
-            nullptr;  // what follows, if anything; then `text` ends with its name
+        // Whose value follows, if any; then `text` ends with `valueName`.
+        Characteristic* value = nullptr;
 
         std::string_view withoutValue() const;
     };

@@ -108,7 +108,7 @@ private:
 
     mutable Mutex mutex;  // also held while the file is written
     content file GUARDED_BY(mutex);
-    bool unsaved GUARDED_BY(mutex) = false;  // the disk may name a controller that `file` doesn't
+    bool unsaved GUARDED_BY(mutex) = false;  // the disk may still list a removed controller
     bool trying GUARDED_BY(mutex) = false;   // tryEveryMinute is at work
 
     Scope life;
@@ -149,7 +149,7 @@ Result<void> FileStore::AddPairing(const pair::Pairing& pairing) {
         next.pairings->push_back(pairing);
     }
     auto saved = replaceBy(std::move(next));
-    if (!saved) keepTrying();  // it may have failed only after the new file took the old one's name
+    if (!saved) keepTrying();  // the failure may have come after the rename
     return saved;
 }
 

@@ -1,6 +1,7 @@
 #include "homekit/hap/server.h"
 
 #include <algorithm>
+#include <map>
 #include <utility>
 
 #include "base/text.h"
@@ -15,13 +16,25 @@ namespace {
 
 constexpr size_t maxConnections = 128;
 constexpr int maxWrongCodes = 100;
-constexpr Duration longestSilence = std::chrono::minutes(10);  // of who holds the pair-setup
+constexpr Duration pairSetupIdleTimeout = std::chrono::minutes(10);
 
 std::shared_ptr<const std::string> eventText(const key& name, const Value& value) {
     std::string body = Format("{{\"characteristics\":[{{\"aid\":{},\"iid\":{}", name.aid, name.iid);
     if (fitsJson(value)) appendValue(body += valueName, value);
     body += "}]}";
     return std::make_shared<const std::string>(head("EVENT/1.0", 200, hapJson, body.size()) + body);
+}
+
+// With the number that its holder has. `connections` begins with the oldest.
+std::pair<std::shared_ptr<connection>, size_t> oldestOfLargestHolder(
+    const std::list<std::shared_ptr<connection>>& connections) {
+    std::map<std::string_view, size_t> held;
+    size_t most = 0;
+    for (const auto& one : connections) most = std::max(most, ++held[one->holder()]);
+    for (const auto& one : connections) {
+        if (held[one->holder()] == most) return {one, most};
+    }
+    return {};
 }
 
 }  // namespace
@@ -82,24 +95,33 @@ void Server::ServeConn(std::unique_ptr<Stream> link) {
     }
 }
 
-// When there is no room, the oldest who hasn't shown who he is has to go: so strangers can't lock
-// the home's own controllers out.
 bool Server::admit(const std::shared_ptr<connection>& arrived) {
     std::shared_ptr<connection> leaving;
     {
         const MutexLock lock(mutex);
         if (closed) return false;
-        if (connections.size() >= maxConnections) {
-            const auto stranger = std::find_if(connections.begin(), connections.end(),
-                                               [](const auto& one) { return !one->controller; });
-            if (stranger == connections.end()) return false;
-            leaving = *stranger;
-            connections.erase(stranger);
-        }
         connections.push_back(arrived);
+        if (connections.size() <= maxConnections) return true;
+        leaving = mostDispensable();
+        connections.remove(leaving);
     }
-    if (leaving) leaving->close();
-    return true;
+    leaving->close();
+    return leaving != arrived;
+}
+
+// The oldest connection of whoever holds the most, so that a flood displaces only itself.
+//
+// Unverified connections count by their address, and the one in pair-setup doesn't count. As anybody
+// can have many addresses, a controller loses one only while it holds more than all unverified ones
+// together. The newcomer is among those, so there always is an answer.
+std::shared_ptr<connection> Server::mostDispensable() const {
+    connectionList unverified;
+    connectionList verified;
+    for (const auto& one : connections) {
+        if (one.get() != settingUp) (one->controller ? verified : unverified).push_back(one);
+    }
+    const auto [ofController, held] = oldestOfLargestHolder(verified);
+    return held > unverified.size() ? ofController : oldestOfLargestHolder(unverified).first;
 }
 
 // The connection ends with any of its threads, also when a driver's callback throws.
@@ -119,7 +141,7 @@ void Server::retire(const std::shared_ptr<connection>& over) {
         if (settingUp == over.get()) settingUp = nullptr;
         connections.remove(over);
     }
-    over->close();  // last: whoever sees it finds the pair-setup free
+    over->close();  // last: a peer that sees the hang-up may start a pair-setup at once
 }
 
 void Server::Close() {
@@ -169,7 +191,7 @@ void Server::sendEvent(const Characteristic& characteristic, const std::optional
     int dropped = 0;
     {
         const MutexLock lock(mutex);
-        // One that was replaced by another publication is silent.
+        // A characteristic that a later publication has replaced sends nothing.
         if (offered->find(name).characteristic.get() != &characteristic) return;
         std::shared_ptr<const std::string> text;
         for (const auto& one : connections) {
@@ -206,7 +228,8 @@ std::optional<pair::Code> Server::enterSetup(const connection& by) {
     if (settingUp != &by) {
         if (Paired()) return pair::Code::Unavailable;
         if (wrongCodes >= maxWrongCodes) return pair::Code::MaxTries;
-        if (settingUp != nullptr && now - setUpAsked < longestSilence) return pair::Code::Busy;
+        if (settingUp != nullptr && now - setUpAsked < pairSetupIdleTimeout)
+            return pair::Code::Busy;
         settingUp = &by;
     }
     setUpAsked = now;

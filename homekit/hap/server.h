@@ -36,7 +36,7 @@ public:
     std::string Name;
     int Category = 2;  // 2 is a bridge, 17 a camera, 18 a doorbell
     tarnwel::Logf Logf;
-    std::function<void()> Changed;  // what the advertisement says has changed
+    std::function<void()> Changed;  // the TXT record has changed: advertise again
     std::function<Result<Bytes>(uint64_t aid, int width, int height)> Snapshot;  // a JPEG
 
     // Offers these in place of what it offered. After a failure the earlier ones stay.
@@ -68,12 +68,13 @@ private:
     void sendEvent(const Characteristic& characteristic, const std::optional<Value>& value,
                    const connection* except);
     bool admit(const std::shared_ptr<connection>& arrived);
+    std::shared_ptr<connection> mostDispensable() const REQUIRES(mutex);
     bool startThread(const char* name, const std::shared_ptr<connection>& of,
                      void (connection::*run)());
     void retire(const std::shared_ptr<connection>& over);
     void identify() const;
     bool holdsSetup(const connection& by) const;
-    // Takes the place for a pair-setup, or tells why not.
+    // Makes it the connection in pair-setup, or gives the reason to refuse it.
     std::optional<pair::Code> enterSetup(const connection& by);
     void leaveSetup(const connection& by, bool wrongCode);
     pair::Administered administer(const connection& by, const std::string& controller,
@@ -99,7 +100,7 @@ private:
     connectionList connections GUARDED_BY(mutex);  // the oldest first
     std::shared_ptr<net::TcpListener> listener GUARDED_BY(mutex);
 
-    // Only one connection at a time can be in pair-setup; one that is silent for long loses it.
+    // Only one connection at a time can be in pair-setup; after an idle timeout another may.
     const connection* settingUp GUARDED_BY(mutex) = nullptr;
     MonoTime setUpAsked GUARDED_BY(mutex);
     int wrongCodes GUARDED_BY(mutex) = 0;

@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include <cmath>
+#include <deque>
 #include <stdexcept>
 
 #include "base/thread.h"
@@ -12,6 +13,7 @@
 #include "tests/homekit/unwritable.h"
 #include "tests/kit/clock.h"
 #include "tests/kit/folder.h"
+#include "tests/kit/log.h"
 #include "tests/kit/octets.h"
 #include "tests/kit/stream.h"
 
@@ -26,8 +28,9 @@ constexpr const char* code = "031-45-154";
 // The accessory's end of a connection, which asks before it writes its nth message.
 class watchedStream final : public Stream {
 public:
-    watchedStream(std::unique_ptr<Stream> link, int nth, std::function<Result<void>()> before)
-        : link(std::move(link)), left(nth), before(std::move(before)) {}
+    watchedStream(std::unique_ptr<Stream> link, int nth, std::function<Result<void>()> before,
+                  std::string peer = "memory")
+        : link(std::move(link)), left(nth), before(std::move(before)), peer(std::move(peer)) {}
 
     Result<size_t> Read(const Context& context, std::span<uint8_t> into) override {
         return link->Read(context, into);
@@ -37,11 +40,13 @@ public:
         return link->Write(context, octets);
     }
     void Close() override { link->Close(); }
+    std::string Peer() const override { return peer; }
 
 private:
     const std::unique_ptr<Stream> link;
     std::atomic<int> left;
     const std::function<Result<void>()> before;
+    const std::string peer;
 };
 
 std::string items(std::string_view list) { return Format("{{\"characteristics\":[{}]}}", list); }
@@ -58,15 +63,12 @@ protected:
         server->SetupID = "7OSX";
         server->Name = "Lamp";
         server->Logf = [this](const std::string& line) {
-            {
-                const MutexLock lock(mutex);
-                lines.push_back(line);
-            }
+            log.Print()(line);
             if (whenLogged) whenLogged(line);
         };
         server->Changed = [this] { changes++; };
         const auto service = std::make_shared<Service>();
-        service->Type = "43";
+        service->Type = service::Lightbulb;
         service->Chars = {on, level};
         lamp->AID = 1;
         lamp->Services = {NewInfo({"Lamp", "", "", "", "", [this] { blinks++; }}), service};
@@ -80,11 +82,23 @@ protected:
         return std::move(ours);
     }
 
-    std::unique_ptr<Stream> dialWatched(int nth, std::function<Result<void>()> before) {
+    std::unique_ptr<Stream> dialWatched(int nth, std::function<Result<void>()> before,
+                                        const std::string& peer = "memory") {
         auto [ours, theirs] = kit::MemoryStream::Pair();
         server->ServeConn(
-            std::make_unique<watchedStream>(std::move(theirs), nth, std::move(before)));
+            std::make_unique<watchedStream>(std::move(theirs), nth, std::move(before), peer));
         return std::move(ours);
+    }
+
+    std::unique_ptr<Stream> dialFrom(const std::string& peer) { return dialWatched(0, {}, peer); }
+
+    // Connections that say nothing.
+    std::vector<std::unique_ptr<Stream>> crowd(int count,
+                                               const std::function<std::string(int)>& peer) {
+        std::vector<std::unique_ptr<Stream>> all;
+        all.reserve(count);
+        for (int i = 0; i < count; i++) all.push_back(dialFrom(peer(i)));
+        return all;
     }
 
     void join(Controller& phone) {
@@ -105,11 +119,6 @@ protected:
         EXPECT_EQ(put(phone, R"({"aid":1,"iid":10,"ev":true})"), "204");
     }
 
-    std::string log() {
-        const MutexLock lock(mutex);
-        return ListText(lines);
-    }
-
     kit::TemporaryFolder folder;
     kit::FakeClock clock;
     const std::shared_ptr<Store> store = *OpenFileStore(folder / "hap.json", clock);
@@ -118,8 +127,7 @@ protected:
     const CharacteristicPtr level = Brightness();  // 1.10
     std::atomic<int> changes = 0;
     std::atomic<int> blinks = 0;
-    Mutex mutex;
-    std::vector<std::string> lines GUARDED_BY(mutex);
+    kit::Log log;
     std::function<void(const std::string& line)> whenLogged;
     std::unique_ptr<Server> server = std::make_unique<Server>(store, clock);
 };
@@ -139,10 +147,10 @@ TEST_F(HapServer, OnlyPairedControllersAreServed) {
     EXPECT_EQ(phone.Ask("POST", "/pair-verify"), "400");
     EXPECT_EQ(phone.Ask("GET", "/nothing"), "404");
     EXPECT_EQ(changes, 2) << "the first accessories, and the pairing";
-    EXPECT_EQ(
-        log(),
-        "[hap: pair setup with a wrong code hap: paired with controller phone hap: controller "
-        "phone connected]");
+    EXPECT_EQ(log.Text(),
+              "hap: pair setup with a wrong code\n"
+              "hap: paired with controller \"phone\"\n"
+              "hap: controller \"phone\" connected\n");
 }
 
 TEST_F(HapServer, Advertisement) {
@@ -174,10 +182,11 @@ TEST_F(HapServer, MessagesHaveNoOtherHeaders) {
     EXPECT_EQ(answer("POST /identify?x HTTP/1.1\r\n\r\n"),
               "HTTP/1.1 204 No Content\r\nContent-Length: 0\r\n\r\n");
     EXPECT_EQ(
-        answer("GET / HTTP/1.1\r\nX: " + std::string(60 << 10, 'x') + "\r\n\r\n"),
+        answer("GET / HTTP/1.1\r\nX: " + std::string(3 << 10, 'x') + "\r\n\r\n"),
         "HTTP/1.1 470 Connection Authorization Required\r\n"
         "Content-Type: application/hap+json\r\nContent-Length: 17\r\n\r\n{\"status\":-70401}");
-    EXPECT_EQ(answer("GET / HTTP/1.1\r\nX: " + std::string(65 << 10, 'x')), "end of input");
+    EXPECT_EQ(answer("GET / HTTP/1.1\r\nX: " + std::string(5 << 10, 'x') + "\r\n\r\n"),
+              "end of input");
 }
 
 TEST_F(HapServer, ALongBodyIsCutAndTheConnectionGoesOn) {
@@ -287,7 +296,7 @@ TEST_F(HapServer, APairingThatIsNotSavedOrNotToldDoesNotCount) {
         const homekit::Unwritable obstacle(folder / "hap.json");
         phone.Connect(dial());
         EXPECT_EQ(phone.PairSetup(code), "6: 4");
-        EXPECT_NE(log().find("hap: saving the pairings: "), std::string::npos);
+        EXPECT_TRUE(log.Has("hap: saving the pairings: "));
     }
     phone.Connect(dialWatched(3, [] { return Error(ErrClosed); }));
     EXPECT_EQ(phone.PairSetup(code), "closed");
@@ -387,7 +396,7 @@ TEST_F(HapServer, ADriverThatThrowsCostsOneConnection) {
     Controller phone("phone");
     pairAndJoin(phone);
     EXPECT_EQ(put(phone, R"({"aid":1,"iid":9,"value":true})"), "closed");
-    EXPECT_NE(log().find("hap: crashed: no such lamp"), std::string::npos);
+    EXPECT_TRUE(log.Has("hap: crashed: no such lamp"));
     join(phone);
 }
 
@@ -409,7 +418,7 @@ TEST_F(HapServer, Pictures) {
         {R"({"aid":"1"})", R"(400 {"status":-70410})"},
     };
     for (const auto& c : cases) EXPECT_EQ(phone.Ask("POST", "/resource", c.request), c.want);
-    EXPECT_NE(log().find("hap: snapshot for 2: camera: asleep"), std::string::npos);
+    EXPECT_TRUE(log.Has("hap: snapshot for 2: camera: asleep"));
 }
 
 TEST_F(HapServer, EveryoneButTheWriterHearsOfAWrite) {
@@ -442,7 +451,7 @@ TEST_F(HapServer, RemovedControllersAreCutOff) {
     EXPECT_EQ(phone.Remove("phone"), "ok") << "its own answer still leaves";
     EXPECT_EQ(phone.Ask("GET", "/accessories"), "closed");
     EXPECT_EQ(tablet.Ask("GET", "/accessories"), "closed") << "no administrator is left";
-    EXPECT_TRUE(log().ends_with("hap: unpaired]"));
+    EXPECT_TRUE(log.Text().ends_with("hap: unpaired\n"));
     EXPECT_EQ(changes, before + 1);
     pairAndJoin(tablet);
 }
@@ -493,22 +502,85 @@ TEST_F(HapServer, AdministratorsWhoRemoveEachOtherLeaveOne) {
 TEST_F(HapServer, ASilentReaderLosesEventsAndDelaysNobody) {
     Controller phone("phone");
     pairAndListen(phone);
-    for (int i = 0; i < 100'000 && log().find("dropped") == std::string::npos; i++) {
+    for (int i = 0; i < 100'000 && !log.Has("dropped"); i++) {
         level->SetValue(i % 100);
     }
-    EXPECT_NE(log().find("hap: event for 1.10 dropped: the controller is not reading"),
-              std::string::npos);
+    EXPECT_TRUE(log.Has("hap: event for 1.10 dropped: the controller is not reading"));
 }
 
 TEST_F(HapServer, StrangersMakeRoom) {
     Controller phone("phone");
     pairAndJoin(phone);
-    std::vector<std::unique_ptr<Stream>> strangers;
-    for (int i = 0; i < 150; i++) strangers.push_back(dial());
+    const auto strangers = crowd(150, [](int) { return "memory"; });
     uint8_t octet = 0;
     EXPECT_EQ(kit::Show(strangers.front()->Read(phone.Life(), {&octet, 1})), "end of input");
     EXPECT_EQ(phone.Ask("PUT", "/prepare"), R"(200 {"status":0})");
     join(phone);
+}
+
+TEST_F(HapServer, APairSetupKeepsItsPlace) {
+    Controller phone("phone");
+    phone.Connect(dial());
+    ASSERT_EQ(phone.Exchange("/pair-setup", kit::FromHex("000100 060101")).Byte(6), 2);
+    const auto strangers = crowd(200, [](int) { return "memory"; });  // while the code is typed
+    EXPECT_EQ(phone.Exchange("/pair-setup", kit::FromHex("060103 030107")).Byte(6), 4);
+}
+
+TEST_F(HapServer, AFloodMakesRoomAtItsOwnAddress) {
+    Controller phone("phone");
+    pairAndJoin(phone);
+    phone.Connect(dialFrom("[fd00::7]:50000"));
+    const auto flood = crowd(300, [](int i) { return Format("[fd00::66]:{}", 40000 + i); });
+    EXPECT_EQ(phone.PairVerify(), "ok");
+}
+
+TEST_F(HapServer, OneControllerCannotHoldAllPlaces) {
+    Controller phone("phone");
+    pairAndJoin(phone);
+    Controller guest("guest");
+    ASSERT_EQ(phone.Admit(guest, false), "ok");
+    std::deque<Controller> copies;
+    for (int i = 0; i < 130; i++) {
+        auto& copy = copies.emplace_back("guest");
+        copy.Connect(dialFrom(Format("10.0.0.{}:1", i)));
+        ASSERT_EQ(copy.PairVerify(), "ok") << i;
+        ASSERT_EQ(copy.Ask("PUT", "/prepare"), R"(200 {"status":0})");
+    }
+    EXPECT_EQ(copies.front().Ask("PUT", "/prepare"), "closed");
+    EXPECT_EQ(phone.Ask("PUT", "/prepare"), R"(200 {"status":0})");
+    join(phone);
+}
+
+// All phones and hubs of one person have the same pairing id, and anybody can have many addresses.
+TEST_F(HapServer, StrangersFromManyAddressesDisplaceNoController) {
+    std::deque<Controller> devices;
+    pairAndJoin(devices.emplace_back("owner"));
+    for (int i = 0; i < 5; i++) join(devices.emplace_back("owner"));
+    ASSERT_EQ(devices.back().Ask("GET", "/nothing"), "404");
+    const auto strangers = crowd(200, [](int i) { return Format("[fd00::{}]:1", i); });
+    for (auto& one : devices) EXPECT_EQ(one.Ask("PUT", "/prepare"), R"(200 {"status":0})");
+}
+
+TEST_F(HapServer, AnUnverifiedBodyIsCutAfterAFewKilobytes) {
+    Controller phone("phone");
+    phone.Connect(dial());
+    Bytes message(8 << 10);  // empty items, each of which would take memory
+    Append(message, tlv8::Encode({tlv8::Byte(6, 1), {3, phone.PublicKey()}}));
+    EXPECT_EQ(Hex(tlv8::Encode(phone.Exchange("/pair-verify", message))), "060102070101");
+}
+
+TEST_F(HapServer, AControllersIdIsShortTextAndQuotedInTheLog) {
+    const std::string unfit[] = {std::string(257, 'x'), "caf\xE9"};
+    for (const auto& id : unfit) {
+        Controller odd(id);
+        odd.Connect(dial());
+        EXPECT_EQ(odd.PairSetup(code), "6: 2");
+    }
+    Controller phone("a\nhap: unpaired");
+    pairAndJoin(phone);
+    for (const auto& id : unfit) EXPECT_EQ(phone.Admit(Controller(id), false), "2: 1");
+    EXPECT_EQ(phone.Admit(Controller(std::string(256, 'x')), false), "ok");
+    EXPECT_EQ(log.Lines().at(0), R"(hap: paired with controller "a\nhap: unpaired")");
 }
 
 TEST_F(HapServer, GoesOnWithoutThreads) {
@@ -518,7 +590,7 @@ TEST_F(HapServer, GoesOnWithoutThreads) {
     uint8_t octet = 0;
     const Scope patience(Context::Root(clock));
     EXPECT_EQ(kit::Show(link->Read(patience, {&octet, 1})), "end of input");
-    EXPECT_NE(log().find("hap: no thread for a connection"), std::string::npos);
+    EXPECT_TRUE(log.Has("hap: no thread for a connection"));
     Controller phone("phone");
     pairAndJoin(phone);
 }
@@ -594,6 +666,24 @@ TEST_F(HapServer, RefusesWrongAccessories) {
         EXPECT_EQ(kit::Show(server->SetAccessories(c.accessories)), c.want);
     }
     EXPECT_EQ(server->ConfigNumber(), 1);
+}
+
+TEST_F(HapServer, WaitOutlastsADriversCallback) {
+    Controller phone("phone");
+    pairAndJoin(phone);
+    Signal writing;
+    std::atomic<bool> done = false;
+    on->OnWrite = [&](const Value&) -> Result<void> {
+        writing.Set();
+        std::this_thread::sleep_for(50ms);
+        done = true;
+        return {};
+    };
+    const Thread asking("phone", [&] { put(phone, R"({"aid":1,"iid":9,"value":true})"); });
+    ASSERT_TRUE(writing.Wait(phone.Life()));
+    server->Close();
+    server->Wait();
+    EXPECT_TRUE(done);
 }
 
 TEST_F(HapServer, CloseEndsConnections) {

@@ -11,7 +11,7 @@ namespace tarnwel::hap {
 
 inline constexpr std::string_view hapJson = "application/hap+json";
 
-// What stands before a body: no header but its length, and its type unless it is empty.
+// The status line and headers: Content-Length, and Content-Type unless the body is empty.
 std::string head(std::string_view protocol, int status, std::string_view type, size_t length);
 
 Value fromJson(const json::Value& value);  // lists and objects become nothing
@@ -23,7 +23,7 @@ void addFormat(json::Value& to, const Characteristic& characteristic);
 void addValue(json::Value& to, const Value& value);
 void addUnit(json::Value& to, const Characteristic& characteristic);  // and the bounds
 
-// The same for those who write the text themselves: the name, unless the value is left out.
+// For JSON that is written by hand: where fitsJson holds, append valueName and then the value.
 inline constexpr std::string_view valueName = ",\"value\":";
 bool fitsJson(const Value& value);
 void appendValue(std::string& to, const Value& value);

@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "base/text.h"
+
 namespace tarnwel::pair {
 
 std::optional<crypto::Key25519> keyOf(const tlv8::Items& message) {
@@ -14,6 +16,11 @@ std::optional<crypto::Key25519> keyOf(const tlv8::Items& message) {
 
 std::string identifierOf(const tlv8::Items& message) {
     return std::string(AsText(message.GetOrEmpty(Identifier)));
+}
+
+bool isValidID(std::string_view id) {
+    constexpr size_t maxLength = 256;
+    return !id.empty() && id.size() <= maxLength && IsUtf8(id);
 }
 
 Result<tlv8::Items> openInner(const tlv8::Items& message, const secure::SessionKey& key,

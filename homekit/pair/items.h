@@ -12,6 +12,8 @@ namespace tarnwel::pair {
 
 std::optional<crypto::Key25519> keyOf(const tlv8::Items& message);  // when it has 32 octets
 std::string identifierOf(const tlv8::Items& message);
+// Whether a controller may be stored under this id: 1 to 256 octets of UTF-8.
+bool isValidID(std::string_view id);
 // The items that the message carries encrypted.
 Result<tlv8::Items> openInner(const tlv8::Items& message, const secure::SessionKey& key,
                               std::string_view label);

@@ -58,7 +58,7 @@ enum class Code : uint8_t {
     Busy = 7,
 };
 
-// The answer that something failed.
+// An error response.
 Bytes Reply(uint8_t state, Code code);
 
 struct Administered {

@@ -19,7 +19,7 @@ Administered add(Store& store, const tlv8::Items& request) {
     const std::string id = identifierOf(request);
     const auto key = keyOf(request);
     const int rights = request.Byte(Rights);
-    if (id.empty() || !key || rights < 0) return refuse(Code::Generic);
+    if (!isValidID(id) || !key || rights < 0) return refuse(Code::Generic);
     const auto known = store.Pairing(id);
     if (known && known->PublicKey != *key) return refuse(Code::Generic);
     if (const auto stored = store.AddPairing({id, *key, rights == 1}); !stored) {
@@ -40,7 +40,7 @@ Administered remove(Store& store, const tlv8::Items& request) {
     }
     removed.push_back(id);
 
-    Result<void> saved;  // the last save makes up for those before
+    Result<void> saved;  // each save writes the whole list, so only the last one counts
     for (const auto& one : removed) saved = store.RemovePairing(one);
     if (!saved) return {Reply(2, Code::Generic), std::move(removed), saved.error()};
     return {done(), std::move(removed)};

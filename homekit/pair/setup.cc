@@ -54,14 +54,14 @@ Setup::Step Setup::prove(const tlv8::Items& request) {
     return {tlv8::Encode({tlv8::Byte(State, state), {Proof, *proof}}), false};
 }
 
-// Both sides show their long-term keys, each signed together with a key that only the two have.
+// Both sides send their long-term public keys, signed together with a key from the SRP secret.
 Setup::Step Setup::exchange(const tlv8::Items& request) {
     const auto inner = openInner(request, key, "PS-Msg05");
     if (!inner) return refuse(6, Code::Authentication);
 
     const std::string controller = identifierOf(*inner);
     const auto controllerKey = keyOf(*inner);
-    if (controller.empty() || !controllerKey) return refuse(6, Code::Authentication);
+    if (!isValidID(controller) || !controllerKey) return refuse(6, Code::Authentication);
     const auto controllerShare =
         secure::Key(session->SessionKey(), "Pair-Setup-Controller-Sign-Salt",
                     "Pair-Setup-Controller-Sign-Info");

@@ -19,7 +19,7 @@ public:
 
     struct Step {
         Bytes Answer;
-        bool Finished = false;                 // well or not: this object is of no more use
+        bool Finished = false;                 // in success or failure; make a new one
         std::optional<Error> StoreError = {};  // why the pairing was not kept, for the log
     };
     Step Handle(ByteView request);

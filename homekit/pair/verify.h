@@ -8,7 +8,7 @@
 
 namespace tarnwel::pair {
 
-// What a proven connection goes on with.
+// The result of a successful pair-verify.
 struct Keys {
     secure::SessionKey Read;   // opens what the controller sends
     secure::SessionKey Write;  // seals what we send
@@ -24,7 +24,7 @@ struct Directions {
 };
 Directions SessionKeys(ByteView shared);
 
-// One pair-verify: the four messages by which a controller that is paired shows who it is. Used by
+// One pair-verify: the four messages by which a paired controller authenticates itself. Used by
 // one thread.
 class Verify {
 public:

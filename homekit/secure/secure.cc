@@ -12,7 +12,7 @@ namespace {
 
 constexpr size_t maxFrameSize = 1024;
 constexpr size_t tagLength = 16;
-constexpr size_t longestFrame = 2 + maxFrameSize + tagLength;
+constexpr size_t maxSealedFrame = 2 + maxFrameSize + tagLength;
 
 using nonce = std::array<uint8_t, 12>;
 
@@ -90,7 +90,7 @@ Result<void> Conn::Write(const Context& context, ByteView octets) {
 }
 
 Result<void> Conn::WriteParts(const Context& context, const std::function<ByteView()>& next) {
-    constexpr size_t atOnce = 12 * longestFrame;
+    constexpr size_t atOnce = 12 * maxSealedFrame;
     const MutexLock lock(writing);
     Bytes plain;
     Bytes frames;

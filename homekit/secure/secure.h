@@ -13,7 +13,7 @@ namespace tarnwel::secure {
 
 inline constexpr ErrorKind ErrBadFrame{"secure: bad frame"};
 
-// Octets of which no copy stays in memory.
+// Key material, wiped from memory when it goes.
 struct Secret : std::array<uint8_t, 32> {
     Secret() : array() {}
     Secret(const std::array<uint8_t, 32>& octets) : array(octets) {}  // NOLINT
@@ -37,7 +37,7 @@ std::array<uint8_t, 12> Nonce(uint64_t frame);
 //
 //     | length, 2 octets, low first | up to 1024 octets, encrypted | tag, 16 octets |
 //
-// One thread reads; any number may write, and no message gets into another.
+// One thread reads; any number may write, and their messages never interleave.
 class Conn final : public Stream {
 public:
     Conn(std::shared_ptr<Stream> link, const SessionKey& readKey, const SessionKey& writeKey);
