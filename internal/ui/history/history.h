@@ -72,9 +72,9 @@ struct Saved {
     struct Run {
         int Timer = 0;
         WallTime Start;
-        WallTime End;
+        std::optional<WallTime> End;
         WallTime Deadline;
-        std::string Ended;  // empty while it runs
+        std::string Ended;  // how; like End, missing while it runs
     };
 
     WallTime Since;

@@ -28,7 +28,7 @@ std::optional<Figures> figuresOf(const std::array<double, 8>& saved) {
 }
 
 std::optional<RunState> stateOf(const Saved::Run& run) {
-    if (run.End == WallTime{}) {
+    if (run.End.value_or(WallTime{}) == WallTime{}) {
         return run.Ended.empty() ? std::optional(RunState::Running) : std::nullopt;
     }
     for (const auto state : {RunState::Finished, RunState::Stopped, RunState::Restarted}) {
@@ -74,8 +74,10 @@ Saved History::Save(WallTime now) const {
                                  figures.CPU, figures.Wall});
     }
     for (const auto& run : events.Runs) {
-        saved.Runs.push_back({run.Timer, run.Start, run.End, run.Deadline,
-                              std::string(run.IsOpen() ? "" : NameOf(run.State))});
+        saved.Runs.push_back({.Timer = run.Timer, .Start = run.Start, .Deadline = run.Deadline});
+        if (run.IsOpen()) continue;
+        saved.Runs.back().End = run.End;
+        saved.Runs.back().Ended = NameOf(run.State);
     }
     return saved;
 }
@@ -108,7 +110,7 @@ void History::restoreRuns(const Saved& saved, WallTime now) {
             runs[earlier->second].State = RunState::Restarted;
             earlier->second = runs.size();
         }
-        runs.push_back({run.Timer, "", run.Start, run.End, run.Deadline, *state});
+        runs.push_back({run.Timer, "", run.Start, run.End.value_or(WallTime{}), run.Deadline, *state});
     }
 }
 

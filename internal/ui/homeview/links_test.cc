@@ -21,12 +21,12 @@ TEST(SettingsLinks, LeadToADeviceOnlyWhenNoOtherFits) {
     page.Config.SettingsPage = [](const std::string&, const std::string& model) { return model; };
 
     const std::pair<cards::DeviceRef, const char*> cases[] = {
-        {{"plug:a/1"}, "/device/plug%3Aa%2F1"},
+        {{"plug:a/1"}, "/device/plug:a%2F1"},
         {{"plug:9", "Fan", "Acme"}, ""},
-        {{"", " lamp ", "ACME", "p2"}, "/device/plug%3A2"},
+        {{"", " lamp ", "ACME", "p2"}, "/device/plug:2"},
         {{"", "Lamp", "Acme"}, ""},
-        {{"", "Fan", "Acme", "another model"}, "/device/plug%3A3"},
-        {{"", "Renamed", "Acme", "P1"}, "/device/plug%3Aa%2F1"},
+        {{"", "Fan", "Acme", "another model"}, "/device/plug:3"},
+        {{"", "Renamed", "Acme", "P1"}, "/device/plug:a%2F1"},
         {{"", "Renamed", "Acme", "P2"}, ""},
         {{"", " Front Door "}, "/camera/1"},
         {{"", "", "", "/files/doors.json"}, "/files/doors.json"},
