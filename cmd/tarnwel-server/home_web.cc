@@ -128,7 +128,12 @@ Result<undo> homeServer::servePage() {
         std::make_shared<http::Server>(root, handler, http::ServerOptions{.Logf = logf});
     web->Listen(std::move(listener));
     logf(news);
-    return undo([web] { web->Close(); });
+    const auto endGraphs =
+        runBeside("graphs", [this](const Context& context) { page->Run(context); });
+    return undo([web, endGraphs] {
+        web->Close();
+        endGraphs();  // last, so that it saves what the last request brought
+    });
 }
 
 }  // namespace tarnwel

@@ -12,7 +12,6 @@ namespace {
 
 using namespace std::chrono_literals;
 
-constexpr int failsUntilNoResponse = 3;
 constexpr Duration crashPauses[] = {10s, 30s, 60s, 300s};  // the last one again and again
 constexpr auto stopTimeout = 15s;
 constexpr size_t maxLine = 300;
@@ -113,11 +112,11 @@ void Driver::Report(const Result<void>& outcome) {
     } else {
         status.LastFail = at;
         status.Err = oneLine(outcome.error().Text());
-        const bool gone = ++status.Fails >= failsUntilNoResponse;
+        const bool gone = ++status.Fails >= FailsUntilNoResponse;
         if (gone && status.State != State::NoResponse) {
             down = true;
             news = Format("{} polls failed; No Response in Home until it answers",
-                          failsUntilNoResponse);
+                          FailsUntilNoResponse);
         }
         status.State = gone ? State::NoResponse : State::Failing;
     }

@@ -8,6 +8,8 @@
 
 namespace tarnwel::health {
 
+inline constexpr int FailsUntilNoResponse = 3;
+
 enum class State : uint8_t {
     Starting,
     OK,

@@ -5,6 +5,8 @@
 #include <string>
 #include <vector>
 
+#include "internal/health/status.h"
+
 // What the program tells the web page about itself.
 namespace tarnwel::ui {
 
@@ -44,6 +46,7 @@ struct BridgeStatus {
     std::vector<Device> Devices;
     std::vector<Camera> Cameras;
     std::vector<Child> Children;
+    std::vector<health::Status> Drivers;
 };
 
 struct Status {

@@ -1,5 +1,7 @@
 #include "platform/html/html.h"
 
+#include <algorithm>
+
 #include "base/percent.h"
 
 namespace tarnwel::html {
@@ -15,20 +17,28 @@ Markup& Markup::operator+=(const Markup& more) {
     return *this;
 }
 
+void AppendEscaped(std::string& to, std::string_view text) {
+    size_t copied = 0;  // harmless characters go over in runs
+    for (size_t i = 0; i < text.size(); i++) {
+        std::string_view escaped;
+        switch (text[i]) {
+            case '&': escaped = "&amp;"; break;
+            case '<': escaped = "&lt;"; break;
+            case '>': escaped = "&gt;"; break;
+            case '"': escaped = "&#34;"; break;
+            case '\'': escaped = "&#39;"; break;
+            case '\0': escaped = "\uFFFD"; break;
+            default: continue;
+        }
+        to.append(text.substr(copied, i - copied)).append(escaped);
+        copied = i + 1;
+    }
+    to += text.substr(copied);
+}
+
 std::string Escape(std::string_view text) {
     std::string escaped;
-    escaped.reserve(text.size());
-    for (const char c : text) {
-        switch (c) {
-            case '&': escaped += "&amp;"; break;
-            case '<': escaped += "&lt;"; break;
-            case '>': escaped += "&gt;"; break;
-            case '"': escaped += "&#34;"; break;
-            case '\'': escaped += "&#39;"; break;
-            case '\0': escaped += "\uFFFD"; break;
-            default: escaped += c;
-        }
-    }
+    AppendEscaped(escaped, text);
     return escaped;
 }
 
@@ -44,6 +54,12 @@ bool isSafeAddress(std::string_view address) {
     return name == "http" || name == "https" || name == "mailto";
 }
 
+// Many times faster than find_first_of, which makes a call for each character.
+size_t findBrace(std::string_view pattern) {
+    const size_t opening = pattern.find('{');
+    return std::min(opening, pattern.substr(0, opening).find('}'));
+}
+
 }  // namespace
 
 void value::AppendTo(std::string& page, place where) const {
@@ -51,18 +67,22 @@ void value::AppendTo(std::string& page, place where) const {
         page += markup->Text();
         return;
     }
-    const auto text = formatList("{}", &plain, 1);
+    const bool isText = plain.What == FormatValue::Kind::Text;
+    const auto formatted = isText ? std::string() : formatList("{}", &plain, 1);
+    const std::string_view text = isText ? plain.Text : formatted;
     if (where == place::Query) {
         page += PercentEncode(text);
+    } else if (where == place::Address && !isSafeAddress(text)) {
+        page += '#';
     } else {
-        page += where == place::Address && !isSafeAddress(text) ? "#" : Escape(text);
+        AppendEscaped(page, text);
     }
 }
 
 Markup fill(std::string_view pattern, const place* places, const value* values) {
     std::string page;
     page.reserve(pattern.size() * 2);
-    for (size_t brace; (brace = pattern.find_first_of("{}")) != pattern.npos;) {
+    for (size_t brace; (brace = findBrace(pattern)) != pattern.npos;) {
         page += pattern.substr(0, brace);
         if (pattern.substr(brace).starts_with("{}")) {
             values++->AppendTo(page, *places++);
@@ -71,7 +91,8 @@ Markup fill(std::string_view pattern, const place* places, const value* values) 
         }
         pattern.remove_prefix(brace + 2);
     }
-    return Markup::Trusted(page.append(pattern));
+    page += pattern;
+    return Markup::Trusted(std::move(page));
 }
 
 }  // namespace tarnwel::html

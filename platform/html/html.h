@@ -31,6 +31,7 @@ public:
     static Markup Trusted(std::string text);
 
     const std::string& Text() const { return text; }
+    std::string Release() && { return std::move(text); }  // the same without a copy
     bool IsEmpty() const { return text.empty(); }
     Markup& operator+=(const Markup& more);
 
@@ -40,6 +41,7 @@ private:
 
 // For texts and for attributes in quotes.
 std::string Escape(std::string_view text);
+void AppendEscaped(std::string& to, std::string_view text);
 
 class value {
 public:

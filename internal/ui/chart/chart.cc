@@ -54,8 +54,7 @@ std::string SpanName(Duration span) {
 }
 
 void Append(Markup& page, const std::vector<Rect>& rects) {
-    std::string text;
-    text.reserve(rects.size() * 128);
+    auto text = std::move(page).Release();
     const auto number = [&](std::string_view attribute, double value) {
         if (value == 0) return;  // as without it
         text += attribute;
@@ -72,10 +71,11 @@ void Append(Markup& page, const std::vector<Rect>& rects) {
         if (rect.Title.empty()) {
             text += "/>";
         } else {
-            text.append("><title>").append(html::Escape(rect.Title)).append("</title></rect>");
+            html::AppendEscaped(text += "><title>", rect.Title);
+            text += "</title></rect>";
         }
     }
-    page += Markup::Trusted(std::move(text));
+    page = Markup::Trusted(std::move(text));
 }
 
 void Append(Markup& page, const std::vector<Path>& paths) {

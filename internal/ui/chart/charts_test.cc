@@ -62,14 +62,29 @@ TEST(Period, LiesOnWholeStepsOfUTC) {
 
 TEST(Chart, SaysNumbers) {
     const std::pair<std::string, const char*> cases[] = {
-        {Num(5), "5"},           {Num(76.5), "76.5"},       {Num(0.04), "0"},
-        {Num(9.96), "10"},       {Num(0.25), "0.2"},        {Num(0.15), "0.1"},
-        {Num(-3.25), "-3.2"},    {Num(1e10), "10000000000"}, {Pct(0.001), "0%"},
-        {Pct(0.05), "0.05%"},    {Pct(0.5), "0.5%"},        {Pct(0.999), "1%"},
-        {Pct(9.96), "10%"},      {Pct(12.5), "12%"},        {Num(NiceTop(0.4)), "1"},
-        {Num(NiceTop(2)), "2"},  {Num(NiceTop(2.1)), "2.5"}, {Num(NiceTop(700)), "1000"},
-        {SpanWords(24h), "a day"}, {SpanWords(25h), "25 hours"}, {SpanName(1h), "the last hour"},
-        {SpanName(24h), "the day"}, {SpanName(72h), "the last 3 days"},
+        {Num(5), "5"},
+        {Num(76.5), "76.5"},
+        {Num(0.04), "0"},
+        {Num(9.96), "10"},
+        {Num(0.25), "0.2"},
+        {Num(0.15), "0.1"},
+        {Num(-3.25), "-3.2"},
+        {Num(1e10), "10000000000"},
+        {Pct(0.001), "0%"},
+        {Pct(0.05), "0.05%"},
+        {Pct(0.5), "0.5%"},
+        {Pct(0.999), "1%"},
+        {Pct(9.96), "10%"},
+        {Pct(12.5), "12%"},
+        {Num(NiceTop(0.4)), "1"},
+        {Num(NiceTop(2)), "2"},
+        {Num(NiceTop(2.1)), "2.5"},
+        {Num(NiceTop(700)), "1000"},
+        {SpanWords(24h), "a day"},
+        {SpanWords(25h), "25 hours"},
+        {SpanName(1h), "the last hour"},
+        {SpanName(24h), "the day"},
+        {SpanName(72h), "the last 3 days"},
     };
     for (const auto& [text, want] : cases) EXPECT_EQ(text, want);
 }
@@ -145,16 +160,19 @@ fire 981.3,0 4x10 Alert 1 fired at 12:00:00)");
 TEST_F(Events, AreListedNewestFirstWithRunsThatNoSampleSaw) {
     Helper.State.Timers[2].Started = noon - 11min + 1s;
     Helper.State.Timers[2].Ended = noon - 5min;
-    Helper.State.Timers[4] = {.Seconds = 9, .Started = noon - 3s, .Ended = noon - 1s, .Stopped = true};
+    Helper.State.Timers[4] = {
+        .Seconds = 9, .Started = noon - 3s, .Ended = noon - 1s, .Stopped = true};
     EXPECT_EQ(JoinTexts(RanList(All, noon - 1h, noon, Helper), "; ",
                         [](const Ran& ran) {
-                            return Format("{} {} {}/{}", ran.Label, NameOf(ran.How), ran.For, ran.Wait);
+                            return Format("{} {} {}/{}", ran.Label, NameOf(ran.How), ran.For,
+                                          ran.Wait);
                         }),
               "Timer 4 stopped 2s/9s; Porch finished 6m0s/6m0s; Saved label restarted 3s/29m0s; "
               "Timer 7 running 4m10s/2h4m10s");
-    EXPECT_EQ(JoinTexts(FiredList(All, noon - 1h, Helper), "; ",
-                        [](const Fired& fired) { return Format("{} {}", fired.Message, fired.Now); }),
-              "Saved message true; Old false");
+    EXPECT_EQ(
+        JoinTexts(FiredList(All, noon - 1h, Helper), "; ",
+                  [](const Fired& fired) { return Format("{} {}", fired.Message, fired.Now); }),
+        "Saved message true; Old false");
 }
 
 TEST(Chart, EscapesItsTooltips) {

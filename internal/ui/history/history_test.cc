@@ -110,8 +110,8 @@ TEST(History, TellsHowRunsEnd) {
 }
 
 TEST(History, BelievesTheStartOfARunThatChanceMadeLonger) {
-    for (const auto& [random, want] : {std::pair(30, "1: -20 to 60 running"),
-                                       std::pair(10, "1: 0 to 60 running")}) {
+    for (const auto& [random, want] :
+         {std::pair(30, "1: -20 to 60 running"), std::pair(10, "1: 0 to 60 running")}) {
         History history(1h);
         auto helper = timerUntil(60);
         helper.State.Timers[1] = {
@@ -167,9 +167,14 @@ TEST(History, GoesOnAfterARestartWithAShorterWindow) {
 TEST(History, LeavesOutWhatIsUnsoundInASavedOne) {
     constexpr double minute = 29870640;  // noon
     const std::array<double, 8> unsound[] = {
-        {minute, 0, 0, 2.5},          {minute, -1},      {minute, 0, 2147483648.0},
-        {minute, 0, 0, 0, 0, 0x1p53}, {minute + 0.5},    {minute, 0, 0, 0, 0, 0, -1},
-        {minute + 60},                {minute - 60, 1},
+        {minute, 0, 0, 2.5},
+        {minute, -1},
+        {minute, 0, 2147483648.0},
+        {minute, 0, 0, 0, 0, 0x1p53},
+        {minute + 0.5},
+        {minute, 0, 0, 0, 0, 0, -1},
+        {minute + 60},
+        {minute - 60, 1},
     };
     Saved saved{.Since = noon + 1h, .Minutes = {std::begin(unsound), std::end(unsound)}};
     saved.Minutes.push_back({minute - 59, 1, 2, 3, 4, 5, 6.5, 7});

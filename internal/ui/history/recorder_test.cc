@@ -18,7 +18,9 @@ using testing::HasSubstr;
 
 constexpr auto fileName = "graphs.json.gz";
 
-std::string packed(std::string_view text) { return std::string(AsText(archive::Gzip(AsBytes(text)))); }
+std::string packed(std::string_view text) {
+    return std::string(AsText(archive::Gzip(AsBytes(text))));
+}
 
 class Graphs : public testing::Test {
 protected:
@@ -70,7 +72,8 @@ TEST_F(Graphs, OfTheHomeComeBackOnlyWhileItsAppIsPaired) {
     const auto now = Page.Config.Now();
     const auto app = Page.Store->AddSender("Phone", now)->Sender.ID;
     Recorder recorder(Page.Config, Home);
-    Home.Put({.Accessories = {{.ID = "a", .Controls = {{.ID = "c", .Value = {true}}}}}}, app, "", now);
+    Home.Put({.Accessories = {{.ID = "a", .Controls = {{.ID = "c", .Value = {true}}}}}}, app, "",
+             now);
     recorder.Save();
     const auto restored = [&] {
         home::State later;
@@ -132,7 +135,8 @@ TEST(GraphsFile, IsThinnedUntilItsReaderAcceptsIt) {
     GraphsFile file{.Version = 1, .Dashboard = Saved(), .Home = home::Saved{"app"}};
     auto& points = file.Home->Points;
     points["old"]["c"] = {{1, 0}, {2, 1}};
-    for (int at = 3; at <= 1000; at++) points["new"][at % 2 ? "odd" : "even"].push_back({1.0 * at, 0});
+    for (int at = 3; at <= 1000; at++)
+        points["new"][at % 2 ? "odd" : "even"].push_back({1.0 * at, 0});
 
     for (const Limits limits : {Limits{.MaxValues = 1000}, Limits{.MaxSize = 2500}}) {
         auto read = DecodeGraphs(EncodeGraphs(file, limits), limits);

@@ -110,7 +110,8 @@ void History::restoreRuns(const Saved& saved, WallTime now) {
             runs[earlier->second].State = RunState::Restarted;
             earlier->second = runs.size();
         }
-        runs.push_back({run.Timer, "", run.Start, run.End.value_or(WallTime{}), run.Deadline, *state});
+        runs.push_back(
+            {run.Timer, "", run.Start, run.End.value_or(WallTime{}), run.Deadline, *state});
     }
 }
 

@@ -46,9 +46,10 @@ TEST(Controls, AreSaidInWords) {
     };
     for (const auto& c : cases) {
         const auto shown = Describe({.Kind = c.kind, .Value = c.value}, c.unit);
-        const auto text = !shown ? "not shown"
-                                 : Format("{}: {} {}{}", shown->Label, shown->Text, ClassOf(shown->Tone),
-                                          shown->Meter ? Format(" {}", *shown->Meter) : "");
+        const auto text =
+            !shown ? "not shown"
+                   : Format("{}: {} {}{}", shown->Label, shown->Text, ClassOf(shown->Tone),
+                            shown->Meter ? Format(" {}", *shown->Meter) : "");
         EXPECT_EQ(text, c.want);
     }
 }
@@ -70,7 +71,8 @@ TEST(Tiles, SumUpTheHome) {
         {{{"power", 1}, {"power", 1}, {"power", 0}}, "Lights and switches: 2 on, of 3, , 66"},
         {{{"currentTemperature", 20.44}, {"currentTemperature", 21}},
          "Temperature: 69.3 °F, average of 2, 68.8\u2060–\u206069.8, , -1"},
-        {{{"battery", 50}, {"battery", 19.6}, {"battery", 19.6}}, "Lowest battery: 20%, B, warn, 20"},
+        {{{"battery", 50}, {"battery", 19.6}, {"battery", 19.6}},
+         "Lowest battery: 20%, B, warn, 20"},
         {{{"leak", 0}}, "Responding: All, 1 accessory, ok, -1"},
         {{}, "Responding: All, 0 accessories, ok, -1"},
     };
@@ -78,11 +80,12 @@ TEST(Tiles, SumUpTheHome) {
         home::Snapshot home{.TemperatureUnit = "F"};
         char name = 'A';
         for (const auto& [kind, value] : c.of) {
-            home.Accessories.push_back({.Name = {name++}, .Controls = {{"", kind, "", number(value)}}});
+            home.Accessories.push_back(
+                {.Name = {name++}, .Controls = {{"", kind, "", number(value)}}});
         }
         const auto first = TilesOf(home).at(0);
-        EXPECT_EQ(Format("{}: {}, {}, {}, {}", first.Label, first.Value, first.Sub, ClassOf(first.Tone),
-                         first.Ring.value_or(-1)),
+        EXPECT_EQ(Format("{}: {}, {}, {}, {}", first.Label, first.Value, first.Sub,
+                         ClassOf(first.Tone), first.Ring.value_or(-1)),
                   c.want);
     }
 }

@@ -28,7 +28,8 @@ TEST(Window, FollowsTheHoursOfTheClock) {
         {"UTC", 1792238400, "10:00 11:00 now"},
         {"Asia/Kathmandu", 1792238400, "15:00 16:00 17:00 now"},
         {"Europe/Berlin", 1792895400, "02:00 02:00 03:00 now"},  // summer time ends
-        {"Europe/Berlin", 1792901400, "03:00 04:00 05:00 now"},  // it begins in the hour that repeats
+        {"Europe/Berlin", 1792901400,
+         "03:00 04:00 05:00 now"},  // it begins in the hour that repeats
         {"Europe/Berlin", 1774751400, "01:00 03:00 04:00 now"},  // summer time begins
     };
     for (const auto& c : cases) {
@@ -53,15 +54,18 @@ TEST(Spans, ShowWhenAControlWasOn) {
         {"lockCurrent",  // unlocked, then jammed
          {{noon - 11h, 1}, {noon - 2h, 0}, {noon - 1h, 2}, {noon - 59min, 1}},
          "800+101.7 Unlocked 10:00–11:01 (1 h 1 min) | 1 h 1 min | 0 | 1"},
-        {"power", {{noon + 1h, 1}}, "996+4 On 12:00–now (under a minute) | under a minute | 1000 | 0"},
+        {"power",
+         {{noon + 1h, 1}},
+         "996+4 On 12:00–now (under a minute) | under a minute | 1000 | 0"},
     };
     const Window window(noon, 10h, {});
     for (const auto& c : cases) {
         const auto spans = SpansOf(GraphOf(c.kind), c.points, window);
-        EXPECT_EQ(!spans ? "none"
-                         : Format("{} | {} | {} | {}", shown(spans->Bars), spans->Total, Num(spans->Gap),
-                                  Transitions(GraphOf(c.kind), c.points, window.From).size()),
-                  c.want);
+        EXPECT_EQ(
+            !spans ? "none"
+                   : Format("{} | {} | {} | {}", shown(spans->Bars), spans->Total, Num(spans->Gap),
+                            Transitions(GraphOf(c.kind), c.points, window.From).size()),
+            c.want);
     }
 }
 
@@ -70,8 +74,9 @@ TEST(Activity, CountsChangesByTheHour) {
     std::vector<int> changes(window.Hours.size());
     for (const auto time : {noon - 89min, noon, noon + 30min}) changes.at(window.HourOf(time))++;
     const auto activity = ActivityChart(changes, window);
-    EXPECT_EQ(shown(activity.Hover), "0+250 10:30–11:00: 1 change; 250+500 11:00–12:00: 0 changes; "
-                                     "750+250 12:00–now: 2 changes");
+    EXPECT_EQ(shown(activity.Hover),
+              "0+250 10:30–11:00: 1 change; 250+500 11:00–12:00: 0 changes; "
+              "750+250 12:00–now: 2 changes");
     EXPECT_EQ(shown(activity.Bars), "3+244 ; 753+244 ");
     EXPECT_EQ(activity.Bars[0].H, 48);
 }
@@ -80,15 +85,17 @@ TEST(Line, SlopesForWhatIsMeasuredAndStepsForWhatIsSet) {
     const home::Point measured[] = {{noon - 3h + 30min, 20}, {noon - 1h, 21.55}};
     const home::Point set[] = {{noon - 90min, 20}, {noon - 30min, 21}};
     const Window window(noon, 4h, {});
-    const auto line = LineOf({{"Hall", "s0", measured}, {"Set to", Target, set}},
-                             Scale::Degrees("F"), window);
-    EXPECT_EQ(Format("{} to {} from {}", line.Bottom, line.Top, line.Gap), "68 °F to 70.8 °F from 375");
+    const auto line =
+        LineOf({{"Hall", "s0", measured}, {"Set to", Target, set}}, Scale::Degrees("F"), window);
+    EXPECT_EQ(Format("{} to {} from {}", line.Bottom, line.Top, line.Gap),
+              "68 °F to 70.8 °F from 375");
     EXPECT_EQ(line.All[0].Area, "M375 83.9 L750 16.1 H1000 V100 H375 Z");
     EXPECT_EQ(line.All[1].Path, "M625 83.9 H875 V40.3 H1000");
     EXPECT_EQ(line.All[1].Area, "");
-    EXPECT_EQ(shown(line.Hover), "250+250 10:00: Hall 68 °F; "
-                                 "500+250 11:00: Hall 70.8 °F, Set to 68 °F; "
-                                 "750+250 now: Hall 70.8 °F, Set to 69.8 °F");
+    EXPECT_EQ(shown(line.Hover),
+              "250+250 10:00: Hall 68 °F; "
+              "500+250 11:00: Hall 70.8 °F, Set to 68 °F; "
+              "750+250 now: Hall 70.8 °F, Set to 69.8 °F");
 
     const home::Point level[] = {{noon - 9h, 41}, {noon, 41}};
     const auto flat = LineOf({{"Humidity", "s0", level}}, Scale::Percent(), window);

@@ -5,6 +5,7 @@
 #include <numeric>
 
 #include "base/join.h"
+#include "base/plural.h"
 #include "base/text.h"
 #include "internal/ui/look/words.h"
 
@@ -128,16 +129,12 @@ std::optional<Tile> responding(const home::Snapshot& home) {
         std::ranges::count(home.Accessories, std::optional(false), &home::Accessory::Reachable);
     return Tile{.Label = "Responding",
                 .Value = silent == 0 ? "All" : Format("{} not", silent),
-                .Sub = AccessoryCount(home.Accessories.size()),
+                .Sub = Plural(home.Accessories.size(), "accessory", "accessories"),
                 .Tone = silent == 0 ? Tone::Ok : Tone::Bad,
                 .Icon = "wifi"};
 }
 
 }  // namespace
-
-std::string AccessoryCount(size_t count) {
-    return count == 1 ? "1 accessory" : Format("{} accessories", count);
-}
 
 std::vector<Tile> TilesOf(const home::Snapshot& home) {
     std::vector<Tile> tiles;

@@ -23,6 +23,4 @@ struct Tile {
 // Those that the home has something for, the most urgent first.
 std::vector<Tile> TilesOf(const home::Snapshot& home);
 
-std::string AccessoryCount(size_t count);  // "1 accessory", "2 accessories"
-
 }  // namespace tarnwel::ui::homeview

@@ -62,8 +62,9 @@ http::Response Frame::SignedOut(const Visit& visit, http::Response answer) {
     return withCookie(visit.Request, std::move(answer), "", std::chrono::seconds(0));
 }
 
-http::Response Fragment(const Markup& markup) {
-    return {.Headers = {{"Content-Type", "text/html; charset=utf-8"}}, .Body = markup.Text()};
+http::Response Fragment(Markup markup) {
+    return {.Headers = {{"Content-Type", "text/html; charset=utf-8"}},
+            .Body = std::move(markup).Release()};
 }
 
 http::Response Download(std::string_view name, std::string contentType, std::string content) {

@@ -80,7 +80,7 @@ public:
     static http::Response SignedOut(const Visit& visit, http::Response answer);
 };
 
-http::Response Fragment(const Markup& markup);  // for htmx to put into a page
+http::Response Fragment(Markup markup);  // for htmx to put into a page
 // A file for the browser to save. Its name is the program's own, or made of letters and digits.
 http::Response Download(std::string_view name, std::string contentType, std::string content);
 

@@ -62,6 +62,14 @@ std::vector<route> routes(site& site) {
         {"POST /logout", Owner, aForm, to(site.SignIn, &SignIn::Logout)},
 
         // The dashboard and the home
+        {"GET /{$}", Owner, noBody, to(site.Dashboard, &Dashboard::Page)},
+        {"GET /part/dashboard", Owner, noBody, to(site.Dashboard, &Dashboard::Part)},
+        {"POST /timers/{n}/cancel", Owner, aForm, to(site.Dashboard, &Dashboard::CancelTimer)},
+        {"POST /drivers/restart", Owner, aForm, to(site.Dashboard, &Dashboard::RestartDriver)},
+        {"GET /home", Owner, noBody, to(site.HomeTab, &HomeTab::Page)},
+        {"GET /part/home", Owner, noBody, to(site.HomeTab, &HomeTab::Part)},
+        {"POST /home/forget", Owner, aForm, to(site.HomeTab, &HomeTab::Forget)},
+        {"POST /home/apps/{id}/unpair", Owner, aForm, to(site.HomeTab, &HomeTab::Unpair)},
 
         // Settings
         {"GET /wizard", Owner, noBody, to(site.Frame, Wizard)},

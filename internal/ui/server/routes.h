@@ -9,7 +9,9 @@
 #include "internal/ui/pages/account.h"
 #include "internal/ui/pages/add.h"
 #include "internal/ui/pages/companion.h"
+#include "internal/ui/pages/dashboard.h"
 #include "internal/ui/pages/frame.h"
+#include "internal/ui/pages/home.h"
 #include "internal/ui/pages/hooks.h"
 #include "internal/ui/pages/sign_in.h"
 
@@ -25,6 +27,8 @@ struct site {
 
     pages::Account Account{Frame, [this] { passwordSet(); }};
     pages::Companion Companion{Frame, Home, [this] { Graphs.Save(); }};
+    pages::Dashboard Dashboard{Frame, Graphs};
+    pages::HomeTab HomeTab{Frame, Home, Graphs};
     pages::Hooks Hooks{Frame.Config};
     pages::Add Add{Frame};
     pages::SignIn SignIn{

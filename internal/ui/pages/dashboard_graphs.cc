@@ -1,0 +1,108 @@
+// The dashboard's cards of what is going on: the timers that run, and the graphs.
+#include "internal/ui/look/words.h"
+#include "internal/ui/pages/dashboard_cards.h"
+
+namespace tarnwel::ui::pages {
+namespace {
+
+using html::Write;
+using look::Card;
+using look::Counted;
+using look::Text;
+using look::Width;
+
+Markup legend(const std::vector<Markup>& keys) {
+    return Write(R"(<ul class="legend">{}</ul>)", look::Each(keys, std::identity()));
+}
+
+Markup runningTimer(const dashData& data, const helper::Running& timer) {
+    const auto name = chart::TimerName(timer.Timer, timer.Label);
+    const auto cancel = cardAction(
+        data, Format("/timers/{}/cancel", timer.Timer),
+        Write(R"(<button class="secondary" id="cancel-{}" aria-label="Cancel {}">Cancel</button>)",
+              timer.Timer, name),
+        Write(R"( hx-confirm="Cancel “{}”? What was to follow it won’t happen.")", name));
+    return Write(R"(<li class="timer"><div class="split"><div><h3>{}</h3>)"
+                 R"(<p><b class="num">{}</b> <small>left of {}</small></p></div>{}</div>{}</li>)",
+                 name, timer.Left > 0 ? look::Dur(timer.Left) : "0s", look::Dur(timer.Total()),
+                 cancel, look::Meter(look::Percent(timer.Done(), timer.Total())));
+}
+
+Markup runningNow(const dashData& data) {
+    const Card card{.Title = "Running now", .Width = Width::Minor};
+    if (data.Helper.Running.empty()) {
+        return Draw(card, Write(R"(<div class="empty">{}<p>No timer is running. )"
+                                R"(Your rules in Home start them.</p></div>)",
+                                look::Puck("timer")));
+    }
+    const auto draw = [&](const helper::Running& timer) { return runningTimer(data, timer); };
+    return Draw(card, Write(R"(<ul class="list">{}</ul>)", look::Each(data.Helper.Running, draw)));
+}
+
+Markup activity(const dashData& data) {
+    const auto keys = legend({chart::LineKey("line-timers", Text("Timers running")),
+                              chart::LineKey("line-alerts", Text("Alerts showing"))});
+    auto content = Draw(data.Charts.Activity);
+    if (!data.Charts.Since.empty()) {
+        content += Write(R"(<small class="note">The graphs begin at {}, and keep {}.</small>)",
+                         data.Charts.Since, chart::SpanWords(data.Window));
+    }
+    return Draw(Card{"Timers and alerts", keys, data.Config.Helper ? Width::Major : Width::Wide},
+                content);
+}
+
+Markup timelineRow(const chart::GanttRow& row) {
+    const auto count = std::ssize(row.Bars);
+    const auto summary = row.Timer != 0
+                             ? Format("Timer {}: {}", row.Timer, Counted(count, "run"))
+                             : Format("Alert {}: {}", row.Alert, Counted(count, "firing"));
+    auto markup = Write(R"(<span title="{}">{}</span><svg class="spans" viewBox="0 0 1000 10" )"
+                        R"(preserveAspectRatio="none" role="img" aria-label="{}">)"
+                        R"(<path class="grid" d="M500 -3V13"/>)",
+                        summary, row.Name, summary);
+    Append(markup, row.Bars);
+    return markup += Markup("</svg>");
+}
+
+Markup timeline(const dashData& data) {
+    const auto& timeline = data.Timeline;
+    Card card{.Title = "Timeline", .Width = Width::Wide};
+    if (timeline.Rows.empty()) {
+        return Draw(card, Write(R"(<p class="muted">No timer ran and no alert fired in {}.</p>)",
+                                chart::SpanName(data.Period.Range.Span)));
+    }
+    card.Beside = legend({chart::BoxKey("run finished", Text("Finished")),
+                          chart::BoxKey("run stopped", Text("Stopped early")),
+                          chart::BoxKey("run running", Text("Running")),
+                          chart::BoxKey("fire", Text("Alert"))});
+    auto content = Write(R"(<div class="timeline">{}{}</div>)",
+                         look::Each(timeline.Rows, timelineRow), Draw(data.Period.Axis));
+    if (!timeline.Average.empty()) {
+        content += Write("<small>A run took {} on average, the longest {}.</small>",
+                         timeline.Average, timeline.Longest);
+    }
+    return Draw(card, content);
+}
+
+Markup logActivity(const chart::Charts& charts) {
+    const auto keys = legend({chart::BoxKey("bar", Text(Counted(charts.Lines, "line"))),
+                              chart::BoxKey("bar bad", Text(Counted(charts.Problems, "problem")))});
+    return Draw(Card{"Log activity", keys, Width::Minor}, Draw(charts.Log));
+}
+
+Markup process(const chart::Charts& charts) {
+    const auto keys =
+        legend({chart::LineKey("line-cpu", Write("CPU <b>{}</b>", charts.CPUNow)),
+                chart::LineKey("line-memory", Write("Memory <b>{}</b>", charts.MemNow))});
+    return Draw(Card{"Helper process", keys, Width::Major},
+                Write(R"(<div class="pair">{}{}</div>)", Draw(charts.CPU), Draw(charts.Memory)));
+}
+
+}  // namespace
+
+Markup graphCards(const dashData& data) {
+    return Write("{}{}{}{}{}", data.Config.Helper ? runningNow(data) : Markup(), activity(data),
+                 timeline(data), logActivity(data.Charts), process(data.Charts));
+}
+
+}  // namespace tarnwel::ui::pages

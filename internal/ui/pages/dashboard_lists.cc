@@ -1,0 +1,134 @@
+// The dashboard's lists: what ran and fired, date ranges, the network and the log.
+#include <span>
+
+#include "internal/ui/look/words.h"
+#include "internal/ui/pages/dashboard_cards.h"
+#include "internal/ui/pages/discovered.h"
+#include "internal/ui/pages/logs.h"
+
+namespace tarnwel::ui::pages {
+namespace {
+
+using history::RunState;
+using html::Write;
+using look::Card;
+using look::Pill;
+using look::Tone;
+using look::Width;
+
+constexpr size_t runsInSight = 10;
+constexpr size_t firingsInSight = 3;
+constexpr size_t recentLines = 8;
+
+// The first items of a list, and the others behind a disclosure.
+template <class Item, class Drawer>
+Markup folded(const std::vector<Item>& items, size_t inSight, const std::string& noun,
+              const Drawer& draw) {
+    const std::span<const Item> all(items);
+    if (all.size() <= inSight) return draw(all);
+    const auto earlier = all.subspan(inSight);
+    return Write(R"({}<details id="earlier-{}s"><summary id="more-{}s">{}</summary>{}</details>)",
+                 draw(all.first(inSight)), noun, noun,
+                 look::Counted(std::ssize(earlier), "earlier " + noun), draw(earlier));
+}
+
+Markup stamp(WallTime time, const chart::Period& period) {
+    return Write(R"(<time title="{}">{}</time>)", look::FullText(time, period.Zone),
+                 look::WhenSaid(time, period.Now, period.Zone));
+}
+
+Markup outcomeOf(const chart::Ran& ran) {
+    const auto word = NameOf(ran.How);
+    if (ran.How == RunState::Finished) return Write("{} <small>after {}</small>", word, ran.For);
+    if (ran.How == RunState::Running) {
+        return Write("{} <small>{} left</small>", Pill(word, Tone::Ok), ran.For);
+    }
+    return Write("{} <small>{} of {}</small>", Pill(word, Tone::Warn), ran.For, ran.Wait);
+}
+
+Markup timersRan(const dashData& data) {
+    const auto now = data.Period.Now;
+    const auto runs = chart::RanList(data.Events, now - data.Window, now, data.Helper);
+    const auto span = chart::SpanName(data.Window);
+    Card card{.Title = "Timers ran", .Width = Width::Major};
+    if (runs.empty()) return Draw(card, Write(R"(<p class="muted">None in {}.</p>)", span));
+
+    const auto row = [&](const chart::Ran& ran) {
+        return Write(R"(<tr><td class="muted">{}</td><td>{}</td><td>{}</td></tr>)",
+                     stamp(ran.Started, data.Period), ran.Label, outcomeOf(ran));
+    };
+    const auto table = [&](std::span<const chart::Ran> some) {
+        return Write(R"(<table class="runs"><thead><tr><th>Started</th><th>Rule step</th>)"
+                     R"(<th>How it went</th></tr></thead><tbody>{}</tbody></table>)",
+                     look::Each(some, row));
+    };
+    card.Beside = Write("<small>{} in {}</small>", runs.size(), span);
+    return Draw(card, folded(runs, runsInSight, "run", table));
+}
+
+Markup alertsFired(const dashData& data) {
+    const auto firings = chart::FiredList(data.Events, data.Period.Now - data.Window, data.Helper);
+    const Card card{"Alerts fired"};
+    if (firings.empty()) {
+        return Draw(card,
+                    Write(R"(<p class="muted">None in {}.</p>)", chart::SpanName(data.Window)));
+    }
+    const auto item = [&](const chart::Fired& fired) {
+        return Write(R"(<li class="split"><div><p>{}</p><small>Alert {} · {}</small></div>{}</li>)",
+                     fired.Message, fired.Alert, stamp(fired.At, data.Period),
+                     fired.Now ? Pill("showing", Tone::Warn) : Markup());
+    };
+    const auto list = [&](std::span<const chart::Fired> some) {
+        return Write(R"(<ul class="list">{}</ul>)", look::Each(some, item));
+    };
+    return Draw(card, folded(firings, firingsInSight, "alert", list));
+}
+
+Markup dateRanges(const helper::Snapshot& helper) {
+    Markup items;
+    for (const auto& [number, dates] : helper.State.Dates) {
+        if (number > helper.Counts.Dates || (dates.From == 0 && dates.Until == 0)) continue;
+        const auto inRange = helper.InRange.find(number);
+        const bool now = inRange != helper.InRange.end() && inRange->second;
+        items +=
+            Write(R"(<li class="split"><p title="Date range {}">{} to {}</p>{}</li>)", number,
+                  look::Day(static_cast<int>(dates.From)), look::Day(static_cast<int>(dates.Until)),
+                  now ? Pill("in range", Tone::Ok) : Pill("not now", Tone::Off));
+    }
+    return Draw(Card{"Date ranges"}, items.IsEmpty()
+                                         ? Markup(R"(<p class="muted">None is set.</p>)")
+                                         : Write(R"(<ul class="list">{}</ul>)", items));
+}
+
+Markup onTheNetwork(const dashData& data) {
+    const auto found = GroupDiscovered(data.Config);
+    if (!found) return {};
+    const size_t count = found->Found.size() + found->Direct.size();
+    const auto scanned = found->At == WallTime{}
+                             ? "Not scanned yet"
+                             : "Scanned " + look::Since(found->At, data.Period.Now);
+    return Draw(
+        Card{"On the network"},
+        Write(R"(<div class="split"><div><p>{}</p><small>{}</small></div>)"
+              R"(<a class="button secondary" id="show-found" href="/devices">{}</a></div>)",
+              count == 0 ? "Nothing new to add" : Format("{} can be added", count),
+              found->Running ? "Scanning…" : scanned, count == 0 ? "Devices" : "Show them"));
+}
+
+Markup recentLog(const dashData& data) {
+    return Draw(Card{"Recent log",
+                     Markup(R"(<a class="small" id="whole-log" href="/logs">The whole log</a>)"),
+                     Width::Wide},
+                Write(R"(<div class="log recent">{}</div>)",
+                      LogLines(data.Config.Logs.Since(0, "", recentLines).Lines)));
+}
+
+}  // namespace
+
+Markup listCards(const dashData& data) {
+    if (!data.Config.Helper) return onTheNetwork(data) += recentLog(data);
+    return Write(R"(<div class="stack minor">{}{}{}</div>{}{})", alertsFired(data),
+                 dateRanges(data.Helper), onTheNetwork(data), timersRan(data), recentLog(data));
+}
+
+}  // namespace tarnwel::ui::pages

@@ -1,0 +1,176 @@
+// The dashboard's tiles, and its cards of how the Matter helper and the HomeKit bridge are.
+#include "base/join.h"
+#include "internal/health/status.h"
+#include "internal/ui/look/words.h"
+#include "internal/ui/pages/dashboard_cards.h"
+#include "internal/ui/pages/pairing.h"
+
+namespace tarnwel::ui::pages {
+namespace {
+
+using html::Write;
+using look::Card;
+using look::Counted;
+using look::Fact;
+using look::Puck;
+using look::Text;
+using look::Tile;
+using look::Tone;
+using look::Width;
+
+const char* pairedWord(bool paired) { return paired ? "Paired" : "Not paired"; }
+Tone pairedTone(bool paired) { return paired ? Tone::Ok : Tone::Off; }
+Markup pairedPill(bool paired) { return look::Pill(pairedWord(paired), pairedTone(paired)); }
+
+std::vector<std::string> contentsOf(const BridgeStatus& bridge) {
+    return {Counted(std::ssize(bridge.Devices), "device"),
+            Counted(std::ssize(bridge.Cameras), "camera")};
+}
+
+Tile matterTile(const Status& status) {
+    const bool paired = !status.Homes.empty();
+    return {"Matter", pairedWord(paired), pairedTone(paired),
+            paired ? Text(FabricCount(status.Homes.size()))
+                   : Markup(R"(<a id="pair-matter" href="/pair">Pair it</a>)"),
+            Puck("house-wifi")};
+}
+
+Tile bridgeTile(const std::optional<BridgeStatus>& bridge) {
+    Tile tile{"HomeKit bridge", "Off", Tone::Off,
+              Markup(R"(<a id="bridge-on" href="/settings">Turn it on</a>)"), Puck("waypoints")};
+    if (bridge) {
+        tile.Value = pairedWord(bridge->Paired);
+        tile.Tone = pairedTone(bridge->Paired);
+        tile.Line = Text(JoinTexts(contentsOf(*bridge), ", "));
+    }
+    return tile;
+}
+
+Markup helperTiles(const dashData& data) {
+    const auto share = [&](const char* label, int64_t now, int64_t all, int64_t peak, Tone tone) {
+        return Draw(Tile{label, Format("{} of {}", now, all), tone,
+                         Write("peak {} in {}", peak, data.Period.Range.Name()),
+                         look::Ring(look::Percent(now, all), tone)});
+    };
+    const auto& helper = data.Helper;
+    return Write("{}{}",
+                 share("Timers running", std::ssize(helper.Running), helper.Counts.Timers,
+                       data.Charts.PeakTimers, Tone::Plain),
+                 share("Alerts showing", std::ssize(helper.Showing), helper.Counts.Alerts,
+                       data.Charts.PeakAlerts, helper.Showing.empty() ? Tone::Plain : Tone::Warn));
+}
+
+Tile runsTile(const chart::Timeline& timeline) {
+    return {"Timer runs", std::to_string(timeline.Runs), Tone::Plain,
+            Write("{} finished, {} stopped early", timeline.Finished, timeline.Stopped),
+            Puck("timer")};
+}
+
+Tile uptimeTile(const dashData& data) {
+    // Counted back from now, since the clock may have been set after the start.
+    const auto now = data.Config.Clock.Now();
+    const auto started = now.Wall - (now.Mono - data.Config.Started.Mono);
+    return {"Uptime", data.Uptime, Tone::Plain,
+            Write("since {}", look::ClockText(started, data.Period.Zone)), Puck("activity")};
+}
+
+Markup matterCard(const dashData& data) {
+    const auto& status = data.Status;
+    const auto address = [](const std::string& text) { return Write(" · <code>{}</code>", text); };
+    auto facts = Fact("Uptime", data.Uptime);
+    facts += Fact("Network", Write("{}{}<br>UDP port {}", status.Interface,
+                                   look::Each(status.Addrs, address), status.Port));
+    facts += Fact("Time zone", Write("{}<br>{}", status.TimeZone,
+                                     look::ClockText(data.Period.Now, data.Period.Zone)));
+    facts += Fact("Settings API", status.API.empty() ? "off" : status.API);
+    if (!data.Config.Running.Ntfy.empty()) facts += Fact("ntfy", "on");
+    for (const auto& home : status.Homes) {
+        facts += Fact(Format("Fabric {}:", home.Index), FabricText(home));
+    }
+    return Draw(Card{"Matter helper", pairedPill(!status.Homes.empty()), Width::Minor},
+                Write(R"(<dl class="facts">{}</dl><small class="note">)"
+                      R"(A fabric is one pairing. One home often holds two.</small>)",
+                      facts));
+}
+
+Tone toneOf(health::State state) {
+    using enum health::State;
+    switch (state) {
+        case OK: return Tone::Ok;
+        case Failing: return Tone::Warn;
+        case NoResponse:
+        case Crashed: return Tone::Bad;
+        case Starting:
+        case Stopped: break;
+    }
+    return Tone::Off;
+}
+
+Markup driverRow(const dashData& data, const health::Status& driver, size_t number) {
+    auto notes = look::When(!driver.Err.empty(), Write("<small>{}</small>", driver.Err));
+    if (driver.Panics > 0) {
+        notes += Write(R"(<small title="{}">crashed {}</small>)", driver.PanicText,
+                       Counted(driver.Panics, "time"));
+    }
+    Markup restart;
+    if (driver.Restart && data.Config.RestartDriver) {
+        restart = cardAction(
+            data, "/drivers/restart",
+            Write(R"({}<button class="quiet" id="restart-{}" aria-label="Restart {}">)"
+                  R"(<span class="idle">Restart</span><span class="busy">Restart</span></button>)",
+                  look::Hidden("driver", driver.Name), number, driver.Name));
+    }
+    return Write(R"(<tr><th scope="row">{}{}</th><td>{}</td><td class="muted"><time>{}</time></td>)"
+                 R"(<td class="end">{}</td></tr>)",
+                 driver.Name, notes, look::Pill(health::Text(driver.State), toneOf(driver.State)),
+                 driver.LastOK == WallTime{} ? "" : look::Since(driver.LastOK, data.Period.Now),
+                 restart);
+}
+
+Markup driverTable(const dashData& data, const std::vector<health::Status>& drivers) {
+    if (drivers.empty()) {
+        return Write(
+            R"(<div class="empty">{}<p>No devices are bridged yet.</p>)"
+            R"(<a class="button secondary" id="add-first" href="/add">Add a device</a></div>)",
+            Puck("plug"));
+    }
+    Markup rows;
+    for (size_t i = 0; i < drivers.size(); i++) rows += driverRow(data, drivers[i], i);
+    return Write(R"(<table class="folds"><thead><tr><th>Driver</th><th>State</th>)"
+                 R"(<th>Last worked</th><td></td></tr></thead><tbody>{}</tbody></table>)"
+                 R"(<small class="note">After {} failed polls a driver’s accessories show )"
+                 R"(No Response in Home.</small>)",
+                 rows, health::FailsUntilNoResponse);
+}
+
+Markup bridgeCard(const dashData& data) {
+    const auto& bridge = data.Status.Bridge;
+    if (!bridge) {
+        return Draw(
+            Card{"HomeKit bridge", look::Pill("Off", Tone::Off), Width::Major},
+            Write(R"(<div class="empty">{}<p>The bridge brings devices into Home that can’t )"
+                  R"(get there by themselves. Turn it on under )"
+                  R"(<a id="bridge-settings" href="/settings">Settings</a>.</p></div>)",
+                  Puck("waypoints")));
+    }
+    auto facts = contentsOf(*bridge);
+    for (const auto& child : bridge->Children) {
+        facts.push_back("child bridge " + child.Name + (child.Paired ? "" : " (not paired)"));
+    }
+    return Draw(Card{"HomeKit bridge", pairedPill(bridge->Paired), Width::Major},
+                Write("<small>TCP port {} · {}</small>{}", bridge->Port, JoinTexts(facts, " · "),
+                      driverTable(data, bridge->Drivers)));
+}
+
+}  // namespace
+
+Markup dashboardTiles(const dashData& data) {
+    return Write(R"(<ul class="tiles">{}{}{}{}{}</ul>)", Draw(matterTile(data.Status)),
+                 Draw(bridgeTile(data.Status.Bridge)),
+                 data.Config.Helper ? helperTiles(data) : Markup(), Draw(runsTile(data.Timeline)),
+                 Draw(uptimeTile(data)));
+}
+
+Markup statusCards(const dashData& data) { return matterCard(data) += bridgeCard(data); }
+
+}  // namespace tarnwel::ui::pages

@@ -1,0 +1,133 @@
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include "base/text.h"
+#include "tests/kit/page/page.h"
+
+namespace tarnwel::ui::pages {
+namespace {
+
+using namespace std::chrono_literals;
+using testing::HasSubstr;
+using testing::Not;
+
+const http::HeaderList htmx = {{"HX-Request", "true"}};
+
+class DashboardPage : public testing::Test {
+protected:
+    DashboardPage() {
+        Helper.Counts = {.Timers = 8, .Alerts = 4, .Dates = 1};
+        Page.Config.Helper = [this] { return Helper; };
+    }
+
+    void StartTimer(int timer, const std::string& label) {
+        Helper.Running = {{timer, label, 300, 150, Page.Config.Now() + 150s}};
+    }
+
+    helper::Snapshot Helper;
+    kit::WebPage Page;
+};
+
+TEST_F(DashboardPage, ShowsWhatIsGoingOn) {
+    const auto now = Page.Config.Now();
+    StartTimer(3, "Hall light");
+    Helper.State.Alerts[2] = {"Water under the sink", now - 20s};
+    Helper.Showing = {2};
+    Helper.State.Dates = {{1, {401, 1031}}, {2, {1201, 106}}};  // the second is no longer in use
+    Helper.InRange[1] = true;
+    Page.Status.Homes = {{1, 0x1349}};
+    Page.Status.Bridge = {.Port = 51826, .Devices = {{}}, .Children = {{"Cameras"}}};
+    Page.Status.Bridge->Drivers = {{.Name = "Valve",
+                                    .State = health::State::Failing,
+                                    .LastOK = now - 3min,
+                                    .Err = "no answer"}};
+    Page.Config.Discovered = [&] {
+        return discover::Discovery{
+            now - 47min, false, {{.Status = discover::Status::PairDirectly}}};
+    };
+    for (int i = 1; i <= 9; i++) Page.Config.Logf(Format("line {} failed", i));
+
+    const auto text = kit::TextOf(Page.Get("/"));
+    for (const char* want : {
+             "Matter Paired 1 Matter fabric",
+             "HomeKit bridge Not paired 1 device, 0 cameras",
+             "Timers running 1 of 8 peak 1 in 6h 12%",
+             "Alerts showing 1 of 4 peak 1 in 6h 25%",
+             "Hall light 2m30s left of 5m0s",
+             "9 lines 9 problems",
+             "child bridge Cameras (not paired)",
+             "Valve no answer failing 3 min ago",
+             "Water under the sink Alert 2 · today 19:41 showing",
+             "Date ranges 1 Apr to 31 Oct in range On the network 1 can be added Scanned 47 min "
+             "ago",
+             "today 19:39 Hall light running 2m30s left",
+             "The whole log line 2 failed",
+         }) {
+        EXPECT_THAT(text, HasSubstr(want));
+    }
+}
+
+TEST_F(DashboardPage, ShowsWhatStrangersNamedAsText) {
+    const std::string hostile = R"("'><img src=x>)";
+    StartTimer(1, hostile);
+    Helper.State.Alerts[1] = {hostile, Page.Config.Now()};
+    Page.Status.Homes = {{1, 1, hostile}};
+    Page.Status.Bridge = {
+        .Children = {{hostile}},
+        .Drivers = {
+            {.Name = hostile, .Err = hostile, .Panics = 1, .Restart = true, .PanicText = hostile}}};
+    Page.Config.RestartDriver = [](const std::string&) { return Result<void>(); };
+    EXPECT_THAT(Page.Get("/part/dashboard").Body, Not(HasSubstr("<img")));
+}
+
+TEST_F(DashboardPage, CountsUptimeRightWhenTheClockIsSetAfterTheStart) {
+    Page.Clock.Advance(90s);
+    Page.Clock.StepWall(24h);
+    EXPECT_THAT(kit::TextOf(Page.Get("/")), HasSubstr("Uptime 1m 30s since 18 Oct 19:41:48"));
+}
+
+TEST_F(DashboardPage, CancelsATimerAndKeepsTheRange) {
+    Page.Config.Cancel = [&](int timer) -> Result<void> {
+        if (timer != 3) return Error("it isn't running");
+        Helper.Running.clear();
+        return {};
+    };
+    StartTimer(3, "");
+    EXPECT_EQ(kit::PollOf(Page.Get("/?range=24h")), "/part/dashboard?range=24h");
+    Page.Clock.Advance(1s);
+
+    const auto cards = Page.Post("/timers/3/cancel", {{"range", "24h"}}, htmx);
+    EXPECT_EQ(kit::PollOf(cards), "/part/dashboard?range=24h");
+    EXPECT_THAT(kit::TextOf(cards), HasSubstr("Timer 3 stopped 2m31s of 5m0s"));
+    EXPECT_EQ(Page.Post("/timers/4/cancel").Headers.Get("Location"), "/");
+    EXPECT_EQ(Page.Post("/timers/x/cancel").Status, 404);
+    EXPECT_EQ(Page.Post("/timers/4294967299/cancel").Status, 404);
+    EXPECT_EQ(Page.Logged(), "ui: cancelled timer 3\nui: cancel timer 4: it isn't running\n");
+}
+
+TEST_F(DashboardPage, RestartsADriver) {
+    Page.Config.RestartDriver = [](const std::string&) -> Result<void> { return Error("busy"); };
+    EXPECT_EQ(Page.Post("/drivers/restart", {{"driver", "Valve"}}, htmx).Status, 200);
+    EXPECT_EQ(Page.Post("/drivers/restart").Status, 404);
+    EXPECT_EQ(Page.Post("/drivers/restart", {{"driver", "x\nui: a forged line"}}).Status, 404);
+    EXPECT_EQ(Page.Logged(), "ui: restart Valve: busy\n");
+}
+
+TEST(Dashboard, DoesWithoutWhatTheProgramLacks) {
+    kit::WebPage page;
+    const auto text = kit::TextOf(page.Get("/"));
+    EXPECT_THAT(text, HasSubstr("Matter Not paired Pair it HomeKit bridge Off"));
+    EXPECT_THAT(text, Not(HasSubstr("Running now")));
+    EXPECT_EQ(page.Post("/timers/1/cancel").Status, 404);
+    EXPECT_EQ(page.Post("/drivers/restart", {{"driver", "Valve"}}).Status, 404);
+}
+
+TEST(Dashboard, LeadsToTheWizardUntilThatIsDone) {
+    kit::WebPage page(kit::WebPage::State::New);
+    ASSERT_TRUE(page.Store->SetPassword(kit::WebPage::Password));
+    EXPECT_EQ(page.Get("/").Headers.Get("Location"), "/wizard");
+    EXPECT_EQ(page.Get("/part/dashboard").Status, 200);
+}
+
+}  // namespace
+}  // namespace tarnwel::ui::pages
