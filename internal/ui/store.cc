@@ -98,8 +98,11 @@ struct Store::state {
 
     // The content, as the file has it now.
     content& Current() REQUIRES(Lock) {
-        // A save that fails again was reported when it first did.
-        if (!reload() && Unsaved) (void)Save(File);
+        if (const auto found = stampOf(Path); found && found != Stamp) {
+            reload(*found);
+        } else if (Unsaved) {
+            (void)Save(File);  // the first failure was reported
+        }
         return File;
     }
 
@@ -127,22 +130,23 @@ struct Store::state {
 
 private:
     // A file that makes no sense may be one that is being written: it is tried again next time.
-    bool reload() REQUIRES(Lock) {
-        const auto now = stampOf(Path);
-        if (!now || now == Stamp) return false;
+    void reload(const stamp& found) REQUIRES(Lock) {
         const auto octets = files::Read(Path);
-        if (!octets) return false;
+        if (!octets) return;
         auto file = json::Decode<content>(AsText(*octets));
-        if (!file || file->Key.size() != keySize) return false;
+        if (!file || file->Key.size() != keySize) return;
         File = std::move(*file);
-        Stamp = now;
+        Stamp = found;
         Unsaved = false;
-        return true;
     }
 };
 
 Store::Store(const std::string& path, uint32_t iterations) : own(new state{path, iterations}) {}
-Store::~Store() = default;
+
+Store::~Store() {
+    const MutexLock lock(own->Lock);
+    own->Current();  // the last chance for what is unsaved
+}
 
 Result<std::unique_ptr<Store>> Store::Open(const std::string& path, uint32_t iterations) {
     const auto found = stampOf(path);

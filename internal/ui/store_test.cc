@@ -140,9 +140,12 @@ TEST_F(PageStore, AResetWinsOverAPasswordThatIsNotSavedYet) {
     BreakDisk();
     EXPECT_TRUE(Is(Store->SetPassword(password).error(), ErrNotSaved));
     EXPECT_TRUE(Store->CheckPassword(password));
-    const auto code = Reset(Folder / "away/ui.json").value();
+    Folder.Write("away/ui.json", "");  // as in the middle of a reset
     MendDisk();
+    EXPECT_TRUE(Store->CheckPassword(password));
+    EXPECT_EQ(Folder.Read("state/ui.json"), "");
 
+    const auto code = Reset(Path).value();
     EXPECT_TRUE(Store->CheckSetupCode(code));
     EXPECT_EQ(ReadSetupCode(Path), code);
 }
