@@ -150,4 +150,9 @@ Node::EventList Node::Events(uint64_t from) const {
     return list;
 }
 
+void Node::DropEvents(uint8_t fabric) {
+    MutexLock lock(state->mutex);
+    std::erase_if(state->events, [&](const Event& event) { return event.FabricIndex == fabric; });
+}
+
 }  // namespace tarnwel::dm

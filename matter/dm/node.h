@@ -84,6 +84,8 @@ public:
         uint64_t Next = 0;  // the number that the next event gets
     };
     EventList Events(uint64_t from) const;  // those not older than this number
+    // Forgets the events that only this fabric may read, since another one may get its index.
+    void DropEvents(uint8_t fabric);
 
 private:
     crypto::Random& random;

@@ -50,6 +50,7 @@ Result<void> Node::assemble() {
     root.Clusters = device->Clusters();
     root.Clusters.insert(root.Clusters.begin(), {config.Basic, config.Network, config.Diagnostics});
     TRY(AddEndpoint(std::move(root)));
+    transport->DropStaleResumptions();  // of a commissioning that a power cut has ended
     refreshGroups();
     advertise();
     return {};
@@ -74,12 +75,11 @@ device::Config Node::deviceConfig() {
     own.ClosePASE = [this] {
         closeSessions([](const transport::Session& session) { return !session.CASE; });
     };
-    own.OnFabrics = [this] { advertise(); };
-    own.OnFabricRemoved = [this](uint8_t fabric) {
-        config.Logf(Format("node: fabric {} removed", fabric));
-        closeSessions(
-            [&](const transport::Session& session) { return session.FabricIndex() == fabric; });
+    own.OnFabrics = [this] {
+        transport->DropStaleResumptions();
+        advertise();
     };
+    own.OnFabricRemoved = [this](uint8_t fabric) { forget(fabric); };
     own.OnCommissioned = [this](uint8_t fabric) {
         config.Logf(Format("node: commissioned on fabric {}", fabric));
     };
@@ -113,7 +113,9 @@ transport::Config Node::transportConfig() {
     own.OnResumptions = config.OnResumptions;
     own.Params = config.Params;
     own.OnSession = [this](const auto& session) { admit(session); };
-    own.Handler = [this](const transport::Message& message) { server->Handle(message); };
+    own.Handler = [this](const transport::Message& message) {
+        if (!isOfFormerFabric(*message.Session)) server->Handle(message);
+    };
     own.Logf = config.Logf;
     own.Trace = config.Trace;
     return own;
@@ -138,16 +140,29 @@ void Node::Close() {
     threads.Join();
 }
 
-// While the session was being opened its reason may have gone: the window, or the fabric, whose
-// number the next one gets.
+// The window may have closed, or the fabric gone, while the session was being opened.
 void Node::admit(const std::shared_ptr<transport::Session>& session) {
-    const auto isOurs = [&](const auto& fabric) {
-        return fabric->Index == session->FabricIndex() &&
-               fabric->CompressedID == session->Fabric->CompressedID;
-    };
-    const bool welcome = session->CASE ? std::ranges::any_of(*device->Fabrics()->Get(), isOurs)
-                                       : device->AdmitCommissioner();
+    const bool welcome = session->CASE ? !isOfFormerFabric(*session) : device->AdmitCommissioner();
     if (!welcome) session->Close();
+}
+
+// Rights go by the fabric's index, which another fabric may have by now.
+bool Node::isOfFormerFabric(const transport::Session& session) const {
+    if (!session.CASE) return false;
+    return std::ranges::none_of(*device->Fabrics()->Get(), [&](const auto& fabric) {
+        return fabric->Index == session.FabricIndex() &&
+               fabric->Root.PublicKey == session.Fabric->Root.PublicKey &&
+               fabric->FabricID == session.Fabric->FabricID;
+    });
+}
+
+// Leaves nothing of a fabric that was removed or undone to the next one with its index.
+void Node::forget(uint8_t fabric) {
+    config.Logf(Format("node: fabric {} removed", fabric));
+    closeSessions(
+        [&](const transport::Session& session) { return session.FabricIndex() == fabric; });
+    tree->DropEvents(fabric);
+    refreshGroups();
 }
 
 void Node::closeSessions(const std::function<bool(const transport::Session&)>& which) {

@@ -100,6 +100,8 @@ private:
     transport::Config transportConfig();
 
     void admit(const std::shared_ptr<transport::Session>& session);
+    bool isOfFormerFabric(const transport::Session& session) const;
+    void forget(uint8_t fabric);
     void closeSessions(const std::function<bool(const transport::Session&)>& which);
     void stayAheadOfEvents();
     void advertise();

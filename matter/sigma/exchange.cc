@@ -90,6 +90,7 @@ void exchange::Complete(sigma::Session& session, const ResumptionID& resume) {
         .ID = resume,
         .Secret = secret,
         .FabricIndex = fabric.Index,
+        .RootKey = Copy(fabric.Root.PublicKey),
         .FabricID = fabric.FabricID,
         .NodeID = fabric.NodeID,
         .PeerNodeID = session.PeerNodeID,

@@ -55,9 +55,7 @@ pase::Outcome Initiator::Handle(uint8_t opcode, ByteView payload) {
 }
 
 bool Initiator::state::canResume() const {
-    return Given.Resume && Given.Resume->FabricIndex == Given.Fabric->Index &&
-           Given.Resume->FabricID == Given.Fabric->FabricID &&
-           Given.Resume->NodeID == Given.Fabric->NodeID &&
+    return Given.Resume && Given.Resume->BelongsTo(*Given.Fabric) &&
            Given.Resume->PeerNodeID == Given.PeerNodeID;
 }
 

@@ -103,12 +103,15 @@ TEST(ResumeProof, KnownRecord) {
 }
 
 TEST(Resumption, StoredForm) {
-    const Resumption record{
-        .ID = counting<16>(1), .FabricIndex = 2, .FabricID = 0xFFFFFFFFFFFFFFFF, .PeerCATs = {7}};
+    const Resumption record{.ID = counting<16>(1),
+                            .FabricIndex = 2,
+                            .RootKey = {4, 0, 0},
+                            .FabricID = 0xFFFFFFFFFFFFFFFF,
+                            .PeerCATs = {7}};
     const std::string text = json::Encode(record);
     EXPECT_EQ(text,
               R"({"ID":[1,2,3,4,5,6,7,8,9,10,11,12,13,14,15,16],"Secret":[0,0,0,0,0,0,0,0,0,0,0,0,)"
-              R"(0,0,0,0,0,0,0,0,0,0,0,0,0,0,0,0,0,0,0,0],"FabricIndex":2,)"
+              R"(0,0,0,0,0,0,0,0,0,0,0,0,0,0,0,0,0,0,0,0],"FabricIndex":2,"RootKey":"BAAA",)"
               R"("FabricID":18446744073709551615,"NodeID":0,"PeerNodeID":0,"PeerCATs":[7]})");
     EXPECT_EQ(json::Encode(*json::Decode<Resumption>(text)), text);
 }

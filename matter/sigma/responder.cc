@@ -88,10 +88,7 @@ std::optional<Resumption> Responder::state::remembered(const sigma1& request) {
     const auto record = Given.Resume(*request.Resume);
     if (!record) return {};
     const auto fabric =
-        std::find_if(Given.Fabrics.begin(), Given.Fabrics.end(), [&](const auto& f) {
-            return f->Index == record->FabricIndex && f->FabricID == record->FabricID &&
-                   f->NodeID == record->NodeID;
-        });
+        std::ranges::find_if(Given.Fabrics, [&](const auto& f) { return record->BelongsTo(*f); });
     if (fabric == Given.Fabrics.end()) return {};
     const mac right = OfInitiator.Make(*record, request.InitiatorRandom, *request.Resume);
     if (!crypto::SameSecret(right, *request.ResumeMac)) return {};

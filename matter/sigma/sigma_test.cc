@@ -171,6 +171,10 @@ TEST(Case, GoesOnWithCertificatesWhenItCannotResume) {
         {"forgotten", [](home& h) { h.DeviceRecord.reset(); }},
         {"another secret", [](home& h) { h.DeviceRecord->Secret[0] ^= 1; }},
         {"of a fabric that was left", [](home& h) { h.DeviceRecord->FabricIndex = 3; }},
+        {"under another root", [](home& h) { h.DeviceRecord->RootKey[1] ^= 1; }},
+        {"saved without its root", [](home& h) { h.DeviceRecord->RootKey.clear(); }},
+        {"the initiator's under another root",
+         [](home& h) { h.ControllerRecord->RootKey[1] ^= 1; }},
         {"of another peer", [](home& h) { h.ControllerRecord->PeerNodeID = 1; }},
     };
     for (const auto& c : cases) {

@@ -1,5 +1,6 @@
 #include "matter/transport/credentials.h"
 
+#include <algorithm>
 #include <utility>
 
 #include "matter/cert/chain.h"
@@ -85,9 +86,14 @@ std::unique_ptr<handshake> credentials::callCASE(std::shared_ptr<const sigma::Fa
                                 random));
 }
 
-const std::vector<sigma::Resumption>& credentials::keep(const sigma::Resumption& record) {
-    kept.keep(record, fabrics ? *fabrics->Get() : sigma::FabricList());
-    return kept.all();
+bool credentials::keep(const sigma::Resumption& record) {
+    // Its fabric may have gone while the handshake went on.
+    const auto isIts = [&](const auto& fabric) { return record.BelongsTo(*fabric); };
+    if (fabrics && std::ranges::none_of(*fabrics->Get(), isIts)) return false;
+    kept.keep(record);
+    return true;
 }
+
+bool credentials::dropStaleResumptions() { return fabrics && kept.keepOnly(*fabrics->Get()); }
 
 }  // namespace tarnwel::transport

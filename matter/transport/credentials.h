@@ -32,8 +32,10 @@ public:
     std::unique_ptr<handshake> callCASE(std::shared_ptr<const sigma::Fabric> fabric,
                                         uint64_t peerNode, uint16_t sessionID);
 
-    // Gives all records, to be saved.
-    const std::vector<sigma::Resumption>& keep(const sigma::Resumption& record);
+    // Both say whether the records have changed. A node that answers for fabrics keeps only theirs.
+    bool keep(const sigma::Resumption& record);
+    bool dropStaleResumptions();
+    const std::vector<sigma::Resumption>& allResumptions() const { return kept.all(); }
 
 private:
     Clock& clock;

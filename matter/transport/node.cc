@@ -20,6 +20,7 @@ struct Node::parts {
 
     void read();
     void wakeInTime();
+    void saveResumptions();
     void close(std::optional<Error> why);
 
     Result<std::shared_ptr<Session>> open(const Context& context, const net::Endpoint& to,
@@ -34,6 +35,7 @@ struct Node::parts {
     environment around;
     transport::credentials credentials;
     transport::core core;
+    const std::function<void(const std::vector<sigma::Resumption>&)> onResumptions;
     std::optional<MonoTime> waking;  // when `timer` goes off next
 
     Mutex mutex;
@@ -58,10 +60,10 @@ Node::parts::parts(Clock& clock, net::UdpSocket& conn, const Config& config)
       core(around, credentials, config.Handler,
            {.onSession = config.OnSession,
             .onResumption =
-                [this, save = config.OnResumptions](const sigma::Resumption& record) {
-                    const auto& all = credentials.keep(record);
-                    if (save) around.deliver([save, all] { save(all); });
+                [this](const sigma::Resumption& record) {
+                    if (credentials.keep(record)) saveResumptions();
                 }}),
+      onResumptions(config.OnResumptions),
       timer(clock, [this] {
           loop->post([this] {
               waking.reset();
@@ -127,6 +129,11 @@ void Node::parts::wakeInTime() {
     timer.SetAt(*next);
 }
 
+void Node::parts::saveResumptions() {
+    if (!onResumptions) return;
+    around.deliver([this, all = credentials.allResumptions()] { onResumptions(all); });
+}
+
 net::Endpoint Node::LocalAddr() const { return inside->around.conn.Local(); }
 
 Stats Node::Stats() const {
@@ -178,6 +185,12 @@ Result<void> Node::SetPASE(std::optional<spake2p::Verifier> verifier, Bytes salt
                                                    iterations}] { my.credentials.set(next); });
     if (!taken) return ErrNodeClosed;
     return {};
+}
+
+void Node::DropStaleResumptions() {
+    inside->loop->post([&my = *inside] {
+        if (my.credentials.dropStaleResumptions()) my.saveResumptions();
+    });
 }
 
 void Node::SetGroupKeys(const std::vector<GroupKey>& keys) {

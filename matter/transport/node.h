@@ -113,6 +113,9 @@ public:
     Result<void> SetPASE(std::optional<spake2p::Verifier> verifier, Bytes salt,
                          uint32_t iterations);
 
+    // Drops the resumption records of fabrics that are not in Config::Fabrics. Doesn't wait.
+    void DropStaleResumptions();
+
     // Replaces all keys. A fabric without keys is forgotten with the counters of its senders.
     void SetGroupKeys(const std::vector<GroupKey>& keys);
 

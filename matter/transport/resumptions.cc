@@ -8,11 +8,6 @@ namespace {
 
 constexpr size_t max = 64;
 
-bool belongs(const sigma::Resumption& record, const sigma::Fabric& fabric) {
-    return record.FabricIndex == fabric.Index && record.FabricID == fabric.FabricID &&
-           record.NodeID == fabric.NodeID;
-}
-
 template <class Wanted>
 std::optional<sigma::Resumption> first(const std::vector<sigma::Resumption>& of, Wanted wanted) {
     const auto place = std::ranges::find_if(of, wanted);
@@ -29,21 +24,23 @@ std::optional<sigma::Resumption> resumptions::find(const sigma::ResumptionID& id
 std::optional<sigma::Resumption> resumptions::find(const sigma::Fabric& fabric,
                                                    uint64_t peerNode) const {
     return first(records, [&](const auto& record) {
-        return record.PeerNodeID == peerNode && belongs(record, fabric);
+        return record.PeerNodeID == peerNode && record.BelongsTo(fabric);
     });
 }
 
-void resumptions::keep(const sigma::Resumption& record, const sigma::FabricList& fabrics) {
+void resumptions::keep(const sigma::Resumption& record) {
     std::erase_if(records, [&](const auto& other) {
-        if (other.FabricIndex == record.FabricIndex && other.PeerNodeID == record.PeerNodeID) {
-            return true;
-        }
-        return !fabrics.empty() && std::ranges::none_of(fabrics, [&](const auto& fabric) {
-            return belongs(other, *fabric);
-        });
+        return other.FabricIndex == record.FabricIndex && other.PeerNodeID == record.PeerNodeID;
     });
     records.push_back(record);
     if (records.size() > max) records.erase(records.begin(), records.end() - max);
+}
+
+bool resumptions::keepOnly(const sigma::FabricList& fabrics) {
+    const auto isStale = [&](const sigma::Resumption& record) {
+        return std::ranges::none_of(fabrics, [&](const auto& f) { return record.BelongsTo(*f); });
+    };
+    return std::erase_if(records, isStale) > 0;
 }
 
 }  // namespace tarnwel::transport

@@ -17,8 +17,9 @@ public:
     std::optional<sigma::Resumption> find(const sigma::ResumptionID& id) const;
     std::optional<sigma::Resumption> find(const sigma::Fabric& fabric, uint64_t peerNode) const;
 
-    // Records of fabrics that are not among `fabrics` go, unless there are none at all.
-    void keep(const sigma::Resumption& record, const sigma::FabricList& fabrics);
+    void keep(const sigma::Resumption& record);
+    // Drops the records of all other fabrics; true if there were any.
+    bool keepOnly(const sigma::FabricList& fabrics);
 
     const std::vector<sigma::Resumption>& all() const { return records; }
 

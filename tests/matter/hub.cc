@@ -46,6 +46,11 @@ std::string showReport(const im::AttributeReport& report) {
                               : showStatus(report.Status->Status));
 }
 
+std::string showEvent(const im::EventPath& path) {
+    const dm::Path at{path.Endpoint.value_or(0), path.Cluster.value_or(0), path.Event.value_or(0)};
+    return "event " + at.String();
+}
+
 }  // namespace
 
 Hub::Hub(uint64_t fabric) : authority(fabric) {
@@ -68,10 +73,16 @@ Hub::~Hub() { node->Close(); }
 net::Endpoint Hub::Address() const { return {net::Address::Loopback6(), node->LocalAddr().Port}; }
 
 std::string Hub::Commission(const net::Endpoint& with, uint32_t passcode) {
-    return kit::Show(commission(with, passcode));
+    if (auto begun = AlmostCommission(with, passcode); begun != "ok") return begun;
+    const auto done = Invoke(0, generalCommissioning, 0x04);
+    return done == R"(0x5 {0: 0, 1: ""})" ? "ok" : done;
 }
 
-Result<std::string> Hub::commission(const net::Endpoint& with, uint32_t passcode) {
+std::string Hub::AlmostCommission(const net::Endpoint& with, uint32_t passcode) {
+    return kit::Show(introduce(with, passcode));
+}
+
+Result<std::string> Hub::introduce(const net::Endpoint& with, uint32_t passcode) {
     if (auto paired = Pair(with, passcode); paired != "ok") return paired;
     const auto ask = [&](uint32_t cluster, uint32_t command, const Fields& fields) {
         return invoke(0, cluster, command, fields);
@@ -85,9 +96,7 @@ Result<std::string> Hub::commission(const net::Endpoint& with, uint32_t passcode
     TRY(const auto joined, ask(operationalCredentials, 0x06,
                                With(certificate, std::nullopt, Bytes(16, 9), OwnNode, 0xFFF1)));
     if (!joined.starts_with("0x8 {0: 0,")) return joined;
-    if (auto connected = Connect(with); connected != "ok") return connected;
-    TRY(auto done, invoke(0, generalCommissioning, 0x04, {}));
-    return done == R"(0x5 {0: 0, 1: ""})" ? "ok" : done;
+    return Connect(with);
 }
 
 std::string Hub::Pair(const net::Endpoint& with, uint32_t passcode) {
@@ -184,7 +193,7 @@ Result<std::string> Hub::subscribe(const Asked& what, uint16_t min, uint16_t max
     return all;
 }
 
-// All attributes of a report, whose parts are confirmed as they come.
+// All attributes and events of a report, whose parts are confirmed as they come.
 Result<std::string> Hub::collect(transport::Exchange& on, transport::Message report) const {
     const Scope patience(forever, seconds(10));
     std::string all;
@@ -193,6 +202,10 @@ Result<std::string> Hub::collect(transport::Exchange& on, transport::Message rep
         for (const tlv::Node& one : entries(part, 1)) {
             TRY(const auto next, im::AttributeReport::Decode(one));
             all += (all.empty() ? "" : ", ") + showReport(next);
+        }
+        for (const tlv::Node& one : entries(part, 2)) {
+            TRY(const auto next, im::EventReport::Decode(one));
+            if (next.Data) all += (all.empty() ? "" : ", ") + showEvent(next.Data->Path);
         }
         TRY(const auto more, part.Bool(3));
         TRY(const auto last, part.Bool(4));

@@ -27,6 +27,8 @@ public:
     std::string Commission(const net::Endpoint& node, uint32_t passcode);
     // Only the first step of that: what follows goes over the commissioner's session.
     std::string Pair(const net::Endpoint& node, uint32_t passcode);
+    // All but the last step: the node has joined, and the hub has a session with it.
+    std::string AlmostCommission(const net::Endpoint& node, uint32_t passcode);
     // Lets another commissioner in, who knows this passcode.
     std::string OpenWindow(uint32_t passcode, uint16_t discriminator);
     // Opens a new session with its node; so does Commission at the end.
@@ -36,7 +38,7 @@ public:
     std::string Invoke(uint16_t endpoint, uint32_t cluster, uint32_t command,
                        const Fields& fields = {}, bool timed = false);
     std::string Write(const im::AttributePath& path, const tlv::Node& value);
-    // "1/0x6/0x0 = true", several with ", " between them.
+    // "1/0x6/0x0 = true", several with ", " between them; an event as "event 0/0x1f/0x0".
     std::string Read(const Asked& what);
     // The same of everything that the subscription covers.
     std::string Subscribe(const Asked& what, uint16_t min, uint16_t max);
@@ -60,7 +62,7 @@ private:
     void hear(const transport::Message& message);
     Result<std::string> invoke(uint16_t endpoint, uint32_t cluster, uint32_t command,
                                const Fields& fields, bool timed = false);
-    Result<std::string> commission(const net::Endpoint& node, uint32_t passcode);
+    Result<std::string> introduce(const net::Endpoint& node, uint32_t passcode);
     Result<std::string> subscribe(const Asked& what, uint16_t min, uint16_t max);
     Result<std::string> collect(transport::Exchange& on, transport::Message report) const;
 
