@@ -49,4 +49,7 @@ private:
     Timer timer;
 };
 
+// Whether the caller runs within a Timer's function, and so must leave what blocks to LateWork.
+bool WithinTimer();
+
 }  // namespace tarnwel

@@ -52,8 +52,9 @@ helper::Config homeServer::helperConfig() {
     helper::Config config;
     config.Counts = options.settings;
     config.OnSave = [this](const helper::State& now) {
-        state->Change("", [&](stateFile& file) { file.Helper = now; });
+        state->Note([&](stateFile& file) { file.Helper = now; });
     };
+    config.Flush = [this] { state->Flush(); };
     config.Groups = [this](std::function<bool()> identifying) {
         return node->Device().Groups(std::move(identifying));
     };
@@ -168,7 +169,10 @@ Result<node::Config> homeServer::nodeConfig() {
 
 Result<undo> homeServer::makeNode() {
     TRY(auto config, nodeConfig());
-    TRY(node, node::Node::New(root.Time(), *port, std::move(config)));
+    auto made = node::Node::New(root.Time(), *port, std::move(config));
+    // All that it can refuse is what the file says of the homes.
+    if (!made) return damagedState(Wrap(file("state.json"), made.error()));
+    node = *std::move(made);
     const auto added = helper->Add(
         [this](dm::Endpoint endpoint) { return node->AddEndpoint(std::move(endpoint)); });
     if (!added) {

@@ -44,6 +44,7 @@ std::vector<step> homeServer::steps() {
         {"state directory", [this] { return lockFolder(); }},
         {"Matter port", [this] { return openPort(); }},
 
+        {"leftovers", [this] { return removeLeftovers(); }},
         {"crash log", [this] { return keepCrashLog(); }},
         {"snapshot", [this] { return restoreSnapshot(); }},
         {"saved settings", [this] { return readSettings(); }},
@@ -106,6 +107,17 @@ Result<undo> homeServer::openPort() {
     return undo([this] { port.reset(); });
 }
 
+// They hold keys, also of homes that were forgotten since.
+Result<undo> homeServer::removeLeftovers() {
+    if (!lock) return undo();
+    // Not all that lies beneath the state directory need be ours.
+    for (const auto& removed : {files::RemoveLeftovers(options.dir, files::Depth::Folder),
+                                files::RemoveLeftovers(file("bridge"), files::Depth::Tree)}) {
+        if (!removed) logf(Format("temporary files: {}", removed.error()));
+    }
+    return undo();
+}
+
 Result<undo> homeServer::keepCrashLog() {
     if (options.group.empty()) return undo();
     if (const auto kept = crashLog(options.dir); !kept) {
@@ -155,8 +167,10 @@ Result<undo> homeServer::readTokens() {
 Result<undo> homeServer::readState() {
     TRY(auto loaded, loadState(file("state.json")));
     loaded = nextRun(std::move(loaded), options.reset, root.Time().Now().Wall);
-    TRY(saveState(file("state.json"), loaded));
-    state.emplace(file("state.json"), std::move(loaded), logf);
+    if (const auto saved = saveState(file("state.json"), loaded); !saved) {
+        return Wrap("the state can't be saved", saved.error());
+    }
+    state.emplace(root, file("state.json"), std::move(loaded), logf);
     return undo([this] { state.reset(); });
 }
 

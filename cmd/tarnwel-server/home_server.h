@@ -38,6 +38,7 @@ private:
     // home_server.cc
     Result<undo> lockFolder();
     Result<undo> openPort();
+    Result<undo> removeLeftovers();
     Result<undo> keepCrashLog();
     Result<undo> restoreSnapshot();
     Result<undo> readSettings();

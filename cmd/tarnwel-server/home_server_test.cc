@@ -88,8 +88,20 @@ TEST_F(Server, ResetsNothingWhenItCannotStart) {
 TEST_F(Server, LeavesADamagedStateForPeopleToSave) {
     const std::string damaged = R"({"Fabrics":[)";
     Folder.Write("state.json", damaged);
-    EXPECT_TRUE(Run("-reset").starts_with(Folder / "state.json: "));
+    const auto unreadable = Run("-reset");
     EXPECT_EQ(Folder.Read("state.json"), damaged);
+    Folder.Write("state.json", R"({"Fabrics":[{"Index":1}]})");
+    for (const auto& said : {unreadable, Run("")}) {
+        EXPECT_TRUE(said.starts_with(Folder / "state.json: ")) << said;
+        EXPECT_NE(said.find("or move it away to begin anew"), said.npos) << said;
+    }
+}
+
+TEST_F(Server, RemovesWhatKillsHaveLeft) {
+    const auto leftovers = {".state.json-0123456789abcdef", "bridge/a/.hap.json-0123456789abcdef"};
+    for (const char* name : leftovers) Folder.Write(name, "keys");
+    ASSERT_EQ(Run(""), "ok");
+    for (const char* name : leftovers) EXPECT_FALSE(files::Exists(Folder / name)) << name;
 }
 
 TEST_F(Server, MakesACertificateForThePageOnlyAndCanDoWithout) {

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "base/text.h"
 #include "base/wait.h"
 #include "matter/mdns/host.h"
 
@@ -10,9 +11,18 @@ namespace {
 
 constexpr ErrorKind errNoneUsable{"no usable network interface; pass -iface"};
 
+// By the names that Docker and libvirt give. A "br0" or "br-lan" is a person's own bridge.
+bool leadsToGuests(std::string_view name) {
+    if (name.starts_with("br-")) {
+        Bytes id;
+        return ParseHex(name.substr(3), id) && id.size() == 6;
+    }
+    return name.starts_with("docker") || name.starts_with("veth") || name.starts_with("virbr");
+}
+
 bool leadsHome(const net::Interface& interface) {
     if (!interface.Up || interface.Loopback || interface.PointToPoint || !interface.Multicast ||
-        interface.HardwareAddress.empty()) {
+        interface.HardwareAddress.empty() || leadsToGuests(interface.Name)) {
         return false;
     }
     const auto addresses = mdns::InterfaceAddrs(interface);

@@ -35,6 +35,21 @@ TEST(Interface, IsAwaitedUntilItHasAnAddress) {
     EXPECT_TRUE(Is(awaitInterface(limited, "eth0", quiet).error(), ErrTimeout));
 }
 
+TEST(Interface, OfContainersIsTakenOnlyByName) {
+    const struct {
+        const char* name;
+        bool picked;
+    } cases[] = {
+        {"docker0", false}, {"br-3f2a9c01be47", false}, {"veth5a1c", false}, {"virbr0", false},
+        {"br0", true},      {"br-lan", true},           {"br-cafe", true},
+    };
+    for (const auto& c : cases) {
+        const kit::Interface only(c.name);
+        EXPECT_EQ(pickInterface("").has_value(), c.picked) << c.name;
+        EXPECT_TRUE(pickInterface(c.name)) << c.name;
+    }
+}
+
 TEST(Interface, GivesAnID) {
     net::Interface interface;
     EXPECT_EQ(macID(interface), "");

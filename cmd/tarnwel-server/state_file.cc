@@ -5,9 +5,14 @@
 #include <utility>
 
 #include "base/text.h"
-#include "platform/files/files.h"
+#include "platform/jsonfile/jsonfile.h"
 
 namespace tarnwel {
+namespace {
+
+constexpr auto retryAfter = std::chrono::seconds(10);
+
+}  // namespace
 
 void Describe(json::Fields& fields, nodeLabels& labels) {
     fields("Name", labels.Name, json::OmitEmpty);
@@ -25,18 +30,20 @@ void Describe(json::Fields& fields, stateFile& state) {
 }
 
 Result<stateFile> loadState(const std::string& path) {
-    const auto content = files::Read(path);
-    if (!content) {
-        if (Is(content.error(), system::ErrNotFound)) return stateFile{};
-        return content.error();
-    }
-    auto state = json::Decode<stateFile>(AsText(*content));
-    if (!state) return Wrap(path, state.error());
+    auto state = jsonfile::Load<stateFile>(path);
+    if (!state && Is(state.error(), jsonfile::ErrDamaged)) return damagedState(state.error());
     return state;
 }
 
+Error damagedState(const Error& why) {
+    return {why.Text() +
+                ". The file is damaged: put a copy from a backup in its place, or move it away to "
+                "begin anew, without the homes and the accessories' settings",
+            why};
+}
+
 Result<void> saveState(const std::string& path, const stateFile& state) {
-    return files::Write(path, AsBytes(json::Encode(state, json::Indented)));
+    return jsonfile::Save(path, state, {.FinalLineFeed = false});
 }
 
 stateFile nextRun(stateFile last, bool reset, WallTime now) {
@@ -55,17 +62,47 @@ stateFile nextRun(stateFile last, bool reset, WallTime now) {
     return next;
 }
 
-keptState::keptState(std::string path, stateFile state, Logf logf)
-    : path(std::move(path)), logf(std::move(logf)), state(std::move(state)) {}
+keptState::keptState(const Context& root, std::string path, stateFile state, Logf logf)
+    : path(std::move(path)),
+      logf(std::move(logf)),
+      state(std::move(state)),
+      later(root, "state", [this](const Context&) { write(report::UnlessFailing); }) {}
+
+keptState::~keptState() { write(report::Always); }
 
 void keptState::Change(const std::string& what, const std::function<void(stateFile&)>& change) {
-    const MutexLock lock(mutex);  // over the writing too, so that the last state is the one kept
+    Note(change);
+    if (Flush() && !what.empty()) logf("state saved: " + what);
+}
+
+void keptState::Note(const std::function<void(stateFile&)>& change) {
+    const MutexLock lock(mutex);
     change(state);
-    if (const auto saved = saveState(path, state); !saved) {
-        logf(Format("state: {}", saved.error()));
-    } else if (!what.empty()) {
-        logf("state saved: " + what);
+    unsaved = true;
+}
+
+bool keptState::Flush() {
+    if (!WithinTimer()) return write(report::Always);
+    later.Set(Duration::zero());
+    return false;
+}
+
+bool keptState::write(report failure) {
+    const MutexLock order(writing);
+    MutexLock lock(mutex);
+    if (!std::exchange(unsaved, false) && !failing) return true;
+    const stateFile now = state;
+    lock.Unlock();
+
+    const auto saved = saveState(path, now);
+    const bool wasFailing = std::exchange(failing, !saved);
+    if (saved) {
+        if (wasFailing) logf("state saved: the disk works again");
+        return true;
     }
+    if (failure == report::Always || !wasFailing) logf(Format("state: {}", saved.error()));
+    later.SetUnlessPending(retryAfter);
+    return false;
 }
 
 stateFile keptState::Now() const {

@@ -5,6 +5,7 @@
 #include <string>
 #include <vector>
 
+#include "base/late_work.h"
 #include "base/log.h"
 #include "base/mutex.h"
 #include "internal/helper/state.h"
@@ -35,6 +36,8 @@ void Describe(json::Fields& fields, stateFile& state);
 
 // An empty state when there is no file.
 Result<stateFile> loadState(const std::string& path);
+// The error, with what the person can do about it.
+Error damagedState(const Error& why);
 Result<void> saveState(const std::string& path, const stateFile& state);
 
 // How many events a run may have before a clock that fell back gives the next run their numbers
@@ -45,22 +48,39 @@ constexpr uint64_t eventsOfRun = 1 << 20;
 // NextEvent - eventsOfRun.
 stateFile nextRun(stateFile last, bool reset, WallTime now);
 
-// The state of the running server, which writes the file after each change. Any thread may call it.
+// The state of the running server, and its file. What can't be written is logged and tried again
+// every ten seconds, and by the destructor. Any thread may call it.
 class keptState {
 public:
-    keptState(std::string path, stateFile state, Logf logf);
+    // `root` never ends.
+    keptState(const Context& root, std::string path, stateFile state, Logf logf);
+    ~keptState();
 
-    // A change that can't be written is logged, and written with the next one. `what` is logged
-    // when it was saved; "" logs nothing.
+    // Note and Flush. `what` is logged when it was saved; "" logs nothing.
     void Change(const std::string& what, const std::function<void(stateFile&)>& change);
+    // Changes it in memory, and never waits for the disk.
+    void Note(const std::function<void(stateFile&)>& change);
+    // Writes what was noted; true when that is on the disk. Within a timer it only sets that going.
+    bool Flush();
+
     stateFile Now() const;
 
 private:
+    enum class report : uint8_t { Always, UnlessFailing };
+
+    bool write(report failure) EXCLUDES(mutex);
+
     const std::string path;
     const Logf logf;
 
+    Mutex writing;  // one write at a time, so that the last state is the one kept; before `mutex`
+    bool failing GUARDED_BY(writing) = false;
+
     mutable Mutex mutex;
     stateFile state GUARDED_BY(mutex);
+    bool unsaved GUARDED_BY(mutex) = false;
+
+    LateWork later;
 };
 
 }  // namespace tarnwel

@@ -5,15 +5,24 @@
 #include <filesystem>
 
 #include "base/text.h"
+#include "base/thread.h"
+#include "base/wait.h"
+#include "tests/kit/clock.h"
 #include "tests/kit/folder.h"
+#include "tests/kit/log.h"
 #include "tests/kit/octets.h"
 
 namespace tarnwel {
 namespace {
 
+using namespace std::chrono_literals;
+
 struct StateFile : testing::Test {
     kit::TemporaryFolder Folder{kit::TemporaryFolder::Place::Memory};
     std::string Path = Folder / "state.json";
+    kit::FakeClock Clock;
+    Context Root = Context::Root(Clock);
+    kit::Log Log;
 };
 
 TEST_F(StateFile, KeepsItsForm) {
@@ -85,20 +94,56 @@ TEST(NextRun, CountsOn) {
     EXPECT_EQ(run(7, 9000, true), Format("8 {} false true", soon + 4000));
 }
 
-TEST_F(StateFile, WhatCouldNotBeWrittenIsWrittenLater) {
-    std::string log;
+TEST_F(StateFile, WhatCouldNotBeWrittenIsTriedAgain) {
     std::filesystem::create_directory(Path);
-    keptState kept(Path, {}, [&](const std::string& line) { log += line + "\n"; });
+    keptState kept(Root, Path, {}, Log.Print());
     kept.Change("2 fabrics", [](stateFile& state) { state.RebootCount = 3; });
-    EXPECT_TRUE(log.starts_with("state: ")) << log;
-    log.clear();
+    EXPECT_TRUE(Log.Take().starts_with("state: "));
+    for (int round = 0; round < 3; round++) {
+        Clock.Advance(10s);
+        Clock.AwaitTimer(10s);
+    }
     std::filesystem::remove(Path);
-    kept.Change("", [](stateFile& state) { state.Device.Country = "XX"; });
-    EXPECT_EQ(log, "");
-    kept.Change("1 fabrics", [](stateFile&) {});
-    EXPECT_EQ(log, "state saved: 1 fabrics\n");
+    Clock.Advance(10s);
+    ASSERT_TRUE(Log.Await("state saved"));
     EXPECT_EQ(loadState(Path)->RebootCount, 3);
+
+    kept.Change("", [](stateFile& state) { state.Device.Country = "XX"; });
+    kept.Change("1 fabrics", [](stateFile&) {});
+    EXPECT_EQ(Log.Text(), "state saved: the disk works again\nstate saved: 1 fabrics\n");
     EXPECT_EQ(kept.Now().Device.Country, "XX");
+}
+
+TEST_F(StateFile, AndOnceMoreAtTheStop) {
+    std::filesystem::create_directory(Path);
+    {
+        keptState kept(Root, Path, {}, Log.Print());
+        kept.Change("", [](stateFile& state) { state.RebootCount = 3; });
+        std::filesystem::remove(Path);
+    }
+    EXPECT_EQ(loadState(Path)->RebootCount, 3);
+}
+
+TEST_F(StateFile, TimersDoNotWaitForAWrite) {
+    Signal stuck;
+    Signal goOn;
+    std::filesystem::create_directory(Path);
+    // The log line of the failure is the one place where a test can hold a write up.
+    keptState kept(Root, Path, {}, [&](const std::string& line) {
+        if (!line.starts_with("state: ")) return Log.Print()(line);
+        stuck.Set();
+        EXPECT_TRUE(goOn.Wait(Root));
+    });
+    const Thread slow("slow", [&] { kept.Change("", [](stateFile&) {}); });
+    ASSERT_TRUE(stuck.Wait(Root));
+
+    Timer fade(Clock, [&] { kept.Change("", [](stateFile& state) { state.RebootCount = 3; }); });
+    fade.Set(1s);
+    Clock.Advance(1s);
+    std::filesystem::remove(Path);
+    goOn.Set();
+    ASSERT_TRUE(Log.Await("state saved"));
+    EXPECT_EQ(loadState(Path)->RebootCount, 3);
 }
 
 }  // namespace

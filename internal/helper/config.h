@@ -23,9 +23,12 @@ inline constexpr ErrorKind ErrCountGiven{"helper: that count is set on the comma
 struct Config {
     helper::Counts Counts;
 
-    // Gets the whole state after each change, one call after another. It may wait for the disk, but
-    // must not call the helper.
+    // Gets the whole state after each change, one call after another. It runs under the helper's
+    // mutex, so it only takes note, and must not call the helper.
     std::function<void(const helper::State& state)> OnSave;
+    // Follows OnSave with no lock held, before anybody hears of the change. It may wait for the disk
+    // unless it runs WithinTimer, as after a fade or a timed off.
+    std::function<void()> Flush;
     // Makes the Groups cluster of an endpoint.
     std::function<std::shared_ptr<dm::Cluster>(std::function<bool()> identifying)> Groups;
     // Sends an alert's message to the household's phones.

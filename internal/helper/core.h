@@ -60,8 +60,8 @@ const T& of(const std::vector<T>& list, int accessory) {
     return list[static_cast<size_t>(accessory) - 1];
 }
 
-// A change of the helper's state. Holds the mutex as long as it lives; then it saves, lets go of the
-// mutex, and only then does what follows from the change, in the order in which it was told:
+// A change of the helper's state. Holds the mutex as long as it lives; then it lets go of the mutex,
+// saves, and only then does what follows from the change, in the order in which it was told:
 //
 //     change now(shared);
 //     shared.state.Timers[n].Deadline = at;

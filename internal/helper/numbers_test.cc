@@ -3,7 +3,9 @@
 #include <gtest/gtest.h>
 
 #include "base/thread.h"
+#include "base/wait.h"
 #include "internal/helper/trial.h"
+#include "tests/matter/fields.h"
 
 namespace tarnwel::helper {
 namespace {
@@ -75,6 +77,26 @@ TEST(Numbers, TwoWritesAtOnceLoseNothing) {
     };
     const Thread other("other", [&] { keepWriting(Min, -1); });
     keepWriting(Max, 1);
+}
+
+// The fade's steps run on the thread of all timers, and need the helper's mutex.
+TEST(Numbers, AFadeGoesOnWhileAWriteWaitsForTheDisk) {
+    Signal saving;
+    Signal saved;
+    Trial home({.Numbers = 2}, {}, [&](Config& config) {
+        config.Flush = [&, own = std::this_thread::get_id()] {
+            if (std::this_thread::get_id() == own) return;
+            kit::FakeClock clock;
+            saving.Set();
+            EXPECT_TRUE(saved.Wait(Context::Root(clock)));
+        };
+    });
+    home.Invoke(light, levelCluster, 4, matter::With(254, 10, 0, 0));  // within a second
+    const Thread slow("slow", [&] { EXPECT_EQ(home.Write(light, Max, Int(5)), "ok"); });
+    ASSERT_TRUE(saving.Wait(Context::Root(home.Clock)));
+    home.Clock.Advance(1s);
+    EXPECT_EQ(home.Read(light, Value), "5");
+    saved.Set();
 }
 
 }  // namespace

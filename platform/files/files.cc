@@ -1,6 +1,7 @@
 #include "platform/files/files.h"
 
 #include <fcntl.h>
+#include <sys/file.h>
 #include <sys/random.h>
 #include <sys/stat.h>
 #include <unistd.h>
@@ -23,13 +24,24 @@ Result<Bytes> Read(const std::string& path, size_t max) {
 
 namespace {
 
+constexpr size_t randomOctets = 8;
+
+// ".state.json-0123456789abcdef"
+bool isTemporaryName(std::string_view name) {
+    const size_t dash = name.rfind('-');
+    if (!name.starts_with('.') || dash == name.npos) return false;
+    const auto random = name.substr(dash + 1);
+    return random.size() == 2 * randomOctets &&
+           random.find_first_not_of("0123456789abcdef") == random.npos;
+}
+
 // A new file beside another one, under a name that nobody else has. Unless it was renamed, it is
-// gone with this object.
+// gone with this object. It is locked meanwhile, which tells it from a leftover.
 class temporary {
 public:
     static Result<temporary> Make(const std::string& beside) {
         while (true) {
-            uint8_t random[8];
+            uint8_t random[randomOctets];
             if (getrandom(random, sizeof random, 0) != sizeof random) continue;
             const std::string name = Format(".{}-{}", NameOf(beside), Hex(random));
             std::string path = Join(ParentOf(beside), name);
@@ -42,14 +54,28 @@ public:
         if (!Path.empty()) unlink(Path.c_str());
     }
     temporary(temporary&& other) noexcept
-        : Path(std::exchange(other.Path, "")), File(std::move(other.File)) {}
+        : Path(std::exchange(other.Path, "")),
+          File(std::move(other.File)),
+          lock(std::move(other.lock)) {}
 
     std::string Path;
     Descriptor File;
 
 private:
-    temporary(std::string path, Descriptor file) : Path(std::move(path)), File(std::move(file)) {}
+    temporary(std::string path, Descriptor file)
+        : Path(std::move(path)),
+          File(std::move(file)),
+          lock(fcntl(File.Number(), F_DUPFD_CLOEXEC, 0)) {
+        flock(lock.Number(), LOCK_EX | LOCK_NB);  // where there are no locks, writing works too
+    }
+
+    Descriptor lock;  // the same file: File is closed before the rename
 };
+
+bool isBeingWritten(const std::string& path) {
+    const auto file = openAt(AT_FDCWD, path, O_RDONLY | O_NOFOLLOW | O_NONBLOCK);
+    return file && flock(file->Number(), LOCK_SH | LOCK_NB) != 0 && errno == EWOULDBLOCK;
+}
 
 Result<void> setMode(const temporary& file, mode_t mode) {
     if (fchmod(file.File.Number(), mode) == 0) return {};
@@ -99,6 +125,18 @@ Result<void> Overwrite(const std::string& path, ByteView content) {
     TRY(auto file, openAt(AT_FDCWD, path, O_WRONLY | O_TRUNC | O_NOFOLLOW));
     TRY(writeAll(file.Number(), path, content));
     return finish(file, path);
+}
+
+Result<void> RemoveLeftovers(const std::string& folder, Depth depth) {
+    if (!Exists(folder)) return {};
+    TRY(const auto entries, List(folder));
+    for (const auto& entry : entries) {
+        const auto path = Join(folder, entry.Name);
+        if (entry.What == Kind::Folder && depth == Depth::Tree) TRY(RemoveLeftovers(path, depth));
+        if (entry.What != Kind::File || !isTemporaryName(entry.Name)) continue;
+        if (!isBeingWritten(path)) TRY(RemoveTree(path));
+    }
+    return {};
 }
 
 Result<Descriptor> OpenLog(const std::string& path, size_t max) {

@@ -34,6 +34,11 @@ Result<void> Publish(const std::string& path, ByteView content, int mode = 0600)
 // cut short.
 Result<void> Overwrite(const std::string& path, ByteView content);
 
+// Removes the temporary files that Write and Publish have left in a folder when they were killed,
+// and no others. A missing folder has none.
+enum class Depth { Folder, Tree };
+Result<void> RemoveLeftovers(const std::string& folder, Depth depth);
+
 // For a log that grows: what is written goes to its end. A file above `max` octets is emptied
 // first, a missing one made with mode 0600.
 Result<system::Descriptor> OpenLog(const std::string& path, size_t max);

@@ -9,6 +9,7 @@
 
 #include "base/text.h"
 #include "platform/files/lock.h"
+#include "tests/kit/clock.h"
 #include "tests/kit/crash.h"
 #include "tests/kit/folder.h"
 #include "tests/kit/octets.h"
@@ -207,6 +208,30 @@ TEST(Path, Parts) {
         EXPECT_EQ(Format("{} {} {}", ParentOf(c.path), NameOf(c.path), Clean(c.path)), c.want);
     }
     EXPECT_EQ(Join("a", "b") + Join("a/", "b") + Join("a", "/b") + Join("", "b"), "a/ba/b/bb");
+}
+
+TEST(RemoveLeftovers, TakesWhatKillsLeftAndNothingElse) {
+    const kit::TemporaryFolder folder;
+    for (const char* name : {".profile", ".a-0123", "a-0123456789abcdef", "in/kept"}) {
+        folder.Write(name, "");
+    }
+    const auto write = [&] { return Write(folder / "in/kept", AsBytes("key")).has_value(); };
+    for (size_t call = 1; kit::KillAt(call, write) == kit::Ending::Killed;) call++;
+    ASSERT_TRUE(RemoveLeftovers(folder.Path(), Depth::Folder));
+    ASSERT_NE(names(folder / "in"), "[kept]");
+    ASSERT_TRUE(RemoveLeftovers(folder.Path(), Depth::Tree));
+    EXPECT_EQ(names(folder / "in"), "[kept]");
+    EXPECT_EQ(names(folder.Path()), "[.a-0123 .profile a-0123456789abcdef in]");
+}
+
+// A command may write beside a server that is starting.
+TEST(RemoveLeftovers, SparesAFileThatIsBeingWritten) {
+    const kit::TemporaryFolder folder;
+    const auto path = folder / ".state.json-0123456789abcdef";
+    kit::FakeClock clock;
+    const auto writing = Lock::Take(Context::Root(clock), path);
+    ASSERT_TRUE(RemoveLeftovers(folder.Path(), Depth::Folder));
+    EXPECT_TRUE(Exists(path));
 }
 
 }  // namespace

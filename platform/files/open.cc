@@ -107,7 +107,12 @@ Result<std::vector<Entry>> listAll(Descriptor folder, const std::string& name) {
 
 Result<void> removeTreeAt(int folder, const std::string& name) {
     if (unlinkat(folder, name.c_str(), 0) == 0 || errno == ENOENT) return {};
-    if (errno != EISDIR) return Failed("remove " + name, errno);
+    if (const int failure = errno; failure != EISDIR) {
+        // A read-only disk refuses before it looks.
+        const auto there = lookAt(folder, name, false);
+        if (!there && Is(there.error(), system::ErrNotFound)) return {};
+        return Failed("remove " + name, failure);
+    }
     TRY(auto inner, openAt(folder, name, O_RDONLY | O_DIRECTORY | O_NOFOLLOW));
     TRY(auto again, openAt(inner.Number(), ".", O_RDONLY | O_DIRECTORY));
     TRY(const auto entries, listAll(std::move(again), name));

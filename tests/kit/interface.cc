@@ -19,9 +19,11 @@ void run(const std::string& command) {
 }  // namespace
 
 Interface::Interface(std::string name) : Name(std::move(name)) {
-    run("ip link add " + Name + " type veth peer name " + Name + "-far");
+    // Names have 15 characters at most.
+    const std::string far = "far" + std::to_string(std::hash<std::string>()(Name) % 1'000'000'000);
+    run("ip link add " + Name + " type veth peer name " + far);
     Change("link set addrgenmode none");
-    run("ip link set " + Name + "-far up");
+    run("ip link set " + far + " up");
     Change("link set up");
     Change("addr add 10.7.0.1/24");
     Change("addr add fe80::7/64 nodad");
