@@ -1,5 +1,6 @@
 #include "platform/crypto/cipher.h"
 
+#include "platform/crypto/aes_modes.h"
 #include "platform/crypto/openssl.h"
 
 namespace tarnwel::crypto {
@@ -41,6 +42,16 @@ const EVP_CIPHER* gcm(ByteView key) {
 
 const EVP_CIPHER* ctr(ByteView key) {
     static const aes mode("CTR");
+    return mode.For(key);
+}
+
+const EVP_CIPHER* cbc(ByteView key) {
+    static const aes mode("CBC");
+    return mode.For(key);
+}
+
+const EVP_CIPHER* cfb(ByteView key) {
+    static const aes mode("CFB");
     return mode.For(key);
 }
 
@@ -146,6 +157,24 @@ Result<Bytes> openOnce(const EVP_CIPHER* cipher, ByteView key, ByteView nonce, B
     return open(context.get(), nonce, sealed, header, tag);
 }
 
+enum class direction : uint8_t { Decrypt, Encrypt };
+
+// A whole text through a mode without a tag.
+Result<Bytes> transform(const EVP_CIPHER* cipher, direction way, ByteView key, ByteView iv,
+                        ByteView text) {
+    if (cipher == nullptr || iv.size() != AesBlockSize) return ErrKeyLength;
+    if (text.size() > longestText) return ErrTextLength;
+    const auto block = static_cast<size_t>(EVP_CIPHER_get_block_size(cipher));
+    if (text.size() % block != 0) return ErrPartialBlock;
+    const cipherContext context(must(EVP_CIPHER_CTX_new()));
+    must(EVP_CipherInit_ex2(context.get(), cipher, key.data(), iv.data(), way == direction::Encrypt,
+                            nullptr) == 1);
+    must(EVP_CIPHER_CTX_set_padding(context.get(), 0) == 1);
+    Bytes output(text.size());
+    must(text.empty() || update(context.get(), output.data(), text));
+    return output;
+}
+
 }  // namespace
 
 Result<Bytes> SealCcm(ByteView key, ByteView nonce, ByteView plain, ByteView header, size_t tag) {
@@ -173,14 +202,23 @@ Result<Bytes> OpenChaCha(ByteView key, ByteView nonce, ByteView sealed, ByteView
 }
 
 Result<Bytes> AesCtr(ByteView key, ByteView start, ByteView text) {
-    const EVP_CIPHER* const cipher = ctr(key);
-    if (cipher == nullptr || start.size() != 16) return ErrKeyLength;
-    if (text.size() > longestText) return ErrTextLength;
-    const cipherContext context(must(EVP_CIPHER_CTX_new()));
-    must(EVP_CipherInit_ex2(context.get(), cipher, key.data(), start.data(), 1, nullptr) == 1);
-    Bytes output(text.size());
-    must(text.empty() || update(context.get(), output.data(), text));
-    return output;
+    return transform(ctr(key), direction::Encrypt, key, start, text);
+}
+
+Result<Bytes> EncryptCbc(ByteView key, ByteView iv, ByteView plain) {
+    return transform(cbc(key), direction::Encrypt, key, iv, plain);
+}
+
+Result<Bytes> DecryptCbc(ByteView key, ByteView iv, ByteView encrypted) {
+    return transform(cbc(key), direction::Decrypt, key, iv, encrypted);
+}
+
+Result<Bytes> EncryptCfb(ByteView key, ByteView iv, ByteView plain) {
+    return transform(cfb(key), direction::Encrypt, key, iv, plain);
+}
+
+Result<Bytes> DecryptCfb(ByteView key, ByteView iv, ByteView encrypted) {
+    return transform(cfb(key), direction::Decrypt, key, iv, encrypted);
 }
 
 // What counter mode adds to a text's first block is its start, encrypted.

@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include "platform/crypto/aes_modes.h"
 #include "platform/crypto/random.h"
 #include "platform/crypto/secret.h"
 #include "tests/kit/octets.h"
@@ -143,6 +144,35 @@ TEST(Random, BelowDrawsAgainWhereSomeNumbersWouldBeLikelier) {
     kit::ScriptedRandom even(FromHex("ffffffffffffffff"));
     EXPECT_EQ(even.Below(16), 15U);
     EXPECT_EQ(SystemRandom().Below(1), 0U);
+}
+
+// NIST SP 800-38A: F.2.1, F.2.5 and F.3.13, the last cut within its second block.
+TEST(AesModes, StandardExamples) {
+    const char* const key128 = "2b7e151628aed2a6abf7158809cf4f3c";
+    const char* const key256 = "603deb1015ca71be2b73aef0857d77811f352c073b6108d72d9810a30914dff4";
+    const Bytes iv = FromHex("000102030405060708090a0b0c0d0e0f");
+    const Bytes text = FromHex("6bc1bee22e409f96e93d7e117393172aae2d8a571e03ac9c9eb76fac45af8e51");
+    const struct {
+        decltype(&EncryptCbc) encrypt, decrypt;
+        const char* key;
+        const char* encrypted;
+    } cases[] = {
+        {EncryptCbc, DecryptCbc, key128,
+         "7649abac8119b246cee98e9b12e9197d5086cb9b507219ee95db113a917678b2"},
+        {EncryptCbc, DecryptCbc, key256,
+         "f58c4c04d6e5f1ba779eabfb5f7bfbd69cfc4e967edb808d679f777bc6702c7d"},
+        {EncryptCbc, DecryptCbc, key128, ""},
+        {EncryptCfb, DecryptCfb, key128, "3b3fd92eb72dad20333449f8e83cfb4ac8a645"},
+    };
+    for (const auto& c : cases) {
+        const Bytes encrypted = FromHex(c.encrypted);
+        const auto plain = ByteView(text).first(encrypted.size());
+        EXPECT_EQ(Show(c.encrypt(FromHex(c.key), iv, plain)), c.encrypted);
+        EXPECT_EQ(Show(c.decrypt(FromHex(c.key), iv, encrypted)), Hex(plain));
+    }
+    EXPECT_TRUE(Is(DecryptCbc(FromHex(key128), iv, Bytes(17)).error(), ErrPartialBlock));
+    EXPECT_TRUE(Is(DecryptCfb(Bytes(15), iv, text).error(), ErrKeyLength));
+    EXPECT_TRUE(Is(DecryptCfb(FromHex(key128), Bytes(15), text).error(), ErrKeyLength));
 }
 
 }  // namespace

@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include "platform/crypto/crc32.h"
+#include "platform/crypto/md5.h"
 #include "tests/kit/octets.h"
 
 namespace tarnwel::crypto {
@@ -65,6 +67,22 @@ TEST(Pbkdf2, StandardExample) {
     EXPECT_EQ(Hex(Pbkdf2Sha256(AsBytes("passwd"), AsBytes("salt"), 1, 64)),
               "55ac046e56e3089fec1691c22544b605f94185216dde0465e68b9d57c20dacbc"
               "49ca9cccf179b645991664b39d77ef317c71b845b1e30bd509112041d3a19783");
+}
+
+// RFC 1321, A.5.
+TEST(Md5, StandardExamples) {
+    EXPECT_EQ(Hex(Md5({})), "d41d8cd98f00b204e9800998ecf8427e");
+    EXPECT_EQ(Hex(Md5(AsBytes("message digest"))), "f96b697d7cb7938d525a2f31aaf161d0");
+}
+
+TEST(Crc32, KnownValues) {
+    EXPECT_EQ(Crc32(AsBytes("123456789")), 0xCBF43926);  // the check value of CRC catalogues
+    EXPECT_EQ(RawCrc32(7, {}), 7U);
+    // The payload of a camera's packet, and the checksum that it came with.
+    const Bytes payload = FromHex(
+        "976c1f4fd3755019996a487cf33032bc81265cef5cc6fe9724d241bf2ab79b739536117b841b52629b12385c"
+        "d3074f88b7357cb47ca782ec47a14f8939fba225fb0227");
+    EXPECT_EQ(RawCrc32(0, payload), 0x42824554U);
 }
 
 }  // namespace
