@@ -8,6 +8,7 @@
 #include "cmd/tarnwel-server/interface.h"
 #include "cmd/tarnwel-server/restart.h"
 #include "cmd/tarnwel-server/version.h"
+#include "internal/drivers/all/all.h"
 #include "internal/snapshot/restore.h"
 #include "platform/files/files.h"
 #include "platform/process/self.h"
@@ -33,6 +34,8 @@ homeServer::homeServer(const Context& root, const tarnwel::options& options, ui:
       running(root),
       options(options),
       logf(std::move(logf)),
+      drivers(all::Drivers()),
+      driversHome(drivers.Open(options.dir, root.Time(), this->logf)),
       logs(logs),
       restartSoon(root.Time(), [this] { running.Cancel(errRestart); }) {}
 
@@ -57,6 +60,7 @@ std::vector<step> homeServer::steps() {
         {"web certificate", [this] { return loadCertificate(); }},
         {"helper", [this] { return makeHelper(); }},
         {"node", [this] { return makeNode(); }},
+        {"HomeKit", [this] { return runBridge(); }},
 
         // The node ends after all that it has to report of.
         {"Matter", [this] { return runNode(); }},
@@ -180,7 +184,6 @@ undo homeServer::runBeside(const std::string& name, std::function<void(const Con
 
 void homeServer::announce() const {
     const auto& settings = options.settings;
-    if (settings.Bridge) logf("-bridge: this version has no HomeKit bridge yet");
     if (settings.Discover) logf("-discover: this version lists no devices yet");
 
     logf(Format("{} {}: {} timers, {} alerts, {} date ranges", settings.Name, programVersion,

@@ -9,6 +9,7 @@
 #include "cmd/tarnwel-server/state_file.h"
 #include "cmd/tarnwel-server/steps.h"
 #include "cmd/tarnwel-server/updater.h"
+#include "internal/bridgerun/run.h"
 #include "internal/helper/helper.h"
 #include "internal/home/codes.h"
 #include "internal/setupcode/setupcode.h"
@@ -55,6 +56,8 @@ private:
     Result<undo> runWeather();
     Result<undo> serveApi();
     Result<undo> advertise();
+    // home_bridge.cc
+    Result<undo> runBridge();
     // home_web.cc
     Result<undo> loadCertificate();
     Result<undo> watchReleases();
@@ -64,6 +67,8 @@ private:
     Result<node::Config> nodeConfig();
     Result<ui::Config> pageConfig();
     ui::Status pageStatus(const std::string& zoneName) const;
+    std::optional<ui::BridgeStatus> bridgeStatus() const;
+    void offerBridge(ui::Config& config);
     Result<zone::Zone> timeZone() const;
     Result<void> grow(const std::string& option, int count);
     // Runs it on a thread of its own until the undo, which ends its context.
@@ -78,6 +83,8 @@ private:
     Scope running;  // whoever ends it ends the server, for that cause
     tarnwel::options options;
     const Logf logf;
+    const driver::Table drivers;
+    const driver::Home driversHome;
 
     std::optional<files::Lock> lock;
     std::unique_ptr<net::UdpSocket> port;
@@ -92,6 +99,7 @@ private:
     std::unique_ptr<ui::server::Server> page;  // outlives the helper, which reads the home from it
     std::unique_ptr<helper::Helper> helper;
     std::unique_ptr<node::Node> node;
+    std::unique_ptr<bridgerun::Run> bridgeRun;  // may be missing
 
     // For the web page.
     ui::Logs& logs;

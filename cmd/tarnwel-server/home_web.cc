@@ -56,7 +56,8 @@ ui::Status homeServer::pageStatus(const std::string& zoneName) const {
     ui::Status status{.Interface = interface.Name,
                       .Port = static_cast<int>(options.port),
                       .TimeZone = zoneName,
-                      .API = apiAddress};
+                      .API = apiAddress,
+                      .Bridge = bridgeStatus()};
     for (const auto& address : responder->Addresses()) status.Addrs.push_back(address.Text());
     for (const auto& fabric : state->Now().Device.Fabrics) {
         status.Homes.push_back({fabric.Index, fabric.VendorID, fabric.Label});
@@ -70,7 +71,6 @@ Result<ui::Config> homeServer::pageConfig() {
     config.Version = programVersion;
     config.Site = update::OwnSite().Page;
     config.Dir = options.dir;
-    config.BridgeDir = file("bridge");
     // The desktop app's own copy of the program is on no search path.
     if (const auto path = process::OwnPath(); path && !options.group.empty()) {
         config.Command = shellQuote(*path);
@@ -100,6 +100,7 @@ Result<ui::Config> homeServer::pageConfig() {
     };
     config.PairCodes = &pairCodes;
 
+    offerBridge(config);
     if (updates) offerUpdates(config, *updates);
     return config;
 }

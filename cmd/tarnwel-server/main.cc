@@ -4,6 +4,7 @@
 #include "cmd/tarnwel-server/restart.h"
 #include "cmd/tarnwel-server/run.h"
 #include "platform/process/self.h"
+#include "platform/process/terminal.h"
 
 namespace tarnwel {
 namespace {
@@ -12,13 +13,13 @@ constexpr size_t stackOfThread = 256 << 10;  // a thousand usual ones would exha
 
 Result<void> runOrRestart(const std::vector<std::string>& arguments) {
     SystemClock clock;
-    auto ended = run(Context::Root(clock), {arguments.begin() + 1, arguments.end()},
-                     [](std::string_view text) { std::cout << text << std::flush; });
+    process::Terminal terminal;
+    auto ended = run(Context::Root(clock), {arguments.begin() + 1, arguments.end()}, terminal);
     if (!ended && Is(ended.error(), errRestart)) {
         Logger(clock, {ToDescriptor(process::StandardError)}).Log("restarting");
         return reexec(arguments);
     }
-    if (ended && !std::cout) return Error("can't write to standard output");
+    if (ended && terminal.LostOutput()) return Error("can't write to standard output");
     return ended;
 }
 

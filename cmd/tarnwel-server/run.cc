@@ -1,11 +1,14 @@
 #include "cmd/tarnwel-server/run.h"
 
+#include "base/join.h"
+#include "base/text.h"
 #include "cmd/tarnwel-server/home_server.h"
 #include "cmd/tarnwel-server/interface.h"
 #include "cmd/tarnwel-server/options.h"
 #include "cmd/tarnwel-server/pairing.h"
 #include "cmd/tarnwel-server/state_file.h"
 #include "cmd/tarnwel-server/subcommand.h"
+#include "internal/drivers/all/all.h"
 #include "internal/ui/logs.h"
 #include "platform/files/files.h"
 #include "platform/process/self.h"
@@ -29,17 +32,20 @@ Result<void> printPairing(options options, const Options::Print& print, const Lo
 
 }  // namespace
 
-Result<void> run(const Context& root, const std::vector<std::string>& arguments,
-                 const Options::Print& print) {
-    if (const auto done = subcommand(root, arguments, print)) return *done;
+Result<void> run(const Context& root, const std::vector<std::string>& arguments, Console& console) {
+    const auto drivers = all::Drivers();
+    if (const auto done = subcommand(root, drivers, arguments, console)) return *done;
+    const auto print = printer(console);
     const auto chosen = parse(arguments, print);
     if (!chosen) {
-        if (Is(chosen.error(), ErrHelp)) return {};
-        return chosen.error();
+        if (!Is(chosen.error(), ErrHelp)) return chosen.error();
+        print(Format("\nSubcommands, each with a -help of its own: {}\n",
+                     JoinTexts(subcommands(drivers), ", ")));
+        return {};
     }
     if (!*chosen) return {};
     const auto& options = **chosen;
-    TRY(files::MakeFolders(options.dir));
+    TRY(makeStateFolder(options.dir));
 
     ui::Logs logs(linesOfLog, root.Time());
     Logger logger(root.Time(), {ToDescriptor(process::StandardOutput),

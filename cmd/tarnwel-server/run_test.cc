@@ -3,7 +3,10 @@
 #include <gtest/gtest.h>
 #include <sys/stat.h>
 
+#include "cmd/tarnwel-server/subcommand.h"
+#include "internal/drivers/all/all.h"
 #include "platform/files/files.h"
+#include "tests/kit/console.h"
 #include "tests/kit/folder.h"
 #include "tests/kit/octets.h"
 
@@ -16,9 +19,10 @@ struct Program : testing::Test {
     std::string Printed;
 
     std::string Run(const std::vector<std::string>& arguments) {
-        Printed.clear();
-        return kit::Show(run(Context::Root(Clock), arguments,
-                             [this](std::string_view text) { Printed += text; }));
+        kit::FakeConsole console;
+        const auto ended = run(Context::Root(Clock), arguments, console);
+        Printed = console.Output;
+        return kit::Show(ended);
     }
 };
 
@@ -40,11 +44,24 @@ TEST_F(Program, MakesNoCodeWhileARestoreIsHalfDone) {
     EXPECT_EQ(Run({"-pin", "-dir", Folder.Path()}),
               "a snapshot is half restored; start tarnwel-server once to finish that");
     EXPECT_FALSE(files::Exists(Folder / "setup.json"));
+    EXPECT_EQ(Run({"bridge", "pin", "-dir", Folder.Path()}),
+              "a snapshot is half restored; start tarnwel-server once to finish that");
+    EXPECT_FALSE(files::Exists(Folder / "bridge"));
+}
+
+TEST(Drivers, HaveNamesOfTheirOwn) {
+    auto words = ownWords();
+    words.insert(words.end(), {"help", "demo", "discover", "remove"});
+    EXPECT_EQ(kit::Show(all::Drivers().Check(words)), "ok");
 }
 
 TEST_F(Program, EndsWithoutServing) {
     EXPECT_EQ(Run({"-help"}), "ok");
     EXPECT_NE(Printed.find("-bridge-port"), std::string::npos);
+    EXPECT_NE(Printed.find("of its own: bridge, "), std::string::npos);
+    EXPECT_EQ(Printed.find("kasa"), std::string::npos);
+    EXPECT_EQ(Run({"kasa", "add"}), "kasa: this version has no such driver");
+    EXPECT_EQ(Run({"bridge"}), "unexpected arguments: [bridge]");
     EXPECT_EQ(Run({"-version"}) + Printed, "ok1.0.359\n");
     EXPECT_EQ(Run({"update", "-check"}), "no release site is set");
     EXPECT_EQ(Run({"update", "-help"}), "ok");

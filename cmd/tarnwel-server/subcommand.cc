@@ -1,40 +1,82 @@
 #include "cmd/tarnwel-server/subcommand.h"
 
+#include "cmd/tarnwel-server/options.h"
 #include "cmd/tarnwel-server/page_command.h"
 #include "cmd/tarnwel-server/update.h"
+#include "internal/bridgerun/pin.h"
 #include "internal/snapshot/restore.h"
+#include "platform/files/files.h"
+#include "platform/process/self.h"
 
 namespace tarnwel {
 namespace {
 
 struct job {
     std::string_view Word;
-    Result<void> (*Run)(const Context& context, const std::vector<std::string>& words,
-                        const Options::Print& print);  // `words` are those after its own
+    Result<void> (*Run)(const driver::Table& drivers, const driver::Call& call);
+    bool NeedsVerb = false;  // without one the word is no subcommand
 };
 
 constexpr job jobs[] = {
-    {"ui", [](const Context&, const std::vector<std::string>& words,
-              const Options::Print& print) { return runUI(words, print); }},
+    {.Word = "bridge", .Run = bridgerun::RunCommand, .NeedsVerb = true},
+    {"ui", [](const driver::Table&,
+              const driver::Call& call) { return runUI(call.Words, printer(call.Console)); }},
     {"update",
-     [](const Context& context, const std::vector<std::string>& words,
-        const Options::Print& print) {
-         return runUpdate(context, update::OwnSite(), words, print);
+     [](const driver::Table&, const driver::Call& call) {
+         return runUpdate(call.Ctx, update::OwnSite(), call.Words, printer(call.Console));
      }},
 };
 
+Result<void> prepareToWrite(const std::string& stateFolder) {
+    TRY(makeStateFolder(stateFolder));
+    return checkNoRestore(stateFolder);
+}
+
 }  // namespace
 
-std::optional<Result<void>> subcommand(const Context& context,
-                                       const std::vector<std::string>& words,
-                                       const Options::Print& print) {
+std::optional<Result<void>> subcommand(const Context& context, const driver::Table& drivers,
+                                       const std::vector<std::string>& words, Console& console) {
     if (words.empty()) return {};
+    Logger logger(context.Time(), {ToDescriptor(process::StandardError)});
+    const driver::Call call{
+        .Ctx = context,
+        .Words = {words.begin() + 1, words.end()},
+        .Console = console,
+        .DefaultDir = defaultDir(),
+        .Open = [&](const auto& dir) { return drivers.Open(dir, context.Time(), logger.Print()); },
+        .MayWrite = prepareToWrite,
+    };
+    const auto& word = words[0];
     for (const auto& job : jobs) {
-        if (job.Word == words[0]) {
-            return job.Run(context, {words.begin() + 1, words.end()}, print);
-        }
+        if (job.Word != word || (job.NeedsVerb && call.Words.empty())) continue;
+        return job.Run(drivers, call);
     }
+    const auto* row = drivers.Find(word);
+    if (row != nullptr && row->Run != nullptr) return row->Run(call);
+    if (drivers.FindAbsent(word) != nullptr) return Wrap(word, driver::ErrAbsent);
     return {};
+}
+
+std::vector<std::string_view> ownWords() {
+    std::vector<std::string_view> words;
+    for (const auto& job : jobs) words.push_back(job.Word);
+    return words;
+}
+
+std::vector<std::string_view> subcommands(const driver::Table& drivers) {
+    auto words = ownWords();
+    for (const auto* row : drivers.In({})) {
+        if (row->Run != nullptr) words.push_back(row->Name);
+    }
+    return words;
+}
+
+Options::Print printer(Console& console) {
+    return [&console](std::string_view text) { console.Print(text); };
+}
+
+Result<void> makeStateFolder(const std::string& stateFolder) {
+    return files::MakeFolders(stateFolder, 0700, files::Owner::Caller);
 }
 
 Result<void> checkNoRestore(const std::string& stateFolder) {

@@ -232,6 +232,7 @@ TEST_F(BridgeTest, Advertisement) {
 }
 
 TEST(Children, Parse) {
+    const std::vector<std::string> known{"flo", "ring", "hue"};
     const std::string name65(65, 'x');
     const struct {
         std::string text;
@@ -254,13 +255,12 @@ TEST(Children, Parse) {
          "two bridges on port 5000"},
         {R"({"bridges":[{"name":"A","drivers":[]}]})", "A: no drivers"},
         {R"({"bridges":[{"name":"A","drivers":["Hue"]}]})",
-         "A: no driver \"Hue\" (have rainbird, vesync, flo, ring, hue, doorwatch, virtual, "
-         "simplisafe)"},
+         "A: no driver \"Hue\" (have flo, ring, hue)"},
         {R"({"bridges":[{"name":"A","drivers":["hue"]},{"name":"B","drivers":["hue"]}]})",
          "hue is on both A and B"},
     };
     for (const auto& c : cases) {
-        const auto children = ParseChildren(c.text);
+        const auto children = ParseChildren(c.text, known);
         std::vector<std::string> names;
         if (children) {
             for (const auto& child : children->Bridges) names.push_back(child.Name);
@@ -268,15 +268,14 @@ TEST(Children, Parse) {
         const std::string text = children ? ListText(names) : children.error().Text().substr(14);
         EXPECT_EQ(text, c.want) << c.text;
     }
-    EXPECT_FALSE(ParseChildren(R"({"bridges":[{"name":"A","drivers":["hue"],"x":1}]})"));
+    EXPECT_FALSE(ParseChildren(R"({"bridges":[{"name":"A","drivers":["hue"],"x":1}]})", known));
     const kit::TemporaryFolder folder;
-    EXPECT_FALSE(LoadChildren(folder.Path())->has_value());
+    EXPECT_FALSE(LoadChildren(folder.Path(), known)->has_value());
     folder.Write("bridges.json", "");
-    EXPECT_FALSE(LoadChildren(folder.Path()));
+    EXPECT_FALSE(LoadChildren(folder.Path(), known));
     folder.Write("bridges.json", R"({"bridges":[{"name":"A","drivers":["flo","hue"]}]})");
-    const Children children = **LoadChildren(folder.Path());
-    EXPECT_EQ(children.For("hue"), children.Bridges.data());
-    EXPECT_EQ(children.For("ring"), nullptr);
+    const Children children = **LoadChildren(folder.Path(), known);
+    EXPECT_EQ(ListText(children.Bridges.at(0).Drivers), "[flo hue]");
     EXPECT_EQ(ChildDir("/b", "../Café Oben"), "/b/bridges/---caf--oben");
 }
 

@@ -4,6 +4,7 @@
 #include <map>
 #include <set>
 
+#include "base/join.h"
 #include "base/text.h"
 #include "internal/bridge/names.h"
 #include "platform/files/files.h"
@@ -17,12 +18,6 @@ constexpr const char* fileName = "bridges.json";
 
 std::string safeName(std::string_view name) { return LowerCase(plainName(name)); }
 
-std::string joined(const std::vector<std::string>& words) {
-    std::string text;
-    for (const auto& word : words) text += (text.empty() ? "" : ", ") + word;
-    return text;
-}
-
 template <class... T>
 Error wrong(FormatPattern<sizeof...(T)> pattern, const T&... values) {
     return Error(Format("{}: ", fileName) + Format(pattern, values...));
@@ -35,12 +30,13 @@ struct taken {
     std::map<std::string, std::string> drivers;  // and whose they are
 };
 
-Result<void> claimDrivers(const Child& child, taken& earlier) {
+Result<void> claimDrivers(const Child& child, const std::vector<std::string>& known,
+                          taken& earlier) {
     if (child.Drivers.empty()) return wrong("{}: no drivers", child.Name);
-    const auto& known = KnownDrivers();
     for (const auto& driver : child.Drivers) {
         if (std::find(known.begin(), known.end(), driver) == known.end()) {
-            return wrong("{}: no driver {} (have {})", child.Name, Quote(driver), joined(known));
+            return wrong("{}: no driver {} (have {})", child.Name, Quote(driver),
+                         JoinTexts(known, ", "));
         }
         const auto [entry, isNew] = earlier.drivers.emplace(driver, child.Name);
         if (!isNew) return wrong("{} is on both {} and {}", driver, entry->second, child.Name);
@@ -48,7 +44,8 @@ Result<void> claimDrivers(const Child& child, taken& earlier) {
     return {};
 }
 
-Result<void> check(Child& child, size_t number, taken& earlier) {
+Result<void> check(Child& child, size_t number, const std::vector<std::string>& known,
+                   taken& earlier) {
     child.Name = Trim(child.Name);
     if (child.Name.empty() || child.Name.size() > 64) {
         return wrong("bridge {}: name is empty or over 64 characters", number);
@@ -64,7 +61,7 @@ Result<void> check(Child& child, size_t number, taken& earlier) {
             return wrong("two bridges on port {}", child.Port);
         }
     }
-    return claimDrivers(child, earlier);
+    return claimDrivers(child, known, earlier);
 }
 
 }  // namespace
@@ -77,34 +74,21 @@ void Describe(json::Fields& fields, Child& child) {
 
 void Describe(json::Fields& fields, Children& children) { fields("bridges", children.Bridges); }
 
-std::vector<std::string>& KnownDrivers() {
-    static std::vector<std::string> names = {"rainbird", "vesync",    "flo",     "ring",
-                                             "hue",      "doorwatch", "virtual", "simplisafe"};
-    return names;
-}
-
-const Child* Children::For(std::string_view driver) const {
-    for (const auto& child : Bridges) {
-        const auto& drivers = child.Drivers;
-        if (std::find(drivers.begin(), drivers.end(), driver) != drivers.end()) return &child;
-    }
-    return nullptr;
-}
-
-Result<Children> ParseChildren(std::string_view text) {
+Result<Children> ParseChildren(std::string_view text, const std::vector<std::string>& known) {
     auto children = json::Decode<Children>(text, json::Strict);
     if (!children) return Wrap(fileName, children.error());
     taken earlier;
     size_t number = 0;
-    for (auto& child : children->Bridges) TRY(check(child, ++number, earlier));
+    for (auto& child : children->Bridges) TRY(check(child, ++number, known, earlier));
     return children;
 }
 
-Result<std::optional<Children>> LoadChildren(const std::string& folder) {
+Result<std::optional<Children>> LoadChildren(const std::string& folder,
+                                             const std::vector<std::string>& known) {
     const auto text = files::Read(files::Join(folder, fileName));
     if (!text && Is(text.error(), system::ErrNotFound)) return std::optional<Children>();
     if (!text) return text.error();
-    TRY(auto children, ParseChildren(AsText(*text)));
+    TRY(auto children, ParseChildren(AsText(*text), known));
     return std::optional(std::move(children));
 }
 

@@ -19,17 +19,13 @@ struct Child {
 // The content of "bridges.json".
 struct Children {
     std::vector<Child> Bridges;
-
-    const Child* For(std::string_view driver) const;  // nullptr: the main bridge has it
 };
 
-// The drivers that a child bridge may name. Registered drivers are added at the start of the
-// program, before any file is read; after that it is only read.
-std::vector<std::string>& KnownDrivers();
-
-Result<Children> ParseChildren(std::string_view text);
+// `known` are the drivers that a child bridge may name.
+Result<Children> ParseChildren(std::string_view text, const std::vector<std::string>& known);
 // Nothing when the folder has no such file.
-Result<std::optional<Children>> LoadChildren(const std::string& folder);
+Result<std::optional<Children>> LoadChildren(const std::string& folder,
+                                             const std::vector<std::string>& known);
 
 std::string ChildDir(std::string_view folder, std::string_view name);
 

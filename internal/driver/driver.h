@@ -19,6 +19,8 @@
 // What a driver is to the rest of the program: one row of the table in drivers/all.
 namespace tarnwel::driver {
 
+struct Command;
+
 struct Settings {
     std::string Code;          // the main bridge's setup code, which cameras take too
     std::string TimeZone;      // a name; empty: the system's
@@ -73,20 +75,20 @@ public:
     virtual std::string String() const = 0;  // for log lines
 };
 
-// A camera that is paired by itself, published on a bridge of its own.
+// A camera that is paired by itself, published on a bridge of its own (see kit/camera.h).
 struct CamServer {
     std::string Key;
     std::unique_ptr<bridge::Bridge> Bridge;
-    std::unique_ptr<driver::Camera> Camera;
+    driver::Camera* Camera = nullptr;  // one of the Devices
 };
 
-// What Start made. At the stop Ctx ends, the servers close and finish their callbacks, and the
-// loops under Health are joined; then this goes, and after it the bridges.
+// What Start made. At the stop Ctx ends, the servers and cameras close, their callbacks finish and
+// the loops under Health are joined; then the Devices go, and after them the bridges.
 struct Running {
     std::vector<hap::AccessoryPtr> Accessories;
+    std::vector<CamServer> Cameras;
     driver::Devices Devices;
-    std::vector<CamServer> Cameras;  // may use the Devices
-    std::optional<cards::CameraSettings> CameraPages;
+    std::optional<cards::CameraSettings> CameraPages;  // only one driver's are shown
 };
 
 // A record of the driver's list, as the card "Remove devices" offers it.
@@ -95,7 +97,7 @@ struct SavedEntry {
     std::string Label;
 };
 
-// A camera whose pairing code can be shown while the bridge isn't running.
+// What it takes to open a camera's bridge.
 struct SavedCamera {
     std::string Key;
     std::string ID;  // the maker's
@@ -129,8 +131,12 @@ struct Driver {
     std::string_view (*FileOf)(std::string_view maker, std::string_view model) = nullptr;
     cards::DeviceSettings (*Devices)(const Home&) = nullptr;
 
-    // For `bridge pin`.
+    // For "tarnwel-server bridge": the cameras whose codes it shows, and the verb that saves them.
     std::vector<SavedCamera> (*Cameras)(const accounts::Lists&) = nullptr;
+    std::string_view CamerasVerb;
+    void (*ExtendBridge)(Command&) =
+        nullptr;  // adds options and checks that the two commands share
+
     // Tells discovery which devices it has. That it has an account is noted without this.
     void (*Linked)(const accounts::Lists&, discover::Ours&) = nullptr;
 };

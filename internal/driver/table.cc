@@ -78,11 +78,6 @@ std::vector<std::string> Table::Names() const {
     return names;
 }
 
-std::string_view Table::Vendor(std::string_view name) const {
-    const auto* row = Find(name);
-    return row != nullptr ? row->Vendor.value_or(row->Brand) : "";
-}
-
 discover::Hints Table::Hints() const {
     discover::Hints hints;
     for (const auto& row : Drivers) addHints(hints, row, row.Name);

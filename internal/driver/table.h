@@ -9,6 +9,8 @@
 
 namespace tarnwel::driver {
 
+inline constexpr ErrorKind ErrAbsent{"this version has no such driver"};
+
 // A driver that this version lacks. Its name stays taken and its list stays saved; discovery knows
 // its brand, and nothing offers it.
 struct Absent {
@@ -25,9 +27,9 @@ using Order = std::vector<std::string_view>;
 size_t Place(const Order& order, std::string_view name);  // behind its end when it has none
 
 struct Orders {
-    Order Start;  // decides the order of the accessories
-    Order Cameras;
-    Order Cards;  // may name "remove", the card that removes devices
+    Order Start;    // decides the order of the accessories
+    Order Cameras;  // and the pages of devices
+    Order Cards;    // may name "remove", the card that removes devices
     Order Removal;
     Order Accounts;  // on the page
     Order Files;     // may name "bridge", for the bridge's own files
@@ -48,7 +50,6 @@ struct Table {
     std::vector<const Driver*> In(const Order& order) const;
 
     std::vector<std::string> Names() const;  // that "bridges.json" and "matter.json" accept
-    std::string_view Vendor(std::string_view name) const;  // what Matter is told; may be empty
     discover::Hints Hints() const;
     void FillOurs(const accounts::Lists& accounts, discover::Ours& ours) const;
 

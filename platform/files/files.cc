@@ -77,6 +77,8 @@ bool isBeingWritten(const std::string& path) {
     return file && flock(file->Number(), LOCK_SH | LOCK_NB) != 0 && errno == EWOULDBLOCK;
 }
 
+bool isPrivate(int mode) { return (mode & 077) == 0; }
+
 Result<void> setMode(const temporary& file, mode_t mode) {
     if (fchmod(file.File.Number(), mode) == 0) return {};
     return Failed("chmod " + file.Path, errno);
@@ -99,6 +101,7 @@ Result<void> Write(const std::string& path, ByteView content, Rights rights) {
     if (rights == Rights::Keep && stat(path.c_str(), &earlier) == 0) {
         TRY(keepRights(file, earlier));
     } else {
+        giveToFolderOwner(file.File.Number(), path);
         TRY(setMode(file, 0600));
     }
     TRY(writeAll(file.File.Number(), file.Path, content));
@@ -111,6 +114,7 @@ Result<void> Write(const std::string& path, ByteView content, Rights rights) {
 Result<void> Publish(const std::string& path, ByteView content, int mode) {
     {
         TRY(auto file, temporary::Make(path));
+        if (isPrivate(mode)) giveToFolderOwner(file.File.Number(), path);
         TRY(setMode(file, static_cast<mode_t>(mode)));
         TRY(writeAll(file.File.Number(), file.Path, content));
         TRY(finish(file.File, file.Path));
@@ -158,10 +162,16 @@ Result<std::vector<Entry>> List(const std::string& folder) {
     return listAll(std::move(opened), folder);
 }
 
-Result<void> MakeFolders(const std::string& path, int mode) {
+Result<void> MakeFolders(const std::string& path, int mode, Owner owner) {
     const std::string parent(ParentOf(path));
-    if (parent != path && !Exists(parent)) TRY(MakeFolders(parent, mode));
-    if (mkdir(path.c_str(), static_cast<mode_t>(mode)) == 0) return FlushFolder(parent);
+    if (parent != path && !Exists(parent)) TRY(MakeFolders(parent, mode, owner));
+    if (mkdir(path.c_str(), static_cast<mode_t>(mode)) == 0) {
+        if (owner == Owner::OfParent && isPrivate(mode)) {
+            TRY(const auto made, openAt(AT_FDCWD, path, O_RDONLY | O_DIRECTORY | O_NOFOLLOW));
+            giveToFolderOwner(made.Number(), path);
+        }
+        return FlushFolder(parent);
+    }
     const int failure = errno;
     const auto there = Look(path);
     if (there && there->What == Kind::Folder) return {};

@@ -23,7 +23,7 @@ Result<Bytes> Read(const std::string& path, size_t max = size_t{64} << 20);
 enum class Rights { Keep, Private };  // the earlier mode and, as the superuser, owner; or 0600
 
 // Replaces the whole file in one step: whatever happens, the path holds the old content or the new,
-// and after success the new one is on the disk. A new file has mode 0600.
+// and after success the new one is on the disk. A new file has mode 0600; see also Owner.
 Result<void> Write(const std::string& path, ByteView content, Rights rights = Rights::Keep);
 
 // The same for a file that must not exist yet: with ErrExists the earlier one is unchanged. Of two
@@ -56,7 +56,12 @@ Result<Entry> Look(const std::string& path);  // follows links; ErrNotFound
 bool Exists(const std::string& path);
 Result<std::vector<Entry>> List(const std::string& folder);  // by name, octet by octet
 
-Result<void> MakeFolders(const std::string& path, int mode = 0700);  // with all its parents
+// Whose a private file or folder is that the superuser makes. By default it is given to the owner of
+// the folder that it is in: a command run with sudo must not lock the service out of its state.
+enum class Owner { OfParent, Caller };
+
+// With all its parents.
+Result<void> MakeFolders(const std::string& path, int mode = 0700, Owner owner = Owner::OfParent);
 Result<void> Rename(const std::string& from, const std::string& to);
 Result<void> Remove(const std::string& path);       // a file or an empty folder
 Result<void> RemoveTree(const std::string& path);   // nothing there is no error; enters no links

@@ -152,6 +152,21 @@ TEST(Lock, MadeByTheSuperuserIsOfTheFoldersOwner) {
     EXPECT_EQ(rights(folder / "accounts.lock"), "600 1234:1235");
 }
 
+TEST(Owner, WhatIsPrivateGoesToTheOwnerOfItsFolder) {
+    const kit::TemporaryFolder folder;
+    if (chown(folder.Path().c_str(), 1234, 1235) != 0) GTEST_SKIP() << "needs the superuser";
+    ASSERT_TRUE(MakeFolders(folder / "a/b"));
+    ASSERT_TRUE(Write(folder / "a/b/written", AsBytes("x")));
+    ASSERT_TRUE(Publish(folder / "a/published", AsBytes("x")));
+    ASSERT_TRUE(Publish(folder / "program", AsBytes("x"), 0755));
+    ASSERT_TRUE(MakeFolders(folder / "own", 0700, Owner::Caller));
+    EXPECT_EQ(rights(folder / "a/b"), "700 1234:1235");
+    EXPECT_EQ(rights(folder / "a/b/written"), "600 1234:1235");
+    EXPECT_EQ(rights(folder / "a/published"), "600 1234:1235");
+    EXPECT_EQ(rights(folder / "program"), "755 0:0");
+    EXPECT_EQ(rights(folder / "own"), "700 0:0");
+}
+
 TEST(Lock, OneAtATime) {
     const kit::TemporaryFolder folder;
     SystemClock clock;

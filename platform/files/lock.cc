@@ -2,7 +2,6 @@
 
 #include <fcntl.h>
 #include <sys/file.h>
-#include <sys/stat.h>
 #include <unistd.h>
 
 #include <cerrno>
@@ -20,11 +19,7 @@ Result<system::Descriptor> openLockFile(const std::string& path) {
     if (!made && Is(made.error(), system::ErrExists)) {
         return openAt(AT_FDCWD, path, O_RDWR | O_NOFOLLOW);
     }
-    struct stat folder {};
-    if (made && geteuid() == 0 && stat(std::string(ParentOf(path)).c_str(), &folder) == 0) {
-        // Where the file system knows no owners, none is needed.
-        [[maybe_unused]] const int given = fchown(made->Number(), folder.st_uid, folder.st_gid);
-    }
+    if (made) giveToFolderOwner(made->Number(), path);
     return made;
 }
 

@@ -22,6 +22,13 @@ Result<Descriptor> openAt(int folder, const std::string& name, int flags, int mo
     }
 }
 
+void giveToFolderOwner(int file, const std::string& path) {
+    struct stat folder {};
+    if (geteuid() != 0 || stat(std::string(ParentOf(path)).c_str(), &folder) != 0) return;
+    // Where the file system knows no owners, none is needed.
+    [[maybe_unused]] const int given = fchown(file, folder.st_uid, folder.st_gid);
+}
+
 Result<Bytes> readAll(int file, const std::string& name, size_t max) {
     Bytes content;
     struct stat about {};

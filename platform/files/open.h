@@ -13,6 +13,9 @@ namespace tarnwel::files {
 // open(2) with close-on-exec, tried again when a signal comes between.
 Result<system::Descriptor> openAt(int folder, const std::string& name, int flags, int mode = 0);
 
+// As the superuser, gives what was just made at `path` to the owner of the folder that it is in.
+void giveToFolderOwner(int file, const std::string& path);
+
 Result<Bytes> readAll(int file, const std::string& name, size_t max);
 Result<void> writeAll(int file, const std::string& name, ByteView content);
 Result<void> flush(int file, const std::string& name);

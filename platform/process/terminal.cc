@@ -7,7 +7,7 @@
 #include <cerrno>
 #include <csignal>
 
-#include "base/log.h"
+#include "platform/files/open.h"
 #include "platform/system/descriptor.h"
 #include "platform/system/error.h"
 
@@ -90,7 +90,9 @@ Result<std::string> readLine(const Context& context, int input) {
 
 }  // namespace
 
-void Terminal::Print(std::string_view text) { ToDescriptor(output)(text); }
+void Terminal::Print(std::string_view text) {
+    if (!files::writeAll(output, "output", AsBytes(text))) lost = true;
+}
 
 bool Terminal::IsTerminal() const { return isatty(output) != 0; }
 

@@ -13,12 +13,14 @@ public:
 
     void Print(std::string_view text) override;
     bool IsTerminal() const override;
+    bool LostOutput() const { return lost; }  // something could not be printed
 
 private:
     Result<std::string> ask(const Context& context, std::string_view prompt, Echo echo) override;
 
     const int input = 0;
     const int output = 1;
+    bool lost = false;
 };
 
 }  // namespace tarnwel::process

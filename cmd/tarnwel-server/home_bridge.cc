@@ -1,0 +1,95 @@
+#include "base/text.h"
+#include "cmd/tarnwel-server/home_server.h"
+#include "cmd/tarnwel-server/version.h"
+#include "internal/bridgerun/offers.h"
+
+// The step of the start that runs the HomeKit bridge, and what the web page learns of that.
+namespace tarnwel {
+namespace {
+
+std::vector<ui::Device> devicesOf(const bridgerun::Served& bridge) {
+    std::vector<ui::Device> devices;
+    for (const auto& device : bridge.Devices()) {
+        devices.push_back({device.Key, device.Name, device.Maker, device.Model});
+    }
+    return devices;
+}
+
+std::vector<ui::CameraCode> otherCodes(const bridgerun::Run& run) {
+    std::vector<ui::CameraCode> codes;
+    const auto add = [&](const hap::Server& server, bool isBridge) {
+        codes.push_back({server.Name, server.SetupURI(), server.Paired(), isBridge});
+    };
+    for (const auto& child : run.Children()) add(child.Server(), true);
+    for (const auto& camera : run.Cameras()) add(camera.Server(), false);
+    return codes;
+}
+
+void offerRun(ui::Config& config, bridgerun::Run& run) {
+    config.BridgeCode = [&server = run.Main().Server()]() -> Result<ui::SetupCode> {
+        return ui::SetupCode{server.Code, server.SetupURI()};
+    };
+    if (!run.Children().empty() || !run.Cameras().empty()) {
+        config.CameraCodes = [&run] { return otherCodes(run); };
+    }
+    config.RestartDriver = [&run](const std::string& name) { return run.Health().Restart(name); };
+    config.CameraSettings = run.CameraPages();
+}
+
+}  // namespace
+
+// Matter goes on without it.
+Result<undo> homeServer::runBridge() {
+    const auto& settings = options.settings;
+    if (!settings.Bridge) return undo();
+    const bridgerun::Config config{
+        .Drivers = drivers,
+        .Home = driversHome,
+        .Settings = {.TimeZone = settings.TimeZone,
+                     .PicturePeriod = std::chrono::minutes(settings.CameraPicture),
+                     .Verbose = options.verbose},
+        .Version = std::string(programVersion),
+        .Port = static_cast<uint16_t>(settings.BridgePort),
+        .Advertise = [this](auto records) { return responder->SetServices(std::move(records)); },
+        .Failed = [this](const Error& error) { running.Cancel(error); },
+    };
+    auto begun = bridgerun::Run::Start(running, config);
+    if (!begun) {
+        logf(Format("bridge: {}; the HomeKit bridge isn't running", begun.error()));
+        return undo();
+    }
+    bridgeRun = *std::move(begun);
+    return undo([this] { bridgeRun.reset(); });
+}
+
+std::optional<ui::BridgeStatus> homeServer::bridgeStatus() const {
+    if (!bridgeRun) return std::nullopt;
+    const auto& main = bridgeRun->Main();
+    ui::BridgeStatus status{.Port = main.Port,
+                            .Paired = main.Server().Paired(),
+                            .Devices = devicesOf(main),
+                            .Drivers = bridgeRun->Health().List()};
+    for (const auto& child : bridgeRun->Children()) {
+        const auto& server = child.Server();
+        status.Children.push_back({server.Name, child.Port, server.Paired(), devicesOf(child)});
+    }
+    for (const auto& camera : bridgeRun->Cameras()) {
+        const auto& server = camera.Server();
+        status.Cameras.push_back({camera.Key, server.Name, camera.Port, server.Paired()});
+    }
+    return status;
+}
+
+void homeServer::offerBridge(ui::Config& config) {
+    config.BridgeDir = driversHome.Dir;
+    config.Files = bridgerun::ConfigFiles(drivers);
+    config.Integrations = bridgerun::Cards(drivers, driversHome);
+    config.Accounts = [this] { return bridgerun::AccountList(drivers, driversHome); };
+    config.Devices = bridgerun::DeviceSettings(drivers, driversHome);
+    config.SettingsPage = [this](const std::string& maker, const std::string& model) {
+        return bridgerun::SettingsPage(drivers, maker, model);
+    };
+    if (bridgeRun) offerRun(config, *bridgeRun);
+}
+
+}  // namespace tarnwel

@@ -1,0 +1,188 @@
+#include "internal/bridgerun/offers.h"
+
+#include <algorithm>
+#include <map>
+#include <memory>
+
+#include "base/join.h"
+#include "base/text.h"
+#include "internal/bridge/children.h"
+#include "internal/bridgerun/removal.h"
+#include "internal/matterbridge/config.h"
+
+namespace tarnwel::bridgerun {
+namespace {
+
+// Puts what several owners offer into one list, by their places in the order.
+template <class T>
+class merged {
+public:
+    explicit merged(const driver::Order& order) : order(order) {}
+
+    void Add(std::string_view owner, std::vector<T> more) {
+        const size_t place = driver::Place(order, owner);
+        for (auto& item : more) byPlace.emplace(place, std::move(item));
+    }
+
+    std::vector<T> List() const {
+        std::vector<T> list;
+        for (const auto& [place, item] : byPlace) list.push_back(item);
+        return list;
+    }
+
+private:
+    const driver::Order& order;
+    std::multimap<size_t, T> byPlace;  // equal ones stay in the order of Add
+};
+
+cards::ConfigFile childrenFile(const std::vector<std::string>& names) {
+    const cards::List bridges{
+        .Key = "bridges",
+        .Title = "Child bridges",
+        .Item = "bridge",
+        .Help = Format(
+            "Drivers: {}. Each may be on one bridge at most; the rest stay on the main bridge.",
+            JoinTexts(names, ", ")),
+        .Fields = {{"name", "Name",
+                    "Its name in Home and its folder: renaming it makes a new bridge."},
+                   {"port", "TCP port", "Empty for any free port.", cards::Kind::Int},
+                   {"drivers", "Drivers", "One per line.", cards::Kind::Lines}},
+    };
+    return {
+        .Name = "bridges.json",
+        .Title = "Child bridges",
+        .About =
+            "Bridges of their own for some drivers, each paired in Home on its own with the main "
+            "bridge's code. Moving a driver here (or back) makes its accessories new to Home: add "
+            "them again and fix their automations.",
+        .Check = [names](std::string_view content) -> Result<void> {
+            TRY(bridge::ParseChildren(content, names));
+            return {};
+        },
+        .Form = cards::Form{.Lists = {bridges}},
+    };
+}
+
+cards::ConfigFile mirrorFile(const std::vector<std::string>& names) {
+    const cards::Field drivers{"drivers", "Drivers",
+                               Format("One per line, from: {}.", JoinTexts(names, ", ")),
+                               cards::Kind::Lines};
+    return {
+        .Name = std::string(matterbridge::ConfigFile),
+        .Title = "Matter bridge",
+        .About =
+            "Shows these drivers' contact, motion, leak and temperature sensors, switches, outlets "
+            "and lights on the helper's Matter bridge too, for Google Home, Alexa or SmartThings. "
+            "If Apple Home has both the HomeKit bridge and the helper, it shows them twice. "
+            "Endpoint numbers are kept in matter-ids.json. Restart to apply.",
+        .Check = [names](std::string_view content) -> Result<void> {
+            TRY(matterbridge::Parse(content, names));
+            return {};
+        },
+        .Form = cards::Form{.Fields = {drivers}},
+    };
+}
+
+// The device pages of every driver that has some.
+class devicePages {
+public:
+    devicePages(const driver::Table& table, const driver::Home& home) {
+        for (const auto* row : table.In(table.Orders.Cameras)) {
+            if (row->Devices != nullptr) byDriver.emplace_back(row->Name, row->Devices(home));
+        }
+    }
+
+    std::vector<cards::DeviceRef> List() const {
+        std::vector<cards::DeviceRef> all;
+        for (const auto& [name, pages] : byDriver) {
+            if (pages.List) std::ranges::move(pages.List(), std::back_inserter(all));
+        }
+        return all;
+    }
+
+    // Without functions when no driver has pages for the device.
+    const cards::DeviceSettings& Of(std::string_view key) const {
+        for (const auto& [name, pages] : byDriver) {
+            if (name == key.substr(0, key.find(':'))) return pages;
+        }
+        return none;
+    }
+
+private:
+    std::vector<std::pair<std::string_view, cards::DeviceSettings>> byDriver;
+    const cards::DeviceSettings none;
+};
+
+}  // namespace
+
+std::vector<cards::Integration> Cards(const driver::Table& drivers, const driver::Home& home) {
+    merged<cards::Integration> all(drivers.Orders.Cards);
+    all.Add("remove", {RemovalCard(drivers, home)});
+    for (const auto* row : drivers.In({})) {
+        if (row->Integration != nullptr) all.Add(row->Name, row->Integration(home));
+    }
+    return all.List();
+}
+
+std::vector<cards::Account> AccountList(const driver::Table& drivers, const driver::Home& home) {
+    const auto lists = home.File.Load();
+    if (!lists) return {{.Kind = "Error", .Name = lists.error().Text()}};
+    merged<cards::Account> all(drivers.Orders.Accounts);
+    for (const auto* row : drivers.In({})) {
+        if (row->Accounts != nullptr) all.Add(row->Name, row->Accounts(*lists));
+    }
+    return all.List();
+}
+
+std::vector<cards::ConfigFile> ConfigFiles(const driver::Table& drivers) {
+    const auto names = drivers.Names();
+    merged<cards::ConfigFile> all(drivers.Orders.Files);
+    all.Add("bridge", {childrenFile(names), mirrorFile(names)});
+    for (const auto* row : drivers.In({})) {
+        if (row->Files != nullptr) all.Add(row->Name, row->Files());
+    }
+    for (const auto& row : drivers.Absent) {
+        if (row.Files != nullptr) all.Add(row.Name, row.Files());
+    }
+    return all.List();
+}
+
+std::string SettingsPage(const driver::Table& drivers, std::string_view maker,
+                         std::string_view model) {
+    for (const auto& row : drivers.Drivers) {
+        const auto file = row.FileOf != nullptr ? row.FileOf(maker, model) : "";
+        if (!file.empty()) return Format("/files/{}", file);
+    }
+    return "";
+}
+
+cards::DeviceSettings DeviceSettings(const driver::Table& drivers, const driver::Home& home) {
+    const auto all = std::make_shared<const devicePages>(drivers, home);
+    const auto missing = [](const std::string& key) { return Error("no settings for " + key); };
+    return {
+        .List = [all] { return all->List(); },
+        .Page =
+            [all](const std::string& key) {
+                const auto& page = all->Of(key).Page;
+                return page ? page(key) : std::nullopt;
+            },
+        .Save =
+            [=](const std::string& key, const json::Value& values) {
+                const auto& save = all->Of(key).Save;
+                return save ? save(key, values) : missing(key);
+            },
+        .CameraRead =
+            [=](const Context& context, const std::string& key) {
+                const auto& read = all->Of(key).CameraRead;
+                return read ? read(context, key) : cards::CameraAnswer{.Failure = missing(key)};
+            },
+        .CameraWrite =
+            [=](const Context& context, const std::string& key, const cards::CameraValues& values) {
+                const auto& write = all->Of(key).CameraWrite;
+                return write ? write(context, key, values)
+                             : cards::CameraAnswer{.Failure = missing(key)};
+            },
+    };
+}
+
+}  // namespace tarnwel::bridgerun

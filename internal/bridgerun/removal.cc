@@ -1,0 +1,121 @@
+#include "internal/bridgerun/removal.h"
+
+#include <set>
+
+#include "base/plural.h"
+#include "base/text.h"
+#include "platform/crypto/hash.h"
+
+namespace tarnwel::bridgerun {
+namespace {
+
+constexpr size_t digestOctets = 8;
+
+struct savedAccount {
+    // Changes when the record moves or another takes its place, so that a page that was drawn
+    // before never removes the wrong one.
+    std::string ID;
+    std::string Label;
+    std::string_view Driver;
+    size_t Index = 0;
+};
+
+std::vector<savedAccount> savedAccounts(const driver::Table& table, const accounts::Lists& lists) {
+    std::vector<savedAccount> rows;
+    for (const auto* row : table.In(table.Orders.Removal)) {
+        if (row->Saved == nullptr) continue;
+        size_t index = 0;
+        for (const auto& entry : row->Saved(lists)) {
+            const auto digest = crypto::Sha256(AsBytes(Format("{}/{}", row->Name, entry.Ident)));
+            const auto id =
+                Format("{}:{}:{}", row->Name, index, Hex(ByteView(digest).first(digestOctets)));
+            rows.push_back({id, entry.Label, row->Name, index++});
+        }
+    }
+    return rows;
+}
+
+std::vector<cards::AddField> form(const driver::Table& table, const driver::Home& home) {
+    cards::AddField choice{
+        .Name = "remove", .Label = "Devices and accounts", .Type = cards::Input::Checks};
+    for (const auto& row : savedAccounts(table, home.File.Load().value_or(accounts::Lists()))) {
+        choice.Options.push_back({row.ID, row.Label});
+    }
+    return {std::move(choice),
+            {.Name = "confirm",
+             .Label = "Confirm",
+             .Type = cards::Input::Checks,
+             .Options = {{"yes", "Remove the ticked ones from the helper and from Home"}}}};
+}
+
+// Gives the labels of what it has dropped.
+Result<std::vector<std::string>> drop(const driver::Table& table, accounts::Lists& lists,
+                                      const std::set<std::string>& ticked) {
+    auto chosen = savedAccounts(table, lists);
+    std::erase_if(chosen, [&](const savedAccount& row) { return !ticked.contains(row.ID); });
+    if (chosen.size() != ticked.size()) {
+        return Error(
+            "the list changed since the page was opened, so nothing was removed; start again");
+    }
+    std::vector<std::string> labels(chosen.size());
+    for (size_t i = chosen.size(); i-- > 0;) {  // from the end, so that none moves before its turn
+        lists.Drop(chosen[i].Driver, chosen[i].Index);
+        labels[i] = chosen[i].Label;
+    }
+    return labels;
+}
+
+Result<cards::StepResult> submit(const driver::Table& table, const driver::Home& home,
+                                 const cards::Submitted& form) {
+    const auto ticked = form.All("remove");
+    if (ticked.empty()) return Error("tick at least one device to remove");
+    if (form.Get("confirm") != "yes") return Error("tick the box to confirm, then try again");
+
+    std::vector<std::string> removed;
+    const auto changed = home.File.Change([&](accounts::Lists& lists) -> Result<void> {
+        TRY(removed, drop(table, lists, {ticked.begin(), ticked.end()}));
+        return {};
+    });
+    if (!changed) {
+        const auto& why = changed.error();
+        if (Is(why, accounts::ErrUnreadable)) return Error("couldn't read the saved devices", why);
+        if (Is(why, accounts::ErrUnsaved)) return Error("couldn't save the change", why);
+        return why;
+    }
+    return cards::StepResult{
+        .Found = removed,
+        .Note =
+            "They leave the Home app when the helper restarts. Adding a camera or account again "
+            "later brings back the same accessory.",
+        .Headline = Format("Removed {}.", Plural(removed.size(), "device", "devices")),
+        .Restart = true,
+    };
+}
+
+}  // namespace
+
+cards::Integration RemovalCard(const driver::Table& drivers, const driver::Home& home) {
+    return {
+        .ID = "remove",
+        .Name = "Remove devices",
+        .About =
+            "Choose devices to take off the helper and out of the Home app: virtual devices, "
+            "cameras, sprinklers or makers' accounts. Automations that use them stop working.",
+        .Kind = cards::Flow::Setup,
+        .Action = "Remove",
+        .Card = "Remove devices",
+        .Icon = cards::Icon::Remove,
+        .Removes = true,
+        .Local = true,
+        .Shown =
+            [&drivers, home] {
+                const auto lists = home.File.Load();
+                return !lists || !savedAccounts(drivers, *lists).empty();
+            },
+        .Form = [&drivers, home] { return form(drivers, home); },
+        .Submit = [&drivers, home](const Context&, int, const cards::Submitted& form,
+                                   cards::Carried&) { return submit(drivers, home, form); },
+    };
+}
+
+}  // namespace tarnwel::bridgerun

@@ -1,0 +1,11 @@
+#pragma once
+
+#include "internal/driver/table.h"
+
+namespace tarnwel::bridgerun {
+
+// The card "Remove devices". It changes only the accounts file: the ids stay, so what is added again
+// comes back as the same accessory. `drivers` must outlive it.
+cards::Integration RemovalCard(const driver::Table& drivers, const driver::Home& home);
+
+}  // namespace tarnwel::bridgerun

@@ -1,0 +1,258 @@
+#include "internal/bridgerun/run.h"
+
+#include <algorithm>
+
+#include "base/join.h"
+#include "base/text.h"
+#include "homekit/hap/types.h"
+#include "platform/files/files.h"
+
+namespace tarnwel::bridgerun {
+
+// The main bridge or a child bridge, and what the drivers have put on it.
+struct Run::carrier {
+    bridge::Child Description;
+    std::unique_ptr<bridge::Bridge> Bridge;
+    std::vector<hap::AccessoryPtr> Accessories;
+};
+
+struct Run::started {
+    std::string_view Name;
+    driver::Running Running;
+};
+
+struct Run::listening {
+    bridge::Bridge& Bridge;
+    uint16_t Port;
+    std::unique_ptr<net::TcpListener> Listener;  // until it serves
+    std::function<void(const Error&)> Failed;
+    tarnwel::Thread Thread;
+};
+
+std::vector<cards::DeviceRef> Served::Devices() const {
+    std::vector<cards::DeviceRef> devices;
+    for (const auto& accessory : Accessories) {
+        const auto information = accessory->Service(hap::service::AccessoryInformation);
+        if (!information) continue;
+        const auto text = [&](hap::TypeCode type) {
+            const auto characteristic = information->Char(type);
+            return characteristic ? characteristic->Value().TextOr() : "";
+        };
+        devices.push_back({.Key = Bridge->Key(accessory->AID),
+                           .Name = text(hap::characteristic::Name),
+                           .Maker = text(hap::characteristic::Manufacturer),
+                           .Model = text(hap::characteristic::Model)});
+    }
+    return devices;
+}
+
+Run::Run(const Context& context, Config given)
+    : config(std::move(given)), logf(config.Home.Logf), life(context), health(life, logf) {}
+
+Result<std::unique_ptr<Run>> Run::Start(const Context& context, Config config) {
+    std::unique_ptr<Run> run(new Run(context, std::move(config)));
+    TRY(run->startDrivers());
+    TRY(run->publishAll());
+    run->serve();
+    run->announce();
+    return run;
+}
+
+// Nothing that a driver made goes while a callback or a loop may still use it.
+Run::~Run() {
+    life.Cancel();
+    { const MutexLock last(advertising); }  // whoever comes after this sees that it has ended
+    for (auto& server : servers) server.Bridge.Server->Close();
+    for (const auto& driver : drivers) {
+        for (const auto& camera : driver.Running.Cameras) camera.Camera->Close();
+    }
+    for (auto& server : servers) {
+        server.Thread.Join();
+        server.Bridge.Server->Wait();
+    }
+    health.Stop();
+    while (!drivers.empty()) drivers.pop_back();
+}
+
+Result<void> Run::startDrivers() {
+    const auto& folder = config.Home.Dir;
+    TRY(openBridge(folder, {.Name = MainName, .Port = config.Port}));
+    config.Settings.Code = bridges.front().Bridge->Server->Code;
+    TRY(const auto accounts, config.Home.File.Load());
+    TRY(const auto listed, bridge::LoadChildren(folder, config.Drivers.Names()));
+    const auto wanted = listed.value_or(bridge::Children());
+    for (const auto& child : wanted.Bridges) {
+        const auto opened = openBridge(bridge::ChildDir(folder, child.Name), child);
+        if (!opened) return Wrap("child bridge " + child.Name, opened.error());
+        bridges.back().Bridge->Server->Code = config.Settings.Code;
+    }
+
+    for (const auto* row : config.Drivers.In(config.Drivers.Orders.Start)) {
+        if (row->Start != nullptr) startDriver(*row, accounts);
+    }
+    noteAbsent(accounts);
+    return {};
+}
+
+Result<void> Run::openBridge(const std::string& folder, bridge::Child description) {
+    TRY(auto opened, bridge::Bridge::Open(folder, description.Name, life.Time()));
+    if (config.Settings.Verbose) opened->Server->Logf = logf;
+    bridges.push_back({std::move(description), std::move(opened), {}});
+    return {};
+}
+
+Run::carrier& Run::bridgeFor(std::string_view driver) {
+    const auto found = std::ranges::find_if(bridges, [&](const carrier& one) {
+        return std::ranges::count(one.Description.Drivers, driver) > 0;
+    });
+    return found != bridges.end() ? *found : bridges.front();
+}
+
+void Run::startDriver(const driver::Driver& row, const accounts::Lists& accounts) {
+    auto& on = bridgeFor(row.Name);
+    const driver::Env env{config.Home, life, accounts, *on.Bridge, health, config.Settings};
+    const auto begun = health.Adding([&]() -> Result<void> {
+        std::optional<Result<driver::Running>> running;
+        if (const auto crash = CrashOf([&] { running.emplace(row.Start(env)); })) {
+            return Error(Format(
+                "couldn't start: {}; its devices aren't in Home until the next start", *crash));
+        }
+        if (!*running) return running->error();
+        drivers.push_back({row.Name, **std::move(running)});
+        return {};
+    });
+    if (!begun) return logf(Format("{}: {}", row.Name, begun.error()));
+
+    for (const auto& accessory : drivers.back().Running.Accessories) {
+        // After a hand edit two records may be one device, and the bridge would refuse them all.
+        if (std::ranges::count(on.Accessories, accessory->AID, &hap::Accessory::AID) > 0) {
+            logf(Format("{} is saved twice; keeping the first", on.Bridge->Key(accessory->AID)));
+            continue;
+        }
+        on.Accessories.push_back(accessory);
+        sources.push_back({.Driver = std::string(row.Name),
+                           .Bridge = on.Description.Name,
+                           .Acc = accessory,
+                           .Vendor = std::string(row.Vendor.value_or(row.Brand))});
+    }
+}
+
+void Run::noteAbsent(const accounts::Lists& accounts) const {
+    for (const auto& row : config.Drivers.Absent) {
+        const auto hasFile = [&](const cards::ConfigFile& file) {
+            return files::Exists(files::Join(config.Home.Dir, file.Name));
+        };
+        if (accounts.Holds(row.Name) ||
+            (row.Files != nullptr && std::ranges::any_of(row.Files(), hasFile))) {
+            logf(Format("{}: {}; what is saved for it is kept", row.Name, driver::ErrAbsent.Text));
+        }
+    }
+}
+
+Result<void> Run::publishAll() {
+    TRY(main, publish(bridges.front(), config.Failed));
+    for (auto child = std::next(bridges.begin()); child != bridges.end(); ++child) {
+        publishChild(*child);
+    }
+    for (const auto* row : config.Drivers.In(config.Drivers.Orders.Cameras)) {
+        const auto driver = std::ranges::find(drivers, row->Name, &started::Name);
+        if (driver == drivers.end()) continue;
+        for (const auto& camera : driver->Running.Cameras) listenForCamera(camera);
+    }
+    return {};
+}
+
+Result<Served> Run::listen(bridge::Bridge& bridge, int port,
+                           std::function<void(const Error&)> failed) {
+    TRY(auto listener,
+        net::TcpListener::Listen({net::Address::Any6(), static_cast<uint16_t>(port)}));
+    const uint16_t got = listener->Local().Port;
+    servers.push_back({bridge, got, std::move(listener), std::move(failed), {}});
+    return Served{.Bridge = &bridge, .Port = got};
+}
+
+Result<Served> Run::publish(const carrier& one, std::function<void(const Error&)> failed) {
+    TRY(one.Bridge->Publish(config.Version, one.Accessories));
+    TRY(auto served, listen(*one.Bridge, one.Description.Port, std::move(failed)));
+    served.Accessories = one.Accessories;
+    return served;
+}
+
+std::function<void(const Error&)> Run::logAs(std::string label) const {
+    return
+        [this, label = std::move(label)](const Error& error) { logf(Wrap(label, error).Text()); };
+}
+
+void Run::publishChild(const carrier& child) {
+    const auto& name = child.Description.Name;
+    const auto failed = logAs("child bridge " + name);
+    if (child.Accessories.empty()) {
+        return failed(Error("none of its drivers has devices; not served"));
+    }
+    const auto served = publish(child, failed);
+    if (!served) return failed(served.error());
+    children.push_back(*served);
+    logf(
+        Format("HomeKit child bridge {} on TCP port {} with {} devices, {}", name, served->Port,
+               served->Accessories.size(),
+               served->Server().Paired() ? "paired" : "ready to pair with the main bridge's code"));
+}
+
+void Run::listenForCamera(const driver::CamServer& camera) {
+    const auto failed = logAs(camera.Camera->String());
+    auto served = listen(*camera.Bridge, 0, failed);
+    if (!served) return failed(served.error());
+    served->Key = camera.Key;
+    cameras.push_back(*std::move(served));
+}
+
+void Run::serve() {
+    for (auto& server : servers) server.Bridge.Server->Changed = [this] { advertise(); };
+    advertise();
+    for (auto& server : servers) {
+        server.Thread = Thread("homekit", [this, &server] {
+            const auto ended = server.Bridge.Server->Serve(std::move(server.Listener));
+            if (!ended && !life.Ended()) server.Failed(ended.error());
+        });
+    }
+}
+
+void Run::advertise() {
+    MutexLock lock(advertising);
+    if (life.Ended()) return;
+    std::vector<mdns::Service> records;
+    for (const auto& server : servers) records.push_back(server.Bridge.Service(server.Port));
+    const auto set = config.Advertise(std::move(records));
+    lock.Unlock();
+    if (!set) logf(Format("bridge: mdns: {}", set.error()));
+}
+
+void Run::announce() const {
+    std::vector<std::string> toPair;
+    for (const auto& camera : cameras) {
+        const auto& server = camera.Server();
+        const bool paired = server.Paired();
+        logf(Format("HomeKit camera {} on TCP port {}, {}", server.Name, camera.Port,
+                    paired ? "paired" : "ready to pair"));
+        if (!paired) toPair.push_back(server.Name);
+    }
+    if (!toPair.empty()) {
+        logf(Format(
+            "{} cameras to pair ({}), each with the bridge's setup code: the web page's Pairing "
+            "tab shows it and their QR codes, or tarnwel-server bridge pin",
+            toPair.size(), JoinTexts(toPair, ", ")));
+    }
+    logf(Format(
+        "HomeKit bridge on TCP port {} with {} devices, {}", main.Port, main.Accessories.size(),
+        main.Server().Paired() ? "paired"
+                               : "ready to pair; tarnwel-server bridge pin shows the code"));
+}
+
+std::optional<cards::CameraSettings> Run::CameraPages() const {
+    for (const auto& driver : drivers) {
+        if (driver.Running.CameraPages) return driver.Running.CameraPages;
+    }
+    return std::nullopt;
+}
+
+}  // namespace tarnwel::bridgerun

@@ -1,0 +1,101 @@
+#pragma once
+
+#include <functional>
+#include <list>
+#include <memory>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "internal/bridge/children.h"
+#include "internal/driver/table.h"
+#include "internal/matterbridge/source.h"
+
+// The HomeKit side of the program. It is handed the table of drivers, and names none.
+namespace tarnwel::bridgerun {
+
+inline constexpr const char* MainName = "Tarnwel Bridge";
+
+struct Config {
+    const driver::Table& Drivers;  // needed only during the start
+    driver::Home Home;
+    driver::Settings Settings;  // the Code is filled in here
+    std::string Version;
+    uint16_t Port = 0;  // of the main bridge; 0 is any free one
+
+    // Given all records each time that one changes, by one thread at a time.
+    std::function<Result<void>(std::vector<mdns::Service>)> Advertise;
+    std::function<void(const Error&)> Failed;  // the main bridge has stopped serving
+};
+
+// A server that listens: the main bridge, a child bridge or a camera.
+struct Served {
+    bridge::Bridge* Bridge = nullptr;
+    uint16_t Port = 0;
+    std::string Key;                             // of a camera
+    std::vector<hap::AccessoryPtr> Accessories;  // of a bridge, without its own
+
+    const hap::Server& Server() const { return *Bridge->Server; }
+    std::vector<cards::DeviceRef> Devices() const;
+};
+
+// The running drivers and servers. Its lists are final before any server answers: a device that is
+// saved later waits for the next start. Any thread may call it.
+class Run {
+public:
+    // Fails when a file of the bridge is malformed, or the main bridge can't be published or can't
+    // listen; nothing runs then. A driver, child bridge or camera that fails is logged and left out.
+    // The drivers' context ends with `context`, or with the run.
+    static Result<std::unique_ptr<Run>> Start(const Context& context, Config config);
+    ~Run();  // waits for all callbacks and loops
+
+    const Served& Main() const { return main; }
+    const std::vector<Served>& Children() const { return children; }
+    const std::vector<Served>& Cameras() const { return cameras; }
+    const std::vector<matterbridge::Source>& Sources() const { return sources; }
+    std::optional<cards::CameraSettings> CameraPages() const;
+    health::Registry& Health() { return health; }
+
+private:
+    struct carrier;
+    struct started;
+    struct listening;
+
+    Run(const Context& context, Config config);
+
+    Result<void> startDrivers();
+    Result<void> openBridge(const std::string& folder, bridge::Child description);
+    carrier& bridgeFor(std::string_view driver);
+    void startDriver(const driver::Driver& row, const accounts::Lists& accounts);
+    void noteAbsent(const accounts::Lists& accounts) const;
+
+    Result<void> publishAll();
+    Result<Served> listen(bridge::Bridge& bridge, int port,
+                          std::function<void(const Error&)> failed);
+    Result<Served> publish(const carrier& one, std::function<void(const Error&)> failed);
+    void publishChild(const carrier& child);
+    void listenForCamera(const driver::CamServer& camera);
+    void serve();
+    void advertise();
+    void announce() const;
+    std::function<void(const Error&)> logAs(std::string label) const;
+
+    Config config;
+    const Logf logf;
+    Scope life;
+
+    std::list<carrier> bridges;  // the main one first
+    health::Registry health;
+    std::list<started> drivers;  // in the order of their start
+    std::list<listening> servers;
+
+    Served main;
+    std::vector<Served> children;
+    std::vector<Served> cameras;
+    std::vector<matterbridge::Source> sources;
+
+    Mutex advertising;  // so that an older list never follows a newer one
+};
+
+}  // namespace tarnwel::bridgerun
