@@ -2,7 +2,7 @@
 # The linker alone would miss what needs only a header, or what another package happens to bring.
 
 BEGIN {
-    count = split("base platform matter homekit internal cmd tests bench", rooms)
+    count = split("base platform media matter homekit internal cmd tests bench", rooms)
     for (i = 1; i <= count; i++) height[rooms[i]] = i
 }
 

@@ -1,0 +1,42 @@
+#pragma once
+
+#include <cstdint>
+#include <vector>
+
+#include "base/bytes.h"
+
+// H.264 and H.265 video comes in NAL units, whose first octet tells their type.
+namespace tarnwel::rtp {
+
+// The NAL units of a stream in which start codes (00 00 01) divide them, as in Annex B of both
+// standards. None is empty. Octets without any start code are one unit.
+std::vector<ByteView> SplitAnnexB(ByteView stream);
+
+namespace h264 {
+constexpr uint8_t TypeOf(uint8_t first) { return first & 0x1f; }
+inline constexpr uint8_t IDR = 5;
+inline constexpr uint8_t SEI = 6;
+inline constexpr uint8_t SPS = 7;
+inline constexpr uint8_t PPS = 8;
+inline constexpr uint8_t Delimiter = 9;
+inline constexpr uint8_t Filler = 12;
+inline constexpr uint8_t Aggregation = 24;  // STAP-A; only in RTP, as the next
+inline constexpr uint8_t Fragment = 28;     // FU-A
+}  // namespace h264
+
+namespace h265 {
+constexpr uint8_t TypeOf(uint8_t first) { return first >> 1 & 0x3f; }
+inline constexpr uint8_t VPS = 32;
+inline constexpr uint8_t SPS = 33;
+inline constexpr uint8_t PPS = 34;
+inline constexpr uint8_t Delimiter = 35;
+inline constexpr uint8_t Filler = 38;
+inline constexpr uint8_t Aggregation = 48;  // only in RTP, as the next
+inline constexpr uint8_t Fragment = 49;
+}  // namespace h265
+
+// A fragment's own header has these beside the type of its unit.
+inline constexpr uint8_t FirstFragmentBit = 0x80;
+inline constexpr uint8_t LastFragmentBit = 0x40;
+
+}  // namespace tarnwel::rtp
