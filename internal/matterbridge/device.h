@@ -45,7 +45,7 @@ public:
     virtual clusterList connect(const wishSink& want) = 0;
 
     virtual void copy() = 0;  // makes the clusters show what HomeKit does
-    // A transition is under way, which `copy` leaves alone.
+    // A transition is under way, which `copy` leaves alone. This one may be asked at any time.
     virtual bool moving() const { return false; }
     virtual void wrote() {}  // the driver has taken a write
 };

@@ -9,7 +9,7 @@ namespace tarnwel::matterbridge {
 namespace {
 
 // A cluster tells nothing when a transition ends on the value that it told last.
-constexpr Duration transitionCheck = std::chrono::milliseconds(500);
+constexpr Duration transitionCheckPeriod = std::chrono::milliseconds(500);
 
 }  // namespace
 
@@ -60,7 +60,7 @@ link::link(parts of, const Context& context, Signal& wake, Logf logf)
     : of(std::move(of)),
       wake(wake),
       logf(std::move(logf)),
-      afterTransition(context.Time(), [this] { Changed(); }),
+      afterTransition(context.Time(), [this] { checkTransition(); }),
       writer(context, "mirror write", [this](const Context&) { writeWishes(); }) {}
 
 link::~link() {
@@ -104,7 +104,14 @@ void link::copy() {
     copier = std::this_thread::get_id();
     of.device->copy();
     copier = std::thread::id();
-    if (of.device->moving()) afterTransition.Set(transitionCheck);
+    if (of.device->moving()) afterTransition.Set(transitionCheckPeriod);
+}
+
+// Runs on the clock's thread, as the transition's steps do: when it finds the transition over, the
+// last step's wish is in, and a copy can't overwrite that step.
+void link::checkTransition() {
+    if (of.device->moving()) return afterTransition.Set(transitionCheckPeriod);
+    Changed();
 }
 
 void link::want(int rank, wish wanted) {

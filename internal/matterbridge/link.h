@@ -69,6 +69,7 @@ private:
     auto inTurn(const Command& command);
     void want(int rank, wish wanted);
     void copy() REQUIRES(turn);
+    void checkTransition();
     void writeWishes();
     std::optional<job> nextJob();
     Result<void> carry(const write& what) const;
