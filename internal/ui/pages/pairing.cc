@@ -48,7 +48,7 @@ Markup paired(const Status& status, bool inWizard) {
     const auto fabrics = Each(
         status.Homes, [](const Home& fabric) { return Write("<li>{}</li>", FabricLine(fabric)); });
     return Write(
-        R"(<div class="paired" id="paired" hx-get="{}" hx-trigger="every 3s" )"
+        R"(<div id="paired" hx-get="{}" hx-trigger="every 3s" )"
         R"(hx-swap="outerHTML"><ul class="list">{}</ul>{}</div>)",
         inWizard ? "/part/paired?wizard=1" : "/part/paired", rows,
         When(!inWizard && !fabrics.IsEmpty(), Write(R"(<ul class="fabrics">{}</ul>)", fabrics)));

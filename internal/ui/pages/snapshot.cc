@@ -39,8 +39,9 @@ Markup takeCard() {
 <li>It holds the helper only, not the Pendrake app’s data. Include it in a snapshot of the app to keep both together.</li>
 <li>Don’t pair, change settings or sign in devices during the download: the files are read one by one, not as one transaction.</li>
 </ul>)",
-        Markup(
-            R"(<div class="notice warn"><p>Keep it somewhere safe. It holds the setup codes, the keys and the device passwords.</p></div>)"),
+        look::Notice(
+            look::Tone::Warn,
+            "Keep it somewhere safe. It holds the setup codes, the keys and the device passwords."),
         passwordField("download-password"), Draw(Button{.Label = "Download the snapshot"}));
     return Draw(Card{.Title = "Take a snapshot"}, content);
 }
@@ -77,8 +78,7 @@ Markup waitingRestore(const Frame& frame) {
         Draw(Button{.Label = "Don't restore", .Style = look::Style::Secondary}));
 }
 
-Markup restoreCard(const Frame& frame, Markup content) {
-    const bool staged = snapshot::Staged(frame.Config.Dir);
+Markup restoreCard(const Frame& frame, bool staged, Markup content) {
     content += staged ? waitingRestore(frame) : uploadForm();
     auto remarks = When(!staged, Markup("<li>Run one copy of a helper at a time: stop the old one "
                                         "before you restore its snapshot elsewhere.</li>"));
@@ -96,8 +96,11 @@ Markup restoreCard(const Frame& frame, Markup content) {
 http::Response draw(const Frame& frame, Page page, const Markup& restoring = {}) {
     page.Title = "Snapshot";
     page.Tab = Tab::Snapshot;
-    return frame.Render(
-        page, Write(R"(<div class="cards">{}{}</div>)", takeCard(), restoreCard(frame, restoring)));
+    const bool staged = snapshot::Staged(frame.Config.Dir);
+    auto first = takeCard();
+    auto second = restoreCard(frame, staged, restoring);
+    if (staged) std::swap(first, second);  // on a phone only the first is in sight
+    return frame.Render(page, Write(R"(<div class="cards">{}{}</div>)", first, second));
 }
 
 http::Response fail(const Frame& frame, const Visit& visit, const Error& error) {

@@ -1,0 +1,131 @@
+// Other programs at the web page's port: the companion app tells of the home, a device calls a web hook,
+// and strangers try both.
+
+import { readFileSync } from "node:fs";
+
+import { assert, trial } from "../trial.mjs";
+import { pageOf, password, signIn, signedInBrowser } from "../trial/page.mjs";
+
+const settings = 0xfff1fc00;  // the helper's own cluster
+const endpoint = { helper: 1, hook: 801, comparison: 1001 };
+const attribute = { pairCode: 0x12, hookToken: 0x14, sourceA: 0x1a, operator: 0x1c, offset: 0x1d };
+const hostile = "<img src=x onerror=alert(1)>";
+
+const accessory = (id, name, kind, value) => ({ id, name, room: "hall", controls: [{ id: "state", kind, value }] });
+const house = {
+    version: 1,
+    home: hostile,
+    rooms: [{ id: "hall", name: hostile }],
+    accessories: [
+        accessory("front", "Front door", "lockCurrent", 1),
+        accessory("back", hostile, "lockCurrent", 2),
+        accessory("shed", "Shed", "lockCurrent", 0),
+        accessory("loft", "Loft", "temperature", 21),
+    ],
+};
+
+// The app on that host: a function that makes a request with its token.
+async function pairApp(box, host, proof) {
+    const url = pageOf(box).replace("http:", "https:");
+    const { status, json } = await host.fetch(`${url}/v1/home/pair`, { json: proof });
+    assert.equal(status, 200);
+    const headers = { Authorization: `Bearer ${json.token}` };
+    return (method, path, options) => host.fetch(url + path, { method, headers, ...options });
+}
+
+const change = (app, id, value) =>
+    app("POST", "/v1/home/changes", { json: { version: 1, changes: [{ accessory: id, control: "state", value }] } });
+
+trial("the app's home shows on the page, and a comparison follows it", async home => {
+    const box = home.box();
+    await box.start("-compares", 1);
+    const page = await signedInBrowser(box, "/home");
+    const hub = await home.matter(box);
+
+    const mac = await pairApp(box, home.host("mac"), { password, name: "Mac" });
+    const code = "a code of this one time";
+    await hub.write(endpoint.helper, settings, attribute.pairCode, code);
+    const phone = await pairApp(box, home.host("phone"), { code, name: hostile });
+    assert.equal((await home.host("phone").fetch(`${pageOf(box)}/v1/home/pair`, { json: { code } })).status, 401);
+
+    assert.equal((await phone("PUT", "/v1/home", { json: house })).status, 204);
+    await page.reload();
+    await page.getByText("1 of 3 locked").waitFor();
+    await page.getByText("1 jammed").waitFor();
+    await page.getByRole("heading", { name: hostile }).first().waitFor();
+    assert.deepEqual((await change(phone, "shed", 1)).json, { applied: 1 });
+    assert.equal((await change(mac, "shed", 0)).status, 409);
+    await page.getByText("2 of 3 locked").waitFor();  // by its own polling
+
+    // The contact opens while the loft is above 25 degrees.
+    await hub.write(endpoint.comparison, settings, attribute.sourceA, "home:loft/state");
+    await hub.write(endpoint.comparison, settings, attribute.offset, 2500);
+    await hub.write(endpoint.comparison, settings, attribute.operator, 1);
+    assert.equal(await hub.read(endpoint.comparison, "BooleanState", "stateValue"), true);
+    for (const [degrees, closed] of [[26.5, false], [24, true]]) {
+        await change(phone, "loft", degrees);
+        await hub.becomes(endpoint.comparison, "BooleanState", "stateValue", closed);
+    }
+
+    await page.goto(`${pageOf(box)}/logs`);
+    await page.getByText(`ui: the home from "${hostile}": 1 room, 4 accessories`).waitFor();
+    assert.deepEqual(page.problems, []);
+
+    // A pairing outlasts a restart and opens the page, until the app ends it.
+    await box.restart();
+    assert.equal((await change(phone, "shed", 0)).status, 409);
+    assert.match((await phone("GET", "/v1/home/signin?next=/account", { follow: true })).text, /Change the password/);
+    assert.equal((await phone("GET", "/v1/home/signin?next=//evil.example")).headers.get("Location"), "/");
+    assert.equal((await phone("DELETE", "/v1/home/pair")).status, 204);
+    assert.equal((await phone("PUT", "/v1/home", { json: house })).status, 401);
+});
+
+trial("a web hook presses its button, and guessing meets the limiter", async home => {
+    const box = home.box();
+    await box.start("-hooks", 1);
+    const hub = await home.matter(box);
+    const token = await hub.read(endpoint.hook, settings, attribute.hookToken);
+    await hub.subscribe(endpoint.hook, "Switch");
+    const call = async (host, token) => (await home.host(host).fetch(`${pageOf(box)}/hook/${token}`, { json: { rang: 1 } })).status;
+
+    for (let i = 0; i < 5; i++) assert.equal(await call("stranger", `${token}${i}`), 404);
+    assert.equal(await call("stranger", token), 429);
+    assert.equal(await call("doorbell", token), 204);
+    await hub.peer.heard({ endpoint: endpoint.hook, event: "shortRelease" });
+    await box.logged(/hook 1: called/);
+    assert.equal(box.process.lines.filter(line => line.includes("hook 1: called")).length, 1);
+    assert.equal(box.process.lines.find(line => line.includes(token)), undefined);
+});
+
+trial("strangers get nowhere, and their uploads take no memory", async home => {
+    const box = home.box();
+    await box.start();
+    const stranger = home.host("stranger");
+    const ask = (method, path, options) => stranger.fetch(pageOf(box) + path, { method, ...options });
+    assert.equal((await ask("POST", "/v1/home/pair", { json: { password } })).status, 409);
+    await signIn(box, home.host("laptop"));
+
+    const peak = () => Number(readFileSync(`/proc/${box.process.pid}/status`, "utf8").match(/VmHWM:\s*(\d+)/)[1]) * 1024;
+    const before = peak();
+    const upload = { body: Buffer.alloc(30 << 20), headers: { Expect: "" } };  // sent without asking first
+    const refusals = [
+        ["POST", "/snapshot/restore", 303],
+        ["PUT", "/v1/home", 401],
+        ["POST", "/v1/home/changes", 401],
+        ["DELETE", "/v1/home/pair", 401],
+        ["POST", "/v1/home/pair", 413],
+        ["POST", "/hook/none", 404],
+    ];
+    const answers = await Promise.all(refusals.map(([method, path]) => ask(method, path, upload)));
+    assert.deepEqual(answers.map(({ status }) => status), refusals.map(row => row[2]));
+    assert(peak() - before < 10 << 20, `grew by ${peak() - before} octets`);
+
+    const app = await pairApp(box, home.host("phone"), { password });
+    assert.equal((await app("PUT", "/v1/home", { body: "[".repeat(2 << 20) })).status, 400);
+    assert.deepEqual((await app("PUT", "/v1/home", { body: "[".repeat((2 << 20) + 1) })).json, { error: "over 2097152 bytes" });
+
+    const fromElsewhere = { json: { password }, headers: { "Sec-Fetch-Site": "cross-site" } };
+    assert.equal((await ask("POST", "/v1/home/pair", fromElsewhere)).status, 403);
+    for (let i = 0; i < 5; i++) assert.equal((await ask("POST", "/v1/home/pair", { json: { code: "guessed" } })).status, 401);
+    assert.equal((await ask("POST", "/v1/home/pair", { json: { password } })).status, 429);
+});
