@@ -4,6 +4,7 @@
 
 #include "base/text.h"
 #include "platform/crypto/secret.h"
+#include "platform/http/json_answer.h"
 
 namespace tarnwel::discover {
 namespace {
@@ -61,10 +62,7 @@ void Runner::scan(const Context& context) {
 }
 
 http::Handler Runner::Handler(const std::string& token, http::Handler next) {
-    const auto list = [this] {
-        return http::Response{.Headers = {{"Content-Type", "application/json"}},
-                              .Body = json::Encode(Snapshot()) + "\n"};
-    };
+    const auto list = [this] { return http::JsonAnswer(200, Snapshot()); };
     const auto start = [this] {
         ScanNow();
         return http::Response{.Status = 202};

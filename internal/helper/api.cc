@@ -6,6 +6,7 @@
 
 #include "base/text.h"
 #include "platform/crypto/secret.h"
+#include "platform/http/json_answer.h"
 
 namespace tarnwel::helper {
 
@@ -13,29 +14,13 @@ namespace {
 
 constexpr size_t maxBodySize = 4096;
 
-struct failure {
-    std::string Text;
-};
-void Describe(json::Fields& fields, failure& failure) { fields("error", failure.Text); }
-
 struct message {
     std::string Text;
 };
 void Describe(json::Fields& fields, message& message) { fields("message", message.Text); }
 
-template <class T>
-http::Response answer(int status, const T& value) {
-    return {.Status = status,
-            .Headers = {{"Content-Type", "application/json"}},
-            .Body = json::Encode(value) + "\n"};
-}
-
-http::Response refuse(int status, std::string why) {
-    return answer(status, failure{std::move(why)});
-}
-
 http::Response done(const Result<void>& result, int failed) {
-    if (!result) return refuse(failed, result.error().Text());
+    if (!result) return http::JsonError(failed, result.error().Text());
     return {.Status = 204};
 }
 
@@ -53,13 +38,13 @@ template <class Settings, class Set>
 http::Handler setter(Set set) {
     return [set](const Context&, const http::Request& request) {
         const auto accessory = accessoryOf(request);
-        if (!accessory) return refuse(400, "bad accessory number");
+        if (!accessory) return http::JsonError(400, "bad accessory number");
         if (request.BodyCut || request.Body.size() > maxBodySize) {
-            return refuse(400, Format("the body is over {} bytes", maxBodySize));
+            return http::JsonError(400, Format("the body is over {} bytes", maxBodySize));
         }
         constexpr json::Rules rules{.RefuseUnknown = true, .FirstOnly = true};
         const auto wanted = json::Decode<Settings>(request.Body, rules);
-        if (!wanted) return refuse(400, wanted.error().Text());
+        if (!wanted) return http::JsonError(400, wanted.error().Text());
         return done(set(*accessory, *wanted), 400);
     };
 }
@@ -73,10 +58,10 @@ json::Value manifest(const Helper& helper) {
 http::Router routes(const Helper& helper, kinds& all) {
     http::Router routes;
     routes.Add("GET /v1/state", [&helper](const Context&, const http::Request&) {
-        return answer(200, helper.Snapshot());
+        return http::JsonAnswer(200, helper.Snapshot());
     });
     routes.Add("GET /v1/manifest", [&helper](const Context&, const http::Request&) {
-        return answer(200, manifest(helper));
+        return http::JsonAnswer(200, manifest(helper));
     });
     routes.Add("PUT /v1/timers/{n}", setter<timerSettings>([&all](int n, timerSettings wanted) {
                    wanted.Seconds = wanted.Seconds.value_or(0);  // it must be given
@@ -85,7 +70,7 @@ http::Router routes(const Helper& helper, kinds& all) {
     routes.Add("POST /v1/timers/{n}/cancel", [&all](const Context&, const http::Request& request) {
         const auto timer = accessoryOf(request);
         if (!timer || *timer < 1 || *timer > all.Timers.Count()) {
-            return refuse(404, "no such timer");
+            return http::JsonError(404, "no such timer");
         }
         return done(all.Timers.Cancel(*timer), 409);
     });
@@ -106,7 +91,7 @@ http::Handler newApi(const Helper& helper, kinds& all, const std::string& token)
     return [own, wanted, isOpen = !token.empty()](const Context& context, http::Request request) {
         const auto header = request.Headers.Get("Authorization");
         if (!isOpen || !crypto::SameSecret(AsBytes(Trim(header)), AsBytes(wanted))) {
-            return refuse(401, "unauthorized");
+            return http::JsonError(401, "unauthorized");
         }
         return own->Handle(context, std::move(request));
     };

@@ -195,9 +195,7 @@ Result<Request> ReadRequest(const Context& context, Stream& stream, ReadBuffer& 
                             const Limits& limits) {
     RequestReader reader(stream, buffer);
     TRY(auto request, reader.ReadHead(context, limits.Head));
-    auto own = limits;
-    if (limits.BodyOf) own.Body = limits.BodyOf(request);
-    TRY(request.Body, reader.ReadBody(context, own));
+    TRY(request.Body, reader.ReadBody(context, limits));
     request.BodyCut = reader.BodyCut();
     return request;
 }

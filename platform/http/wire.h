@@ -35,8 +35,6 @@ struct Limits {
     bool CutBody = false;
     // Whether a client that asks first is told to send its body. Nobody else may write meanwhile.
     bool SendContinue = false;
-    // The body's limit where it depends on the request; asked when the head is there.
-    std::function<size_t(const Request& head)> BodyOf;
 };
 
 // Both take the body framed by its length or in chunks. ErrEnd when the stream ended before the

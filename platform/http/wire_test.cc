@@ -148,23 +148,20 @@ TEST_F(Wire, AClientThatAsksFirstIsToldToGoOn) {
     const auto ends = kit::MemoryStream::Pair();
     auto& client = *ends.first;
     auto& server = *ends.second;
-    Limits limits;
-    limits.SendContinue = true;
-    limits.BodyOf = [&](const Request& head) -> size_t {
+    const auto ask = [&](size_t limit) {
+        EXPECT_TRUE(client.Write(
+            Root, AsBytes("PUT / HTTP/1.1\r\nExpect: 100-continue\r\nContent-Length: 4\r\n\r\n")));
+        RequestReader reader(server, Buffer);
+        EXPECT_TRUE(reader.ReadHead(Root, 100));
         EXPECT_TRUE(client.Write(Root, AsBytes("body")));
-        return head.Target == "/big" ? 4 : 3;
+        return kit::Show(reader.ReadBody(Root, {.Body = limit, .SendContinue = true}));
     };
-    const auto ask = [&](std::string_view target) {
-        const auto head =
-            Format("PUT {} HTTP/1.1\r\nExpect: 100-continue\r\nContent-Length: 4\r\n\r\n", target);
-        EXPECT_TRUE(client.Write(Root, AsBytes(head)));
-        return show(ReadRequest(Root, server, Buffer, limits));
-    };
-    EXPECT_EQ(ask("/big"), "PUT /big Expect=\"100-continue\" Content-Length=\"4\" \"body\"");
+    EXPECT_EQ(ask(4), "body");
     ReadBuffer answers;
     EXPECT_EQ(show(ReadResponse(Root, client, answers)), "100 Continue \"\"");
-    EXPECT_EQ(ask("/small"), "http: body too long");
-    EXPECT_TRUE(answers.Empty());
+    EXPECT_EQ(ask(3), "http: body too long");
+    server.Close();
+    EXPECT_FALSE(ReadResponse(Root, client, answers));
 }
 
 TEST(Message, IsWrittenExactly) {

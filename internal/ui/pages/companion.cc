@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "base/plural.h"
+#include "platform/http/json_answer.h"
 
 namespace tarnwel::ui::pages {
 namespace {
@@ -22,27 +23,13 @@ void Describe(json::Fields& fields, pairingAnswer& answer) {
     fields("version", answer.Version);
 }
 
-template <class T>
-using member = std::map<std::string, T>;
-
-template <class T>
-http::Response answer(int status, const T& value) {
-    return {.Status = status,
-            .Headers = {{"Content-Type", "application/json"}},
-            .Body = json::Encode(value) + "\n"};
-}
-
-http::Response refuse(int status, std::string why) {
-    return answer(status, member<std::string>{{"error", std::move(why)}});
-}
-
 http::Response refuseBody(const Visit& visit, const Error& error) {
-    if (!Is(error, http::ErrBodyTooLong)) return refuse(400, "couldn't read the body");
-    return refuse(413, Format("over {} bytes", visit.MaxBodySize));
+    if (!Is(error, http::ErrBodyTooLong)) return http::JsonError(400, "couldn't read the body");
+    return http::JsonError(413, Format("over {} bytes", visit.MaxBodySize));
 }
 
 http::Response tooManyAttempts(const Limiter::Verdict& verdict) {
-    auto refusal = refuse(429, "too many wrong passwords; try again later");
+    auto refusal = http::JsonError(429, "too many wrong passwords; try again later");
     refusal.Headers.Add("Retry-After", std::to_string(verdict.Seconds()));
     return refusal;
 }
@@ -76,15 +63,16 @@ struct Companion::pairingRequest {
 };
 
 http::Response Companion::Pair(Visit& visit) {
-    if (frame.Config.Store.NeedsPassword()) return refuse(409, "set the web page's password first");
+    if (frame.Config.Store.NeedsPassword())
+        return http::JsonError(409, "set the web page's password first");
     if (const auto verdict = frame.Passwords.Wait(visit.Client()); verdict.Blocked()) {
         return tooManyAttempts(verdict);
     }
     if (const auto read = visit.ReadBody(); !read) return refuseBody(visit, read.error());
     auto request = json::Decode<pairingRequest>(visit.Request.Body, {.AnyCase = true});
-    if (!request) return refuse(400, request.error().Text());
+    if (!request) return http::JsonError(400, request.error().Text());
     const auto name = appName(request->Name);
-    if (!name) return refuse(400, name.error().Text());
+    if (!name) return http::JsonError(400, name.error().Text());
     request->Name = *name;
     return pair(*request, visit.Client());
 }
@@ -96,19 +84,20 @@ http::Response Companion::pair(const pairingRequest& request, const std::string&
     if (verdict.Blocked()) return tooManyAttempts(verdict);
     if (!verdict.Passed && byCode) {
         config.Logf("ui: wrong or old pairing code from " + client);
-        return refuse(401, "that isn't the code written over Matter, or it's over two minutes old");
+        return http::JsonError(
+            401, "that isn't the code written over Matter, or it's over two minutes old");
     }
     if (!verdict.Passed) {
         config.Logf(Format("ui: wrong password from {} pairing an app", client));
-        return refuse(401, "that isn't the web page's password");
+        return http::JsonError(401, "that isn't the web page's password");
     }
 
     const auto pairing = config.Store.AddSender(request.Name, config.Now());
-    if (!pairing) return refuse(500, "couldn't save");
+    if (!pairing) return http::JsonError(500, "couldn't save");
     forgetHomeOfUnpairedApp();
     config.Logf(Format("ui: paired {} from {} to send the home, with {}", Quote(request.Name),
                        client, byCode ? "a code from the home" : "the password"));
-    return answer(200, pairingAnswer{pairing->Sender.ID, pairing->Token});
+    return http::JsonAnswer(200, pairingAnswer{pairing->Sender.ID, pairing->Token});
 }
 
 bool Companion::proves(const pairingRequest& request) const {
@@ -142,7 +131,7 @@ http::Response Companion::SignIn(Visit& visit) {
 http::Response Companion::PutHome(Visit& visit) {
     if (const auto read = visit.ReadBody(); !read) return refuseBody(visit, read.error());
     auto sent = home::Decode(visit.Request.Body);
-    if (!sent) return refuse(400, sent.error().Text());
+    if (!sent) return http::JsonError(400, sent.error().Text());
     const auto what = summary(*sent, visit.Request.Body.size());
     home.Put(*std::move(sent), visit.Sender.ID, visit.Sender.Name, frame.Config.Now());
     frame.Config.Logf(Format("ui: the home from {}: {}", Quote(visit.Sender.Name), what));
@@ -152,10 +141,10 @@ http::Response Companion::PutHome(Visit& visit) {
 http::Response Companion::PostChanges(Visit& visit) {
     if (const auto read = visit.ReadBody(); !read) return refuseBody(visit, read.error());
     const auto changes = home::DecodeChanges(visit.Request.Body);
-    if (!changes) return refuse(400, changes.error().Text());
+    if (!changes) return http::JsonError(400, changes.error().Text());
     const auto applied = home.Apply(*changes, visit.Sender.ID, frame.Config.Now());
-    if (!applied) return refuse(409, applied.error().Text());
-    return answer(200, member<int>{{"applied", *applied}});
+    if (!applied) return http::JsonError(409, applied.error().Text());
+    return http::JsonAnswer(200, std::map<std::string, int>{{"applied", *applied}});
 }
 
 http::Response Companion::Unpair(Visit& visit) {
@@ -164,9 +153,11 @@ http::Response Companion::Unpair(Visit& visit) {
     home.Forget(visit.Sender.ID);
     homeForgotten();
     frame.Config.Logf(Format("ui: {} unpaired itself from the Home tab", Quote(visit.Sender.Name)));
-    return saved ? http::Response{.Status = 204} : refuse(500, "couldn't save");
+    return saved ? http::Response{.Status = 204} : http::JsonError(500, "couldn't save");
 }
 
-http::Response Companion::Unauthorized() { return refuse(401, "unauthorized: pair again"); }
+http::Response Companion::Unauthorized() {
+    return http::JsonError(401, "unauthorized: pair again");
+}
 
 }  // namespace tarnwel::ui::pages
