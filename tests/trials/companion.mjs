@@ -105,7 +105,7 @@ trial("strangers get nowhere, and their uploads take no memory", async home => {
     assert.equal((await ask("POST", "/v1/home/pair", { json: { password } })).status, 409);
     await signIn(box, home.host("laptop"));
 
-    const peak = () => Number(readFileSync(`/proc/${box.process.pid}/status`, "utf8").match(/VmHWM:\s*(\d+)/)[1]) * 1024;
+    const peak = () => Number(readFileSync(`/proc/${box.process.pid}/status`, "utf8").match(/^Name:\s*tarnwel-server.*VmHWM:\s*(\d+)/s)[1]) * 1024;
     const before = peak();
     const upload = { body: Buffer.alloc(30 << 20), headers: { Expect: "" } };  // sent without asking first
     const refusals = [

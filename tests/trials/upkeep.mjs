@@ -4,7 +4,7 @@ import { readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 
 import { assert, eventually, trial } from "../trial.mjs";
-import { pageOf, password, signedInBrowser } from "../trial/page.mjs";
+import { flaws, pageOf, password, signedInBrowser } from "../trial/page.mjs";
 
 async function download(page, control) {
     const [file] = await Promise.all([page.waitForEvent("download"), control.click()]);
@@ -41,6 +41,8 @@ trial("the log follows what happens, also across a restart, unless the reader sc
     assert.equal(file.name, "tarnwel-server-log.txt");
     assert.match(readFileSync(file.path, "utf8"), /^(.* setup code shown to .*\n){11}$/);
 
+    assert.deepEqual(await flaws(page), []);
+
     await box.restart();
     await log.getByText("— the helper restarted —").waitFor();
     assert.deepEqual(problemsOf(page), []);
@@ -70,6 +72,7 @@ trial("a snapshot of one helper is restored into another", async home => {
     await restore(tooBig);
     await page.getByText("That file is too big for a snapshot").waitFor();
     page.problems.length = 0;  // that answer's status
+    assert.deepEqual(await flaws(page), []);
 
     await restore(snapshot.path);
     await page.getByRole("button", { name: "Don't restore" }).click();
@@ -78,13 +81,15 @@ trial("a snapshot of one helper is restored into another", async home => {
 
     await restore(snapshot.path);
     await page.getByText("Kitchen Pi #2").waitFor();
+    assert.deepEqual(await flaws(page), []);
     assert.notEqual(await setupCodeOf(box), await setupCodeOf(old));
     await page.getByRole("button", { name: "Restart now" }).click();
     await page.waitForURL(`${pageOf(box)}/`);
     await page.goto(`${pageOf(box)}/pair`);
     await page.getByRole("button", { name: "Show the setup code" }).click();
     await page.getByText(await setupCodeOf(old)).waitFor();
-    assert.deepEqual(problemsOf(page), []);
+    page.problems = problemsOf(page);
+    assert.deepEqual(await flaws(page), []);
 });
 
 trial("a new password signs the other browser out, and signing out everywhere this one too", async home => {
@@ -98,6 +103,7 @@ trial("a new password signs the other browser out, and signing out everywhere th
     await page.keyboard.press("Enter");
     await page.getByText("Password changed.").waitFor();
     await other.waitForURL(`${pageOf(box)}/login`);  // led there by its own polling
+    assert.deepEqual(await flaws(page), []);
 
     page.once("dialog", dialog => dialog.accept());
     await page.getByRole("button", { name: "Sign out everywhere" }).click();

@@ -26,6 +26,15 @@ constexpr std::string_view homeKitBridge = "HomeKit bridge";
 
 // ---- Who has paired
 
+std::string vendorName(const Home& fabric) {
+    switch (fabric.VendorID) {
+        case vendor::AppleHome: return "Apple Home";
+        case vendor::AppleKeychain: return "Apple Keychain";
+        case vendor::GoogleHome: return "Google Home";
+        default: return Format("vendor 0x{:04X}", fabric.VendorID);
+    }
+}
+
 Markup stateRow(std::string_view name, const Markup& state) {
     return Write(R"(<li class="split"><span>{}</span>{}</li>)", name, state);
 }
@@ -232,17 +241,8 @@ Markup CodePlace(std::string_view which) {
     return Write(R"(<div class="code-place" id="code-{}" aria-live="polite"></div>)", which);
 }
 
-std::string VendorName(const Home& fabric) {
-    switch (fabric.VendorID) {
-        case vendor::AppleHome: return "Apple Home";
-        case vendor::AppleKeychain: return "Apple Keychain";
-        case vendor::GoogleHome: return "Google Home";
-        default: return Format("vendor 0x{:04X}", fabric.VendorID);
-    }
-}
-
 std::string FabricText(const Home& fabric) {
-    auto text = VendorName(fabric);
+    auto text = vendorName(fabric);
     if (fabric.VendorID == vendor::AppleKeychain) {
         text += ", the Home app's companion pairing, usually beside an Apple Home fabric";
     }

@@ -21,8 +21,7 @@ Markup PairingForWizard(const Frame& frame);
 Markup CodeButton(std::string_view which, const look::Button& button, const Markup& fields = {});
 Markup CodePlace(std::string_view which);
 
-std::string VendorName(const Home& fabric);  // "Apple Home", "vendor 0x1234"
-std::string FabricText(const Home& fabric);  // the same with a remark and the label
+std::string FabricText(const Home& fabric);  // Apple Home, “its label”
 std::string FabricLine(const Home& fabric);  // "Fabric 1: " and that
 std::string FabricCount(size_t count);       // "2 Matter fabrics"
 
