@@ -210,8 +210,10 @@ Result<undo> homeServer::serveApi() {
     TRY(auto listener, net::TcpListener::Listen(address));
     apiAddress = listener->Local().Text();
     logf("settings API on " + apiAddress);
-    const auto api = std::make_shared<http::Server>(root, helper->Handler(apiToken),
-                                                    http::ServerOptions{.Logf = logf});
+    auto handler = helper->Handler(apiToken);
+    if (discovery) handler = discovery->Handler(apiToken, std::move(handler));
+    const auto api =
+        std::make_shared<http::Server>(root, std::move(handler), http::ServerOptions{.Logf = logf});
     api->Listen(std::move(listener));
     return undo([api] { api->Close(); });
 }

@@ -66,6 +66,7 @@ std::vector<step> homeServer::steps() {
         {"Matter", [this] { return runNode(); }},
         {"helper's clock", [this] { return runHelper(); }},
         {"weather", [this] { return runWeather(); }},
+        {"discovery", [this] { return runDiscovery(); }},
         {"settings API", [this] { return serveApi(); }},
         {"multicast DNS", [this] { return advertise(); }},
         {"update check", [this] { return watchReleases(); }},
@@ -184,8 +185,6 @@ undo homeServer::runBeside(const std::string& name, std::function<void(const Con
 
 void homeServer::announce() const {
     const auto& settings = options.settings;
-    if (settings.Discover) logf("-discover: this version lists no devices yet");
-
     logf(Format("{} {}: {} timers, {} alerts, {} date ranges", settings.Name, programVersion,
                 settings.Timers, settings.Alerts, settings.Dates));
     std::vector<std::string> addresses;

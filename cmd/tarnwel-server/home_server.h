@@ -10,6 +10,7 @@
 #include "cmd/tarnwel-server/steps.h"
 #include "cmd/tarnwel-server/updater.h"
 #include "internal/bridgerun/run.h"
+#include "internal/discover/runner.h"
 #include "internal/helper/helper.h"
 #include "internal/home/codes.h"
 #include "internal/setupcode/setupcode.h"
@@ -59,6 +60,7 @@ private:
     // home_bridge.cc
     Result<undo> runBridge();
     // home_web.cc
+    Result<undo> runDiscovery();
     Result<undo> loadCertificate();
     Result<undo> watchReleases();
     Result<undo> servePage();
@@ -102,6 +104,7 @@ private:
     std::unique_ptr<bridgerun::Run> bridgeRun;  // may be missing
 
     // For the web page.
+    std::unique_ptr<discover::Runner> discovery;  // with -discover
     ui::Logs& logs;
     home::Codes pairCodes;
     std::optional<webtls::Cert> certificate;  // without one it is plain HTTP only

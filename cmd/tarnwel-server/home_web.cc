@@ -1,4 +1,5 @@
 #include "base/text.h"
+#include "cmd/tarnwel-server/discovery.h"
 #include "cmd/tarnwel-server/home_server.h"
 #include "cmd/tarnwel-server/page_command.h"
 #include "cmd/tarnwel-server/restart.h"
@@ -34,6 +35,15 @@ void offerUpdates(ui::Config& config, updater& updates) {
 }
 
 }  // namespace
+
+Result<undo> homeServer::runDiscovery() {
+    if (!options.settings.Discover) return undo();
+    const auto find = [this](const Context& context) {
+        return findDevices(context, interface.Name, options.dir, drivers, driversHome);
+    };
+    discovery = std::make_unique<discover::Runner>(find, logf);
+    return runBeside("discover", [this](const Context& context) { discovery->Run(context); });
+}
 
 Result<undo> homeServer::loadCertificate() {
     if (!hasPage()) return undo();
@@ -101,6 +111,10 @@ Result<ui::Config> homeServer::pageConfig() {
     config.PairCodes = &pairCodes;
 
     offerBridge(config);
+    if (discovery) {
+        config.Discovered = [this] { return discovery->Snapshot(); };
+        config.Scan = [this] { discovery->ScanNow(); };
+    }
     if (updates) offerUpdates(config, *updates);
     return config;
 }

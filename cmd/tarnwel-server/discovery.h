@@ -1,0 +1,22 @@
+#pragma once
+
+#include <string>
+#include <vector>
+
+#include "internal/discover/entry.h"
+#include "internal/driver/table.h"
+
+namespace tarnwel {
+
+// Scans the network on the interface, and marks what the state directory knows already. `home` is
+// the drivers' home in that directory.
+Result<std::vector<discover::Entry>> findDevices(const Context& context,
+                                                 const std::string& interface,
+                                                 const std::string& stateDir,
+                                                 const driver::Table& drivers,
+                                                 const driver::Home& home);
+
+// "tarnwel-server discover": prints what one scan has found.
+Result<void> runDiscover(const driver::Table& drivers, const driver::Call& call);
+
+}  // namespace tarnwel
