@@ -55,5 +55,5 @@ trial("devices show with what can be done with them, and the helper's own node n
     const set = await plug.fetch("http://box:8751/v1/timers/1", {
         method: "PUT", headers: { Authorization: `Bearer ${token}` }, json: { seconds: 90 },
     });
-    assert.equal(set.status, 200, set.text);
+    assert.equal(set.status, 204, set.text);
 });
