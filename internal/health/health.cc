@@ -84,6 +84,7 @@ std::shared_ptr<Scope> Driver::beginRun() {
 std::optional<Duration> Driver::runOnce(const Context& context) {
     const auto crash = CrashOf([&] { loop(context); });
     const bool ended = context.Ended();
+    const auto text = oneLine(crash.value_or(""));
     MutexLock lock(mutex);
     if (!crash) {
         if (!ended && status.State == State::Starting) status.State = State::Stopped;
@@ -91,11 +92,11 @@ std::optional<Duration> Driver::runOnce(const Context& context) {
     }
     const auto earlier = static_cast<size_t>(status.Panics++);
     status.State = State::Crashed;
-    status.PanicText = oneLine(*crash);
+    status.PanicText = text;
     down = true;
     lock.Unlock();
     showReachability();
-    registry.logf(Format("{}: driver crashed: {}; starting it again after a pause", name, *crash));
+    registry.logf(Format("{}: driver crashed: {}; starting it again after a pause", name, text));
     return crashPauses[std::min(earlier, std::size(crashPauses) - 1)];
 }
 

@@ -1,0 +1,122 @@
+#include "internal/health/health.h"
+
+#include <gtest/gtest.h>
+
+#include <atomic>
+#include <stdexcept>
+
+#include "base/wait.h"
+#include "tests/kit/clock.h"
+#include "tests/kit/eventually.h"
+#include "tests/kit/log.h"
+#include "tests/kit/octets.h"
+
+namespace tarnwel::health {
+namespace {
+
+using namespace std::chrono_literals;
+
+struct Health : testing::Test {
+    kit::FakeClock Clock;
+    kit::Log Log;
+    std::atomic<int> Runs = 0;
+    Signal Release;
+    const hap::AccessoryPtr Lamp = std::make_shared<hap::Accessory>();
+    Registry Entries{Context::Root(Clock), Log.Print()};
+    Driver& Entry = Entries.Add("lamp", "Desk", {Lamp});
+
+    std::string Shown() const {
+        return Format("{}{}", Text(Entry.Status().State), Lamp->Reachable() ? "" : ", unreachable");
+    }
+    bool Ran(int times) const {
+        return kit::Eventually([&] { return Runs == times; });
+    }
+};
+
+TEST_F(Health, TheThirdFailureInARowShowsInHome) {
+    const struct {
+        bool answered;
+        const char* want;
+        const char* logged = "";
+    } polls[] = {
+        {false, "failing"},
+        {true, "ok"},
+        {false, "failing"},
+        {false, "failing"},
+        {false, "no response, unreachable",
+         "Desk: 3 polls failed; No Response in Home until it answers\n"},
+        {false, "no response, unreachable"},
+        {true, "ok", "Desk: answering again\n"},
+    };
+    for (const auto& poll : polls) {
+        Entry.Report(poll.answered ? Result<void>() : Error(" no\r\n  answer"));
+        EXPECT_EQ(Shown(), poll.want);
+        EXPECT_EQ(Log.Take(), poll.logged);
+        EXPECT_EQ(Entry.Status().Err, poll.answered ? "" : "no answer");
+    }
+    Entry.Report(Error(std::string(299, 'x') + "é and more"));
+    EXPECT_EQ(Entry.Status().Err, std::string(299, 'x') + "…");
+}
+
+TEST_F(Health, ALoopThatCrashesRunsAgainAfterLongerPauses) {
+    Entry.Go([&](const Context&) {
+        Entry.Report({});
+        Runs++;
+        throw std::runtime_error("out of\nrange");
+    });
+    int runs = 0;
+    for (const Duration pause : {10s, 30s, 60s, 300s, 300s}) {
+        ASSERT_TRUE(Ran(++runs));
+        Clock.AwaitTimer(pause);
+        EXPECT_EQ(Shown(), "crashed, unreachable");
+        Clock.Advance(pause - 1ms);
+        Clock.AwaitTimer(1ms);
+        EXPECT_EQ(Runs, runs);
+        Clock.Advance(1ms);
+    }
+    ASSERT_TRUE(
+        Log.Await("Desk: driver crashed: out of range; starting it again after a pause", 6));
+    EXPECT_EQ(Entry.Status().Restarts, 5);
+    EXPECT_EQ(Entry.Status().PanicText, "out of range");
+
+    EXPECT_EQ(kit::Show(Entries.Restart("Desk")), "ok");  // cuts the pause short
+    EXPECT_TRUE(Ran(7));
+}
+
+TEST_F(Health, RestartsOfASlowLoopStartItOnceWhenItHasEnded) {
+    Entry.Go([&](const Context& context) {
+        if (++Runs == 1) (void)Release.Wait(context.Detached());
+        (void)Signal().Wait(context);
+    });
+    ASSERT_TRUE(Ran(1));
+    for (int asked = 0; asked < 2; asked++) {
+        const Thread page("page", [&] {
+            EXPECT_EQ(kit::Show(Entries.Restart("Desk")), "Desk: still stopping after 15 s");
+        });
+        Clock.AwaitTimer(15s);
+        Clock.Advance(15s);
+    }
+    Release.Set();
+    ASSERT_TRUE(Ran(2));
+    Entries.Stop();
+    EXPECT_EQ(Runs, 2);
+    EXPECT_EQ(Entry.Status().Restarts, 1);
+}
+
+TEST_F(Health, RestartsEveryLoopOfTheName) {
+    const auto none = ErrNoDriver.Text;
+    EXPECT_EQ(kit::Show(Entries.Restart("Desk")), none);  // it has no loop
+    for (int i = 0; i < 2; i++) Entries.Add("lamp", "Desk").Go([&](const Context&) { Runs++; });
+    ASSERT_TRUE(Ran(2));
+    EXPECT_TRUE(kit::Eventually([&] { return Entries.List().at(2).State == State::Stopped; }));
+
+    EXPECT_EQ(kit::Show(Entries.Restart("desk")), none);
+    EXPECT_EQ(kit::Show(Entries.Restart("Desk")), "ok");
+    EXPECT_TRUE(Ran(4));
+    EXPECT_EQ(Log.Count("Desk: restarted from the web page"), 2);
+    Entries.Stop();
+    EXPECT_EQ(kit::Show(Entries.Restart("Desk")), none);
+}
+
+}  // namespace
+}  // namespace tarnwel::health
