@@ -4,10 +4,14 @@
 BEGIN {
     count = split("base platform media matter homekit internal cmd tests bench", rooms)
     for (i = 1; i <= count; i++) height[rooms[i]] = i
+    # The floors of internal/. What is not named here is below them all.
+    count = split("accounts health discover cards hapcam driver drivers matterbridge bridgerun ui", floors)
+    for (i = 1; i <= count; i++) storey[floors[i]] = i
 }
 
 function folder(path) { sub(/\/[^\/]*$/, "", path); return path }
 function room(path) { sub(/\/.*/, "", path); return path }
+function part(path, n,    parts) { split(path, parts, "/"); return parts[n] }
 function isTest(path) { return path ~ /_(test|fuzz)\.cc$/ || path in helpsTests }
 function isOfProgram(path) { return !isTest(path) && height[room(path)] < height["tests"] }
 function isAbovePlatform(path) { return isOfProgram(path) && height[room(path)] > height["platform"] }
@@ -34,7 +38,18 @@ function testsStandOn(package, other,    names, i) {
     return 0
 }
 
+function mayUseInternal(package, other,    own, its) {
+    own = part(package, 2)
+    its = part(other, 2)
+    if (its == "drivers") {  # only the list knows the drivers, and they don't know each other
+        return package == "internal/drivers/all" || own == "drivers" && part(package, 3) == part(other, 3)
+    }
+    if (own == "ui" && its != "ui") return its != "accounts" && storey[its] <= storey["cards"]
+    return storey[its] <= storey[own]
+}
+
 function mayUse(package, other) {
+    if (room(package) == "internal" && room(other) == "internal") return mayUseInternal(package, other)
     if (room(package) == "homekit" && room(other) == "matter") return other == "matter/mdns"
     return height[room(other)] <= height[room(package)]
 }
