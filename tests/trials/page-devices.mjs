@@ -4,7 +4,7 @@ import { readFileSync } from "node:fs";
 import { join } from "node:path";
 
 import { assert, eventually, trial } from "../trial.mjs";
-import { pageOf, password, signedInBrowser, signIn } from "../trial/page.mjs";
+import { flaws, pageOf, password, signedInBrowser, signIn } from "../trial/page.mjs";
 
 const hostile = "<img src=x onerror=alert(1)>";
 
@@ -14,8 +14,7 @@ const press = (page, name) => page.getByRole("button", { name, exact: true }).la
 // Waits for the text, and holds the page against what every page must be.
 async function shows(page, text) {
     await page.getByRole("main").getByText(text).first().waitFor();
-    assert.deepEqual([...(await page.audit()), ...page.problems], [], `with "${text}"`);
-    assert(await page.evaluate("document.documentElement.scrollWidth <= innerWidth"), `"${text}" scrolls sideways`);
+    assert.deepEqual(await flaws(page), [], `with "${text}"`);
 }
 
 const namesIn = async phone => (await phone.accessories()).slice(1).map(({ name }) => name).sort();
@@ -75,7 +74,7 @@ trial("a file's secret stays off the page and survives editing", async home => {
     const secret = "0f3a-application-key";
     box.save("bridge/hue.json", { hue: { bridge_ip: "10.0.0.2", app_key: secret } });
     await box.start();
-    const page = await signedInBrowser(box, "/files/hue.json", { viewport: { width: 360, height: 740 }, colorScheme: "dark" });
+    const page = await signedInBrowser(box, "/files/hue.json");
     await shows(page, "This version drives no Hue lights.");
     assert(!(await page.content()).includes(secret));
 
@@ -101,7 +100,7 @@ trial("a file's secret stays off the page and survives editing", async home => {
 trial("a scan from the page lists a device by the name that it gives itself", async home => {
     const box = home.box();
     await box.start("-discover");
-    const page = await signedInBrowser(box, "/devices", { viewport: { width: 360, height: 740 } });
+    const page = await signedInBrowser(box, "/devices");
 
     const plug = home.host("plug");
     plug.avahi();
@@ -116,7 +115,7 @@ trial("a scan from the page lists a device by the name that it gives itself", as
     await shows(page, "Add straight to Home");
     await link(page, "More help");
     await shows(page, "Ready to add straight to Home");
-    await shows(page, hostile);
+    assert(await page.getByRole("rowheader", { name: hostile }).isVisible());
 });
 
 trial("a visitor with a public address may not add devices", async home => {
