@@ -3,7 +3,7 @@
 //     matter-controller.mjs FOLDER COMMAND...     runs one command
 //     matter-controller.mjs FOLDER                runs the commands on standard input, one a line
 //
-//     commission PASSCODE DISCRIMINATOR           also: commission PAIRING-CODE
+//     commission PASSCODE DISCRIMINATOR           also: commission PAIRING-CODE, or a QR code's text
 //     vanish PASSCODE DISCRIMINATOR               begins the same and is gone before the last step
 //     abort PASSCODE DISCRIMINATOR                the same, but it gives up in good order and stays
 //     knock PASSCODE ADDRESS                      says whether a commissioner is let in there, and leaves
@@ -25,7 +25,7 @@
 import { ControllerBehavior, Environment, Logger, Seconds, ServerNode } from "@matter/main";
 import * as clusters from "@matter/main/clusters";
 import { Invoke, PhysicalDeviceProperties, Read, Subscribe, Write } from "@matter/main/protocol";
-import { Global, Status, TlvAny, TlvString, TlvUInt64 } from "@matter/main/types";
+import { Global, QrPairingCodeCodec, Status, TlvAny, TlvString, TlvUInt64 } from "@matter/main/types";
 
 import { parse, print, run } from "./command-line.mjs";
 
@@ -169,7 +169,8 @@ let versionFilters = [];  // as the last audit found them
 
 const commands = {
     async commission(code, discriminator) {
-        const device = discriminator
+        if (String(code).startsWith("MT:")) [{ passcode: code, discriminator }] = QrPairingCodeCodec.decode(code);
+        const device = discriminator !== undefined
             ? { passcode: Number(code), discriminator: Number(discriminator) }
             : { pairingCode: code };
         const peer = await controller.peers.commission({ ...device, autoSubscribe: false });

@@ -74,7 +74,7 @@ trial("a session serves only its own site, outlasts a restart and ends with a re
     }
     assert.equal(await ask("/login", { form: { password, next: "//evil.example" } }), "303 /");
 
-    const secure = await home.host("phone").fetch("https://box:8750/login", { form: { password } });
+    const secure = await home.host("tablet").fetch("https://box:8750/login", { form: { password } });
     assert.match(secure.headers.get("Set-Cookie"), /^tarnwel_session_8750=.*HttpOnly; Secure; SameSite=Strict/);
 
     await box.restart();

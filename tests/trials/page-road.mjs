@@ -1,0 +1,125 @@
+// A new user's road, in a browser on another host and with the keyboard alone: setup code, password,
+// wizard, restart, pairing by the QR codes, dashboard, and a forgotten password.
+
+import { join } from "node:path";
+
+import { assert, eventually, trial } from "../trial.mjs";
+import { flaws, pageOf, password, setupCode, signedInBrowser } from "../trial/page.mjs";
+
+// Presses Tab until the element has the focus.
+async function tabTo(element) {
+    await element.waitFor();
+    for (let presses = 0; !(await element.evaluate(e => e === document.activeElement)); presses++) {
+        assert(presses < 60, `the keyboard doesn't reach ${element}`);
+        await element.page().keyboard.press("Tab");
+    }
+}
+
+async function press(element, key = "Enter") {
+    await tabTo(element);
+    await element.page().keyboard.press(key);
+}
+
+async function type(field, text) {
+    await tabTo(field);
+    await field.page().keyboard.type(text);
+}
+
+// What a phone's camera would read off the screen.
+async function scan(home, picture) {
+    const path = join(home.folder, "code.png");
+    await picture.screenshot({ path, caret: "initial" });
+    return (await home.host("phone").run(["zbarimg", "--quiet", "--raw", "--nodbus", path])).stdout.trim();
+}
+
+// The setup code is the lowest 27 bits of the nine digits to base 36.
+function homeKitCodeOf(payload) {
+    const code = parseInt(payload.match(/^X-HM:\/\/(\w{9})/)[1], 36) % 2 ** 27;
+    return String(code).padStart(8, "0").replace(/(...)(..)(...)/, "$1-$2-$3");
+}
+
+trial("from the first visit to a paired home", async home => {
+    const box = home.box();
+    await box.start("-alerts", "3");
+    const page = await home.browser(pageOf(box));
+    const button = name => page.getByRole("button", { name, exact: true });
+    const field = label => page.getByLabel(label, { exact: true });
+    const arrivedAt = async heading => {
+        await page.getByRole("heading", { name: heading }).or(page.getByRole("group", { name: heading })).waitFor();
+        assert.deepEqual(await flaws(page), [], heading);
+    };
+
+    await arrivedAt("Welcome");
+    await type(field("Setup code"), (await setupCode(box)).toLowerCase());
+    await type(field("Password"), password);
+    await type(field("Password again"), `${password}\n`);
+
+    await arrivedAt("The helper");
+    await type(field("Name in Home"), "<img src=x onerror=alert(1)>");
+    await type(field("Time zone"), "Mars");
+    await type(field("Timers"), "5");
+    await press(field("Run the HomeKit bridge"), "Space");
+    await press(button("Next"));
+    await page.locator("[name=tz][aria-invalid]:focus").waitFor();
+    await arrivedAt("The helper");
+    await page.keyboard.press("Control+A");
+    await page.keyboard.type("Europe/Berlin\n");
+
+    await arrivedAt("Apply the settings");
+    await press(button("Restart now"));
+    await page.getByRole("heading", { name: "Pair with Apple Home" }).waitFor();
+    await box.logged(/<img src=x onerror=alert\(1\)> \S+ 5 timers, 3 alerts/);
+    assert.equal(await page.locator(".brand").innerText(), "<img src=x onerror=alert(1)>");
+    page.problems.length = 0;  // the requests that failed while it was away
+
+    const reveal = async (which, name) => {
+        await press(page.locator(`[hx-post="/pair/${which}"] button`));
+        return scan(home, page.getByAltText(`QR code of the ${name}`));
+    };
+    await home.matter(box, { code: await reveal("matter", "Matter helper") });
+    await home.homekit(box, { code: homeKitCodeOf(await reveal("bridge", "HomeKit bridge")) });
+    await page.getByText("Paired: 1 Matter fabric").waitFor();
+    await page.getByText("Paired", { exact: true }).waitFor();
+    await arrivedAt("Pair with Apple Home");
+
+    await press(button("Go to the dashboard"));
+    await arrivedAt("Dashboard");
+    await press(page.getByRole("link", { name: "Settings", exact: true }));
+    await arrivedAt("Running now");
+    await page.goBack();
+    await arrivedAt("Dashboard");
+
+    // The dashboard's next poll takes the whole window along.
+    await box.command(["ui", "reset"]);
+    await arrivedAt("Welcome");
+});
+
+trial("no request fails silently, and none is sent twice", async home => {
+    const box = home.box();
+    await box.start();
+    const page = await signedInBrowser(box, "/settings", { viewport: { width: 360, height: 700 } });
+    const trouble = text => page.getByRole("alert").filter({ hasText: text });
+
+    const held = [];
+    await page.route("**/settings", route => held.push(route));
+    const save = page.getByRole("button", { name: /^Sav/ });
+    await save.click();
+    await page.getByText("Saving…").waitFor();
+    await save.click({ force: true });
+    await (await eventually(() => held[0])).fulfill({ status: 500, contentType: "text/plain", body: "out of order\n" });
+    await trouble("That didn’t work: out of order").waitFor();
+
+    await page.getByRole("button", { name: "More" }).click();
+    await page.getByRole("link", { name: "Pairing" }).click();
+    await page.getByRole("heading", { name: "Pairing" }).waitFor();
+    assert.equal(held.length, 1);
+
+    await box.stop();
+    await trouble("The helper doesn’t answer. This page keeps trying.").waitFor();
+    await box.restart();
+    await trouble("The helper doesn’t answer").waitFor({ state: "hidden" });
+
+    await page.goto(`${pageOf(box)}/login`);
+    page.problems.length = 0;
+    assert.deepEqual(await flaws(page), []);
+});
