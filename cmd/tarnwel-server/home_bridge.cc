@@ -2,8 +2,10 @@
 #include "cmd/tarnwel-server/home_server.h"
 #include "cmd/tarnwel-server/version.h"
 #include "internal/bridgerun/offers.h"
+#include "internal/helper/kind.h"
 
-// The step of the start that runs the HomeKit bridge, and what the web page learns of that.
+// The steps of the start that run the HomeKit bridge and its Matter mirror, and what the web page
+// learns of them.
 namespace tarnwel {
 namespace {
 
@@ -60,6 +62,26 @@ Result<undo> homeServer::runBridge() {
     }
     bridgeRun = *std::move(begun);
     return undo([this] { bridgeRun.reset(); });
+}
+
+// HomeKit goes on without it.
+Result<undo> homeServer::runMirror() {
+    if (!bridgeRun) return undo();
+    if (const auto started = startMatterBridge(); !started) {
+        logf(Format("matter bridge: {}; the bridged devices aren't in Matter", started.error()));
+    }
+    return undo([this] { mirror.reset(); });
+}
+
+Result<void> homeServer::startMatterBridge() {
+    TRY(const auto config, matterbridge::Load(driversHome.Dir, drivers.Names()));
+    if (!config) return {};
+    TRY(mirror, matterbridge::Bridge::New(driversHome.Dir, *config, bridgeRun->Sources(),
+                                          root.Time(), logf));
+    TRY(mirror->Add(std::bind_front(&node::Node::AddEndpoint, node.get()), helper::bridgeEndpoint,
+                    std::bind_front(&device::Device::Groups, &node->Device())));
+    logf(Format("matter: {} bridged devices from {}", mirror->Len(), ListText(config->Drivers)));
+    return {};
 }
 
 std::optional<ui::BridgeStatus> homeServer::bridgeStatus() const {

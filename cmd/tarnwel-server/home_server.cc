@@ -61,6 +61,8 @@ std::vector<step> homeServer::steps() {
         {"helper", [this] { return makeHelper(); }},
         {"node", [this] { return makeNode(); }},
         {"HomeKit", [this] { return runBridge(); }},
+        // Before the node answers: a hub forgets the devices that it finds missing.
+        {"Matter mirror", [this] { return runMirror(); }},
 
         // The node ends after all that it has to report of.
         {"Matter", [this] { return runNode(); }},

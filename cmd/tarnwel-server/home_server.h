@@ -13,6 +13,7 @@
 #include "internal/discover/runner.h"
 #include "internal/helper/helper.h"
 #include "internal/home/codes.h"
+#include "internal/matterbridge/bridge.h"
 #include "internal/setupcode/setupcode.h"
 #include "internal/ui/logs.h"
 #include "internal/ui/server/server.h"
@@ -59,6 +60,7 @@ private:
     Result<undo> advertise();
     // home_bridge.cc
     Result<undo> runBridge();
+    Result<undo> runMirror();
     // home_web.cc
     Result<undo> runDiscovery();
     Result<undo> loadCertificate();
@@ -70,6 +72,7 @@ private:
     Result<ui::Config> pageConfig();
     ui::Status pageStatus(const std::string& zoneName) const;
     std::optional<ui::BridgeStatus> bridgeStatus() const;
+    Result<void> startMatterBridge();
     void offerBridge(ui::Config& config);
     Result<zone::Zone> timeZone() const;
     Result<void> grow(const std::string& option, int count);
@@ -101,7 +104,8 @@ private:
     std::unique_ptr<ui::server::Server> page;  // outlives the helper, which reads the home from it
     std::unique_ptr<helper::Helper> helper;
     std::unique_ptr<node::Node> node;
-    std::unique_ptr<bridgerun::Run> bridgeRun;  // may be missing
+    std::unique_ptr<bridgerun::Run> bridgeRun;  // these two may be missing
+    std::unique_ptr<matterbridge::Bridge> mirror;
 
     // For the web page.
     std::unique_ptr<discover::Runner> discovery;  // with -discover
