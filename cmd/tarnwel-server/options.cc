@@ -64,7 +64,7 @@ std::vector<Option> tableOf(options& to, bool& showVersion) {
         {"ntfy-token-file", &to.ntfyTokenFile, "with -ntfy: file holding an ntfy access token"},
         {"bridge", &settings.Bridge,
          "also run the HomeKit bridge for the devices in bridge/accounts.json (tarnwel-server "
-         "rainbird add, vesync add, ring login, flo add)"},
+         "rainbird add, ring login, flo add)"},
         {"bridge-port", &settings.BridgePort, "with -bridge: the HomeKit bridge's TCP port"},
         {"camera-picture", &settings.CameraPicture,
          "with -bridge: minutes a Reolink battery camera's picture in Home is kept before the "

@@ -15,7 +15,9 @@ Shared::Shared() : kept(std::make_shared<objects>()) {}
 
 std::shared_ptr<void> Shared::keepFirst(std::type_index type, std::shared_ptr<void> fresh) const {
     const MutexLock lock(kept->Mutex);
-    return kept->ByType.try_emplace(type, std::move(fresh)).first->second;
+    auto& object = kept->ByType[type];
+    if (!object) object = std::move(fresh);
+    return object;
 }
 
 }  // namespace tarnwel::driver
