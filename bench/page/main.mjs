@@ -1,0 +1,147 @@
+// See bench/page/run. Times are the program's processor time, the kernel's share included.
+
+import { readFileSync, readdirSync, writeFileSync } from "node:fs";
+import { Agent, request } from "node:http";
+import { join } from "node:path";
+import { setTimeout as sleep } from "node:timers/promises";
+import { gzipSync } from "node:zlib";
+
+import { assert, trial } from "../../tests/trial.mjs";
+import { pageOf, password, signIn } from "../../tests/trial/page.mjs";
+
+const minute = 60_000, day = 1440 * minute;
+const list = (length, item) => Array.from({ length }, (_, i) => item(i));
+const number = (file, pattern) => Number(readFileSync(file, "utf8").match(pattern)[1]);
+const megabytes = box => number(`/proc/${box.process.pid}/status`, /RssAnon:\s*(\d+)/) * 1024 / 1e6;
+
+function ofAllThreads(box, file, pattern) {
+    const tasks = `/proc/${box.process.pid}/task`;
+    return readdirSync(tasks).reduce((sum, task) => sum + number(join(tasks, task, file), pattern), 0);
+}
+
+// A day in which something happened every minute, with 48 timer runs and 12 alerts.
+function dashboardOfADay(now) {
+    const at = ago => new Date(now - ago);
+    const first = Math.floor((now - day) / minute);
+    return {
+        since: at(day),
+        minutes: list(1440, i => [first + i, i % 3, i % 7 ? 0 : 1, 1 + i % 5, i % 11 ? 0 : 1, 2e7 + i * 999, 0.1 + i % 9 / 50, 60]),
+        runs: list(48, i => {
+            const [start, end] = [at(day - i * 30 * minute), at(day - (i * 30 + 10) * minute)];
+            return { timer: 1 + i % 8, start, end, deadline: end, ended: "finished" };
+        }),
+        fires: list(12, i => ({ alert: 1 + i % 4, at: at(day - (i + 0.5) * 120 * minute) })),
+    };
+}
+
+// 100 accessories with 500 controls, of which 400 have graphs.
+const kinds = ["power", "contact", "currentTemperature", "humidity", "battery"];
+const valueOf = (kind, i) => (["power", "contact"].includes(kind) ? i % 2 : 20 + (i * 7 % 31) / 10);
+const house = {
+    version: 1,
+    rooms: list(10, i => ({ id: `room${i}`, name: `Room ${i}` })),
+    accessories: list(100, i => ({
+        id: `accessory${i}`, name: `Accessory ${i}`, room: `room${i % 10}`, manufacturer: "Maker", model: "Model",
+        controls: kinds.map(kind => ({ id: kind, kind, value: valueOf(kind, 99) })),
+    })),
+};
+
+// 100 points for each control.
+function homeOfAWeek(now, sender) {
+    const series = (kind, shift) => list(100, i => [now - 7 * day + i * 100 * minute + shift, valueOf(kind, i)]);
+    const controls = shift => Object.fromEntries(kinds.map(kind => [kind, series(kind, shift)]));
+    return { sender, points: Object.fromEntries(house.accessories.map(({ id }, i) => [id, controls(i * minute)])) };
+}
+
+// Requests on one connection, as a browser makes them: {status, headers, size}.
+function clientOf(box) {
+    const agent = new Agent({ keepAlive: true, maxSockets: 1 });
+    box.host.home.atEnd(() => agent.destroy());
+    return (path, options, body) => new Promise((resolve, reject) => {
+        request(pageOf(box) + path, { agent, ...options }, answer => {
+            let size = 0;
+            answer.on("data", part => (size += part.length));
+            answer.on("end", () => resolve({ status: answer.statusCode, headers: answer.headers, size }));
+        }).on("error", reject).end(body);
+    });
+}
+
+// Milliseconds for one request: the least of ten rounds, as others use the machine.
+async function costOf(box, times, ask) {
+    const used = () => ofAllThreads(box, "schedstat", /^(\d+)/) / 1e6;
+    const rounds = [];
+    assert.equal((await ask()).status, 200);
+    while (rounds.length < 10) {
+        const before = used();
+        for (let i = 0; i < times / 10; i++) await ask();
+        rounds.push((used() - before) / (times / 10));
+    }
+    return Math.min(...rounds);
+}
+
+trial("nobody looks", async home => {
+    const seconds = 60;
+    const idle = async (host, ...options) => {
+        const box = home.box({ host });
+        const sleeps = () => ofAllThreads(box, "status", /^voluntary_ctxt_switches:\s*(\d+)/m);
+        await box.start(...options);
+        await sleep(20_000);  // the announcements are over
+        const before = sleeps();
+        await sleep(seconds * 1000);
+        return { wakeUps: (sleeps() - before) / seconds, memory: megabytes(box) };
+    };
+    const [off, on] = await Promise.all([idle("box", "-ui", "off"), idle("laptop")]);
+    console.log(`with no page open, the page adds ${(on.wakeUps - off.wakeUps).toFixed(2)} wake-ups a second`,
+        `and ${(on.memory - off.memory).toFixed(1)} MB`);
+});
+
+trial("start", async home => {
+    const box = home.box();
+    const ask = clientOf(box);
+    const times = [];
+    while (times.length < 11) {
+        await box.host.run(["rm", "-f", join(box.dir, "graphs.json.gz")]);
+        const begun = performance.now();
+        box.launch();
+        while (!(await ask("/healthz").catch(() => sleep(1)))) assert(performance.now() - begun < minute);
+        times.push(performance.now() - begun);
+        await box.stop();
+    }
+    console.log(`from the start to /healthz, with entering the test network: median ${times.sort((a, b) => a - b)[5].toFixed(0)} ms`);
+});
+
+trial("polls", async home => {
+    const box = home.box();
+    await box.start("-history-hours", 168, "-tz", "Europe/Berlin");
+    const mac = home.host("mac");
+    await signIn(box, mac);
+    const url = `${pageOf(box).replace("http:", "https:")}/v1/home`;
+    const { token } = (await mac.fetch(`${url}/pair`, { json: { password, name: "Mac" } })).json;
+    await box.stop();
+
+    const now = Date.now();
+    const graphs = { version: 1, dashboard: dashboardOfADay(now), home: homeOfAWeek(now, box.load("ui.json").senders[0].id) };
+    writeFileSync(join(box.dir, "graphs.json.gz"), gzipSync(JSON.stringify(graphs)));
+    await box.restart();
+    await mac.fetch(url, { method: "PUT", headers: { Authorization: `Bearer ${token}` }, json: house });
+
+    const ask = clientOf(box);
+    const form = { method: "POST", headers: { "Content-Type": "application/x-www-form-urlencoded" } };
+    const session = await ask("/login", form, `${new URLSearchParams({ password })}`);
+    const get = path => () => ask(path, { headers: { Cookie: session.headers["set-cookie"][0].split(";")[0] } });
+    const sizeOf = async path => `${((await get(path)()).size / 1000).toFixed(0)} kB`;
+
+    const health = await costOf(box, 5000, get("/healthz"));
+    console.log(`/healthz: ${health.toFixed(3)} ms`);
+    for (const path of ["/part/dashboard", "/part/dashboard?range=24h"]) {
+        const cost = await costOf(box, 2000, get(path));
+        console.log(`${path}, a day of history: ${cost.toFixed(3)} ms, ${(cost / health).toFixed(1)} times /healthz, ${await sizeOf(path)}`);
+    }
+
+    const size = await sizeOf("/part/home");
+    await costOf(box, 10, get("/part/home"));
+    const before = megabytes(box);
+    const cost = await costOf(box, 1000, get("/part/home"));
+    console.log(`/part/home, 500 controls with 100 points over a week: ${cost.toFixed(1)} ms, ${size};`,
+        `RssAnon ${before.toFixed(1)} MB before 1000 polls, ${megabytes(box).toFixed(1)} MB after`);
+});
