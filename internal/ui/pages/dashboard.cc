@@ -62,6 +62,10 @@ Markup cardAction(const dashData& data, std::string_view path, const Markup& con
                  path, path, attributes, look::Hidden("range", data.Period.Range.Name()), content);
 }
 
+Markup emptyCard(std::string_view icon, const Markup& why, const Markup& button) {
+    return Write(R"(<div class="empty">{}<p>{}</p>{}</div>)", look::Puck(icon), why, button);
+}
+
 http::Response Dashboard::Page(Visit& visit) {
     if (!frame.Config.Store.WizardDone()) return visit.Redirect("/wizard");
     const dashData data(frame.Config, graphs, visit.Value("range"));

@@ -29,6 +29,9 @@ struct dashData {
 Markup cardAction(const dashData& data, std::string_view path, const Markup& content,
                   const Markup& attributes = {});
 
+// What stands on a card that has nothing to list.
+Markup emptyCard(std::string_view icon, const Markup& why, const Markup& button = {});
+
 // The rows of the page, from the top.
 Markup dashboardTiles(const dashData& data);
 Markup graphCards(const dashData& data);

@@ -31,9 +31,7 @@ Markup runningTimer(const dashData& data, const helper::Running& timer) {
 Markup runningNow(const dashData& data) {
     const Card card{.Title = "Running now", .Width = Width::Minor};
     if (data.Helper.Running.empty()) {
-        return Draw(card, Write(R"(<div class="empty">{}<p>No timer is running. )"
-                                R"(Your rules in Home start them.</p></div>)",
-                                look::Puck("timer")));
+        return Draw(card, emptyCard("timer", Text("No timer is running.")));
     }
     const auto draw = [&](const helper::Running& timer) { return runningTimer(data, timer); };
     return Draw(card, Write(R"(<ul class="list">{}</ul>)", look::Each(data.Helper.Running, draw)));

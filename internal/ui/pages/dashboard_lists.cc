@@ -39,7 +39,9 @@ Markup stamp(WallTime time, const chart::Period& period) {
 
 Markup outcomeOf(const chart::Ran& ran) {
     const auto word = NameOf(ran.How);
-    if (ran.How == RunState::Finished) return Write("{} <small>after {}</small>", word, ran.For);
+    if (ran.How == RunState::Finished) {
+        return Write(R"(<span title="after {}">{}</span>)", ran.For, word);
+    }
     if (ran.How == RunState::Running) {
         return Write("{} <small>{} left</small>", Pill(word, Tone::Ok), ran.For);
     }
@@ -51,7 +53,7 @@ Markup timersRan(const dashData& data) {
     const auto runs = chart::RanList(data.Events, now - data.Window, now, data.Helper);
     const auto span = chart::SpanName(data.Window);
     Card card{.Title = "Timers ran", .Width = Width::Major};
-    if (runs.empty()) return Draw(card, Write(R"(<p class="muted">None in {}.</p>)", span));
+    if (runs.empty()) return Draw(card, emptyCard("timer", Write("No timer ran in {}.", span)));
 
     const auto row = [&](const chart::Ran& ran) {
         return Write(R"(<tr><td class="muted">{}</td><td>{}</td><td>{}</td></tr>)",

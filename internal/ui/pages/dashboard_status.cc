@@ -61,9 +61,10 @@ Markup helperTiles(const dashData& data) {
 }
 
 Tile runsTile(const chart::Timeline& timeline) {
-    return {"Timer runs", std::to_string(timeline.Runs), Tone::Plain,
-            Write("{} finished, {} stopped early", timeline.Finished, timeline.Stopped),
-            Puck("timer")};
+    return {
+        "Timer runs", std::to_string(timeline.Runs), Tone::Plain,
+        Write("{} finished, <span>{} stopped early</span>", timeline.Finished, timeline.Stopped),
+        Puck("timer")};
 }
 
 Tile uptimeTile(const dashData& data) {
@@ -71,7 +72,8 @@ Tile uptimeTile(const dashData& data) {
     const auto now = data.Config.Clock.Now();
     const auto started = now.Wall - (now.Mono - data.Config.Started.Mono);
     return {"Uptime", data.Uptime, Tone::Plain,
-            Write("since {}", look::ClockText(started, data.Period.Zone)), Puck("activity")};
+            Write("since <span>{}</span>", look::ClockText(started, data.Period.Zone)),
+            Puck("activity")};
 }
 
 Markup matterCard(const dashData& data) {
@@ -116,9 +118,10 @@ Markup driverRow(const dashData& data, const health::Status& driver, size_t numb
     if (driver.Restart && data.Config.RestartDriver) {
         restart = cardAction(
             data, "/drivers/restart",
-            Write(R"({}<button class="quiet" id="restart-{}" aria-label="Restart {}">)"
-                  R"(<span class="idle">Restart</span><span class="busy">Restart</span></button>)",
-                  look::Hidden("driver", driver.Name), number, driver.Name));
+            Write(
+                R"({}<button class="quiet" id="restart-{}" aria-label="Restart {}">)"
+                R"(<span class="idle">Restart</span><span class="busy">Restarting…</span></button>)",
+                look::Hidden("driver", driver.Name), number, driver.Name));
     }
     return Write(R"(<tr><th scope="row">{}{}</th><td>{}</td><td class="muted"><time>{}</time></td>)"
                  R"(<td class="end">{}</td></tr>)",
@@ -129,10 +132,9 @@ Markup driverRow(const dashData& data, const health::Status& driver, size_t numb
 
 Markup driverTable(const dashData& data, const std::vector<health::Status>& drivers) {
     if (drivers.empty()) {
-        return Write(
-            R"(<div class="empty">{}<p>No devices are bridged yet.</p>)"
-            R"(<a class="button secondary" id="add-first" href="/add">Add a device</a></div>)",
-            Puck("plug"));
+        return emptyCard(
+            "plug", Text("No devices are bridged yet."),
+            Markup(R"(<a class="button secondary" id="add-first" href="/add">Add a device</a>)"));
     }
     Markup rows;
     for (size_t i = 0; i < drivers.size(); i++) rows += driverRow(data, drivers[i], i);
@@ -146,12 +148,11 @@ Markup driverTable(const dashData& data, const std::vector<health::Status>& driv
 Markup bridgeCard(const dashData& data) {
     const auto& bridge = data.Status.Bridge;
     if (!bridge) {
-        return Draw(
-            Card{"HomeKit bridge", look::Pill("Off", Tone::Off), Width::Major},
-            Write(R"(<div class="empty">{}<p>The bridge brings devices into Home that can’t )"
-                  R"(get there by themselves. Turn it on under )"
-                  R"(<a id="bridge-settings" href="/settings">Settings</a>.</p></div>)",
-                  Puck("waypoints")));
+        const Markup advice(
+            "The bridge brings devices into Home that can’t get there by themselves. "
+            R"(Turn it on under <a id="bridge-settings" href="/settings">Settings</a>.)");
+        return Draw(Card{"HomeKit bridge", look::Pill("Off", Tone::Off), Width::Major},
+                    emptyCard("waypoints", advice));
     }
     auto facts = contentsOf(*bridge);
     for (const auto& child : bridge->Children) {
