@@ -1,4 +1,4 @@
-// See bench/page/run. Times are the program's processor time, the kernel's share included.
+// See bench/page/run. A request's time is the program's processor time, the kernel's share included.
 
 import { readFileSync, readdirSync, writeFileSync } from "node:fs";
 import { Agent, request } from "node:http";
@@ -95,19 +95,31 @@ trial("nobody looks", async home => {
         `and ${(on.memory - off.memory).toFixed(1)} MB`);
 });
 
+// Prints the microseconds that passed, and those of processor time. It runs on the box itself, since
+// entering a host takes longer than the start.
+const untilHealthy = `
+    rm -f "$2/graphs.json.gz"
+    begun=\${EPOCHREALTIME/./}
+    "$1" -dir "$2" >/dev/null 2>&1 &
+    until exec 3<>/dev/tcp/127.0.0.1/8750; do kill -0 $! || exit 1; done 2>/dev/null
+    printf 'GET /healthz HTTP/1.1\\r\\nHost: box\\r\\n\\r\\n' >&3
+    read -r answer <&3
+    echo $((\${EPOCHREALTIME/./} - begun)) $(($(cut -d' ' -f1 /proc/$!/schedstat) / 1000))
+    kill $! && wait $! && [[ $answer = *200* ]]`;
+
 trial("start", async home => {
     const box = home.box();
-    const ask = clientOf(box);
     const times = [];
-    while (times.length < 11) {
-        await box.host.run(["rm", "-f", join(box.dir, "graphs.json.gz")]);
-        const begun = performance.now();
-        box.launch();
-        while (!(await ask("/healthz").catch(() => sleep(1)))) assert(performance.now() - begun < minute);
-        times.push(performance.now() - begun);
-        await box.stop();
+    let busy = 0;
+    while (times.length < 21) {
+        const { stdout } = await box.host.run(["bash", "-c", untilHealthy, "start", box.program, box.dir]);
+        const [passed, used] = stdout.split(" ");
+        times.push(Math.round(passed / 1000));
+        busy += used / 1000;
     }
-    console.log(`from the start to /healthz, with entering the test network: median ${times.sort((a, b) => a - b)[5].toFixed(0)} ms`);
+    times.sort((a, b) => a - b);
+    console.log(`from the start to /healthz: median ${times[10]} ms (${times[0]} to ${times[20]}),`,
+        `${(busy / times.length).toFixed(0)} ms of processor time`);
 });
 
 trial("polls", async home => {
@@ -138,10 +150,11 @@ trial("polls", async home => {
         console.log(`${path}, a day of history: ${cost.toFixed(3)} ms, ${(cost / health).toFixed(1)} times /healthz, ${await sizeOf(path)}`);
     }
 
-    const size = await sizeOf("/part/home");
-    await costOf(box, 10, get("/part/home"));
-    const before = megabytes(box);
-    const cost = await costOf(box, 1000, get("/part/home"));
-    console.log(`/part/home, 500 controls with 100 points over a week: ${cost.toFixed(1)} ms, ${size};`,
-        `RssAnon ${before.toFixed(1)} MB before 1000 polls, ${megabytes(box).toFixed(1)} MB after`);
+    const costs = [], memory = [];
+    while (costs.length < 5) {
+        costs.push(await costOf(box, 200, get("/part/home")));
+        memory.push(megabytes(box).toFixed(1));
+    }
+    console.log(`/part/home, 500 controls with 100 points over a week: ${Math.min(...costs).toFixed(1)} ms,`,
+        `${await sizeOf("/part/home")}; RssAnon after each 200 polls: ${memory.join(", ")} MB`);
 });

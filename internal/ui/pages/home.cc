@@ -74,10 +74,15 @@ Markup source(bool hasHome, const std::vector<Sender>& senders, const homeview::
 
 }  // namespace
 
-Markup HomeTab::cards(const home::View& view, WallTime now) const {
+Markup HomeTab::cards(const home::View& view, WallTime now) {
     const homeview::Window window(now, home.Window(), frame.Config.Zone);
-    Markup page(R"(<div id="home-cards" class="stack" hx-trigger="every 15s" hx-get="/part/home" )"
-                R"(hx-swap="outerHTML" hx-disinherit="*">)");
+    // Growing to megabytes step by step would cost several times as much as the drawing.
+    std::string room;
+    room.reserve(lastSize + lastSize / 8);
+    auto page = Markup::Trusted(std::move(room));
+    page +=
+        Markup(R"(<div id="home-cards" class="stack" hx-trigger="every 15s" hx-get="/part/home" )"
+               R"(hx-swap="outerHTML" hx-disinherit="*">)");
     if (!view.Snap) {
         page += noHomeYet();
     } else {
@@ -89,6 +94,7 @@ Markup HomeTab::cards(const home::View& view, WallTime now) const {
         appendHome(page, view, window, frame.Config);
     }
     page += Write("{}</div>", source(view.Snap != nullptr, frame.Config.Store.Senders(), window));
+    lastSize = page.Text().size();
     return page;
 }
 

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <atomic>
+
 #include "internal/home/state.h"
 #include "internal/ui/history/recorder.h"
 #include "internal/ui/pages/frame.h"
@@ -18,11 +20,12 @@ public:
     http::Response Unpair(Visit& visit);
 
 private:
-    Markup cards(const home::View& view, WallTime now) const;
+    Markup cards(const home::View& view, WallTime now);
 
     Frame& frame;
     home::State& home;
     history::Recorder& graphs;
+    std::atomic<size_t> lastSize = 0;  // of the cards
 };
 
 }  // namespace tarnwel::ui::pages
