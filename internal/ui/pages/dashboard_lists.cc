@@ -17,7 +17,7 @@ using look::Tone;
 using look::Width;
 
 constexpr size_t runsInSight = 10;
-constexpr size_t firingsInSight = 3;
+constexpr size_t firingsInSight = 5;
 constexpr size_t recentLines = 8;
 
 // The first items of a list, and the others behind a disclosure.

@@ -41,7 +41,8 @@ Tile bridgeTile(const std::optional<BridgeStatus>& bridge) {
     if (bridge) {
         tile.Value = pairedWord(bridge->Paired);
         tile.Tone = pairedTone(bridge->Paired);
-        tile.Line = Text(JoinTexts(contentsOf(*bridge), ", "));
+        const auto contents = contentsOf(*bridge);
+        tile.Line = Write("{}, <span>{}</span>", contents[0], contents[1]);
     }
     return tile;
 }
