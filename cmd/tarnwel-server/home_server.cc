@@ -11,6 +11,7 @@
 #include "internal/drivers/all/all.h"
 #include "internal/snapshot/restore.h"
 #include "platform/files/files.h"
+#include "platform/process/heap.h"
 #include "platform/process/self.h"
 
 namespace tarnwel {
@@ -56,6 +57,7 @@ std::vector<step> homeServer::steps() {
         {"tokens", [this] { return readTokens(); }},
         {"state", [this] { return readState(); }},
 
+        {"heap", [this] { return runBeside("heap", process::KeepHeapTrimmed); }},
         {"responder", [this] { return makeResponder(); }},
         {"web certificate", [this] { return loadCertificate(); }},
         {"helper", [this] { return makeHelper(); }},

@@ -3,6 +3,7 @@
 #include "base/thread.h"
 #include "cmd/tarnwel-server/restart.h"
 #include "cmd/tarnwel-server/run.h"
+#include "platform/process/heap.h"
 #include "platform/process/self.h"
 #include "platform/process/terminal.h"
 
@@ -29,6 +30,7 @@ Result<void> runOrRestart(const std::vector<std::string>& arguments) {
 int main(int count, char** words) {
     using namespace tarnwel;
     process::FillStandardStreams();
+    process::ConfigureHeap();
     SetThreadStacks(stackOfThread);
     process::IgnoreBrokenPipes();
     auto ended = process::ReportCrashes();

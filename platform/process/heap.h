@@ -1,0 +1,16 @@
+#pragma once
+
+#include "base/context.h"
+
+// The C library keeps freed memory for later, in up to eight heaps for each core. So one flood of
+// connections would cost a small board tens of megabytes for good.
+namespace tarnwel::process {
+
+// Lets all threads share two heaps, and large blocks go back to the system when they are freed. To
+// be called once, by main, before the first thread.
+void ConfigureHeap();
+
+// Gives the heaps' free pages back to the system twice a minute, until the context ends.
+void KeepHeapTrimmed(const Context& context);
+
+}  // namespace tarnwel::process
