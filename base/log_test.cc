@@ -11,6 +11,7 @@
 #include "base/log_limit.h"
 #include "base/text.h"
 #include "tests/kit/clock.h"
+#include "tests/kit/log.h"
 
 namespace tarnwel {
 namespace {
@@ -50,15 +51,15 @@ TEST(Logger, LinesGoWholeToEverySink) {
 
 TEST(LimitLog, LeavesOutWhatIsTooMuchForAMinute) {
     kit::FakeClock clock;
-    std::vector<std::string> log;
-    const auto logf = LimitLog(clock, [&](const std::string& line) { log.push_back(line); });
+    kit::Log log;
+    const auto logf = LimitLog(clock, log.Print());
     for (int i = 1; i <= 1000; i++) logf(Format("{}", i));
-    ASSERT_EQ(log.size(), 21U);
-    EXPECT_EQ(log[19], "20");
-    EXPECT_EQ(log[20], "more lines like these are left out for a minute");
+    ASSERT_EQ(log.Lines().size(), 21U);
+    EXPECT_EQ(log.Lines()[19], "20");
+    EXPECT_EQ(log.Lines()[20], "more lines like these are left out for a minute");
     clock.Advance(std::chrono::minutes(1));
     logf("again");
-    EXPECT_EQ(log.back(), "again");
+    EXPECT_EQ(log.Lines().back(), "again");
 }
 
 }  // namespace

@@ -9,6 +9,7 @@
 #include "platform/net/tcp.h"
 #include "tests/kit/folder.h"
 #include "tests/kit/interface.h"
+#include "tests/kit/log.h"
 #include "tests/kit/octets.h"
 
 namespace tarnwel {
@@ -19,7 +20,7 @@ struct Server : testing::Test {
     const kit::Interface Eth{"eth0"};
     const kit::TemporaryFolder Folder{kit::TemporaryFolder::Place::Memory};
     SystemClock Clock;
-    std::string Log;  // of the last run
+    kit::Log Log;  // of the last run
 
     void SetUp() override {
         Folder.Write("token", "0123456789abcdef\n");
@@ -32,12 +33,10 @@ struct Server : testing::Test {
         for (const auto word : Words(arguments)) {
             words.push_back(word.starts_with('@') ? Folder / word.substr(2) : std::string(word));
         }
-        Log.clear();
+        Log.Take();
         ui::Logs logs(1, Clock);
-        Mutex logging;
         const auto logf = [&](const std::string& line) {
-            const MutexLock lock(logging);
-            Log += line + "\n";
+            Log.Print()(line);
             if (line.starts_with("ready to pair")) std::raise(SIGTERM);
         };
         return kit::Show(homeServer(Context::Root(Clock), **parse(words, {}), logs, logf).Run());
@@ -49,18 +48,18 @@ struct Server : testing::Test {
 TEST_F(Server, LeavesNothingBehindHoweverItEnds) {
     const auto taken = *net::TcpListener::Listen({net::Address::Loopback4(), 8741});
     const std::string all = "-weather 1 -ntfy http://127.0.0.1:9/topic -api-token-file @/token ";
-    ASSERT_EQ(Run(all + "-api 127.0.0.1:8740"), "ok") << Log;
+    ASSERT_EQ(Run(all + "-api 127.0.0.1:8740"), "ok") << Log.Text();
     const size_t open = OpenFiles();
 
     EXPECT_EQ(Run(all + "-api 127.0.0.1:8741"), "127.0.0.1:8741: address already in use");
     EXPECT_EQ(OpenFiles(), open);
     EXPECT_EQ(Run(all + "-api 127.0.0.1:8740 -name Attic -timers 2"), "ok");
     EXPECT_EQ(OpenFiles(), open);
-    EXPECT_TRUE(Log.starts_with("settings API on 127.0.0.1:8740\n")) << Log;
-    EXPECT_NE(
-        Log.find("\nAttic 1.0.359: 2 timers, 8 alerts, 4 date ranges\nready to pair on eth0 ["),
-        Log.npos)
-        << Log;
+    EXPECT_TRUE(Log.Text().starts_with("settings API on 127.0.0.1:8740\n")) << Log.Text();
+    EXPECT_NE(Log.Text().find(
+                  "\nAttic 1.0.359: 2 timers, 8 alerts, 4 date ranges\nready to pair on eth0 ["),
+              std::string::npos)
+        << Log.Text();
     EXPECT_EQ(loadState(Folder / "state.json")->RebootCount, 3);
 }
 
@@ -110,7 +109,8 @@ TEST_F(Server, MakesACertificateForThePageOnlyAndCanDoWithout) {
 
     Folder.Write("web-tls.pem/unreadable", "");
     EXPECT_EQ(Run(""), "ok");
-    EXPECT_NE(Log.find("; the web page is plain HTTP only\n"), Log.npos) << Log;
+    EXPECT_NE(Log.Text().find("; the web page is plain HTTP only\n"), std::string::npos)
+        << Log.Text();
 }
 
 }  // namespace

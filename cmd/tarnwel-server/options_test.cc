@@ -7,6 +7,7 @@
 #include "base/text.h"
 #include "cmd/tarnwel-server/restart.h"
 #include "tests/kit/folder.h"
+#include "tests/kit/log.h"
 #include "tests/kit/octets.h"
 
 namespace tarnwel {
@@ -65,14 +66,14 @@ TEST(Options, AreCheckedInOrder) {
 
 struct SavedOptions : testing::Test {
     kit::TemporaryFolder Folder{kit::TemporaryFolder::Place::Memory};
-    std::string Log;
+    kit::Log Log;
 
     options Start(const std::string& arguments, const std::string& saved) {
         Folder.Write("config.json", saved);
         auto chosen = parse(words("-dir " + Folder.Path() + " " + arguments), {});
         EXPECT_TRUE(chosen) << chosen.error();
-        Log.clear();
-        applySettings(**chosen, [this](const std::string& line) { Log += line + "\n"; });
+        Log.Take();
+        applySettings(**chosen, Log.Print());
         return **chosen;
     }
 };
@@ -86,15 +87,17 @@ TEST_F(SavedOptions, CountWhereNoneWasGiven) {
     EXPECT_EQ(started.settings.NtfyToken, "");
     EXPECT_EQ(started.settings.BridgePort, 0);
     EXPECT_EQ(started.settings.HistoryHours, 48);
-    EXPECT_EQ(Log, "");
+    EXPECT_EQ(Log.Text(), "");
 }
 
 TEST_F(SavedOptions, ThatMakeNoSenseAreLeftOutTogether) {
     EXPECT_EQ(Start("", R"({"timers":4,"tz":"Mars/Olympus"})").settings.Timers, 16);
-    EXPECT_EQ(Log, "config.json: -tz: unknown time zone Mars/Olympus; using the flags alone\n");
+    EXPECT_EQ(Log.Text(),
+              "config.json: -tz: unknown time zone Mars/Olympus; using the flags alone\n");
     EXPECT_EQ(Start("", R"({"timers":4,)").settings.Timers, 16);
-    EXPECT_TRUE(Log.starts_with("config.json: ") && Log.ends_with("; using the flags alone\n"))
-        << Log;
+    EXPECT_TRUE(Log.Text().starts_with("config.json: ") &&
+                Log.Text().ends_with("; using the flags alone\n"))
+        << Log.Text();
 }
 
 TEST(Restart, NeverResetsAgain) {

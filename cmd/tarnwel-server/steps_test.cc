@@ -4,6 +4,7 @@
 
 #include <stdexcept>
 
+#include "tests/kit/log.h"
 #include "tests/kit/octets.h"
 
 namespace tarnwel {
@@ -39,14 +40,14 @@ TEST(Steps, EndInReverse) {
 }
 
 TEST(Steps, EndAllThoughOneFails) {
-    std::string log;
-    const auto logf = [&](const std::string& line) { log += line + "\n"; };
+    kit::Log log;
+    const auto logf = log.Print();
     const std::vector<step> steps = {
-        {"first", [&] { return undo([&] { log += "first ended\n"; }); }},
+        {"first", [&] { return undo([&] { logf("first ended"); }); }},
         {"second", [] { return undo([] { throw std::runtime_error("oops"); }); }}};
     EXPECT_TRUE(runSteps(
         steps, [] { return Result<void>(); }, logf));
-    EXPECT_EQ(log, "second: crashed: oops\nfirst ended\n");
+    EXPECT_EQ(log.Text(), "second: crashed: oops\nfirst ended\n");
 }
 
 }  // namespace

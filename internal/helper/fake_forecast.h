@@ -1,19 +1,17 @@
 #pragma once
 
-#include <functional>
 #include <string>
 #include <vector>
 
+#include "base/clock.h"
+#include "base/join.h"
 #include "base/text.h"
-#include "platform/http/client.h"
 
-// For tests: the service that forecasts come from.
+// For tests: the answers of the service that forecasts come from.
 namespace tarnwel::helper {
 
 inline std::string jsonList(const std::vector<std::string>& items) {
-    std::string text;
-    for (const auto& item : items) text += (text.empty() ? "" : ",") + item;
-    return '[' + text + ']';
+    return '[' + JoinTexts(items, ",") + ']';
 }
 
 // A forecast as the service sends it, in JSON's words: from the hour before `now`, 10 °C and dry.
@@ -38,15 +36,6 @@ struct forecastAnswer {
     std::vector<std::string> Celsius;
     std::vector<std::string> Rain;
     std::vector<std::string> Percent;
-};
-
-class FakeForecasts final : public http::Client {
-public:
-    Result<http::Response> Do(const Context&, const http::ClientRequest&) override {
-        return Answer();
-    }
-
-    std::function<Result<http::Response>()> Answer;
 };
 
 }  // namespace tarnwel::helper

@@ -4,6 +4,7 @@
 #include "base/wait.h"
 #include "internal/helper/fake_forecast.h"
 #include "internal/helper/trial.h"
+#include "tests/kit/http.h"
 
 namespace tarnwel::helper {
 namespace {
@@ -22,11 +23,11 @@ protected:
     void run(std::vector<std::function<Result<http::Response>()>> answers) {
         Scope life(Context::Root(home.Clock));
         auto next = answers.begin();
-        service.Answer = [&] {
+        service.Handle("", [&](const Context&, const http::ClientRequest&) {
             const auto answer = *next++;
             if (next == answers.end()) life.Cancel();
             return answer();
-        };
+        });
         home.Own->RunWeather(life, service);
     }
 
@@ -45,7 +46,7 @@ protected:
     }
 
     Trial home{{.Weather = 1}, {.Weather = Weather{.Latitude = 481351, .Set = true}}};
-    FakeForecasts service;
+    kit::FakeClient service;
 };
 
 TEST_F(WeatherTest, ShowsAForecastForTwoHours) {
@@ -89,21 +90,17 @@ TEST_F(WeatherTest, AnAnswerForOldSettingsIsDropped) {
 TEST(Weather, IsAskedForEveryHalfHourOnceThereIsAPlace) {
     Trial home({.Weather = 1});
     const auto context = Context::Root(home.Clock);
-    Queue<bool> asked(10);
-    FakeForecasts service;
-    service.Answer = [&] {
-        asked.Offer(true);
-        return Error("no");
-    };
+    kit::FakeClient service;
+    service.Answer("", Error("no"));
     Scope life(context);
     const Thread thread("weather", [&] { home.Own->RunWeather(life, service); });
     home.Clock.AwaitTimer(30min);
-    EXPECT_EQ(asked.Size(), 0U);
+    EXPECT_EQ(service.Requests().size(), 0U);
     EXPECT_EQ(home.Write(outside, Latitude, Int(0)), "ok");
-    EXPECT_TRUE(asked.Pop(context));
+    EXPECT_TRUE(service.AwaitRequests(1));
     home.Clock.AwaitTimer(30min);
     home.Clock.Advance(30min);
-    EXPECT_TRUE(asked.Pop(context));
+    EXPECT_TRUE(service.AwaitRequests(2));
     life.Cancel();
 }
 

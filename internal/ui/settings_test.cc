@@ -4,12 +4,14 @@
 
 #include "base/text.h"
 #include "tests/kit/folder.h"
+#include "tests/kit/log.h"
 #include "tests/kit/octets.h"
 
 namespace tarnwel::ui {
 namespace {
 
 struct SavedSettings : testing::Test {
+    kit::Log Log;
     kit::TemporaryFolder Folder{kit::TemporaryFolder::Place::Memory};
     std::string Path = Folder / "config.json";
     Values Running;
@@ -21,10 +23,8 @@ struct SavedSettings : testing::Test {
     }
 
     Result<void> Save(const Values& values, const std::vector<std::string>& options) {
-        return SaveValues(Folder.Path(), values, options,
-                          [this](const std::string& line) { Log += line + "\n"; });
+        return SaveValues(Folder.Path(), values, options, Log.Print());
     }
-    std::string Log;
 };
 
 TEST_F(SavedSettings, FillInForOptionsThatWerentGiven) {
@@ -56,7 +56,7 @@ TEST_F(SavedSettings, AreWrittenByOption) {
   "bridge": false
 }
 )");
-    EXPECT_EQ(Log, "");
+    EXPECT_EQ(Log.Text(), "");
 }
 
 TEST_F(SavedSettings, ADamagedFileIsKeptAside) {
@@ -70,7 +70,7 @@ TEST_F(SavedSettings, ADamagedFileIsKeptAside) {
     ASSERT_TRUE(Save(Running, {"timers"}));
     EXPECT_EQ(Folder.Read("config.json.bad"), damaged);
     EXPECT_EQ(LoadSettings(Path)->Timers, 16);
-    EXPECT_EQ(Log, error + "; kept as config.json.bad\n");
+    EXPECT_EQ(Log.Text(), error + "; kept as config.json.bad\n");
 }
 
 TEST_F(SavedSettings, CountsAreOnlyRaised) {

@@ -6,32 +6,19 @@
 #include "base/thread.h"
 #include "base/wait.h"
 #include "tests/kit/clock.h"
+#include "tests/kit/http.h"
+#include "tests/kit/log.h"
 
 namespace tarnwel::update {
 namespace {
 
 using namespace std::chrono_literals;
 
-// Answers with the version that the test names; "" is a failure.
-class fakeSite final : public http::Client {
-public:
-    Result<http::Response> Do(const Context&, const http::ClientRequest&) override {
-        Asked.Set();
-        http::Response response;
-        response.Body = Version;
-        if (Version.empty()) return Error("no route to host");
-        return response;
-    }
-
-    std::string Version;
-    Signal Asked;
-};
-
 struct UpdateCheck : testing::Test {
     kit::FakeClock Clock;
     Context Root = Context::Root(Clock);
-    std::shared_ptr<fakeSite> Site = std::make_shared<fakeSite>();
-    std::string Log;
+    std::shared_ptr<kit::FakeClient> Site = std::make_shared<kit::FakeClient>();
+    kit::Log Log;
     std::atomic<bool> On = false;
     Signal Round;  // it has asked whether it is on
     update::Checker Checker{{{"http://site"}, {}, Site},
@@ -41,10 +28,12 @@ struct UpdateCheck : testing::Test {
                                      Round.Set();
                                      return On.load();
                                  },
-                             .Logf = [this](const std::string& line) { Log += line + "\n"; }}};
+                             .Logf = Log.Print()}};
 
+    // With a site that names this version; "" is a failure.
     std::string Check(const std::string& version) {
-        Site->Version = version;
+        Site->Answer("", kit::Reply(version));
+        if (version.empty()) Site->Answer("", Error("no route to host"));
         const auto state = Checker.Check(Root);
         return state.Latest + (state.Newer ? " newer" : "") +
                (state.Err ? " " + state.Err->Text() : "");
@@ -59,7 +48,7 @@ TEST_F(UpdateCheck, KeepsTheLastAnswerAndTellsNewsOnce) {
     EXPECT_EQ(Check(""), "1.0.360 newer no route to host");
     EXPECT_EQ(Check("1.0.360"), "1.0.360 newer");
     EXPECT_EQ(Checker.State().Checked, Clock.Now().Wall);
-    EXPECT_EQ(Log,
+    EXPECT_EQ(Log.Text(),
               "update check: no route to host\n"
               "update check: version 1.0.360 is out (this is 1.0.359)\n"
               "update check: no route to host\n");
@@ -82,7 +71,7 @@ TEST_F(UpdateCheck, LooksOnceADayWhileItIsWanted) {
 
     On = true;
     roundAfter(24h);
-    EXPECT_TRUE(Site->Asked.Wait(Root));
+    EXPECT_TRUE(Site->AwaitRequests(1));
     life.Cancel();
 }
 

@@ -10,6 +10,7 @@
 #include "platform/crypto/curve25519.h"
 #include "platform/crypto/hash.h"
 #include "tests/kit/clock.h"
+#include "tests/kit/http.h"
 #include "tests/kit/octets.h"
 
 namespace tarnwel::update {
@@ -29,32 +30,10 @@ TEST(Version, OnlyAHigherOneIsNewer) {
     EXPECT_FALSE(Newer("built by hand", "1.0.360"));
 }
 
-// The files of release sites, by address; "" stands for a site that can't be reached.
-class fakeSites final : public http::Client {
-public:
-    Result<http::Response> Do(const Context&, const http::ClientRequest& request) override {
-        EXPECT_EQ(request.Headers.Get("User-Agent"), "Tarnwel-Helper");
-        Asked += request.Url.substr(request.Url.rfind('/') + 1) + " ";
-        http::Response response;
-        const auto file = Files.find(request.Url);
-        if (file == Files.end()) {
-            response.Status = 404;
-            return response;
-        }
-        if (file->second.empty()) return Error("no route to host");
-        response.Body = file->second.substr(0, request.MaxBodySize);
-        response.BodyCut = file->second.size() > request.MaxBodySize;
-        return response;
-    }
-
-    std::map<std::string, std::string> Files;
-    std::string Asked;
-};
-
 struct ReleaseClient : testing::Test {
     kit::FakeClock Clock;
     Context Root = Context::Root(Clock);
-    std::shared_ptr<fakeSites> Sites = std::make_shared<fakeSites>();
+    std::shared_ptr<kit::FakeClient> Sites = std::make_shared<kit::FakeClient>();
     const Bytes Seed = Bytes(32, 7);
     update::Client Client{
         {"http://first/download/", "http://second/download"}, {crypto::Ed25519Public(Seed)}, Sites};
@@ -82,20 +61,20 @@ TEST_F(ReleaseClient, ReadsTheLatestVersion) {
     };
     Client.Bases.pop_back();
     for (const auto& c : cases) {
-        Sites->Files[at] = c.file;
+        Sites->Answer(at, kit::Reply(c.file));
         EXPECT_EQ(kit::Show(Client.Latest(Root)), c.want);
     }
 }
 
 TEST_F(ReleaseClient, TriesTheOtherSiteAndNamesBothFailures) {
-    Sites->Files["http://second/download/VERSION.txt"] = "1.0.360";
+    Sites->Answer("http://second/download/VERSION.txt", kit::Reply("1.0.360"));
     EXPECT_EQ(kit::Show(Client.Latest(Root)), "1.0.360");
-    Sites->Files["http://second/download/VERSION.txt"] = "";
+    Sites->Answer("http://second/download/VERSION.txt", Error("no route to host"));
     EXPECT_EQ(kit::Show(Client.Latest(Root)),
               "VERSION.txt: 404 Not Found (and from http://second/download: no route to host)");
     Scope ended(Root);
     ended.Cancel();
-    EXPECT_EQ(kit::Show(Client.Latest(ended)), "VERSION.txt: 404 Not Found");
+    EXPECT_EQ(kit::Show(Client.Latest(ended)), "cancelled") << "the other is not tried";
 }
 
 TEST_F(ReleaseClient, TakesNothingThatIsNotSigned) {
@@ -126,13 +105,15 @@ TEST_F(ReleaseClient, TakesNothingThatIsNotSigned) {
          "tarnwel-server-1.0.360-linux-arm.tar.gz doesn't match its checksum | sums sig file"},
     };
     for (const auto& c : cases) {
-        Sites->Asked.clear();
-        Sites->Files = {{"http://first/download/SHA256SUMS.txt", c.sums},
-                        {"http://first/download/SHA256SUMS.txt.sig", c.signatures},
-                        {"http://first/download/" + name, c.content}};
+        Sites->Answer("http://first/download/SHA256SUMS.txt", kit::Reply(c.sums));
+        Sites->Answer("http://first/download/SHA256SUMS.txt.sig", kit::Reply(c.signatures));
+        Sites->Answer("http://first/download/" + name, kit::Reply(c.content));
         auto got = kit::Show(Client.Download(Root, name, 1000)) + " |";
-        for (const auto asked : Words(Sites->Asked)) {
-            got += asked == name ? " file" : asked.ends_with("sig") ? " sig" : " sums";
+        for (const auto& asked : Sites->TakeRequests()) {
+            EXPECT_EQ(asked.Headers.Get("User-Agent"), "Tarnwel-Helper");
+            got += asked.Url.ends_with(name)    ? " file"
+                   : asked.Url.ends_with("sig") ? " sig"
+                                                : " sums";
         }
         EXPECT_EQ(got, c.want) << c.name;
     }

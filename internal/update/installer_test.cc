@@ -8,6 +8,7 @@
 #include "platform/process/child.h"
 #include "tests/kit/clock.h"
 #include "tests/kit/folder.h"
+#include "tests/kit/log.h"
 #include "tests/kit/octets.h"
 
 namespace tarnwel::update {
@@ -40,7 +41,7 @@ echo "ed25519 $id $(base64 -w 0 ../signature)" > SHA256SUMS.txt.sig
 struct Install : testing::Test {
     SystemClock Clock;
     Context Root = Context::Root(Clock);
-    std::string Log;
+    kit::Log Log;
 
     void Shell(const kit::TemporaryFolder& folder, const std::string& script,
                const std::string& program = "") {
@@ -90,7 +91,7 @@ struct Install : testing::Test {
             if (!restart.empty()) return Error(restart);
             return {};
         };
-        installer.Logf = [this](const std::string& line) { Log += line + "\n"; };
+        installer.Logf = Log.Print();
         auto outcome = kit::Show(installer.Run(Root)) + " |";
         const auto left = *files::List(folder / "bin");
         for (const auto& entry : left) {
@@ -142,7 +143,7 @@ TEST_F(Install, ReplacesTheProgramOnlyByASignedOneThatRuns) {
     for (const auto& c : cases) {
         EXPECT_EQ(Try(c.program, c.beforeSigning, c.afterSigning), c.want) << c.name;
     }
-    EXPECT_EQ(Log.substr(0, Log.find("downloading", 20)),
+    EXPECT_EQ(Log.Text().substr(0, Log.Text().find("downloading", 20)),
               "downloading tarnwel-server-1.0.360-linux-arm64.tar.gz\n"
               "installed 1.0.360 over 1.0.359; restarting the helper\n"
               "releases.test offers 1.0.359 and this is 1.0.359: nothing to do\n");

@@ -9,6 +9,7 @@
 #include "matter/mdns/show.h"
 #include "tests/kit/clock.h"
 #include "tests/kit/interface.h"
+#include "tests/kit/log.h"
 #include "tests/kit/octets.h"
 
 namespace tarnwel::mdns {
@@ -68,9 +69,9 @@ protected:
     std::optional<kit::Interface> eth;
     net::Endpoint group;
     std::unique_ptr<net::UdpSocket> neighbour;
-    Queue<std::string> log{100};
-    const std::unique_ptr<Responder> responder = std::move(
-        *Responder::New(clock, onEthernet([this](const std::string& line) { log.Offer(line); })));
+    kit::Log log;
+    const std::unique_ptr<Responder> responder =
+        std::move(*Responder::New(clock, onEthernet(log.Print())));
 };
 
 INSTANTIATE_TEST_SUITE_P(, ResponderOnWire, testing::Values(Family::IPv4, Family::IPv6));
@@ -91,7 +92,7 @@ TEST_P(ResponderOnWire, SaysWhatComesAndGoes) {
     EXPECT_EQ(hear(), "SRV:Lamp TXT A AAAA AAAA ");
     responder->Close();
     EXPECT_EQ(hear(), "-SRV:Lamp -TXT -A -AAAA -AAAA ");
-    EXPECT_EQ(log.TryPop(), std::nullopt);
+    EXPECT_EQ(log.Text(), "");
 }
 
 TEST_P(ResponderOnWire, FollowsTheAddressesOfItsInterface) {
@@ -109,7 +110,7 @@ TEST_P(ResponderOnWire, FollowsTheAddressesOfItsInterface) {
 TEST_P(ResponderOnWire, FollowsAnInterfaceThatComesBack) {
     ASSERT_TRUE(responder->Start());
     eth.reset();
-    EXPECT_EQ(kit::Show(log.Pop(real)), "mdns: no network interface eth0");
+    EXPECT_TRUE(log.Await("mdns: no network interface eth0"));
     EXPECT_TRUE(responder->Addresses().empty());
     plugIn();
     while (responder->Addresses().size() < 3) ASSERT_TRUE(Sleep(real, milliseconds(10)));
@@ -123,7 +124,7 @@ TEST_P(ResponderOnWire, TakesItsPortWhenItBecomesFree) {
     auto selfish = std::move(*net::UdpSocket::Open({.Bind = {any, Port}}));
     ASSERT_TRUE(responder->Start());  // with the other family
     clock.Advance(seconds(60));
-    EXPECT_EQ(log.Size(), 1U) << "said once";
+    EXPECT_EQ(log.Lines().size(), 1U) << "said once";
 
     selfish.reset();
     neighbour = std::move(*joinedOn(GetParam(), eth->Index));
@@ -211,11 +212,11 @@ TEST_P(ResponderOnWire, ResolverHearsWhatIsSaidToEverybody) {
 
 TEST(Responder, NeedsAnInterfaceToStart) {
     kit::FakeClock clock;
-    std::string logged;
-    auto config = onEthernet([&](const std::string& line) { logged += line + "\n"; });
+    kit::Log logged;
+    auto config = onEthernet(logged.Print());
     const auto responder = std::move(*Responder::New(clock, config));
     EXPECT_EQ(kit::Show(responder->Start()), "mdns: could not listen on IPv4 or IPv6");
-    EXPECT_EQ(logged, "mdns: no network interface eth0\n");
+    EXPECT_EQ(logged.Text(), "mdns: no network interface eth0\n");
     config.Node.Discriminator = 4096;
     EXPECT_EQ(Responder::New(clock, config).error().Text(), "mdns: discriminator is 12 bits");
 }

@@ -47,7 +47,7 @@ TEST_F(ServerTest, StatusesOfConcretePaths) {
     }
     EXPECT_EQ(admin->Ask(Opcode::ReadRequest, matter::ReadRequest({})), "1 {0: 128, 255: 12}");
     EXPECT_EQ(admin->Ask(Opcode::ReportData, {}), "1 {0: 128, 255: 12}");
-    EXPECT_NE(lastLog().find("unexpected IM opcode 0x5"), std::string::npos);
+    EXPECT_NE(log.Last().find("unexpected IM opcode 0x5"), std::string::npos);
     server->Close();
     EXPECT_EQ(admin->Ask(Opcode::ReadRequest, {}), "nothing");
 }
@@ -133,7 +133,7 @@ TEST_F(ServerTest, ALongReadEndsWhenItsReaderDoesNotGoOn) {
         admin->Hear(on);
         c.reader(on);
         EXPECT_EQ(admin->Hear(on), c.heard);
-        until([&] { return lastLog().ends_with(c.logged); });
+        until([&] { return log.Last().ends_with(c.logged); });
     }
 }
 
@@ -413,7 +413,7 @@ TEST_F(ServerTest, Groups) {
     EXPECT_TRUE(light->On()) << "the endpoint of the sender is not used";
     group.Say(Opcode::InvokeRequest, matter::InvokeRequest({Command(1, 6, 0)}, true));
     EXPECT_TRUE(light->On());
-    EXPECT_EQ(count(lastLog(), "bad group invoke (timed true)"), 1U);
+    EXPECT_EQ(count(log.Last(), "bad group invoke (timed true)"), 1U);
     const Bytes write =
         matter::WriteRequest({value(Attribute({}, oddID, odd::Hidden), matter::Text("x"))});
     int writes = 0;
@@ -422,9 +422,9 @@ TEST_F(ServerTest, Groups) {
     access->node = 6;
     group.Say(Opcode::WriteRequest, write);
     EXPECT_EQ(writes, 1);
-    EXPECT_TRUE(lastLog().ends_with("group write on endpoint 1: 0x7e")) << lastLog();
+    EXPECT_TRUE(log.Last().ends_with("group write on endpoint 1: 0x7e")) << log.Last();
     group.Say(Opcode::ReadRequest, {});
-    EXPECT_NE(lastLog().find("IM opcode 0x2 can't be sent to a group"), std::string::npos);
+    EXPECT_NE(log.Last().find("IM opcode 0x2 can't be sent to a group"), std::string::npos);
 }
 
 // The clusters live on, and one of them may be on its way to the server when that goes.

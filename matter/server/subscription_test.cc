@@ -17,9 +17,8 @@ protected:
             heard = by.Hear(on);
         }
         ASSERT_TRUE(heard.starts_with("4 ")) << heard;
-        until([&] { return lastLog().find("established") != std::string::npos; });
-        const MutexLock lock(mutex);
-        log.clear();
+        until([&] { return log.Last().find("established") != std::string::npos; });
+        log.Take();
     }
 
     // Moves the clock until the device calls, which must not be before so many seconds.

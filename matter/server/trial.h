@@ -12,6 +12,8 @@
 #include "matter/cluster/toolkit.h"
 #include "matter/server/server.h"
 #include "tests/kit/clock.h"
+#include "tests/kit/eventually.h"
+#include "tests/kit/log.h"
 #include "tests/kit/octets.h"
 #include "tests/matter/cluster_probe.h"
 #include "tests/matter/peer.h"
@@ -129,10 +131,7 @@ protected:
         config.Commit = [this] {
             if (onCommit) onCommit();
         };
-        config.Logf = [this](const std::string& line) {
-            const MutexLock lock(mutex);
-            log = line;
-        };
+        config.Logf = log.Print();
         server = std::make_unique<Server>(std::move(config), clock);
     }
 
@@ -143,24 +142,14 @@ protected:
                                       info, clock);
     }
 
-    std::string lastLog() {
-        const MutexLock lock(mutex);
-        return log;
-    }
-
     std::vector<Saved> list() {
         const MutexLock lock(mutex);
         return kept;
     }
 
     // Waits for what another thread is about to do.
-    template <class Condition>
-    void until(Condition reached) {
-        for (int i = 0; i < 10000; i++) {
-            if (reached()) return;
-            std::this_thread::sleep_for(1ms);
-        }
-        ADD_FAILURE() << "never came true; last logged: " << lastLog();
+    void until(const std::function<bool()>& reached) const {
+        EXPECT_TRUE(kit::Eventually(reached)) << "last logged: " << log.Last();
     }
 
     kit::FakeClock clock;
@@ -171,8 +160,8 @@ protected:
     const std::shared_ptr<cluster::Switch> button = std::make_shared<cluster::Switch>();
     const std::shared_ptr<odd> oddCluster = std::make_shared<odd>();
 
+    kit::Log log;
     Mutex mutex;
-    std::string log GUARDED_BY(mutex);
     std::vector<Saved> kept GUARDED_BY(mutex);
     std::function<void()> onCommit;
 

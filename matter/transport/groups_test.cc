@@ -47,12 +47,13 @@ protected:
     // What becomes of it: the session as the handler sees it, or why it was dropped.
     std::string send(const letter& sent) {
         received.clear();
-        node.log.clear();
+        node.log.Take();
         node.step([&] { node.core.receive(sent.seal(), {net::Address::Loopback4(), 9}); });
         world.run(std::chrono::seconds(1));
         if (!received.empty()) return received.back().Session->String();
-        return node.log.empty() ? ""
-                                : node.log.back().substr(std::string("transport: drop: ").size());
+        return node.log.Lines().empty()
+                   ? ""
+                   : node.log.Last().substr(std::string("transport: drop: ").size());
     }
 
     simulation world;

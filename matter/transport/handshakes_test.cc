@@ -9,12 +9,6 @@ namespace {
 using std::chrono::milliseconds;
 using std::chrono::seconds;
 
-// How many lines of the log hold the text.
-size_t count(const simulatedNode& node, const std::string& text) {
-    return static_cast<size_t>(std::ranges::count_if(
-        node.log, [&](const auto& line) { return line.find(text) != std::string::npos; }));
-}
-
 // Somebody who begins handshakes as node `beginner`, says what he likes, and acknowledges what he
 // hears.
 class stranger {
@@ -71,7 +65,7 @@ TEST(Handshakes, Establish) {
                                         opened->PeerSessionID, opened->LocalSessionID));
     EXPECT_EQ(opened->PeerNodeID, 5540U);
     EXPECT_EQ(opened->FabricIndex(), 1);
-    EXPECT_EQ(count(server, "transport: CASE session "), 1U);
+    EXPECT_EQ(server.log.Count("transport: CASE session "), 1U);
     EXPECT_EQ(client.stats.dropped + server.stats.dropped, 0);
     EXPECT_FALSE(client.around.alarms.next() || server.around.alarms.next());
     // Both ends have the keys the right way round.
@@ -119,7 +113,7 @@ TEST(Handshakes, LastAcknowledgementIsLost) {
     ASSERT_TRUE(world.connect(client, server));
     world.run(seconds(10));
     EXPECT_EQ(server.stats.retransmissions, 1);
-    EXPECT_EQ(count(server, "no ack"), 0U);
+    EXPECT_EQ(server.log.Count("no ack"), 0U);
 }
 
 TEST(Handshakes, Refuse) {
@@ -148,8 +142,8 @@ TEST(Handshakes, Refuse) {
         auto& node = world.add("node");
         node.step([&] { node.core.receive(kit::FromHex(c.datagram), {}); });
         EXPECT_EQ(node.stats.dropped, 1) << c.name;
-        ASSERT_FALSE(node.log.empty()) << c.name;
-        EXPECT_EQ(node.log.back(), std::string("transport: drop: ") + c.want) << c.name;
+        ASSERT_FALSE(node.log.Lines().empty()) << c.name;
+        EXPECT_EQ(node.log.Last(), std::string("transport: drop: ") + c.want) << c.name;
     }
 }
 
@@ -158,7 +152,7 @@ TEST(Handshakes, ClosedWindow) {
     auto& node = world.add("node");
     node.windowOpen = false;
     stranger(world, node, 1).say(0x20);
-    EXPECT_EQ(node.log.back(), "transport: drop: unsecured message outside PASE and CASE");
+    EXPECT_EQ(node.log.Last(), "transport: drop: unsecured message outside PASE and CASE");
 }
 
 TEST(Handshakes, WrongMessagesOfAKnownPeer) {
@@ -167,14 +161,14 @@ TEST(Handshakes, WrongMessagesOfAKnownPeer) {
     stranger peer(world, node, 1);
     peer.say(0x30);
     peer.say(0x22, 2);
-    EXPECT_EQ(node.log.back(), "transport: drop: unexpected secure channel opcode 0x22");
+    EXPECT_EQ(node.log.Last(), "transport: drop: unexpected secure channel opcode 0x22");
     peer.say(0x32, 1, 1);
-    EXPECT_EQ(node.log.back(),
+    EXPECT_EQ(node.log.Last(),
               "transport: drop: unsecured message outside the secure channel protocol");
     // The exchange has ended: it can't become a new handshake.
-    const auto lines = node.log.size();
+    const auto lines = node.log.Lines().size();
     peer.say(0x30);
-    EXPECT_EQ(node.log.size(), lines);
+    EXPECT_EQ(node.log.Lines().size(), lines);
 }
 
 // Else it would need no place, and could try passcodes without a pause.
@@ -188,7 +182,7 @@ TEST(Handshakes, WhoIsCalledCannotCallBackUnderThatName) {
     const auto request =
         inTheClear(head, {.Initiator = true, .Opcode = 0x20, .ExchangeID = 1}, Bytes{9, 0, 0});
     node.step([&] { node.core.receive(request, {}); });
-    EXPECT_EQ(count(node, "transport: drop: unexpected secure channel opcode 0x20"), 1U);
+    EXPECT_EQ(node.log.Count("transport: drop: unexpected secure channel opcode 0x20"), 1U);
     EXPECT_EQ(node.stats.sent, 1);
 }
 
@@ -199,7 +193,7 @@ TEST(Handshakes, NoSessionIDIsFree) {
     std::vector<sessionIDs::taken> all;
     while (auto id = node.around.ids.take(node.around.random)) all.push_back(*std::move(id));
     stranger(world, node, 1).say(0x30);
-    EXPECT_EQ(count(node, "transport: all session IDs are in use"), 1U);
+    EXPECT_EQ(node.log.Count("transport: all session IDs are in use"), 1U);
     EXPECT_FALSE(world.connect(node, friendly));
 
     // One is enough, since each way to end gives it back.
@@ -212,7 +206,7 @@ TEST(Handshakes, NoSessionIDIsFree) {
     session->Close();
     world.run(seconds(1));
     EXPECT_TRUE(world.connect(friendly, node));
-    EXPECT_EQ(count(node, "transport: all session IDs are in use"), 1U);
+    EXPECT_EQ(node.log.Count("transport: all session IDs are in use"), 1U);
 }
 
 TEST(Handshakes, PlacesOfTheSilentAreTakenBack) {
@@ -226,16 +220,16 @@ TEST(Handshakes, PlacesOfTheSilentAreTakenBack) {
     }
     stranger late(world, node, 100);
     late.say(0x20);
-    EXPECT_EQ(node.log.back(), "transport: drop: too many PASE and CASE attempts in progress");
+    EXPECT_EQ(node.log.Last(), "transport: drop: too many PASE and CASE attempts in progress");
     EXPECT_TRUE(world.connect(node, friendly)) << "the node's own need no place";
 
     world.run(seconds(9));
     late.say(0x30);  // more than 10 s after the first began
-    EXPECT_EQ(count(node, "PASE failed: transport: nothing more came from the peer"), 1U);
-    EXPECT_EQ(count(node, "too many"), 1U);
+    EXPECT_EQ(node.log.Count("PASE failed: transport: nothing more came from the peer"), 1U);
+    EXPECT_EQ(node.log.Count("too many"), 1U);
 
     world.run(seconds(70));
-    EXPECT_EQ(count(node, "failed: transport: nothing more came from the peer"), 17U);
+    EXPECT_EQ(node.log.Count("failed: transport: nothing more came from the peer"), 17U);
     EXPECT_FALSE(node.around.alarms.next());
 }
 
@@ -244,8 +238,8 @@ TEST(Handshakes, NonsenseTakesNoPlace) {
     auto& node = world.add("node");
     auto& friendly = world.add("friendly");
     for (uint64_t i = 1; i <= 1000; i++) stranger(world, node, i).mumble();
-    EXPECT_EQ(count(node, "too many"), 0U);
-    EXPECT_LE(node.log.size(), 21U);
+    EXPECT_EQ(node.log.Count("too many"), 0U);
+    EXPECT_LE(node.log.Lines().size(), 21U);
     EXPECT_TRUE(world.connect(friendly, node));
     world.run(seconds(60));
     EXPECT_FALSE(node.around.alarms.next());
@@ -264,18 +258,18 @@ TEST(Handshakes, GuessingIsSlow) {
     for (int i = 0; i < 19; i++) ASSERT_EQ(attempt(true), "false");
     EXPECT_EQ(attempt(false), "true");  // counted anew from here
     for (int i = 0; i < 19; i++) ASSERT_EQ(attempt(true), "false");
-    EXPECT_EQ(count(node, "attempts with a wrong passcode"), 0U);
+    EXPECT_EQ(node.log.Count("attempts with a wrong passcode"), 0U);
 
     // Whoever stops after the answer that tells him enough has guessed as well.
     stranger quiet(world, node, 1);
     quiet.say(0x20);
     quiet.say(0x22);
     world.run(seconds(61));
-    EXPECT_EQ(count(node, "attempts with a wrong passcode"), 1U);
+    EXPECT_EQ(node.log.Count("attempts with a wrong passcode"), 1U);
 
-    const auto lines = node.log.size();
+    const auto lines = node.log.Lines().size();
     EXPECT_EQ(attempt(false), "no answer");
-    EXPECT_EQ(node.log.size(), lines);
+    EXPECT_EQ(node.log.Lines().size(), lines);
     EXPECT_TRUE(world.connect(guesser, node)) << "CASE goes on";
     world.run(seconds(60));
     EXPECT_EQ(attempt(false), "true");

@@ -137,13 +137,13 @@ TEST(Messenger, GivesUpAfterFourRepetitions) {
     ASSERT_TRUE(exchange->Send(1, 1, {}));
     // The peer was heard less than 4 s ago until the third repetition.
     world.run(milliseconds(330 + 330 + 528 + 844 + 1351 - 1));
-    EXPECT_FALSE(client.log.empty());
-    const auto before = client.log.size();
+    EXPECT_FALSE(client.log.Lines().empty());
+    const auto before = client.log.Lines().size();
     world.run(seconds(3));
     EXPECT_EQ(sent, 5);
     EXPECT_EQ(datagrams.size(), 1U);  // every one is the first, octet by octet
-    EXPECT_EQ(client.log.size(), before + 1);
-    EXPECT_EQ(client.log.back().find("transport: no ack from 127.0.0.1:5541 for message "), 0U);
+    EXPECT_EQ(client.log.Lines().size(), before + 1);
+    EXPECT_EQ(client.log.Last().find("transport: no ack from 127.0.0.1:5541 for message "), 0U);
     EXPECT_EQ(kit::Show(exchange->Receive(Context::Root(world.clock)).error().Text()),
               Error(ErrNoAck).Text());
     EXPECT_EQ(kit::Show(exchange->Send(1, 1, {})), Error(ErrExchangeClosed).Text());
@@ -184,7 +184,7 @@ TEST(Messenger, InboxHoldsEightMessages) {
         world.run(seconds(1));
     }
     EXPECT_EQ(server.stats.dropped, 1);
-    EXPECT_NE(server.log.back().find(": inbox full"), std::string::npos);
+    EXPECT_NE(server.log.Last().find(": inbox full"), std::string::npos);
     const auto context = Context::Root(world.clock);
     for (uint8_t i = 1; i < 9; i++) EXPECT_EQ(kept->Receive(context)->Opcode, i);
 }

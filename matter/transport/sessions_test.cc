@@ -21,7 +21,7 @@ TEST(Sessions, Close) {
     session->Close();
     world.run(seconds(1));
     EXPECT_TRUE(told);
-    EXPECT_EQ(client.log.back(), Format("transport: session {} closed", session->LocalSessionID));
+    EXPECT_EQ(client.log.Last(), Format("transport: session {} closed", session->LocalSessionID));
     EXPECT_TRUE(client.core.sessions.list()->empty());
     const std::string closed(ErrNodeClosed.Text);
     EXPECT_EQ(exchange->Receive(Context::Root(world.clock)).error().Text(), closed);

@@ -12,6 +12,7 @@
 
 #include "matter/transport/core.h"
 #include "tests/kit/clock.h"
+#include "tests/kit/log.h"
 #include "tests/kit/random.h"
 
 // For tests: nodes that run on one thread and one fake clock, joined by a network that does what
@@ -109,7 +110,7 @@ public:
     const net::Endpoint at;
     std::function<void(Message)> handler = [](const Message&) {};
     std::function<void(const std::shared_ptr<Session>&)> onSession;
-    std::vector<std::string> log;
+    kit::Log log;
     bool windowOpen = true;
     const std::shared_ptr<const sigma::Fabric> fabric;
 
@@ -236,7 +237,7 @@ inline simulatedNode::simulatedNode(simulation& world, std::string nodeName, uin
              .conn = *this,
              .random = random,
              .params = pase::DefaultParams,
-             .logf = [this](const std::string& line) { log.push_back(line); },
+             .logf = log.Print(),
              .trace =
                  [this](const TraceEvent& event) {
                      if (!event.Sent) return;

@@ -10,6 +10,7 @@
 #include "platform/tls/connection.h"
 #include "tests/kit/certificate.h"
 #include "tests/kit/clock.h"
+#include "tests/kit/log.h"
 #include "tests/kit/octets.h"
 #include "tests/kit/stream.h"
 
@@ -63,8 +64,8 @@ struct HttpServer : testing::Test {
 TEST_F(HttpServer, AnswersOneRequestAfterTheOther) {
     ServerOptions options;
     options.MaxHeadSize = 200;
-    std::string log;
-    options.Logf = [&](const std::string& line) { log += line; };
+    kit::Log log;
+    options.Logf = log.Print();
     Server server(Root, echo, options);
     const std::string last = "GET /z HTTP/1.1\r\nConnection: close\r\n\r\n";
     const std::string lastAnswer =
@@ -99,7 +100,7 @@ TEST_F(HttpServer, AnswersOneRequestAfterTheOther) {
         ASSERT_TRUE(ReadFull(Root, *ends.first, into)) << c.sent;
         EXPECT_EQ(got, c.want);
     }
-    EXPECT_EQ(log, "http: crashed: no lamp");
+    EXPECT_EQ(log.Text(), "http: crashed: no lamp\n");
 }
 
 TEST_F(HttpServer, DropsWhoeverKeepsItWaiting) {

@@ -29,6 +29,11 @@ std::vector<std::string> Log::Lines() const {
     return lines;
 }
 
+std::string Log::Last() const {
+    const MutexLock lock(mutex);
+    return lines.empty() ? "" : lines.back();
+}
+
 std::string Log::Text() const { return textOf(Lines()); }
 
 std::string Log::Take() {

@@ -15,6 +15,7 @@ public:
     Logf Print();  // for what is tested; the log must outlive that
 
     std::vector<std::string> Lines() const;
+    std::string Last() const;  // "" when there is none
     std::string Text() const;  // each line with a line feed behind it
     std::string Take();        // the same, and it forgets them
 

@@ -17,6 +17,10 @@ public:
     Result<http::Response> Do(const Context& context, const http::ClientRequest& request) override {
         return lender.Do(context, request);
     }
+    Result<http::StreamedResponse> Open(const Context& context,
+                                        const http::ClientRequest& request) override {
+        return lender.Open(context, request);
+    }
 
 private:
     http::Client& lender;
