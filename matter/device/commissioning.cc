@@ -101,8 +101,8 @@ void core::stayReachable() {
     setWindow(openWindow{*config.Start});
 }
 
-// Tells the owner who may come in now, whatever others have changed meanwhile. One of them may have
-// told him already: then what he answered there counts.
+// Passes the current window to OnWindow. If another thread's change has done that already, its
+// result is returned.
 Result<void> core::showWindow() {
     const MutexLock order(showing);
     std::optional<Window> code;

@@ -1,6 +1,7 @@
 #include <algorithm>
 #include <utility>
 
+#include "base/backoff.h"
 #include "base/text.h"
 #include "base/wait.h"
 #include "matter/node/node.h"
@@ -13,7 +14,7 @@ namespace {
 
 using std::chrono::seconds;
 
-constexpr Duration longestPause = seconds(600);
+constexpr Duration maxResumeWait = seconds(600);
 constexpr Duration timeToReach = seconds(30);
 
 }  // namespace
@@ -28,7 +29,7 @@ void Node::resumeSubscriptions() {
 
 void Node::resume(const subscriber& of) {
     const auto name = Format("{:016X} on fabric {}", of.node, of.fabric);
-    Duration pause = config.ResumeWait;
+    Backoff backoff({.First = config.ResumeWait, .Max = maxResumeWait});
     for (int attempt = 1;; attempt++) {
         // It may have come by itself meanwhile.
         const auto waiting = pendingOf(of);
@@ -61,8 +62,7 @@ void Node::resume(const subscriber& of) {
                 Format("node: dropping {} saved subscriptions of node {}", waiting.size(), name));
             return drop(waiting);
         }
-        if (!Sleep(life, pause)) return;
-        pause = std::min(2 * pause, longestPause);
+        if (!Sleep(life, backoff.Next())) return;
     }
 }
 

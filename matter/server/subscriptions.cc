@@ -13,7 +13,7 @@ namespace {
 
 constexpr ErrorKind errReplaced{"server: subscription replaced"};
 
-constexpr ptrdiff_t fewest = 3;  // a fabric is never refused these
+constexpr ptrdiff_t minPerFabric = 3;  // granted also when the table is full
 
 Result<im::SubscribeRequest> parse(ByteView payload) {
     TRY(auto wanted, im::SubscribeRequest::Unmarshal(payload));
@@ -109,7 +109,7 @@ subscriptions::pointer subscriptions::add(uint32_t id,
     const uint8_t fabric = session->FabricIndex();
     const auto own = std::ranges::count_if(
         table, [&](const auto& entry) { return entry.second.holder->FabricIndex == fabric; });
-    const bool owed = fabric != 0 && own < fewest;
+    const bool owed = fabric != 0 && own < minPerFabric;
     if (table.contains(id) || (table.size() >= around.config.MaxSubscriptions && !owed)) return {};
     const auto one = std::make_shared<subscription>(around, id, session, std::move(wanted));
     table[id] = {one};

@@ -9,8 +9,8 @@ namespace tarnwel::transport {
 
 namespace {
 
-// A commissioner's handshake. It fails once a window with another code is open, where he would
-// otherwise pass for somebody who knows that one.
+// A PASE handshake that fails when a window with another passcode opens meanwhile: knowing the old
+// passcode must not give access to the new window.
 class atWindow final : public handshake {
 public:
     atWindow(std::unique_ptr<handshake> machine, const credentials::window& open)

@@ -8,7 +8,7 @@ namespace {
 
 using cipherContext = owned<EVP_CIPHER_CTX, EVP_CIPHER_CTX_free>;
 
-constexpr size_t longestText = 1U << 30;  // the library counts in int
+constexpr size_t maxTextSize = 1U << 30;  // the library counts in int
 constexpr size_t usualTag = 16;
 
 // The three key lengths of one mode, fetched once.
@@ -105,7 +105,7 @@ bool begin(EVP_CIPHER_CTX* context, ByteView nonce, size_t text, ByteView header
 
 Result<void> sealOnto(EVP_CIPHER_CTX* context, ByteView nonce, ByteView plain, ByteView header,
                       size_t tag, Bytes& onto) {
-    if (plain.size() > longestText || header.size() > longestText) return ErrTextLength;
+    if (plain.size() > maxTextSize || header.size() > maxTextSize) return ErrTextLength;
     const size_t before = onto.size();
     onto.resize(before + plain.size() + tag);
     uint8_t* const sealed = onto.data() + before;
@@ -128,7 +128,7 @@ Result<Bytes> seal(EVP_CIPHER_CTX* context, ByteView nonce, ByteView plain, Byte
 
 Result<Bytes> open(EVP_CIPHER_CTX* context, ByteView nonce, ByteView sealed, ByteView header,
                    size_t tag) {
-    if (sealed.size() < tag || sealed.size() > longestText || header.size() > longestText) {
+    if (sealed.size() < tag || sealed.size() > maxTextSize || header.size() > maxTextSize) {
         return ErrNotAuthentic;
     }
     const ByteView text = sealed.first(sealed.size() - tag);
@@ -163,7 +163,7 @@ enum class direction : uint8_t { Decrypt, Encrypt };
 Result<Bytes> transform(const EVP_CIPHER* cipher, direction way, ByteView key, ByteView iv,
                         ByteView text) {
     if (cipher == nullptr || iv.size() != AesBlockSize) return ErrKeyLength;
-    if (text.size() > longestText) return ErrTextLength;
+    if (text.size() > maxTextSize) return ErrTextLength;
     const auto block = static_cast<size_t>(EVP_CIPHER_get_block_size(cipher));
     if (text.size() % block != 0) return ErrPartialBlock;
     const cipherContext context(must(EVP_CIPHER_CTX_new()));
