@@ -2,7 +2,7 @@
 
 import { strict as assert } from "node:assert";
 import { existsSync, mkdirSync, readFileSync, writeFileSync } from "node:fs";
-import { dirname, join, resolve } from "node:path";
+import { basename, dirname, join, resolve } from "node:path";
 
 export class Box {
     process;  // while it runs
@@ -34,7 +34,8 @@ export class Box {
         const library = join(dirname(this.program), "libhurry.so");
         const wrap = this.hurry ? ["env", `LD_PRELOAD=${library}`] : [];
         this.#options = options;
-        this.process = this.host.start([...wrap, this.program, "-dir", this.dir, ...options], { env: this.#env() });
+        const words = [...wrap, this.program, "-dir", this.dir, ...options];
+        this.process = this.host.start(words, { env: this.#env(), name: basename(this.program) });
     }
 
     // As people do; it has to end well.

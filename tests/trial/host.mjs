@@ -47,8 +47,8 @@ export class Host {
     }
 
     // Starts a command that runs until it is stopped or the trial is over: a Process.
-    start(words, { env } = {}) {
-        return this.#start(Process, basename(words[0]), words, env);
+    start(words, { env, name = basename(words[0]) } = {}) {
+        return this.#start(Process, name, words, env);
     }
 
     // Starts tests/peers/NAME.mjs: a Peer.

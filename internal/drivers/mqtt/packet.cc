@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <array>
+#include <utility>
 
 #include "base/cursor.h"
 #include "base/text.h"
@@ -49,23 +50,30 @@ void appendText(Bytes& body, std::string_view text) {
 
 }  // namespace
 
-Result<std::optional<Packet>> Framer::Next() {
-    const std::optional<Packet> incomplete;
-    size_t length = 0;
-    size_t start = 1;  // of the body, once the length is read
-    for (bool more = true; more; start++) {
-        if (start > maxLengthOctets) return Error("mqtt: bad remaining length");
-        if (start >= pending.size()) return incomplete;
-        length |= static_cast<size_t>(pending[start] & sevenBits) << (7 * (start - 1));
-        more = (pending[start] & moreFollows) != 0;
-    }
-    if (length > MaxBodyLength) return Error(Format("mqtt: a {}-byte packet is too big", length));
-    if (pending.size() < start + length) return incomplete;
+void Framer::Feed(ByteView octets) {
+    // A copy, so that the room of a large packet is given back.
+    if (taken > 0) buffer = Copy(ByteView(buffer).subspan(std::exchange(taken, 0)));
+    Append(buffer, octets);
+}
 
-    const ByteView all = pending;
-    Packet packet{all[0], Copy(all.subspan(start, length))};
-    pending = Copy(all.subspan(start + length));  // also gives back the room of a large packet
-    return std::optional(std::move(packet));
+Result<std::optional<Packet>> Framer::Next() {
+    Cursor in(ByteView(buffer).subspan(taken));
+    const uint8_t header = in.Octet();
+    size_t length = 0;
+    for (size_t place = 0;; place++) {
+        if (place == maxLengthOctets) return Error("mqtt: bad remaining length");
+        const uint8_t octet = in.Octet();
+        length |= static_cast<size_t>(octet & sevenBits) << (7 * place);
+        if ((octet & moreFollows) == 0) break;
+    }
+    if (!in.Failed() && length > MaxBodyLength) {
+        return Error(Format("mqtt: a {}-byte packet is too big", length));
+    }
+    const auto body = in.Take(length);
+    if (in.Failed()) return std::optional<Packet>();
+
+    taken = buffer.size() - in.Left();
+    return std::optional(Packet{header, Copy(body)});
 }
 
 Bytes ConnectPacket(const Login& login, Duration keepAlive) {

@@ -43,12 +43,13 @@ struct Packet {
 // Cuts what a broker sends into packets, however it comes in pieces.
 class Framer {
 public:
-    void Feed(ByteView octets) { Append(pending, octets); }
+    void Feed(ByteView octets);
     // The oldest packet; nothing while it is incomplete. After a failure the connection is of no use.
     Result<std::optional<Packet>> Next();
 
 private:
-    Bytes pending;
+    Bytes buffer;
+    size_t taken = 0;  // of its octets, by Next
 };
 
 struct Login {

@@ -1,0 +1,52 @@
+// A virtual outlet keeps its state and its delay through power cuts and a disk that has turned read-only.
+
+import { assert, eventually, trial } from "../trial.mjs";
+
+const states = "bridge/virtual-state.json";
+
+function withOutlet(home, seconds, options) {
+    const box = home.box(options);
+    box.save("bridge/accounts.json", { virtual: [{ id: "fan", name: "Fan", kind: "outlet", auto_off_seconds: seconds }] });
+    return box;
+}
+
+trial("a delay survives power cuts, and ends", async home => {
+    const box = withOutlet(home, 3600, { hurry: true });
+    await box.start("-bridge");
+    const phone = await home.homekit(box);
+    const on = await phone.find("Fan", "on");
+    const inUse = await phone.find("Fan", "outlet-in-use");
+    await on.write(true);
+    await box.kill();
+    const saved = box.load(states);
+
+    await box.restart();
+    assert.deepEqual([await on.read(), await inUse.read()], [true, true]);
+    await box.kill();
+    assert.deepEqual(box.load(states), saved);
+
+    // This time the power stays away until the delay is over.
+    box.save(states, { devices: { fan: { ...saved.devices.fan, off_at: "2020-01-01T00:00:00Z" } } });
+    await box.restart();
+    await eventually(() => !box.load(states).devices.fan);
+    await on.becomes(false);
+    await inUse.becomes(false);
+});
+
+trial("nothing changes while it can't be saved, and the delay's end is made up for", async home => {
+    const box = withOutlet(home, 50, { hurry: true });
+    await box.start("-bridge");
+    const phone = await home.homekit(box);
+    const on = await phone.find("Fan", "on");
+    await on.subscribe();
+    await on.write(true);
+
+    const makeWritable = await box.readOnly();
+    await assert.rejects(on.write(false), { status: -70402 });
+    await box.logged(/virtual: persist state: .*; Fan stays on/);
+    assert.equal(await on.read(), true);
+
+    await makeWritable();
+    await on.event(false);
+    assert.deepEqual(box.load(states), { devices: {} });
+});
