@@ -10,6 +10,7 @@
 //     read AID.IID...
 //     write AID.IID VALUE
 //     subscribe AID.IID...                    reports changes from then on
+//     watch AID.IID...                        the same on a connection of its own, so of its own writes too
 //     pairings
 //     admit FOLDER                            pairs another controller, whose pairing goes there
 //     remove [IDENTIFIER]                     by default its own pairing
@@ -33,19 +34,19 @@ if (!folder) {
 }
 const file = join(folder, "pairing.json");
 
-let client;
-function paired() {
-    if (!client) {
-        const { id, address, port, keys } = JSON.parse(readFileSync(file));
-        client = new hap.HttpClient(id, address, port, keys, {
-            usePersistentConnections: true,
-            subscriptionsUseSameConnection: true,  // as a phone does
-        });
-        client.on("event", event => print({ event: event.characteristics, at: Date.now() }));
-        client.on("event-disconnect", ids => print({ disconnected: ids }));
-    }
-    return client;
+function connect() {
+    const { id, address, port, keys } = JSON.parse(readFileSync(file));
+    const connected = new hap.HttpClient(id, address, port, keys, {
+        usePersistentConnections: true,
+        subscriptionsUseSameConnection: true,  // as a phone does
+    });
+    connected.on("event", event => print({ event: event.characteristics, at: Date.now() }));
+    connected.on("event-disconnect", ids => print({ disconnected: ids }));
+    return connected;
 }
+
+let client;
+const paired = () => (client ??= connect());
 
 async function discover(seconds, found) {
     const discovery = new hap.IPDiscovery();
@@ -96,6 +97,11 @@ const commands = {
     },
     async subscribe(...ids) {
         print({ subscribed: ids, answer: await paired().subscribeCharacteristics(ids) });
+    },
+    // For more than the simplest case: the implementation loses an event that comes close to an answer, and
+    // hangs at the first event after a second subscription on one connection.
+    async watch(...ids) {
+        print({ subscribed: ids, answer: await connect().subscribeCharacteristics(ids) });
     },
     async pairings() {
         print(Object.fromEntries(await paired().listPairings()));

@@ -135,14 +135,15 @@ class Characteristic {
         });
     }
 
+    // On a connection of its own: the events tell of this controller's writes too.
     async subscribe() {
-        const said = await this.phone.ask("subscribe", this.id);
+        const said = await this.phone.ask("watch", this.id);
         this.#check(said.find(({ subscribed }) => subscribed).answer);
         this.#unseen = this.events.length;
         return this;
     }
 
-    // The values of all events on this connection.
+    // The values of all its events since the box's start.
     get events() {
         const all = this.phone.peer.messages.flatMap(({ event }) => event ?? []);
         return all.filter(({ aid, iid }) => `${aid}.${iid}` === this.id).map(({ value }) => this.#plain(value));
