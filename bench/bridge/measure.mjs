@@ -1,17 +1,13 @@
 // See `run` beside it.
 
 import { once } from "node:events";
-import { readdirSync, readFileSync } from "node:fs";
 import { createServer } from "node:net";
 import { dirname, join } from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
 
 import { trial } from "../../tests/trial.mjs";
-import { require } from "../../tests/trial/host.mjs";
 import { mosquitto } from "../../tests/trial/mosquitto.mjs";
-
-const several = (count, make) => Array.from({ length: count }, (_, i) => make(i + 1));
-const median = times => times.toSorted((a, b) => a - b)[times.length >> 1];
+import { controllerOf, median, several, timed, usage } from "../measure.mjs";
 
 const virtual = several(100, n => ({ id: `v${n}`, name: `Virtual ${n}`, kind: "switch", auto_off_seconds: 86400 }));
 const broker = (host, n) => ({
@@ -19,21 +15,6 @@ const broker = (host, n) => ({
     host: `${host}:1883`,
     things: [{ id: "t", name: `Thing ${n}`, type: "switch", get: "state", set: "set" }],
 });
-
-async function timed(work) {
-    const begun = performance.now();
-    await work();
-    return performance.now() - begun;
-}
-
-// Of all threads: how often they have gone to sleep.
-function usage(pid) {
-    const field = (file, name) => Number(readFileSync(file, "utf8").match(new RegExp(`^${name}:\\s+(\\d+)`, "m"))[1]);
-    const threads = readdirSync(`/proc/${pid}/task`);
-    const sleeps = threads.map(id => field(`/proc/${pid}/task/${id}/status`, "voluntary_ctxt_switches"));
-    const megabytes = (field(`/proc/${pid}/status`, "RssAnon") * 1024) / 1e6;
-    return { threads: threads.length, sleeps: sleeps.reduce((a, b) => a + b), megabytes };
-}
 
 trial("idle: 100 virtual devices with running delays, mirrored; two doors; three brokers", async home => {
     const seconds = Number(process.env.SECONDS_EACH ?? 120);
@@ -76,9 +57,7 @@ trial("from a write to the packet at the broker", async home => {
 
     const phone = await home.homekit(box);
     const on = await phone.find("Thing 1", "on");
-    const { id, address, port, keys } = JSON.parse(readFileSync(join(phone.folder, "pairing.json")));
-    const client = new (require("hap-controller").HttpClient)(id, address, port, keys, { usePersistentConnections: true });
-    home.atEnd(() => client.close());
+    const client = controllerOf(phone);
 
     const [reads, writes] = [[], []];
     for (let round = 0; round < 500; round++) {

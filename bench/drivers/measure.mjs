@@ -1,0 +1,91 @@
+// See `run` beside it.
+
+import { setTimeout as sleep } from "node:timers/promises";
+
+import { trial } from "../../tests/trial.mjs";
+import { matches } from "../../tests/trial/process.mjs";
+import { controllerOf, median, several, timed, usage } from "../measure.mjs";
+import { drivers } from "./table.mjs";
+
+const named = process.argv.slice(3);
+const rows = Object.entries(drivers).map(([name, row]) => ({ name, ...row }));
+const chosen = rows.filter(({ name }) => named.length === 0 || named.includes(name));
+
+const now = () => Number(process.hrtime.bigint()) / 1e6;  // the fakes' clock
+
+// A box with `count` devices of the driver, and the fake that plays them all.
+async function setUp(home, { name, words = [], record }, { count = 1, others = {}, hurry = false } = {}) {
+    const host = home.host(name);
+    const fake = await host.fake(name, ...words);
+    const box = home.box({ host: `box-${name}`, hurry });
+    box.save("bridge/accounts.json", { ...others, [name]: several(count, n => record(host.address, n)) });
+    return { box, fake };
+}
+
+async function timeWrites(home, driver, others) {
+    const { find, values, heard } = driver.write;
+    const { box, fake } = await setUp(home, driver, { others });
+    const start = await timed(() => box.start("-bridge"));
+    const phone = await home.homekit(box);
+    const { id, description } = await phone.find(...find);
+    const plainId = description.perms.includes("pr") ? id : (await phone.find(find[0], "serial-number")).id;
+    const client = controllerOf(phone);
+
+    const [reads, writes] = [[], []];
+    for (let round = 0; round < 20; round++) {
+        await sleep(70);  // both are timed at rest
+        reads.push(await timed(() => client.getCharacteristics([plainId])));
+        await sleep(70);
+        const begun = now();
+        await client.setCharacteristics({ [id]: values[round % values.length] });
+        writes.push((await fake.heard({ ...heard, at: at => at > begun })).at - begun);
+    }
+    const [read, write] = [reads, writes].map(median);
+    console.log(`started in ${start.toFixed(0)} ms; medians: a read ${read.toFixed(2)} ms, ` +
+        `a write ${write.toFixed(2)} ms: ${(write / read).toFixed(2)} times`);
+}
+
+const written = chosen.filter(({ write }) => write);
+for (const driver of written) trial(`${driver.name}: from a write to the first octet at the device`, home => timeWrites(home, driver));
+
+for (const driver of written.slice(0, 1)) {
+    trial(`${driver.name}: the same beside 20 TVs of each kind that are off`, home => {
+        const gone = home.host("gone");
+        gone.unplug();
+        const lists = rows.filter(({ television }) => television).map(({ name, record }) => [name, several(20, n => record(gone.address, n))]);
+        return timeWrites(home, driver, Object.fromEntries(lists));
+    });
+}
+
+// Many devices on a hurried clock poll in rounds. The first two rounds fill the heap and don't count.
+async function watchPolls(home, driver) {
+    const { good, ports, closed = [], devices = 125 } = driver.polls;
+    const { box, fake } = await setUp(home, driver, { count: devices, hurry: true });
+    for (const port of closed) await fake.ask("fail", "refuse", port);
+    await box.start("-bridge");
+
+    const failed = { failed: Boolean, port: ports[0] };
+    async function round(command, said) {
+        await fake.ask(...command, ...ports);
+        const first = fake.messages.length;
+        const count = () => fake.messages.slice(first).filter(message => matches(message, said)).length;
+        return fake.until(`a round of ${driver.name}`, () => (count() >= devices ? count() : undefined));
+    }
+    const pair = async failure => [await round(["fail", failure], failed), await round(["heal"], good)];
+    const settled = () => sleep(500).then(() => usage(box.process.pid));
+
+    await pair("cut");
+    const before = await settled();
+    let [polls, failures] = [0, 0];
+    for (let turn = 0; polls < 1000; turn++) {
+        const [bad, well] = await pair(turn % 2 ? "cut" : "nonsense");
+        failures += bad;
+        polls += bad + well;
+    }
+    const after = await settled();
+    console.log(`${driver.name}: ${polls} polls of ${devices} devices, ${failures} failed: ` +
+        `descriptors ${before.descriptors} to ${after.descriptors}, threads ${before.threads} to ${after.threads}, ` +
+        `RssAnon ${before.megabytes.toFixed(1)} to ${after.megabytes.toFixed(1)} MB`);
+}
+
+trial("a thousand polls of which half fail", home => Promise.all(chosen.filter(({ polls }) => polls).map(driver => watchPolls(home, driver))));

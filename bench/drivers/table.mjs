@@ -1,0 +1,31 @@
+// The drivers that are measured, by the name of their list in the accounts, which is also their fake's.
+//
+//     words            the fake's arguments
+//     record(ip, n)    the n-th saved device; all of them are the one fake
+//     write            if it is timed: what is written to the first device, and what the fake says of it first
+//     polls            if it polls: `good` is said by the fake once for each poll, and a failing one meets the
+//                      first of `ports` once; `closed` are shut all the time; `devices` poll side by side
+//     television       it is off most of the time
+
+const macOf = n => `02:00:00:00:00:${n.toString(16).padStart(2, "0")}`;
+
+export const drivers = {
+    denon: {
+        words: [macOf(1)],
+        record: (host, n) => ({ id: `r${n}`, host, name: `Receiver ${n}` }),
+        write: { find: ["Receiver 1", "volume"], values: [20, 30], heard: { octets: /^MV\d/ } },
+        polls: { good: { document: /Status/ }, ports: [80], closed: [23] },
+    },
+    lgwebos: {
+        words: [macOf(1)],
+        record: (ip, n) => ({ id: `t${n}`, name: `LG ${n}`, ip, mac: macOf(n), client_key: "key-of-020000000001" }),
+        polls: { good: { request: "audio/getVolume" }, ports: [3001, 3000] },
+        television: true,
+    },
+    samsungtv: {
+        words: [macOf(1)],
+        record: (ip, n) => ({ name: `Samsung ${n}`, ip, mac: macOf(n) }),
+        polls: { good: { asked: "/api/v2/" }, ports: [8001] },
+        television: true,
+    },
+};

@@ -1,0 +1,47 @@
+// A Samsung television: samsungtv MAC. It prints {channel: PATH} and {key, message}.
+//
+//     set JSON           changes members of `state` below
+//     renew              shows another certificate from now on
+
+import { createServer } from "node:http";
+import { createServer as createSecureServer } from "node:https";
+import { WebSocketServer } from "ws";
+
+import { say, serve, start } from "./device.mjs";
+import { awaitWakeUps, chatter, renewCertificate } from "./television.mjs";
+
+const [mac] = process.argv.slice(2);
+const state = {
+    power: "on",
+    token: "73918264",  // the one that it knows and hands out
+    allows: true,  // the owner's answer when it asks
+};
+
+serve(8001, createServer(({ url }, response) => {
+    say({ asked: url });
+    if (url !== "/api/v2/") response.statusCode = 404;
+    response.end(JSON.stringify({ device: { OS: "Tizen", PowerState: state.power, wifiMac: mac }, version: "2.0.25" }));
+}));
+
+const secure = createSecureServer();
+renewCertificate(secure);
+new WebSocketServer({ server: secure, path: "/api/v2/channels/samsung.remote.control" }).on("connection", (socket, { url }) => {
+    say({ channel: url });
+    const known = new URL(url, "wss://television").searchParams.get("token") === state.token;
+    const tell = (event, data) => socket.send(JSON.stringify({ event, data }));
+    socket.on("error", () => {});
+    chatter(socket, { event: "ms.channel.unauthorized" });
+    tell("ed.edenTV.update", { update_type: "ed.edenApp.update" });
+    if (!known && !state.allows) return tell("ms.channel.unauthorized");
+
+    tell("ms.channel.connect", { id: "5b1f", clients: [], ...(!known && { token: state.token }) });
+    socket.on("message", message => {
+        const key = JSON.parse(message).params.DataOfCmd;
+        if (key === "KEY_POWER") state.power = "standby";
+        say({ key, message: `${message}` });
+    });
+});
+serve(8002, secure);
+awaitWakeUps(mac, () => (state.power = "on"));
+
+await start({ set: members => Object.assign(state, JSON.parse(members)), renew: () => renewCertificate(secure) });

@@ -1,0 +1,33 @@
+// What the fakes of televisions have in common.
+
+import { execFileSync } from "node:child_process";
+import { createHash, X509Certificate } from "node:crypto";
+
+import { say, serveDatagrams } from "./device.mjs";
+
+export const sha256 = octets => createHash("sha256").update(octets).digest("hex");
+
+// Gives the https server a new certificate that nobody trusts, and prints its {fingerprint}.
+export function renewCertificate(server) {
+    const pem = execFileSync("openssl", [
+        "req", "-x509", "-newkey", "ec", "-pkeyopt", "ec_paramgen_curve:P-256", "-nodes",
+        "-subj", "/CN=television", "-keyout", "-",
+    ], { stdio: ["ignore", "pipe", "ignore"] });
+    server.setSecureContext({ key: pem, cert: pem });
+    say({ fingerprint: sha256(new X509Certificate(pem).raw) });
+}
+
+// Prints every Wake-on-LAN packet as {wakeUp: its SHA-256}, and calls `wake` for those that name `mac`.
+export function awaitWakeUps(mac, wake) {
+    const own = "ff".repeat(6) + mac.replaceAll(":", "").repeat(16);
+    serveDatagrams(9, packet => {
+        if (packet.toString("hex") === own) wake();
+        say({ wakeUp: sha256(packet) });
+    });
+}
+
+// What a client of a WebSocket has to pass over.
+export function chatter(socket, message) {
+    socket.send(Buffer.from(JSON.stringify(message)));  // binary
+    socket.send("no JSON");
+}
