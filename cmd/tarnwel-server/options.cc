@@ -11,11 +11,6 @@
 namespace tarnwel {
 namespace {
 
-std::string homeFolder() {
-    const char* home = std::getenv("HOME");
-    return home == nullptr ? "" : home;
-}
-
 std::string aboutUpdates(const update::Site& site) {
     if (!site.IsSet()) {
         return "look for a newer version once a day, for the web page (this program knows no "
@@ -188,6 +183,11 @@ void applySettings(options& options, const Logf& logf) {
         return;
     }
     options = std::move(changed);
+}
+
+std::string homeFolder() {
+    const char* home = std::getenv("HOME");
+    return home == nullptr ? "" : home;
 }
 
 std::string defaultDir() { return files::Join(homeFolder(), ".tarnwel-server"); }

@@ -45,6 +45,7 @@ Result<std::optional<options>> parse(const std::vector<std::string>& arguments,
 // logged and left out as a whole.
 void applySettings(options& options, const Logf& logf);
 
+std::string homeFolder();  // "" when it is not known
 std::string defaultDir();
 Result<std::string> groupDir(const std::string& group);
 

@@ -51,7 +51,7 @@ TEST_F(Program, MakesNoCodeWhileARestoreIsHalfDone) {
 
 TEST(Drivers, HaveNamesOfTheirOwn) {
     auto words = ownWords();
-    words.insert(words.end(), {"help", "demo", "remove"});
+    words.insert(words.end(), {"help", "remove"});
     EXPECT_EQ(kit::Show(all::Drivers().Check(words)), "ok");
 }
 

@@ -1,5 +1,6 @@
 #include "cmd/tarnwel-server/subcommand.h"
 
+#include "cmd/tarnwel-server/demo.h"
 #include "cmd/tarnwel-server/discovery.h"
 #include "cmd/tarnwel-server/options.h"
 #include "cmd/tarnwel-server/page_command.h"
@@ -20,6 +21,7 @@ struct job {
 
 constexpr job jobs[] = {
     {.Word = "bridge", .Run = bridgerun::RunCommand, .NeedsVerb = true},
+    {"demo", runDemo},
     {"discover", runDiscover},
     {"ui", [](const driver::Table&,
               const driver::Call& call) { return runUI(call.Words, printer(call.Console)); }},

@@ -14,6 +14,7 @@ namespace {
 constexpr std::string_view fileName = "graphs.json.gz";
 constexpr std::chrono::seconds sampleInterval(5);
 constexpr std::chrono::minutes saveInterval(10);
+constexpr int demoCores = 4;  // so that it looks the same wherever it is made
 
 int countCores() {
     const auto usage = process::OwnUsage();
@@ -27,7 +28,7 @@ Recorder::Recorder(const Config& config, home::State& home)
       config(config),
       home(home),
       path(config.Demo || config.Dir.empty() ? "" : files::Join(config.Dir, fileName)),
-      cores(countCores()) {
+      cores(config.Demo ? demoCores : countCores()) {
     home.SetWindow(History.Window);
     if (!path.empty()) load();
 }

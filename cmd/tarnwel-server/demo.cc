@@ -1,0 +1,89 @@
+#include "cmd/tarnwel-server/demo.h"
+
+#include "base/text.h"
+#include "cmd/tarnwel-server/options.h"
+#include "cmd/tarnwel-server/subcommand.h"
+#include "cmd/tarnwel-server/version.h"
+#include "internal/bridgerun/offers.h"
+#include "internal/ui/demo/demo.h"
+#include "internal/update/site.h"
+#include "platform/files/files.h"
+#include "platform/files/place.h"
+#include "platform/zone/zone.h"
+
+namespace tarnwel {
+namespace {
+
+constexpr std::string_view doorsFile = R"({
+  "delay": "30m",
+  "doors": ["Garage", "Back Door"]
+}
+)";
+
+// The folder will be emptied, so a slip of the hand must not name one that anybody would miss.
+Result<void> checkExpendable(const std::string& out, const std::string& stateFolder) {
+    TRY(const auto real, files::RealPath(out));
+    const auto refused = [&](std::string_view what) {
+        return Error(Format("-out {} is emptied first, and that would harm {}", out, what));
+    };
+    const std::pair<std::string, std::string_view> precious[] = {
+        {"/", "the whole system"},
+        {homeFolder(), "the home folder"},
+        {stateFolder, "the state folder"},
+        {".", "the working folder"},
+    };
+    for (const auto& [folder, what] : precious) {
+        if (folder.empty()) continue;
+        TRY(const auto kept, files::RealPath(folder));
+        if (files::IsWithin(kept, real)) return refused(what);
+    }
+    TRY(const auto state, files::RealPath(stateFolder));
+    const bool isOtherState = files::Exists(files::Join(real, "setup.json"));  // as -dir makes one
+    if (files::IsWithin(real, state) || isOtherState) return refused("the state folder");
+    return {};
+}
+
+Result<void> replaceFolder(const std::string& out, const ui::demo::Files& content) {
+    TRY(files::RemoveTree(out));
+    for (const auto& [name, octets] : content) {
+        const auto path = files::Join(out, name);
+        TRY(files::MakeFolders(std::string(files::ParentOf(path)), 0755));
+        TRY(files::Publish(path, AsBytes(octets), 0644));
+    }
+    return {};
+}
+
+}  // namespace
+
+Result<void> runDemo(const driver::Table& drivers, const driver::Call& call) {
+    std::string out;
+    std::string base = "/helper/demo";
+    Options options("tarnwel-server demo",
+                    {{"out", &out, "directory to write the pages to; emptied first"},
+                     {"base", &base, "the site path the pages are served under"}});
+    const auto parsed = options.Parse(call.Words, printer(call.Console));
+    if (!parsed) return Is(parsed.error(), ErrHelp) ? Result<void>() : parsed;
+    if (out.empty() || !options.Rest().empty()) {
+        return Error("usage: tarnwel-server demo -out DIR [-base /helper/demo]");
+    }
+    if (base.ends_with('/')) base.pop_back();
+    TRY(checkExpendable(out, call.DefaultDir));
+
+    TRY(const auto state, files::ScratchFolder::Make("tarnwel-demo-state-"));
+    const auto home = call.Open(state->Path);
+    const ui::demo::Options demo{
+        .Version = std::string(programVersion),
+        .Base = base,
+        .Integrations = bridgerun::Cards(drivers, home),
+        .Files = bridgerun::ConfigFiles(drivers),
+        .FileContents = {{"doorwatch.json", std::string(doorsFile)}},
+        .Now = zone::Zone().When({2026, 10, 17, 19, 42}),
+        .Maker = ui::demo::OwnMaker(update::OwnSite().Page),
+    };
+    TRY(const auto content, ui::demo::Export(demo));
+    TRY(replaceFolder(out, content));
+    call.Say(Format("demo: {} files in {} ({}/)", content.size(), out, base));
+    return {};
+}
+
+}  // namespace tarnwel
