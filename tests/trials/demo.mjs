@@ -71,12 +71,14 @@ trial("a browser finds no flaw in any page", async home => {
     const site = join(home.folder, "site");
     await demo(home, ["-out", join(site, "helper/demo")]);
     await home.host("web").fake("site", site);
-    const page = await home.browser();
+    const waiting = Object.keys(filesIn(site)).filter(name => name.endsWith(".html"));
     const found = [];
-    for (const name of Object.keys(filesIn(site)).filter(name => name.endsWith(".html"))) {
-        await page.goto(`http://web/${dirname(name)}/`);
-        found.push(...(await flaws(page)).map(flaw => `${name}: ${flaw}`));
-        page.problems.length = 0;
-    }
+    await Promise.all([1, 2, 3].map(async () => {
+        const page = await home.browser();
+        for (let name; (name = waiting.pop()); page.problems.length = 0) {
+            await page.goto(`http://web/${dirname(name)}/`);
+            found.push(...(await flaws(page)).map(flaw => `${name}: ${flaw}`));
+        }
+    }));
     assert.deepEqual(found, []);
 });
