@@ -26,7 +26,7 @@ int main(int count, char** arguments) {
     if (port != 0 && !socket->Join(group.Host, interface)) return 1;
     int answers = 0;
     Thread listener("answers", [&] {
-        Bytes buffer(mdns::largestMessage);
+        Bytes buffer(mdns::maxMessageSize);
         while (const auto datagram = socket->Receive(context, buffer)) {
             if (mdns::Response::Parse(ByteView(buffer).first(datagram->Length))) answers++;
         }

@@ -9,10 +9,10 @@ namespace {
 
 using std::chrono::milliseconds;
 
-constexpr size_t longestSender = 256;
+constexpr size_t maxSenderSize = 256;
 constexpr size_t maxTracks = maxAccessories * maxControls;
 
-bool isID(const std::string& text) { return !text.empty() && text.size() <= longestID; }
+bool isID(const std::string& text) { return !text.empty() && text.size() <= maxIDSize; }
 
 double inMilliseconds(WallTime time) {
     return static_cast<double>(std::chrono::floor<milliseconds>(time.time_since_epoch()).count());
@@ -73,7 +73,7 @@ std::optional<Saved> State::Save(WallTime now) const {
 void State::Restore(const Saved& saved, WallTime now) {
     const MutexLock lock(mutex);
     if (!sender.empty() || snap) return;
-    if (saved.Sender.empty() || saved.Sender.size() > longestSender) return;
+    if (saved.Sender.empty() || saved.Sender.size() > maxSenderSize) return;
     ByControl<Track> back;
     size_t taken = 0;
     const auto window = span();

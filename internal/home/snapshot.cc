@@ -11,8 +11,8 @@ namespace {
 constexpr int64_t version = 1;
 constexpr size_t maxRooms = 500;
 constexpr size_t maxChanges = 1000;
-constexpr size_t longestName = 256;
-constexpr size_t longestValue = 256;
+constexpr size_t maxNameSize = 256;
+constexpr size_t maxValueSize = 256;
 
 constexpr json::Rules rules{.AnyCase = true};
 
@@ -25,8 +25,8 @@ Result<void> checkVersion(int64_t received) {
 using ids = std::set<std::string_view>;
 
 Result<void> checkID(std::string_view what, std::string_view id, ids& seen) {
-    if (id.empty() || id.size() > longestID) {
-        return Error(Format("a {} needs an id of 1 to {} bytes", what, longestID));
+    if (id.empty() || id.size() > maxIDSize) {
+        return Error(Format("a {} needs an id of 1 to {} bytes", what, maxIDSize));
     }
     if (!seen.insert(id).second) return Error(Format("two {}s have the id {}", what, id));
     return {};
@@ -34,7 +34,7 @@ Result<void> checkID(std::string_view what, std::string_view id, ids& seen) {
 
 bool areNames(std::initializer_list<std::string_view> texts) {
     return std::all_of(texts.begin(), texts.end(),
-                       [](std::string_view text) { return text.size() <= longestName; });
+                       [](std::string_view text) { return text.size() <= maxNameSize; });
 }
 
 Result<void> checkControls(const Accessory& accessory) {
@@ -43,7 +43,7 @@ Result<void> checkControls(const Accessory& accessory) {
         if (const auto checked = checkID("control", control.ID, seen); !checked) {
             return Wrap("accessory " + accessory.ID, checked.error());
         }
-        if (control.Kind.empty() || control.Kind.size() > longestID || !areNames({control.Name})) {
+        if (control.Kind.empty() || control.Kind.size() > maxIDSize || !areNames({control.Name})) {
             return Error(
                 Format("accessory {}: control {} needs a short kind", accessory.ID, control.ID));
         }
@@ -53,7 +53,7 @@ Result<void> checkControls(const Accessory& accessory) {
 
 Result<void> checkAccessory(const Accessory& accessory) {
     if (!areNames({accessory.Name, accessory.Manufacturer, accessory.Model}) ||
-        accessory.Device.size() > longestID || accessory.Room.size() > longestID) {
+        accessory.Device.size() > maxIDSize || accessory.Room.size() > maxIDSize) {
         return Error(Format("accessory {}: a name is too long", accessory.ID));
     }
     if (accessory.Controls.size() > maxControls) {
@@ -125,8 +125,8 @@ Result<void> FromJson(const json::Value& from, Value& to) {
         default: break;
     }
     if (to.IsNull()) return Error("a value must be a bool, a number, a string or null");
-    if (to.Text && to.Text->size() > longestValue) {
-        return Error(Format("a value is over {} bytes", longestValue));
+    if (to.Text && to.Text->size() > maxValueSize) {
+        return Error(Format("a value is over {} bytes", maxValueSize));
     }
     return {};
 }

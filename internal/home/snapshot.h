@@ -13,7 +13,7 @@ namespace tarnwel::home {
 
 inline constexpr size_t maxAccessories = 2000;
 inline constexpr size_t maxControls = 100;  // of one accessory
-inline constexpr size_t longestID = 64;
+inline constexpr size_t maxIDSize = 64;
 
 // What a control shows. At most one is set; none is null.
 struct Value {

@@ -8,7 +8,7 @@ namespace tarnwel::ui {
 
 namespace {
 
-constexpr size_t longest = 4096;
+constexpr size_t maxSize = 4096;
 
 }  // namespace
 
@@ -29,7 +29,7 @@ void Logs::Write(std::string_view octets) {
     const MutexLock lock(mutex);
     while (!octets.empty()) {
         const size_t end = octets.find('\n');
-        partial += octets.substr(0, std::min(end, longest - partial.size()));
+        partial += octets.substr(0, std::min(end, maxSize - partial.size()));
         if (end == octets.npos) return;
         add(partial);
         partial.clear();

@@ -14,7 +14,7 @@ namespace tarnwel::attest {
 namespace {
 
 constexpr size_t nonceLength = 32;
-constexpr size_t longest = 900;
+constexpr size_t maxSize = 900;
 
 // The last numbers of the object identifiers of two attributes in a certificate's names.
 constexpr uint8_t vendorAttribute = 1;
@@ -45,7 +45,7 @@ Result<Bytes> elements(ByteView first, ByteView nonce,
     others(to);
     to.End();
     TRY(auto octets, to.Finish());
-    if (octets.size() > longest) return Error("attest: elements longer than 900 bytes");
+    if (octets.size() > maxSize) return Error("attest: elements longer than 900 bytes");
     return octets;
 }
 

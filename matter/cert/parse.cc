@@ -10,7 +10,7 @@ namespace tarnwel::cert {
 
 namespace {
 
-constexpr size_t longest = 400;
+constexpr size_t maxSize = 400;
 
 Error malformed(std::string_view detail) { return Detailed(ErrMalformedCert, detail); }
 
@@ -39,8 +39,8 @@ private:
 };
 
 Result<Cert> Cert::Parse(ByteView octets) {
-    if (octets.size() > longest) {
-        return malformed(Format("{} bytes, limit {}", octets.size(), longest));
+    if (octets.size() > maxSize) {
+        return malformed(Format("{} bytes, limit {}", octets.size(), maxSize));
     }
     return parser(octets).Read();
 }

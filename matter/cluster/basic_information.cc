@@ -31,7 +31,7 @@ enum Attribute : uint32_t {
 
 constexpr uint32_t startUpEvent = 0x00;
 constexpr uint32_t reachableChangedEvent = 0x03;
-constexpr size_t longestLabel = 32;  // octets
+constexpr size_t maxLabelSize = 32;  // octets
 
 dm::Info nodeInfo(bool withSerialNumber) {
     using dm::Privilege;
@@ -112,7 +112,7 @@ Result<void> BasicInformation::Read(const dm::Ctx&, uint32_t attribute, tlv::Wri
 Result<void> BasicInformation::Write(const dm::Ctx&, uint32_t attribute,
                                      const dm::WriteValue& value) {
     if (attribute != NodeLabel && attribute != Location) return im::Status::UnsupportedWrite;
-    TRY(auto text, WriteString(value, attribute == NodeLabel ? longestLabel : 2));
+    TRY(auto text, WriteString(value, attribute == NodeLabel ? maxLabelSize : 2));
     if (attribute == Location && text.size() != 2) return im::Status::ConstraintError;
     const MutexLock order(writing);
     MutexLock lock(mutex);
@@ -174,7 +174,7 @@ Result<void> BridgedDeviceBasicInformation::Read(const dm::Ctx&, uint32_t attrib
 Result<void> BridgedDeviceBasicInformation::Write(const dm::Ctx&, uint32_t attribute,
                                                   const dm::WriteValue& value) {
     if (attribute != NodeLabel) return im::Status::UnsupportedWrite;
-    TRY(const auto text, WriteString(value, longestLabel));
+    TRY(const auto text, WriteString(value, maxLabelSize));
     SetLabel(text);
     if (OnLabel) OnLabel(text);
     return {};

@@ -28,7 +28,7 @@ constexpr uint32_t withOnOffBit = 4;
 
 constexpr uint8_t min = 1;
 constexpr uint8_t max = 254;
-constexpr Duration shortestStep = 100ms;
+constexpr Duration minStep = 100ms;
 
 uint8_t clampLevel(uint8_t level) { return std::clamp(level, min, max); }
 
@@ -199,7 +199,7 @@ void LevelControl::carryOut(const request& wanted, effects& out) {
 
 void LevelControl::goTo(uint8_t target, Duration time, bool withOnOff, effects& out) {
     stop(out);
-    if (time < shortestStep || target == level) {
+    if (time < minStep || target == level) {
         setRemaining(0, false, out);
         setLevel(target, out);
         tellOwner(out);
@@ -207,7 +207,7 @@ void LevelControl::goTo(uint8_t target, Duration time, bool withOnOff, effects& 
         return;
     }
     const MonoTime now = clock.Now().Mono;
-    const Duration tick = std::max(time / std::abs(target - level), shortestStep);
+    const Duration tick = std::max(time / std::abs(target - level), minStep);
     moving = transition{withOnOff, level, target, now, time, tick, now};
     setRemaining(tenths(time), time >= 1s, out);
     timer.Start(tick);

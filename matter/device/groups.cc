@@ -19,7 +19,7 @@ enum Command : uint32_t {
     AddGroupIfIdentifying = 0x05,
 };
 
-constexpr size_t longestName = 16;
+constexpr size_t maxNameSize = 16;
 
 const Group* findGroup(const FabricState& of, uint16_t id) {
     const auto found = std::find_if(of.Groups.begin(), of.Groups.end(),
@@ -147,7 +147,7 @@ dm::Response groups::view(const dm::Ctx& ctx, uint16_t id) {
 }
 
 im::Status groups::add(const dm::Ctx& ctx, uint16_t id, const std::string& name) {
-    if (id == 0 || name.size() > longestName) return im::Status::ConstraintError;
+    if (id == 0 || name.size() > maxNameSize) return im::Status::ConstraintError;
     change now(*home, &ctx);
     auto* const own = home->find(ctx.Subject.FabricIndex);
     if (own == nullptr || !hasKeys(own->kept, id)) return im::Status::UnsupportedAccess;

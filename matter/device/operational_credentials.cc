@@ -27,7 +27,7 @@ enum Command : uint32_t {
 
 constexpr size_t maxCertificateSize = 400;
 constexpr size_t nonceSize = 32;
-constexpr size_t longestLabel = 32;
+constexpr size_t maxLabelSize = 32;
 
 enum certificateType : uint8_t { DAC = 1, PAI = 2 };
 
@@ -333,7 +333,7 @@ Result<dm::Response> operationalCredentials::updateNOC(const dm::Ctx& ctx, clust
 }
 
 Result<dm::Response> operationalCredentials::setLabel(const dm::Ctx& ctx, cluster::Args args) {
-    const auto label = args.Str(0, longestLabel);
+    const auto label = args.Str(0, maxLabelSize);
     TRY(args.Err());
     change now(*home, &ctx);
     auto* const own = home->find(ctx.Subject.FabricIndex);

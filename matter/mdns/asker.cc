@@ -38,7 +38,7 @@ void asker::ask(ByteView query) const {
 }
 
 void asker::listen(net::UdpSocket& socket) {
-    Bytes buffer(largestMessage);
+    Bytes buffer(maxMessageSize);
     while (const auto datagram = socket.Receive(context, buffer)) {
         answers.Offer(Copy(ByteView(buffer).first(datagram->Length)));
     }

@@ -234,7 +234,7 @@ Result<Response> Response::Parse(ByteView message) {
 
 Bytes Response::Marshal() const {
     Bytes message;
-    message.reserve(largestPacket);
+    message.reserve(maxPacketSize);
     appendHead(message, ID, isResponse | isAuthoritative, Questions.size(), Answers.size(),
                Additional.size());
     appendQuestions(message, Questions);
@@ -248,7 +248,7 @@ std::vector<Bytes> Response::Packets() const {
     Response packet{ID, Questions, {}, {}};
     size_t size = packet.Marshal().size();
     for (const auto& record : Answers) {
-        if (size + record.Size() > largestPacket && !packet.Answers.empty()) {
+        if (size + record.Size() > maxPacketSize && !packet.Answers.empty()) {
             packets.push_back(packet.Marshal());
             packet = {ID, {}, {}, {}};
             size = headSize;
@@ -257,7 +257,7 @@ std::vector<Bytes> Response::Packets() const {
         size += record.Size();
     }
     for (const auto& record : Additional) {
-        if (size + record.Size() > largestPacket) continue;
+        if (size + record.Size() > maxPacketSize) continue;
         packet.Additional.push_back(record);
         size += record.Size();
     }

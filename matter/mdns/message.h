@@ -16,8 +16,8 @@ namespace tarnwel::mdns {
 inline constexpr ErrorKind errMalformed{"mdns: malformed message"};
 
 inline constexpr uint16_t Port = 5353;
-inline constexpr size_t largestMessage = 9000;  // that we read
-inline constexpr size_t largestPacket = 1452;   // that we send: fits an Ethernet frame with IPv6
+inline constexpr size_t maxMessageSize = 9000;  // that we read
+inline constexpr size_t maxPacketSize = 1452;   // that we send: fits an Ethernet frame with IPv6
 
 inline constexpr uint16_t TypeA = 1;
 inline constexpr uint16_t TypePTR = 12;

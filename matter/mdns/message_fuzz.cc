@@ -24,7 +24,7 @@ const zone& home() {
 void ask(ByteView message) {
     for (const uint16_t port : {Port, uint16_t{40000}}) {
         for (const auto& packet : home().answer(message, {{}, port}).packets) {
-            if (packet.size() > largestPacket || !Response::Parse(packet)) std::abort();
+            if (packet.size() > maxPacketSize || !Response::Parse(packet)) std::abort();
         }
     }
 }

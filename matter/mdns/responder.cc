@@ -165,7 +165,7 @@ bool Responder::parts::isFromOurNetwork(const net::Datagram& datagram, const ser
 }
 
 void Responder::parts::answer(served& on) {
-    Bytes buffer(largestMessage);
+    Bytes buffer(maxMessageSize);
     for (;;) {
         const auto datagram = on.socket->Receive(forever, buffer);
         if (!datagram) {

@@ -27,7 +27,7 @@ ResponderConfig onEthernet(Logf logf) {
 }
 
 Result<Bytes> receive(const Context& context, net::UdpSocket& socket) {
-    Bytes buffer(largestMessage);
+    Bytes buffer(maxMessageSize);
     TRY(const auto datagram, socket.Receive(context, buffer));
     buffer.resize(datagram.Length);
     return buffer;

@@ -9,10 +9,10 @@ namespace tarnwel::mdns {
 
 namespace {
 
-constexpr uint32_t longestInterval = 3600000;  // an hour
-constexpr size_t longestLabel = 63;
-constexpr size_t longestName = 255;
-constexpr size_t longestEntry = 255;
+constexpr uint32_t maxInterval = 3600000;  // an hour
+constexpr size_t maxLabelSize = 63;
+constexpr size_t maxNameSize = 255;
+constexpr size_t maxEntrySize = 255;
 
 Name below(std::string label, const Name& type) {
     Name name{std::move(label)};
@@ -34,14 +34,14 @@ void addText(std::vector<std::string>& entries, const char* key, const std::stri
 }
 
 bool fits(const Name& name) {
-    return name.Size() <= longestName && std::ranges::all_of(name.Labels, [](const auto& label) {
-               return !label.empty() && label.size() <= longestLabel;
+    return name.Size() <= maxNameSize && std::ranges::all_of(name.Labels, [](const auto& label) {
+               return !label.empty() && label.size() <= maxLabelSize;
            });
 }
 
 Result<void> checkEntries(const std::vector<std::string>& entries) {
     for (const auto& entry : entries) {
-        if (entry.size() > longestEntry) {
+        if (entry.size() > maxEntrySize) {
             return Error(Format("mdns: TXT entry {}... over 255 bytes", QuoteStart(entry, 8)));
         }
     }
@@ -67,8 +67,8 @@ std::vector<std::string> Node::TXT() const {
     addText(entries, "RI", RotatingID);
     addText(entries, "PI", PairingInstruction);
     addNumber(entries, "PH", PairingHint);
-    addNumber(entries, "SAI", std::min(ActiveInterval, longestInterval));
-    addNumber(entries, "SII", std::min(IdleInterval, longestInterval));
+    addNumber(entries, "SAI", std::min(ActiveInterval, maxInterval));
+    addNumber(entries, "SII", std::min(IdleInterval, maxInterval));
     addNumber(entries, "SAT", ActiveThreshold);
     return entries;
 }
@@ -76,8 +76,8 @@ std::vector<std::string> Node::TXT() const {
 // Here the idle interval comes first.
 std::vector<std::string> Node::mrpTXT() const {
     std::vector<std::string> entries;
-    addNumber(entries, "SII", std::min(IdleInterval, longestInterval));
-    addNumber(entries, "SAI", std::min(ActiveInterval, longestInterval));
+    addNumber(entries, "SII", std::min(IdleInterval, maxInterval));
+    addNumber(entries, "SAI", std::min(ActiveInterval, maxInterval));
     addNumber(entries, "SAT", ActiveThreshold);
     return entries;
 }

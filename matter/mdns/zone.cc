@@ -87,7 +87,7 @@ reply forPlainClient(const Query& query, Response response) {
     auto packets = response.Packets();
     packets.resize(1);
     // Compressed questions come back written out: a flood for whoever is named as their sender.
-    if (packets.front().size() > largestPacket) return {};
+    if (packets.front().size() > maxPacketSize) return {};
     return {std::move(packets), true};
 }
 

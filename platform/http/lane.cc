@@ -161,8 +161,8 @@ size_t lane::takeBody(char* octets, size_t, size_t count, void* self) {
 Result<void> lane::Work(const Context& context, const std::function<bool()>& enough) {
     const EndHook wake(context, [this] { curl_multi_wakeup(multi.get()); });
     for (bool first = true; !closed && running && !enough(); first = false) {
-        constexpr int longest = 60'000;  // the library's own timers are counted in
-        if (!first && !context.Ended()) curl_multi_poll(multi.get(), nullptr, 0, longest, nullptr);
+        constexpr int maxWait = 60'000;  // the library's own timers are counted in
+        if (!first && !context.Ended()) curl_multi_poll(multi.get(), nullptr, 0, maxWait, nullptr);
         if (context.Ended()) return context.Cause();
         int count = 0;
         if (curl_multi_perform(multi.get(), &count) != CURLM_OK) {
