@@ -35,6 +35,7 @@ Result<void> Command::Run(const Call& call) const {
                                       [&](std::string_view text) { call.Console.Print(text); });
     if (!parsed) return Is(parsed.error(), ErrHelp) ? Result<void>() : parsed;
     if (!options.Rest().empty()) return Error("unexpected arguments: " + ListText(options.Rest()));
+    if (Given != nullptr) *Given = options.Given();
     if (Check) TRY(Check(word));
 
     const auto verb = std::ranges::find(Verbs, word, &Verb::Name);

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <functional>
+#include <set>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -37,6 +38,8 @@ struct Command {
     std::function<std::string(const std::string& verb)> Unknown;
     // Judges the options, before the verb is looked up.
     std::function<Result<void>(const std::string& verb)> Check;
+    // Gets the names of the options that were given, for those to whom -x=false differs from no -x.
+    std::set<std::string>* Given = nullptr;
 
     // A request for help prints the usage and is no failure.
     Result<void> Run(const Call& call) const;
