@@ -1,0 +1,113 @@
+#include "internal/drivers/broadlink/account.h"
+
+#include <algorithm>
+
+#include "base/base64.h"
+#include "base/text.h"
+#include "platform/net/address.h"
+
+namespace tarnwel::broadlink {
+namespace {
+
+Exchange dial(const driver::Home& home, const std::string& ip) {
+    return home.Shared.Of<Network>()->Dial(ip);
+}
+
+Result<Config> probe(const Context& context, const driver::Home& home, const std::string& ip) {
+    TRY(const auto said, Hello(context, dial(home, ip)));
+    if (said.Locked) {
+        return Error(
+            "broadlink: the device is locked; unlock it in the Broadlink app's device settings");
+    }
+    Config config{.MAC = said.MAC, .IP = ip, .Type = said.Type, .Name = said.Name};
+    TRY(auto client, NewClient(home, config));
+    TRY(client.Auth(context));
+    return config;
+}
+
+// The name stays as it was first saved: the switch's accessory id depends on it.
+void merge(std::vector<Code>& codes, const Code& code) {
+    auto saved = std::ranges::find_if(
+        codes, [&](const Code& one) { return SameIgnoringCaseUtf8(one.Name, code.Name); });
+    if (saved == codes.end()) saved = codes.insert(saved, {.Name = code.Name});
+    if (!code.On.empty()) saved->On = code.On;
+    if (!code.Off.empty()) saved->Off = code.Off;
+}
+
+}  // namespace
+
+void Describe(json::Fields& fields, Code& code) {
+    fields("name", code.Name);
+    fields("on", code.On);
+    fields("off", code.Off, json::OmitEmpty);
+}
+
+void Describe(json::Fields& fields, Config& config) {
+    fields("mac", config.MAC);
+    fields("ip", config.IP);
+    fields("type", config.Type);
+    fields("name", config.Name, json::OmitEmpty);
+    fields("sensors", config.Sensors, json::OmitEmpty);
+    fields("codes", config.Codes, json::OmitEmpty);
+}
+
+Result<Bytes> ParseCode(std::string_view text) {
+    text = Trim(text);
+    if (text.empty()) return Error("broadlink: empty code");
+    if (Bytes code; ParseHex(text, code)) return code;
+    if (Bytes code; DecodeBase64(text, code)) return code;
+    return Error("broadlink: a code is hex or base64");
+}
+
+Result<Client> NewClient(const driver::Home& home, const Config& config) {
+    TRY(auto cipher, DefaultCipher());
+    return Client(dial(home, config.IP), std::move(cipher), config.Type, config.MAC);
+}
+
+Result<Config> Link(const Context& context, const driver::Home& home, std::string_view name,
+                    std::string_view ip, std::optional<bool> sensors) {
+    const std::string address(Trim(ip));
+    if (!net::Address::Parse(address)) {
+        return Error(Quote(address) + " isn't an IP address like 192.168.1.20");
+    }
+    auto found = probe(context, home, address);
+    if (!found) return Wrap("couldn't reach a Broadlink device at " + address, found.error());
+
+    if (!Trim(name).empty()) found->Name = Trim(name);
+    found->Sensors = sensors.value_or(false);
+    return Accounts.Put(
+        home, *found, [&](const Config& saved) { return saved.MAC == found->MAC; },
+        [&](Config& config, const Config& saved) {
+            config.Codes = saved.Codes;
+            config.Sensors = sensors.value_or(saved.Sensors);
+        });
+}
+
+Result<Config> Pick(const driver::Home& home, std::string_view selector) {
+    TRY(const auto saved, Accounts.Load(home));
+    if (saved.empty()) return Error("no Broadlink device saved; run broadlink add -ip first");
+    if (selector.empty()) {
+        if (saved.size() == 1) return saved[0];
+        return Error("more than one Broadlink device saved; say which with -device");
+    }
+    for (const auto& config : saved) {
+        if (SameIgnoringCaseUtf8(config.Name, selector) || config.IP == selector ||
+            SameIgnoringCase(config.MAC, selector)) {
+            return config;
+        }
+    }
+    return Error("no saved Broadlink device " + Quote(selector));
+}
+
+Result<void> SaveCode(const driver::Home& home, const std::string& mac, const Code& code) {
+    return Accounts.Update(home, [&](std::vector<Config>& saved) -> Result<void> {
+        const auto config = std::ranges::find(saved, mac, &Config::MAC);
+        if (config == saved.end()) {
+            return Error(Format("the Broadlink device {} is no longer saved", mac));
+        }
+        merge(config->Codes, code);
+        return {};
+    });
+}
+
+}  // namespace tarnwel::broadlink

@@ -1,0 +1,61 @@
+#pragma once
+
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "internal/driver/kit/saved.h"
+#include "internal/drivers/broadlink/client.h"
+
+// What is saved, and the changes that the subcommand and the card make to it. They take effect at the
+// next start.
+namespace tarnwel::broadlink {
+
+// A switch in Home, and what it sends. Without an Off it is a button.
+struct Code {
+    std::string Name;
+    std::string On;
+    std::string Off;
+};
+
+// A blaster with its codes.
+struct Config {
+    std::string MAC;  // its identity
+    std::string IP;
+    uint16_t Type = 0;
+    std::string Name;
+    bool Sensors = false;  // whether Home shows them
+    std::vector<Code> Codes;
+
+    std::string NameOr(const std::string& other) const { return Name.empty() ? other : Name; }
+    std::string Label() const { return "Broadlink " + NameOr(IP); }
+};
+
+void Describe(json::Fields& fields, Code& code);
+void Describe(json::Fields& fields, Config& config);
+
+inline constexpr driver::SavedList<Config> Accounts{"broadlink"};
+
+// Hexadecimal digits, or else base64.
+Result<Bytes> ParseCode(std::string_view text);
+
+// How blasters are reached. It is one of the home's Shared objects, where tests put their own.
+struct Network {
+    std::function<Exchange(const std::string& ip)> Dial = UDP;
+};
+
+Result<Client> NewClient(const driver::Home& home, const Config& config);  // sends nothing yet
+
+// Saves the blaster at this address if it takes commands, and gives it as it was saved. One that is
+// saved already keeps its codes and, without a new choice, whether its sensors show.
+Result<Config> Link(const Context& context, const driver::Home& home, std::string_view name,
+                    std::string_view ip, std::optional<bool> sensors);
+
+// The saved blaster of this name or either address; with an empty `selector`, the only one.
+Result<Config> Pick(const driver::Home& home, std::string_view selector);
+
+// A saved code of the same name, in any case, takes those halves of the new one that aren't empty.
+Result<void> SaveCode(const driver::Home& home, const std::string& mac, const Code& code);
+
+}  // namespace tarnwel::broadlink
