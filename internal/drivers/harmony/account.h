@@ -1,0 +1,34 @@
+#pragma once
+
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "internal/driver/kit/saved.h"
+#include "internal/drivers/harmony/message.h"
+
+namespace tarnwel::harmony {
+
+// A hub, with its activities as they were when it was added.
+struct Account {
+    std::string ID;  // its remote id
+    std::string Host;
+    std::string Domain;
+    std::string Name;
+    std::vector<Activity> Activities;
+
+    std::string Label() const { return Name.empty() ? "Harmony Hub" : Name; }
+    std::string DeviceKey() const { return "harmony:" + ID; }
+    size_t ActivityCount() const;  // without AllOff
+};
+
+void Describe(json::Fields& fields, Account& account);
+
+inline constexpr driver::SavedList<Account> Accounts{"harmony"};
+
+// Reads the activities of the hub at a typed address, saves it, and gives it as it was saved. One that
+// is saved already is replaced; without a new name it keeps its own.
+Result<Account> Link(const Context& context, const driver::Home& home, std::string_view host,
+                     std::string_view name);
+
+}  // namespace tarnwel::harmony

@@ -1,0 +1,81 @@
+#pragma once
+
+#include <functional>
+#include <map>
+#include <memory>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "base/thread.h"
+#include "internal/driver/home.h"
+#include "internal/drivers/harmony/message.h"
+#include "platform/http/message.h"
+#include "platform/websocket/conn.h"
+
+namespace tarnwel::harmony {
+
+// Told of the activity that runs from now on, on the session's thread.
+using OnActivity = std::function<void(const std::string& id)>;
+
+// One WebSocket connection to a hub. Once it has failed or is closed, calls give ws::ErrClosed.
+//
+// Any thread may make calls, each of which waits 30 s at most. KeepUp and Close are its owner's.
+class Session {
+public:
+    Session(std::unique_ptr<ws::Conn> conn, Hub hub, Clock& clock, OnActivity onActivity);
+    ~Session() { Close(); }
+
+    Result<std::vector<Activity>> Activities(const Context& context);  // with AllOff among them
+    Result<std::string> Current(const Context& context);
+    Result<void> Start(const Context& context, const std::string& activity);
+
+    // Pings the hub now and then, until the connection or the context ends. Gives the reason.
+    Error KeepUp(const Context& context);
+    void Close();  // afterwards `onActivity` is not running, and won't
+
+private:
+    using reply = std::optional<Result<json::Value>>;  // empty until it has come
+
+    Result<json::Value> call(const Context& context, const Request& request);
+    Error read(const Context& context);  // runs on `reader`
+    void deliver(Answer answer);
+
+    const std::unique_ptr<ws::Conn> conn;
+    const Hub hub;
+    const OnActivity onActivity;
+
+    Mutex mutex;
+    Condition changed;
+    uint64_t lastID GUARDED_BY(mutex) = 0;
+    std::map<std::string, reply> pending GUARDED_BY(mutex);  // each call removes its own
+    std::optional<Error> failure GUARDED_BY(mutex);          // why the reader has ended
+
+    Thread reader;
+};
+
+// How WebSockets are opened. It is one of the home's Shared objects, where tests put their own.
+struct Network {
+    Network();
+
+    std::function<Result<std::unique_ptr<ws::Conn>>(const Context&, const std::string& url,
+                                                    const http::HeaderList&)>
+        Dial;
+};
+
+// The way to the hub at one address. Any thread may call it.
+class Client {
+public:
+    Client(driver::Home home, const std::string& host);
+
+    Result<Hub> Provision(const Context& context) const;
+    // The context counts only for connecting. `onActivity` may be missing.
+    Result<std::unique_ptr<Session>> Connect(const Context& context, const Hub& hub,
+                                             OnActivity onActivity) const;
+
+private:
+    const driver::Home home;
+    const std::string authority;
+};
+
+}  // namespace tarnwel::harmony

@@ -1,0 +1,53 @@
+#include "internal/driver/kit/command.h"
+
+#include "base/text.h"
+#include "internal/drivers/harmony/account.h"
+#include "internal/drivers/harmony/driver.h"
+
+namespace tarnwel::harmony {
+namespace {
+
+using driver::Call;
+using driver::Home;
+
+constexpr auto addTimeout = std::chrono::seconds(30);
+
+Result<void> add(const Call& call, const Home& home, std::string_view host, std::string_view name) {
+    TRY(const auto saved, Link(Scope(call.Ctx, addTimeout), home, host, name));
+    call.Say(Format("saved {} at {} with {} activities; restart the helper to bring it into Home",
+                    saved.Label(), saved.Host, saved.ActivityCount()));
+    return {};
+}
+
+Result<void> list(const Call& call, const Home& home) {
+    TRY(const auto saved, Accounts.Load(home));
+    for (const auto& account : saved) {
+        call.Say(Format("{}  {}  {}  {} activities", account.Label(), account.Host,
+                        account.DeviceKey(), account.ActivityCount()));
+    }
+    return {};
+}
+
+}  // namespace
+
+Result<void> runCommand(const Call& call) {
+    std::string host;
+    std::string name;
+    const driver::Command command{
+        .Name = "harmony",
+        .Options =
+            {
+                {"host", &host, "with add: the hub's IP address"},
+                {"name", &name, "with add: its name in Home (default: Harmony Hub)"},
+            },
+        .Verbs =
+            {
+                {"add", [&](const Home& home) { return add(call, home, host, name); }},
+                {"list", [&](const Home& home) { return list(call, home); }, driver::ReadOnly},
+            },
+        .NoVerb = "harmony add or harmony list",
+    };
+    return command.Run(call);
+}
+
+}  // namespace tarnwel::harmony

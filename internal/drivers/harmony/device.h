@@ -1,0 +1,48 @@
+#pragma once
+
+#include <map>
+#include <memory>
+#include <string>
+
+#include "internal/driver/driver.h"
+#include "internal/driver/kit/poll.h"
+#include "internal/drivers/harmony/account.h"
+#include "internal/drivers/harmony/client.h"
+
+namespace tarnwel::harmony {
+
+// A hub as an accessory with a switch for each activity, of which at most one is on. It is reachable
+// only while it has a session.
+//
+// Home's writes wait for the hub's answer on their own threads.
+class Device {
+public:
+    static Result<std::unique_ptr<Device>> New(const driver::Env& env, const Account& account);
+
+    const hap::AccessoryPtr& Accessory() const { return accessory; }
+
+    // Stays in touch with the hub until the context ends, and reports every success and failure.
+    void Run(const Context& context, const driver::Report& report);
+
+private:
+    Device(const driver::Env& env, const Account& account);
+    Error serve(const Context& context, const driver::Report& report);
+    Result<void> write(const std::string& activity, bool on);
+    void set(const std::string& activity);
+    void show();
+
+    const Context life;  // of the bridge
+    const Client client;
+    const Hub saved;
+    const Logf logf;
+
+    hap::AccessoryPtr accessory;
+    std::map<std::string, hap::CharacteristicPtr> switches;  // by activity
+
+    Mutex mutex;
+    std::weak_ptr<Session> open GUARDED_BY(mutex);  // a write may hold on to one that is closed
+    std::string current GUARDED_BY(mutex) = AllOff;
+    uint64_t changes GUARDED_BY(mutex) = 0;  // of `current`
+};
+
+}  // namespace tarnwel::harmony

@@ -1,0 +1,44 @@
+#include "internal/drivers/harmony/driver.h"
+
+#include "internal/drivers/harmony/account.h"
+#include "internal/drivers/harmony/device.h"
+
+namespace tarnwel::harmony {
+namespace {
+
+Result<driver::Running> start(const driver::Env& env) {
+    TRY(const auto saved, Accounts.In(env.Accounts));
+    driver::Running running;
+    for (const auto& account : saved) {
+        TRY(auto made, Device::New(env, account));
+        auto& device = running.Devices.Keep(std::move(made));
+        running.Accessories.push_back(device.Accessory());
+        auto& health = env.Health.Add("harmony", account.Label(), {device.Accessory()});
+        health.Go([&](const Context& context) { device.Run(context, health.Reporter()); });
+    }
+    return running;
+}
+
+cards::Account accountRow(const Account& account) {
+    return {.Kind = "Harmony Hub", .Name = account.Label(), .Detail = account.Host};
+}
+
+driver::SavedEntry savedEntry(const Account& account) {
+    return {.Ident = account.ID, .Label = account.Label() + " (Harmony Hub)"};
+}
+
+}  // namespace
+
+driver::Driver Driver() {
+    return {
+        .Name = "harmony",
+        .Brand = "Logitech Harmony",
+        .Run = runCommand,
+        .Start = start,
+        .Integration = makeCards,
+        .Accounts = [](const auto& lists) { return Accounts.Rows(lists, accountRow); },
+        .Saved = [](const auto& lists) { return Accounts.Rows(lists, savedEntry); },
+    };
+}
+
+}  // namespace tarnwel::harmony

@@ -1,0 +1,170 @@
+#include "internal/drivers/harmony/driver.h"
+
+#include <gtest/gtest.h>
+
+#include <future>
+
+#include "base/wait.h"
+#include "internal/drivers/harmony/client.h"
+#include "tests/kit/driver/card.h"
+#include "tests/kit/driver/driver.h"
+#include "tests/kit/octets.h"
+
+namespace tarnwel::harmony {
+namespace {
+
+using namespace std::chrono_literals;
+
+constexpr std::string_view savedHub =
+    R"({"harmony":[{"id":"42","host":"::7","domain":"a.test","name":"Den","activities":[)"
+    R"({"id":"-1","label":"PowerOff"},{"id":"7","label":"TV"},{"id":"8","label":""},)"
+    R"({"id":"7","label":"Twice"}]}]})";
+constexpr uint64_t tvOn = 34;
+constexpr uint64_t otherOn = 50;
+
+// The test plays the hub, while what waits for the hub runs beside it.
+class Harmony : public testing::Test {
+protected:
+    Harmony() {
+        home.Home.Shared.Of<Network>()->Dial = [this](const Context&, const std::string& url,
+                                                      const http::HeaderList& headers) {
+            EXPECT_EQ(url, "ws://[::7]:8088/?domain=a.test&hubId=42");
+            EXPECT_EQ(headers.Get("Origin"), "http://sl.dhg.myharmony.com");
+            auto [ours, theirs] = kit::MemoryStream::Pair();
+            callers.Offer(std::move(theirs));
+            return std::make_unique<ws::Conn>(std::move(ours), Bytes(), home.Clock);
+        };
+    }
+
+    void accept() { hub = callers.Pop(patience).value(); }
+
+    ws::Frame hear() {
+        Bytes received;
+        while (true) {
+            if (const auto frame = ws::ReadFrame(received, 1000).value()) return *frame;
+            hub->Read(patience, {&received.emplace_back(), 1}).value();
+        }
+    }
+
+    void say(std::string_view text) {
+        Bytes frame;
+        ws::AppendFrame(frame, ws::Opcode::Text, AsBytes(text), {});
+        ASSERT_TRUE(hub->Write(patience, frame));
+    }
+
+    void connect(const std::string& running) {
+        accept();
+        EXPECT_EQ(json::Parse(hear().Payload).value()["hbus"]["id"].Text(), "1");
+        say(R"({"id":1,"code":200,"data":{"result":)" + running + "}}");
+    }
+
+    const hap::Accessory& accessory() const { return *home.Running.Accessories.at(0); }
+    bool shows(const std::string& values) const {
+        return kit::Eventually([&] { return kit::ValuesText(accessory()) == values; });
+    }
+    std::future<std::string> write(uint64_t iid, bool on) const {
+        return std::async(std::launch::async, [this, iid, on] {
+            return kit::WriteCharacteristic(accessory(), iid, on);
+        });
+    }
+
+    SystemClock realClock;
+    const Scope patience{Context::Root(realClock), kit::Patience};
+    Queue<std::unique_ptr<kit::MemoryStream>> callers{4};
+    kit::DriverHome home{Driver()};
+    std::unique_ptr<kit::MemoryStream> hub;
+};
+
+TEST_F(Harmony, AddingAgainKeepsOnlyTheName) {
+    home.SetAccounts(R"({"harmony":[{"id":"42","host":"old","name":"Den"}]})");
+    EXPECT_EQ(kit::CardFlow(home.Card("harmony")).Submit({{"host", "hub"}}),
+              "error: no Harmony Hub answers at hub: harmony: provisioning: 404 Not Found");
+    EXPECT_EQ(home.Web.TakeRequests().at(0).Body.size(), 59);
+
+    home.Web.Answer(
+        "http://[::7]:8088/",
+        kit::Reply(R"({"data":{"activeRemoteId":42,"discoveryServer":"https://a.test/D"}})"));
+    const auto add = [&](std::string_view answer) {
+        auto said = std::async(std::launch::async, [&] { return home.Run({"add", "-host=::07"}); });
+        accept();
+        hear();
+        say(answer);
+        EXPECT_EQ(Hex(AsBytes(hear().Payload)), "03e8");  // closed with 1000
+        return said.get();
+    };
+    EXPECT_EQ(
+        add(R"({"id":"1","data":{"activity":[{"id":-1},{"id":7,"label":"TV"},{"label":"?"}]}})"),
+        "saved Den at ::7 with 1 activities; restart the helper to bring it into Home\n");
+    EXPECT_EQ(add(R"({"id":"1","code":200})"), "error: harmony: config: no data");
+    EXPECT_EQ(home.AccountsText(),
+              R"({"harmony":[{"id":"42","host":"::7","domain":"a.test","name":"Den",)"
+              R"("activities":[{"id":"-1","label":""},{"id":"7","label":"TV"}]}]})");
+    EXPECT_EQ(home.Run({"list"}), "Den  ::7  harmony:42  1 activities\n");
+}
+
+TEST_F(Harmony, SwitchesAndHubFollowEachOther) {
+    home.SetAccounts(savedHub);
+    ASSERT_EQ(home.Start(), "ok");
+    EXPECT_EQ(kit::ValuesText(accessory()), "unreachable 34=false 50=false");
+    EXPECT_EQ(kit::ReadCharacteristic(accessory(), otherOn - 1), "-70402");
+    connect("8");
+    ASSERT_TRUE(shows("34=false 50=true"));
+    EXPECT_EQ(kit::ReadCharacteristic(accessory(), otherOn - 1), "\"Activity 8\"");
+
+    auto written = write(tvOn, true);
+    EXPECT_EQ(hear().Payload,
+              R"({"hbus":{"cmd":"harmony.activityengine?runactivity","id":"2","params":{)"
+              R"("activityId":"7","args":{"rule":"start"},"async":"true","timestamp":0}},)"
+              R"("hubId":"42","timeout":30})");
+    say(R"({"id":"2","code":100})");
+    say(R"({"id":"2","code":500})");
+    EXPECT_EQ(written.get(), "ok");
+    EXPECT_EQ(write(otherOn, false).get(), "ok");  // and nothing is sent
+    EXPECT_EQ(kit::ValuesText(accessory()), "34=true 50=false");
+
+    written = write(tvOn, false);
+    EXPECT_NE(hear().Payload.find(R"("id":"3","params":{"activityId":"-1")"), std::string::npos);
+    say(R"({"id":"3","code":503})");
+    EXPECT_EQ(written.get(), "-70402");
+    EXPECT_EQ(kit::ValuesText(accessory()), "34=true 50=false");
+
+    say(R"({"type":"connect.stateDigest?notify","data":{"activityId":"7","activityStatus":0}})");
+    EXPECT_TRUE(shows("34=false 50=false"));
+}
+
+TEST_F(Harmony, SilenceALateAnswerAndACut) {
+    home.SetAccounts(savedHub);
+    ASSERT_EQ(home.Start(), "ok");
+    connect("-1");
+    ASSERT_TRUE(shows("34=false 50=false"));
+    home.Clock.AwaitTimer(50s);
+
+    auto written = write(tvOn, true);
+    hear();
+    home.Clock.Advance(30s);
+    EXPECT_EQ(written.get(), "-70402");
+    home.Clock.Advance(20s);
+    EXPECT_EQ(hear().Opcode, ws::Opcode::Ping);
+
+    written = write(otherOn, true);
+    hear();
+    say(R"({"id":"2","code":200})");  // not this call's
+    hub->Close();
+    EXPECT_EQ(written.get(), "-70402");
+    ASSERT_TRUE(home.Log.Await("harmony: "));
+    EXPECT_EQ(kit::ValuesText(accessory()), "unreachable 34=false 50=false");
+
+    home.Clock.AwaitTimer(15s);
+    home.Clock.Advance(15s);
+    connect("7");
+    ASSERT_TRUE(shows("34=true 50=false"));
+
+    written = write(otherOn, true);
+    hear();
+    home.Life->Cancel();
+    EXPECT_EQ(written.get(), "-70402");
+    EXPECT_EQ(hear().Opcode, ws::Opcode::Close);
+}
+
+}  // namespace
+}  // namespace tarnwel::harmony
