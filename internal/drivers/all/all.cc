@@ -1,6 +1,8 @@
 #include "internal/drivers/all/all.h"
 
+#include "internal/drivers/broadlink/driver.h"
 #include "internal/drivers/doorwatch/driver.h"
+#include "internal/drivers/harmony/driver.h"
 #include "internal/drivers/hue/file.h"
 #include "internal/drivers/mqtt/driver.h"
 #include "internal/drivers/virtualdev/driver.h"
@@ -10,19 +12,19 @@ namespace {
 
 // A new driver gets its line here, and loses the one that it may have among the absent.
 std::vector<driver::Driver> present() {
+    // clang-format off
     return {
+        broadlink::Driver(),
         doorwatch::Driver(),
+        harmony::Driver(),
         mqtt::Driver(),
         virtualdev::Driver(),
     };
+    // clang-format on
 }
 
 std::vector<driver::Absent> absent() {
     return {
-        {.Name = "broadlink",
-         .Brand = "Broadlink",
-         .MACs = {"1c:d1:d7", "24:df:a7", "34:8e:89", "a0:43:b0", "b4:43:0d", "e8:16:56",
-                  "e8:70:72", "ec:0b:ae"}},
         {.Name = "denon", .Brand = "Denon and Marantz", .MACs = {"00:05:cd", "00:06:78"}},
         {.Name = "dyson", .Brand = "Dyson", .MACs = {"44:6f:f8", "c0:af:f2", "c8:ff:77"}},
         {.Name = "enphase",
@@ -31,7 +33,6 @@ std::vector<driver::Absent> absent() {
          .Services = {"_enphase-envoy._tcp"}},
         {.Name = "flo", .Brand = "Moen Flo"},
         {.Name = "govee", .Brand = "Govee"},
-        {.Name = "harmony", .Brand = "Logitech Harmony"},
         {.Name = "hatch", .Brand = "Hatch"},
         {.Name = "hue", .Brand = "Philips Hue", .Files = [] { return std::vector{hue::File()}; }},
         {.Name = "kasa", .Brand = "TP-Link Kasa"},
