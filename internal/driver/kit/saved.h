@@ -63,14 +63,15 @@ struct SavedList {
         return record;
     }
 
-    // A card's Status: "Already set up: 2 lamps. NOTE", or nothing while nothing is saved.
+    // A card's Status: "Already set up: 2 lamps. NOTE", or nothing while nothing is saved or
+    // `describe` has nothing to say.
     std::function<std::string()> Status(const Home& home,
                                         std::function<std::string(const List&)> describe,
                                         std::string_view note) const {
         return [self = *this, home, describe = std::move(describe), note = std::string(note)] {
             const auto list = self.Load(home);
-            if (!list || list->empty()) return std::string();
-            return "Already set up: " + describe(*list) + ". " + note;
+            const auto what = list && !list->empty() ? describe(*list) : "";
+            return what.empty() ? what : "Already set up: " + what + ". " + note;
         };
     }
 

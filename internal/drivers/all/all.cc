@@ -5,6 +5,7 @@
 #include "internal/drivers/harmony/driver.h"
 #include "internal/drivers/hue/file.h"
 #include "internal/drivers/mqtt/driver.h"
+#include "internal/drivers/sonos/driver.h"
 #include "internal/drivers/virtualdev/driver.h"
 
 namespace tarnwel::all {
@@ -18,6 +19,7 @@ std::vector<driver::Driver> present() {
         doorwatch::Driver(),
         harmony::Driver(),
         mqtt::Driver(),
+        sonos::Driver(),
         virtualdev::Driver(),
     };
     // clang-format on
@@ -61,10 +63,6 @@ std::vector<driver::Absent> absent() {
         {.Name = "samsungtv", .Brand = "Samsung"},
         {.Name = "shelly", .Brand = "Shelly", .Services = {"_shelly._tcp"}},
         {.Name = "simplisafe", .Brand = "SimpliSafe"},
-        {.Name = "sonos",
-         .Brand = "Sonos",
-         .MACs = {"00:0e:58", "34:7e:5c", "48:a6:b8", "54:2a:1b", "5c:aa:fd", "78:28:ca",
-                  "94:9f:3e", "b8:e9:37", "f0:f6:c1"}},
         {.Name = "unifiprotect", .Brand = "UniFi Protect"},
         {.Name = "vesync", .Brand = "VeSync"},
         {.Name = "xbox", .Brand = "Microsoft Xbox"},

@@ -1,0 +1,59 @@
+#pragma once
+
+#include <memory>
+#include <string>
+#include <vector>
+
+#include "internal/driver/home.h"
+#include "internal/drivers/sonos/document.h"
+#include "platform/http/client.h"
+
+namespace tarnwel::sonos {
+
+inline constexpr Duration RequestTimeout = std::chrono::seconds(5);
+
+std::unique_ptr<http::Client> NewWebClient(const driver::Home& home);  // with that limit
+
+// The code of a SOAP fault. Found with As.
+struct UPnPError : ErrorFields {
+    explicit UPnPError(int64_t code) : Code(code) {}
+    const int64_t Code;
+};
+
+// Requests to one player. It has no state: make one for each use, on any thread.
+class Client {
+public:
+    Client(http::Client& web, std::string host) : web(web), host(std::move(host)) {}
+
+    Result<Description> Describe(const Context& context) const;
+    Result<std::vector<Group>> Groups(const Context& context) const;  // of its whole household
+
+    // For the coordinator of a group.
+    Result<bool> Playing(const Context& context) const;
+    Result<void> Play(const Context& context) const;
+    Result<void> Pause(const Context& context) const;  // stops what can't pause, such as a radio
+
+    Result<int> Volume(const Context& context) const;  // 0 to 100
+    Result<void> SetVolume(const Context& context, int64_t level) const;
+    Result<bool> Muted(const Context& context) const;
+    Result<void> SetMute(const Context& context, bool mute) const;
+
+private:
+    struct service {
+        std::string_view path;
+        std::string_view type;
+    };
+    static const service transport;
+    static const service rendering;
+    static const service topology;
+
+    Result<Leaves> call(const Context& context, const service& at, std::string_view action,
+                        const Arguments& arguments) const;
+    Result<http::Response> fetch(const Context& context, std::string_view path,
+                                 http::ClientRequest request = {}) const;
+
+    http::Client& web;
+    const std::string host;
+};
+
+}  // namespace tarnwel::sonos

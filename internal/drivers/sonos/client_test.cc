@@ -1,0 +1,75 @@
+#include "internal/drivers/sonos/client.h"
+
+#include <gtest/gtest.h>
+
+#include "tests/kit/clock.h"
+#include "tests/kit/http.h"
+#include "tests/kit/octets.h"
+
+namespace tarnwel::sonos {
+namespace {
+
+using kit::Reply;
+using kit::Show;
+
+class SonosClient : public testing::Test {
+protected:
+    kit::FakeClock clock;
+    const Context context = Context::Root(clock);
+    kit::FakeClient web;
+    const Client client{web, "fe80::1"};
+};
+
+TEST_F(SonosClient, ARequestOnTheWire) {
+    web.Answer("http://", Reply(""));
+    EXPECT_EQ(Show(client.SetVolume(context, 120)), "ok");
+    const auto request = web.Requests().at(0);
+    EXPECT_EQ(request.Method + ' ' + request.Url,
+              "POST http://[fe80::1]:1400/MediaRenderer/RenderingControl/Control");
+    EXPECT_EQ(request.Headers.Get("SOAPACTION"),
+              "\"urn:schemas-upnp-org:service:RenderingControl:1#SetVolume\"");
+    EXPECT_EQ(request.Body,
+              R"(<?xml version="1.0" encoding="utf-8"?><s:Envelope )"
+              R"(xmlns:s="http://schemas.xmlsoap.org/soap/envelope/" )"
+              R"(s:encodingStyle="http://schemas.xmlsoap.org/soap/encoding/"><s:Body>)"
+              R"(<u:SetVolume xmlns:u="urn:schemas-upnp-org:service:RenderingControl:1">)"
+              R"(<InstanceID>0</InstanceID><Channel>Master</Channel>)"
+              R"(<DesiredVolume>100</DesiredVolume></u:SetVolume></s:Body></s:Envelope>)");
+}
+
+TEST_F(SonosClient, Answers) {
+    const std::tuple<int, const char*, const char*> cases[] = {
+        {200, "<s:a><u:b><CurrentVolume>120</CurrentVolume></u:b></s:a>", "100"},
+        {200, "<a><CurrentVolume>5</CurrentVolume><x:CurrentVolume>-3</x:CurrentVolume></a>", "0"},
+        {200, "<CurrentVolume>5<b/></CurrentVolume>", "sonos: volume \"\""},
+        {200, "<CurrentVolume>loud</CurrentVolume>", "sonos: volume \"loud\""},
+        {200, "<a><CurrentVolume>5</CurrentVolume>", "sonos: bad reply: "},
+        {500, "<a><errorCode>402</errorCode></a>", "sonos: upnp error 402"},
+        {500, "<a><errorCode>402</errorCode><cut", "sonos: upnp error 402"},
+        {500, "<a><errorCode>40", "sonos: GetVolume: 500 Internal Server Error"},
+    };
+    for (const auto& [status, body, want] : cases) {
+        web.Answer("http://", Reply(body, status));
+        const auto got = Show(client.Volume(context));
+        EXPECT_EQ(got.substr(0, got.find("xml: ")), want) << body;
+    }
+}
+
+TEST(Document, GroupsWithAndWithoutTheirWrapper) {
+    const std::string groups =
+        R"(<ZoneGroups><ZoneGroup Coordinator="B">)"
+        R"(<ZoneGroupMember UUID="A" Location="http://[fd00::7]:1400/x" ZoneName="Den"/>)"
+        R"(<ZoneGroupMember UUID="B" Location="::" IsZoneBridge="1"/></ZoneGroup></ZoneGroups>)";
+    for (const auto& document : {groups, "<ZoneGroupState>" + groups + "</ZoneGroupState>"}) {
+        const auto group = ParseGroups(document).value().at(0);
+        std::string text = group.Coordinator;
+        for (const auto& one : group.Members) {
+            text += Format(" [{},{},{},{}]", one.ID, one.Host, one.Room, one.Hidden);
+        }
+        EXPECT_EQ(text, "B [A,fd00::7,Den,false] [B,,,true]");
+    }
+    EXPECT_EQ(ParseGroups("").error().Text(), "sonos: zone groups: end of input");
+}
+
+}  // namespace
+}  // namespace tarnwel::sonos

@@ -1,0 +1,50 @@
+#include "internal/driver/kit/command.h"
+
+#include "base/text.h"
+#include "internal/drivers/sonos/account.h"
+#include "internal/drivers/sonos/driver.h"
+
+namespace tarnwel::sonos {
+namespace {
+
+using driver::Call;
+using driver::Home;
+
+constexpr auto addTimeout = std::chrono::seconds(30);
+
+Result<void> add(const Call& call, const Home& home, std::string_view host) {
+    TRY(const auto saved, Link(Scope(call.Ctx, addTimeout), home, host));
+    call.Say(Format("saved {} from {}; restart the helper to bring it into Home", saved.Label(),
+                    saved.Host));
+    return {};
+}
+
+Result<void> list(const Call& call, const Home& home) {
+    TRY(const auto saved, Accounts.Load(home));
+    for (const auto& account : saved) {
+        for (const auto& player : account.Players) {
+            call.Say(Format("{}  {}  {}  {}", player.Name(), player.Model, player.Host,
+                            player.DeviceKey()));
+        }
+    }
+    return {};
+}
+
+}  // namespace
+
+Result<void> runCommand(const Call& call) {
+    std::string host;
+    const driver::Command command{
+        .Name = "sonos",
+        .Options = {{"host", &host, "with add: any Sonos speaker's IP address"}},
+        .Verbs =
+            {
+                {"add", [&](const Home& home) { return add(call, home, host); }},
+                {"list", [&](const Home& home) { return list(call, home); }, driver::ReadOnly},
+            },
+        .NoVerb = "sonos add or sonos list",
+    };
+    return command.Run(call);
+}
+
+}  // namespace tarnwel::sonos

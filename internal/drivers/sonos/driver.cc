@@ -1,0 +1,72 @@
+#include "internal/drivers/sonos/driver.h"
+
+#include "base/join.h"
+#include "base/plural.h"
+#include "base/text.h"
+#include "internal/drivers/sonos/account.h"
+#include "internal/drivers/sonos/device.h"
+
+namespace tarnwel::sonos {
+namespace {
+
+Result<driver::Running> start(const driver::Env& env) {
+    TRY(const auto saved, Accounts.In(env.Accounts));
+    driver::Running running;
+    for (const auto& account : OnePerPlayer(saved)) {
+        if (account.Players.empty()) continue;
+
+        auto& household = running.Devices.Make<Household>(env, account);
+        const auto accessories = household.Accessories();
+        running.Accessories.insert(running.Accessories.end(), accessories.begin(),
+                                   accessories.end());
+        auto& health = env.Health.Add("sonos", account.Label(), accessories);
+        health.Go([&](const Context& context) { household.Run(context, health.Reporter()); });
+    }
+    return running;
+}
+
+cards::Account accountRow(const Account& account) {
+    return {.Kind = "Sonos", .Name = account.Label(), .Detail = account.Host};
+}
+
+driver::SavedEntry savedEntry(const Account& account) {
+    const auto& players = account.Players;
+    auto label =
+        Format("Sonos system {} ({})", account.ID, Plural(players.size(), "room", "rooms"));
+    if (!players.empty()) label += ": " + JoinTexts(players, ", ", &Player::Name);
+    return {.Ident = account.ID, .Label = label};
+}
+
+void linked(const accounts::Lists& lists, discover::Ours& ours) {
+    for (const auto& account : Accounts.In(lists).value_or(std::vector<Account>())) {
+        for (const auto& player : account.Players) {
+            const auto mac = MACOf(player.ID);
+            if (mac.empty()) continue;
+            ours.Bridged.insert(mac);
+            ours.Known[mac] = {.Brand = "Sonos",
+                               .Name = player.Name(),
+                               .Model = player.Model,
+                               .Kind = "Speaker",
+                               .Driver = "sonos"};
+        }
+    }
+}
+
+}  // namespace
+
+driver::Driver Driver() {
+    return {
+        .Name = "sonos",
+        .Brand = "Sonos",
+        .MACs = {"00:0e:58", "34:7e:5c", "48:a6:b8", "54:2a:1b", "5c:aa:fd", "78:28:ca", "94:9f:3e",
+                 "b8:e9:37", "f0:f6:c1"},
+        .Run = runCommand,
+        .Start = start,
+        .Integration = makeCards,
+        .Accounts = [](const auto& lists) { return Accounts.Rows(lists, accountRow); },
+        .Saved = [](const auto& lists) { return Accounts.Rows(lists, savedEntry); },
+        .Linked = linked,
+    };
+}
+
+}  // namespace tarnwel::sonos

@@ -1,0 +1,55 @@
+#include "internal/drivers/sonos/topology.h"
+
+namespace tarnwel::sonos {
+
+Topology::Topology(const Account& account) : saved(account) {
+    for (const auto& player : account.Players) {
+        coordinators[player.ID] = player.ID;
+        hosts[player.ID] = player.Host;
+    }
+}
+
+void Topology::Follow(const std::vector<Group>& groups) {
+    const MutexLock lock(mutex);
+    for (const auto& group : groups) {
+        for (const auto& member : group.Members) {
+            if (!member.Host.empty()) hosts[member.ID] = member.Host;
+            if (coordinators.contains(member.ID)) coordinators[member.ID] = group.Coordinator;
+        }
+    }
+
+    // All others are forgotten, so that a player which keeps naming new ones can't fill the memory.
+    std::map<std::string, std::string> needed;
+    for (const auto& [room, coordinator] : coordinators) {
+        needed[room] = known(room);
+        needed[coordinator] = known(coordinator);
+    }
+    hosts = std::move(needed);
+}
+
+std::string Topology::HostOf(const std::string& room) const {
+    const MutexLock lock(mutex);
+    return known(room);
+}
+
+std::string Topology::CoordinatorHostOf(const std::string& room) const {
+    const MutexLock lock(mutex);
+    const auto host = known(coordinators.at(room));
+    return host.empty() ? known(room) : host;
+}
+
+std::vector<std::string> Topology::HostsToAsk() const {
+    std::vector<std::string> all = {saved.Host};
+    for (const auto& player : saved.Players) {
+        auto host = HostOf(player.ID);
+        if (!host.empty() && host != saved.Host) all.push_back(std::move(host));
+    }
+    return all;
+}
+
+std::string Topology::known(const std::string& player) const {
+    const auto found = hosts.find(player);
+    return found != hosts.end() ? found->second : "";
+}
+
+}  // namespace tarnwel::sonos

@@ -1,0 +1,36 @@
+#pragma once
+
+#include <map>
+#include <string>
+#include <vector>
+
+#include "base/mutex.h"
+#include "internal/drivers/sonos/account.h"
+#include "internal/drivers/sonos/document.h"
+
+namespace tarnwel::sonos {
+
+// Where the saved rooms of a household answer, and who coordinates each. Any thread may call it.
+class Topology {
+public:
+    explicit Topology(const Account& account);
+
+    // A player that the groups don't name keeps its address and its coordinator.
+    void Follow(const std::vector<Group>& groups);
+
+    std::string HostOf(const std::string& room) const;  // by its player's id; may be empty
+    // The room's own address while that of its coordinator is unknown.
+    std::string CoordinatorHostOf(const std::string& room) const;
+    std::vector<std::string> HostsToAsk() const;  // for the groups, the best first
+
+private:
+    std::string known(const std::string& player) const REQUIRES(mutex);
+
+    const Account saved;
+
+    mutable Mutex mutex;
+    std::map<std::string, std::string> coordinators GUARDED_BY(mutex);  // of the saved rooms
+    std::map<std::string, std::string> hosts GUARDED_BY(mutex);         // of both kinds of player
+};
+
+}  // namespace tarnwel::sonos
