@@ -7,11 +7,14 @@
 namespace tarnwel {
 
 LineReader::LineReader(Stream& stream, size_t maxLength, char end)
-    : stream(stream), maxLength(maxLength), end(end) {}
+    : LineReader(stream, maxLength, std::string(1, end)) {}
+
+LineReader::LineReader(Stream& stream, size_t maxLength, std::string ends)
+    : stream(stream), maxLength(maxLength), ends(std::move(ends)) {}
 
 Result<std::string> LineReader::Next(const Context& context) {
     for (size_t searched = 0;;) {
-        if (const size_t at = held.find(end, searched); at != std::string::npos) {
+        if (const size_t at = held.find_first_of(ends, searched); at != std::string::npos) {
             auto line = takeLine(at);
             if (!std::exchange(skipping, false)) return line;
             searched = 0;

@@ -14,6 +14,7 @@ class LineReader {
 public:
     // `stream` must outlive it. A line may have `maxLength` octets before its `end`.
     LineReader(Stream& stream, size_t maxLength, char end = '\n');
+    LineReader(Stream& stream, size_t maxLength, std::string ends);  // any one of them ends a line
 
     // The next line, without its end and without a carriage return before that. A last line counts
     // without an end too; then comes ErrEnd.
@@ -31,7 +32,7 @@ private:
 
     Stream& stream;
     const size_t maxLength;
-    const char end;
+    const std::string ends;
     std::string held;
     bool skipping = false;  // the rest of a line that was too long
 };

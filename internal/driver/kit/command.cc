@@ -34,7 +34,11 @@ Result<void> Command::Run(const Call& call) const {
     const auto parsed = options.Parse({call.Words.begin() + (helpAlone ? 0 : 1), call.Words.end()},
                                       [&](std::string_view text) { call.Console.Print(text); });
     if (!parsed) return Is(parsed.error(), ErrHelp) ? Result<void>() : parsed;
-    if (!options.Rest().empty()) return Error("unexpected arguments: " + ListText(options.Rest()));
+    if (Rest != nullptr) {
+        *Rest = options.Rest();
+    } else if (!options.Rest().empty()) {
+        return Error("unexpected arguments: " + ListText(options.Rest()));
+    }
     if (Given != nullptr) *Given = options.Given();
     if (Check) TRY(Check(word));
 

@@ -36,6 +36,8 @@ struct Command {
     // with an unknown one ("lamp dim: want add or list").
     std::string NoVerb;
     std::function<std::string(const std::string& verb)> Unknown;
+    // Gets the words after the options, which are refused without it.
+    std::vector<std::string>* Rest = nullptr;
     // Judges the options, before the verb is looked up.
     std::function<Result<void>(const std::string& verb)> Check;
     // Gets the names of the options that were given, for those to whom -x=false differs from no -x.

@@ -37,4 +37,8 @@ Result<std::string> CheckHost(std::string_view typed, std::string_view whenEmpty
     return std::string(text);
 }
 
+bool IsIP(std::string_view text) {
+    return text.find('%') == std::string_view::npos && net::Address::Parse(text);
+}
+
 }  // namespace tarnwel::driver

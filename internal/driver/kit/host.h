@@ -11,4 +11,6 @@ namespace tarnwel::driver {
 // name that can't change a URL or a header. `whenEmpty` is the failure when nothing was typed.
 Result<std::string> CheckHost(std::string_view typed, std::string_view whenEmpty);
 
+bool IsIP(std::string_view text);  // of either family, without a zone
+
 }  // namespace tarnwel::driver

@@ -1,0 +1,72 @@
+#pragma once
+
+#include <functional>
+#include <span>
+#include <string_view>
+#include <vector>
+
+#include "homekit/hap/makers.h"
+
+// What the services of a television, its speaker and its inputs are made of. Each driver chooses
+// among them and puts them in an order of its own, which gives the ids that a home remembers.
+namespace tarnwel::driver::tv {
+
+// The keys of the Home app's remote.
+enum class Key : uint8_t {
+    Rewind,
+    FastForward,
+    NextTrack,
+    PreviousTrack,
+    Up,
+    Down,
+    Left,
+    Right,
+    Select,
+    Back,
+    Exit,
+    PlayPause,
+    Information = 15,
+};
+
+// A row of a driver's table of keys.
+struct KeyCode {
+    tv::Key Key;
+    std::string_view Code;  // what the device calls it
+};
+
+// Values of the characteristics that are named before each.
+inline constexpr int AlwaysDiscoverable = 1;  // SleepDiscoveryMode
+inline constexpr int RelativeVolume = 1;      // VolumeControlType
+inline constexpr int AbsoluteVolume = 3;
+inline constexpr int VolumeUp = 0;  // VolumeSelector
+inline constexpr int VolumeDown = 1;
+inline constexpr int OtherInput = 0;  // InputSourceType
+inline constexpr int TunerInput = 2;
+inline constexpr int HdmiInput = 3;
+inline constexpr int ApplicationInput = 10;
+inline constexpr int Shown = 0;  // CurrentVisibilityState
+
+// Unlike hap::Active it lists no valid values.
+inline constexpr hap::EnumMaker Active{.Type = hap::characteristic::Active,
+                                       .Perms = hap::ReadWriteNotify};
+inline constexpr hap::EnumMaker SleepDiscoveryMode{.Type = hap::characteristic::SleepDiscoveryMode,
+                                                   .Initial = AlwaysDiscoverable};
+hap::CharacteristicPtr VolumeControlType(int kind);
+hap::CharacteristicPtr InputSourceType(int kind);
+hap::CharacteristicPtr Identifier(size_t number);  // of an input, from 1
+hap::CharacteristicPtr ActiveIdentifier(size_t number);
+// A uint8 that tells no range.
+hap::CharacteristicPtr Unbounded(hap::TypeCode type, hap::Permissions perms, int initial = 0);
+
+// These two give the characteristic back, so that they can stand in a service's list. What is
+// written comes as a whole number, a truth value as 0 or 1.
+hap::CharacteristicPtr OnWrite(hap::CharacteristicPtr characteristic,
+                               std::function<Result<void>(int64_t)> action);
+// A key that is not in the table, which must outlive the characteristic, does nothing.
+hap::CharacteristicPtr OnKey(hap::CharacteristicPtr remoteKey, std::span<const KeyCode> table,
+                             std::function<Result<void>(std::string_view code)> press);
+
+// SetValue, but only of a change: to store the old value again would undo a write in progress.
+void Show(hap::Characteristic& characteristic, const hap::Value& value);
+
+}  // namespace tarnwel::driver::tv
