@@ -1,6 +1,7 @@
 #include "internal/drivers/all/all.h"
 
 #include "internal/drivers/broadlink/driver.h"
+#include "internal/drivers/denon/driver.h"
 #include "internal/drivers/doorwatch/driver.h"
 #include "internal/drivers/harmony/driver.h"
 #include "internal/drivers/hue/file.h"
@@ -16,6 +17,7 @@ std::vector<driver::Driver> present() {
     // clang-format off
     return {
         broadlink::Driver(),
+        denon::Driver(),
         doorwatch::Driver(),
         harmony::Driver(),
         mqtt::Driver(),
@@ -27,7 +29,6 @@ std::vector<driver::Driver> present() {
 
 std::vector<driver::Absent> absent() {
     return {
-        {.Name = "denon", .Brand = "Denon and Marantz", .MACs = {"00:05:cd", "00:06:78"}},
         {.Name = "dyson", .Brand = "Dyson", .MACs = {"44:6f:f8", "c0:af:f2", "c8:ff:77"}},
         {.Name = "enphase",
          .Brand = "Enphase",

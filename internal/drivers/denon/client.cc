@@ -1,0 +1,103 @@
+#include "internal/drivers/denon/client.h"
+
+#include <utility>
+
+#include "base/line_reader.h"
+#include "base/text.h"
+#include "base/wait.h"
+#include "platform/net/tcp.h"
+
+namespace tarnwel::denon {
+namespace {
+
+using namespace std::chrono_literals;
+
+constexpr uint16_t controlPort = 23;
+constexpr Duration connectTimeout = 5s;
+constexpr Duration writeTimeout = 3s;
+constexpr Duration webTimeout = 5s;
+constexpr Duration commandGap = 60ms;  // a receiver loses commands that come faster
+constexpr size_t maxLineLength = 64 << 10;
+constexpr size_t maxDocumentSize = 1 << 20;
+
+// The receiver wants "PW?" and "SISAT/CBL" as they are.
+std::string escapeBlanks(std::string_view command) {
+    std::string escaped;
+    for (const char c : command) escaped += c == ' ' ? std::string("%20") : std::string(1, c);
+    return escaped;
+}
+
+}  // namespace
+
+http::ClientOptions Client::WebOptions() { return {.Limit = webTimeout, .Redirects = 0}; }
+
+Client::Client(std::string host, std::unique_ptr<http::Client> web)
+    : host(std::move(host)), web(std::move(web)) {}
+
+Result<Client::Connection> Client::Connect(const Context& context) {
+    TRY(const Connection opened,
+        net::ConnectTcp(Scope(context, connectTimeout), host, controlPort));
+    const MutexLock lock(mutex);
+    if (control) control->Close();
+    control = opened;
+    return opened;
+}
+
+void Client::Drop(const Connection& connection) {
+    connection->Close();  // first: that ends a write which holds the lock
+    const MutexLock lock(mutex);
+    if (control == connection) control.reset();
+}
+
+Result<void> Client::Send(const Context& context, std::string_view command) {
+    TRY(const bool written, write(context, command));
+    if (!written) TRY(get(context, "/goform/formiPhoneAppDirect.xml?" + escapeBlanks(command)));
+    return {};
+}
+
+// False when the control port didn't take it.
+Result<bool> Client::write(const Context& context, std::string_view command) {
+    const Clock& clock = context.Time();
+    const MutexLock lock(mutex);
+    if (!control) return false;
+    if (const auto pause = nextWrite - clock.Now().Mono; pause > 0s) TRY(Sleep(context, pause));
+
+    // Detached, so that an impatient caller doesn't cost everybody the connection.
+    const auto written =
+        control->Write(Scope(context.Detached(), writeTimeout), AsBytes(Format("{}\r", command)));
+    nextWrite = clock.Now().Mono + commandGap;
+    if (!written) std::exchange(control, nullptr)->Close();
+    return written.has_value();
+}
+
+Result<State> Client::Status(const Context& context) {
+    TRY(const auto document, get(context, "/goform/formMainZone_MainZoneXmlStatus.xml"));
+    return ParseStatus(document);
+}
+
+Result<DeviceInfo> Client::Probe(const Context& context) {
+    TRY(const auto document, get(context, "/goform/Deviceinfo.xml"));
+    return ParseDeviceInfo(document);
+}
+
+Result<std::string> Client::get(const Context& context, const std::string& path) {
+    const auto authority = host.find(':') == std::string::npos ? host : Format("[{}]", host);
+    TRY(auto answer,
+        web->Do(context, {.Url = "http://" + authority + path, .MaxBodySize = maxDocumentSize}));
+    if (answer.Status != 200) {
+        return Error(Format("denon: {} answered {}", path, answer.StatusText()));
+    }
+    return std::move(answer.Body);
+}
+
+Error Lines(const Context& context, Stream& connection,
+            const std::function<void(std::string_view line)>& handle) {
+    LineReader reader(connection, maxLineLength, "\r\n");
+    while (!context.Ended()) {
+        TRY(const auto line, reader.Next(context));
+        if (const auto text = Trim(line); !text.empty()) handle(text);
+    }
+    return context.Cause();
+}
+
+}  // namespace tarnwel::denon

@@ -1,0 +1,45 @@
+#include "internal/driver/kit/command.h"
+
+#include "base/text.h"
+#include "internal/drivers/denon/account.h"
+#include "internal/drivers/denon/driver.h"
+
+namespace tarnwel::denon {
+namespace {
+
+using driver::Call;
+using driver::Home;
+
+constexpr Duration addTimeout = std::chrono::seconds(20);
+
+Result<void> add(const Call& call, const Home& home, std::string_view host, std::string_view name) {
+    TRY(const auto saved, Link(Scope(call.Ctx, addTimeout), home, host, name));
+    call.Say(Format("saved {} at {}; restart the helper to bring it into Home", saved.Label(),
+                    saved.Host));
+    return {};
+}
+
+Result<void> list(const Call& call, const Home& home) {
+    TRY(const auto saved, Accounts.Load(home));
+    for (const auto& account : saved) {
+        call.Say(Format("{}  {}  {}", account.Label(), account.Host, account.DeviceKey()));
+    }
+    return {};
+}
+
+}  // namespace
+
+Result<void> runCommand(const Call& call) {
+    std::string host;
+    std::string name;
+    const driver::Command command{
+        .Name = "denon",
+        .Options = {{"host", &host, "with add: the receiver's IP address"},
+                    {"name", &name, "with add: its name in Home (default: brand and model)"}},
+        .Verbs = {{"add", [&](const Home& home) { return add(call, home, host, name); }},
+                  {"list", [&](const Home& home) { return list(call, home); }, driver::ReadOnly}},
+    };
+    return command.Run(call);
+}
+
+}  // namespace tarnwel::denon

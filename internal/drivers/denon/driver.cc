@@ -1,0 +1,58 @@
+#include "internal/drivers/denon/driver.h"
+
+#include "internal/drivers/denon/account.h"
+#include "internal/drivers/denon/device.h"
+
+namespace tarnwel::denon {
+namespace {
+
+Result<driver::Running> start(const driver::Env& env) {
+    TRY(const auto saved, Accounts.In(env.Accounts));
+    driver::Running running;
+    for (const auto& account : saved) {
+        auto& device = running.Devices.Make<Device>(env.Ctx, env, account);
+        TRY(const auto accessory, device.Build(env.IDs));
+        running.Accessories.push_back(accessory);
+        auto& health = env.Health.Add("denon", account.Label(), {accessory});
+        health.Go([&](const Context& context) { device.Run(context, health.Reporter()); });
+    }
+    return running;
+}
+
+cards::Account accountRow(const Account& account) {
+    return {.Kind = "Denon or Marantz receiver", .Name = account.Label(), .Detail = account.Host};
+}
+
+driver::SavedEntry savedEntry(const Account& account) {
+    return {.Ident = account.ID, .Label = account.Label() + " (receiver)"};
+}
+
+void linked(const accounts::Lists& lists, discover::Ours& ours) {
+    for (const auto& account : Accounts.In(lists).value_or(std::vector<Account>())) {
+        if (account.MAC.empty()) continue;
+        ours.Bridged.insert(account.MAC);
+        ours.Known[account.MAC] = {.Brand = account.BrandOrDenon(),
+                                   .Name = account.Label(),
+                                   .Model = account.Model,
+                                   .Kind = "AV receiver",
+                                   .Driver = "denon"};
+    }
+}
+
+}  // namespace
+
+driver::Driver Driver() {
+    return {
+        .Name = "denon",
+        .Brand = "Denon and Marantz",
+        .MACs = {"00:05:cd", "00:06:78"},
+        .Run = runCommand,
+        .Start = start,
+        .Integration = makeCards,
+        .Accounts = [](const auto& lists) { return Accounts.Rows(lists, accountRow); },
+        .Saved = [](const auto& lists) { return Accounts.Rows(lists, savedEntry); },
+        .Linked = linked,
+    };
+}
+
+}  // namespace tarnwel::denon

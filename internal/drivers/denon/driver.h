@@ -1,0 +1,15 @@
+#pragma once
+
+#include "internal/driver/driver.h"
+
+// Denon and Marantz AV receivers, which Home shows as televisions.
+namespace tarnwel::denon {
+
+driver::Driver Driver();
+
+// The inside.
+
+Result<void> runCommand(const driver::Call& call);
+std::vector<cards::Integration> makeCards(const driver::Home& home);
+
+}  // namespace tarnwel::denon

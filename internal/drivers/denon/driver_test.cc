@@ -1,0 +1,187 @@
+#include "internal/drivers/denon/driver.h"
+
+#include <gtest/gtest.h>
+
+#include "base/line_reader.h"
+#include "base/text.h"
+#include "internal/drivers/denon/account.h"
+#include "platform/net/tcp.h"
+#include "tests/kit/driver/card.h"
+#include "tests/kit/driver/driver.h"
+
+namespace tarnwel::denon {
+namespace {
+
+using namespace std::chrono_literals;
+
+const std::string web = "http://127.0.0.1/goform/";
+constexpr std::string_view saved =
+    R"({"denon":[{"id":"d1","host":"127.0.0.1","inputs":[{"code":"TUNER","name":"Radio"},)"
+    R"({"code":"TUNER","name":"Twice"},{"code":"MY GAME","name":"Game"}]}]})";
+enum iid : uint8_t { power = 33, input = 34, key = 37, mute = 49, buttons = 52, volume = 53 };
+
+http::Response deviceInfo(std::string_view mac) {
+    return kit::Reply(
+        Format("<Device_Info><BrandCode> 1 </BrandCode><ModelName> SR7</ModelName>"
+               "<MacAddress>{}</MacAddress></Device_Info>",
+               mac));
+}
+
+std::unique_ptr<net::TcpListener> controlPort() {
+    return net::TcpListener::Listen({net::Address::Loopback4(), 23}).value();
+}
+
+TEST(Add, WhichSavedReceiverIsTheSame) {
+    const struct {
+        const char *name, *saved, *mac, *want;  // "want": each ID, or "*" for a random one
+    } cases[] = {
+        {"moved", R"({"id":"a","host":"x","mac":"00:05:cd:12:34:56"})", "0005CD-123456", "[a]"},
+        {"hardware before host",
+         R"({"id":"a","host":"avr"},{"id":"b","host":"x","mac":"00:05:cd:12:34:56"})",
+         "00 05 cd 12 34 56", "[a b]"},
+        {"address now known", R"({"id":"a","host":"avr"})", "0005cd123456", "[a]"},
+        {"address now unknown", R"({"id":"a","host":"avr","mac":"00:05:cd:00:00:01"})", "0005cd",
+         "[a]"},
+        {"another at its host", R"({"id":"a","host":"avr","mac":"00:05:cd:00:00:01"})",
+         "0005cd123456", "[a 0005cd123456]"},
+        {"both unknown", R"({"id":"a","host":"x"})", "", "[a *]"},
+        {"ID taken", R"({"id":"0005cd123456","host":"x"})", "0005cd123456", "[0005cd123456 *]"},
+    };
+    for (const auto& c : cases) {
+        kit::DriverHome home(Driver());
+        home.SetAccounts(Format(R"({{"denon":[{}]}})", c.saved));
+        home.Web.Answer("http://avr/goform/Deviceinfo.xml", deviceInfo(c.mac));
+        home.Run({"add", "-host", "avr"});
+
+        const auto after = Accounts.Load(home.Home).value();
+        std::vector<std::string> ids;
+        for (const auto& account : after) {
+            const bool random = account.ID.size() == 12 && account.ID != "0005cd123456";
+            ids.push_back(random ? "*" : account.ID);
+        }
+        EXPECT_EQ(ListText(ids), c.want) << c.name;
+        EXPECT_EQ(after.back().Host + " " + after.back().Label(), "avr Marantz SR7") << c.name;
+    }
+}
+
+TEST(Add, TheControlPortAloneWillDo) {
+    kit::DriverHome home(Driver());
+    home.SetAccounts(saved);
+    EXPECT_EQ(home.Run({"add", "-host", "127.0.0.1"}),
+              "error: no Denon or Marantz receiver answers at 127.0.0.1");
+
+    const auto listener = controlPort();
+    EXPECT_EQ(kit::CardFlow(home.Card("denon")).Submit({{"host", "127.0.0.1"}, {"name", " Den "}}),
+              "found: [Den (receiver)]");
+    EXPECT_EQ(home.Run({"add", "-host", "127.0.0.1"}),
+              "saved Den at 127.0.0.1; restart the helper to bring it into Home\n");
+    EXPECT_EQ(home.Run({"list"}), "Den  127.0.0.1  denon:d1\n");
+    EXPECT_EQ(Accounts.Load(home.Home).value()[0].Inputs.size(), 3);
+}
+
+class Receiver : public testing::Test {
+protected:
+    void start() {
+        home.SetAccounts(saved);
+        ASSERT_EQ(home.Start(), "ok");
+    }
+    const hap::Accessory& accessory() const { return *home.Running.Accessories[0]; }
+    bool shows(iid which, std::string_view value) const {
+        return kit::Eventually(
+            [&] { return kit::ReadCharacteristic(accessory(), which) == value; });
+    }
+
+    kit::DriverHome home{Driver()};
+};
+
+TEST_F(Receiver, Layout) {
+    start();
+    EXPECT_EQ(kit::AccessoryText(accessory()),
+              R"(2: Denon AV Receiver, Denon, AV Receiver, d1, 1.0.0
+32 D8 primary linked [48 64 80]
+  33 B0 uint8 pr,pw,ev 0..1 step 1 = 0
+  34 E7 uint32 pr,pw,ev 1..2 step 1 = 1
+  35 E3 string pr,ev = "Denon AV Receiver"
+  36 E8 uint8 pr,ev 0..1 step 1 = 1
+  37 E1 uint8 pw valid [0 1 2 3 4 5 6 7 8 9 10 11 15]
+48 113
+  49 11A bool pr,pw,ev = false
+  50 B0 uint8 pr,ev = 1
+  51 E9 uint8 pr,ev 0..3 step 1 = 3
+  52 EA uint8 pw valid [0 1]
+  53 119 uint8 pr,pw,ev percentage 0..100 step 1 = 0
+64 D9
+  65 23 string pr = "Radio"
+  66 E3 string pr,ev = "Radio"
+  67 DB uint8 pr,ev 0..10 step 1 = 2
+  68 D6 uint8 pr,ev 0..1 step 1 = 1
+  69 135 uint8 pr,ev 0..1 step 1 = 0
+  70 E6 uint32 pr = 1
+80 D9
+  81 23 string pr = "Game"
+  82 E3 string pr,ev = "Game"
+  83 DB uint8 pr,ev 0..10 step 1 = 3
+  84 D6 uint8 pr,ev 0..1 step 1 = 1
+  85 135 uint8 pr,ev 0..1 step 1 = 0
+  86 E6 uint32 pr = 2
+)");
+}
+
+TEST_F(Receiver, FollowsTheControlPort) {
+    const auto listener = controlPort();
+    start();
+    const auto link = listener->Accept(*home.Life).value();
+    LineReader commands(*link, 100, '\r');
+    for (const auto* question : {"PW?", "SI?", "MV?", "MU?"}) {
+        if (question != std::string_view("PW?")) {
+            home.Clock.AwaitTimer(60ms);
+            home.Clock.Advance(60ms);
+        }
+        EXPECT_EQ(commands.Next(*home.Life).value(), question);
+    }
+
+    ASSERT_TRUE(link->Write(*home.Life, AsBytes("PWON\r\n SImy game\rMVMAX 98\rMV505\n")));
+    EXPECT_TRUE(shows(volume, "51") && shows(power, "1") && shows(input, "2"));
+
+    home.Web.Answer(web, kit::Reply("<item><Power><value>STANDBY</value></Power></item>"));
+    link->Close();
+    EXPECT_TRUE(shows(power, "0"));
+    EXPECT_EQ(home.Log.Text(), "denon: control port: end of input\n");
+}
+
+TEST_F(Receiver, CommandsGoToTheWebServerWithoutTheControlPort) {
+    start();
+    ASSERT_TRUE(home.Web.AwaitRequests(1));
+    home.Web.TakeRequests();
+    const auto direct = web + "formiPhoneAppDirect.xml?";
+    home.Web.Answer(direct, kit::Reply(""));
+    const struct {
+        iid to;
+        int value;
+        const char* want;
+    } cases[] = {
+        {power, 1, "PWON"},  {power, 0, "PWSTANDBY"}, {input, 2, "SIMY%20GAME"},
+        {volume, 5, "MV04"}, {volume, 50, "MV49"},    {volume, 100, "MV70"},
+        {mute, 1, "MUON"},   {buttons, 1, "MVDOWN"},  {key, 15, "MNINF"},
+        {key, 10, ""},
+    };
+    for (const auto& c : cases) {
+        EXPECT_EQ(kit::WriteCharacteristic(accessory(), c.to, c.value), "ok");
+        const auto sent = home.Web.TakeRequests();
+        EXPECT_EQ(sent.empty() ? direct : sent[0].Url, direct + c.want);
+    }
+
+    home.Web.Answer(direct, kit::Reply("", 403));
+    EXPECT_EQ(kit::WriteCharacteristic(accessory(), power, 1), "-70402");
+    EXPECT_EQ(home.Log.Last(),
+              "denon: PWON: denon: /goform/formiPhoneAppDirect.xml?PWON answered 403 Forbidden");
+    for (int failures = 1; failures < 3; failures++) {
+        home.Clock.AwaitTimer(15s);
+        home.Clock.Advance(15s);
+        ASSERT_TRUE(kit::Eventually([&] { return home.Health->List()[0].Fails > failures; }));
+    }
+    EXPECT_TRUE(kit::Eventually([&] { return !accessory().Reachable(); }));
+}
+
+}  // namespace
+}  // namespace tarnwel::denon

@@ -1,0 +1,74 @@
+#include "internal/drivers/denon/state.h"
+
+#include <algorithm>
+
+#include "base/text.h"
+#include "platform/net/neighbors.h"
+#include "platform/xml/xml.h"
+
+namespace tarnwel::denon {
+namespace {
+
+constexpr double volumeAtZeroDecibels = 80;
+constexpr std::string_view marantzCode = "1";
+
+// A receiver that is turned all the way down says "--".
+int volumeOf(std::string_view decibels) {
+    if (decibels.starts_with('+')) decibels.remove_prefix(1);
+    double level = 0;
+    if (!ParseReal(decibels, level)) return 0;
+    return static_cast<int>(std::clamp<double>(level + volumeAtZeroDecibels, 0, MaxVolume));
+}
+
+// Receivers divide the digits by colons, dashes, blanks or not at all; never by dots.
+std::string macOf(std::string text) {
+    std::erase(text, ' ');
+    return text.find('.') == std::string::npos ? net::MAC(text) : "";
+}
+
+}  // namespace
+
+bool State::Apply(std::string_view line) {
+    const auto rest = line.substr(std::min<size_t>(line.size(), 2));
+    uint64_t step = 0;
+    if (line == "PWON" || line == "PWSTANDBY") {
+        Power = rest == "ON";
+    } else if (line == "MUON" || line == "MUOFF") {
+        Mute = rest == "ON";
+    } else if (line.starts_with("SI") && !rest.empty()) {
+        Input = rest;
+    } else if (line.starts_with("MV") && (rest.size() == 2 || rest.size() == 3) &&
+               ParseNumber(rest.substr(0, 2), step)) {
+        Volume = static_cast<int>(step);  // a third digit is half a step
+    } else {
+        return false;
+    }
+    return true;
+}
+
+Result<State> ParseStatus(std::string_view document) {
+    const auto root = xml::Parse(document);
+    if (!root) return Wrap("denon: status", root.error());
+
+    auto power = root->TextOf("ZonePower/value");
+    if (power.empty()) power = root->TextOf("Power/value");
+    if (power.empty()) return Error("denon: status has no power");
+    return State{
+        .Power = SameIgnoringCase(power, "on"),
+        .Input = std::string(Trim(root->TextOf("InputFuncSelect/value"))),
+        .Volume = volumeOf(Trim(root->TextOf("MasterVolume/value"))),
+        .Mute = SameIgnoringCase(root->TextOf("Mute/value"), "on"),
+    };
+}
+
+Result<DeviceInfo> ParseDeviceInfo(std::string_view document) {
+    const auto root = xml::Parse(document);
+    if (!root) return Wrap("denon: device info", root.error());
+    return DeviceInfo{
+        .Brand = Trim(root->TextOf("BrandCode")) == marantzCode ? "Marantz" : "Denon",
+        .Model = std::string(Trim(root->TextOf("ModelName"))),
+        .MAC = macOf(root->TextOf("MacAddress")),
+    };
+}
+
+}  // namespace tarnwel::denon

@@ -1,0 +1,18 @@
+#include <cstdlib>
+
+#include "base/text.h"
+#include "internal/drivers/denon/state.h"
+
+using namespace tarnwel;
+
+// A status line or a document.
+extern "C" int LLVMFuzzerTestOneInput(const uint8_t* octets, size_t size) {
+    const auto text = AsText({octets, size});
+    auto state = denon::ParseStatus(text).value_or(denon::State());
+    state.Apply(text);
+    if (state.Volume < 0 || state.Volume > 99) std::abort();
+
+    const auto info = denon::ParseDeviceInfo(text);
+    if (info && HasControl(info->MAC)) std::abort();
+    return 0;
+}
