@@ -5,6 +5,7 @@
 #include "internal/drivers/doorwatch/driver.h"
 #include "internal/drivers/harmony/driver.h"
 #include "internal/drivers/hue/file.h"
+#include "internal/drivers/lgwebos/driver.h"
 #include "internal/drivers/mqtt/driver.h"
 #include "internal/drivers/sonos/driver.h"
 #include "internal/drivers/virtualdev/driver.h"
@@ -20,6 +21,7 @@ std::vector<driver::Driver> present() {
         denon::Driver(),
         doorwatch::Driver(),
         harmony::Driver(),
+        lgwebos::Driver(),
         mqtt::Driver(),
         sonos::Driver(),
         virtualdev::Driver(),
@@ -40,7 +42,6 @@ std::vector<driver::Absent> absent() {
         {.Name = "hue", .Brand = "Philips Hue", .Files = [] { return std::vector{hue::File()}; }},
         {.Name = "kasa", .Brand = "TP-Link Kasa"},
         {.Name = "kumo", .Brand = "Mitsubishi Kumo Cloud"},
-        {.Name = "lgwebos", .Brand = "LG"},
         {.Name = "meross", .Brand = "Meross", .MACs = {"48:e1:e9", "c4:e7:ae"}},
         {.Name = "midea",
          .Brand = "Midea",

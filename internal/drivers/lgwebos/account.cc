@@ -1,0 +1,63 @@
+#include "internal/drivers/lgwebos/account.h"
+
+#include <algorithm>
+
+#include "base/text.h"
+#include "internal/driver/kit/host.h"
+#include "internal/driver/kit/wake.h"
+
+namespace tarnwel::lgwebos {
+namespace {
+
+Result<Account> check(const Account& typed) {
+    const auto ip = Trim(typed.IP);
+    if (!driver::IsIP(ip)) return Error(Quote(ip) + " isn't an IP address like 192.168.1.20");
+    const auto mac = driver::HardwareAddress::Parse(Trim(typed.MAC));
+    if (!mac) return Error(Quote(typed.MAC) + " isn't a MAC address like a8:23:fe:01:02:03");
+    return Account{.ID = Hex(mac->Octets),
+                   .Name = std::string(Trim(typed.Name)),
+                   .IP = std::string(ip),
+                   .MAC = LowerCase(Trim(typed.MAC))};
+}
+
+Result<std::string> pair(const Context& context, const std::string& ip) {
+    Client client(ip, {});
+    auto key = client.Pair(context);
+    client.Close();
+    if (key) return key;
+    if (Is(key.error(), ErrNotAccepted)) {
+        return Error("the TV's prompt wasn't accepted; try again and choose Accept on the TV");
+    }
+    return Wrap(Format("couldn't reach the TV at {} (is it on?)", ip), key.error());
+}
+
+}  // namespace
+
+void Describe(json::Fields& fields, Account& account) {
+    fields("id", account.ID);
+    fields("name", account.Name, json::OmitEmpty);
+    fields("ip", account.IP);
+    fields("mac", account.MAC);
+    fields("client_key", account.Credentials.Key, json::OmitEmpty);
+    fields("fingerprint", account.Credentials.Fingerprint, json::OmitEmpty);
+}
+
+Result<Account> Link(const Context& context, const driver::Home& home, const Account& typed) {
+    TRY(auto account, check(typed));
+    TRY(account.Credentials.Key, pair(context, account.IP));
+    return Accounts.Put(home, account,
+                        [&](const Account& saved) { return saved.ID == account.ID; });
+}
+
+Result<void> SaveCredentials(const driver::Home& home, std::string_view id,
+                             const Credentials& news) {
+    return Accounts.Update(home, [&](std::vector<Account>& saved) -> Result<void> {
+        const auto account = std::ranges::find(saved, id, &Account::ID);
+        if (account == saved.end()) return Error(Format("no LG TV {} in accounts.json", id));
+        if (!news.Key.empty()) account->Credentials.Key = news.Key;
+        if (!news.Fingerprint.empty()) account->Credentials.Fingerprint = news.Fingerprint;
+        return {};
+    });
+}
+
+}  // namespace tarnwel::lgwebos

@@ -1,0 +1,35 @@
+#pragma once
+
+#include <string>
+#include <string_view>
+
+#include "internal/driver/kit/saved.h"
+#include "internal/drivers/lgwebos/client.h"
+
+namespace tarnwel::lgwebos {
+
+struct Account {
+    std::string ID;  // the digits of its MAC
+    std::string Name;
+    std::string IP;
+    std::string MAC;
+    lgwebos::Credentials Credentials;
+
+    std::string NameOr(const std::string& otherwise) const {
+        return Name.empty() ? otherwise : Name;
+    }
+};
+
+void Describe(json::Fields& fields, Account& account);
+
+inline constexpr driver::SavedList<Account> Accounts{"lgwebos"};
+
+// Pairs with the TV whose name and addresses were typed, and saves it. That takes until its owner
+// has answered its prompt. One that was saved before is replaced, and so loses its pin.
+Result<Account> Link(const Context& context, const driver::Home& home, const Account& typed);
+
+// Saves those of them that aren't empty.
+Result<void> SaveCredentials(const driver::Home& home, std::string_view id,
+                             const Credentials& news);
+
+}  // namespace tarnwel::lgwebos

@@ -1,0 +1,46 @@
+#pragma once
+
+#include <atomic>
+#include <string>
+#include <string_view>
+
+#include "homekit/hap/builder.h"
+#include "internal/driver/kit/poll.h"
+#include "internal/drivers/lgwebos/account.h"
+#include "internal/drivers/lgwebos/client.h"
+
+namespace tarnwel::lgwebos {
+
+// One TV in Home. A write waits for the TV's answer. A TV that can't be reached is off, which is no
+// failure.
+class Device {
+public:
+    // Writes end with `life`. A key or a pin that turns up is saved in `home`.
+    Device(const Context& life, const driver::Home& home, Account saved);
+
+    Result<hap::AccessoryPtr> Build(hap::IDSource& ids);  // once, before Run
+    void Run(const Context& context, const driver::Report& report);
+
+private:
+    hap::ServicePtr newTelevision(const std::string& name);
+    hap::ServicePtr newSpeaker();
+
+    Result<void> turnOn();
+    Result<void> selectInput(int64_t number);
+    Result<void> relay(std::string_view uri, const json::Value& payload = {});
+
+    Result<void> poll(const Context& context);
+    void showInput(const Context& context);
+    void log(const Error& error);
+
+    const Context life;
+    const Logf logf;
+    const Account account;
+    Client client;
+    driver::Poller poller;
+
+    hap::CharacteristicPtr active, activeInput, mute, volume;
+    std::atomic<bool> mismatchLogged = false;  // since the right certificate was last seen
+};
+
+}  // namespace tarnwel::lgwebos

@@ -1,0 +1,230 @@
+#include "internal/drivers/lgwebos/driver.h"
+
+#include <gtest/gtest.h>
+
+#include <map>
+
+#include "base/text.h"
+#include "internal/drivers/lgwebos/manifest.h"
+#include "internal/drivers/lgwebos/operations.h"
+#include "platform/crypto/hash.h"
+#include "tests/kit/certificate.h"
+#include "tests/kit/driver/card.h"
+#include "tests/kit/driver/driver.h"
+#include "tests/kit/octets.h"
+#include "tests/kit/websocket/server.h"
+
+namespace tarnwel::lgwebos {
+namespace {
+
+using namespace std::chrono_literals;
+using Security = kit::WebSocketServer::Security;
+
+enum iid : uint8_t { power = 17, input = 18, key = 21, mute = 33, volume = 35, buttons = 37 };
+
+// Logs what it hears. A request is known by the last word of its address.
+class fakeTV {
+public:
+    fakeTV(uint16_t port, Security security)
+        : server(port, security, [this](const Context& context, const auto& target, auto& socket) {
+              while (const auto message = socket.Read(context)) {
+                  if (target == "/") answer(context, socket, json::Parse(message->Payload).value());
+                  if (target != "/") Heard.Print()(target + " " + Quote(message->Payload));
+              }
+          }) {}
+
+    // The members of the reply besides its id; none for silence.
+    void Answer(const std::string& request, std::string members) {
+        const MutexLock lock(mutex);
+        answers[request] = std::move(members);
+    }
+
+    kit::Log Heard;
+
+private:
+    void answer(const Context& context, ws::Conn& socket, const json::Value& message) {
+        const bool registers = message["type"].Text() == "register";
+        const std::string name(registers ? "register" : Split(message["uri"].Text(), '/').back());
+        const auto& payload = message["payload"];
+        const auto& id = message["id"].Text();
+
+        const MutexLock lock(mutex);
+        Heard.Print()(name + " " + json::Encode(registers ? payload["client-key"] : payload));
+        const auto members = answers.try_emplace(name, R"("payload":{})").first->second;
+        if (members.empty()) return;
+        (void)socket.WriteText(context, "no JSON");
+        (void)socket.WriteText(context, R"({"id":"req_0","type":"error"})");
+        if (registers) (void)socket.WriteText(context, R"({"id":"register_0","type":"response"})");
+        (void)socket.WriteText(context, Format(R"({{"id":"{}",{}}})", id, members));
+    }
+
+    Mutex mutex;
+    std::map<std::string, std::string> answers GUARDED_BY(mutex){
+        {"register", R"("type":"registered","payload":{"client-key":"k2"})"}};
+    kit::WebSocketServer server;
+};
+
+std::string saved(std::string_view key, std::string_view fingerprint = "") {
+    return Format(R"({{"lgwebos":[{{"id":"a823fe010203","ip":"127.0.0.1","mac":"a8-23-fe-01-02-03")"
+                  R"(,"client_key":"{}"{}}}]}})",
+                  key, fingerprint.empty() ? "" : Format(R"(,"fingerprint":"{}")", fingerprint));
+}
+
+class LG : public testing::Test {
+protected:
+    // Returns after the first poll.
+    void start(const std::string& accounts) {
+        home.SetAccounts(accounts);
+        ASSERT_EQ(home.Start(), "ok");
+        ASSERT_TRUE(kit::Eventually([&] { return status().State != health::State::Starting; }));
+    }
+    health::Status status() const { return home.Health->List()[0]; }
+    const hap::Accessory& accessory() const { return *home.Running.Accessories[0]; }
+    std::string read(iid which) const { return kit::ReadCharacteristic(accessory(), which); }
+    std::string write(iid which, int value) const {
+        return kit::WriteCharacteristic(accessory(), which, value);
+    }
+
+    kit::DriverHome home{Driver()};
+    const Context context = Context::Root(home.Clock);
+};
+
+TEST(Manifest, HasTheMakersSignature) {
+    const auto signature = Manifest()["signatures"][0]["signature"].Text();
+    EXPECT_EQ(Hex(crypto::Sha256({AsBytes(signature)})),
+              "1e87d2bdb8fc8b67cba5bbd09d76ec676232f2421222ea7401f941dcd0face1f");
+}
+
+TEST(Wake, OnePacketThatLeavesIsSuccess) {
+    const std::string all = "255.255.255.255:9";
+    const auto both = all + " 10.0.0.255:9 ";
+    const std::pair<const char*, std::string> cases[] = {
+        {"10.0.0.7", both + both + both + "ok"},
+        {"fd00::7", all + " " + all + " " + all + " no route"},
+    };
+    for (const auto& [host, want] : cases) {
+        std::string sent;
+        const auto outcome = Wake(host, "a8:23:fe:01:02:03", [&](auto, const net::Endpoint& to) {
+            sent += to.Text() + " ";
+            return to.Text() == all ? Error("no route") : Result<void>();
+        });
+        EXPECT_EQ(sent + kit::Show(outcome), want);
+    }
+}
+
+TEST_F(LG, AddingAgainPairsAgainAndDropsThePin) {
+    home.SetAccounts(saved("k1", "00"));
+    const cards::Submitted form{{"ip", " 127.0.0.1"}, {"mac", "A8-23-FE-01-02-03 "}};
+    EXPECT_TRUE(kit::CardFlow(home.Card("lgwebos"))
+                    .Submit(form)
+                    .starts_with("error: couldn't reach the TV at 127.0.0.1 (is it on?): "));
+
+    fakeTV tv(3001, Security::Tls);
+    EXPECT_EQ(kit::CardFlow(home.Card("lgwebos")).Submit(form), "found: [LG TV (Television)]");
+    EXPECT_EQ(tv.Heard.Text(), "register null\n");
+    EXPECT_EQ(home.AccountsText(), saved("k2"));
+
+    tv.Answer("register", R"("type":"error","error":"403 declined")");
+    EXPECT_EQ(home.Run({"add", "-ip=127.0.0.1", "-mac=00:00:00:00:00:01"}),
+              "choose Accept on the TV's screen\nerror: the TV's prompt wasn't accepted; try again "
+              "and choose Accept on the TV");
+    EXPECT_EQ(home.Run({"list"}), "LG TV  127.0.0.1  a8-23-fe-01-02-03  paired\n");
+}
+
+TEST_F(LG, ARefusalKeepsTheConnectionAndSilenceEndsIt) {
+    fakeTV tv(3000, Security::Plain);
+    tv.Answer("no", R"("payload":{"returnValue":false,"errorText":"never"})");
+    tv.Answer("silent", "");
+    Client client("127.0.0.1", {.Key = "k1"});
+    const auto outwait = [&](const char* uri, const char* heard, size_t count, Duration limit) {
+        const Thread mover("clock", [&] {
+            EXPECT_TRUE(tv.Heard.Await(heard, count));
+            home.Clock.Advance(limit);
+        });
+        return client.Request(context, uri).error().Text();
+    };
+
+    EXPECT_EQ(client.Request(context, "a/no").error().Text(),
+              "lgwebos: the TV refused: a/no: never");
+    EXPECT_EQ(outwait("a/silent", "silent", 1, 10s), "time limit exceeded");
+    tv.Answer("register", "");
+    EXPECT_EQ(outwait("a/no", "register", 2, 60s), ErrNotAccepted.Text);
+    EXPECT_EQ(tv.Heard.Text(), "register \"k1\"\nno null\nsilent null\nregister \"k2\"\n");
+}
+
+TEST_F(LG, Polls) {
+    const struct {
+        const char *request, *answer, *want;  // power, input, volume, mute, failure
+    } cases[] = {
+        {"getPowerState", R"("payload":{"state":"Active Standby"})", "0 0 100 false "},
+        {"getPowerState", R"("type":"error")", "1 0 0 false "},
+        {"getForegroundAppInfo", R"("payload":{"appId":"com.webos.app.hdmi3"})", "1 3 0 false "},
+        {"getVolume", R"("payload":{"volume":-1,"muted":true})", "1 0 0 true "},
+        {"getVolume", R"("payload":{"volume":3,"volumeStatus":{"volume":9,"muteStatus":true}})",
+         "1 0 9 true "},
+        {"getVolume", R"("payload":{"volume":"loud"})",
+         "1 0 100 false lgwebos: the TV's volume can't be read"},
+        {"register", R"("type":"error")", "0 0 100 false "},
+    };
+    for (const auto& c : cases) {
+        fakeTV tv(3000, Security::Plain);
+        tv.Answer(c.request, c.answer);
+        start(saved("k2"));
+        EXPECT_EQ(Format("{} {} {} {} {}", read(power), read(input), read(volume), read(mute),
+                         status().Err),
+                  c.want)
+            << c.answer;
+    }
+
+    start(saved("k2"));
+    EXPECT_EQ(status().State, health::State::OK);  // off
+    start(saved(""));
+    EXPECT_EQ(status().Err, ErrNotPaired.Text);
+}
+
+TEST_F(LG, Writes) {
+    fakeTV tv(3001, Security::Tls);
+    tv.Answer("getPointerInputSocket", R"("payload":{"socketPath":"wss://127.0.0.1:3001/p?q"})");
+    start(saved("k1"));
+    EXPECT_EQ(home.AccountsText(), saved("k2", kit::ServerFingerprint));
+
+    const struct {
+        iid to;
+        int value;
+        const char* want;
+    } cases[] = {
+        {power, 0, "turnOff null"},
+        {input, 2, R"(switchInput {"inputId":"HDMI_2"})"},
+        {volume, 7, R"(setVolume {"volume":7})"},
+        {mute, 1, R"(setMute {"mute":true})"},
+        {buttons, 1, "volumeDown null"},
+        {key, 8, R"(/p?q "type:button\nname:ENTER\n\n")"},
+    };
+    for (const auto& c : cases) {
+        EXPECT_EQ(write(c.to, c.value), "ok");
+        EXPECT_TRUE(tv.Heard.Await(c.want)) << c.want;
+    }
+
+    tv.Heard.Take();
+    EXPECT_EQ(write(input, 5) + write(key, 13), "okok");
+    EXPECT_EQ(tv.Heard.Text(), "");
+    home.Clock.AwaitTimer(2s);
+    home.Clock.Advance(2s);
+    EXPECT_TRUE(tv.Heard.Await("getPowerState"));
+}
+
+TEST_F(LG, WithAPinTheKeyGoesToNobodyElse) {
+    const fakeTV plain(3000, Security::Plain);
+    start(saved("k1", "00"));
+    EXPECT_EQ(status().State, health::State::OK);  // off
+
+    const fakeTV impostor(3001, Security::Tls);
+    start(saved("k1", "00"));
+    EXPECT_EQ(status().Err, Format("lgwebos: 127.0.0.1: {}", ErrCertificateChanged.Text));
+    EXPECT_EQ(write(volume, 1), "-70402");
+    EXPECT_EQ(home.Log.Count("add the TV again"), 1);
+    EXPECT_EQ(plain.Heard.Text() + impostor.Heard.Text(), "");
+}
+
+}  // namespace
+}  // namespace tarnwel::lgwebos
