@@ -7,6 +7,7 @@
 #include "internal/drivers/hue/file.h"
 #include "internal/drivers/lgwebos/driver.h"
 #include "internal/drivers/mqtt/driver.h"
+#include "internal/drivers/samsungtv/driver.h"
 #include "internal/drivers/sonos/driver.h"
 #include "internal/drivers/virtualdev/driver.h"
 
@@ -23,6 +24,7 @@ std::vector<driver::Driver> present() {
         harmony::Driver(),
         lgwebos::Driver(),
         mqtt::Driver(),
+        samsungtv::Driver(),
         sonos::Driver(),
         virtualdev::Driver(),
     };
@@ -62,7 +64,6 @@ std::vector<driver::Absent> absent() {
          .Brand = "Roborock",
          .MACs = {"24:9e:7d", "b0:4a:39"},
          .Services = {"_miio._udp"}},
-        {.Name = "samsungtv", .Brand = "Samsung"},
         {.Name = "shelly", .Brand = "Shelly", .Services = {"_shelly._tcp"}},
         {.Name = "simplisafe", .Brand = "SimpliSafe"},
         {.Name = "unifiprotect", .Brand = "UniFi Protect"},

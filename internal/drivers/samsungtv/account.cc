@@ -1,0 +1,75 @@
+#include "internal/drivers/samsungtv/account.h"
+
+#include "base/text.h"
+#include "internal/driver/kit/host.h"
+#include "internal/driver/kit/wake.h"
+#include "platform/net/neighbors.h"
+
+namespace tarnwel::samsungtv {
+namespace {
+
+// An address that was edited by hand may be written in another way.
+bool same(const Account& saved, const Account& checked) {
+    return net::MAC(Trim(saved.MAC)) == checked.MAC;
+}
+
+Result<void> saveCredentials(const driver::Home& home, const Account& account,
+                             const Credentials& news) {
+    return Accounts.Update(home, [&](std::vector<Account>& list) -> Result<void> {
+        for (auto& saved : list) {
+            if (!same(saved, account)) continue;
+            if (!news.Token.empty()) saved.Credentials.Token = news.Token;
+            if (!news.Fingerprint.empty()) saved.Credentials.Fingerprint = news.Fingerprint;
+        }
+        return {};
+    });
+}
+
+}  // namespace
+
+void Describe(json::Fields& fields, Account& account) {
+    fields("name", account.Name, json::OmitEmpty);
+    fields("ip", account.IP);
+    fields("mac", account.MAC);
+    fields("token", account.Credentials.Token, json::OmitEmpty);
+    fields("fingerprint", account.Credentials.Fingerprint, json::OmitEmpty);
+}
+
+Result<Account> Check(Account account) {
+    account.Name = Trim(account.Name);
+    account.IP = Trim(account.IP);
+    if (!driver::IsIP(account.IP)) {
+        return Error(Quote(account.IP) +
+                     " isn't an IP address like 192.168.1.40: the TV shows it under Settings, "
+                     "General, Network, Network Status");
+    }
+    const auto mac = driver::HardwareAddress::Parse(Trim(account.MAC));
+    if (!mac) {
+        return Error(Quote(account.MAC) +
+                     " isn't a MAC address like aa:bb:cc:dd:ee:ff: the TV shows it under Settings, "
+                     "Support, About This TV");
+    }
+    account.MAC = mac->Text();
+    return account;
+}
+
+Result<Account> Link(const driver::Home& home, const Account& typed) {
+    TRY(const auto checked, Check(typed));
+    return Accounts.Put(
+        home, checked, [&](const Account& saved) { return same(saved, checked); },
+        [](Account& fresh, const Account& saved) {
+            fresh.Credentials.Token = saved.Credentials.Token;
+        });
+}
+
+Remote RemoteOf(const driver::Home& home, const Account& account) {
+    const auto save = [home, account](const Credentials& news) {
+        if (const auto saved = saveCredentials(home, account, news); !saved) {
+            home.Logf(Format("samsungtv {}: can't save the TV's token: {}", account.Label(),
+                             saved.error()));
+        }
+    };
+    return {account.IP, account.Credentials, save};
+}
+
+}  // namespace tarnwel::samsungtv

@@ -1,0 +1,143 @@
+#include "internal/drivers/samsungtv/client.h"
+
+#include <utility>
+
+#include "base/base64.h"
+#include "base/text.h"
+#include "internal/driver/kit/wake.h"
+#include "platform/json/record.h"
+#include "platform/net/host_port.h"
+#include "platform/tls/connection.h"
+#include "platform/websocket/client.h"
+
+namespace tarnwel::samsungtv {
+namespace {
+
+using namespace std::chrono_literals;
+using json::Value;
+
+constexpr std::string_view webPort = "8001";
+constexpr std::string_view channelPort = "8002";
+constexpr std::string_view clientName = "Tarnwel Helper";  // in the TV's question to its owner
+constexpr Duration channelTimeout = 30s;
+constexpr Duration webTimeout = 3s;
+constexpr size_t maxStatusSize = 64 << 10;
+constexpr int wakePackets = 3;
+
+constexpr ErrorKind errCertificateChanged{
+    "the TV's certificate changed; add the TV again to accept the new one"};
+
+struct deviceStatus {
+    std::string powerState;  // older TVs tell none, and answer only while they are on
+};
+
+struct status {
+    deviceStatus device;
+};
+
+void Describe(json::Fields& fields, deviceStatus& told) { fields("PowerState", told.powerState); }
+void Describe(json::Fields& fields, status& told) { fields("device", told.device); }
+
+// It holds the token, so it belongs in no error.
+std::string channelAddress(std::string_view hostPort, const std::string& token) {
+    const auto address = Format("wss://{}/api/v2/channels/samsung.remote.control?name={}", hostPort,
+                                http::EscapeQuery(EncodeBase64(AsBytes(clientName))));
+    return token.empty() ? address : address + "&token=" + http::EscapeQuery(token);
+}
+
+// Gives the token that the TV hands out, which may be none.
+Result<std::string> awaitAcceptance(const Context& context, ws::Conn& channel) {
+    for (;;) {
+        const auto message = context.Ended() ? context.Cause() : channel.Read(context);
+        if (!message) return Wrap("samsungtv: the TV didn't answer", message.error());
+        if (message->Opcode != ws::Opcode::Text) continue;
+
+        const auto said = json::Parse(message->Payload).value_or(Value());
+        const auto& event = said["event"].Text();
+        if (event == "ms.channel.connect") return said["data"]["token"].Text();
+        if (event == "ms.channel.unauthorized" || event == "ms.channel.timeOut") {
+            return ErrNotAllowed;
+        }
+    }
+}
+
+Result<void> click(const Context& context, ws::Conn& channel, std::string_view key) {
+    const auto params = Value::Object({{"Cmd", "Click"},
+                                       {"DataOfCmd", key},
+                                       {"Option", "false"},
+                                       {"TypeOfRemote", "SendRemoteKey"}});
+    const auto message = Value::Object({{"method", "ms.remote.control"}, {"params", params}});
+    const auto sent = channel.WriteText(context, json::Encode(message));
+    return sent ? sent : Wrap(Format("samsungtv: sending {}", key), sent.error());
+}
+
+}  // namespace
+
+Remote::Remote(std::string host, const Credentials& saved,
+               std::function<void(const Credentials&)> learned)
+    : host(std::move(host)),
+      learned(std::move(learned)),
+      pin(saved.Fingerprint, errCertificateChanged),
+      token(saved.Token) {}
+
+Result<void> Remote::Press(const Context& context, std::string_view key) {
+    Credentials news;
+    MutexLock lock(mutex);
+    auto outcome = visit(Scope(context, channelTimeout), key, news);
+    lock.Unlock();
+    if (!news.Token.empty() || !news.Fingerprint.empty()) learned(news);
+    return outcome;
+}
+
+Result<void> Remote::visit(const Context& context, std::string_view key, Credentials& news) {
+    TRY(const auto channel, open(context));
+    const auto issued = awaitAcceptance(context, *channel);
+    auto outcome = issued ? Result<void>() : issued.error();
+    if (issued) {
+        if (!issued->empty() && *issued != token) news.Token = token = *issued;
+        if (pin.Learn()) news.Fingerprint = pin.Fingerprint();
+        if (!key.empty()) outcome = click(context, *channel, key);
+    }
+    channel->Close();
+    return outcome;
+}
+
+Result<std::unique_ptr<ws::Conn>> Remote::open(const Context& context) {
+    constexpr std::string_view unreachable = "samsungtv: can't reach the TV";
+    const auto hostPort = net::JoinHostPort(host, channelPort);
+    auto stream = net::ConnectHostPort(context, hostPort);
+    if (!stream) return Wrap(unreachable, stream.error());
+    auto secure = tls::Connect(context, *std::move(stream), {.Trust = pin.Trust()});
+    if (!secure) return Wrap(unreachable, secure.error());
+
+    auto channel = ws::Client(context, *std::move(secure), channelAddress(hostPort, token));
+    if (!channel) return Wrap("samsungtv: the TV's remote channel didn't open", channel.error());
+    return channel;
+}
+
+http::ClientOptions WebOptions() { return {.Limit = webTimeout}; }
+
+bool IsOn(const Context& context, http::Client& web, std::string_view host) {
+    const auto answer =
+        web.Do(context, {.Url = Format("http://{}/api/v2/", net::JoinHostPort(host, webPort)),
+                         .MaxBodySize = maxStatusSize});
+    if (!answer || answer->Status != 200) return false;
+    const auto told = json::Decode<status>(answer->Body, {.FirstOnly = true});
+    return told && (told->device.powerState.empty() || told->device.powerState == "on");
+}
+
+Result<void> Wake(std::string_view mac) {
+    const auto address = driver::HardwareAddress::Parse(mac);
+    if (!address) {
+        return Error(
+            Format("samsungtv: {} isn't a MAC address like aa:bb:cc:dd:ee:ff", Quote(mac)));
+    }
+    const auto packet = driver::MagicPacket(*address);
+    for (int i = 0; i < wakePackets; i++) {
+        const auto sent = driver::Broadcast(packet, {driver::LimitedBroadcast(), driver::WakePort});
+        if (!sent) return Wrap("samsungtv: wake", sent.error());
+    }
+    return {};
+}
+
+}  // namespace tarnwel::samsungtv

@@ -1,0 +1,123 @@
+#include "internal/drivers/samsungtv/device.h"
+
+#include <utility>
+
+#include "base/text.h"
+#include "internal/driver/kit/television.h"
+
+namespace tarnwel::samsungtv {
+namespace {
+
+namespace tv = driver::tv;
+namespace type = hap::characteristic;
+
+constexpr Duration pollPeriod = std::chrono::seconds(30);
+
+// Home is told the keys in this order; another would make it read the accessory anew.
+constexpr tv::KeyCode keys[] = {
+    {tv::Key::Rewind, "KEY_REWIND"},
+    {tv::Key::FastForward, "KEY_FF"},
+    {tv::Key::Up, "KEY_UP"},
+    {tv::Key::Down, "KEY_DOWN"},
+    {tv::Key::Left, "KEY_LEFT"},
+    {tv::Key::Right, "KEY_RIGHT"},
+    {tv::Key::Select, "KEY_ENTER"},
+    {tv::Key::Back, "KEY_RETURN"},
+    {tv::Key::Exit, "KEY_EXIT"},
+    {tv::Key::PlayPause, "KEY_PLAY"},
+    {tv::Key::Information, "KEY_INFO"},
+};
+
+constexpr hap::EnumMaker remoteKey{.Type = type::RemoteKey, .Perms = hap::Write, .Max = 16};
+constexpr hap::EnumMaker volumeSelector{.Type = type::VolumeSelector, .Perms = hap::Write};
+constexpr hap::EnumMaker visibility{
+    .Type = type::CurrentVisibilityState, .Max = 3, .Initial = tv::Shown};
+
+std::vector<int64_t> knownKeys() {
+    std::vector<int64_t> values;
+    for (const auto& row : keys) values.push_back(static_cast<int64_t>(row.Key));
+    return values;
+}
+
+hap::ServicePtr newInputSource() {
+    return hap::NewService(
+        hap::service::InputSource,
+        {hap::Name("TV"), tv::Identifier(1), hap::ConfiguredName("TV"), hap::IsConfigured(),
+         tv::InputSourceType(tv::TunerInput), visibility()});
+}
+
+}  // namespace
+
+Device::Device(Context life, const driver::Home& home, Account checked)
+    : life(std::move(life)),
+      logf(home.Logf),
+      account(std::move(checked)),
+      web(home.NewClient(WebOptions())),
+      remote(RemoteOf(home, account)) {}
+
+Result<hap::AccessoryPtr> Device::Build(hap::IDSource& ids) {
+    auto digits = account.MAC;
+    std::erase(digits, ':');
+    hap::Builder builder(ids, "samsungtv:" + digits,
+                         {.Name = account.Label(),
+                          .Manufacturer = "Samsung",
+                          .Model = "Tizen TV",
+                          .Serial = UpperCase(account.MAC),
+                          .Firmware = "1.0"});
+    const auto television = builder.Add("tv", newTelevision());
+    television->Primary = true;
+    television->Linked.push_back(builder.Add("input", newInputSource()));
+    television->Linked.push_back(builder.Add("speaker", newSpeaker()));
+    return builder.Build();
+}
+
+hap::ServicePtr Device::newTelevision() {
+    active = tv::OnWrite(hap::Active(), [this](int64_t on) { return setActive(on == 1); });
+    const auto input =
+        tv::OnWrite(tv::ActiveIdentifier(1), [this](int64_t) { return press("KEY_TV"); });
+    const auto buttons = tv::OnKey(remoteKey(knownKeys()), keys,
+                                   [this](std::string_view key) { return press(key); });
+    return hap::NewService(
+        hap::service::Television,
+        {active, input, hap::ConfiguredName(account.Label()), tv::SleepDiscoveryMode(), buttons});
+}
+
+hap::ServicePtr Device::newSpeaker() {
+    const auto mute = tv::OnWrite(hap::Mute(), [this](int64_t) { return press("KEY_MUTE"); });
+    const auto buttons = tv::OnWrite(volumeSelector(), [this](int64_t way) {
+        return press(way == tv::VolumeDown ? "KEY_VOLDOWN" : "KEY_VOLUP");
+    });
+    const auto speakerActive = hap::Active();
+    speakerActive->Update(1);
+    return hap::NewService(
+        hap::service::TelevisionSpeaker,
+        {mute, speakerActive, tv::VolumeControlType(tv::RelativeVolume), buttons});
+}
+
+Result<void> Device::setActive(bool on) {
+    // The power key toggles, so it would wake a TV in standby.
+    if (!on) return IsOn(life, *web, account.IP) ? press("KEY_POWER") : Result<void>();
+
+    auto sent = Wake(account.MAC);
+    if (!sent) logf(Format("samsungtv {}: {}", account.Label(), sent.error()));
+    return sent;
+}
+
+Result<void> Device::press(std::string_view key) {
+    if (const auto pressed = remote.Press(life, key); !pressed) {
+        logf(Format("samsungtv {}: {}: {}", account.Label(), key, pressed.error()));
+        return Wrap("samsungtv", pressed.error());
+    }
+    Report({});
+    return {};
+}
+
+void Device::Run(const Context& context) {
+    driver::Poller(context.Time(), pollPeriod).Run(context, {}, [this](const Context& polling) {
+        const bool on = IsOn(polling, *web, account.IP);
+        if (!polling.Ended()) tv::Show(*active, on ? 1 : 0);
+        return Result<void>();
+    });
+}
+
+}  // namespace tarnwel::samsungtv

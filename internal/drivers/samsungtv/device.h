@@ -1,0 +1,42 @@
+#pragma once
+
+#include <memory>
+#include <string_view>
+
+#include "homekit/hap/builder.h"
+#include "internal/driver/kit/poll.h"
+#include "internal/drivers/samsungtv/account.h"
+#include "internal/drivers/samsungtv/client.h"
+
+namespace tarnwel::samsungtv {
+
+// One TV in Home. It tells only whether it is on; all else are keys, and a write waits for its key
+// to leave.
+class Device {
+public:
+    // `checked` has passed Check. Writes end with `life`.
+    Device(Context life, const driver::Home& home, Account checked);
+
+    Result<hap::AccessoryPtr> Build(hap::IDSource& ids);  // once, before Run
+    void Run(const Context& context);                     // follows the power state
+
+    // Hears of every key that has left, and of no failure: a TV that is off is well. To be set
+    // before the accessory is published.
+    driver::Report Report;
+
+private:
+    hap::ServicePtr newTelevision();
+    hap::ServicePtr newSpeaker();
+
+    Result<void> setActive(bool on);
+    Result<void> press(std::string_view key);
+
+    const Context life;
+    const Logf logf;
+    const Account account;
+    const std::unique_ptr<http::Client> web;
+    Remote remote;
+    hap::CharacteristicPtr active;
+};
+
+}  // namespace tarnwel::samsungtv

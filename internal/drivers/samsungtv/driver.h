@@ -1,0 +1,15 @@
+#pragma once
+
+#include "internal/driver/driver.h"
+
+// Samsung televisions of 2016 and later.
+namespace tarnwel::samsungtv {
+
+driver::Driver Driver();
+
+// The inside.
+
+Result<void> runCommand(const driver::Call& call);
+std::vector<cards::Integration> makeCards(const driver::Home& home);
+
+}  // namespace tarnwel::samsungtv

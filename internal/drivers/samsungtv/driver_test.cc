@@ -1,0 +1,145 @@
+#include "internal/drivers/samsungtv/driver.h"
+
+#include <gtest/gtest.h>
+
+#include "base/text.h"
+#include "internal/drivers/samsungtv/client.h"
+#include "tests/kit/certificate.h"
+#include "tests/kit/driver/card.h"
+#include "tests/kit/driver/driver.h"
+#include "tests/kit/websocket/server.h"
+
+namespace tarnwel::samsungtv {
+namespace {
+
+enum iid : uint8_t { power = 17, input = 18, key = 21, mute = 49, buttons = 52 };
+
+const std::string channel = "/api/v2/channels/samsung.remote.control?name=VGFybndlbCBIZWxwZXI%3D";
+const std::string statusUrl = "http://127.0.0.1:8001/api/v2/";
+constexpr std::string_view allows = R"({"event":"ms.channel.connect","data":{"token":"t+2"}})";
+
+// Logs where it was called, and what it hears.
+struct fakeTV {
+    explicit fakeTV(std::string_view verdict)
+        : server(8002, kit::WebSocketServer::Security::Tls,
+                 [this, verdict](const Context& context, const auto& target, auto& socket) {
+                     heard.Print()(target);
+                     (void)socket.WriteBinary(context,
+                                              AsBytes(R"({"event":"ms.channel.timeOut"})"));
+                     (void)socket.WriteText(context, "no JSON");
+                     (void)socket.WriteText(context, verdict);
+                     while (const auto said = socket.Read(context)) heard.Print()(said->Payload);
+                 }) {}
+
+    kit::Log heard;
+    kit::WebSocketServer server;
+};
+
+std::string saved(std::string_view token, std::string_view fingerprint = "") {
+    return Format(
+        R"({{"samsungtv":[{{"ip":"127.0.0.1","mac":"aa:bb:cc:dd:ee:ff","token":"{}"{}}}]}})", token,
+        fingerprint.empty() ? "" : Format(R"(,"fingerprint":"{}")", fingerprint));
+}
+
+class Samsung : public testing::Test {
+protected:
+    std::string submit() const {
+        return kit::CardFlow(home.Card("samsungtv"))
+            .Submit({{"ip", " 127.0.0.1 "}, {"mac", "AA-BB-CC-DD-EE-FF"}});
+    }
+    std::string write(iid which, int value) const {
+        return kit::WriteCharacteristic(*home.Running.Accessories[0], which, value);
+    }
+
+    kit::DriverHome home{Driver()};
+};
+
+TEST_F(Samsung, SavedFirstAndAskedAfterwards) {
+    home.SetAccounts(saved("t1", "00"));
+    EXPECT_TRUE(submit().starts_with("found: [Samsung TV] | note: The TV didn't answer"));
+    EXPECT_EQ(home.AccountsText(), saved("t1"));
+    {
+        const fakeTV tv(R"({"event":"ms.channel.unauthorized"})");
+        EXPECT_EQ(submit(), Format("error: {}", ErrNotAllowed.Text));
+        EXPECT_EQ(home.AccountsText(), saved("t1"));
+    }
+    const fakeTV tv(allows);
+    EXPECT_EQ(submit(), "found: [Samsung TV]");
+    EXPECT_EQ(home.AccountsText(), saved("t+2", kit::ServerFingerprint));
+    EXPECT_EQ(tv.heard.Text(), channel + "&token=t1\n");
+}
+
+TEST_F(Samsung, Command) {
+    const std::pair<std::vector<std::string>, const char*> cases[] = {
+        {{"add", "10.0.0.7"}, "error: usage: "},
+        {{"list", "all"}, "error: usage: "},
+        {{"add", "10.0.0.7:8002", "aa:bb:cc:dd:ee:ff"}, "error: \"10.0.0.7:8002\" isn't an IP"},
+        {{"add", "10.0.0.7", "aabbccddeeff"}, "error: \"aabbccddeeff\" isn't a MAC"},
+        {{"add", "-name=Den", "::1", "aabb.ccdd.eeff"},
+         "saved Den; choose Allow on the TV if it asks\n"
+         "the TV didn't answer (samsungtv: can't reach the TV: "},
+        {{"list"}, "Den\t::1\taa:bb:cc:dd:ee:ff\n"},
+    };
+    for (const auto& [words, want] : cases) {
+        const auto said = home.Run(words);
+        EXPECT_TRUE(said.starts_with(want)) << said;
+    }
+}
+
+TEST_F(Samsung, PowerState) {
+    const std::pair<http::Response, bool> cases[] = {
+        {kit::Reply("{}"), true},
+        {kit::Reply(R"({"device":{"PowerState":"on"}})"), true},
+        {kit::Reply(R"({"device":{"PowerState":"standby"}})"), false},
+        {kit::Reply(R"({"device":{"PowerState":1}})"), false},
+        {kit::Reply("{}", 503), false},
+        {kit::Reply("{" + std::string(64 << 10, ' ') + "}"), false},
+    };
+    for (const auto& [answer, want] : cases) {
+        home.Web.Answer(statusUrl, answer);
+        EXPECT_EQ(IsOn(Context::Root(home.Clock), home.Web, "127.0.0.1"), want)
+            << answer.Body.substr(0, 40);
+    }
+}
+
+TEST_F(Samsung, Keys) {
+    const fakeTV tv(allows);
+    home.SetAccounts(R"({"samsungtv":[{"name":"Bad","ip":"tv","mac":"aa:bb:cc:dd:ee:00"},)"
+                     R"({"ip":"127.0.0.1","mac":"AA-BB-CC-DD-EE-FF"}]})");
+    ASSERT_EQ(home.Start(), "ok");
+    EXPECT_TRUE(home.Log.Has("samsungtv: skipping Bad: \"tv\" isn't an IP address"));
+    EXPECT_EQ(write(power, 0), "ok");  // it is off
+    EXPECT_EQ(tv.heard.Text(), "");
+
+    home.Web.Answer(statusUrl, kit::Reply("{}"));
+    const struct {
+        iid to;
+        int value;
+        const char* key;
+    } cases[] = {{power, 0, "KEY_POWER"},   {input, 7, "KEY_TV"},        {mute, 0, "KEY_MUTE"},
+                 {buttons, 0, "KEY_VOLUP"}, {buttons, 1, "KEY_VOLDOWN"}, {key, 8, "KEY_ENTER"}};
+    for (const auto& c : cases) {
+        EXPECT_EQ(write(c.to, c.value), "ok");
+        EXPECT_TRUE(tv.heard.Await(
+            Format(R"({{"method":"ms.remote.control","params":{{"Cmd":"Click","DataOfCmd":"{}",)"
+                   R"("Option":"false","TypeOfRemote":"SendRemoteKey"}}}})",
+                   c.key)));
+    }
+    EXPECT_EQ(tv.heard.Lines()[0], channel);
+    EXPECT_EQ(tv.heard.Count(channel + "&token=t%2B2"), std::size(cases) - 1);
+    EXPECT_NE(home.AccountsText().find("t+2"), std::string::npos);
+}
+
+TEST_F(Samsung, TheTokenGoesToNoOtherCertificate) {
+    const fakeTV impostor(allows);
+    home.SetAccounts(saved("t1", "00"));
+    ASSERT_EQ(home.Start(), "ok");
+    EXPECT_EQ(write(mute, 1), "-70402");
+    EXPECT_EQ(home.Log.Text(),
+              "samsungtv Samsung TV: KEY_MUTE: samsungtv: can't reach the TV: the TV's certificate "
+              "changed; add the TV again to accept the new one\n");
+    EXPECT_EQ(impostor.heard.Text(), "");
+}
+
+}  // namespace
+}  // namespace tarnwel::samsungtv
