@@ -10,6 +10,7 @@
 #include "internal/drivers/samsungtv/driver.h"
 #include "internal/drivers/sonos/driver.h"
 #include "internal/drivers/virtualdev/driver.h"
+#include "internal/drivers/xbox/driver.h"
 
 namespace tarnwel::all {
 namespace {
@@ -27,6 +28,7 @@ std::vector<driver::Driver> present() {
         samsungtv::Driver(),
         sonos::Driver(),
         virtualdev::Driver(),
+        xbox::Driver(),
     };
     // clang-format on
 }
@@ -68,7 +70,6 @@ std::vector<driver::Absent> absent() {
         {.Name = "simplisafe", .Brand = "SimpliSafe"},
         {.Name = "unifiprotect", .Brand = "UniFi Protect"},
         {.Name = "vesync", .Brand = "VeSync"},
-        {.Name = "xbox", .Brand = "Microsoft Xbox"},
     };
 }
 

@@ -1,0 +1,26 @@
+#pragma once
+
+#include <string>
+
+#include "internal/driver/kit/saved.h"
+
+namespace tarnwel::xbox {
+
+struct Account {
+    std::string ID;  // its Live device ID
+    std::string Name;
+    std::string Address;  // "host:port"
+
+    std::string NameInHome() const { return Name.empty() ? "Xbox" : Name; }
+    std::string Label() const { return "Xbox " + (Name.empty() ? ID : Name); }  // among devices
+};
+
+void Describe(json::Fields& fields, Account& account);
+
+inline constexpr driver::SavedList<Account> Accounts{"xbox"};
+
+// Saves a console as a person typed it, without asking it, and gives it as it was saved. One that
+// was saved before keeps its name unless there is a new one.
+Result<Account> Link(const driver::Home& home, Account typed);
+
+}  // namespace tarnwel::xbox

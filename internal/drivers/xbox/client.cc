@@ -1,0 +1,57 @@
+#include "internal/drivers/xbox/client.h"
+
+#include <array>
+
+#include "base/text.h"
+#include "platform/net/host_port.h"
+#include "platform/net/lookup.h"
+#include "platform/net/udp.h"
+
+namespace tarnwel::xbox {
+namespace {
+
+constexpr int powerOnPackets = 3;
+constexpr size_t maxDatagramSize = 2048;
+
+// A socket that hears the console alone.
+struct link {
+    std::unique_ptr<net::UdpSocket> socket;
+    net::Endpoint console;
+
+    Result<void> send(ByteView packet) const { return socket->Send(packet, console); }
+};
+
+Result<link> dial(const Context& context, std::string_view address) {
+    const auto halves = net::SplitHostPort(address);
+    const auto port = halves ? net::ParsePort(halves->Port) : std::nullopt;
+    if (!halves || !port) return Error(Quote(address) + " is not an address with a port");
+    TRY(const auto hosts, net::LookUp(context, std::string(halves->Host)));
+
+    const net::Endpoint console{hosts.front(), *port};
+    const auto any = console.Host.Is4() ? net::Address::Any4() : net::Address::Any6();
+    TRY(auto socket, net::UdpSocket::Open({.Bind = {any}, .Peer = console}));
+    return link{std::move(socket), console};
+}
+
+}  // namespace
+
+Result<Discovery> Discover(const Context& context, std::string_view address) {
+    TRY(const auto to, dial(context, address));
+    TRY(to.send(DiscoveryRequest()));
+
+    std::array<uint8_t, maxDatagramSize> buffer;
+    for (;;) {
+        const auto came = context.Ended() ? context.Cause() : to.socket->Receive(context, buffer);
+        if (!came) return Is(came.error(), ErrTimeout) ? ErrNoAnswer : came.error();
+        if (auto found = ParseDiscovery(std::span(buffer).first(came->Length))) return found;
+    }
+}
+
+Result<void> PowerOn(const Context& context, std::string_view address, std::string_view liveID) {
+    TRY(const auto to, dial(context, address));
+    const auto packet = PowerOnPacket(liveID);
+    for (int i = 0; i < powerOnPackets; i++) TRY(to.send(packet));
+    return {};
+}
+
+}  // namespace tarnwel::xbox

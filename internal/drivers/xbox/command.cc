@@ -1,0 +1,54 @@
+#include "internal/driver/kit/command.h"
+
+#include "base/text.h"
+#include "internal/drivers/xbox/account.h"
+#include "internal/drivers/xbox/driver.h"
+
+namespace tarnwel::xbox {
+namespace {
+
+using driver::Call;
+using driver::Home;
+
+constexpr const char* usage = "usage: tarnwel-server xbox add [-name NAME] ADDRESS LIVE-ID | list";
+
+Result<void> add(const Call& call, const Home& home, const Account& typed) {
+    TRY(const auto saved, Link(home, typed));
+    call.Say(Format("saved {} at {}; restart the helper to show it in Home", saved.NameInHome(),
+                    saved.Address));
+    return {};
+}
+
+Result<void> list(const Call& call, const Home& home) {
+    TRY(const auto saved, Accounts.Load(home));
+    for (const auto& account : saved) {
+        call.Say(Format("{}\t{}\t{}", account.ID, account.Address, account.NameInHome()));
+    }
+    return {};
+}
+
+}  // namespace
+
+Result<void> runCommand(const Call& call) {
+    std::string name;
+    std::vector<std::string> words;
+    const auto addTyped = [&](const Home& home) {
+        return add(call, home, {.ID = words[1], .Name = name, .Address = words[0]});
+    };
+    const driver::Command command{
+        .Name = "xbox",
+        .Options = {{"name", &name, "the name in Home"}},
+        .Verbs = {{"add", addTyped},
+                  {"list", [&](const Home& home) { return list(call, home); }, driver::ReadOnly}},
+        .NoVerb = usage,
+        .Unknown = [](const auto&) { return usage; },
+        .Rest = &words,
+        .Check = [&](const std::string& verb) -> Result<void> {
+            if (verb == "add" && words.size() != 2) return Error(usage);
+            return {};
+        },
+    };
+    return command.Run(call);
+}
+
+}  // namespace tarnwel::xbox

@@ -1,0 +1,69 @@
+#include "internal/drivers/xbox/device.h"
+
+#include <utility>
+
+#include "internal/driver/kit/television.h"
+#include "internal/drivers/xbox/client.h"
+
+namespace tarnwel::xbox {
+namespace {
+
+using namespace std::chrono_literals;
+namespace tv = driver::tv;
+
+constexpr Duration discoveryTimeout = 1s;
+constexpr Duration powerOnTimeout = 3s;
+constexpr Duration stateLifetime = 5s;
+
+constexpr hap::NumberMaker sleepDiscoveryMode{.Type = hap::characteristic::SleepDiscoveryMode,
+                                              .Range = {.Max = 1},
+                                              .Initial = tv::AlwaysDiscoverable};
+
+}  // namespace
+
+Device::Device(Context life, Account saved, driver::Report report)
+    : life(std::move(life)), account(std::move(saved)), report(std::move(report)) {}
+
+Result<hap::AccessoryPtr> Device::Build(hap::IDSource& ids) {
+    const auto active = tv::OnWrite(hap::Active(), [this](int64_t value) { return write(value); });
+    active->OnRead = [this] { return read(); };
+
+    const auto name = account.NameInHome();
+    hap::Builder builder(
+        ids, "xbox:" + account.ID,
+        {.Name = name, .Manufacturer = "Microsoft", .Model = "Xbox", .Serial = account.ID});
+    builder.AddPrimary("tv", hap::service::Television,
+                       {active, tv::ActiveIdentifier(1), hap::ConfiguredName(name),
+                        sleepDiscoveryMode(), hap::Name(name)});
+    return builder.Build();
+}
+
+Result<hap::Value> Device::read() {
+    MutexLock lock(mutex);
+    if (life.Time().Now().Mono < knownUntil) return hap::Value(on ? 1 : 0);
+
+    const auto answer = Discover(Scope(life, discoveryTimeout), account.Address);
+    const bool known = answer || Is(answer.error(), ErrNoAnswer);  // one that is off says nothing
+    if (known) remember(answer.has_value());
+    lock.Unlock();
+
+    report(known ? Result<void>() : answer.error());
+    if (!known) return answer.error();
+    return hap::Value(answer ? 1 : 0);
+}
+
+Result<void> Device::write(int64_t active) {
+    // To turn it off takes a signed-in session.
+    if (active != 1) return hap::Fail(hap::Status::ReadOnly);
+    TRY(PowerOn(Scope(life, powerOnTimeout), account.Address, account.ID));
+    const MutexLock lock(mutex);
+    remember(true);
+    return {};
+}
+
+void Device::remember(bool isOn) {
+    on = isOn;
+    knownUntil = life.Time().Now().Mono + stateLifetime;
+}
+
+}  // namespace tarnwel::xbox

@@ -1,0 +1,15 @@
+#pragma once
+
+#include "internal/driver/driver.h"
+
+// Xbox consoles, which Home can turn on but not off.
+namespace tarnwel::xbox {
+
+driver::Driver Driver();
+
+// The inside.
+
+Result<void> runCommand(const driver::Call& call);
+std::vector<cards::Integration> makeCards(const driver::Home& home);
+
+}  // namespace tarnwel::xbox
