@@ -1,0 +1,97 @@
+// Denon receivers, seen and driven by a foreign HomeKit controller.
+
+import { assert, eventually, trial } from "../trial.mjs";
+import { addByCard, assertIdsStay, fakesToFail, forAll, noResponse, received, visit } from "../trial/driver.mjs";
+
+const macOf = number => `00:05:cd:00:00:0${number}`;
+
+// A fake that is slow to read sees commands closer together than they were sent; one good start proves it.
+function assertOpening(box, fake) {
+    return eventually(async () => {
+        const first = fake.messages.length;
+        await box.restart();
+        await fake.until("MU?", () => fake.messages.slice(first).find(({ command }) => command === "MU?"));
+        const pieces = fake.messages.slice(first).filter(({ octets }) => octets);
+        assert.deepEqual(pieces.map(({ octets }) => octets), ["PW?\r", "SI?\r", "MV?\r", "MU?\r"]);
+        return pieces.slice(1).every(({ at }, before) => at - pieces[before].at >= 59.5);
+    });
+}
+
+trial("it is added both ways, obeys, tells of changes, and keeps its ids", async home => {
+    const box = home.box();
+    await home.host("attic").fake("denon", macOf(1));
+    const fake = await home.host("den").fake("denon", macOf(2));
+    const { stdout } = await box.command(["denon", "add", "-host", "attic"]);
+    assert.equal(stdout, "saved Denon AVR-X1700H at attic; restart the helper to bring it into Home\n");
+
+    await box.start("-bridge");
+    const card = await visit(box, "/add/denon");
+    assert.equal((await card.submit({ host: "den#x" })).error, '"den#x" isn\'t an IP address');
+    assert.equal((await card.submit({ host: "box" })).error, "no Denon or Marantz receiver answers at box");
+    assert.match((await addByCard(box, "denon", { host: "den", name: "Den" })).text, /Den \(receiver\)/);
+    await assertOpening(box, fake);
+
+    const phone = await home.homekit(box);
+    const [active, input, key] = await Promise.all(["active", "active-identifier", "remote-key"].map(kind => phone.find("Den", kind, "television")));
+    const [volume, mute, step] = await Promise.all(["volume", "mute", "volume-selector"].map(kind => phone.find("Den", kind)));
+    await input.becomes(2);
+    await volume.becomes(30);
+    for (const [characteristic, value, command] of [
+        [active, 1, "PWON"], [input, 1, "SISAT/CBL"], [volume, 50, "MV49"], [volume, 100, "MV70"], [step, 1, "MVDOWN"],
+        [mute, true, "MUON"], [key, 8, "MNENT"],
+    ]) {
+        await characteristic.write(value);
+        await fake.heard({ command, port: 23 });
+    }
+    for (const [line, characteristic, value] of [["MV505", volume, 51], ["SIgame", input, 4], ["MUOFF", mute, false], ["PWSTANDBY", active, 0]]) {
+        await characteristic.subscribe();
+        await fake.ask("report", line);
+        await characteristic.event(value);
+    }
+
+    await fake.ask("fail", "refuse", 23);
+    await box.logged(/denon: control port: /);
+    await active.write(1);
+    await fake.heard({ command: "PWON", port: 80 });
+
+    await assertIdsStay(box, phone, { label: "Denon AVR-X1700H (receiver)", gone: ["Denon AVR-X1700H"] });
+});
+
+trial("a receiver that fails or loses its cable shows as no response, and heals", async home => {
+    const box = home.box({ hurry: true });
+    const all = await fakesToFail(home, "denon", ({ number }) => [macOf(number)], ["cable", "refuse", "stall", "cut", "nonsense", "flood"]);
+    const [cable, ...failing] = all;
+    box.save("bridge/accounts.json", { denon: all.map(({ failure }) => ({ id: failure, host: failure, name: failure })) });
+    await box.start("-bridge");
+    await cable.fake.heard({ command: "MU?" });
+    cable.host.unplug();  // the kernel's minute doesn't hurry: the others are tried meanwhile
+
+    const phone = await home.homekit(box);
+    await forAll(failing, async ({ failure, fake }) => {
+        const volume = await phone.find(failure, "volume");
+        await volume.becomes(30);
+        await fake.ask("fail", failure, 23);
+        await fake.ask("report", "MV40");
+        // The status document stands in where the control port ends. Silence and unknown lines don't end it.
+        await volume.becomes(["stall", "nonsense"].includes(failure) ? 30 : 40);
+
+        await fake.ask("fail", failure, 80);
+        await fake.ask("fail", "refuse", 23);
+        await volume.becomes(noResponse);
+        await assert.rejects(volume.write(10), noResponse);
+
+        await fake.ask("report", "MV45");
+        await fake.ask("heal");
+        await volume.becomes(45);
+        await eventually(async () => {
+            await volume.write(20);
+            return (await received(fake, "octets")).includes("MV19\r");
+        });
+    });
+
+    const volume = await phone.find("cable", "volume");
+    await box.logged(/denon: control port: .*timed out/);
+    await volume.becomes(noResponse);
+    cable.host.plug();
+    await volume.becomes(30);
+});
