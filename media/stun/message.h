@@ -1,0 +1,117 @@
+#pragma once
+
+#include <array>
+#include <cstdint>
+#include <optional>
+#include <string_view>
+
+#include "base/bytes.h"
+#include "base/result.h"
+#include "platform/crypto/random.h"
+#include "platform/net/address.h"
+
+// STUN messages (RFC 8489), with the methods and attributes of ICE (RFC 8445) and TURN (RFC 8656).
+namespace tarnwel::stun {
+
+inline constexpr ErrorKind ErrMalformed{"stun: malformed message"};
+
+inline constexpr size_t HeaderSize = 20;
+
+enum class Method : uint16_t {
+    Binding = 1,
+    Allocate = 3,
+    Refresh = 4,
+    Send = 6,
+    Data = 7,
+    ChannelBind = 9,
+};
+
+enum class Class : uint8_t { Request, Indication, Success, Failure };
+
+enum class Attribute : uint16_t {
+    Username = 0x0006,
+    MessageIntegrity = 0x0008,
+    ErrorCode = 0x0009,
+    ChannelNumber = 0x000c,
+    Lifetime = 0x000d,
+    PeerAddress = 0x0012,
+    Data = 0x0013,
+    Realm = 0x0014,
+    Nonce = 0x0015,
+    RelayedAddress = 0x0016,
+    RequestedTransport = 0x0019,
+    MappedAddress = 0x0020,  // all three addresses in their XOR form
+    Priority = 0x0024,
+    UseCandidate = 0x0025,
+    Fingerprint = 0x8028,
+    Controlled = 0x8029,
+    Controlling = 0x802a,
+};
+
+inline constexpr int CodeUnauthenticated = 401;
+inline constexpr int CodeStaleNonce = 438;
+inline constexpr int CodeRoleConflict = 487;
+
+using TransactionID = std::array<uint8_t, 12>;
+TransactionID NewTransactionID(crypto::Random& random);
+
+// Whether a datagram on a port that is shared with DTLS and RTP claims to be STUN (RFC 7983).
+inline bool IsMessage(ByteView datagram) { return !datagram.empty() && datagram[0] < 4; }
+
+// A message that was received. It only points to its octets.
+class Message {
+public:
+    // Checks the fingerprint, if there is one.
+    static Result<Message> Parse(ByteView octets);
+
+    stun::Method Method{};
+    stun::Class Class{};
+    TransactionID ID{};
+
+    bool IsResponse() const { return Class == Class::Success || Class == Class::Failure; }
+    bool SignedWith(ByteView key) const;
+
+    // The first of its kind. What follows the signature is not covered by it, and is never found.
+    std::optional<ByteView> Find(Attribute attribute) const;
+    std::string_view Text(Attribute attribute) const;  // empty when there is none
+    std::optional<net::Endpoint> Address(Attribute attribute) const;
+    int ErrorCode() const;  // 0 when there is none
+
+    template <class T>
+    std::optional<T> Number(Attribute attribute) const {
+        const auto value = Find(attribute);
+        if (!value || value->size() != sizeof(T)) return std::nullopt;
+        return ReadBig<T>(*value);
+    }
+
+private:
+    ByteView covered;  // from the header up to the signature, or to the end
+    ByteView signature;
+};
+
+class Writer {
+public:
+    Writer(Method method, Class kind, const TransactionID& id);
+
+    Writer& Add(Attribute attribute, ByteView value = {});
+    Writer& AddAddress(Attribute attribute, const net::Endpoint& address);
+    Writer& AddError(int code, std::string_view reason);
+
+    template <class T>
+    Writer& AddNumber(Attribute attribute, T number) {
+        Bytes value;
+        AppendBig(value, number);
+        return Add(attribute, value);
+    }
+
+    // Signs the message, unless the key is empty, and adds the fingerprint.
+    Bytes Finish(ByteView key = {});
+
+private:
+    Bytes octets;
+};
+
+// The key for a user name and password of a server (section 9.2.2).
+Bytes LongTermKey(std::string_view username, std::string_view realm, std::string_view password);
+
+}  // namespace tarnwel::stun
