@@ -1,0 +1,83 @@
+#pragma once
+
+#include <deque>
+#include <functional>
+#include <optional>
+#include <vector>
+
+#include "media/ice/candidate.h"
+#include "media/turn/allocation.h"
+
+namespace tarnwel::ice {
+
+// What octets leave and arrive by: the one UDP socket, which serves all interfaces, or a connection
+// to a relay.
+enum class Link : uint8_t { Socket, Stream };
+
+using SendFunction = std::function<void(Link link, const net::Endpoint& to, ByteView octets)>;
+
+// A way to one address of the peer.
+struct Route {
+    size_t Path = 0;  // 0 is straight from the socket; 1 and on are the relays
+    net::Endpoint Remote;
+
+    bool operator==(const Route&) const = default;
+};
+
+struct Arrival {
+    ice::Route Route;
+    ByteView Octets;
+};
+
+// This side's ways out, and the candidates that they give (RFC 8445, section 5.1.1). Servers may be
+// added at any time; each is asked at once, and none waits for another.
+class Paths {
+public:
+    // `hosts` are the socket's port at the addresses of the interfaces.
+    Paths(const Clock& clock, crypto::Random& random, const std::vector<net::Endpoint>& hosts,
+          SendFunction send);
+    Paths(const Paths&) = delete;
+    Paths& operator=(const Paths&) = delete;
+
+    void AddStunServer(const net::Endpoint& server);
+    // One link serves one relay at each address; a stream has no other.
+    void AddRelay(Link link, const net::Endpoint& server, const turn::Credentials& credentials);
+
+    const std::vector<Candidate>& Candidates() const { return candidates; }  // it only grows
+    bool Gathering() const;  // some server has neither answered nor been given up
+
+    size_t Count() const { return 1 + relays.size(); }
+    bool Reaches(const Route& route) const;
+    static uint32_t Priority(size_t path);
+
+    // Keeps what servers say to us, and gives what peers say.
+    std::optional<Arrival> Receive(Link link, const net::Endpoint& from, ByteView octets);
+    void Send(const Route& route, ByteView octets);
+    void Tick();
+    MonoTime Due() const;
+    void Release();
+
+private:
+    struct query {
+        net::Endpoint server;
+        stun::Transaction request;
+    };
+    struct relay {
+        Link link;
+        net::Endpoint server;
+        turn::Allocation allocation;
+    };
+
+    void found(CandidateType type, const net::Endpoint& address);
+    bool takeMapping(const net::Endpoint& from, ByteView octets);
+    std::optional<Arrival> receiveRelayed(size_t path, ByteView octets);
+
+    const Clock& clock;
+    crypto::Random& random;
+    const SendFunction send;
+    std::vector<Candidate> candidates;
+    std::vector<query> queries;
+    std::deque<relay> relays;
+};
+
+}  // namespace tarnwel::ice
