@@ -1,0 +1,60 @@
+#pragma once
+
+#include <functional>
+#include <memory>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "base/clock.h"
+#include "platform/srtp/srtp.h"
+
+// The DTLS 1.2 handshake by which two peers agree on keys for SRTP (RFC 5764).
+namespace tarnwel::dtls {
+
+inline constexpr ErrorKind ErrFingerprint{"dtls: the peer's certificate is not the announced one"};
+inline constexpr ErrorKind ErrNoProfile{"dtls: no common SRTP profile"};
+
+// Whether a datagram on a port that is shared with STUN and RTP claims to be DTLS (RFC 7983).
+inline bool IsRecord(ByteView datagram) {
+    return !datagram.empty() && datagram[0] >= 20 && datagram[0] < 64;
+}
+
+enum class Role : uint8_t { Client, Server };
+
+struct Protection {
+    srtp::Sender Sender;
+    srtp::Receiver Receiver;
+};
+
+// One side, with a self-signed certificate of its own. Each side knows the other by a fingerprint
+// that came another way.
+//
+// It has no socket and no timer. For one thread at a time; after a failure it is of no further use.
+class Connection {
+public:
+    // `send` gets one datagram at a time, within the calls below.
+    Connection(WallTime now, std::function<void(ByteView)> send);
+    ~Connection();
+
+    const std::string& Fingerprint() const;  // "sha-256 0A:FF:…"
+
+    // The peer's certificate must have one of the fingerprints.
+    Result<void> Start(Role role, std::vector<std::string> fingerprints);
+    // After Start. Application data is dropped. ErrEnd when the peer has closed.
+    Result<void> Receive(ByteView datagram);
+    // Gives it once, when the handshake is done.
+    std::optional<Protection> TakeProtection();
+
+    // How long until Resend is to be called. The library measures this on the system's clock.
+    std::optional<Duration> ResendIn() const;
+    Result<void> Resend();
+
+    void Close();  // tells the peer, once
+
+private:
+    struct state;
+    const std::unique_ptr<state> own;
+};
+
+}  // namespace tarnwel::dtls
