@@ -15,11 +15,14 @@ constexpr uint8_t countBits = 0x1f;
 
 constexpr uint8_t typeSenderReport = 200;
 constexpr uint8_t typeReceiverReport = 201;
+constexpr uint8_t typeSourceDescription = 202;
 constexpr uint8_t typeTransportFeedback = 205;
 constexpr uint8_t typePayloadFeedback = 206;
 constexpr uint8_t formatNack = 1;  // of transport feedback
+constexpr uint8_t formatTransportWide = 15;
 constexpr uint8_t formatPictureLoss = 1;
 constexpr uint8_t formatFullIntraRequest = 4;
+constexpr uint8_t itemCNAME = 1;
 
 constexpr int32_t maxLost = (1 << 23) - 1;
 constexpr int nackMaskBits = 16;  // for the numbers after the one that an item names
@@ -132,6 +135,21 @@ head writeBody(Bytes& to, const FullIntraRequest& request) {
     return {typePayloadFeedback, formatFullIntraRequest};
 }
 
+// Fills the last word with zeros.
+void appendPacket(Bytes& to, head kind, Bytes body) {
+    body.resize((body.size() + wordSize - 1) / wordSize * wordSize);
+    to.push_back(version2 | kind.count);
+    to.push_back(kind.type);
+    AppendBig(to, static_cast<uint16_t>(body.size() / wordSize));
+    Append(to, body);
+}
+
+// It is also the packet's status symbol.
+unsigned deltaSize(std::optional<int16_t> delta) {
+    if (!delta) return 0;
+    return *delta >= 0 && *delta <= UINT8_MAX ? 1 : 2;
+}
+
 }  // namespace
 
 Result<std::vector<Control>> ParseRTCP(ByteView datagram) {
@@ -152,12 +170,40 @@ Result<std::vector<Control>> ParseRTCP(ByteView datagram) {
 
 void AppendRTCP(Bytes& to, const Control& packet) {
     Bytes body;
-    const auto [type, count] =
-        std::visit([&](const auto& one) { return writeBody(body, one); }, packet);
-    to.push_back(version2 | count);
-    to.push_back(type);
-    AppendBig(to, static_cast<uint16_t>(body.size() / wordSize));
-    Append(to, body);
+    const auto kind = std::visit([&](const auto& one) { return writeBody(body, one); }, packet);
+    appendPacket(to, kind, std::move(body));
+}
+
+void AppendTransportFeedback(Bytes& to, const TransportFeedback& feedback) {
+    constexpr unsigned twoBitSymbols = 0xc000;  // the one kind of chunk that can say everything
+    constexpr size_t symbolsPerChunk = 7;
+    const auto& deltas = feedback.Deltas;
+    Bytes body;
+    writeWords(body, {feedback.Sender, feedback.Media,
+                      uint32_t{feedback.First} << 16 | static_cast<uint16_t>(deltas.size()),
+                      feedback.ReferenceTime << 8 | feedback.Number});
+    for (size_t first = 0; first < deltas.size(); first += symbolsPerChunk) {
+        unsigned chunk = twoBitSymbols;
+        for (size_t i = 0; i < symbolsPerChunk && first + i < deltas.size(); i++) {
+            chunk |= deltaSize(deltas[first + i]) << 2 * (symbolsPerChunk - 1 - i);
+        }
+        AppendBig(body, static_cast<uint16_t>(chunk));
+    }
+    for (const auto delta : deltas) {
+        if (deltaSize(delta) == 1) body.push_back(static_cast<uint8_t>(*delta));
+        if (deltaSize(delta) == 2) AppendBig(body, static_cast<uint16_t>(*delta));
+    }
+    appendPacket(to, {typeTransportFeedback, formatTransportWide}, std::move(body));
+}
+
+void AppendCNAME(Bytes& to, uint32_t sender, std::string_view name) {
+    Bytes body;
+    AppendBig(body, sender);
+    body.push_back(itemCNAME);
+    body.push_back(static_cast<uint8_t>(name.size()));
+    Append(body, AsBytes(name));
+    body.push_back(0);  // ends the items
+    appendPacket(to, {typeSourceDescription, 1}, std::move(body));
 }
 
 uint64_t NTPTime(WallTime time) {

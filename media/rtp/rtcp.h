@@ -1,6 +1,8 @@
 #pragma once
 
 #include <cstdint>
+#include <optional>
+#include <string_view>
 #include <variant>
 #include <vector>
 
@@ -58,6 +60,22 @@ using Control = std::variant<SenderReport, ReceiverReport, Nack, PictureLoss, Fu
 // The packets of a compound datagram, without those of other kinds.
 Result<std::vector<Control>> ParseRTCP(ByteView datagram);
 void AppendRTCP(Bytes& to, const Control& packet);
+
+// When the packets of a whole connection arrived, for the sender's estimate of the bandwidth
+// (draft-holmer-rmcat-transport-wide-cc-extensions-01, section 3.1).
+struct TransportFeedback {
+    uint32_t Sender = 0;
+    uint32_t Media = 0;
+    uint16_t First = 0;          // the transport-wide number of the first packet
+    uint32_t ReferenceTime = 0;  // in steps of 64 ms; has 24 bits
+    uint8_t Number = 0;          // one more with each feedback
+    // For each packet the time since the arrival before it, in steps of 250 µs; nothing: lost.
+    std::vector<std::optional<int16_t>> Deltas;
+};
+
+// These two are only ever sent.
+void AppendTransportFeedback(Bytes& to, const TransportFeedback& feedback);
+void AppendCNAME(Bytes& to, uint32_t sender, std::string_view name);  // up to 255 octets
 
 // Seconds since 1900 in the upper 32 bits, their fraction in the lower.
 uint64_t NTPTime(WallTime time);
