@@ -1,0 +1,205 @@
+#include "media/webrtc/negotiation.h"
+
+#include <algorithm>
+
+#include "base/text.h"
+
+namespace tarnwel::webrtc {
+namespace {
+
+constexpr auto rtpProtocol = "UDP/TLS/RTP/SAVPF";
+constexpr auto transportFeedback = "transport-cc";
+constexpr auto transportSequenceURI =
+    "http://www.ietf.org/id/draft-holmer-rmcat-transport-wide-cc-extensions-01";
+constexpr uint8_t offeredTransportSequenceID = 3;
+constexpr size_t maxCredentialSize = 256;
+
+bool isRTX(const sdp::Codec& codec) { return SameIgnoringCase(codec.Name, "rtx"); }
+
+const sdp::Codec* originalOf(const sdp::Codec& rtx, const std::vector<sdp::Codec>& codecs) {
+    const auto found = std::ranges::find_if(codecs, [&](const sdp::Codec& one) {
+        return !isRTX(one) && Format("{}", one.PayloadType) == rtx.Parameter("apt");
+    });
+    return found == codecs.end() ? nullptr : &*found;
+}
+
+// Payloads are opaque here, so H.264's profile and the levels don't count; the framing does.
+const sdp::Codec* findCodec(const std::vector<sdp::Codec>& codecs, const sdp::Codec& wanted) {
+    const auto found = std::ranges::find_if(codecs, [&](const sdp::Codec& one) {
+        const auto same = [&](std::string_view name, std::string_view otherwise) {
+            return one.Parameter(name, otherwise) == wanted.Parameter(name, otherwise);
+        };
+        return SameIgnoringCase(one.Name, wanted.Name) && one.ClockRate == wanted.ClockRate &&
+               same("packetization-mode", "0") && same("profile-id", "1");
+    });
+    return found == codecs.end() ? nullptr : &*found;
+}
+
+std::vector<sdp::Codec> commonCodecs(const Media& media, const sdp::Section& offered) {
+    std::vector<sdp::Codec> common;
+    for (auto codec : offered.Codecs) {
+        const auto* ours = findCodec(media.Codecs, codec);
+        if (ours == nullptr) continue;
+        if (isRTX(codec)) {
+            const auto* original = originalOf(codec, offered.Codecs);
+            if (original == nullptr || findCodec(media.Codecs, *original) == nullptr) continue;
+        }
+        std::erase_if(codec.Feedback, [&](const std::string& kind) {
+            return !ours->HasFeedback(kind) && !(media.Receives && kind == transportFeedback);
+        });
+        common.push_back(std::move(codec));
+    }
+    return common;
+}
+
+sdp::Source sourceOf(const Config& config, const identity& own, Kind kind) {
+    return {own.SSRC(kind), own.cname, config.StreamID, std::string(Text(kind))};
+}
+
+const Media* mediaFor(const Config& config, const sdp::Section& section) {
+    const auto found = std::ranges::find_if(
+        config.Media, [&](const Media& media) { return Text(media.Kind) == section.Kind; });
+    return found == config.Media.end() ? nullptr : &*found;
+}
+
+// As far as it can be told from this section alone.
+sdp::Section answerSection(const Config& config, const sdp::Section& offered) {
+    sdp::Section section{offered.Kind, offered.Protocol, offered.Formats, offered.Mid};
+    const auto* media = mediaFor(config, offered);
+    if (media != nullptr) section.Codecs = commonCodecs(*media, offered);
+    section.Rejected =
+        offered.Rejected || (section.Codecs.empty() && offered.Kind != "application");
+    section.Sends = media != nullptr && media->Sends && offered.Receives;
+    section.Receives = media != nullptr && media->Receives && offered.Sends;
+    if (const auto id = offered.Extensions.find(transportSequenceURI);
+        section.Receives && id != offered.Extensions.end()) {
+        section.Extensions.insert(*id);
+    }
+    return section;
+}
+
+void chooseSender(std::vector<sdp::Section>& sections, const std::vector<sdp::Section>& before,
+                  const sdp::Source& source, Kind kind) {
+    sdp::Section* chosen = nullptr;
+    for (size_t i = 0; i < sections.size(); i++) {
+        auto& section = sections[i];
+        if (section.Kind != Text(kind) || !std::exchange(section.Sends, false)) continue;
+        const bool sentBefore = i < before.size() && !before[i].Sources.empty();
+        if (!section.Rejected && (chosen == nullptr || sentBefore)) chosen = &section;
+    }
+    if (chosen == nullptr) return;
+    chosen->Sends = true;
+    chosen->Sources = {source};
+}
+
+void addReceiving(terms& agreed, Kind kind, const sdp::Section& section, const sdp::Section& ours) {
+    for (const auto& codec : section.Codecs) {
+        if (findCodec(ours.Codecs, codec) == nullptr) continue;
+        terms::payload payload{kind, codec};
+        if (isRTX(codec)) {
+            const auto* original = originalOf(codec, section.Codecs);
+            if (original == nullptr) continue;
+            payload.resends = original->PayloadType;
+        }
+        agreed.receiving.emplace(codec.PayloadType, std::move(payload));
+    }
+}
+
+void agreeOn(terms& agreed, const sdp::Section& ours, const sdp::Section& theirs) {
+    const auto kind = ours.Kind == Text(Kind::Audio) ? Kind::Audio : Kind::Video;
+    for (const auto& codec : theirs.Codecs) {
+        if (ours.Sends && theirs.Receives && !isRTX(codec) &&
+            findCodec(ours.Codecs, codec) != nullptr) {
+            agreed.sending.emplace(kind, codec);  // the first stays
+        }
+    }
+    if (!ours.Receives) return;
+    // Where an answer has numbered a codec otherwise than our offer, packets may come under either.
+    addReceiving(agreed, kind, theirs, ours);
+    addReceiving(agreed, kind, ours, theirs);
+    agreed.repairs.insert(theirs.Repairs.begin(), theirs.Repairs.end());
+    if (const auto id = theirs.Extensions.find(transportSequenceURI);
+        id != theirs.Extensions.end()) {
+        agreed.transportSequenceID = id->second;
+    }
+}
+
+}  // namespace
+
+// Some peers read an SSRC as a signed number, and browsers use 1 themselves.
+identity::identity(crypto::Random& random)
+    : firstSSRC(static_cast<uint32_t>(2 + random.Below(INT32_MAX - 4))),
+      cname(Hex(random.Octets(8))) {}
+
+std::vector<sdp::Section> offerSections(const Config& config, const identity& own) {
+    std::vector<sdp::Section> sections;
+    for (const auto& media : config.Media) {
+        sdp::Section section{.Kind = std::string(Text(media.Kind)),
+                             .Protocol = rtpProtocol,
+                             .Mid = Format("{}", sections.size()),
+                             .Sends = media.Sends,
+                             .Receives = media.Receives,
+                             .Codecs = media.Codecs};
+        if (media.Sends) section.Sources = {sourceOf(config, own, media.Kind)};
+        if (media.Receives) section.Extensions[transportSequenceURI] = offeredTransportSequenceID;
+        for (auto& codec : section.Codecs) {
+            if (media.Receives && !isRTX(codec)) codec.Feedback.emplace_back(transportFeedback);
+        }
+        sections.push_back(std::move(section));
+    }
+    return sections;
+}
+
+std::vector<sdp::Section> answerSections(const Config& config, const identity& own,
+                                         const sdp::Description& offer,
+                                         const std::vector<sdp::Section>& before) {
+    std::vector<sdp::Section> sections;
+    bool taken = false;  // without a bundle, the one transport serves one section
+    for (const auto& offered : offer.Sections) {
+        auto& section = sections.emplace_back(answerSection(config, offered));
+        if (offer.Bundle.empty() ? taken : std::ranges::count(offer.Bundle, offered.Mid) == 0) {
+            section.Rejected = true;
+        }
+        if (section.Rejected) section.Codecs.clear();
+        taken = taken || !section.Rejected;
+    }
+    for (const auto kind : {Kind::Audio, Kind::Video}) {
+        chooseSender(sections, before, sourceOf(config, own, kind), kind);
+    }
+    return sections;
+}
+
+terms agree(const std::vector<sdp::Section>& ours, const sdp::Description& theirs) {
+    terms agreed;
+    for (size_t i = 0; i < ours.size(); i++) {
+        if (!ours[i].Codecs.empty() && !theirs.Sections[i].Rejected) {
+            agreeOn(agreed, ours[i], theirs.Sections[i]);
+        }
+    }
+    return agreed;
+}
+
+Result<sdp::Transport> sharedTransport(const std::vector<sdp::Section>& ours,
+                                       const sdp::Description& theirs) {
+    std::optional<sdp::Transport> shared;
+    std::vector<std::string> candidates;
+    bool inUse = false;
+    for (size_t i = 0; i < ours.size(); i++) {
+        const auto& section = theirs.Sections[i];
+        if (section.Rejected) continue;
+        inUse = inUse || !ours[i].Rejected;
+        const bool leads = !theirs.Bundle.empty() && section.Mid == theirs.Bundle.front();
+        if (!section.Transport.Fragment.empty() && (!shared || leads)) shared = section.Transport;
+        if (candidates.empty()) candidates = section.Transport.Candidates;
+    }
+    if (!inUse) return Detailed(ErrNegotiation, "no media in common");
+    if (!shared || shared->Password.empty() ||
+        std::max(shared->Fragment.size(), shared->Password.size()) > maxCredentialSize) {
+        return Detailed(ErrNegotiation, "no ICE credentials");
+    }
+    if (shared->Fingerprints.empty()) return Detailed(ErrNegotiation, "no fingerprint");
+    if (shared->Candidates.empty()) shared->Candidates = std::move(candidates);
+    return *std::move(shared);
+}
+
+}  // namespace tarnwel::webrtc

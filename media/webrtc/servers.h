@@ -1,0 +1,32 @@
+#pragma once
+
+#include <memory>
+
+#include "base/stream.h"
+#include "media/turn/allocation.h"
+#include "media/webrtc/config.h"
+
+// The STUN and TURN servers of a Config, and the ways to them.
+namespace tarnwel::webrtc {
+
+struct server {
+    enum class carrier : uint8_t { udp, tcp, tls };
+
+    bool relays = false;
+    carrier over = carrier::udp;
+    std::string host;
+    uint16_t port = 0;
+    turn::Credentials credentials;
+};
+
+// Without STUN over TCP or TLS and TURN over DTLS, which give nothing here.
+Result<std::vector<server>> parseServers(const std::vector<Server>& servers);
+
+// Both give up after a few seconds. The first gives one address of each family at most; the second
+// checks a certificate against the system's authorities.
+std::vector<net::Endpoint> lookUpServer(const Context& context, const server& which);
+Result<std::unique_ptr<Stream>> connectServer(const Context& context, const server& which);
+
+Result<Bytes> readFrame(const Context& context, Stream& relay);
+
+}  // namespace tarnwel::webrtc

@@ -1,0 +1,76 @@
+#pragma once
+
+#include "media/ice/agent.h"
+#include "media/webrtc/streams.h"
+
+namespace tarnwel::webrtc {
+
+// All of a Peer but its sockets and threads: ICE finds the route, DTLS makes the keys over it, and
+// then the streams run. Hand it what arrives, and call Tick when that is Due. For one thread at a time.
+class session {
+public:
+    // `config` must outlive it; its handlers are not called here.
+    session(const Clock& clock, crypto::Random& random, const Config& config,
+            const std::vector<net::Endpoint>& hosts, ice::SendFunction send);
+
+    const identity& Identity() const { return own; }
+    ice::Paths& Paths() { return paths; }
+    State Status() const;
+    bool Ended() const { return end.has_value(); }
+    const std::optional<Error>& Failure() const { return failure; }
+
+    Result<void> Offer(bool restart);
+    Result<void> Accept(std::string_view answer);
+    Result<void> Answer(std::string_view offer);
+    std::string LocalDescription(bool allCandidates) const;
+    // None before there is a description that they belong to.
+    size_t CandidateCount() const { return sections.empty() ? 0 : paths.Candidates().size(); }
+    Candidate CandidateAt(size_t index) const;
+    Result<void> AddCandidate(std::string_view text);
+
+    std::optional<delivery> Receive(ice::Link link, const net::Endpoint& from,
+                                    std::span<uint8_t> datagram);
+    streams* Streams() { return media && !end ? &*media : nullptr; }
+
+    void Tick();
+    MonoTime Due() const;
+    void Close();
+    void Fail(Error why);
+
+private:
+    size_t leadingSection() const;
+    Result<sdp::Transport> check(const std::vector<sdp::Section>& ours,
+                                 const sdp::Description& theirs) const;
+    void apply(const sdp::Description& theirs, const sdp::Transport& transport, bool weOffered);
+    void advance();
+    void afterHandshakeStep(const Result<void>& outcome);
+
+    const Clock& clock;
+    const Config& config;
+    const identity own;
+    const uint64_t id;
+
+    uint64_t version = 0;
+    std::vector<sdp::Section> sections;  // of our last description
+    bool bundled = true;
+    bool awaitingAnswer = false;
+    std::string setup;
+    terms agreed;
+
+    ice::Paths paths;
+    ice::Agent agent;
+
+    dtls::Connection handshake;
+    std::optional<dtls::Role> role;
+    std::vector<std::string> fingerprints;  // the peer's
+    bool handshakeBegun = false;
+    std::vector<Bytes> early;  // its records from before that
+    MonoTime resendAt = MonoTime::max();
+    MonoTime handshakeDeadline = MonoTime::max();
+
+    std::optional<streams> media;
+    std::optional<State> end;
+    std::optional<Error> failure;
+};
+
+}  // namespace tarnwel::webrtc
