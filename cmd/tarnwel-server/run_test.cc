@@ -2,6 +2,9 @@
 
 #include <gtest/gtest.h>
 #include <sys/stat.h>
+#include <unistd.h>
+
+#include <filesystem>
 
 #include "cmd/tarnwel-server/subcommand.h"
 #include "internal/drivers/all/all.h"
@@ -47,6 +50,32 @@ TEST_F(Program, MakesNoCodeWhileARestoreIsHalfDone) {
     EXPECT_EQ(Run({"bridge", "pin", "-dir", Folder.Path()}),
               "a snapshot is half restored; start tarnwel-server once to finish that");
     EXPECT_FALSE(files::Exists(Folder / "bridge"));
+}
+
+// The service's user must gain nothing when the superuser runs a subcommand on his folder.
+TEST_F(Program, ASubcommandHasOnlyTheRightsOfTheFoldersOwner) {
+    const auto state = Folder / "state";
+    ASSERT_TRUE(files::MakeFolders(state) && files::MakeFolders(Folder / "system"));
+    ASSERT_EQ(chmod(Folder.Path().c_str(), 0755), 0);
+    if (chown(state.c_str(), 1234, 1235) != 0) GTEST_SKIP() << "needs the superuser";
+    const std::vector<std::string> add = {"mqtt", "add", "-host", "broker", "-dir", state};
+    const auto accounts = state + "/bridge/accounts.json";
+
+    std::filesystem::create_symlink("../system", state + "/bridge");
+    EXPECT_NE(Run({"bridge", "pin", "-dir", state}), "ok");
+    EXPECT_TRUE(std::filesystem::is_empty(Folder / "system"));
+
+    ASSERT_TRUE(files::Remove(state + "/bridge"));
+    EXPECT_EQ(Run(add), "ok");
+    struct stat about {};
+    ASSERT_EQ(stat(accounts.c_str(), &about), 0);
+    EXPECT_EQ(about.st_uid, 1234U);
+
+    Folder.Write("system/secret.json", R"({"key": "sesame"})");
+    ASSERT_TRUE(files::Remove(accounts));
+    std::filesystem::create_symlink(Folder / "system/secret.json", accounts);
+    EXPECT_EQ(Run(add), "open " + accounts + ": permission denied");
+    EXPECT_EQ(geteuid(), 0U);
 }
 
 TEST(Drivers, HaveNamesOfTheirOwn) {

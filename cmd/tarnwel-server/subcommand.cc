@@ -8,6 +8,7 @@
 #include "internal/bridgerun/pin.h"
 #include "internal/snapshot/restore.h"
 #include "platform/files/files.h"
+#include "platform/process/as_owner.h"
 #include "platform/process/self.h"
 
 namespace tarnwel {
@@ -31,17 +32,20 @@ constexpr job jobs[] = {
      }},
 };
 
-Result<void> prepareToWrite(const std::string& stateFolder) {
-    TRY(makeStateFolder(stateFolder));
-    return checkNoRestore(stateFolder);
-}
-
 }  // namespace
 
 std::optional<Result<void>> subcommand(const Context& context, const driver::Table& drivers,
                                        const std::vector<std::string>& words, Console& console) {
     if (words.empty()) return {};
     Logger logger(context.Time(), {ToDescriptor(process::StandardError)});
+    std::unique_ptr<process::AsOwner> asOwner;  // under sudo, from the first write to the job's end
+    const auto prepareToWrite = [&](const std::string& stateFolder) -> Result<void> {
+        TRY(makeStateFolder(stateFolder));
+        if (!asOwner) {
+            TRY(asOwner, process::AsOwner::Of(stateFolder));
+        }
+        return checkNoRestore(stateFolder);
+    };
     const driver::Call call{
         .Ctx = context,
         .Words = {words.begin() + 1, words.end()},

@@ -26,6 +26,8 @@ namespace {
 
 constexpr size_t randomOctets = 8;
 
+std::string nameOf(std::string_view path) { return std::string(NameOf(path)); }
+
 // ".state.json-0123456789abcdef"
 bool isTemporaryName(std::string_view name) {
     const size_t dash = name.rfind('-');
@@ -45,25 +47,44 @@ public:
             if (getrandom(random, sizeof random, 0) != sizeof random) continue;
             const std::string name = Format(".{}-{}", NameOf(beside), Hex(random));
             std::string path = Join(ParentOf(beside), name);
-            auto file = openAt(AT_FDCWD, path, O_WRONLY | O_CREAT | O_EXCL, 0600);
-            if (file) return temporary(std::move(path), *std::move(file));
+            TRY(auto parent, openParent(path));
+            auto file = createIn(parent.Number(), path, O_WRONLY);
+            if (file) return temporary(std::move(path), std::move(parent), *std::move(file));
             if (!Is(file.error(), system::ErrExists)) return std::move(file).error();
         }
     }
     ~temporary() {
-        if (!Path.empty()) unlink(Path.c_str());
+        if (!Path.empty()) unlinkat(Parent.Number(), nameOf(Path).c_str(), 0);
     }
     temporary(temporary&& other) noexcept
         : Path(std::exchange(other.Path, "")),
+          Parent(std::move(other.Parent)),
           File(std::move(other.File)),
           lock(std::move(other.lock)) {}
 
+    // Both stay within the folder where it was made, wherever `path` may lead by now.
+    Result<void> RenameTo(const std::string& path) {
+        const int in = Parent.Number();
+        if (renameat(in, nameOf(Path).c_str(), in, nameOf(path).c_str()) != 0) {
+            return Failed(Format("rename {} {}", Path, path), errno);
+        }
+        Path.clear();
+        return {};
+    }
+    Result<void> LinkAs(const std::string& path) const {
+        const int in = Parent.Number();
+        if (linkat(in, nameOf(Path).c_str(), in, nameOf(path).c_str(), 0) == 0) return {};
+        return Failed(Format("link {} {}", Path, path), errno);
+    }
+
     std::string Path;
+    Descriptor Parent;
     Descriptor File;
 
 private:
-    temporary(std::string path, Descriptor file)
+    temporary(std::string path, Descriptor parent, Descriptor file)
         : Path(std::move(path)),
+          Parent(std::move(parent)),
           File(std::move(file)),
           lock(fcntl(File.Number(), F_DUPFD_CLOEXEC, 0)) {
         flock(lock.Number(), LOCK_EX | LOCK_NB);  // where there are no locks, writing works too
@@ -98,29 +119,29 @@ Result<void> keepRights(const temporary& file, const struct stat& earlier) {
 Result<void> Write(const std::string& path, ByteView content, Rights rights) {
     TRY(auto file, temporary::Make(path));
     struct stat earlier {};
-    if (rights == Rights::Keep && stat(path.c_str(), &earlier) == 0) {
+    // A link is replaced, and what it points to lends no rights.
+    if (rights == Rights::Keep &&
+        fstatat(file.Parent.Number(), nameOf(path).c_str(), &earlier, AT_SYMLINK_NOFOLLOW) == 0 &&
+        S_ISREG(earlier.st_mode)) {
         TRY(keepRights(file, earlier));
     } else {
-        giveToFolderOwner(file.File.Number(), path);
+        giveToFolderOwner(file.File.Number(), file.Parent.Number());
         TRY(setMode(file, 0600));
     }
     TRY(writeAll(file.File.Number(), file.Path, content));
     TRY(finish(file.File, file.Path));
-    TRY(Rename(file.Path, path));
-    file.Path.clear();
+    TRY(file.RenameTo(path));
     return FlushFolder(std::string(ParentOf(path)));
 }
 
 Result<void> Publish(const std::string& path, ByteView content, int mode) {
     {
         TRY(auto file, temporary::Make(path));
-        if (isPrivate(mode)) giveToFolderOwner(file.File.Number(), path);
+        if (isPrivate(mode)) giveToFolderOwner(file.File.Number(), file.Parent.Number());
         TRY(setMode(file, static_cast<mode_t>(mode)));
         TRY(writeAll(file.File.Number(), file.Path, content));
         TRY(finish(file.File, file.Path));
-        if (link(file.Path.c_str(), path.c_str()) != 0) {
-            return Failed(Format("link {} {}", file.Path, path), errno);
-        }
+        TRY(file.LinkAs(path));
     }
     return FlushFolder(std::string(ParentOf(path)));
 }
@@ -163,19 +184,27 @@ Result<std::vector<Entry>> List(const std::string& folder) {
 }
 
 Result<void> MakeFolders(const std::string& path, int mode, Owner owner) {
-    const std::string parent(ParentOf(path));
-    if (parent != path && !Exists(parent)) TRY(MakeFolders(parent, mode, owner));
-    if (mkdir(path.c_str(), static_cast<mode_t>(mode)) == 0) {
-        if (owner == Owner::OfParent && isPrivate(mode)) {
-            TRY(const auto made, openAt(AT_FDCWD, path, O_RDONLY | O_DIRECTORY | O_NOFOLLOW));
-            giveToFolderOwner(made.Number(), path);
-        }
-        return FlushFolder(parent);
+    const std::string above(ParentOf(path));
+    const auto name = nameOf(path);
+    if (above != path && !Exists(above)) TRY(MakeFolders(above, mode, owner));
+    const auto isThere = [&] {
+        const auto there = Look(path);
+        return there && there->What == Kind::Folder;
+    };
+    if (isThere()) return {};
+
+    const auto parent = openParent(path);
+    if (!parent) return Failed("mkdir " + path, As<system::Failure>(parent.error())->Number);
+    if (mkdirat(parent->Number(), name.c_str(), static_cast<mode_t>(mode)) != 0) {
+        const int failure = errno;
+        if (isThere()) return {};  // somebody else was quicker
+        return Failed("mkdir " + path, failure);
     }
-    const int failure = errno;
-    const auto there = Look(path);
-    if (there && there->What == Kind::Folder) return {};
-    return Failed("mkdir " + path, failure);
+    if (owner == Owner::OfParent && isPrivate(mode)) {
+        TRY(const auto made, openAt(parent->Number(), name, O_RDONLY | O_DIRECTORY | O_NOFOLLOW));
+        giveToFolderOwner(made.Number(), parent->Number());
+    }
+    return FlushFolder(above);
 }
 
 Result<void> Rename(const std::string& from, const std::string& to) {

@@ -1,10 +1,12 @@
 #include "platform/files/files.h"
 
+#include <fcntl.h>
 #include <gtest/gtest.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
 #include <atomic>
+#include <filesystem>
 #include <thread>
 
 #include "base/text.h"
@@ -165,6 +167,40 @@ TEST(Owner, WhatIsPrivateGoesToTheOwnerOfItsFolder) {
     EXPECT_EQ(rights(folder / "a/published"), "600 1234:1235");
     EXPECT_EQ(rights(folder / "program"), "755 0:0");
     EXPECT_EQ(rights(folder / "own"), "700 0:0");
+}
+
+TEST(Owner, ALinkLendsNoRights) {
+    const kit::TemporaryFolder folder;
+    folder.Write("program", "");
+    ASSERT_EQ(chmod((folder / "program").c_str(), 04755), 0);
+    ASSERT_EQ(symlink("program", (folder / "state.json").c_str()), 0);
+    ASSERT_TRUE(Write(folder / "state.json", AsBytes("x")));
+    EXPECT_EQ(rights(folder / "state.json"), Format("600 {}:{}", geteuid(), getegid()));
+}
+
+// A folder's owner points a link in it now to the system's folder, now to his own.
+TEST(Owner, GetsNothingOutsideHisFoldersByChangingALink) {
+    const kit::TemporaryFolder folder(kit::TemporaryFolder::Place::Memory);
+    ASSERT_TRUE(MakeFolders(folder / "system") && MakeFolders(folder / "his"));
+    if (chown((folder / "his").c_str(), 1234, 1235) != 0) GTEST_SKIP() << "needs the superuser";
+    std::filesystem::create_symlink("his", folder / "link");
+    std::filesystem::create_symlink("system", folder / "other");
+    const std::jthread changer([&](const std::stop_token& stop) {
+        while (!stop.stop_requested()) {
+            renameat2(AT_FDCWD, (folder / "link").c_str(), AT_FDCWD, (folder / "other").c_str(),
+                      RENAME_EXCHANGE);
+        }
+    });
+    SystemClock clock;
+    for (int i = 0; i < 300; i++) {  // any of these may fail
+        (void)MakeFolders(folder / Format("link/folder{}", i));
+        (void)Write(folder / Format("link/file{}", i), AsBytes("x"));
+        (void)Lock::Take(Context::Root(clock), folder / Format("link/lock{}", i));
+    }
+    const auto made = List(folder / "system").value();
+    for (const auto& entry : made) {
+        ASSERT_TRUE(rights(folder / ("system/" + entry.Name)).ends_with(" 0:0")) << entry.Name;
+    }
 }
 
 TEST(Lock, OneAtATime) {

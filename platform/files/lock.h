@@ -17,6 +17,8 @@ public:
     static Result<Lock> Take(const Context& context, const std::string& path);
     // Of a folder itself, for a program that has it to itself while it runs. Never waits: ErrLocked.
     static Result<Lock> TakeFolder(const std::string& path);
+    // The same lock, for those who hold it briefly: waits for its turn.
+    static Result<Lock> AwaitFolder(const Context& context, const std::string& path);
 
 private:
     explicit Lock(system::Descriptor file) : file(std::move(file)) {}

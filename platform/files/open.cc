@@ -22,11 +22,29 @@ Result<Descriptor> openAt(int folder, const std::string& name, int flags, int mo
     }
 }
 
-void giveToFolderOwner(int file, const std::string& path) {
+namespace {
+
+// For a failure that should name the whole path.
+Result<Descriptor> named(Result<Descriptor> opened, const std::string& path) {
+    if (opened) return opened;
+    return Failed("open " + path, As<system::Failure>(opened.error())->Number);
+}
+
+}  // namespace
+
+Result<Descriptor> openParent(const std::string& path) {
+    return named(openAt(AT_FDCWD, std::string(ParentOf(path)), O_PATH | O_DIRECTORY), path);
+}
+
+Result<Descriptor> createIn(int parent, const std::string& path, int flags) {
+    return named(openAt(parent, std::string(NameOf(path)), flags | O_CREAT | O_EXCL, 0600), path);
+}
+
+void giveToFolderOwner(int made, int parent) {
     struct stat folder {};
-    if (geteuid() != 0 || stat(std::string(ParentOf(path)).c_str(), &folder) != 0) return;
+    if (geteuid() != 0 || fstat(parent, &folder) != 0) return;
     // Where the file system knows no owners, none is needed.
-    [[maybe_unused]] const int given = fchown(file, folder.st_uid, folder.st_gid);
+    [[maybe_unused]] const int given = fchown(made, folder.st_uid, folder.st_gid);
 }
 
 Result<Bytes> readAll(int file, const std::string& name, size_t max) {

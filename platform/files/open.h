@@ -13,8 +13,13 @@ namespace tarnwel::files {
 // open(2) with close-on-exec, tried again when a signal comes between.
 Result<system::Descriptor> openAt(int folder, const std::string& name, int flags, int mode = 0);
 
-// As the superuser, gives what was just made at `path` to the owner of the folder that it is in.
-void giveToFolderOwner(int file, const std::string& path);
+// The folder that holds `path`, in order to make something in it. Whoever owns a folder on the way
+// may change a link there at any time, so making and giving away must not each walk the path.
+Result<system::Descriptor> openParent(const std::string& path);
+// Makes the file `path` in that folder, with mode 0600, or fails with ErrExists.
+Result<system::Descriptor> createIn(int parent, const std::string& path, int flags);
+// As the superuser, gives what was just made in that folder to the folder's owner.
+void giveToFolderOwner(int made, int parent);
 
 Result<Bytes> readAll(int file, const std::string& name, size_t max);
 Result<void> writeAll(int file, const std::string& name, ByteView content);
