@@ -10,6 +10,7 @@
 #include "internal/bridge/names.h"
 #include "platform/crypto/hash.h"
 #include "platform/files/files.h"
+#include "platform/files/lock.h"
 #include "platform/json/record.h"
 
 namespace tarnwel::bridge {
@@ -17,6 +18,7 @@ namespace tarnwel::bridge {
 namespace {
 
 constexpr const char* fileName = "bridge.json";
+constexpr auto lockTimeout = std::chrono::minutes(1);
 
 // The three numbers at the start of a version, as HomeKit wants them.
 std::string firmware(std::string_view version) {
@@ -56,6 +58,10 @@ struct Bridge::record {
 Result<std::unique_ptr<Bridge>> Bridge::Open(const std::string& folder, const std::string& name,
                                              Clock& clock) {
     TRY(files::MakeFolders(folder));
+    // "bridge pin" may come during the first start: only one of the two may make code and keys.
+    const Scope patience(Context::Root(clock), lockTimeout, Wrap(folder, files::ErrLocked));
+    TRY(const auto turn, files::Lock::AwaitFolder(patience, folder));
+
     auto kept = std::make_unique<record>();
     const auto text = files::Read(files::Join(folder, fileName));
     if (text) {

@@ -66,6 +66,22 @@ protected:
     kit::FakeClock clock;
 };
 
+// As the server at its first start and "bridge pin" may.
+TEST(NewBridge, HasOneCodeAndOneIdentityForAllWhoOpenItAtOnce) {
+    const kit::TemporaryFolder folder;
+    SystemClock clock;
+    const auto open = [&] {
+        const auto opened = Bridge::Open(folder / "bridge", "Den", clock).value();
+        return opened->Server->SetupURI() + " " + opened->Server->Store->AccessoryID();
+    };
+    std::vector<std::string> seen(4);
+    {
+        std::vector<Thread> openers;
+        for (auto& one : seen) openers.emplace_back("opener", [&] { one = open(); });
+    }
+    EXPECT_EQ(seen, std::vector(seen.size(), open()));
+}
+
 TEST_F(BridgeTest, IdsLastForever) {
     std::string code;
     {
