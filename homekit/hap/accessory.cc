@@ -75,7 +75,8 @@ bool Characteristic::store(const hap::Value& next, std::optional<uint64_t> expec
     {
         const MutexLock lock(mutex);
         if (expected && stores != *expected) return false;
-        stores++;
+        // Not a controller's: of two writes that overlap, the device has the one that ends last.
+        if (!expected) stores++;
         if (value == next) return false;
         value = next;
     }

@@ -119,7 +119,7 @@ public:
 
 private:
     Result<hap::Value> callDriver(const hap::Value& value, const Session& writer) const;
-    uint64_t generation() const;  // counts every store, also of the same value
+    uint64_t generation() const;  // counts the driver's stores, also of the same value
     // True when that changed the value. Stores nothing when the generation is no longer `expected`.
     bool store(const hap::Value& value, std::optional<uint64_t> expected = {});
     std::shared_ptr<Publisher> publishedBy() const;

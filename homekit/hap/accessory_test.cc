@@ -127,6 +127,17 @@ TEST(Characteristic, AWriteNeverReplacesANewerValue) {
     EXPECT_EQ(text(level->Value()), "30");
 }
 
+TEST(Characteristic, OfOverlappingWritesTheLastToEndStands) {
+    const Accessory lamp;
+    const auto level = Brightness();
+    level->OnWrite = [&](const Value& wanted) -> Result<void> {
+        if (wanted.WholeOr() == 30) TRY(WriteAsController(lamp, *level, 60));  // another's, quicker
+        return {};
+    };
+    ASSERT_TRUE(WriteAsController(lamp, *level, 30));
+    EXPECT_EQ(text(level->Value()), "30");
+}
+
 TEST(Accessory, TellsItsWatchersOfEveryChange) {
     struct counter : Watcher {
         int changes = 0;
