@@ -3,7 +3,7 @@
 #include <memory>
 
 #include "base/text.h"
-#include "platform/crypto/secret.h"
+#include "platform/http/bearer.h"
 #include "platform/http/json_answer.h"
 
 namespace tarnwel::discover {
@@ -13,14 +13,10 @@ constexpr auto scanPeriod = std::chrono::hours(6);
 
 http::Handler withToken(const std::string& token, std::function<http::Response()> answer) {
     return [token, answer = std::move(answer)](const Context&, const http::Request& request) {
-        const auto sent = request.Headers.Get("Authorization");
-        if (!token.empty() && crypto::SameSecret(AsBytes(sent), AsBytes("Bearer " + token))) {
-            return answer();
-        }
-        return http::Response{.Status = 401,
-                              .Headers = {{"Content-Type", "text/plain; charset=utf-8"},
-                                          {"X-Content-Type-Options", "nosniff"}},
-                              .Body = "{\"error\":\"unauthorized\"}\n"};
+        if (http::HasBearer(request, token)) return answer();
+        auto refusal = http::PlainText(401, R"({"error":"unauthorized"})");
+        refusal.Headers.Add("X-Content-Type-Options", "nosniff");
+        return refusal;
     };
 }
 
@@ -68,8 +64,8 @@ http::Handler Runner::Handler(const std::string& token, http::Handler next) {
         return http::Response{.Status = 202};
     };
     const auto router = std::make_shared<http::Router>();
-    router->Add("GET /v1/discovered", withToken(token, list));
-    router->Add("POST /v1/discover", withToken(token, start));
+    router->AddUnread("GET /v1/discovered", withToken(token, list));
+    router->AddUnread("POST /v1/discover", withToken(token, start));
     router->AddUnread("/", std::move(next));
     return [router](const Context& context, http::Request request) {
         return router->Handle(context, std::move(request));

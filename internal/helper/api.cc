@@ -5,7 +5,7 @@
 #include <utility>
 
 #include "base/text.h"
-#include "platform/crypto/secret.h"
+#include "platform/http/bearer.h"
 #include "platform/http/json_answer.h"
 
 namespace tarnwel::helper {
@@ -87,12 +87,8 @@ http::Router routes(const Helper& helper, kinds& all) {
 
 http::Handler newApi(const Helper& helper, kinds& all, const std::string& token) {
     const auto own = std::make_shared<const http::Router>(routes(helper, all));
-    const std::string wanted = "Bearer " + token;
-    return [own, wanted, isOpen = !token.empty()](const Context& context, http::Request request) {
-        const auto header = request.Headers.Get("Authorization");
-        if (!isOpen || !crypto::SameSecret(AsBytes(Trim(header)), AsBytes(wanted))) {
-            return http::JsonError(401, "unauthorized");
-        }
+    return [own, token](const Context& context, http::Request request) {
+        if (!http::HasBearer(request, token)) return http::JsonError(401, "unauthorized");
         return own->Handle(context, std::move(request));
     };
 }

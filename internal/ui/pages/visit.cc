@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "base/text.h"
+#include "platform/http/bearer.h"
 
 namespace tarnwel::ui::pages {
 
@@ -27,13 +28,7 @@ Result<void> Visit::ReadForm() {
     return outcome;
 }
 
-std::string Visit::BearerToken() const {
-    constexpr std::string_view scheme = "Bearer ";
-    const auto header = Request.Headers.Get("Authorization");
-    const auto credentials = Trim(header);
-    return std::string(credentials.starts_with(scheme) ? Trim(credentials.substr(scheme.size()))
-                                                       : "");
-}
+std::string Visit::BearerToken() const { return http::BearerToken(Request); }
 
 http::Response Visit::Redirect(std::string_view target) const {
     const auto is = [&](std::string_view header) { return Request.Headers.Get(header) == "true"; };
