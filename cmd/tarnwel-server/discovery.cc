@@ -88,7 +88,8 @@ Result<void> runDiscover(const driver::Table& drivers, const driver::Call& call)
     ToDescriptor(process::StandardError)(
         Format("listening on {} for {}…\n", interface.Name, DurationText(discover::ListeningTime)));
     TRY(const auto entries, findDevices(call.Ctx, interface.Name, dir, drivers, call.Open(dir)));
-    call.Console.Print(asJson ? json::Encode(entries, json::Indented) : discover::Table(entries));
+    call.Console.Print(asJson ? json::Encode(entries, json::Indented) + '\n'
+                              : discover::Table(entries));
     return {};
 }
 

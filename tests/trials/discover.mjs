@@ -27,7 +27,9 @@ trial("devices show with what can be done with them, and the helper's own node n
     await box.host.run(["sh", "-c", "ip link add void type veth && ip link set void up && ip route add 224/4 dev void"]);
 
     const summary = devices => devices.map(({ status, kind, name, brand, addr }) => [status, kind, name, brand, addr]);
-    const printed = JSON.parse((await box.command(["discover", "-json"])).stdout);
+    const { stdout } = await box.command(["discover", "-json"]);
+    assert.match(stdout, /\]\n$/);
+    const printed = JSON.parse(stdout);
     const ownName = printed.find(({ brand }) => brand === "Tarnwel")?.name;
     assert.match(ownName, /^Tarnwel Bridge/);
     const wanted = [

@@ -1,6 +1,5 @@
 #include "internal/driver/kit/host.h"
 
-#include <algorithm>
 #include <optional>
 
 #include "base/text.h"
@@ -10,10 +9,8 @@ namespace tarnwel::driver {
 namespace {
 
 bool harmless(std::string_view name) {
-    constexpr std::string_view refused = ":/?#@\\\x7f";
-    return !name.empty() && std::ranges::none_of(name, [&](char c) {
-        return static_cast<unsigned char>(c) <= ' ' || refused.find(c) != std::string_view::npos;
-    });
+    constexpr std::string_view refused = " :/?#@\\";
+    return !name.empty() && !HasControl(name) && name.find_first_of(refused) == name.npos;
 }
 
 // The zone stays as it was typed: its interface need not exist now.

@@ -89,7 +89,7 @@ TEST(CheckHost, GivesWhatIsSafeToSaveAndDial) {
     };
     for (const auto& c : cases) EXPECT_EQ(kit::Show(CheckHost(c.typed, "type it")), c.want);
     for (const auto* typed : {"10.0.0.7:23", "http://a", "a b", "-a", "a?b", "a#b", "u@a", "a\\b",
-                              "a\r\nb", "a\x7f", "[::1]", "fe80::1%", "fe80::1%a/b"}) {
+                              "a\r\nb", "a\x7f", "a\u009bb", "[::1]", "fe80::1%", "fe80::1%a/b"}) {
         EXPECT_EQ(kit::Show(CheckHost(typed, "type it")), Quote(typed) + " isn't an IP address");
     }
 }
