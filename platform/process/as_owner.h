@@ -1,7 +1,6 @@
 #pragma once
 
-#include <sys/types.h>
-
+#include <cstdint>
 #include <memory>
 #include <string>
 #include <vector>
@@ -24,8 +23,8 @@ private:
     AsOwner();
 
     // As they were before.
-    const gid_t group;
-    std::vector<gid_t> otherGroups;
+    const uint32_t group;
+    std::vector<uint32_t> otherGroups;
 };
 
 }  // namespace tarnwel::process
