@@ -32,6 +32,7 @@ export class Box {
     launch(...options) {
         assert(!this.process, "it runs already");
         const library = join(dirname(this.program), "libhurry.so");
+        assert(!this.hurry || existsSync(library), `${library} is missing: build the target hurry`);
         const wrap = this.hurry ? ["env", `LD_PRELOAD=${library}`] : [];
         this.#options = options;
         const words = [...wrap, this.program, "-dir", this.dir, ...options];
