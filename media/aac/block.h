@@ -1,0 +1,72 @@
+#pragma once
+
+#include <array>
+#include <cstdint>
+#include <span>
+
+#include "base/result.h"
+#include "media/aac/tables.h"
+
+namespace tarnwel::aac {
+
+enum class windowSequence : uint8_t { onlyLong, longStart, eightShort, longStop };
+
+// What a band has in place of one of the spectral books 1 to 11.
+inline constexpr int zeroBook = 0;
+inline constexpr int noiseBook = 13;
+
+inline constexpr int maxTNSOrder = 12;
+
+struct tnsFilter {
+    int length = 0;  // in bands, below the filter before it
+    int order = 0;
+    bool down = false;
+    std::array<double, maxTNSOrder + 1> lpc{};
+};
+
+// An individual channel stream: what one block says of the one channel.
+struct ics {
+    struct band {
+        int book = zeroBook;
+        int sf = 0;  // the scale factor, or the noise's energy
+    };
+    // Consecutive windows with the same books and scale factors.
+    struct windowGroup {
+        int windows = 0;
+        std::array<band, 64> bands{};
+    };
+
+    bool isShort() const { return seq == windowSequence::eightShort; }
+    int bandCount() const { return static_cast<int>(swb.size()) - 1; }
+
+    // Calls `each` with a band and the begin and end of its lines, for each window that it is in,
+    // in the order of the bit stream. Stops and gives false when `each` does.
+    template <class Each>
+    bool forEachBand(Each each) const {
+        int firstWindow = 0;
+        for (const auto& one : std::span(group).first(groups)) {
+            for (int b = 0; b < maxSfb; b++) {
+                for (int w = firstWindow; w < firstWindow + one.windows; w++) {
+                    const int base = w * shortLines;
+                    if (!each(one.bands[b], base + swb[b], base + swb[b + 1])) return false;
+                }
+            }
+            firstWindow += one.windows;
+        }
+        return true;
+    }
+
+    windowSequence seq{};
+    int shape = 0;             // of the window's falling half
+    int maxSfb = 0;            // bands above are empty
+    std::span<const int> swb;  // where the bands begin in a window
+    size_t groups = 0;
+    std::array<windowGroup, shortWindows> group{};
+    std::array<std::array<tnsFilter, 3>, shortWindows> tns{};  // by window
+    std::array<int, longLines> q{};                            // the quantised lines
+};
+
+// Reads a raw data block of a stream with that sampling frequency index.
+Result<void> readBlock(bitReader& bits, int sfi, ics& channel);
+
+}  // namespace tarnwel::aac

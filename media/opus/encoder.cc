@@ -1,0 +1,175 @@
+#include "media/opus/encoder.h"
+
+#include <algorithm>
+#include <cmath>
+#include <numbers>
+
+#include "media/fft/fft.h"
+#include "media/opus/energy.h"
+#include "media/opus/shapes.h"
+
+// CELT keeps what the ear minds most, the loudness of each frequency band, apart from the rest. A frame
+// is transformed into lines; each band of them is written as its energy (energy.h) and its shape, a
+// vector of the length one (shapes.h). How the bits are shared is not written: the decoder works it out
+// as we do, from how many are left (allocation.h).
+//
+// CELT always runs at 48 kHz. Two zeros after each of our samples give that rate, with images above
+// 8 kHz that are never coded. Every tool that an encoder may do without is switched off in the frame's
+// flags: post-filter, short blocks, changes of resolution, boosts.
+
+namespace tarnwel::opus {
+namespace {
+
+using std::numbers::pi;
+
+constexpr uint8_t widebandMono20ms = 0xb8;  // the packet's first octet
+constexpr int minPacketSize = 8;
+constexpr int maxPacketSize = 1275;
+constexpr int framesPerSecond = SampleRate / FrameSize;
+
+constexpr int upsampling = 3;
+constexpr int lines = upsampling * FrameSize;
+constexpr int overlap = 120;  // with each neighbouring frame
+constexpr double fullScale = 32768;
+constexpr double preemphasis = 0.8500061035;
+
+// The samples of a frame, after the last of the one before it.
+using samples = std::array<float, overlap + lines>;
+using spectrum = std::array<float, FrameSize>;  // the lines up to 8 kHz
+
+// The modified discrete cosine transform, by an FFT of half as many points as it has lines.
+class mdct {
+public:
+    mdct() {
+        for (int i = 0; i < overlap; i++) {
+            window[i] = std::sin(pi / 2 * std::pow(std::sin(pi / 2 * (i + 0.5) / overlap), 2));
+        }
+        for (int i = 0; i < points; i++) twiddles[i] = std::polar(1.0, -pi * (i + 0.125) / lines);
+    }
+
+    spectrum forward(const samples& x) {
+        for (int i = 0; i < points; i++) {
+            const fft::Complex pair(folded(x, lines - 1 - 2 * i), folded(x, 2 * i));
+            work[i] = fft::Times(pair, twiddles[i]);
+        }
+        transform.Forward(work);
+        spectrum out;
+        for (int line = 0; line < std::ssize(out); line++) {
+            const int i = (line % 2 == 0 ? line : lines - 1 - line) / 2;
+            const auto pair = fft::Times(work[i], twiddles[i]);
+            out[line] = static_cast<float>((line % 2 == 0 ? -pair.real() : pair.imag()) *
+                                           upsampling / points);
+        }
+        return out;
+    }
+
+private:
+    static constexpr int points = lines / 2;
+
+    // Half of each overlap lies outside the frame, and is mirrored into it.
+    double folded(const samples& x, int place) const {
+        const int at = overlap / 2 + place;
+        if (at < overlap)
+            return window[at] * x[at] - window[overlap - 1 - at] * x[overlap - 1 - at];
+        if (at < lines) return x[at];
+        const int falling = at - lines;
+        return window[overlap - 1 - falling] * x[at] + window[falling] * x[x.size() - 1 - falling];
+    }
+
+    std::array<double, overlap> window;
+    std::array<fft::Complex, points> twiddles;
+    fft::Transform transform{points};
+    std::vector<fft::Complex> work = std::vector<fft::Complex>(points);
+};
+
+bool isSound(std::span<const float> frame) {
+    double sum = 0;
+    for (const double sample : frame) sum += sample * sample;
+    return sum < 1e9;  // which NaN is not
+}
+
+// Gives the bands' energies, and leaves their shapes.
+perBand<float> normalize(spectrum& all) {
+    perBand<float> energies;
+    for (int band = 0; band < bands; band++) {
+        const auto own = std::span(all).subspan(eBands[band] << frameLM, widthOf(band) << frameLM);
+        double sum = 1e-27;
+        for (const double line : own) sum += line * line;
+        const auto amplitude = static_cast<float>(std::sqrt(sum));
+        energies[band] = std::log2(amplitude) - eMeans[band];
+        for (float& line : own) line /= amplitude;
+    }
+    return energies;
+}
+
+// Each is written only where the decoder sees room for it.
+void declineTools(int budget, rangeEnc& out) {
+    const int forResolution = out.tell() + 5 <= budget ? budget - 1 : budget;
+    for (int band = 0; band < bands; band++) {
+        const int logp = band == 0 ? 4 : 5;
+        if (out.tell() + logp <= forResolution) out.bitLogp(false, logp);
+    }
+    if (out.tell() + 4 <= budget) out.icdf(normalSpread, spreadICDF, 32);
+    const auto left = [&] { return budget * oneBit - out.tellFrac(); };
+    for (int band = 0; band < bands; band++) {
+        if (left() > 6 * oneBit) out.bitLogp(false, 6);  // no boost
+    }
+    if (left() >= 6 * oneBit) out.icdf(trim, trimICDF, 128);
+}
+
+}  // namespace
+
+struct Encoder::state {
+    void take(std::span<const float, FrameSize> frame) {
+        std::copy(in.end() - overlap, in.end(), in.begin());
+        std::fill(in.begin() + overlap, in.end(), 0.0F);
+        if (!isSound(frame)) return;
+        // The pre-emphasis subtracts most of each sample from the next, which is one of the zeros.
+        for (size_t i = 0; i < frame.size(); i++) {
+            const double sample = fullScale * std::clamp(frame[i], -2.0F, 2.0F);
+            in[overlap + upsampling * i] = static_cast<float>(sample);
+            in[overlap + upsampling * i + 1] = static_cast<float>(-preemphasis * sample);
+        }
+    }
+
+    const int packetSize;
+    samples in{};
+    opus::mdct mdct;
+    energyEncoder energy;
+    bool started = false;
+    uint32_t finalRange = 0;
+};
+
+Encoder::Encoder(int bitRate)
+    : own(new state{std::clamp(bitRate / 8 / framesPerSecond, minPacketSize, maxPacketSize)}) {}
+
+Encoder::~Encoder() = default;
+
+Result<Bytes> Encoder::Encode(std::span<const float, FrameSize> frame) {
+    own->take(frame);
+    auto shapes = own->mdct.forward(own->in);
+    const auto energies = normalize(shapes);
+
+    const int budget = 8 * (own->packetSize - 1);
+    rangeEnc out;
+    out.bitLogp(false, 15);  // not silent
+    out.bitLogp(false, 1);   // no post-filter
+    out.bitLogp(false, 3);   // one long block
+    own->energy.coarse(energies, !own->started, budget, out);
+    declineTools(budget, out);
+    const auto shares = allocate(budget * oneBit - out.tellFrac() - 1, out);
+    own->energy.fine(shares, out);
+    encodeShapes(shapes, shares, budget * oneBit, out);
+    own->energy.finalise(shares, budget, out);
+
+    Bytes packet(own->packetSize);
+    packet[0] = widebandMono20ms;
+    if (!out.done(std::span(packet).subspan(1))) return ErrOverflow;
+    own->started = true;
+    own->finalRange = out.range();
+    return packet;
+}
+
+uint32_t Encoder::FinalRange() const { return own->finalRange; }
+
+}  // namespace tarnwel::opus

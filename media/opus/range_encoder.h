@@ -1,0 +1,42 @@
+#pragma once
+
+#include <cstdint>
+#include <span>
+
+#include "base/bytes.h"
+
+namespace tarnwel::opus {
+
+// Writes one frame (RFC 6716, section 5.1). Symbols narrow an interval by their probabilities, and
+// the frame begins with a number inside it; raw bits fill the frame from its end.
+class rangeEnc {
+public:
+    // The symbol that has [low, high) of `total`.
+    void encode(uint32_t low, uint32_t high, uint32_t total);
+    void bitLogp(bool bit, int logp);  // a one has the probability 1 / 2^logp
+    void icdf(int symbol, std::span<const uint8_t> left, uint32_t total);
+    void uniform(uint32_t value, uint32_t count);
+    void bits(uint32_t value, int count);
+    // `zero` of 32768 is the probability of 0, `decay` of 16384 the step to each next magnitude. Gives
+    // the value that it could code.
+    int laplace(int value, uint32_t zero, uint32_t decay);
+
+    // How much is used, rounded up: in whole bits, and in eighths.
+    int tell() const;
+    int tellFrac() const;
+    uint32_t range() const { return rng; }
+
+    // Fills a frame of zeros. False when it is too small.
+    bool done(std::span<uint8_t> frame);
+
+private:
+    void shiftOut();
+
+    Bytes front;
+    Bytes back;  // the last octet of the frame first
+    int rawBits = 0;
+    uint32_t val = 0;  // where the interval begins, below the octets of `front`
+    uint32_t rng = 1U << 31;
+};
+
+}  // namespace tarnwel::opus
