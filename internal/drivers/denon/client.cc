@@ -29,7 +29,10 @@ std::string escapeBlanks(std::string_view command) {
 
 }  // namespace
 
-http::ClientOptions Client::WebOptions() { return {.Limit = webTimeout, .Redirects = 0}; }
+// No connection is kept: when one dies its request is sent again, and "MVUP" must not come twice.
+http::ClientOptions Client::WebOptions() {
+    return {.Limit = webTimeout, .Redirects = 0, .KeepIdle = 0s};
+}
 
 Client::Client(std::string host, std::unique_ptr<http::Client> web)
     : host(std::move(host)), web(std::move(web)) {}
