@@ -21,7 +21,7 @@ void add(Figures& sum, const Figures& later) {
 
 // A run that is missed at its deadline or later has finished, whatever came after it.
 void end(TimerRun& run, WallTime now, RunState early) {
-    run.End = std::min(now, run.Deadline);
+    run.End = std::max(std::min(now, run.Deadline), run.Start);  // the clock may have gone back
     run.State = now < run.Deadline ? early : RunState::Finished;
 }
 

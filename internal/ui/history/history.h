@@ -1,6 +1,5 @@
 #pragma once
 
-#include <array>
 #include <cstdint>
 #include <map>
 #include <optional>
@@ -79,7 +78,7 @@ struct Saved {
 
     WallTime Since;
     // The minute's number since 1970, then its Figures in their order.
-    std::vector<std::array<double, 8>> Minutes;
+    std::vector<std::vector<double>> Minutes;
     std::vector<Run> Runs;
     std::vector<AlertFire> Fires;
 };

@@ -98,6 +98,8 @@ TEST(History, TellsHowRunsEnd) {
         {{{2, 60}, {62, 120}}, "1: 0 to 60 finished, 1: 60 to 120 running"},
         {{{2, 90}}, "1: 2 to 90 running"},  // it never starts in the future
         {{{2, 60}, {62, 0}, {3661, 0}}, ""},
+        // The clock goes back, and the timer's deadline with it.
+        {{{2, 60}, {-593, -540}}, "1: 0 to 0 restarted, 1: -600 to -540 running"},
     };
     for (const auto& c : cases) {
         History history(1h);
@@ -166,7 +168,7 @@ TEST(History, GoesOnAfterARestartWithAShorterWindow) {
 
 TEST(History, LeavesOutWhatIsUnsoundInASavedOne) {
     constexpr double minute = 29870640;  // noon
-    const std::array<double, 8> unsound[] = {
+    const std::vector<double> unsound[] = {
         {minute, 0, 0, 2.5},
         {minute, -1},
         {minute, 0, 2147483648.0},

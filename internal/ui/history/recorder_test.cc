@@ -68,6 +68,13 @@ TEST_F(Graphs, StartAgainAfterAFileThatCantBeRead) {
     }
 }
 
+TEST_F(Graphs, LoseOnlyTheMinuteThatHasTheWrongLength) {
+    Page.Folder.Write(fileName, packed(R"({"version":1,"dashboard":{"minutes":)"
+                                       R"([[29871099,1],[29871100,2,0,0,0,0,0,0]]}})"));
+    Recorder(Page.Config, Home).Save();
+    EXPECT_THAT(SavedText(), HasSubstr(R"("minutes":[[29871100,2,0,0,0,0,0,0]])"));
+}
+
 TEST_F(Graphs, OfTheHomeComeBackOnlyWhileItsAppIsPaired) {
     const auto now = Page.Config.Now();
     const auto app = Page.Store->AddSender("Phone", now)->Sender.ID;

@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <array>
 #include <cmath>
 
 #include "internal/ui/history/history.h"
@@ -11,8 +12,11 @@ bool isWhole(double value, double limit) {
     return value >= 0 && value < limit && value == std::floor(value);
 }
 
-std::optional<Figures> figuresOf(const std::array<double, 8>& saved) {
-    const auto [number, timers, alerts, lines, problems, memory, cpu, wall] = saved;
+std::optional<Figures> figuresOf(const std::vector<double>& saved) {
+    std::array<double, 8> all{};
+    if (saved.size() != all.size()) return {};
+    std::ranges::copy(saved, all.begin());
+    const auto [number, timers, alerts, lines, problems, memory, cpu, wall] = all;
     for (const double count : {timers, alerts, lines, problems}) {
         if (!isWhole(count, 0x1p31)) return {};
     }
