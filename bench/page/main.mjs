@@ -1,5 +1,6 @@
 // See bench/page/run. A request's time is the program's processor time, the kernel's share included.
 
+import { once } from "node:events";
 import { readFileSync, readdirSync, writeFileSync } from "node:fs";
 import { Agent, request } from "node:http";
 import { join } from "node:path";
@@ -8,6 +9,7 @@ import { gzipSync } from "node:zlib";
 
 import { assert, trial } from "../../tests/trial.mjs";
 import { pageOf, password, signIn } from "../../tests/trial/page.mjs";
+import { controllerOf, median, several, timed } from "../measure.mjs";
 
 const minute = 60_000, day = 1440 * minute;
 const list = (length, item) => Array.from({ length }, (_, i) => item(i));
@@ -120,6 +122,35 @@ trial("start", async home => {
     times.sort((a, b) => a - b);
     console.log(`from the start to /healthz: median ${times[10]} ms (${times[0]} to ${times[20]}),`,
         `${(busy / times.length).toFixed(0)} ms of processor time`);
+});
+
+trial("password checks", async home => {
+    const box = home.box();
+    box.save("bridge/accounts.json", { virtual: [{ id: "fan", name: "Fan", kind: "switch" }] });
+    await box.start("-bridge");
+    await signIn(box, home.host("laptop"));
+    const phone = await home.homekit(box);
+    const { id } = await phone.find("Fan", "on");
+    const [writer, listener] = [controllerOf(phone), controllerOf(phone)];
+    await listener.subscribeCharacteristics([id]);
+
+    let on = false;
+    const event = () => timed(() => Promise.all([once(listener, "event"), writer.setCharacteristics({ [id]: (on = !on) })]));
+    const logIn = async () => {
+        const options = { method: "POST", body: new URLSearchParams({ password }), redirect: "manual" };
+        assert.equal((await fetch(`${pageOf(box)}/login`, options)).status, 303);
+    };
+    const calm = [], busy = [];
+    await event();  // opens the writer's connection
+    for (let round = 0; round < 5; round++) {
+        let checking = true;
+        const checks = Promise.all(several(5, logIn)).finally(() => (checking = false));
+        while (checking) busy.push(await event());
+        await checks;
+        while (calm.length < busy.length) calm.push(await event());
+    }
+    const said = times => `median ${median(times).toFixed(1)} ms, at most ${Math.max(...times).toFixed(1)}`;
+    console.log(`from a HomeKit write to its event, ${busy.length} times: ${said(calm)}; during five password checks: ${said(busy)}`);
 });
 
 trial("polls", async home => {
