@@ -7,11 +7,14 @@ const settings = 0xfff1fc00;  // the helper's own cluster
 const timer = { endpoint: 102, seconds: 0, label: 4 };
 const label = "<img src=x onerror=alert(1)>";
 
+const longName = "W".repeat(60);  // no line breaks in it by itself
+
 const houseWith = (open, degrees) => ({
     version: 1,
+    rooms: [{ id: "nameless", name: "" }],
     accessories: [
-        { id: "door", name: "Back door", controls: [{ id: "state", kind: "contact", value: open }] },
-        ...["Loft", "Cellar"].map(name => ({
+        { id: "door", name: "Back door", room: "nameless", controls: [{ id: "state", kind: "contact", name: longName, value: open }] },
+        ...["Loft", longName].map(name => ({
             id: name, name, controls: [{ id: "state", kind: "currentTemperature", value: degrees }],
         })),
     ],
@@ -44,7 +47,7 @@ trial("a timer shows and is cancelled, and after a stop and a start the graphs a
 
     const mac = home.host("mac");
     const url = `${pageOf(box).replace("http:", "https:")}/v1/home`;
-    const { token } = (await mac.fetch(`${url}/pair`, { json: { password, name: "Mac" } })).json;
+    const { token } = (await mac.fetch(`${url}/pair`, { json: { password, name: longName } })).json;
     const send = async json => {
         const answer = await mac.fetch(url, { method: "PUT", headers: { Authorization: `Bearer ${token}` }, json });
         assert.equal(answer.status, 204);

@@ -34,8 +34,11 @@ struct band {
 Line::Series seriesOf(const LineInput& input, const Scale& scale, const band& band,
                       const Window& window) {
     const bool stepped = input.Class == Target;
+    // Of several points at the left edge only the last counts.
+    auto points = input.Points;
+    while (points.size() > 1 && points[1].At <= window.From) points = points.subspan(1);
     std::string path;
-    for (const auto& point : input.Points) {
+    for (const auto& point : points) {
         const bool first = path.empty();
         AppendNum(path += first ? "M" : stepped ? " H" : " L", window.X(point.At));
         AppendNum(path += stepped && !first ? " V" : " ", band.Y(scale.Convert(point.V)));

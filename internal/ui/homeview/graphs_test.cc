@@ -97,7 +97,7 @@ TEST(Line, SlopesForWhatIsMeasuredAndStepsForWhatIsSet) {
               "500+250 11:00: Hall 70.8 °F, Set to 68 °F; "
               "750+250 now: Hall 70.8 °F, Set to 69.8 °F");
 
-    const home::Point level[] = {{noon - 9h, 41}, {noon, 41}};
+    const home::Point level[] = {{noon - 9h, 41}, {noon - 4h, 41}, {noon, 41}};
     const auto flat = LineOf({{"Humidity", "s0", level}}, Scale::Percent(), window);
     EXPECT_EQ(flat.All[0].Path, "M0 50 L1000 50 H1000");
     EXPECT_EQ(flat.Hover.at(0).Title, "09:00: 41%");

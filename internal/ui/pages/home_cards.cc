@@ -20,6 +20,7 @@ using look::Tone;
 using look::Width;
 
 constexpr std::string_view beforeTheHome = "Before the helper had the home";
+constexpr auto noName = "No name";
 
 // "3 times, 25 min"
 std::string summaryOf(const Spans& spans) {
@@ -147,7 +148,7 @@ Markup puckOf(const homeview::Accessory& card, bool responds) {
 Markup whoOf(const home::Accessory& accessory, const homeview::Accessory& card,
              const std::string& settings, WallTime now) {
     const bool responds = accessory.Reachable.value_or(true);
-    auto words = Write("<h3>{}</h3>", accessory.Name.empty() ? "No name" : accessory.Name);
+    auto words = Write("<h3>{}</h3>", accessory.Name.empty() ? noName : accessory.Name);
     if (!card.Detail.empty()) words += Write("<small>{}</small>", card.Detail);
     if (!responds) {
         const auto since = card.ReachSince
@@ -185,7 +186,8 @@ void appendHome(Markup& page, const home::View& view, const Window& window, cons
 
     const homeview::SettingsLinks links(config);
     for (const auto& room : homeview::RoomsOf(home)) {
-        page += Write(R"(<section class="card"><h2>{}</h2><ul class="list">)", room.Name);
+        page += Write(R"(<section class="card"><h2>{}</h2><ul class="list">)",
+                      room.Name.empty() ? noName : room.Name);
         for (const auto* accessory : room.Accessories) {
             appendAccessory(page, *accessory, view, window, links);
         }
