@@ -38,4 +38,18 @@ std::string_view CutUtf8(std::string_view text, size_t maxOctets) {
     }
 }
 
+std::string OneLine(std::string_view text) {
+    constexpr size_t maxOctets = 300;
+    std::string line;
+    bool gap = false;
+    while (!text.empty() && line.size() <= maxOctets) {
+        const auto character = text.substr(0, firstLength(text));
+        text.remove_prefix(character.size());
+        const bool blank = character == " " || HasControl(character);
+        if (!blank) line.append(gap ? " " : "").append(character);
+        gap = blank && !line.empty();
+    }
+    return line.size() <= maxOctets ? line : std::string(CutUtf8(line, maxOctets)) + "…";
+}
+
 }  // namespace tarnwel

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstddef>
+#include <string>
 #include <string_view>
 
 // Measuring and cutting texts by their characters (code points). An octet that is not UTF-8 counts
@@ -11,5 +12,9 @@ size_t CountCharacters(std::string_view text);
 std::string_view FirstCharacters(std::string_view text, size_t max);
 // The longest start of at most `maxOctets` that cuts no character in two.
 std::string_view CutUtf8(std::string_view text, size_t maxOctets);
+
+// Somebody else's words, fit for a line of the log or a terminal: one blank for every run of blanks
+// and control characters, none at the ends, and "…" for what goes beyond 300 octets.
+std::string OneLine(std::string_view text);
 
 }  // namespace tarnwel

@@ -17,5 +17,10 @@ TEST(Utf8, IsCutBetweenCharacters) {
     EXPECT_EQ(FirstCharacters(text, 6), text);
 }
 
+TEST(Utf8, OneLine) {
+    EXPECT_EQ(OneLine("\n ä \r\n\x1b[2J\u009bb\t"), "ä [2J b");
+    EXPECT_EQ(OneLine(std::string(299, 'x') + "äy"), std::string(299, 'x') + "…");
+}
+
 }  // namespace
 }  // namespace tarnwel

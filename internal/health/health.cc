@@ -14,12 +14,6 @@ using namespace std::chrono_literals;
 
 constexpr Duration crashPauses[] = {10s, 30s, 60s, 300s};  // the last one again and again
 constexpr auto stopTimeout = 15s;
-constexpr size_t maxLine = 300;
-
-std::string oneLine(std::string_view text) {
-    const auto line = JoinTexts(Words(text), " ");
-    return line.size() <= maxLine ? line : std::string(CutUtf8(line, maxLine)) + "…";
-}
 
 }  // namespace
 
@@ -84,7 +78,7 @@ std::shared_ptr<Scope> Driver::beginRun() {
 std::optional<Duration> Driver::runOnce(const Context& context) {
     const auto crash = CrashOf([&] { loop(context); });
     const bool ended = context.Ended();
-    const auto text = oneLine(crash.value_or(""));
+    const auto text = OneLine(crash.value_or(""));
     MutexLock lock(mutex);
     if (!crash) {
         if (!ended && status.State == State::Starting) status.State = State::Stopped;
@@ -112,7 +106,7 @@ void Driver::Report(const Result<void>& outcome) {
         if (std::exchange(down, false)) news = "answering again";
     } else {
         status.LastFail = at;
-        status.Err = oneLine(outcome.error().Text());
+        status.Err = OneLine(outcome.error().Text());
         const bool gone = ++status.Fails >= FailsUntilNoResponse;
         if (gone && status.State != State::NoResponse) {
             down = true;

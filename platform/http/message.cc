@@ -5,6 +5,7 @@
 
 #include "base/percent.h"
 #include "base/text.h"
+#include "base/utf8.h"
 
 namespace tarnwel::http {
 namespace {
@@ -145,7 +146,8 @@ std::string Request::QueryValue(std::string_view name) const {
 }
 
 std::string Response::StatusText() const {
-    return Format("{} {}", Status, Reason.empty() ? ReasonPhrase(Status) : Reason);
+    if (Reason.empty()) return Format("{} {}", Status, ReasonPhrase(Status));
+    return Format("{} {}", Status, OneLine(Reason));
 }
 
 Response PlainText(int status, std::string_view line) {

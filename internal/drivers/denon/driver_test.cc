@@ -22,7 +22,7 @@ enum iid : uint8_t { power = 33, input = 34, key = 37, mute = 49, buttons = 52, 
 
 http::Response deviceInfo(std::string_view mac) {
     return kit::Reply(
-        Format("<Device_Info><BrandCode> 1 </BrandCode><ModelName> SR7</ModelName>"
+        Format("<Device_Info><BrandCode> 1 </BrandCode><ModelName> SR7&#27;</ModelName>"
                "<MacAddress>{}</MacAddress></Device_Info>",
                mac));
 }

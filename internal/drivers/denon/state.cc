@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "base/text.h"
+#include "base/utf8.h"
 #include "platform/net/neighbors.h"
 #include "platform/xml/xml.h"
 
@@ -66,7 +67,7 @@ Result<DeviceInfo> ParseDeviceInfo(std::string_view document) {
     if (!root) return Wrap("denon: device info", root.error());
     return DeviceInfo{
         .Brand = Trim(root->TextOf("BrandCode")) == marantzCode ? "Marantz" : "Denon",
-        .Model = std::string(Trim(root->TextOf("ModelName"))),
+        .Model = OneLine(root->TextOf("ModelName")),
         .MAC = macOf(root->TextOf("MacAddress")),
     };
 }

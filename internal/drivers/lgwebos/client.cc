@@ -3,6 +3,7 @@
 #include <utility>
 
 #include "base/text.h"
+#include "base/utf8.h"
 #include "internal/drivers/lgwebos/manifest.h"
 #include "platform/http/url.h"
 #include "platform/net/host_port.h"
@@ -74,14 +75,14 @@ Result<std::string> registerOn(const Context& context, ws::Conn& socket, const s
     for (;;) {  // a "response" comes first while the prompt shows
         TRY(const auto answer, awaitMessage(prompt, socket, registrationID));
         const auto& type = answer["type"].Text();
-        if (type == "error") return Detailed(ErrNotAccepted, answer["error"].Text());
+        if (type == "error") return Detailed(ErrNotAccepted, OneLine(answer["error"].Text()));
         if (type == "registered") return answer["payload"]["client-key"].Text();
     }
 }
 
 Result<Value> payloadOf(const Value& reply, std::string_view uri) {
     const auto refusal = [&](const Value& why) {
-        return Detailed(ErrRefused, Format("{}: {}", uri, why.Text()));
+        return Detailed(ErrRefused, Format("{}: {}", uri, OneLine(why.Text())));
     };
     if (reply["type"].Text() == "error") return refusal(reply["error"]);
     const auto& payload = reply["payload"];

@@ -162,13 +162,13 @@ Result<void> Device::poll(const Context& context) {
         log(on.error());
         return on.error();
     }
-    active->SetValue(on.value_or(false) ? 1 : 0);
+    tv::Show(*active, on.value_or(false) ? 1 : 0);
     if (!on.value_or(false)) return {};
 
     showInput(context);
     TRY(const auto sound, ReadSound(context, client));
-    volume->SetValue(sound.Volume);
-    mute->SetValue(sound.Muted);
+    tv::Show(*volume, sound.Volume);
+    tv::Show(*mute, sound.Muted);
     return {};
 }
 
@@ -176,7 +176,7 @@ Result<void> Device::poll(const Context& context) {
 void Device::showInput(const Context& context) {
     const auto app = ForegroundApp(context, client).value_or("");
     for (size_t number = 1; number <= inputCount; number++) {
-        if (inputAt(number).app == app) activeInput->SetValue(number);
+        if (inputAt(number).app == app) tv::Show(*activeInput, number);
     }
 }
 

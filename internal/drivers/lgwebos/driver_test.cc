@@ -5,6 +5,7 @@
 #include <map>
 
 #include "base/text.h"
+#include "homekit/hap/types.h"
 #include "internal/drivers/lgwebos/manifest.h"
 #include "internal/drivers/lgwebos/operations.h"
 #include "platform/crypto/hash.h"
@@ -133,7 +134,7 @@ TEST_F(LG, AddingAgainPairsAgainAndDropsThePin) {
 
 TEST_F(LG, ARefusalKeepsTheConnectionAndSilenceEndsIt) {
     fakeTV tv(3000, Security::Plain);
-    tv.Answer("no", R"("payload":{"returnValue":false,"errorText":"never"})");
+    tv.Answer("no", R"("payload":{"returnValue":false,"errorText":"not\n\u001bever"})");
     tv.Answer("silent", "");
     Client client("127.0.0.1", {.Key = "k1"});
     const auto outwait = [&](const char* uri, const char* heard, size_t count, Duration limit) {
@@ -145,7 +146,7 @@ TEST_F(LG, ARefusalKeepsTheConnectionAndSilenceEndsIt) {
     };
 
     EXPECT_EQ(client.Request(context, "a/no").error().Text(),
-              "lgwebos: the TV refused: a/no: never");
+              "lgwebos: the TV refused: a/no: not ever");
     EXPECT_EQ(outwait("a/silent", "silent", 1, 10s), "time limit exceeded");
     tv.Answer("register", "");
     EXPECT_EQ(outwait("a/no", "register", 2, 60s), ErrNotAccepted.Text);
@@ -211,6 +212,19 @@ TEST_F(LG, Writes) {
     home.Clock.AwaitTimer(2s);
     home.Clock.Advance(2s);
     EXPECT_TRUE(tv.Heard.Await("getPowerState"));
+}
+
+TEST_F(LG, APollThatFindsNothingNewUndoesNoWrite) {
+    fakeTV tv(3000, Security::Plain);
+    start(saved("k2"));
+    const auto firstPoll = status().LastOK;
+    accessory().Services[2]->Char(hap::characteristic::Volume)->OnWrite = [&](const hap::Value&) {
+        home.Clock.Advance(30s);
+        EXPECT_TRUE(kit::Eventually([&] { return status().LastOK != firstPoll; }));
+        return Result<void>();
+    };
+    EXPECT_EQ(write(volume, 7), "ok");
+    EXPECT_EQ(read(volume), "7");
 }
 
 TEST_F(LG, WithAPinTheKeyGoesToNobodyElse) {
