@@ -1,0 +1,85 @@
+#pragma once
+
+#include <vector>
+
+#include "homekit/camera/values.h"
+#include "platform/crypto/uuid.h"
+
+// The secure-video camera, which offers fixed tiers in place of a choice of sizes and profiles.
+// These values are not publicly documented, and the meaning of some numbers is unknown.
+namespace tarnwel::camera {
+
+struct VideoTier {
+    uint32_t ID = 0;
+    uint8_t Quality = 0;
+    uint32_t Kbps = 0;
+    uint32_t Width = 0;
+    uint32_t Height = 0;
+    uint8_t FPS = 0;
+};
+
+// The names after ID are guesses from the only values in use: 24000, 1, 2, 20 and 1.
+struct AudioTier {
+    uint32_t ID = 0;
+    uint32_t Bitrate = 0;
+    uint8_t Rate = 0;
+    uint8_t Depth = 0;
+    uint8_t PacketTime = 0;
+    uint8_t Channels = 0;
+};
+
+Bytes SupportedVideoTiers(VideoCodec codec, uint8_t payloadType,
+                          const std::vector<VideoTier>& tiers);
+Bytes SupportedAudioTiers(AudioCodec codec, uint8_t payloadType,
+                          const std::vector<AudioTier>& tiers);
+
+struct SensorStream {
+    crypto::Uuid ID{};
+    uint8_t Quality = 0;
+    uint32_t Width = 0;
+    uint32_t Height = 0;
+    uint8_t FPS = 0;
+    uint32_t Kbps = 0;
+    uint32_t PeakKbps = 0;
+};
+
+// An image sensor.
+struct Sensor {
+    uint32_t Width = 0;
+    uint32_t Height = 0;
+    crypto::Uuid UUID{};
+    uint8_t Type = 0;
+    uint8_t Intent = 0;
+    std::vector<SensorStream> Streams;
+};
+
+Bytes Capabilities(const std::vector<Sensor>& sensors);
+Bytes ContributingSensors(const std::vector<crypto::Uuid>& sensors);  // those that see motion
+
+enum class StreamingCommand : uint8_t { End = 1, Start = 2 };
+
+// A number that is missing, or not of 1, 2, 4 or 8 octets, is 0.
+struct StreamingControl {
+    SessionID Session{};
+    StreamingCommand Command{};
+    uint32_t Video = 0;  // a tier's ID
+    uint32_t VideoSSRC = 0;
+    uint32_t Audio = 0;  // a tier's ID
+    uint32_t AudioSSRC = 0;
+    bool HasAudio = false;  // `Audio` was given
+};
+
+Result<StreamingControl> ParseStreamingControl(ByteView value);
+
+// How a request about a session ended, here and in webrtc.h.
+enum class SessionResult : uint8_t {
+    Success = 0,
+    UnknownSession = 1,
+    UnknownTier = 2,
+    Failed = 3,   // a request of the remote view
+    Refused = 4,  // a streaming control
+};
+
+Bytes SessionStatus(const SessionID& session, SessionResult status);
+
+}  // namespace tarnwel::camera
