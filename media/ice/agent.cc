@@ -77,8 +77,14 @@ void Agent::Restart() {
     if (remote) previous = std::move(old);
     remote.reset();
     candidates.clear();
-    std::erase_if(pairs, [&](const pair& one) { return one.route != selected; });
-    for (auto& one : pairs) one = {one.route, one.remotePriority, one.relayed};
+    // A peer that controls may have moved on to any route that it has checked.
+    std::erase_if(pairs, [&](const pair& one) {
+        return one.route != selected &&
+               (controlling || !one.authentic || one.stage == progress::failed);
+    });
+    for (auto& one : pairs) {
+        one = {one.route, one.remotePriority, one.relayed, progress::waiting, true};
+    }
     concluded = false;
     nominateBy = MonoTime::max();
     plan();
@@ -214,7 +220,10 @@ void Agent::takeRequest(const Route& route, const stun::Message& request) {
                           .Finish(key));
     const auto now = clock.Now().Mono;
     if (route == selected) heard = now;
-    if (!current) return;
+    // A browser that restarts tries its new ports before it has our new credentials, and keeps to the
+    // old ones on that route for good. Its own fragment tells that this belongs to the new round.
+    const auto username = request.Text(Attribute::Username);
+    if (!current && !(remote && username.ends_with(":" + remote->Fragment))) return;
 
     auto* one = find(route);
     if (one == nullptr) {

@@ -274,6 +274,21 @@ TEST(Agent, ARestartKeepsTheDataFlowingAndFindsANewRoute) {
     EXPECT_EQ(all.b.agent.Status(), State::Connected);
 }
 
+TEST(Agent, FollowsAPeerThatRestartsButKeepsOurOldCredentials) {
+    world all(cone, none);
+    all.connect();
+    all.run(1s);
+    const auto old = all.b.agent.Local();
+    all.a.holes[all.b.address].Port++;
+    all.a.agent.Restart();
+    all.b.agent.Restart();
+    world::tell(all.b, all.a);
+    all.a.agent.AddCandidate(all.b.paths.Candidates()[0]);
+    all.a.agent.Start(old);
+    all.run(1s);
+    EXPECT_TRUE(all.carriesData());
+}
+
 TEST(Candidate, Parse) {
     const std::pair<const char*, const char*> cases[] = {
         {"candidate:a 1 UDP 7 2001:db8::1 9 typ srflx raddr :: rport 0 generation 0",

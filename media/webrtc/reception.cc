@@ -34,20 +34,26 @@ bool reception::Arrived(const rtp::Packet& packet, bool resent, MonoTime now) {
     if (!highest || std::abs(ahead) > maxJump) {
         if (resent) return false;
         missing.clear();
+        seen.reset();
         highest = packet.Sequence;
         expected++;
     } else if (ahead > 0) {
         advanceTo(*highest + ahead, now);
-    } else if (missing.erase(*highest + ahead) == 0 && resent) {
-        return false;  // an original can't come twice: SRTP refuses that
+    } else if (seen[packet.Sequence % seen.size()]) {
+        return false;
+    } else {
+        missing.erase(*highest + ahead);
     }
+    seen[packet.Sequence % seen.size()] = true;
     received++;
     if (ahead > 0 && !resent) measureJitter(packet.Timestamp, now);
     return true;
 }
 
 void reception::advanceTo(int64_t number, MonoTime now) {
-    for (auto lost = *highest + 1; asksAgain && lost < number; lost++) {
+    for (auto lost = *highest + 1; lost < number; lost++) {
+        seen[static_cast<size_t>(lost) % seen.size()] = false;
+        if (!asksAgain) continue;
         missing[lost] = {now + reorderingTime};
         if (missing.size() > maxMissing) missing.erase(missing.begin());
         due = std::min(due, now + reorderingTime);

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <bitset>
 #include <map>
 #include <optional>
 #include <vector>
@@ -16,7 +17,7 @@ class reception {
 public:
     reception(uint32_t clockRate, bool asksAgain) : clockRate(clockRate), asksAgain(asksAgain) {}
 
-    // False for a packet that is known to have come before.
+    // False for a packet that has come before.
     bool Arrived(const rtp::Packet& packet, bool resent, MonoTime now);
     void SenderReported(uint64_t ntpTime, MonoTime now);
 
@@ -37,6 +38,7 @@ private:
     bool asksAgain;
 
     std::optional<int64_t> highest;  // sequence numbers that don't wrap
+    std::bitset<4096> seen;          // the latest of them, round and round
     std::map<int64_t, gap> missing;
     MonoTime due = MonoTime::max();
 

@@ -84,6 +84,47 @@ TEST_F(Session, ARefusedDescriptionChangesNothing) {
     EXPECT_EQ(ours.Status(), State::Connecting);
 }
 
+TEST(Streams, UnwrapsResentPacketsAndDropsProbesAndForgeries) {
+    const Bytes secret(16, 1);
+    const srtp::Keys keys{srtp::Suite::Aes128Sha1_80, secret, ByteView(secret).first(14)};
+    const kit::FakeClock clock;
+    kit::SeededRandom random(1);
+    const identity own(random);
+    const terms agreed{.receiving = {{102, {Kind::Video, h264}}, {103, {Kind::Video, rtx, 102}}},
+                       .repairs = {{0xa1, 0xa0}}};
+    streams ours(clock, own, agreed,
+                 {srtp::Sender::New(keys).value(), srtp::Receiver::New(keys).value()},
+                 [](ByteView) {});
+    auto theirs = srtp::Sender::New(keys).value();
+    const struct {
+        const char* name;
+        const char* octets;
+        const char* want;
+        bool forged = false;
+    } cases[] = {
+        {"first", "8066 0001 00000009 000000a0 01", "new a0 102 #1 01"},
+        {"after a gap", "8066 0005 00000009 000000a0 05", "a0 102 #5 05"},
+        {"resent", "8067 0700 00000009 000000a1 0002 02", "a0 102 #2 02"},
+        {"resent twice", "8067 0701 00000009 000000a1 0002 02", ""},
+        {"a probe", "a067 0702 00000009 000000a1 00030004", ""},
+        {"resent from an unannounced SSRC", "8067 0001 00000009 000000b1 0003 03", "a0 102 #3 03"},
+        {"another payload type", "8060 0006 00000009 000000a0 06", ""},
+        {"forged", "8066 0007 00000009 000000a0 07", "", true},
+    };
+    for (const auto& c : cases) {
+        auto datagram = kit::FromHex(c.octets);
+        ASSERT_TRUE(theirs.Protect(datagram)) << c.name;
+        if (c.forged) datagram[rtp::HeaderSize] ^= 1;
+        const auto got = ours.Receive(datagram);
+        EXPECT_EQ(
+            got ? Format("{}{:x} {} #{} {}", got->first ? "new " : "", got->packet.SSRC,
+                         got->packet.PayloadType, got->packet.Sequence, Hex(got->packet.Payload))
+                : "",
+            c.want)
+            << c.name;
+    }
+}
+
 TEST(Reception, AsksForWhatIsMissingUntilItComesOrIsGivenUp) {
     reception stream(90000, true);
     MonoTime now(1h);
@@ -94,6 +135,7 @@ TEST(Reception, AsksForWhatIsMissingUntilItComesOrIsGivenUp) {
     EXPECT_EQ(stream.TakeMissing(now = stream.Due()), (std::vector<uint16_t>{65535, 0, 1}));
     EXPECT_TRUE(arrives(0, true));
     EXPECT_FALSE(arrives(0, true));
+    EXPECT_FALSE(arrives(0));  // the original was only late
     EXPECT_FALSE(arrives(2, true));
 
     const auto report = stream.TakeReport(7, now);
