@@ -196,6 +196,7 @@ private:
             const MutexLock lock(mutex);
             loopID = std::this_thread::get_id();
         }
+        srtp::Start();  // while the descriptions travel; a failure shows after the handshake
         while (work()) listen();
         {
             const Scope limited(serving, farewellTimeout);

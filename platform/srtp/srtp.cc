@@ -33,8 +33,7 @@ Result<session> open(const Keys& keys, srtp_ssrc_type_t direction) {
         return Error(Format("srtp: a key of {} and a salt of {} octets don't fit the suite",
                             keys.MasterKey.size(), keys.MasterSalt.size()));
     }
-    static const auto started = srtp_init();
-    if (started != srtp_err_status_ok) return Error("srtp: the library doesn't start");
+    if (!Start()) return Error("srtp: the library doesn't start");
 
     Bytes secret = Copy(keys.MasterKey);
     Append(secret, keys.MasterSalt);
@@ -71,6 +70,11 @@ Result<ByteView> unprotect(transform how, const session& own, std::span<uint8_t>
 }
 
 }  // namespace
+
+bool Start() {
+    static const bool started = srtp_init() == srtp_err_status_ok;
+    return started;
+}
 
 size_t KeySize(Suite suite) { return suite == Suite::Aes256Sha1_80 ? 32 : 16; }
 size_t SaltSize(Suite suite) { return suite == Suite::Aes128Gcm ? 12 : 14; }

@@ -28,6 +28,10 @@ struct Keys {
 
 inline constexpr ErrorKind ErrRefused{"srtp: packet refused"};
 
+// Starts the library now, which takes a tenth of a second and more the first time: for those who have
+// that time before they have their keys. False when it doesn't start.
+bool Start();
+
 struct endSession {
     void operator()(srtp_ctx_t_* session) const;
 };
