@@ -10,7 +10,11 @@
 namespace tarnwel {
 namespace {
 
+#ifdef __OPTIMIZE__
 constexpr size_t stackOfThread = 256 << 10;  // a thousand usual ones would exhaust a small board
+#else
+constexpr size_t stackOfThread = 2 << 20;  // with sanitizers, the deepest JSON needs more than that
+#endif
 
 Result<void> runOrRestart(const std::vector<std::string>& arguments) {
     SystemClock clock;
