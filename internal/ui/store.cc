@@ -70,6 +70,30 @@ std::string newCode() {
     return code;
 }
 
+// The content of a file that has this password and nothing else.
+Result<content> hashPassword(std::string_view password, uint32_t iterations) {
+    if (password.size() < MinPassword) {
+        return Error(Format("the password must be at least {} characters", MinPassword));
+    }
+    if (password.size() > MaxPassword) return Error("the password is too long");
+    const auto salt = randomOctets(saltSize);
+    return content{.Hash = crypto::Pbkdf2Sha256(AsBytes(password), salt, iterations, hashSize),
+                   .Salt = salt,
+                   .Iterations = static_cast<int>(iterations)};
+}
+
+// Nothing unless the token was signed with this key.
+std::optional<int64_t> expiryOf(std::string_view token, const Bytes& key) {
+    const auto parts = Split(token, '.');
+    Bytes payload;
+    Bytes signature;
+    const bool genuine = parts.size() == 2 && DecodeBase64Url(parts[0], payload) &&
+                         payload.size() == payloadSize && DecodeBase64Url(parts[1], signature) &&
+                         crypto::SameSecret(signature, crypto::HmacSha256(key, {payload}));
+    if (!genuine) return std::nullopt;
+    return ReadBig<int64_t>(payload);
+}
+
 // Tells that a file has changed.
 struct stamp {
     WallTime Modified;
@@ -123,9 +147,22 @@ struct Store::state {
         return Detailed(ErrNotSaved, saved.error().Text());
     }
 
+    content Copy() {
+        const MutexLock lock(Lock);
+        return Current();
+    }
+
     Bytes Key() {
         const MutexLock lock(Lock);
         return Current().Key;
+    }
+
+    // Ends the setup code, the sessions and the pairings.
+    Result<void> TakePassword(content hashed) REQUIRES(Lock) {
+        hashed.Key = randomOctets(keySize);
+        hashed.WizardDone = Current().WizardDone;
+        File = std::move(hashed);
+        return SaveSoon();
     }
 
 private:
@@ -182,32 +219,24 @@ bool Store::CheckSetupCode(std::string_view typed) {
 }
 
 Result<void> Store::SetPassword(std::string_view password) {
-    if (password.size() < MinPassword) {
-        return Error(Format("the password must be at least {} characters", MinPassword));
-    }
-    if (password.size() > MaxPassword) return Error("the password is too long");
-    const auto salt = randomOctets(saltSize);
-    const auto hash = crypto::Pbkdf2Sha256(AsBytes(password), salt, own->Iterations, hashSize);
-
+    TRY(auto hashed, hashPassword(password, own->Iterations));
     const MutexLock lock(own->Lock);
-    auto& file = own->Current();
-    file = {.Hash = hash,
-            .Salt = salt,
-            .Iterations = static_cast<int>(own->Iterations),
-            .Key = randomOctets(keySize),
-            .WizardDone = file.WizardDone};
-    return own->SaveSoon();
+    return own->TakePassword(std::move(hashed));
+}
+
+Result<void> Store::ChangePassword(std::string_view password, std::string_view session) {
+    TRY(auto hashed, hashPassword(password, own->Iterations));
+    const MutexLock lock(own->Lock);
+    if (!expiryOf(session, own->Current().Key)) return ErrSignedOut;
+    return own->TakePassword(std::move(hashed));
 }
 
 bool Store::CheckPassword(std::string_view password) {
-    const auto file = [&] {
-        const MutexLock lock(own->Lock);
-        return own->Current();
-    }();
+    const auto file = own->Copy();
     if (file.Hash.empty() || file.Iterations <= 0 || password.size() > MaxPassword) return false;
     const auto hash = crypto::Pbkdf2Sha256(
         AsBytes(password), file.Salt, static_cast<uint32_t>(file.Iterations), file.Hash.size());
-    return crypto::SameSecret(hash, file.Hash);
+    return crypto::SameSecret(hash, own->Copy().Hash);  // it may have changed meanwhile
 }
 
 std::string Store::NewSession(WallTime now) {
@@ -219,13 +248,8 @@ std::string Store::NewSession(WallTime now) {
 }
 
 bool Store::ValidSession(std::string_view token, WallTime now) {
-    const auto parts = Split(token, '.');
-    Bytes payload;
-    Bytes signature;
-    return parts.size() == 2 && DecodeBase64Url(parts[0], payload) &&
-           payload.size() == payloadSize && DecodeBase64Url(parts[1], signature) &&
-           crypto::SameSecret(signature, crypto::HmacSha256(own->Key(), {payload})) &&
-           UnixSeconds(now) < ReadBig<int64_t>(payload);
+    const auto expiry = expiryOf(token, own->Key());
+    return expiry && UnixSeconds(now) < *expiry;
 }
 
 Result<void> Store::SignOutEverywhere() {

@@ -21,6 +21,7 @@ inline constexpr uint32_t PasswordIterations = 600'000;
 inline constexpr std::chrono::seconds SessionLifetime = std::chrono::hours(1);
 
 inline constexpr ErrorKind ErrNotSaved{"done, but not saved yet"};
+inline constexpr ErrorKind ErrSignedOut{"this browser was signed out meanwhile"};
 
 // A companion app that is paired with the page.
 struct Sender {
@@ -32,7 +33,7 @@ struct Sender {
 // The page's password, the key of its sessions and the paired apps, in one file. What another
 // process writes into that file counts from the next call on.
 //
-// What shuts somebody out (SetPassword, SignOutEverywhere, ForgetSender) holds even when it can't be
+// What shuts somebody out (a new password, SignOutEverywhere, ForgetSender) holds even when it can't be
 // saved. It then fails with ErrNotSaved, and later calls try again, unless the file has changed
 // meanwhile. What lets somebody in counts only once it is saved.
 //
@@ -46,8 +47,10 @@ public:
 
     bool NeedsPassword();
     bool CheckSetupCode(std::string_view typed);  // in any case, with or without dashes and blanks
-    // Both are slow on purpose. A new password ends the setup code, all sessions and all pairings.
+    // All three are slow on purpose. A new password ends the setup code, all sessions and all pairings.
     Result<void> SetPassword(std::string_view password);
+    // ErrSignedOut if the session that asks for it has been ended by the time the hash is ready.
+    Result<void> ChangePassword(std::string_view password, std::string_view session);
     bool CheckPassword(std::string_view password);
 
     std::string NewSession(WallTime now);

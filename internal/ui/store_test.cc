@@ -3,7 +3,11 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include <atomic>
+
+#include "base/thread.h"
 #include "platform/files/files.h"
+#include "tests/kit/eventually.h"
 #include "tests/kit/folder.h"
 
 namespace tarnwel::ui {
@@ -148,6 +152,30 @@ TEST_F(PageStore, AResetWinsOverAPasswordThatIsNotSavedYet) {
     const auto code = Reset(Path).value();
     EXPECT_TRUE(Store->CheckSetupCode(code));
     EXPECT_EQ(ReadSetupCode(Path), code);
+}
+
+TEST_F(PageStore, AChangeOfThePasswordDoesNotUndoAResetThatOvertookIt) {
+    const auto session = Store->NewSession(now);
+    ASSERT_TRUE(Reset(Path));
+    EXPECT_TRUE(Is(Store->ChangePassword(password, session).error(), ErrSignedOut));
+    EXPECT_TRUE(Store->NeedsPassword());
+}
+
+// Else whoever knows the old password gets in by asking all the time.
+TEST_F(PageStore, APasswordThatEndsWhileItIsCheckedDoesNotPass) {
+    Store = ui::Store::Open(Path, PasswordIterations).value();
+    ASSERT_TRUE(Store->SetPassword(password));
+    std::atomic<int> passed = 0;
+    int beforeReset = 0;
+    {
+        const Thread asking("asking", [&] {
+            while (Store->CheckPassword(password)) passed++;
+        });
+        EXPECT_TRUE(kit::Eventually([&] { return passed > 0; }));
+        EXPECT_TRUE(Reset(Path));
+        beforeReset = passed;
+    }
+    EXPECT_EQ(passed, beforeReset);
 }
 
 }  // namespace

@@ -84,7 +84,7 @@ http::Response Account::changePassword(Visit& visit) {
     if (password != visit.Value("confirm")) {
         return draw(frame, {.Error = "The new passwords don't match.", .WrongField = "confirm"});
     }
-    const auto set = frame.Config.Store.SetPassword(password);
+    const auto set = frame.Config.Store.ChangePassword(password, Frame::SessionOf(visit));
     if (!set && !Is(set.error(), ErrNotSaved)) {
         return draw(frame, {.Error = set.error().Text() + ".", .WrongField = "password"});
     }

@@ -1,6 +1,7 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include "platform/files/files.h"
 #include "tests/kit/page/page.h"
 
 namespace tarnwel::ui::pages {
@@ -55,6 +56,27 @@ TEST(AccountPage, SigningOutEverywhereEndsThisSessionToo) {
     EXPECT_EQ(answer.Headers.Get("Location"), "/login");
     EXPECT_FALSE(signsIn(page, answer.Headers.Get("Set-Cookie")));
     EXPECT_FALSE(signsIn(page, other));
+}
+
+TEST(AccountPage, WhatCannotBeSavedHoldsAndSaysSo) {
+    const http::Form posts[] = {
+        {{"action", "everywhere"}},
+        {{"action", "password"},
+         {"current", "correct horse"},
+         {"password", "a new password"},
+         {"confirm", "a new password"}},
+    };
+    for (const auto& post : posts) {
+        SCOPED_TRACE(post.Get("action"));
+        kit::WebPage page;
+        const auto other = page.Cookie().Value;
+        ASSERT_TRUE(files::RemoveTree(page.Folder.Path()));
+        const auto answer = page.Post("/account", post);
+        EXPECT_THAT(TextOf(answer), HasSubstr("done, but not saved yet"));
+        EXPECT_FALSE(signsIn(page, other));
+        EXPECT_EQ(signsIn(page, answer.Headers.Get("Set-Cookie")), post.Has("password"));
+        EXPECT_EQ(page.Store->CheckPassword("a new password"), post.Has("password"));
+    }
 }
 
 }  // namespace

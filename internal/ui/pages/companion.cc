@@ -94,7 +94,7 @@ http::Response Companion::pair(const pairingRequest& request, const std::string&
 
     const auto pairing = config.Store.AddSender(request.Name, config.Now());
     if (!pairing) return http::JsonError(500, "couldn't save");
-    forgetHomeOfUnpairedApp();
+    forgetHomeOfUnpairedApp();  // the new pairing may have taken its place
     config.Logf(Format("ui: paired {} from {} to send the home, with {}", Quote(request.Name),
                        client, byCode ? "a code from the home" : "the password"));
     return http::JsonAnswer(200, pairingAnswer{pairing->Sender.ID, pairing->Token});
@@ -107,7 +107,6 @@ bool Companion::proves(const pairingRequest& request) const {
            config.PairCodes->Take(request.Code, config.Clock.Now().Mono);
 }
 
-// A new pairing may have taken the place of the one that the home came from.
 void Companion::forgetHomeOfUnpairedApp() {
     const auto sender = home.View(frame.Config.Now()).SenderID;
     const auto paired = frame.Config.Store.Senders();
@@ -120,12 +119,14 @@ void Companion::forgetHomeOfUnpairedApp() {
 http::Response Companion::SignIn(Visit& visit) {
     auto& store = frame.Config.Store;
     const auto target = LocalPath(visit.Request.QueryValue("next"));
+    // Made before the check, so that a new password that ends the pairing also ends the session.
+    auto signedIn = frame.SignedIn(visit, visit.Redirect(target));
     const auto app = store.SenderFor(visit.BearerToken());
     if (!app || store.NeedsPassword()) {
         return visit.Redirect("/login?next=" + http::EscapeQuery(target));
     }
     frame.Config.Logf(Format("ui: {} opened the web page with its pairing", Quote(app->Name)));
-    return frame.SignedIn(visit, visit.Redirect(target));
+    return signedIn;
 }
 
 http::Response Companion::PutHome(Visit& visit) {
@@ -134,6 +135,11 @@ http::Response Companion::PutHome(Visit& visit) {
     if (!sent) return http::JsonError(400, sent.error().Text());
     const auto what = summary(*sent, visit.Request.Body.size());
     home.Put(*std::move(sent), visit.Sender.ID, visit.Sender.Name, frame.Config.Now());
+    // Unpairing forgets a home only if it is there by then.
+    if (!frame.Config.Store.SenderFor(visit.BearerToken())) {
+        forgetHomeOfUnpairedApp();
+        return Unauthorized();
+    }
     frame.Config.Logf(Format("ui: the home from {}: {}", Quote(visit.Sender.Name), what));
     return {.Status = 204};
 }

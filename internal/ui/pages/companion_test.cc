@@ -1,6 +1,8 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include "internal/ui/history/graphs_file.h"
+#include "platform/files/files.h"
 #include "platform/json/value.h"
 #include "tests/kit/page/page.h"
 
@@ -49,6 +51,9 @@ struct CompanionApp : testing::Test {
                json::Decode<std::map<std::string, json::Value>>(answer.Body)->at("token").Text();
     }
     bool HoldsHome() { return Page.Server().Home().Latest("a", "c").has_value(); }
+    bool FileHoldsHome() {
+        return history::ReadGraphs(Page.Folder / "graphs.json.gz").value().Home.has_value();
+    }
 };
 
 TEST_F(CompanionApp, PairsOnlyWithAProofAndAName) {
@@ -136,16 +141,42 @@ TEST_F(CompanionApp, AHomeGoesWithThePairingThatSentIt) {
          [&](const auto&) {
              for (int i = 0; i < 8; i++) Pair(std::to_string(i));
          }},
+        {"a new password",
+         [&](const auto&) {
+             Page.Post("/account", {{"action", "password"},
+                                    {"current", "correct horse"},
+                                    {"password", "correct horse"},
+                                    {"confirm", "correct horse"}});
+         }},
     };
     for (const auto& c : cases) {
         const auto bearer = Pair("Phone");
         Send("PUT", "/v1/home", bearer, aHome);
         Send("DELETE", "/v1/home/pair", Pair("Mac"));
-        ASSERT_TRUE(HoldsHome()) << c.name;
+        ASSERT_TRUE(HoldsHome() && FileHoldsHome()) << c.name;
         c.end(bearer);
         EXPECT_FALSE(HoldsHome()) << c.name;
+        EXPECT_FALSE(FileHoldsHome()) << c.name;
         EXPECT_EQ(Send("PUT", "/v1/home", bearer, aHome).Status, 401) << c.name;
     }
+}
+
+TEST_F(CompanionApp, WithoutADiskAPairingEndsButNoneBegins) {
+    const auto phone = Pair("Phone");
+    const auto mac = Pair("Mac");
+    const auto macID = Page.Store->Senders().back().ID;
+    ASSERT_TRUE(files::RemoveTree(Page.Folder.Path()));
+    const std::string unsaved = R"(500 {"error":"couldn't save"})";
+    EXPECT_EQ(AskToPair(R"({"password":"correct horse"})"), unsaved);
+
+    ASSERT_EQ(Send("PUT", "/v1/home", phone, aHome).Status, 204);
+    EXPECT_EQ(Show(Send("DELETE", "/v1/home/pair", phone)), unsaved);
+    EXPECT_FALSE(HoldsHome());
+
+    ASSERT_EQ(Send("PUT", "/v1/home", mac, aHome).Status, 204);
+    EXPECT_EQ(Show(Page.Post("/home/apps/" + macID + "/unpair")), "500 couldn't save");
+    EXPECT_FALSE(HoldsHome());
+    EXPECT_THAT(Page.Store->Senders(), testing::IsEmpty());
 }
 
 TEST_F(CompanionApp, OpensThePageSignedIn) {
@@ -168,6 +199,14 @@ TEST_F(CompanionApp, OpensThePageSignedIn) {
         const auto page = Page.Send({.Target = "/logs", .Headers = {{"Cookie", cookie}}});
         EXPECT_EQ(page.Status == 200, c.signedIn) << c.next;
     }
+}
+
+TEST_F(CompanionApp, TakesNoSessionAlongWhenANewPasswordComesJustThen) {
+    Page.Config.Logf = [&](const std::string& line) {
+        if (line.find("opened") != line.npos) (void)Page.Store->SetPassword("another password");
+    };
+    const auto cookie = Send("GET", "/v1/home/signin", Pair("Phone")).Headers.Get("Set-Cookie");
+    EXPECT_EQ(Page.Send({.Target = "/logs", .Headers = {{"Cookie", cookie}}}).Status, 303);
 }
 
 }  // namespace

@@ -9,19 +9,14 @@ namespace {
 
 constexpr size_t bootIDSize = 8;
 
-// Browsers keep cookies by host alone: the port keeps two helpers on one host apart.
-std::string cookieName(const http::Request& request) {
+// Browsers keep cookies by host alone: the port keeps two helpers on one host apart. And they let
+// plain HTTP set no cookie that has the name of a secure one, so these two differ as well.
+std::string cookieName(const http::Request& request, bool secure) {
     const auto host = request.Headers.Get("Host");
     const auto colon = host.rfind(':');
     const auto port = colon == std::string::npos ? "" : host.substr(colon + 1);
     const bool hasPort = !port.empty() && port.find_first_not_of("0123456789") == std::string::npos;
-    return hasPort ? "tarnwel_session_" + port : "tarnwel_session";
-}
-
-http::Response withCookie(const http::Request& request, http::Response answer,
-                          std::string_view token, std::chrono::seconds maxAge) {
-    http::SetCookie(answer, {cookieName(request), std::string(token), maxAge, request.Secure});
-    return answer;
+    return Format("{}tarnwel_session{}", secure ? "__Secure-" : "", hasPort ? "_" + port : "");
 }
 
 }  // namespace
@@ -48,18 +43,29 @@ Limiter::Verdict Frame::CheckPassword(const Visit& visit, std::string_view passw
     return Passwords.Check(visit.Client(), [&] { return Config.Store.CheckPassword(password); });
 }
 
+std::string Frame::SessionOf(const Visit& visit) {
+    return http::CookieValue(visit.Request, cookieName(visit.Request, visit.Request.Secure));
+}
+
 bool Frame::HasSession(const Visit& visit) const {
-    const auto token = http::CookieValue(visit.Request, cookieName(visit.Request));
-    return Config.Store.ValidSession(token, Config.Now());
+    return Config.Store.ValidSession(SessionOf(visit), Config.Now());
 }
 
 http::Response Frame::SignedIn(const Visit& visit, http::Response answer) const {
-    return withCookie(visit.Request, std::move(answer), Config.Store.NewSession(Config.Now()),
-                      SessionLifetime);
+    const bool secure = visit.Request.Secure;
+    http::SetCookie(answer, {cookieName(visit.Request, secure),
+                             Config.Store.NewSession(Config.Now()), SessionLifetime, secure});
+    return answer;
 }
 
 http::Response Frame::SignedOut(const Visit& visit, http::Response answer) {
-    return withCookie(visit.Request, std::move(answer), "", std::chrono::seconds(0));
+    const auto remove = [&](bool secure) {
+        http::SetCookie(answer,
+                        {cookieName(visit.Request, secure), "", std::chrono::seconds(0), secure});
+    };
+    remove(false);
+    if (visit.Request.Secure) remove(true);
+    return answer;
 }
 
 http::Response Fragment(Markup markup) {

@@ -74,6 +74,7 @@ public:
 
     // As an attempt of the visit's client: see Passwords.
     Limiter::Verdict CheckPassword(const Visit& visit, std::string_view password);
+    static std::string SessionOf(const Visit& visit);  // its token, unchecked
     bool HasSession(const Visit& visit) const;
     // The answer with the cookie of a fresh session, or with one that ends it.
     http::Response SignedIn(const Visit& visit, http::Response answer) const;

@@ -93,6 +93,16 @@ TEST(SignIn, NamesTheCookieAfterThePortOfTheHostAndNothingElse) {
     }
 }
 
+TEST(SignIn, SigningOutOverTlsAlsoEndsTheSessionOfPlainHttp) {
+    kit::WebPage page;
+    const http::Header cookie{"Cookie", "__Secure-" + page.Cookie().Value};
+    const auto answer =
+        page.Send({.Method = "POST", .Target = "/logout", .Headers = {cookie}, .Secure = true});
+    EXPECT_THAT(answer.Headers.All("Set-Cookie"),
+                testing::UnorderedElementsAre(testing::StartsWith("__Secure-tarnwel_session=;"),
+                                              testing::StartsWith("tarnwel_session=;")));
+}
+
 TEST(SignIn, SigningOutRemovesTheCookieInsteadOfRenewingIt) {
     kit::WebPage page;
     const auto answer = page.Post("/logout");

@@ -7,6 +7,11 @@
 
 namespace tarnwel::ui::pages {
 
+Result<void> Visit::ReadBody() {
+    if (!bodyRead) bodyRead = Request.ReadBody(MaxBodySize);
+    return *bodyRead;
+}
+
 Result<http::Form> Visit::posted() {
     TRY(ReadBody());
     return http::PostedForm(Request);

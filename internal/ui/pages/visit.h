@@ -11,8 +11,8 @@
 
 namespace tarnwel::ui::pages {
 
-// A request whose sender may call its route. Its body stays with the sender until a handler asks for
-// it, or for a value of its form.
+// A request whose sender may call its route. On the routes that are open to anybody, its body stays
+// with the sender until a handler asks for it, or for a value of its form.
 class Visit {
 public:
     Visit(const Context& context, http::Request& request, size_t maxBodySize)
@@ -23,7 +23,7 @@ public:
     const size_t MaxBodySize;  // the route's
     ui::Sender Sender;         // on the routes of paired apps
 
-    Result<void> ReadBody() { return Request.ReadBody(MaxBodySize); }  // into Request.Body
+    Result<void> ReadBody();  // into Request.Body; later calls tell how the first went
 
     // The posted fields, then those of the query. A body that is too large or breaks off counts as
     // having none; where that would do harm, ask ReadForm first.
@@ -43,6 +43,7 @@ public:
 private:
     Result<http::Form> posted();
 
+    std::optional<Result<void>> bodyRead;
     std::optional<http::Form> form;
     Result<void> outcome;  // of reading it
 };

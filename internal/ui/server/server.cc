@@ -1,5 +1,7 @@
 #include "internal/ui/server/server.h"
 
+#include <optional>
+
 #include "internal/ui/server/routes.h"
 #include "platform/http/browser.h"
 
@@ -29,28 +31,36 @@ std::string signInAddress(const http::Request& request) {
     return comesBack ? "/login?next=" + http::EscapeQuery(request.Target) : "/login";
 }
 
-http::Response forOwner(const pages::Frame& frame, const route& route, Visit& visit) {
-    if (frame.Config.Store.NeedsPassword()) return visit.Redirect("/setup");
+// What the visitor gets instead, unless he may call the route.
+std::optional<http::Response> refusal(const pages::Frame& frame, access who, Visit& visit) {
+    auto& store = frame.Config.Store;
+    if (who == access::App) {
+        const auto sender = store.SenderFor(visit.BearerToken());
+        if (!sender) return pages::Companion::Unauthorized();
+        visit.Sender = *sender;
+        return std::nullopt;
+    }
+    if (store.NeedsPassword()) return visit.Redirect("/setup");
     if (!frame.HasSession(visit)) return visit.Redirect(signInAddress(visit.Request));
-    if (isPoll(visit.Request)) return route.Handle(visit);
-
-    // Renewed beforehand: if all sessions are ended meanwhile, this one must be among them.
-    const auto renewal = frame.SignedIn(visit, {}).Headers.Get("Set-Cookie");
-    auto answer = route.Handle(visit);
-    if (!answer.Headers.Has("Set-Cookie")) answer.Headers.Add("Set-Cookie", renewal);
-    return answer;
-}
-
-http::Response forApp(const pages::Frame& frame, const route& route, Visit& visit) {
-    const auto sender = frame.Config.Store.SenderFor(visit.BearerToken());
-    if (!sender) return pages::Companion::Unauthorized();
-    visit.Sender = *sender;
-    return route.Handle(visit);
+    return std::nullopt;
 }
 
 http::Response admit(const pages::Frame& frame, const route& route, Visit& visit) {
     if (route.Who == access::Anybody) return route.Handle(visit);
-    return route.Who == access::App ? forApp(frame, route, visit) : forOwner(frame, route, visit);
+
+    // A stranger's body is never read. A body may take minutes, so the check is repeated after it.
+    if (route.MaxBodySize > 0) {
+        if (auto refused = refusal(frame, route.Who, visit)) return *std::move(refused);
+        (void)visit.ReadBody();  // the handler learns of a failure when it asks
+    }
+    // Made before the check, so that whatever ends the old session also ends the new one.
+    const bool renews = route.Who == access::Owner && !isPoll(visit.Request);
+    const auto renewal = renews ? frame.SignedIn(visit, {}).Headers.Get("Set-Cookie") : "";
+    if (auto refused = refusal(frame, route.Who, visit)) return *std::move(refused);
+
+    auto answer = route.Handle(visit);
+    if (renews && !answer.Headers.Has("Set-Cookie")) answer.Headers.Add("Set-Cookie", renewal);
+    return answer;
 }
 
 }  // namespace

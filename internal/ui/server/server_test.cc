@@ -4,6 +4,7 @@
 #include "base/text.h"
 #include "internal/ui/look/assets.h"
 #include "internal/ui/server/routes.h"
+#include "platform/files/files.h"
 #include "tests/kit/page/page.h"
 
 namespace tarnwel::ui::server {
@@ -83,16 +84,30 @@ TEST(Server, PagesKeepASessionAliveAndPollsDoNot) {
     EXPECT_EQ(visitAfter(10min, "/settings"), 303);
 }
 
-TEST(Server, ASlowRequestDoesNotCarryItsSessionOverASignOut) {
+TEST(Server, WhoeverIsShutOutWhileHisBodyComesChangesNothing) {
     kit::WebPage page;
-    http::Request request{.Method = "POST", .Target = "/wizard", .Headers = {page.Cookie()}};
-    request.FetchBody = [&](size_t) -> Result<std::string> {
-        TRY(page.Store->SignOutEverywhere());
-        return "";
+    const auto token = page.Store->AddSender("phone", page.Config.Now())->Token;
+    const auto slowly = [&](http::Request request) {
+        request.FetchBody = [&, body = request.Body](size_t) -> Result<std::string> {
+            TRY(page.Store->SetPassword("another password"));
+            return body;
+        };
+        return page.Send(std::move(request));
     };
-    const auto set = page.Send(request).Headers.Get("Set-Cookie");
-    const http::Header renewed{"Cookie", set.substr(0, set.find(';'))};
-    EXPECT_EQ(page.Send({.Target = "/settings", .Headers = {renewed}}).Status, 303);
+
+    const auto home =
+        slowly({"PUT", "/v1/home", {{"Authorization", "Bearer " + token}}, R"({"version":1})"});
+    EXPECT_EQ(outcome(home), "401");
+    EXPECT_EQ(page.Server().Home().View(page.Config.Now()).SenderID, "");
+
+    const http::Header form{"Content-Type", std::string(http::FormContentType)};
+    const auto settings = slowly({"POST",
+                                  "/settings",
+                                  {page.Cookie(), form},
+                                  "name=Mine&timers=1&alerts=1&dates=1&bridge-port=1"});
+    EXPECT_EQ(outcome(settings), "303 /login");
+    EXPECT_FALSE(settings.Headers.Has("Set-Cookie"));
+    EXPECT_FALSE(files::Exists(page.Folder / SettingsFile));
 }
 
 TEST(Server, TellsOfANewerVersionUnlessTheDailyLookIsOff) {

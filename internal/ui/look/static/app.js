@@ -30,6 +30,15 @@ on("htmx:afterSwap", () => {
   restore = null;
 });
 
+// ---- Only markup goes into the page. Signing in can lead on to a download, such as the log's, whose
+// lines hold what strangers have said.
+
+on("htmx:beforeSwap", ({detail}) => {
+  if (!detail.shouldSwap || detail.xhr.getResponseHeader("Content-Type")?.startsWith("text/html")) return;
+  detail.shouldSwap = false;
+  location.assign(detail.xhr.responseURL);
+});
+
 // ---- A form is sent once at a time. Its buttons aren't really disabled: they would lose the focus.
 
 const buttonsOf = (element) => element.matches("form") ? element.querySelectorAll("button") : [];
