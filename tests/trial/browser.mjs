@@ -24,7 +24,8 @@ async function launch(host) {
 // (`page.screenshot({ path, fullPage: true })`), and has besides:
 //
 //     page.problems        errors in the console, uncaught exceptions, violations of the security policy
-//     await page.audit()   what axe-core finds against the page's accessibility, as texts
+//     await page.audit()   what axe-core finds against the page's accessibility, as texts; a list of
+//                          rules limits it to those
 export async function openPage(host, url, options) {
     if (!browsers.has(host)) browsers.set(host, launch(host));
     const context = await (await browsers.get(host)).newContext({ ignoreHTTPSErrors: true, ...options });
@@ -36,9 +37,10 @@ export async function openPage(host, url, options) {
     page.on("console", message => {
         if (message.type() === "error") page.problems.push(`${message.text()} (${message.location().url})`);
     });
-    page.audit = async () => {
-        await page.evaluate(require("axe-core").source);
-        const { violations } = await page.evaluate("axe.run()");
+    page.audit = async runOnly => {
+        if (await page.evaluate("!window.axe")) await page.evaluate(require("axe-core").source);
+        const run = async options => (await axe.run(options)).violations;
+        const violations = await page.evaluate(run, { runOnly, resultTypes: ["violations"] });
         return violations.flatMap(({ id, nodes }) => nodes.map(({ html }) => `${id}: ${html}`));
     };
 

@@ -3,6 +3,7 @@
 import { strict as assert } from "node:assert";
 
 export const password = "correct horse battery";
+export const hostile = "<img src=x onerror=alert(1)>";  // as a name
 
 export const pageOf = box => `http://${box.host.name}:8750`;
 
@@ -33,18 +34,39 @@ export async function signedInBrowser(box, path = "/", { host = "laptop", ...opt
 }
 
 // What is wrong with the page as it stands, wide and narrow, light and dark: errors in the console,
-// violations of the security policy, findings of axe-core, and scrolling sideways.
+// violations of the security policy, findings of axe-core, scrolling sideways, and `hostile` as markup.
 export async function flaws(page) {
     const found = [];
+    if (await page.locator("img[src=x]").count()) found.push("a name has become markup");
     const viewport = page.viewportSize();
     for (const width of [360, 1280]) {
         await page.setViewportSize({ width, height: 800 });
         if (await page.evaluate("document.documentElement.scrollWidth > innerWidth")) found.push(`too wide for ${width}`);
-        for (const colorScheme of ["dark", "light"]) {
+        // The dark differs in its colours alone.
+        for (const [colorScheme, rules] of [["dark", ["color-contrast", "link-in-text-block"]], ["light"]]) {
             await page.emulateMedia({ colorScheme });
-            found.push(...(await page.audit()).map(finding => `${width}, ${colorScheme}: ${finding}`));
+            found.push(...(await page.audit(rules)).map(finding => `${width}, ${colorScheme}: ${finding}`));
         }
     }
     await page.setViewportSize(viewport);
     return [...found, ...page.problems];
+}
+
+// Waits for the text, and holds the page against what every page must be.
+export async function shows(page, text) {
+    await page.getByRole("main").getByText(text).first().waitFor();
+    assert.deepEqual(await flaws(page), [], `with "${text}"`);
+}
+
+export const follow = (page, name) => page.getByRole("main").getByRole("link", { name, exact: true }).click();
+export const press = (page, name) => page.getByRole("button", { name, exact: true }).last().click();
+
+export async function download(page, control) {
+    const [file] = await Promise.all([page.waitForEvent("download"), control.click()]);
+    return { name: file.suggestedFilename(), path: await file.path() };
+}
+
+// While the program is away, the browser tells its console of every request that finds nobody.
+export function excuseAbsence(page) {
+    page.problems = page.problems.filter(text => !/ERR_CONNECTION|ERR_EMPTY_RESPONSE|htmx:(sendError|afterRequest)/.test(text));
 }

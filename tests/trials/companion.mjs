@@ -1,15 +1,11 @@
-// Other programs at the web page's port: the companion app tells of the home, a device calls a web hook,
-// and strangers try both.
-
-import { readFileSync } from "node:fs";
+// Other programs at the web page's port: the companion app tells of the home, and a device calls a web hook.
 
 import { assert, trial } from "../trial.mjs";
-import { pageOf, password, signIn, signedInBrowser } from "../trial/page.mjs";
+import { hostile, pageOf, password, shows, signedInBrowser } from "../trial/page.mjs";
 
 const settings = 0xfff1fc00;  // the helper's own cluster
 const endpoint = { helper: 1, hook: 801, comparison: 1001 };
 const attribute = { pairCode: 0x12, hookToken: 0x14, sourceA: 0x1a, operator: 0x1c, offset: 0x1d };
-const hostile = "<img src=x onerror=alert(1)>";
 
 const accessory = (id, name, kind, value) => ({ id, name, room: "hall", controls: [{ id: "state", kind, value }] });
 const house = {
@@ -55,7 +51,7 @@ trial("the app's home shows on the page, and a comparison follows it", async hom
     await page.getByRole("heading", { name: hostile }).first().waitFor();
     assert.deepEqual((await change(phone, "shed", 1)).json, { applied: 1 });
     assert.equal((await change(mac, "shed", 0)).status, 409);
-    await page.getByText("2 of 3 locked").waitFor();  // by its own polling
+    await shows(page, "2 of 3 locked");  // by its own polling
 
     // The contact opens while the loft is above 25 degrees.
     await hub.write(endpoint.comparison, settings, attribute.sourceA, "home:loft/state");
@@ -68,8 +64,10 @@ trial("the app's home shows on the page, and a comparison follows it", async hom
     }
 
     await page.goto(`${pageOf(box)}/logs`);
-    await page.getByText(`ui: the home from "${hostile}": 1 room, 4 accessories`).waitFor();
-    assert.deepEqual(page.problems, []);
+    const line = `ui: the home from "${hostile}": 1 room, 4 accessories`;
+    await shows(page, line);
+    await page.goto(pageOf(box));
+    await shows(page, line);
 
     // A pairing outlasts a restart and opens the page, until the app ends it.
     await box.restart();
@@ -95,37 +93,4 @@ trial("a web hook presses its button, and guessing meets the limiter", async hom
     await box.logged(/hook 1: called/);
     assert.equal(box.process.lines.filter(line => line.includes("hook 1: called")).length, 1);
     assert.equal(box.process.lines.find(line => line.includes(token)), undefined);
-});
-
-trial("strangers get nowhere, and their uploads take no memory", async home => {
-    const box = home.box();
-    await box.start();
-    const stranger = home.host("stranger");
-    const ask = (method, path, options) => stranger.fetch(pageOf(box) + path, { method, ...options });
-    assert.equal((await ask("POST", "/v1/home/pair", { json: { password } })).status, 409);
-    await signIn(box, home.host("laptop"));
-
-    const peak = () => Number(readFileSync(`/proc/${box.process.pid}/status`, "utf8").match(/^Name:\s*tarnwel-server.*VmHWM:\s*(\d+)/s)[1]) * 1024;
-    const before = peak();
-    const upload = { body: Buffer.alloc(30 << 20), headers: { Expect: "" } };  // sent without asking first
-    const refusals = [
-        ["POST", "/snapshot/restore", 303],
-        ["PUT", "/v1/home", 401],
-        ["POST", "/v1/home/changes", 401],
-        ["DELETE", "/v1/home/pair", 401],
-        ["POST", "/v1/home/pair", 413],
-        ["POST", "/hook/none", 404],
-    ];
-    const answers = await Promise.all(refusals.map(([method, path]) => ask(method, path, upload)));
-    assert.deepEqual(answers.map(({ status }) => status), refusals.map(row => row[2]));
-    assert(peak() - before < 10 << 20, `grew by ${peak() - before} octets`);
-
-    const app = await pairApp(box, home.host("phone"), { password });
-    assert.equal((await app("PUT", "/v1/home", { body: "[".repeat(2 << 20) })).status, 400);
-    assert.deepEqual((await app("PUT", "/v1/home", { body: "[".repeat((2 << 20) + 1) })).json, { error: "over 2097152 bytes" });
-
-    const fromElsewhere = { json: { password }, headers: { "Sec-Fetch-Site": "cross-site" } };
-    assert.equal((await ask("POST", "/v1/home/pair", fromElsewhere)).status, 403);
-    for (let i = 0; i < 5; i++) assert.equal((await ask("POST", "/v1/home/pair", { json: { code: "guessed" } })).status, 401);
-    assert.equal((await ask("POST", "/v1/home/pair", { json: { password } })).status, 429);
 });

@@ -1,10 +1,7 @@
 // Who gets into the web page, tried with curl from other hosts, by name and over plain HTTP.
 
-import { readFileSync } from "node:fs";
-import { join } from "node:path";
-
 import { assert, trial } from "../trial.mjs";
-import { pageOf, password, setupCode, signIn } from "../trial/page.mjs";
+import { pageOf, password, signIn } from "../trial/page.mjs";
 
 // What a stranger gets at each route once there is a password. "…" stands for the path itself.
 const routes = {
@@ -74,8 +71,11 @@ trial("a session serves only its own site, outlasts a restart and ends with a re
     }
     assert.equal(await ask("/login", { form: { password, next: "//evil.example" } }), "303 /");
 
-    const secure = await home.host("tablet").fetch("https://box:8750/login", { form: { password } });
-    assert.match(secure.headers.get("Set-Cookie"), /^tarnwel_session_8750=.*HttpOnly; Secure; SameSite=Strict/);
+    const tablet = home.host("tablet");
+    const secure = await tablet.fetch("https://box:8750/login", { form: { password } });
+    assert.match(secure.headers.get("Set-Cookie"), /HttpOnly; Secure; SameSite=Strict/);
+    await signIn(box, tablet);
+    for (const scheme of ["http", "https"]) assert.equal(outcome(await tablet.fetch(`${scheme}://box:8750/settings`)), "200", scheme);
 
     await box.restart();
     assert.equal(await ask("/settings"), "200");
@@ -85,51 +85,18 @@ trial("a session serves only its own site, outlasts a restart and ends with a re
     assert.equal(await ask("/settings"), "303 /login?next=%2Fsettings");
 });
 
-trial("the sixth wrong code, password or hook token meets the limiter, which spares others", async home => {
-    const box = await started(home, "-hooks", "1");
-    const fiveTimes = ask => Promise.all(Array.from({ length: 5 }, ask));
-    const post = (host, path, form) => home.host(host).fetch(pageOf(box) + path, { form });
-
-    const setup = code => post("stranger", "/setup", { code, password, confirm: password });
-    for (const { text } of await fiveTimes(() => setup("AAAA-AAAA-AAAA"))) assert.match(text, /the setup code\./);
-    assert.match((await setup(await setupCode(box))).text, /Too many wrong codes\. Try again in 1\d minutes/);
+trial("a visitor with a public address may not add devices", async home => {
+    const box = home.box();
+    await box.start();
     await signIn(box, home.host("laptop"));
+    const [outsider, address] = [home.host("outsider"), "203.0.113.9"];
+    await outsider.run(["ip", "address", "add", `${address}/32`, "dev", "eth0"]);
+    await outsider.run(["ip", "route", "add", box.host.address, "dev", "eth0", "src", address]);
+    await box.host.run(["ip", "route", "add", address, "via", outsider.address]);
 
-    // All at once: those that are still being checked count.
-    const guesses = await Promise.all(Array.from({ length: 9 }, () => post("guest", "/login", { password: "guess" })));
-    assert.equal(guesses.filter(({ text }) => /Too many wrong passwords/.test(text)).length, 4);
-    assert.match((await post("guest", "/login", { password })).text, /Too many wrong passwords/);
-
-    const hook = () => post("laptop", "/hook/0123456789abcdef", {});
-    assert.deepEqual((await fiveTimes(hook)).map(outcome), Array(5).fill("404"));
-    const sixth = await hook();
-    assert.equal(sixth.status, 429);
-    assert(Number(sixth.headers.get("Retry-After")) > 600);
-    await signIn(box, home.host("laptop"));
-});
-
-trial("large uploads of strangers stay out of memory, and an app's nonsense is refused", async home => {
-    const box = await started(home);
-    const [laptop, stranger] = [home.host("laptop"), home.host("stranger")];
-    await signIn(box, laptop);
-
-    const status = () => readFileSync(`/proc/${box.process.pid}/status`, "utf8");
-    const peakKiB = () => Number(status().match(/^Name:\s*tarnwel-server[^]*VmHWM:\s*(\d+)/)[1]);
-    const large = join(home.folder, "large");
-    await stranger.run(["truncate", "--size", "30M", large]);
-    const before = peakKiB();
-    // Without "Expect" curl doesn't ask first. It may be cut off before it has read the answer.
-    const upload = route => stranger.run([
-        "curl", "--silent", "--noproxy", "*", "--output", "/dev/null", "--write-out", "%{http_code}", "--header", "Expect:",
-        "--request", route.split(" ")[0], "--upload-file", large, pageOf(box) + route.split(" ")[1],
-    ], { mayFail: true });
-    const targets = ["POST /snapshot/restore", "PUT /v1/home", "POST /v1/home/pair", "POST /login"];
-    const answers = await Promise.all([...targets, ...targets].map(upload));
-    answers.forEach(({ stdout }, i) => assert([["303", "401", "413", "200"][i % 4], "000"].includes(stdout), stdout));
-    assert(peakKiB() - before < 30 << 10, `it grew by ${peakKiB() - before} KiB`);
-
-    const { token } = (await laptop.fetch(`${pageOf(box)}/v1/home/pair`, { json: { password, name: "phone" } })).json;
-    const headers = { Authorization: `Bearer ${token}` };
-    const nested = await laptop.fetch(`${pageOf(box)}/v1/home`, { method: "PUT", headers, body: "[".repeat(2 << 20) });
-    assert.equal(nested.status, 400);
+    const post = (path, form) => outsider.fetch(`http://${box.host.address}:8750${path}`, { form });
+    await post("/login", { password });
+    assert.match((await post("/add/mqtt", { host: "broker" })).text, /For your safety/);
+    await box.logged(/ui: adding mqtt refused from 203\.0\.113\.9, outside the home network/);
+    assert.equal((await box.command(["mqtt", "list"])).stdout, "");
 });

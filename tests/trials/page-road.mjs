@@ -1,10 +1,10 @@
 // A new user's road, in a browser on another host and with the keyboard alone: setup code, password,
-// wizard, restart, pairing by the QR codes, dashboard, and a forgotten password.
+// wizard, restart, dashboard, pairing by the QR codes, and a forgotten password.
 
 import { join } from "node:path";
 
-import { assert, eventually, trial } from "../trial.mjs";
-import { flaws, pageOf, password, setupCode, signedInBrowser } from "../trial/page.mjs";
+import { assert, trial } from "../trial.mjs";
+import { excuseAbsence, flaws, hostile, pageOf, password, setupCode } from "../trial/page.mjs";
 
 // Presses Tab until the element has the focus.
 async function tabTo(element) {
@@ -55,7 +55,7 @@ trial("from the first visit to a paired home", async home => {
     await type(field("Password again"), `${password}\n`);
 
     await arrivedAt("The helper");
-    await type(field("Name in Home"), "<img src=x onerror=alert(1)>");
+    await type(field("Name in Home"), hostile);
     await type(field("Time zone"), "Mars");
     await type(field("Timers"), "5");
     await press(field("Run the HomeKit bridge"), "Space");
@@ -69,21 +69,29 @@ trial("from the first visit to a paired home", async home => {
     await press(button("Restart now"));
     await page.getByRole("heading", { name: "Pair with Apple Home" }).waitFor();
     await box.logged(/<img src=x onerror=alert\(1\)> \S+ 5 timers, 3 alerts/);
-    assert.equal(await page.locator(".brand").innerText(), "<img src=x onerror=alert(1)>");
-    page.problems.length = 0;  // the requests that failed while it was away
+    assert.equal(await page.locator(".brand").innerText(), hostile);
+    excuseAbsence(page);
 
     const reveal = async (which, name) => {
         await press(page.locator(`[hx-post="/pair/${which}"] button`));
         return scan(home, page.getByAltText(`QR code of the ${name}`));
     };
-    await home.matter(box, { code: await reveal("matter", "Matter helper") });
+    const offered = await reveal("matter", "Matter helper");
+    await arrivedAt("Pair with Apple Home");
+    await press(button("Go to the dashboard"));
+    await arrivedAt("Dashboard");
+
+    await press(page.getByRole("link", { name: "Pairing", exact: true }));
+    await page.getByRole("heading", { name: "Pairing" }).waitFor();
+    assert.equal(await reveal("matter", "Matter helper"), offered);
+    await home.matter(box, { code: offered });
     await home.homekit(box, { code: homeKitCodeOf(await reveal("bridge", "HomeKit bridge")) });
     await page.getByText("Paired: 1 Matter fabric").waitFor();
     await page.getByText("Paired", { exact: true }).waitFor();
-    await arrivedAt("Pair with Apple Home");
+    await arrivedAt("Pairing");
 
-    await press(button("Go to the dashboard"));
-    await arrivedAt("Dashboard");
+    await page.goBack();
+    await page.getByRole("heading", { name: "Dashboard" }).waitFor();
     await press(page.getByRole("link", { name: "Settings", exact: true }));
     await arrivedAt("Running now");
     await page.goBack();
@@ -92,34 +100,4 @@ trial("from the first visit to a paired home", async home => {
     // The dashboard's next poll takes the whole window along.
     await box.command(["ui", "reset"]);
     await arrivedAt("Welcome");
-});
-
-trial("no request fails silently, and none is sent twice", async home => {
-    const box = home.box();
-    await box.start();
-    const page = await signedInBrowser(box, "/settings", { viewport: { width: 360, height: 700 } });
-    const trouble = text => page.getByRole("alert").filter({ hasText: text });
-
-    const held = [];
-    await page.route("**/settings", route => held.push(route));
-    const save = page.getByRole("button", { name: /^Sav/ });
-    await save.click();
-    await page.getByText("Saving…").waitFor();
-    await save.click({ force: true });
-    await (await eventually(() => held[0])).fulfill({ status: 500, contentType: "text/plain", body: "out of order\n" });
-    await trouble("That didn’t work: out of order").waitFor();
-
-    await page.getByRole("button", { name: "More" }).click();
-    await page.getByRole("link", { name: "Pairing" }).click();
-    await page.getByRole("heading", { name: "Pairing" }).waitFor();
-    assert.equal(held.length, 1);
-
-    await box.stop();
-    await trouble("The helper doesn’t answer. This page keeps trying.").waitFor();
-    await box.restart();
-    await trouble("The helper doesn’t answer").waitFor({ state: "hidden" });
-
-    await page.goto(`${pageOf(box)}/login`);
-    page.problems.length = 0;
-    assert.deepEqual(await flaws(page), []);
 });

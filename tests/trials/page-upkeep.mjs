@@ -1,18 +1,9 @@
-// The owner looks after the helper in a browser, by name and over plain HTTP: the log, a snapshot, the password.
+// The owner looks after the helper in a browser, by name and over plain HTTP: the log and the password.
 
-import { readFileSync, writeFileSync } from "node:fs";
-import { join } from "node:path";
+import { readFileSync } from "node:fs";
 
 import { assert, eventually, trial } from "../trial.mjs";
-import { flaws, pageOf, password, signedInBrowser } from "../trial/page.mjs";
-
-async function download(page, control) {
-    const [file] = await Promise.all([page.waitForEvent("download"), control.click()]);
-    return { name: file.suggestedFilename(), path: await file.path() };
-}
-
-// While the program is away, the browser tells its console of every request that finds nobody.
-const problemsOf = page => page.problems.filter(text => !/ERR_CONNECTION|ERR_EMPTY_RESPONSE|htmx:(sendError|afterRequest)/.test(text));
+import { download, excuseAbsence, flaws, hostile, pageOf, password, signedInBrowser, signIn } from "../trial/page.mjs";
 
 trial("the log follows what happens, also across a restart, unless the reader scrolls away", async home => {
     const box = home.box();
@@ -45,50 +36,18 @@ trial("the log follows what happens, also across a restart, unless the reader sc
 
     await box.restart();
     await log.getByText("— the helper restarted —").waitFor();
-    assert.deepEqual(problemsOf(page), []);
+    excuseAbsence(page);
+    assert.deepEqual(page.problems, []);
 });
 
-trial("a snapshot of one helper is restored into another", async home => {
-    const setupCodeOf = async box => (await box.command(["-pin"])).stdout.match(/^Setup code: (\S+)/m)[1];
-    const old = home.box({ host: "old" });
-    await old.start("-name", "Kitchen Pi #2");
-    const first = await signedInBrowser(old, "/snapshot");
-    await first.getByLabel("password").first().fill(password);
-    const snapshot = await download(first, first.getByRole("button", { name: "Download the snapshot" }));
-    assert.match(snapshot.name, /^tarnwel-helper-kitchen-pi-2-\d{4}-\d\d-\d\d-\d{4}\.json$/);
-    await old.stop();
-
+trial("the log is downloaded, and never taken for markup, when signing in comes between", async home => {
     const box = home.box();
-    await box.start();
-    const page = await signedInBrowser(box, "/snapshot");
-    const restore = async path => {
-        await page.getByLabel("Snapshot file").setInputFiles(path);
-        await page.getByLabel("password").last().fill(password);
-        await page.getByRole("button", { name: "Restore at the next start" }).click();
-    };
-
-    const tooBig = join(home.folder, "film.json");
-    writeFileSync(tooBig, Buffer.alloc(40 << 20));
-    await restore(tooBig);
-    await page.getByText("That file is too big for a snapshot").waitFor();
-    page.problems.length = 0;  // that answer's status
-    assert.deepEqual(await flaws(page), []);
-
-    await restore(snapshot.path);
-    await page.getByRole("button", { name: "Don't restore" }).click();
-    await page.getByText("The restore is off").waitFor();
-    assert.equal(page.url(), `${pageOf(box)}/snapshot`);
-
-    await restore(snapshot.path);
-    await page.getByText("Kitchen Pi #2").waitFor();
-    assert.deepEqual(await flaws(page), []);
-    assert.notEqual(await setupCodeOf(box), await setupCodeOf(old));
-    await page.getByRole("button", { name: "Restart now" }).click();
-    await page.waitForURL(`${pageOf(box)}/`);
-    await page.goto(`${pageOf(box)}/pair`);
-    await page.getByRole("button", { name: "Show the setup code" }).click();
-    await page.getByText(await setupCodeOf(old)).waitFor();
-    page.problems = problemsOf(page);
+    await box.start("-name", hostile);
+    await signIn(box, home.host("laptop"));
+    const page = await home.browser(`${pageOf(box)}/logs.txt`);
+    await page.getByLabel("Password").fill(password);
+    const file = await download(page, page.getByRole("button", { name: "Sign in" }));
+    assert(readFileSync(file.path, "utf8").includes(hostile));
     assert.deepEqual(await flaws(page), []);
 });
 
@@ -108,5 +67,5 @@ trial("a new password signs the other browser out, and signing out everywhere th
     page.once("dialog", dialog => dialog.accept());
     await page.getByRole("button", { name: "Sign out everywhere" }).click();
     await page.getByRole("button", { name: "Sign in" }).waitFor();
-    assert.deepEqual(problemsOf(page), []);
+    assert.deepEqual(page.problems, []);
 });

@@ -1,0 +1,51 @@
+// A helper moves to another computer by a snapshot, in a browser, by name and over plain HTTP.
+
+import { writeFileSync } from "node:fs";
+import { join } from "node:path";
+
+import { assert, trial } from "../trial.mjs";
+import { download, excuseAbsence, flaws, pageOf, password, signedInBrowser } from "../trial/page.mjs";
+
+trial("a snapshot of one helper is restored into another", async home => {
+    const setupCodeOf = async box => (await box.command(["-pin"])).stdout.match(/^Setup code: (\S+)/m)[1];
+    const old = home.box({ host: "old" });
+    await old.start("-name", "Kitchen Pi #2");
+    const first = await signedInBrowser(old, "/snapshot");
+    await first.getByLabel("password").first().fill(password);
+    const snapshot = await download(first, first.getByRole("button", { name: "Download the snapshot" }));
+    assert.match(snapshot.name, /^tarnwel-helper-kitchen-pi-2-\d{4}-\d\d-\d\d-\d{4}\.json$/);
+    await old.stop();
+
+    const box = home.box();
+    await box.start();
+    const page = await signedInBrowser(box, "/snapshot");
+    const restore = async path => {
+        await page.getByLabel("Snapshot file").setInputFiles(path);
+        await page.getByLabel("password").last().fill(password);
+        await page.getByRole("button", { name: "Restore at the next start" }).click();
+    };
+
+    const tooBig = join(home.folder, "film.json");
+    writeFileSync(tooBig, Buffer.alloc(40 << 20));
+    await restore(tooBig);
+    await page.getByText("That file is too big for a snapshot").waitFor();
+    page.problems.length = 0;  // that answer's status
+    assert.deepEqual(await flaws(page), []);
+
+    await restore(snapshot.path);
+    await page.getByRole("button", { name: "Don't restore" }).click();
+    await page.getByText("The restore is off").waitFor();
+    assert.equal(page.url(), `${pageOf(box)}/snapshot`);
+
+    await restore(snapshot.path);
+    await page.getByText("Kitchen Pi #2").waitFor();
+    assert.deepEqual(await flaws(page), []);
+    assert.notEqual(await setupCodeOf(box), await setupCodeOf(old));
+    await page.getByRole("button", { name: "Restart now" }).click();
+    await page.waitForURL(`${pageOf(box)}/`);
+    await page.goto(`${pageOf(box)}/pair`);
+    await page.getByRole("button", { name: "Show the setup code" }).click();
+    await page.getByText(await setupCodeOf(old)).waitFor();
+    excuseAbsence(page);
+    assert.deepEqual(await flaws(page), []);
+});
