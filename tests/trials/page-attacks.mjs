@@ -60,6 +60,7 @@ trial("strangers get nowhere, and their uploads take no memory", async home => {
 
     const fromElsewhere = { json: { password }, headers: { "Sec-Fetch-Site": "cross-site" } };
     assert.equal((await ask("POST", "/v1/home/pair", fromElsewhere)).status, 403);
-    for (let i = 0; i < 5; i++) assert.equal((await ask("POST", "/v1/home/pair", { json: { code: "guessed" } })).status, 401);
-    assert.equal((await ask("POST", "/v1/home/pair", { json: { password } })).status, 429);
+    const pair = json => home.host("guest").fetch(`${pageOf(box)}/v1/home/pair`, { json });
+    for (let i = 0; i < 5; i++) assert.equal((await pair({ code: "guessed" })).status, 401);
+    assert.equal((await pair({ password })).status, 429);
 });
