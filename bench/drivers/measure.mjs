@@ -59,19 +59,19 @@ for (const driver of written.slice(0, 1)) {
 
 // Many devices on a hurried clock poll in rounds. The first two rounds fill the heap and don't count.
 async function watchPolls(home, driver) {
-    const { good, ports, closed = [], devices = 125 } = driver.polls;
+    const { good, ports, closed = [], meets = 1, devices = 125 } = driver.polls;
     const { box, fake } = await setUp(home, driver, { count: devices, hurry: true });
     for (const port of closed) await fake.ask("fail", "refuse", port);
     await box.start("-bridge");
 
     const failed = { failed: Boolean, port: ports[0] };
-    async function round(command, said) {
+    async function round(command, said, each = 1) {
         await fake.ask(...command, ...ports);
         const first = fake.messages.length;
-        const count = () => fake.messages.slice(first).filter(message => matches(message, said)).length;
+        const count = () => Math.floor(fake.messages.slice(first).filter(message => matches(message, said)).length / each);
         return fake.until(`a round of ${driver.name}`, () => (count() >= devices ? count() : undefined));
     }
-    const pair = async failure => [await round(["fail", failure], failed), await round(["heal"], good)];
+    const pair = async failure => [await round(["fail", failure], failed, meets), await round(["heal"], good)];
     const settled = () => sleep(500).then(() => usage(box.process.pid));
 
     await pair("cut");

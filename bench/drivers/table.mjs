@@ -4,7 +4,8 @@
 //     record(ip, n)    the n-th saved device; all of them are the one fake
 //     write            if it is timed: what is written to the first device, and what the fake says of it first
 //     polls            if it polls: `good` is said by the fake once for each poll, and a failing one meets the
-//                      first of `ports` once; `closed` are shut all the time; `devices` poll side by side
+//                      first of `ports` once, or `meets` times; `closed` are shut all the time; `devices` poll
+//                      side by side
 //     television       it is off most of the time
 
 const macOf = n => `02:00:00:00:00:${n.toString(16).padStart(2, "0")}`;
@@ -27,5 +28,17 @@ export const drivers = {
         record: (ip, n) => ({ name: `Samsung ${n}`, ip, mac: macOf(n) }),
         polls: { good: { asked: "/api/v2/" }, ports: [8001] },
         television: true,
+    },
+    sonos: {
+        words: ["RINCON_1"],
+        record: (host, n) => ({ id: `RINCON_${n}`, host, players: [{ id: `RINCON_${n}`, room: `Room ${n}`, host }] }),
+        write: { find: ["Room 1", "brightness"], values: [20, 30], heard: { command: /^SetVolume/ } },
+        polls: { good: { asked: "GetMute" }, ports: [1400], meets: 2 },  // for the topology, and for the room
+    },
+    broadlink: {
+        words: ["020000000001", "520b", "Blaster"],
+        record: (ip, n) => ({ mac: "020000000001", ip, type: 0x520b, codes: [{ name: `Fan ${n}`, on: "2601", off: "2600" }] }),
+        write: { find: ["Fan 1", "on"], values: [true, false], heard: { sent: /^26/ } },
+        polls: { good: { handshake: Boolean }, ports: [80] },
     },
 };
