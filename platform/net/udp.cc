@@ -40,8 +40,11 @@ void readPath(msghdr& message, Datagram& datagram) {
 
 class udpSocket final : public UdpSocket {
 public:
-    udpSocket(openedSocket opened, Endpoint local)
-        : family(opened.family), socket(std::move(opened.file)), local(std::move(local)) {}
+    udpSocket(openedSocket opened, Endpoint local, bool hearRefusals)
+        : family(opened.family),
+          hearRefusals(hearRefusals),
+          socket(std::move(opened.file)),
+          local(std::move(local)) {}
 
     Result<Datagram> Receive(const Context& context, std::span<uint8_t> into) override {
         socketAddress from;
@@ -57,7 +60,8 @@ public:
             message.msg_control = beside;
             message.msg_controllen = sizeof beside;
             const auto length = recvmsg(descriptor, &message, 0);
-            if (length < 0 && leftByEarlierSend(errno)) errno = EINTR;
+            const bool heard = hearRefusals && errno == ECONNREFUSED;
+            if (length < 0 && leftByEarlierSend(errno) && !heard) errno = EINTR;
             return length;
         }));
         datagram.From = from.read();
@@ -120,6 +124,7 @@ private:
     }
 
     const int family;
+    const bool hearRefusals;
     system::Shared socket;
     const Endpoint local;
 };
@@ -161,7 +166,7 @@ Result<std::unique_ptr<UdpSocket>> UdpSocket::Open(const UdpOptions& options) {
     TRY(bindSocket(opened, options.Bind));
     if (options.Peer.Port != 0) TRY(connectTo(opened, options.Peer));
     auto local = localEndpoint(opened.file);
-    return std::make_unique<udpSocket>(std::move(opened), std::move(local));
+    return std::make_unique<udpSocket>(std::move(opened), std::move(local), options.HearRefusals);
 }
 
 }  // namespace tarnwel::net

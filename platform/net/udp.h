@@ -28,6 +28,7 @@ struct UdpOptions {
     // With a port: datagrams of anybody else are not received, and Local tells the address by which
     // this peer is reached.
     Endpoint Peer;
+    bool HearRefusals = false;  // Receive fails when the Peer's host says that the port is closed
 };
 
 // A UDP socket. One thread may receive while others send; Close wakes the receiver with ErrClosed.

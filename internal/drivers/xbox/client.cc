@@ -1,5 +1,6 @@
 #include "internal/drivers/xbox/client.h"
 
+#include <algorithm>
 #include <array>
 
 #include "base/text.h"
@@ -27,9 +28,11 @@ Result<link> dial(const Context& context, std::string_view address) {
     if (!halves || !port) return Error(Quote(address) + " is not an address with a port");
     TRY(const auto hosts, net::LookUp(context, std::string(halves->Host)));
 
-    const net::Endpoint console{hosts.front(), *port};
+    // No failure would tell us to try the next address, and IPv4 is where a console surely listens.
+    const auto four = std::ranges::find_if(hosts, &net::Address::Is4);
+    const net::Endpoint console{four == hosts.end() ? hosts.front() : *four, *port};
     const auto any = console.Host.Is4() ? net::Address::Any4() : net::Address::Any6();
-    TRY(auto socket, net::UdpSocket::Open({.Bind = {any}, .Peer = console}));
+    TRY(auto socket, net::UdpSocket::Open({.Bind = {any}, .Peer = console, .HearRefusals = true}));
     return link{std::move(socket), console};
 }
 
