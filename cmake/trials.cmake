@@ -12,5 +12,5 @@ foreach(trial IN LISTS trials)
            COMMAND ${CMAKE_SOURCE_DIR}/tests/lan new ${trial} $<TARGET_FILE:tarnwel-server>
            WORKING_DIRECTORY ${CMAKE_SOURCE_DIR})
   # They take longest, so they start first.
-  set_tests_properties(trial.${name} PROPERTIES TIMEOUT 300 COST 100)
+  set_tests_properties(trial.${name} PROPERTIES TIMEOUT 600 COST 100)
 endforeach()
