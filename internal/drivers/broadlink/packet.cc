@@ -5,6 +5,7 @@
 #include <numeric>
 
 #include "base/text.h"
+#include "base/utf8.h"
 #include "platform/crypto/aes_modes.h"
 
 namespace tarnwel::broadlink {
@@ -76,7 +77,7 @@ Result<Identity> ParseHello(ByteView answer) {
     return Identity{
         .Type = ReadLittle<uint16_t>(answer.subspan(typeAt)),
         .MAC = Hex(reversed(answer.subspan(macAt, macSize))),
-        .Name = ToUtf8(Trim(name.substr(0, name.find('\0')))),
+        .Name = OneLine(ToUtf8(name.substr(0, name.find('\0')))),
         .Locked = answer.size() > lockAt && answer[lockAt] != 0,
     };
 }

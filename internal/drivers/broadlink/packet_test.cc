@@ -26,6 +26,7 @@ TEST(Packet, HelloAnswers) {
         {zeros(63), "broadlink: hello answer of 63 bytes"},
         {head, "520b 24dfa7010203 '' false"},
         {head + "2044656e20", "520b 24dfa7010203 'Den' false"},
+        {head + "410a1b42", "520b 24dfa7010203 'A B' false"},
         {head + "41ff0042" + zeros(58) + "01", "520b 24dfa7010203 'A\uFFFD' false"},
         {head + zeros(63) + "01", "520b 24dfa7010203 '' true"},
     };

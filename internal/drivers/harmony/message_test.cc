@@ -21,7 +21,7 @@ TEST(Message, AnswersAndNotifications) {
         {R"({"id":3,"code":200,"data":[1]})", "3: [1]"},
         {R"({"id":3e0,"code":"299"})", "3: null"},
         {R"({"id":"3","code":401,"msg":"Unauthorized"})", "3: harmony: hub said 401 Unauthorized"},
-        {R"({"id":"3","code":"300","msg":"No"})", "3: harmony: hub said 300 No"},
+        {R"({"id":"3","code":"300","msg":"No\nway"})", "3: harmony: hub said 300 No way"},
         {R"({"id":true,"code":200})", ""},
         {"[3]", ""},
         {digest(R"({"activityId":"7","activityStatus":0})"), "now -1"},

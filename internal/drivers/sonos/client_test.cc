@@ -58,7 +58,7 @@ TEST_F(SonosClient, Answers) {
 TEST(Document, GroupsWithAndWithoutTheirWrapper) {
     const std::string groups =
         R"(<ZoneGroups><ZoneGroup Coordinator="B">)"
-        R"(<ZoneGroupMember UUID="A" Location="http://[fd00::7]:1400/x" ZoneName="Den"/>)"
+        R"(<ZoneGroupMember UUID="A" Location="http://[fd00::7]:1400/x" ZoneName="My&#10;Den"/>)"
         R"(<ZoneGroupMember UUID="B" Location="::" IsZoneBridge="1"/></ZoneGroup></ZoneGroups>)";
     for (const auto& document : {groups, "<ZoneGroupState>" + groups + "</ZoneGroupState>"}) {
         const auto group = ParseGroups(document).value().at(0);
@@ -66,7 +66,7 @@ TEST(Document, GroupsWithAndWithoutTheirWrapper) {
         for (const auto& one : group.Members) {
             text += Format(" [{},{},{},{}]", one.ID, one.Host, one.Room, one.Hidden);
         }
-        EXPECT_EQ(text, "B [A,fd00::7,Den,false] [B,,,true]");
+        EXPECT_EQ(text, "B [A,fd00::7,My Den,false] [B,,,true]");
     }
     EXPECT_EQ(ParseGroups("").error().Text(), "sonos: zone groups: end of input");
 }

@@ -1,6 +1,7 @@
 #include "internal/drivers/sonos/document.h"
 
 #include "base/text.h"
+#include "base/utf8.h"
 #include "platform/http/url.h"
 #include "platform/net/neighbors.h"
 #include "platform/xml/xml.h"
@@ -26,7 +27,7 @@ Member memberOf(const xml::Element& element) {
     return {
         .ID = element.Attribute("UUID"),
         .Host = location ? location->Host : "",
-        .Room = element.Attribute("ZoneName"),
+        .Room = OneLine(element.Attribute("ZoneName")),
         .Hidden = element.Attribute("Invisible") == "1" || element.Attribute("IsZoneBridge") == "1",
     };
 }
@@ -70,12 +71,12 @@ Result<Description> ParseDescription(std::string_view document) {
     constexpr std::string_view scheme = "uuid:";
     TRY(const auto root, parse("device description", document));
     Description said{.ID = root.TextOf("device/UDN"),
-                     .Room = root.TextOf("device/roomName"),
-                     .Model = root.TextOf("device/displayName"),
+                     .Room = OneLine(root.TextOf("device/roomName")),
+                     .Model = OneLine(root.TextOf("device/displayName")),
                      .Firmware = root.TextOf("device/softwareVersion")};
     if (said.ID.starts_with(scheme)) said.ID.erase(0, scheme.size());
     if (!said.ID.starts_with(idPrefix)) return Error("sonos: not a Sonos player");
-    if (said.Model.empty()) said.Model = root.TextOf("device/modelName");
+    if (said.Model.empty()) said.Model = OneLine(root.TextOf("device/modelName"));
     return said;
 }
 
