@@ -1,0 +1,91 @@
+#include "media/fmp4/access_unit.h"
+
+#include <utility>
+
+#include "base/cursor.h"
+#include "media/rtp/nal.h"
+
+namespace tarnwel::fmp4 {
+
+namespace h264 = rtp::h264;
+namespace h265 = rtp::h265;
+
+std::optional<AccessUnit> Depacketizer::Push(const rtp::Packet& packet) {
+    std::optional<AccessUnit> finished;
+    if (packet.Timestamp != current.Time) finished = finish();
+    if (packet.Sequence != nextSequence) partial = Bytes();
+    nextSequence = static_cast<uint16_t>(packet.Sequence + 1);
+    current.Time = packet.Timestamp;
+    if (packet.Payload.empty()) return finished;
+
+    const auto type = h264::TypeOf(packet.Payload[0]);
+    if (type == h264::Aggregation) {
+        addAggregate(packet.Payload);
+    } else if (type == h264::Fragment) {
+        addFragment(packet.Payload);
+    } else if (type != 0 && type < h264::Aggregation) {
+        add(Copy(packet.Payload));
+    }
+    if (packet.Marker && !finished) return finish();
+    return finished;
+}
+
+void Depacketizer::addAggregate(ByteView payload) {
+    for (Cursor in(payload.subspan(1));;) {
+        const auto nal = in.Take(in.Big<uint16_t>());
+        if (nal.empty()) return;
+        add(Copy(nal));
+    }
+}
+
+void Depacketizer::addFragment(ByteView payload) {
+    constexpr uint8_t importanceBits = 0xe0;
+    if (payload.size() < 2) return;
+    if ((payload[1] & rtp::FirstFragmentBit) != 0) {
+        partial = {static_cast<uint8_t>((payload[0] & importanceBits) | h264::TypeOf(payload[1]))};
+    }
+    if (partial.size() + payload.size() - 2 > MaxUnitSize) partial = Bytes();
+    if (partial.empty()) return;
+    Append(partial, payload.subspan(2));
+    if ((payload[1] & rtp::LastFragmentBit) == 0) return;
+    partial.shrink_to_fit();  // units are kept for seconds
+    add(std::exchange(partial, {}));
+}
+
+void Depacketizer::add(Bytes nal) {
+    const auto type = h264::TypeOf(nal[0]);
+    if (type == h264::Delimiter) return;
+    if (size + nal.size() > MaxUnitSize || current.NALs.size() == MaxNALs) return;
+    if (type == h264::IDR) current.Key = true;
+    if (type == h264::SPS) SPS = nal;
+    if (type == h264::PPS) PPS = nal;
+    size += nal.size();
+    current.NALs.push_back(std::move(nal));
+}
+
+std::optional<AccessUnit> Depacketizer::finish() {
+    if (current.NALs.empty()) return std::nullopt;
+    size = 0;
+    return std::exchange(current, {current.Time, {}, false});
+}
+
+AccessUnit HEVCFrames::Unit(ByteView picture, uint32_t time) {
+    constexpr uint8_t firstIRAP = 16, lastIRAP = 23;  // where a decoder can begin
+    AccessUnit unit{time, {}, false};
+    for (const auto nal : rtp::SplitAnnexB(picture)) {
+        // What no start code precedes is not a NAL unit.
+        if (nal.size() < 2 || nal.data() == picture.data()) continue;
+        switch (const auto type = h265::TypeOf(nal[0])) {
+            case h265::VPS: VPS = Copy(nal); break;
+            case h265::SPS: SPS = Copy(nal); break;
+            case h265::PPS: PPS = Copy(nal); break;
+            case h265::Delimiter: break;
+            default:
+                unit.NALs.push_back(Copy(nal));
+                if (type >= firstIRAP && type <= lastIRAP) unit.Key = true;
+        }
+    }
+    return unit;
+}
+
+}  // namespace tarnwel::fmp4

@@ -1,0 +1,53 @@
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <vector>
+
+#include "base/bytes.h"
+#include "media/rtp/packet.h"
+
+namespace tarnwel::fmp4 {
+
+// One picture.
+struct AccessUnit {
+    uint32_t Time = 0;        // at 90 kHz; wraps
+    std::vector<Bytes> NALs;  // without start codes
+    bool Key = false;
+};
+
+// Joins the RTP packets of H.264 video (RFC 6184, non-interleaved) into access units, which keep
+// their parameter sets but no delimiters. A NAL unit of which a fragment was lost is left out, as is
+// one that would take its picture beyond the limits. For one thread at a time.
+class Depacketizer {
+public:
+    static constexpr size_t MaxUnitSize = 8 << 20;
+    static constexpr size_t MaxNALs = 4096;
+
+    // Takes packets in order. A unit ends with the marker, or else when the time changes; if one
+    // packet ends two, the second comes out with a later packet.
+    std::optional<AccessUnit> Push(const rtp::Packet& packet);
+
+    Bytes SPS, PPS;  // the latest; empty until seen
+
+private:
+    void addAggregate(ByteView payload);
+    void addFragment(ByteView payload);
+    void add(Bytes nal);
+    std::optional<AccessUnit> finish();
+
+    AccessUnit current;
+    size_t size = 0;  // of its NAL units
+    Bytes partial;    // the fragments so far; empty while a first one is awaited
+    uint16_t nextSequence = 0;
+};
+
+// Makes access units of H.265 pictures in Annex B, without parameter sets and delimiters. For one
+// thread at a time.
+struct HEVCFrames {
+    AccessUnit Unit(ByteView picture, uint32_t time);
+
+    Bytes VPS, SPS, PPS;  // the latest; empty until seen
+};
+
+}  // namespace tarnwel::fmp4

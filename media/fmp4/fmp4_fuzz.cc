@@ -1,0 +1,32 @@
+#include <cstdlib>
+
+#include "base/cursor.h"
+#include "media/fmp4/muxer.h"
+#include "media/fmp4/reorder.h"
+
+namespace tarnwel::fmp4 {
+
+// The input as a parameter set, a frame of sound, a picture, and a row of packets with their lengths.
+extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
+    const ByteView input(data, size);
+    for (const auto& muxer : {Muxer::NewMuxer(input, Bytes{0x68}),
+                              Muxer::NewHEVCMuxer(Bytes{0x40, 1}, input, Bytes{0x44, 1})}) {
+        if (muxer && (muxer->Width() <= 0 || muxer->Height() <= 0 || muxer->Init().empty()))
+            abort();
+    }
+    if (const auto frame = ParseADTS(input); frame && frame->Payload.size() + 7 > size) abort();
+    HEVCFrames().Unit(input, 0);
+
+    Reorder reorder(4);
+    Depacketizer depacketizer;
+    for (Cursor in(input); !in.AtEnd();) {
+        const auto packet = rtp::Parse(in.Take(in.Octet()));
+        if (!packet) continue;
+        reorder.Push(*packet, [&](const rtp::Packet& due) {
+            if (const auto unit = depacketizer.Push(due); unit && unit->NALs.empty()) abort();
+        });
+    }
+    return 0;
+}
+
+}  // namespace tarnwel::fmp4

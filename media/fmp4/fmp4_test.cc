@@ -1,0 +1,263 @@
+#include <gtest/gtest.h>
+
+#include "base/text.h"
+#include "media/fmp4/muxer.h"
+#include "media/fmp4/reorder.h"
+#include "media/rtp/nal.h"
+#include "media/rtp/packetizer.h"
+#include "tests/kit/ffmpeg/ffmpeg.h"
+#include "tests/kit/octets.h"
+
+namespace tarnwel::fmp4 {
+namespace {
+
+using kit::FFmpeg;
+using kit::FromHex;
+
+constexpr uint32_t tick = 9000;  // between two pictures
+
+// Ten pictures in Annex B, whose sides need cropping.
+Bytes encode(std::string_view codec) {
+    return FFmpeg(Format("-f lavfi -i testsrc=s=100x76:r=10:d=1 -threads 1 {}", codec));
+}
+
+// The checksums of what the first stream of a kind decodes to.
+std::vector<std::string> checksums(ByteView file, char kind = 'v') {
+    const Bytes listing = FFmpeg(Format("-threads 1 -i INPUT -map 0:{} -f framemd5", kind), file);
+    std::vector<std::string> sums;
+    for (const auto word : Words(AsText(listing))) {
+        if (word.size() >= 32) sums.emplace_back(word.substr(0, 32));
+    }
+    return sums;
+}
+
+// Cuts a stream before each delimiter, which begins with this octet.
+std::vector<Bytes> pictures(ByteView stream, uint8_t delimiter) {
+    std::vector<Bytes> all;
+    for (const auto nal : rtp::SplitAnnexB(stream)) {
+        if (nal[0] == delimiter || all.empty()) all.emplace_back();
+        Append(all.back(), Bytes{0, 0, 1});
+        Append(all.back(), nal);
+    }
+    return all;
+}
+
+Bytes record(Muxer& muxer, std::span<const AccessUnit> units, std::span<const Bytes> aac = {}) {
+    Bytes file = muxer.Init();
+    Append(file, muxer.Fragment(units.first(4), units[4].Time, aac.first(aac.size() / 2), {}));
+    Append(file, muxer.Fragment(units.subspan(4), 0, aac.subspan(aac.size() / 2), {}));
+    return file;
+}
+
+// What follows the type of the last such box.
+std::string contentOf(const Bytes& file, std::string_view type) {
+    const size_t at = AsText(file).rfind(type);
+    if (at == std::string_view::npos) return "none";
+    const ByteView box = ByteView(file).subspan(at - 4);
+    return Hex(box.first(ReadBig<uint32_t>(box)).subspan(8));
+}
+
+std::string hex(std::string_view digits) { return Hex(FromHex(digits)); }
+
+TEST(Recording, H264FromDisorderedRTPWithSound) {
+    const Bytes video = encode("-pix_fmt yuv420p -c:v libx264 -bf 0 -g 4 -qp 5 -aud 1 -f h264");
+    std::vector<Bytes> datagrams;
+    rtp::Packetizer packetizer(rtp::Codec::H264, 96, 1, 65530);
+    uint32_t time = 0xffffc000;
+    for (const auto& picture : pictures(video, 0x09)) {
+        packetizer.Packetize(picture, time += tick, [&](const rtp::Packet& packet) {
+            rtp::Marshal(packet, datagrams.emplace_back());
+        });
+    }
+    for (size_t i = 2; i < datagrams.size(); i += 3) std::swap(datagrams[i - 1], datagrams[i]);
+
+    Depacketizer depacketizer;
+    const auto receive = [&](size_t lost) {
+        Reorder reorder(2);
+        std::vector<AccessUnit> units;
+        for (size_t i = 0; i < 2 * datagrams.size(); i++) {  // each comes twice
+            if (i / 2 == lost) continue;
+            reorder.Push(*rtp::Parse(datagrams[i / 2]), [&](const rtp::Packet& packet) {
+                if (auto unit = depacketizer.Push(packet)) units.push_back(*std::move(unit));
+            });
+        }
+        return units;
+    };
+    const auto units = receive(datagrams.size());
+    ASSERT_EQ(units.size(), 10U);
+    auto muxer = Muxer::NewMuxer(depacketizer.SPS, depacketizer.PPS);
+    ASSERT_TRUE(muxer);
+    EXPECT_EQ(Format("{}x{}", muxer->Width(), muxer->Height()), "100x76");
+
+    const Bytes sound = FFmpeg("-f lavfi -i sine=r=16000:d=1 -c:a aac -f adts");
+    std::vector<Bytes> aac;
+    for (ByteView rest = sound; !rest.empty(); rest = rest.subspan(7 + aac.back().size())) {
+        const auto frame = ParseADTS(rest);
+        ASSERT_TRUE(frame);
+        muxer->Audio = frame->Format;
+        aac.push_back(Copy(frame->Payload));
+    }
+    const Bytes file = record(*muxer, units, aac);
+    const auto want = checksums(video);
+    ASSERT_EQ(want.size(), 10U);
+    EXPECT_EQ(checksums(file), want);
+    EXPECT_EQ(checksums(file, 'a'), checksums(sound, 'a'));
+
+    // A fragment of the first picture is lost: all is well again from the next key frame on.
+    const auto damaged = receive(3);
+    ASSERT_EQ(damaged.size(), 10U);
+    EXPECT_FALSE(damaged[0].Key);
+    ASSERT_TRUE(damaged[4].Key);
+    auto second = Muxer::NewMuxer(depacketizer.SPS, depacketizer.PPS);
+    EXPECT_EQ(checksums(record(*second, std::span(damaged).subspan(4))),
+              std::vector(want.begin() + 4, want.end()));
+}
+
+TEST(Recording, H265) {
+    const Bytes video = encode(
+        "-pix_fmt yuv420p -c:v libx265 -x265-params "
+        "log-level=none:pools=none:bframes=0:keyint=4:open-gop=0:aud=1 -f hevc");
+    HEVCFrames frames;
+    std::vector<AccessUnit> units;
+    uint32_t time = 0;
+    for (const auto& picture : pictures(video, 0x46)) {
+        auto unit = frames.Unit(picture, time += tick);
+        if (!unit.NALs.empty()) units.push_back(std::move(unit));
+    }
+    ASSERT_EQ(units.size(), 10U);
+    EXPECT_TRUE(units[0].Key && !units[1].Key);
+    auto muxer = Muxer::NewHEVCMuxer(frames.VPS, frames.SPS, frames.PPS);
+    ASSERT_TRUE(muxer);
+    EXPECT_EQ(Format("{}x{}", muxer->Width(), muxer->Height()), "100x76");
+    auto fresh = *muxer;
+    EXPECT_EQ(checksums(record(*muxer, units)), checksums(video));
+
+    // The first fragment, two seconds long, is complete at second 18 of 1970.
+    const AccessUnit one[] = {{90'000, {}, true}};
+    EXPECT_EQ(contentOf(fresh.Fragment(one, 270'000, {}, FromUnix(18)), "prft"),
+              hex("01000000 00000001 83aa7e90 00000000 0000000000000000"));
+    EXPECT_EQ(contentOf(fresh.Fragment(one, 0, {}, FromUnix(99)), "prft"),
+              hex("01000000 00000001 83aa7e92 00000000 000000000002bf20"));
+    EXPECT_EQ(ParseHEVCSPS(ByteView(frames.SPS).first(20)).error().Text(), "fmp4: SPS cut short");
+}
+
+TEST(ParseSPS, SizesAndFailures) {
+    const auto text = [](ByteView nal) {
+        const auto sps = ParseSPS(nal);
+        return sps ? Format("{}x{}", sps->Width, sps->Height) : sps.error().Text();
+    };
+    for (const auto* options : {"yuv444p", "yuv422p", "yuv420p -flags +ildct"}) {
+        const Bytes video = encode(Format("-frames:v 1 -c:v libx264 -pix_fmt {} -f h264", options));
+        EXPECT_EQ(text(rtp::SplitAnnexB(video)[0]), "100x76") << options;
+    }
+    const std::pair<const char*, const char*> cases[] = {
+        {"6742001e da 79", "16x16"},
+        {"6764001e ad 84 40 5a 79", "16x16"},  // with a scaling list
+        {"6742001e da", "fmp4: SPS cut short"},
+        {"6742001e da 00 10 0b a0", "fmp4: not an SPS this reads"},  // 1026 macroblocks wide
+        {"6742001e 00 00 03 00 00 80", "fmp4: not an SPS this reads"},
+        {"6842001e da 79", "fmp4: not an SPS this reads"},
+    };
+    for (const auto& [nal, want] : cases) EXPECT_EQ(text(FromHex(nal)), want) << nal;
+}
+
+Muxer tinyMuxer() { return *Muxer::NewMuxer(FromHex("6742001eda79"), FromHex("68ce")); }
+
+TEST(Muxer, Durations) {
+    const struct {
+        std::vector<uint32_t> times;
+        uint32_t end;
+        uint64_t want;
+    } cases[] = {
+        {{7}, 0, 3000},       {{0, 6006}, 0, 12012}, {{0}, 900'000, 900'000},
+        {{0}, 900'001, 3000}, {{50, 40}, 45, 3005},  {{0xffffffff}, 9, 10},
+    };
+    for (const auto& c : cases) {
+        auto muxer = tinyMuxer();
+        std::vector<AccessUnit> units;
+        for (const auto time : c.times) units.push_back({time, {}, false});
+        muxer.Fragment(units, c.end, {}, {});
+        EXPECT_EQ(contentOf(muxer.Fragment(units, 0, {}, {}), "tfdt"),
+                  Format("01000000{:016x}", c.want));
+    }
+}
+
+TEST(Muxer, Sound) {
+    const AccessUnit units[] = {{0, {{0x65}}, true}};
+    const Bytes aac[] = {{0xaa}};
+    auto muxer = tinyMuxer();
+    EXPECT_EQ(muxer.Init().size(), 630U + 6 + 2);
+    const Bytes silent = muxer.Fragment(units, 0, aac, {});
+    EXPECT_EQ(contentOf(silent, "mdat"), "0000000165");
+    EXPECT_EQ(contentOf(silent, "trun"),
+              hex("00000701 00000001 0000006c 00000bb8 00000005 02000000"));
+
+    muxer = tinyMuxer();
+    muxer.Audio = AAC{2, 3, 2};
+    EXPECT_EQ(contentOf(muxer.Init(), "esds"),
+              hex("00000000 0319 000200 0411 4015 000000 00000000 00000000 0502 1190 060102"));
+    muxer.AudioStart(8999, 0xffffffff);
+    muxer.AudioStart(0, 9000);
+    EXPECT_EQ(contentOf(muxer.Fragment(units, 0, aac, {}), "tfdt"), "0100000000000000000012c0");
+    EXPECT_EQ(contentOf(muxer.Fragment(units, 0, aac, {}), "tfdt"), "0100000000000000000016c0");
+}
+
+TEST(ParseADTS, Frames) {
+    const std::pair<const char*, const char*> cases[] = {
+        {"fff05040 015ffc 1234 aa bb", "aa"},  // with a CRC
+        {"fff15040 013ffc aa", "refused"},     // longer than what is there
+        {"fff15040 00dffc aa", "refused"},     // shorter than its header
+        {"fff15040 011ffd aa", "refused"},     // two blocks
+        {"fff17440 011ffc aa", "refused"},     // no such rate
+    };
+    for (const auto& [digits, want] : cases) {
+        const Bytes octets = FromHex(digits);
+        const auto frame = ParseADTS(octets);
+        EXPECT_EQ(frame ? Hex(frame->Payload) : "refused", want) << digits;
+    }
+}
+
+TEST(Reorder, WithADepthOfTwo) {
+    constexpr int other = 0x10000;  // source
+    const std::pair<std::vector<int>, std::vector<int>> cases[] = {
+        {{65535, 1, 0, 0}, {65535, 0, 1}}, {{1, 3, 4}, {1}},
+        {{1, 3, 4, 6, 2}, {1, 3, 4}},      {{1, 10}, {1}},
+        {{1, 3, 11, 12}, {1, 3, 11, 12}},  {{50, 52, 1, 2, 3, 4}, {50, 52, 3, 4}},
+        {{5, 7, other + 6}, {5, 6}},
+    };
+    for (const auto& [sent, want] : cases) {
+        Reorder reorder(2);
+        std::vector<int> got;
+        for (const int number : sent) {
+            rtp::Packet packet;
+            packet.Sequence = static_cast<uint16_t>(number);
+            packet.SSRC = static_cast<uint32_t>(number / other);
+            reorder.Push(packet, [&](const rtp::Packet& due) { got.push_back(due.Sequence); });
+        }
+        EXPECT_EQ(got, want);
+    }
+}
+
+TEST(Depacketizer, APictureCannotGrowWithoutEnd) {
+    Depacketizer depacketizer;
+    rtp::Packet packet;
+    const auto push = [&](const Bytes& payload) {
+        packet.Payload = payload;
+        packet.Sequence++;
+        return depacketizer.Push(packet);
+    };
+    Bytes middle(1 << 20, 0x05);
+    middle[0] = 0x7c;
+    push({0x7c, 0x85});
+    for (int i = 0; i < 9; i++) push(middle);
+    push({0x7c, 0x45});
+    for (size_t i = 0; i <= Depacketizer::MaxNALs; i++) push({0x41});
+    packet.Timestamp++;
+    const auto unit = push({});
+    ASSERT_TRUE(unit);
+    EXPECT_FALSE(unit->Key);
+    EXPECT_EQ(unit->NALs.size(), Depacketizer::MaxNALs);
+}
+
+}  // namespace
+}  // namespace tarnwel::fmp4

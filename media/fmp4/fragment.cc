@@ -1,0 +1,122 @@
+// A fragment: `moof` lists the samples, `mdat` holds them, the video before the sound.
+
+#include "media/fmp4/boxes.h"
+#include "media/fmp4/muxer.h"
+#include "media/rtp/rtcp.h"
+#include "media/rtp/serial.h"
+
+namespace tarnwel::fmp4 {
+namespace {
+
+constexpr uint32_t defaultDuration = rtp::VideoClockRate / 30;
+constexpr uint32_t maxDuration = 10 * rtp::VideoClockRate;
+constexpr uint32_t samplesPerFrame = 1024;
+
+// The samples of one track.
+struct run {
+    uint32_t track;
+    uint32_t columns;  // the flags that say what the table holds
+    uint64_t time;
+    size_t count;
+    Bytes table = {};
+    size_t size = 0;
+    uint64_t duration = 0;
+
+    void add(uint32_t sampleDuration, size_t sampleSize) {
+        AppendBig(table, sampleDuration);
+        AppendBig(table, static_cast<uint32_t>(sampleSize));
+        duration += sampleDuration;
+        size += sampleSize;
+    }
+};
+
+constexpr uint32_t hasOffset = 0x001, hasDurations = 0x100, hasSizes = 0x200, hasFlags = 0x400;
+
+uint32_t durationOf(std::span<const AccessUnit> units, size_t i, uint32_t end) {
+    uint32_t duration = defaultDuration;
+    if (i + 1 < units.size()) {
+        duration = units[i + 1].Time - units[i].Time;
+    } else if (end != 0) {
+        duration = end - units[i].Time;
+    } else if (i > 0) {
+        duration = units[i].Time - units[i - 1].Time;
+    }
+    return duration > maxDuration ? defaultDuration : duration;
+}
+
+run videoRun(std::span<const AccessUnit> units, uint32_t end, uint64_t time) {
+    constexpr uint32_t independent = 0x02000000, dependent = 0x01010000;
+    run video{videoTrack, hasDurations | hasSizes | hasFlags, time, units.size()};
+    for (size_t i = 0; i < units.size(); i++) {
+        size_t size = 0;
+        for (const auto& nal : units[i].NALs) size += sizeof(uint32_t) + nal.size();
+        video.add(durationOf(units, i, end), size);
+        AppendBig(video.table, units[i].Key ? independent : dependent);
+    }
+    return video;
+}
+
+Bytes traf(const run& samples, size_t offset) {
+    constexpr uint32_t offsetsFromMoof = 0x020000;
+    if (samples.count == 0) return {};
+    return box("traf", {fullBox("tfhd", 0, offsetsFromMoof, {u32(samples.track)}),
+                        fullBox("tfdt", 1, 0, {u64(samples.time)}),
+                        fullBox("trun", 0, hasOffset | samples.columns,
+                                {u32(samples.count), u32(offset), samples.table})});
+}
+
+Bytes moof(uint32_t sequence, const run& video, const run& audio) {
+    const auto write = [&](size_t offset) {
+        return box("moof", {fullBox("mfhd", 0, 0, {u32(sequence)}), traf(video, offset),
+                            traf(audio, offset + video.size)});
+    };
+    // The offsets count from the start of this box, whose size doesn't depend on them.
+    return write(write(0).size() + boxHeaderSize);
+}
+
+Duration fromTicks(uint64_t ticks) {
+    using tick = std::chrono::duration<int64_t, std::ratio<1, rtp::VideoClockRate>>;
+    return std::chrono::duration_cast<Duration>(tick(static_cast<int64_t>(ticks)));
+}
+
+}  // namespace
+
+void Muxer::AudioStart(uint32_t audio, uint32_t video) {
+    const auto delay = rtp::Ahead(audio, video);
+    if (!Audio || delay <= 0) return;
+    audioTime = static_cast<uint64_t>(delay) * Audio->Rate() / rtp::VideoClockRate;
+}
+
+Bytes Muxer::Fragment(std::span<const AccessUnit> units, uint32_t end, std::span<const Bytes> aac,
+                      WallTime now) {
+    if (units.empty()) return {};
+    if (!Audio) aac = {};
+    const run video = videoRun(units, end, videoTime);
+    run audio{audioTrack, hasDurations | hasSizes, audioTime, aac.size()};
+    for (const auto& frame : aac) audio.add(samplesPerFrame, frame.size());
+    if (++sequence == 1) {
+        const uint32_t guessed = end == 0 ? durationOf(units, units.size() - 1, end) : 0;
+        start = now - fromTicks(video.duration - guessed);
+    }
+
+    Bytes out = join({hevc ? producerTime() : Bytes(), moof(sequence, video, audio),
+                      u32(boxHeaderSize + video.size + audio.size), AsBytes("mdat")});
+    out.reserve(out.size() + video.size + audio.size);
+    for (const auto& unit : units) {
+        for (const auto& nal : unit.NALs) {
+            AppendBig(out, static_cast<uint32_t>(nal.size()));
+            Append(out, nal);
+        }
+    }
+    for (const auto& frame : aac) Append(out, frame);
+    videoTime += video.duration;
+    audioTime += audio.duration;
+    return out;
+}
+
+Bytes Muxer::producerTime() const {
+    const uint64_t time = rtp::NTPTime(start + fromTicks(videoTime));
+    return fullBox("prft", 1, 0, {u32(videoTrack), u64(time), u64(videoTime)});
+}
+
+}  // namespace tarnwel::fmp4

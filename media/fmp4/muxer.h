@@ -1,0 +1,57 @@
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <span>
+
+#include "base/clock.h"
+#include "media/fmp4/access_unit.h"
+#include "media/fmp4/adts.h"
+#include "media/fmp4/parameter_sets.h"
+
+namespace tarnwel::fmp4 {
+
+inline constexpr ErrorKind ErrNoVPS{"fmp4: no VPS"};
+inline constexpr ErrorKind ErrNoPPS{"fmp4: no PPS"};
+
+// Writes one recording as fragmented MP4: Init once, then a Fragment at a time. The video has no
+// B-frames, and its times are at 90 kHz. For one thread at a time.
+class Muxer {
+public:
+    static Result<Muxer> NewMuxer(ByteView sps, ByteView pps);  // for H.264
+    static Result<Muxer> NewHEVCMuxer(ByteView vps, ByteView sps, ByteView pps);
+
+    std::optional<AAC> Audio;  // set it before Init; without it the recording is silent
+
+    Bytes Init() const;
+
+    // Delays the sound, if its first frame is later than the first picture. Call it before the first
+    // fragment with sound.
+    void AudioStart(uint32_t audio, uint32_t video);
+
+    // `end` is the time of the unit after the last, or 0 when there is none; `aac` are raw frames.
+    // Without units nothing is written. A picture that would last more than 10 s, or less than
+    // nothing, lasts a thirtieth of a second.
+    //
+    // H.265 fragments tell the time of day, counted on from the `now` of the first.
+    Bytes Fragment(std::span<const AccessUnit> units, uint32_t end, std::span<const Bytes> aac,
+                   WallTime now);
+
+    int Width() const { return width; }
+    int Height() const { return height; }
+
+private:
+    Muxer(bool hevc, int width, int height, Bytes configuration);
+    Bytes producerTime() const;
+
+    bool hevc;
+    int width, height;
+    Bytes configuration;  // the decoder's, as a box
+
+    uint32_t sequence = 0;   // of the last fragment
+    WallTime start;          // of the video
+    uint64_t videoTime = 0;  // of the next fragment
+    uint64_t audioTime = 0;  // the same, in samples
+};
+
+}  // namespace tarnwel::fmp4
