@@ -1,0 +1,71 @@
+#pragma once
+
+#include <memory>
+#include <string>
+
+#include "base/mutex.h"
+#include "base/stream.h"
+#include "homekit/hds/message.h"
+#include "homekit/secure/secure.h"
+
+namespace tarnwel::hds {
+
+inline constexpr size_t MaxPayload = 0xFFFFF;
+
+// Named as the hub sees them: we encrypt with Read and decrypt with Write.
+struct StreamKeys {
+    secure::SessionKey Read;
+    secure::SessionKey Write;
+};
+
+// `shared` is the secret of the HomeKit session over which the hub asked for the stream.
+StreamKeys Keys(ByteView shared, ByteView controllerSalt, ByteView accessorySalt);
+
+// Each direction counts its frames from 0. The first four octets are authenticated too.
+//
+//     | type | length, 3 octets, high first | payload, encrypted | tag, 16 octets |
+struct frame {
+    std::array<uint8_t, 4> header{};
+    Bytes sealed;
+
+    Result<Bytes> open(const secure::SessionKey& key, uint64_t counter) const;
+};
+
+Result<Bytes> Seal(const secure::SessionKey& key, uint64_t counter, ByteView payload);
+Result<frame> readFrame(const Context& context, Stream& link);
+
+// A hub's connection, from its second frame on. Any thread may send and close.
+class Conn {
+public:
+    // It ends with `context` at the latest.
+    Conn(const Context& context, std::shared_ptr<Stream> link, std::string controller,
+         const StreamKeys& keys);
+
+    const std::string Controller;  // the hub's pairing id
+
+    // A write that fails, or takes more than 10 s, closes the connection. A message that can't be
+    // encoded or is too long leaves it open.
+    Result<void> SendEvent(std::string_view protocol, std::string_view topic, Dictionary body);
+    Result<void> SendResponse(std::string_view protocol, std::string_view topic, int64_t id,
+                              int status, Dictionary body);
+
+    const Context& Done() const { return life; }  // ends with the connection
+    void Close();
+
+    Result<Message> read();  // for the server's thread alone
+
+private:
+    Result<void> write(Dictionary header, Dictionary body);
+
+    Scope life;
+    const std::shared_ptr<Stream> link;
+    const StreamKeys keys;
+    uint64_t framesRead = 1;  // the hello was the first
+
+    Mutex writing;  // held for a whole frame: they leave in the order of their numbers
+    uint64_t framesWritten GUARDED_BY(writing) = 0;
+};
+
+using ConnPtr = std::shared_ptr<Conn>;
+
+}  // namespace tarnwel::hds

@@ -1,0 +1,24 @@
+#include <cstdlib>
+
+#include "homekit/hds/message.h"
+
+extern "C" int LLVMFuzzerTestOneInput(const uint8_t* octets, size_t size) {
+    using namespace tarnwel;
+    const ByteView input(octets, size);
+    (void)hds::decode(input);
+
+    // What is read and can be written comes back the same. Only for short inputs: back-references
+    // are written out in full.
+    const auto value = hds::Unmarshal(input);
+    if (!value || size > 4096) return 0;
+    const auto written = hds::Marshal(*value);
+    if (!written) return 0;
+    const auto again = hds::Unmarshal(*written);
+    if (!again) {
+        // Zero-ended texts alone are read unchecked.
+        if (again.error().Text() != "hds: text isn't UTF-8") std::abort();
+    } else if (*hds::Marshal(*again) != *written) {
+        std::abort();
+    }
+    return 0;
+}

@@ -1,0 +1,196 @@
+#include "homekit/hds/server.h"
+
+#include <deque>
+
+#include "base/base64.h"
+#include "base/text.h"
+#include "homekit/hap/makers.h"
+#include "homekit/tlv8/tlv8.h"
+#include "platform/crypto/random.h"
+
+namespace tarnwel::hds {
+namespace {
+
+constexpr Duration setupLifetime = std::chrono::seconds(10);
+constexpr Duration helloTimeout = std::chrono::seconds(10);
+constexpr size_t saltSize = 32;
+// Anybody can connect, and each costs a thread and room for a frame until it has sent its first.
+constexpr size_t maxUnbound = 16;
+
+// The items of the supported configuration, of a setup request and of its answer.
+constexpr uint8_t itemTransportConfiguration = 1;
+constexpr uint8_t itemSupportedTransport = 1;
+constexpr uint8_t itemCommand = 1;
+constexpr uint8_t itemTransport = 2;
+constexpr uint8_t itemSalt = 3;
+constexpr uint8_t itemStatus = 1;
+constexpr uint8_t itemParameters = 2;
+constexpr uint8_t itemPort = 1;
+
+constexpr uint8_t commandStart = 0;
+constexpr uint8_t transportTcp = 0;
+constexpr uint8_t statusSuccess = 0;
+
+bool isHello(const Message& message) {
+    return message.Protocol == "control" && message.Type == MessageType::Request &&
+           message.Topic == "hello";
+}
+
+}  // namespace
+
+// A listener. The connections that it accepted end with it, bound or not.
+struct Server::listening {
+    listening(Clock& clock, std::unique_ptr<net::TcpListener> listener)
+        : life(Context::Root(clock)), listener(std::move(listener)) {}
+
+    Scope life;
+    const std::unique_ptr<net::TcpListener> listener;
+};
+
+Bytes SupportedConfiguration() {
+    const Bytes tcp = tlv8::Encode({tlv8::Byte(itemSupportedTransport, transportTcp)});
+    return tlv8::Encode({tlv8::Item(itemTransportConfiguration, tcp)});
+}
+
+Server::Server(Clock& clock, ServerOptions options) : clock(clock), options(std::move(options)) {}
+
+Server::~Server() {
+    Close();
+    threads.Join();
+}
+
+hap::ServicePtr Server::Service() {
+    const auto setup = hap::SetupDataStream();
+    setup->OnWriteFrom = std::bind_front(&Server::Setup, this);
+    auto service = std::make_shared<hap::Service>();
+    service->Type = hap::service::DataStreamTransportManagement;
+    service->Chars = {hap::SupportedDataStream(SupportedConfiguration()), setup,
+                      hap::Version("1.0")};
+    return service;
+}
+
+Result<hap::Value> Server::Setup(const hap::Value& written, const hap::Session& session) {
+    Bytes octets;
+    if (!DecodeBase64(written.TextOr(), octets)) return hap::Fail(hap::Status::InvalidValue);
+    const auto request = tlv8::Decode(octets);
+    if (!request || request->Byte(itemCommand) != commandStart ||
+        request->Byte(itemTransport) != transportTcp ||
+        request->GetOrEmpty(itemSalt).size() != saltSize || session.Shared.empty()) {
+        return hap::Fail(hap::Status::InvalidValue);
+    }
+    TRY(const auto invitation,
+        Prepare(session.Controller, session.Shared, request->GetOrEmpty(itemSalt)));
+    Bytes port;
+    AppendLittle(port, invitation.Port);
+    return hap::Value(tlv8::Encode({tlv8::Byte(itemStatus, statusSuccess),
+                                    {itemParameters, tlv8::Encode({tlv8::Item(itemPort, port)})},
+                                    {itemSalt, invitation.Salt}}));
+}
+
+Result<Server::Invitation> Server::Prepare(const std::string& controller, ByteView shared,
+                                           ByteView controllerSalt) {
+    const Bytes salt = crypto::SystemRandom().Octets(saltSize);
+    const StreamKeys keys = Keys(shared, controllerSalt, salt);
+    const MonoTime now = clock.Now().Mono;
+    const MutexLock lock(mutex);
+    if (!current) TRY(listen());
+    pending.remove_if([&](const prepared& session) { return session.expires <= now; });
+    pending.push_back({controller, keys, now + setupLifetime});
+    return Invitation{salt, current->listener->Local().Port};
+}
+
+void Server::Close() {
+    MutexLock lock(mutex);
+    const auto closing = std::exchange(current, nullptr);
+    lock.Unlock();
+    if (!closing) return;
+    closing->life.Cancel(ErrClosed);
+    closing->listener->Close();
+}
+
+Result<void> Server::listen() {
+    TRY(auto listener,
+        options.Listen ? options.Listen() : net::TcpListener::Listen({net::Address::Any6(), 0}));
+    const auto on = std::make_shared<listening>(clock, std::move(listener));
+    if (!threads.Start("hds accept", [this, on] { accept(*on); })) {
+        return Error("hds: no thread for the listener");
+    }
+    current = on;
+    return {};
+}
+
+void Server::accept(listening& on) {
+    std::deque<std::shared_ptr<Scope>> unbound;  // the waits for a first frame, oldest first
+    while (auto accepted = on.listener->Accept(on.life)) {
+        std::erase_if(unbound, [](const auto& waiting) { return waiting->Ended(); });
+        if (unbound.size() == maxUnbound) {
+            unbound.front()->Cancel();
+            unbound.pop_front();
+        }
+        const auto waiting = std::make_shared<Scope>(on.life, helloTimeout);
+        unbound.push_back(waiting);
+        const std::shared_ptr<Stream> link = *std::move(accepted);
+        // Without a thread the connection is dropped, and the hub asks again.
+        threads.Start("hds", [this, context = Context(on.life), waiting, link] {
+            const ConnPtr conn = bind(context, *waiting, link);
+            waiting->Cancel();
+            waiting->ClearLimit();
+            if (conn) serve(conn);
+            link->Close();
+        });
+    }
+}
+
+// Reads the hello and answers it; null when that fails.
+ConnPtr Server::bind(const Context& context, const Context& waiting,
+                     const std::shared_ptr<Stream>& link) {
+    const auto first = readFrame(waiting, *link);
+    if (!first || context.Ended()) return nullptr;
+    const auto found = claim(*first);
+    if (!found) {
+        log(Format("hds: {}: a connection no session expects", link->Peer()));
+        return nullptr;
+    }
+    const auto hello = decode(found->payload);
+    if (!hello || !isHello(*hello)) {
+        log("hds: the first message wasn't hello");
+        return nullptr;
+    }
+    auto conn =
+        std::make_shared<Conn>(context, link, found->session.controller, found->session.keys);
+    if (!conn->SendResponse("control", "hello", hello->ID, statusSuccess, {})) return nullptr;
+    return conn;
+}
+
+// Uses up the pending session whose key opens the frame.
+std::optional<Server::claimed> Server::claim(const frame& first) {
+    const MonoTime now = clock.Now().Mono;
+    const MutexLock lock(mutex);
+    for (auto session = pending.begin(); session != pending.end(); ++session) {
+        if (session->expires < now) continue;
+        if (auto payload = first.open(session->keys.Write, 0)) {
+            claimed found{std::move(*session), *std::move(payload)};
+            pending.erase(session);
+            return found;
+        }
+    }
+    return std::nullopt;
+}
+
+void Server::serve(const ConnPtr& conn) const {
+    auto message = conn->read();
+    for (; message; message = conn->read()) {
+        if (message->Type != MessageType::Response && options.Handle)
+            options.Handle(conn, *message);
+    }
+    const Error& why = message.error();
+    if (!Is(why, ErrEnd) && !Is(why, ErrClosed)) log(Format("hds: {}", why));
+    if (options.Closed) options.Closed(conn);
+    conn->Close();
+}
+
+void Server::log(const std::string& line) const {
+    if (options.Logf) options.Logf(line);
+}
+
+}  // namespace tarnwel::hds

@@ -1,0 +1,84 @@
+#pragma once
+
+#include <functional>
+#include <list>
+#include <memory>
+#include <optional>
+#include <string>
+
+#include "base/log.h"
+#include "base/threads.h"
+#include "homekit/hap/accessory.h"
+#include "homekit/hds/conn.h"
+#include "platform/net/tcp.h"
+
+namespace tarnwel::hds {
+
+// Each may be left out. Handle and Closed run on the connection's thread, with no lock held.
+struct ServerOptions {
+    // Without it: every address, and a port that the system chooses.
+    std::function<Result<std::unique_ptr<net::TcpListener>>()> Listen = {};
+    std::function<void(const ConnPtr&, const Message&)> Handle = {};  // events and requests
+    std::function<void(const ConnPtr&)> Closed = {};
+    tarnwel::Logf Logf = {};
+};
+
+// The data streams of one camera.
+//
+// A hub asks for one by a write over its HomeKit session, and is told a port and a salt. It then
+// has 10 s to connect and say hello; the key that opens this first frame tells which hub it is.
+//
+// Any thread may call it. The destructor closes it and waits for its threads.
+class Server {
+public:
+    struct Invitation {
+        Bytes Salt;
+        uint16_t Port = 0;
+    };
+
+    Server(Clock& clock, ServerOptions options);  // `clock` must outlive it and its connections
+    ~Server();
+
+    // The service to publish. Writes to it call Setup, so the server must outlive the publication.
+    hap::ServicePtr Service();
+    Result<hap::Value> Setup(const hap::Value& written, const hap::Session& session);
+    // Expects a connection of this controller, and begins to listen if need be.
+    Result<Invitation> Prepare(const std::string& controller, ByteView shared,
+                               ByteView controllerSalt);
+
+    // Ends the listener and every connection, without waiting. The next Prepare listens anew.
+    void Close();
+
+private:
+    struct listening;
+    struct prepared {
+        std::string controller;
+        StreamKeys keys;
+        MonoTime expires;
+    };
+    struct claimed {
+        prepared session;
+        Bytes payload;
+    };
+
+    Result<void> listen() REQUIRES(mutex);
+    void accept(listening& on);
+    ConnPtr bind(const Context& context, const Context& waiting,
+                 const std::shared_ptr<Stream>& link);
+    std::optional<claimed> claim(const frame& first);
+    void serve(const ConnPtr& conn) const;
+    void log(const std::string& line) const;
+
+    Clock& clock;
+    const ServerOptions options;
+
+    Mutex mutex;
+    std::shared_ptr<listening> current GUARDED_BY(mutex);
+    std::list<prepared> pending GUARDED_BY(mutex);  // oldest first
+
+    Threads threads;  // one for the listener and one for each connection
+};
+
+Bytes SupportedConfiguration();  // TCP and nothing else
+
+}  // namespace tarnwel::hds
