@@ -70,8 +70,8 @@ ColorControl::ColorControl(std::shared_ptr<OnOff> onOff, bool colored, uint16_t 
                            uint16_t maxMireds, const cluster::Color& initial, Clock& clock)
     : onOff(std::move(onOff)),
       colored(colored),
-      lo(std::clamp<uint16_t>(minMireds, 1, maxMireds)),
-      hi(std::clamp<uint16_t>(maxMireds, lo, maxMireds)),
+      lo(std::clamp<uint16_t>(minMireds, 1, cluster::maxMireds)),
+      hi(std::clamp<uint16_t>(maxMireds, lo, cluster::maxMireds)),
       info(colorInfo(colored)),
       clock(clock),
       now(normal(colored ? initial : onlyTemperature(initial))),
