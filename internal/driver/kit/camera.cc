@@ -1,11 +1,18 @@
 #include "internal/driver/kit/camera.h"
 
+#include <algorithm>
+
 namespace tarnwel::driver {
 namespace {
 
 // HomeKit's categories.
 constexpr int ipCamera = 17;
 constexpr int videoDoorbell = 18;
+
+Result<void> publish(bridge::Bridge& bridge, const std::string& key, CameraAccessory& accessory) {
+    TRY(auto services, accessory.Services());
+    return bridge.PublishAccessory(key, std::move(services));
+}
 
 }  // namespace
 
@@ -18,6 +25,28 @@ Result<std::unique_ptr<bridge::Bridge>> OpenCamera(const Home& home, const Saved
     server.Category = camera.Doorbell ? videoDoorbell : ipCamera;
     if (settings.Verbose) server.Logf = home.Logf;
     return opened;
+}
+
+Result<CameraAccessory*> PublishCamera(const Env& env, Running& running, const SavedCamera& camera,
+                                       Duration pictureTimeout, const CameraMaker& make) {
+    // Two servers would share one folder, and one identity.
+    if (std::ranges::count(running.Cameras, camera.Key, &CamServer::Key) > 0) {
+        return Error("saved twice; keeping the first");
+    }
+    TRY(auto bridge, OpenCamera(env, camera, env.Settings, env.Ctx.Time()));
+    auto made = make(*bridge);
+    if (const auto published = publish(*bridge, camera.Key, *made); !published) {
+        made->Close();
+        return published.error();
+    }
+
+    auto& accessory = running.Devices.Keep(std::move(made));
+    bridge->Server->Snapshot = [&accessory, life = env.Ctx, pictureTimeout](uint64_t, int, int) {
+        return accessory.Picture(Scope(life, pictureTimeout));
+    };
+    running.Cameras.push_back(
+        {.Key = camera.Key, .Bridge = std::move(bridge), .Camera = &accessory});
+    return &accessory;
 }
 
 }  // namespace tarnwel::driver

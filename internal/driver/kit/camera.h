@@ -1,15 +1,31 @@
 #pragma once
 
+#include <functional>
 #include <memory>
 #include <string>
+#include <vector>
 
 #include "internal/driver/driver.h"
 
+// Cameras are paired by themselves, each on a bridge of its own.
 namespace tarnwel::driver {
 
-// The bridge of a camera that is paired by itself, with the main bridge's setup code. `clock` must
-// outlive it.
+// The camera's bridge, with the main bridge's setup code. `clock` must outlive it.
 Result<std::unique_ptr<bridge::Bridge>> OpenCamera(const Home& home, const SavedCamera& camera,
                                                    const Settings& settings, Clock& clock);
+
+class CameraAccessory : public Camera {
+public:
+    virtual Result<std::vector<hap::ServicePtr>> Services() = 0;  // see hap::Builder
+    virtual Result<Bytes> Picture(const Context& context) = 0;    // the JPEG that Home is shown
+};
+
+using CameraMaker = std::function<std::unique_ptr<CameraAccessory>(bridge::IDs&)>;
+
+// Opens the camera's bridge, has `make` build the accessory with that bridge's ids, publishes it and
+// gives both to `running`. Home waits `pictureTimeout` for a picture. After a failure `running` is as
+// it was, and an accessory that was made is closed and gone.
+Result<CameraAccessory*> PublishCamera(const Env& env, Running& running, const SavedCamera& camera,
+                                       Duration pictureTimeout, const CameraMaker& make);
 
 }  // namespace tarnwel::driver

@@ -1,0 +1,45 @@
+#pragma once
+
+#include <functional>
+#include <optional>
+#include <string>
+
+#include "base/clock.h"
+#include "base/mutex.h"
+#include "homekit/hap/builder.h"
+
+namespace tarnwel::driver {
+
+// The motion sensor of a camera that tells when motion begins, but not reliably when it ends: each
+// report shows motion for a while. Any thread may call it.
+class MotionSensor {
+public:
+    // Adds the part "motion", named "CAMERA Motion". A camera that records has Status Active too.
+    // `record` is told of every report (true) and of the end (false), under the same lock as Home so
+    // that the two never disagree; it must not wait or call back. `clock` must outlive the sensor.
+    MotionSensor(hap::Builder& builder, const std::string& camera, Clock& clock,
+                 std::function<void(bool moving)> record = {});
+
+    const hap::ServicePtr Service;
+
+    void Detect(Duration hold);   // motion until that long from now
+    void Shorten(Duration hold);  // motion that would last longer ends then
+    void SetFault(bool fault) const;
+    void Close();  // nobody is told of motion after it
+
+private:
+    void endAt(MonoTime time) REQUIRES(mutex);
+    void expire();
+
+    Clock& clock;
+    const std::function<void(bool)> record;
+    const hap::CharacteristicPtr detected;
+
+    Mutex mutex;
+    std::optional<MonoTime> until GUARDED_BY(mutex);  // while there is motion
+    bool closed GUARDED_BY(mutex) = false;
+
+    Timer timer{clock, [this] { expire(); }};
+};
+
+}  // namespace tarnwel::driver
