@@ -1,0 +1,101 @@
+#pragma once
+
+#include <memory>
+#include <string>
+#include <string_view>
+
+#include "base/log.h"
+#include "base/mutex.h"
+#include "base/stream.h"
+#include "internal/drivers/reolink/protocol/message.h"
+
+namespace tarnwel::reolink::protocol {
+
+inline constexpr uint16_t TcpPort = 9000;
+
+inline constexpr ErrorKind ErrPassword{"reolink: the camera refused the password"};
+inline constexpr ErrorKind ErrAccountOnly{
+    "reolink: the camera only signs in through a Reolink account"};
+inline constexpr ErrorKind ErrNoAnswer{"reolink: the camera didn't answer"};
+
+struct Reply {
+    std::string Document;
+    uint16_t Status = 0;
+};
+
+// One session with a camera, over TCP or the stream of udp/transport.h. What a camera can be asked
+// stands in the other headers of this package, as functions that take a Conn.
+//
+// It has no thread. Its owner runs one exchange at a time; only Close may come from anywhere. An
+// exchange ends with its context's cause, or with ErrTimeout when `Timeout` has passed. Neither puts
+// the stream out of step, but the reply may still come. The destructor hangs up without a logout.
+class Conn {
+public:
+    explicit Conn(std::unique_ptr<Stream> stream);
+    ~Conn();
+
+    Duration Timeout = std::chrono::seconds(10);  // of one exchange
+    Logf Trace;                                   // if set, hears of a live view's messages
+
+    // Fails with ErrPassword or ErrAccountOnly, among others.
+    Result<void> Login(const Context& context, std::string_view user, std::string_view password);
+    // Does nothing unless signed in. It is sent even when the context has ended, which only cuts
+    // the wait for the answer short.
+    void Logout(const Context& context);
+    void Close();  // wakes an exchange with ErrClosed
+
+    // A request to the camera itself, and the first part of its reply.
+    Result<Reply> Ask(const Context& context, uint32_t command, std::string_view document = "",
+                      Channel channel = Channel::Host);
+    // The same, where a status that isn't a success is an error.
+    Result<std::string> Command(const Context& context, uint32_t command,
+                                std::string_view document = "");
+    // Requests to the camera itself and about its video channel, whose reply has its document in
+    // either part. The latter waits through other messages for three times `Timeout`.
+    Result<Reply> HostCommand(const Context& context, uint32_t command,
+                              std::string_view document = "");
+    Result<Reply> ChannelCommand(const Context& context, uint32_t command,
+                                 std::string_view document = "");
+    // One of the two, without a document.
+    Result<Reply> Read(const Context& context, uint32_t command, bool host);
+    Result<Reply> Abilities(const Context& context);
+
+    // For exchanges with several replies or none. Send gives the request's id. It may run while
+    // another thread is in Receive, and closes the connection when the write fails.
+    Result<uint32_t> Send(const Context& context, Channel channel, uint32_t command,
+                          std::string_view extension, std::string_view document);
+    // The next message, whose views hold until the next is received. A keep-alive is answered, and
+    // given like any other.
+    Result<Message> Receive(const Context& context, Duration timeout);
+    ByteView Key() const { return key; }  // empty before the login
+
+private:
+    uint32_t nextHostID(Channel channel);
+    Result<Message> exchange(const Context& context, Channel channel, uint32_t command, Class kind,
+                             std::string_view document);
+    Result<void> send(const Context& context, uint32_t command, uint32_t id,
+                      std::string_view extension, std::string_view document);
+    Result<void> write(const Context& context, ByteView message);
+    Result<Message> next(const Context& context);
+    Result<void> fill(const Context& context);
+    Result<Reply> awaitReply(const Context& context, uint32_t command);
+    Reply replyOf(const Message& message) const;
+
+    const std::unique_ptr<Stream> stream;
+    Bytes key;
+    uint32_t counter = 0;  // of both forms of id
+
+    Bytes input;  // from `start` to `end`: received, and not yet given as a message
+    size_t start = 0;
+    size_t end = 0;
+
+    Mutex mutex;
+    Condition written;
+    bool writing GUARDED_BY(mutex) = false;  // messages of two threads must not mix
+};
+
+inline std::unique_ptr<Conn> NewConn(std::unique_ptr<Stream> stream) {
+    return std::make_unique<Conn>(std::move(stream));
+}
+
+}  // namespace tarnwel::reolink::protocol

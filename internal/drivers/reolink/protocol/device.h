@@ -1,0 +1,46 @@
+#pragma once
+
+#include <string>
+#include <string_view>
+
+#include "internal/drivers/reolink/protocol/conn.h"
+
+// Small exchanges on a signed-in connection: what the camera is, its ports, password and battery.
+namespace tarnwel::reolink::protocol {
+
+struct Version {
+    std::string Name;
+    std::string Model;
+    std::string Serial;
+    std::string Firmware;
+    std::string Hardware;
+};
+Result<Version> ReadVersion(const Context& context, Conn& conn);
+
+// `name` is "Http", "Https", "Rtmp", "Rtsp" or "Onvif".
+Result<void> SetPort(const Context& context, Conn& conn, std::string_view name, bool on);
+
+// Whether a camera can be given this password over this protocol; the error is for the user.
+Result<void> CheckPassword(std::string_view user, std::string_view password);
+// Some cameras hang up or fall silent instead of answering. That counts as done, so only a new
+// login proves it.
+Result<void> SetPassword(const Context& context, Conn& conn, std::string_view user,
+                         std::string_view password);
+
+struct Battery {
+    int Percent = 0;
+    bool Charging = false;
+    bool Full = false;
+    bool Low = false;
+};
+Result<Battery> ReadBattery(const Context& context, Conn& conn);
+Result<Battery> ParseBattery(std::string_view document);
+
+// The camera's own documents.
+struct Encoding {
+    std::string Current;
+    Result<std::string> Choices;  // can fail alone
+};
+Result<Encoding> ReadEncoding(const Context& context, Conn& conn);
+
+}  // namespace tarnwel::reolink::protocol

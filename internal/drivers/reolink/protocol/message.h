@@ -1,0 +1,91 @@
+#pragma once
+
+#include <cstdint>
+#include <string>
+#include <string_view>
+
+#include "base/bytes.h"
+#include "base/result.h"
+
+// The messages of Baichuan, the cameras' own protocol. Numbers are little-endian:
+//
+//      0        4         8        12   16       18      20       24
+//     | magic  | command | length | id | status | class | offset | extension | payload |
+//
+// `length` counts both parts of the body, `offset` the first; 0 leaves the body in one part. The
+// legacy classes have a marker of the cipher in place of the status, and no offset. The id's lowest
+// octet is the channel.
+namespace tarnwel::reolink::protocol {
+
+namespace command {
+inline constexpr uint32_t Login = 1, Logout = 2, SetPort = 36, SetUser = 59, Version = 80;
+inline constexpr uint32_t Abilities = 151, Support = 199, KeepAlive = 234, Battery = 253;
+inline constexpr uint32_t StartLive = 3, StopLive = 4, Snapshot = 109, StreamChoices = 146;
+inline constexpr uint32_t Steer = 18, Preset = 19, Presets = 190;
+inline constexpr uint32_t StartAlarms = 31, Alarm = 33, GetWebhook = 806, SetWebhook = 807;
+inline constexpr uint32_t GetEmail = 42, SetEmail = 43, TestEmail = 141;
+inline constexpr uint32_t GetEmailTask = 217, SetEmailTask = 216;
+inline constexpr uint32_t GetImage = 26, SetImage = 25;
+inline constexpr uint32_t GetCompression = 56, SetCompression = 57;
+inline constexpr uint32_t GetClock = 104, SetClock = 105;
+inline constexpr uint32_t GetLights = 208, SetLights = 209;
+inline constexpr uint32_t GetMotionSensor = 212, SetMotionSensor = 213;
+inline constexpr uint32_t GetSiren = 232, SetSiren = 231;
+inline constexpr uint32_t GetAudio = 264, SetAudio = 265;
+inline constexpr uint32_t GetFloodlight = 289, SetFloodlight = 290;
+inline constexpr uint32_t GetTracking = 299, SetTracking = 300;
+}  // namespace command
+
+namespace status {
+inline constexpr uint16_t None = 0;
+inline constexpr uint16_t Ok = 200;
+inline constexpr uint16_t Complete = 201;  // the last of several replies
+inline constexpr uint16_t Accepted = 300;
+inline constexpr uint16_t Refused = 400;  // also what a busy camera says
+inline constexpr uint16_t Unauthorized = 401;
+inline constexpr uint16_t Unsupported = 405;
+inline constexpr uint16_t MailNotSent = 482;
+}  // namespace status
+
+enum class Channel : uint8_t { Video = 0, Host = 250, Alarms = 251 };
+
+enum class Class : uint16_t {
+    Legacy = 0x6514,
+    LegacyReply = 0x6614,
+    Modern = 0x6414,
+    ModernReply = 0x0000,
+};
+
+// One that was received. Its views look into the octets that it was parsed from.
+struct Message {
+    uint32_t Command = 0;
+    uint32_t ID = 0;
+    protocol::Class Class = Class::Modern;
+    uint16_t Status = 0;  // 0 in the legacy classes
+    std::string Body;     // the first part, deciphered; as it came if no cipher makes XML of it
+    ByteView Payload;     // the second part, as it came; empty if there is none
+    ByteView Raw;         // both parts, as they came
+
+    uint8_t Channel() const { return static_cast<uint8_t>(ID); }
+};
+
+inline constexpr size_t MaxBodySize = 1 << 20;
+
+// Takes the first message of `octets` and gives its size, or 0 while it is incomplete. `key` is the
+// session's, empty before the login.
+Result<size_t> ParseMessage(ByteView octets, ByteView key, Message& into);
+
+// Of parts that are enciphered already. Without an extension the payload is the body's only part.
+Bytes EncodeMessage(uint32_t command, uint32_t id, Class kind, ByteView extension,
+                    ByteView payload);
+
+// The cipher before the login, which is its own inverse.
+Bytes Xor(ByteView octets, uint8_t channel);
+// The cipher after it, under a key of 16 octets. Each part of a message is a stream of its own.
+Bytes Encrypt(ByteView key, ByteView plain);
+Bytes Decrypt(ByteView key, ByteView encrypted);
+
+// The first 31 digits of a text's MD5 sum, in capitals.
+std::string Md5Modern(std::string_view text);
+
+}  // namespace tarnwel::reolink::protocol
