@@ -1,0 +1,51 @@
+#pragma once
+
+#include <string>
+
+#include "platform/http/client.h"
+#include "platform/push/credentials.h"
+
+namespace tarnwel::push {
+
+inline constexpr ErrorKind ErrRefused{"push: the service refused the credentials"};
+
+// The Firebase app whose notifications are wanted.
+struct App {
+    std::string APIKey;  // needed only to register
+    std::string Project;
+    std::string ID;
+};
+
+struct Hosts {
+    std::string CheckIn = "https://android.clients.google.com";
+    std::string Installations = "https://firebaseinstallations.googleapis.com";
+    std::string Registrations = "https://fcmregistrations.googleapis.com";
+    std::string Send = "https://fcm.googleapis.com";
+    std::string Link = "mtalk.google.com:5228";
+};
+
+// The requests that come before a connection. Errors hold no key and no token.
+class Registrar {
+public:
+    // All three must outlive it.
+    Registrar(http::Client& web, const App& app, const Hosts& hosts)
+        : web(web), app(app), hosts(hosts) {}
+
+    // A check-in gives a device's identity, the device a send endpoint, the app an installation, and
+    // these together with new keys the token.
+    Result<Credentials> Register(const Context& context) const;
+    // Says that the device is still there. ErrRefused when the service has forgotten it.
+    Result<void> CheckIn(const Context& context, const Credentials& credentials) const;
+
+private:
+    Result<Credentials> checkIn(const Context& context, const Credentials& known) const;
+    Result<std::string> sendToken(const Context& context, const Credentials& device) const;
+    Result<std::string> installation(const Context& context) const;
+    Result<std::string> appToken(const Context& context, const Credentials& credentials) const;
+
+    http::Client& web;
+    const App& app;
+    const Hosts& hosts;
+};
+
+}  // namespace tarnwel::push
