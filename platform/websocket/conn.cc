@@ -64,6 +64,7 @@ Result<Frame> Conn::nextFrame(const Context& context) {
         std::array<uint8_t, readSize> piece;
         const auto count = stream->Read(context, piece);
         if (!count) return ofStream(count.error());
+        lastHeard = clock.Now().Mono;
         Append(received, ByteView(piece).first(*count));
     }
 }

@@ -31,6 +31,9 @@ public:
 
     // The next whole message. Answers the server's pings and its close on the way.
     Result<Message> Read(const Context& context);
+    // When the server last sent anything, be it only a pong; at first, when the connection began.
+    // For the thread that reads.
+    MonoTime LastHeard() const { return lastHeard; }
 
     Result<void> WriteText(const Context& context, std::string_view text);
     Result<void> WriteBinary(const Context& context, ByteView octets);
@@ -53,6 +56,7 @@ private:
     Bytes received;
     size_t consumed = 0;  // of `received`
     std::optional<Message> unfinished;
+    MonoTime lastHeard = clock.Now().Mono;
 
     // Writers take turns by a flag, so that waiting for one's turn can end with a context.
     Mutex mutex;
