@@ -1,0 +1,88 @@
+#include "internal/drivers/reolink/account.h"
+
+#include <algorithm>
+
+#include "base/text.h"
+
+namespace tarnwel::reolink {
+namespace {
+
+constexpr ErrorKind errUnchanged{"unchanged"};  // spares the disk a write
+
+auto sameAs(const Account& camera) {
+    return [&camera](const Account& saved) { return saved.Same(camera); };
+}
+
+}  // namespace
+
+std::string Account::Label() const { return Name.empty() ? "Reolink" : Name; }
+
+std::string Account::DeviceKey() const { return "reolink:" + (UID.empty() ? Serial : UID); }
+
+net::Address Account::Addr() const { return net::Address::Parse(Address).value_or(net::Address()); }
+
+bool Account::Same(const Account& other) const {
+    if (!UID.empty() || !other.UID.empty()) return SameIgnoringCase(UID, other.UID);
+    return !Serial.empty() && Serial == other.Serial;
+}
+
+void Describe(json::Fields& fields, Account& account) {
+    fields("uid", account.UID, json::OmitEmpty);
+    fields("serial", account.Serial, json::OmitEmpty);
+    fields("address", account.Address);
+    fields("name", account.Name, json::OmitEmpty);
+    fields("model", account.Model, json::OmitEmpty);
+    fields("password", account.Password);
+    fields("stream", account.Stream, json::OmitEmpty);
+    fields("hook", account.Hook, json::OmitEmpty);
+    fields("mail", account.Mail, json::OmitEmpty);
+    fields("keep_awake", account.KeepAwake, json::OmitEmpty);
+    fields("secure_video", account.SecureVideo, json::OmitEmpty);
+    fields("main_width", account.MainWidth, json::OmitEmpty);
+    fields("main_height", account.MainHeight, json::OmitEmpty);
+    fields("main_fps", account.MainFPS, json::OmitEmpty);
+    fields("views", account.Views, json::OmitEmpty);
+}
+
+Result<void> Put(const driver::Home& home, const Account& camera) {
+    TRY(Accounts.Put(home, camera, sameAs(camera), [](Account& account, const Account& saved) {
+        account.SecureVideo = saved.SecureVideo;
+        account.MainWidth = saved.MainWidth;
+        account.MainHeight = saved.MainHeight;
+        account.MainFPS = saved.MainFPS;
+        if (account.Views.empty()) account.Views = saved.Views;
+    }));
+    return {};
+}
+
+Account Kept(const driver::Home& home, const Account& camera) {
+    const auto saved = Accounts.Load(home).value_or(std::vector<Account>());
+    const auto found = std::ranges::find_if(saved, sameAs(camera));
+    return found == saved.end() ? Account() : *found;
+}
+
+Result<Account*> Find(std::vector<Account>& saved, std::string_view typed) {
+    for (auto& account : saved) {
+        if (SameIgnoringCaseUtf8(account.Name, typed) || SameIgnoringCase(account.UID, typed) ||
+            account.Serial == typed) {
+            return &account;
+        }
+    }
+    return Error(Format("no Reolink camera {} in accounts.json", Quote(typed)));
+}
+
+Result<bool> Amend(const driver::Home& home, const Account& camera,
+                   const std::function<void(Account&)>& edit) {
+    const auto updated = Accounts.Update(home, [&](std::vector<Account>& saved) -> Result<void> {
+        const auto found = std::ranges::find_if(saved, sameAs(camera));
+        if (found == saved.end()) return errUnchanged;
+        const auto before = json::Encode(*found);
+        edit(*found);
+        if (json::Encode(*found) == before) return errUnchanged;
+        return {};
+    });
+    if (!updated && !Is(updated.error(), errUnchanged)) return updated.error();
+    return updated.has_value();
+}
+
+}  // namespace tarnwel::reolink
