@@ -1,0 +1,188 @@
+#include "internal/drivers/reolink/accessory.h"
+
+#include <utility>
+
+#include "base/backoff.h"
+#include "base/text.h"
+#include "internal/drivers/reolink/protocol/settings.h"
+#include "internal/hapcam/recorder.h"
+
+namespace tarnwel::reolink {
+namespace {
+
+using namespace std::chrono_literals;
+
+constexpr Duration motionHold = 30s;
+constexpr Duration stillHold = 5s;
+constexpr Duration maxAlarmSilence = 60s;
+constexpr Backoff::Rule alarmRetries{.First = 10s, .Max = 300s};
+
+hap::Info information(const Account& camera) {
+    return {.Name = camera.Label(),
+            .Manufacturer = "Reolink",
+            .Model = camera.Model.empty() ? "Reolink Camera" : camera.Model,
+            .Serial = camera.UID.empty() ? camera.Serial : camera.UID,
+            .Firmware = "1.0.0"};
+}
+
+cards::Control controlOf(protocol::SettingKind kind) {
+    switch (kind) {
+        case protocol::SettingKind::Choice: return cards::Control::Choice;
+        case protocol::SettingKind::Number: return cards::Control::Number;
+        case protocol::SettingKind::Check: return cards::Control::Check;
+        case protocol::SettingKind::Action: break;
+    }
+    return cards::Control::Action;
+}
+
+std::vector<cards::CameraSetting> forPage(const std::vector<protocol::Setting>& settings) {
+    std::vector<cards::CameraSetting> shown;
+    for (const auto& setting : settings) {
+        shown.push_back({.Key = setting.Key,
+                         .Group = setting.Group,
+                         .Label = setting.Label,
+                         .Help = setting.Help,
+                         .Kind = controlOf(setting.Kind),
+                         .Min = setting.Min,
+                         .Max = setting.Max,
+                         .Value = setting.Value});
+        for (const auto& choice : setting.Choices) {
+            shown.back().Choices.push_back({.Value = choice.Value, .Label = choice.Label});
+        }
+    }
+    return shown;
+}
+
+using settingsRequest = std::function<protocol::Changed(const Context&, protocol::Conn&)>;
+
+cards::CameraAnswer askSettings(const Context& context, Sessions& sessions, Battery& battery,
+                                const settingsRequest& request) {
+    cards::CameraAnswer answer;
+    const auto outcome = sessions.RunSettings(
+        context, [&](const Context& call, protocol::Conn& conn) -> Result<void> {
+            auto changed = request(call, conn);
+            answer.Problems = std::move(changed.Problems);
+            if (!changed.Settings) return changed.Settings.error();
+            answer.Settings = forPage(*changed.Settings);
+            battery.ReadIfNever(call, conn);
+            return {};
+        });
+    if (!outcome) answer.Failure = outcome.error();
+    return answer;
+}
+
+}  // namespace
+
+Accessory::Accessory(const Context& parent, Account camera, hap::IDSource& ids,
+                     AccessoryOptions options)
+    : Saved(std::move(camera)),
+      logf([log = options.Logf, name = Saved.Label()](const std::string& line) {
+          log(Format("reolink {}: {}", name, line));
+      }),
+      life(parent),
+      builder(ids, Saved.DeviceKey(), information(Saved)),
+      sessions(life, std::move(options.Dial)),
+      battery(logf),
+      source(life, Saved, sessions, battery, logf, std::move(options.OnSize)),
+      steering(life, sessions, battery, logf,
+               {.Moved = [this] { cam->Refresh(); }, .Views = std::move(options.OnViews)}) {
+    addServices(options.Logf);
+    cam->SetSnapshotLife(options.PictureLife);
+}
+
+Accessory::~Accessory() { Close(); }
+
+// The parts' names give the instance ids, by which a home remembers its automations.
+void Accessory::addServices(const Logf& plainLog) {
+    const hapcam::Place place = [this](const auto& service, const auto& part) {
+        builder.Add(part, service);
+    };
+    auto& clock = life.Time();
+    if (Saved.SecureVideo) {
+        cam = hapcam::NewSecure(clock, source, Saved.Label(), place, plainLog,
+                                {.ID = Saved.DeviceKey(),
+                                 .Width = Saved.MainWidth,
+                                 .Height = Saved.MainHeight,
+                                 .FPS = Saved.MainFPS});
+    } else {
+        cam = hapcam::New(clock, source, Saved.Label(), place, plainLog);
+    }
+    if (Saved.Records()) {
+        motion.emplace(builder, Saved.Label(), clock,
+                       [this](bool moving) { recorder->Motion(moving); });
+        recorder = cam->EnableRecording(place, motion->Service);
+    }
+    if (Saved.HasBattery()) battery.AddTo(builder);
+    for (const auto& view : Saved.Views) steering.AddSwitch(builder, view);
+}
+
+void Accessory::Start() {
+    if (Saved.HasBattery()) {
+        batteryWatch.emplace(life, "reolink battery",
+                             [this](const Context& context) { battery.Watch(context, sessions); });
+    }
+    if (Saved.KeepAwake) {
+        logf("kept awake so Home can record it");
+        alarmWatch.emplace(life, "reolink alarms",
+                           [this](const Context& context) { keepAwake(context); });
+    }
+}
+
+void Accessory::Close() {
+    life.Cancel();  // first, so that nothing below waits for the camera
+    if (motion) motion->Close();
+    if (recorder) recorder->Close();
+    cam->Close();
+    sessions.Close();
+}
+
+void Accessory::Push(const protocol::Event& event) {
+    if (!motion) return;
+    if (event.Motion || event.Doorbell) {
+        motion->Detect(motionHold);
+    } else if (event.Still || event.Asleep) {
+        motion->Shorten(stillHold);
+    }
+}
+
+void Accessory::keepAwake(const Context& context) {
+    Backoff backoff(alarmRetries);
+    std::string logged;
+    do {
+        bool wasAwake = false;
+        const auto why = listenForAlarms(context, wasAwake);
+        if (context.Ended()) return;
+        if (wasAwake) backoff.Reset();
+        motion->SetFault(true);
+        if (std::exchange(logged, why.Text()) != why.Text()) {
+            logf(Format("kept awake for motion, but: {}; trying again", why));
+        }
+    } while (Sleep(context, backoff.Next()));
+}
+
+Error Accessory::listenForAlarms(const Context& context, bool& wasAwake) {
+    TRY(const auto conn, sessions.Dial(context));
+    return protocol::Alarms(context, *conn, maxAlarmSilence, [&](const protocol::Event& event) {
+        if (event.Awake && !std::exchange(wasAwake, true)) {
+            motion->SetFault(false);
+            logf("kept awake, listening for motion");
+        }
+        Push(event);
+    });
+}
+
+cards::CameraAnswer Accessory::Settings(const Context& context) {
+    return askSettings(context, sessions, battery, [](const Context& call, protocol::Conn& conn) {
+        return protocol::Changed{.Settings = protocol::Settings(call, conn)};
+    });
+}
+
+cards::CameraAnswer Accessory::SetSettings(const Context& context,
+                                           const cards::CameraValues& changes,
+                                           const zone::Zone& zone) {
+    return askSettings(context, sessions, battery, [&](const Context& call, protocol::Conn& conn) {
+        return protocol::SetSettings(call, conn, {changes.begin(), changes.end()}, zone);
+    });
+}
+
+}  // namespace tarnwel::reolink

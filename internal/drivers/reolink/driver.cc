@@ -1,0 +1,143 @@
+#include "internal/drivers/reolink/driver.h"
+
+#include "base/text.h"
+#include "internal/drivers/reolink/accessory.h"
+#include "internal/drivers/reolink/listeners.h"
+
+namespace tarnwel::reolink {
+namespace {
+
+using namespace std::chrono_literals;
+
+constexpr Duration pictureTimeout = 30s;
+
+void logAbout(const driver::Home& home, std::string_view name, std::string_view line) {
+    home.Logf(Format("reolink {}: {}", name, line));
+}
+
+// Whether it changed the file. A failure costs only what the next start would have known.
+bool remember(const driver::Home& home, const Account& camera,
+              const std::function<void(Account&)>& edit) {
+    const auto changed = Amend(home, camera, edit);
+    if (!changed) logAbout(home, camera.Label(), changed.error().Text());
+    return changed.value_or(false);
+}
+
+AccessoryOptions optionsFor(const driver::Env& env, const Account& camera) {
+    const driver::Home& home = env;
+    const auto moved = [home, camera](const net::Address& address) {
+        remember(home, camera, [&](Account& saved) { saved.Address = address.Text(); });
+    };
+    const auto sized = [home, camera](const PictureSize& size) {
+        remember(home, camera, [&](Account& saved) {
+            saved.MainWidth = size.Width;
+            saved.MainHeight = size.Height;
+            saved.MainFPS = size.FPS;
+        });
+    };
+    const auto viewsRead = [home, camera](const std::vector<protocol::View>& views) {
+        if (!remember(home, camera, [&](Account& saved) { saved.Views = views; })) return;
+        logAbout(
+            home, camera.Label(),
+            Format("{} saved views; Home has their switches from the next start", views.size()));
+    };
+    return {.Dial = NetDialer(camera, moved),
+            .Logf = env.Logf,
+            .PictureLife = camera.HasBattery() ? env.Settings.PicturePeriod : Duration(),
+            .OnSize = sized,
+            .OnViews = viewsRead};
+}
+
+Result<Accessory*> publish(const driver::Env& env, driver::Running& running,
+                           const Account& camera) {
+    if (camera.UID.empty() && camera.Addr().IsNone()) return Error("no address saved");
+    if (camera.UID.empty() && camera.Serial.empty()) {
+        return Error("no UID or serial number saved; set it up again");
+    }
+    Accessory* made = nullptr;
+    const auto make = [&](bridge::IDs& ids) {
+        auto accessory = std::make_unique<Accessory>(env.Ctx, camera, ids, optionsFor(env, camera));
+        made = accessory.get();
+        return accessory;
+    };
+    const driver::SavedCamera saved{.Key = camera.DeviceKey(), .Name = camera.Label()};
+    TRY(driver::PublishCamera(env, running, saved, pictureTimeout, make));
+    return made;
+}
+
+zone::Zone zoneOf(const driver::Settings& settings) {
+    if (settings.TimeZone.empty()) return zone::Zone::Local();
+    return zone::Zone::Load(settings.TimeZone).value_or(zone::Zone::Local());
+}
+
+cards::CameraSettings cameraPages(const std::vector<Accessory*>& cameras, const zone::Zone& zone) {
+    std::vector<std::string> names;
+    names.reserve(cameras.size());
+    for (const auto* camera : cameras) names.push_back(camera->Saved.Label());
+    return {
+        .Names = [names] { return names; },
+        .Read = [cameras](const Context& context,
+                          size_t at) { return cameras.at(at)->Settings(context); },
+        .Write = [cameras, zone](
+                     const Context& context, size_t at, const auto& values,
+                     WallTime) { return cameras.at(at)->SetSettings(context, values, zone); },
+        .Look = [cameras](const Context& context,
+                          size_t at) { return cameras.at(at)->Steering().Look(context); },
+        .Turn =
+            [cameras](const Context& context, size_t at, auto direction, auto stride) {
+                return cameras.at(at)->Steering().Turn(context, direction, stride);
+            },
+        .GoTo = [cameras](const Context& context, size_t at,
+                          int view) { return cameras.at(at)->Steering().GoToView(context, view); },
+        .Save =
+            [cameras](const Context& context, size_t at, const std::string& name) {
+                return cameras.at(at)->Steering().SaveView(context, name);
+            },
+    };
+}
+
+Result<driver::Running> start(const driver::Env& env) {
+    TRY(const auto saved, Accounts.In(env.Accounts));
+    driver::Running running;
+    std::vector<Accessory*> cameras;
+    for (const auto& camera : saved) {
+        const auto published = publish(env, running, camera);
+        if (!published) {
+            logAbout(env, camera.Label(), published.error().Text());
+            continue;
+        }
+        cameras.push_back(*published);
+        cameras.back()->Start();
+    }
+    if (!saved.empty()) running.Devices.Make<Listeners>(env.Ctx, env, cameras);
+    if (!cameras.empty()) running.CameraPages = cameraPages(cameras, zoneOf(env.Settings));
+    return running;
+}
+
+cards::Account accountRow(const Account& camera) {
+    const auto* kind = camera.HasBattery() ? "battery camera" : "camera";
+    return {.Kind = "Reolink",
+            .Name = camera.Label(),
+            .Detail = camera.Model.empty() ? kind : camera.Model};
+}
+
+driver::SavedEntry savedEntry(const Account& camera) {
+    const auto model = camera.Model.empty() ? "" : " (" + camera.Model + ")";
+    return {.Ident = Format("{}/{}/{}", camera.UID, camera.Serial, camera.Name),
+            .Label = "Reolink camera " + camera.Label() + model};
+}
+
+}  // namespace
+
+driver::Driver Driver() {
+    return {
+        .Name = "reolink",
+        .Brand = "Reolink",
+        .CamerasOnly = true,
+        .Start = start,
+        .Accounts = [](const auto& lists) { return Accounts.Rows(lists, accountRow); },
+        .Saved = [](const auto& lists) { return Accounts.Rows(lists, savedEntry); },
+    };
+}
+
+}  // namespace tarnwel::reolink

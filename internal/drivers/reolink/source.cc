@@ -1,0 +1,115 @@
+#include "internal/drivers/reolink/source.h"
+
+#include <utility>
+
+#include "base/text.h"
+#include "internal/drivers/reolink/protocol/live.h"
+#include "internal/drivers/reolink/protocol/snapshot.h"
+
+namespace tarnwel::reolink {
+namespace {
+
+void awaitEnd(const Context& context) { std::ignore = Signal().Wait(context); }
+
+// One live view. Whoever wants it over (Home, the camera, the reader, ffmpeg, the accessory) only ends
+// the relay's context. One thread then takes it apart, the reader first: after that nothing can start
+// a transcoder, and nobody waits for himself.
+class stream final : public hapcam::Stream {
+public:
+    stream(const Context& life, Streaming& streaming, Sessions& sessions, hapcam::Sink sink)
+        : sessions(sessions), relay(life, streaming, std::move(sink)), done(life.Detached()) {}
+    ~stream() override { relay.Life.Cancel(); }
+
+    Result<void> Start(const Context& context) {
+        sessions.LiveViews++;
+        if (const auto opened = open(context); !opened) {
+            sessions.LiveViews--;
+            return opened.error();
+        }
+        closer = Thread("reolink view", [this] { closeAtEnd(); });
+        return {};
+    }
+
+    void Close() override {
+        relay.Life.Cancel();
+        awaitEnd(done);
+    }
+    Context Done() const override { return done; }
+    void KeyFrame() override {}  // the camera takes no such request
+    void Talk(const rtp::Packet&) override {}
+
+private:
+    Result<void> open(const Context& context) {
+        Scope opening(context);
+        const EndHook closed(relay.Life, [&] { opening.Cancel(); });
+        TRY(auto conn, sessions.Dial(opening));
+        TRY(view, protocol::Live(opening, std::move(conn), relay.CameraStream(),
+                                 [this](const protocol::Media& media) { relay.Take(media); }));
+        return {};
+    }
+
+    void closeAtEnd() {
+        {
+            const EndHook ended(view->Done(), [this] { relay.Life.Cancel(); });
+            awaitEnd(relay.Life);
+        }
+        const auto failure = view->Err();
+        view.reset();
+        sessions.LiveViews--;
+        relay.Finish(failure);
+        done.Cancel();
+    }
+
+    Sessions& sessions;
+    Relay relay;
+    Scope done;
+    std::unique_ptr<protocol::LiveView> view;  // the closer's, once that runs
+    Thread closer;
+};
+
+// As the secure-video camera fills in what isn't known.
+PictureSize offeredSize(const Account& camera) {
+    const auto known = [](int value, int otherwise) { return value != 0 ? value : otherwise; };
+    return {known(camera.MainWidth, 2560), known(camera.MainHeight, 1440),
+            known(camera.MainFPS, 20)};
+}
+
+}  // namespace
+
+Source::Source(const Context& life, const Account& camera, Sessions& sessions, Battery& battery,
+               Logf logf, std::function<void(const PictureSize&)> sized)
+    : life(life),
+      sessions(sessions),
+      battery(battery),
+      sized(std::move(sized)),
+      streaming{.Camera = camera,
+                .Logf = std::move(logf),
+                .OnSize = [this](const PictureSize& size) { checkSize(size); }} {}
+
+Result<std::unique_ptr<hapcam::Stream>> Source::Live(const Context& context, hapcam::Sink sink) {
+    auto opened = std::make_unique<stream>(life, streaming, sessions, std::move(sink));
+    TRY(opened->Start(context));
+    return opened;
+}
+
+Result<Bytes> Source::Snapshot(const Context& context) {
+    if (sessions.LiveViews > 0) return Error("reolink: a live view is on; no picture meanwhile");
+    Bytes picture;
+    TRY(sessions.Run(context, [&](const Context& call, protocol::Conn& conn) -> Result<void> {
+        TRY(picture, protocol::Snapshot(call, conn));
+        battery.Refresh(call, conn);
+        return {};
+    }));
+    return picture;
+}
+
+void Source::checkSize(const PictureSize& size) {
+    if (size == offeredSize(streaming.Camera) || sizeReported.exchange(true)) return;
+    streaming.Logf(
+        Format("its picture is {}x{} at {} fps, not what Home was offered; saved for the next "
+               "start, then remove the camera from Home and add it again",
+               size.Width, size.Height, size.FPS));
+    if (sized) reports.Start("reolink size", [this, size] { sized(size); });
+}
+
+}  // namespace tarnwel::reolink

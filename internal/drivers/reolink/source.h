@@ -1,0 +1,34 @@
+#pragma once
+
+#include "base/threads.h"
+#include "internal/drivers/reolink/battery.h"
+#include "internal/drivers/reolink/relay.h"
+
+namespace tarnwel::reolink {
+
+// The camera's live views and pictures. It must outlive its streams, which end with `life`.
+class Source final : public hapcam::Source {
+public:
+    // `sized` hears once, on a thread of its own, of a secure-video camera whose main stream isn't
+    // what Home was offered. It may be empty.
+    Source(const Context& life, const Account& camera, Sessions& sessions, Battery& battery,
+           Logf logf, std::function<void(const PictureSize&)> sized = {});
+
+    Result<std::unique_ptr<hapcam::Stream>> Live(const Context& context,
+                                                 hapcam::Sink sink) override;
+    Result<Bytes> Snapshot(const Context& context) override;
+
+private:
+    void checkSize(const PictureSize& size);
+
+    const Context life;
+    Sessions& sessions;
+    Battery& battery;
+    const std::function<void(const PictureSize&)> sized;
+    Streaming streaming;
+    std::atomic<bool> sizeReported = false;
+
+    Threads reports;
+};
+
+}  // namespace tarnwel::reolink
