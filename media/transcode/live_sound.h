@@ -59,11 +59,12 @@ private:
     std::atomic<uint32_t> time = 0;  // of the next packet
 
     // For the thread that calls Frame.
+    bool begun = false;
     std::unique_ptr<sound::Sound> own;
     bool silent = false;
 
     Mutex mutex;
-    std::shared_ptr<filter> ffmpeg GUARDED_BY(mutex);
+    std::unique_ptr<filter> ffmpeg GUARDED_BY(mutex);  // stays once it has started
 };
 
 }  // namespace tarnwel::transcode

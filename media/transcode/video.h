@@ -58,7 +58,7 @@ public:
     // a failure it gives that, and after Close it does nothing.
     Result<void> Frame(ByteView picture, uint32_t time);
     Statistics Stats() const;
-    // Gives ffmpeg 2 s to end, then kills it. No callback runs once it has returned.
+    // Ends ffmpeg and waits for it. No callback runs once it has returned.
     void Close();
 
 private:

@@ -1,0 +1,97 @@
+#include "media/transcode/video.h"
+
+#include "base/text.h"
+#include "media/rtp/packet.h"
+#include "media/transcode/filter.h"
+#include "media/transcode/output.h"
+
+namespace tarnwel::transcode {
+namespace {
+
+using namespace std::chrono_literals;
+
+constexpr int maxFPS = 1000;  // a camera's word sets the queue's size
+// Pictures that ffmpeg can't decode never come out, and leave their times behind.
+constexpr size_t maxStamps = 4 * maxFPS;
+
+VideoFormat withDefaults(const VideoFormat& given) {
+    const auto either = [](int value, int otherwise) { return value > 0 ? value : otherwise; };
+    return {.Codec = given.Codec,
+            .FPS = std::min(either(given.FPS, 15), maxFPS),
+            .Width = either(given.Width, 1920),
+            .Height = either(given.Height, 1080),
+            .Kbps = either(given.Kbps, 2000)};
+}
+
+// Where there is no such device, ffmpeg doesn't fall back to software but ends. So it is tried, once.
+bool hardwareWorks(const Context& context) {
+    static const bool works =
+        process::Run(Scope(context.Detached(), 5s), program,
+                     words("-loglevel error -nostdin -hwaccel drm -f lavfi -i nullsrc=s=16x16 "
+                           "-frames:v 1 -f null -"))
+            .has_value();
+    return works;
+}
+
+}  // namespace
+
+std::vector<std::string> Args(const VideoFormat& format, bool hardware) {
+    const auto [codec, fps, width, height, kbps] = withDefaults(format);
+    return words(
+        Format("-hide_banner -loglevel error -nostdin {}-flags low_delay -probesize 32 "
+               "-f {} -framerate {} -i pipe:0 -an "
+               "-vf scale={}:{}:force_original_aspect_ratio=decrease:force_divisible_by=2,"
+               "format=yuv420p -fps_mode passthrough "
+               "-c:v libx264 -preset veryfast -tune zerolatency -profile:v high -level:v 4.0 -bf 0 "
+               "-g {} -b:v {}k -maxrate {}k -bufsize {}k -x264-params aud=1:repeat-headers=1 "
+               "-flush_packets 1 -f h264 pipe:1",
+               hardware ? "-hwaccel drm " : "", codec == "H265" ? "hevc" : "h264", fps, width,
+               height, 4 * fps, kbps, kbps, kbps));
+}
+
+Video::Video(Clock& clock, uint32_t tick) : clock(clock), tick(tick) {}
+
+Video::~Video() = default;
+
+Result<std::unique_ptr<Video>> Video::Start(const Context& context, const VideoFormat& format,
+                                            Out out, Failed failed) {
+    const auto fps = static_cast<uint32_t>(withDefaults(format).FPS);
+    std::unique_ptr<Video> video(new Video(context.Time(), rtp::VideoClockRate / fps));
+    auto output = [self = video.get(), out = std::move(out),
+                   reader = pictureReader()](ByteView piece) mutable -> Result<void> {
+        reader.take(piece, [&](ByteView picture) { out(picture, self->nextTime()); });
+        return {};
+    };
+    TRY(video->ffmpeg, filter::start(context, {.arguments = Args(format, hardwareWorks(context)),
+                                               .maxQueued = size_t{2} * fps,
+                                               .output = std::move(output),
+                                               .failed = std::move(failed)}));
+    return video;
+}
+
+Result<void> Video::Frame(ByteView picture, uint32_t time) {
+    const MutexLock lock(mutex);  // the time must be there when the picture comes out
+    TRY(ffmpeg->feed(picture));
+    if (times.size() == maxStamps) times.pop_front();
+    times.push_back({time, clock.Now().Mono});
+    return {};
+}
+
+uint32_t Video::nextTime() {
+    const MutexLock lock(mutex);
+    if (times.empty()) return last += tick;
+    last = times.front().time;
+    delay += clock.Now().Mono - times.front().queued;
+    frames++;
+    times.pop_front();
+    return last;
+}
+
+Video::Statistics Video::Stats() const {
+    const MutexLock lock(mutex);
+    return {frames, frames > 0 ? delay / frames : Duration()};
+}
+
+void Video::Close() { ffmpeg->close(); }
+
+}  // namespace tarnwel::transcode
