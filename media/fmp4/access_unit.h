@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <memory>
 #include <optional>
 #include <vector>
 
@@ -15,6 +16,8 @@ struct AccessUnit {
     std::vector<Bytes> NALs;  // without start codes
     bool Key = false;
 };
+
+using SharedUnit = std::shared_ptr<const AccessUnit>;
 
 // Joins the RTP packets of H.264 video (RFC 6184, non-interleaved) into access units, which keep
 // their parameter sets but no delimiters. A NAL unit of which a fragment was lost is left out, as is

@@ -11,6 +11,12 @@
 namespace tarnwel::fmp4 {
 namespace {
 
+std::vector<SharedUnit> shared(std::span<const AccessUnit> units) {
+    std::vector<SharedUnit> all;
+    for (const auto& unit : units) all.push_back(std::make_shared<AccessUnit>(unit));
+    return all;
+}
+
 using kit::FFmpeg;
 using kit::FromHex;
 
@@ -44,8 +50,9 @@ std::vector<Bytes> pictures(ByteView stream, uint8_t delimiter) {
 
 Bytes record(Muxer& muxer, std::span<const AccessUnit> units, std::span<const Bytes> aac = {}) {
     Bytes file = muxer.Init();
-    Append(file, muxer.Fragment(units.first(4), units[4].Time, aac.first(aac.size() / 2), {}));
-    Append(file, muxer.Fragment(units.subspan(4), 0, aac.subspan(aac.size() / 2), {}));
+    Append(file,
+           muxer.Fragment(shared(units.first(4)), units[4].Time, aac.first(aac.size() / 2), {}));
+    Append(file, muxer.Fragment(shared(units.subspan(4)), 0, aac.subspan(aac.size() / 2), {}));
     return file;
 }
 
@@ -134,9 +141,9 @@ TEST(Recording, H265) {
 
     // The first fragment, two seconds long, is complete at second 18 of 1970.
     const AccessUnit one[] = {{90'000, {}, true}};
-    EXPECT_EQ(contentOf(fresh.Fragment(one, 270'000, {}, FromUnix(18)), "prft"),
+    EXPECT_EQ(contentOf(fresh.Fragment(shared(one), 270'000, {}, FromUnix(18)), "prft"),
               hex("01000000 00000001 83aa7e90 00000000 0000000000000000"));
-    EXPECT_EQ(contentOf(fresh.Fragment(one, 0, {}, FromUnix(99)), "prft"),
+    EXPECT_EQ(contentOf(fresh.Fragment(shared(one), 0, {}, FromUnix(99)), "prft"),
               hex("01000000 00000001 83aa7e92 00000000 000000000002bf20"));
     EXPECT_EQ(ParseHEVCSPS(ByteView(frames.SPS).first(20)).error().Text(), "fmp4: SPS cut short");
 }
@@ -176,8 +183,8 @@ TEST(Muxer, Durations) {
         auto muxer = tinyMuxer();
         std::vector<AccessUnit> units;
         for (const auto time : c.times) units.push_back({time, {}, false});
-        muxer.Fragment(units, c.end, {}, {});
-        EXPECT_EQ(contentOf(muxer.Fragment(units, 0, {}, {}), "tfdt"),
+        muxer.Fragment(shared(units), c.end, {}, {});
+        EXPECT_EQ(contentOf(muxer.Fragment(shared(units), 0, {}, {}), "tfdt"),
                   Format("01000000{:016x}", c.want));
     }
 }
@@ -187,7 +194,7 @@ TEST(Muxer, Sound) {
     const Bytes aac[] = {{0xaa}};
     auto muxer = tinyMuxer();
     EXPECT_EQ(muxer.Init().size(), 630U + 6 + 2);
-    const Bytes silent = muxer.Fragment(units, 0, aac, {});
+    const Bytes silent = muxer.Fragment(shared(units), 0, aac, {});
     EXPECT_EQ(contentOf(silent, "mdat"), "0000000165");
     EXPECT_EQ(contentOf(silent, "trun"),
               hex("00000701 00000001 0000006c 00000bb8 00000005 02000000"));
@@ -198,8 +205,10 @@ TEST(Muxer, Sound) {
               hex("00000000 0319 000200 0411 4015 000000 00000000 00000000 0502 1190 060102"));
     muxer.AudioStart(8999, 0xffffffff);
     muxer.AudioStart(0, 9000);
-    EXPECT_EQ(contentOf(muxer.Fragment(units, 0, aac, {}), "tfdt"), "0100000000000000000012c0");
-    EXPECT_EQ(contentOf(muxer.Fragment(units, 0, aac, {}), "tfdt"), "0100000000000000000016c0");
+    EXPECT_EQ(contentOf(muxer.Fragment(shared(units), 0, aac, {}), "tfdt"),
+              "0100000000000000000012c0");
+    EXPECT_EQ(contentOf(muxer.Fragment(shared(units), 0, aac, {}), "tfdt"),
+              "0100000000000000000016c0");
 }
 
 TEST(ParseADTS, Frames) {

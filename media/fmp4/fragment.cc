@@ -32,26 +32,26 @@ struct run {
 
 constexpr uint32_t hasOffset = 0x001, hasDurations = 0x100, hasSizes = 0x200, hasFlags = 0x400;
 
-uint32_t durationOf(std::span<const AccessUnit> units, size_t i, uint32_t end) {
+uint32_t durationOf(std::span<const SharedUnit> units, size_t i, uint32_t end) {
     uint32_t duration = defaultDuration;
     if (i + 1 < units.size()) {
-        duration = units[i + 1].Time - units[i].Time;
+        duration = units[i + 1]->Time - units[i]->Time;
     } else if (end != 0) {
-        duration = end - units[i].Time;
+        duration = end - units[i]->Time;
     } else if (i > 0) {
-        duration = units[i].Time - units[i - 1].Time;
+        duration = units[i]->Time - units[i - 1]->Time;
     }
     return duration > maxDuration ? defaultDuration : duration;
 }
 
-run videoRun(std::span<const AccessUnit> units, uint32_t end, uint64_t time) {
+run videoRun(std::span<const SharedUnit> units, uint32_t end, uint64_t time) {
     constexpr uint32_t independent = 0x02000000, dependent = 0x01010000;
     run video{videoTrack, hasDurations | hasSizes | hasFlags, time, units.size()};
     for (size_t i = 0; i < units.size(); i++) {
         size_t size = 0;
-        for (const auto& nal : units[i].NALs) size += sizeof(uint32_t) + nal.size();
+        for (const auto& nal : units[i]->NALs) size += sizeof(uint32_t) + nal.size();
         video.add(durationOf(units, i, end), size);
-        AppendBig(video.table, units[i].Key ? independent : dependent);
+        AppendBig(video.table, units[i]->Key ? independent : dependent);
     }
     return video;
 }
@@ -87,7 +87,7 @@ void Muxer::AudioStart(uint32_t audio, uint32_t video) {
     audioTime = static_cast<uint64_t>(delay) * Audio->Rate() / rtp::VideoClockRate;
 }
 
-Bytes Muxer::Fragment(std::span<const AccessUnit> units, uint32_t end, std::span<const Bytes> aac,
+Bytes Muxer::Fragment(std::span<const SharedUnit> units, uint32_t end, std::span<const Bytes> aac,
                       WallTime now) {
     if (units.empty()) return {};
     if (!Audio) aac = {};
@@ -103,7 +103,7 @@ Bytes Muxer::Fragment(std::span<const AccessUnit> units, uint32_t end, std::span
                       u32(boxHeaderSize + video.size + audio.size), AsBytes("mdat")});
     out.reserve(out.size() + video.size + audio.size);
     for (const auto& unit : units) {
-        for (const auto& nal : unit.NALs) {
+        for (const auto& nal : unit->NALs) {
             AppendBig(out, static_cast<uint32_t>(nal.size()));
             Append(out, nal);
         }

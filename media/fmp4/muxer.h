@@ -34,7 +34,7 @@ public:
     // nothing, lasts a thirtieth of a second.
     //
     // H.265 fragments tell the time of day, counted on from the `now` of the first.
-    Bytes Fragment(std::span<const AccessUnit> units, uint32_t end, std::span<const Bytes> aac,
+    Bytes Fragment(std::span<const SharedUnit> units, uint32_t end, std::span<const Bytes> aac,
                    WallTime now);
 
     int Width() const { return width; }
