@@ -44,7 +44,7 @@ public:
 private:
     hds::RecordingOptions transferOptions();
     void buildServices();
-    void wireOrdinary(const hap::ServicePtr& motion);
+    void wireOrdinary();
     void wireSecure(const hap::ServicePtr& motion);
     Result<void> select(const hap::Value& written);
     void switchCamera(bool on);
@@ -53,19 +53,21 @@ private:
 
     Result<void> recording(const Context& context, const hds::SendFragment& send);
     const char* refusal() const REQUIRES(mutex);
-    bool startFeed() REQUIRES(mutex);
+    std::shared_ptr<feed> renewFeed() REQUIRES(mutex);
+    void start(const std::shared_ptr<feed>& woken);
     void linger() REQUIRES(mutex);
     void closeIdleFeed();
 
     Camera& cam;
     hap::CharacteristicPtr active, camActive, audioOn;  // Home's switches
     hap::CharacteristicPtr sensorOn, contributing;      // of the motion sensor; may be null
-    Scope life;
+    Scope life;                                         // of the feeds
 
     Mutex mutex;  // taken before a feed's
     std::optional<camera::Recording> configuration GUARDED_BY(mutex);
     std::shared_ptr<feed> current GUARDED_BY(mutex);
-    std::optional<MonoTime> lingerEnd GUARDED_BY(mutex);
+    MonoTime lingerEnd GUARDED_BY(mutex);
+    bool closed GUARDED_BY(mutex) = false;
 
     // Each uses those above it, and so ends before them.
     Timer lingerTimer;

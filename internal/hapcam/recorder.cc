@@ -1,0 +1,275 @@
+#include "internal/hapcam/recorder.h"
+
+#include "base/base64.h"
+#include "base/text.h"
+#include "base/time_text.h"
+#include "homekit/camera/secure_video.h"
+#include "internal/hapcam/clip.h"
+
+namespace tarnwel::hapcam {
+namespace {
+
+using namespace std::chrono_literals;
+
+constexpr Duration lingerTime = 20s;
+constexpr uint32_t offeredFragmentMS = 4000;
+
+Bytes supportedVideo() {
+    using enum camera::H264Profile;
+    using enum camera::H264Level;
+    const std::vector<camera::Resolution> sizes = {
+        {1920, 1080, 30}, {1280, 720, 30}, {1024, 768, 30}, {640, 480, 30},
+        {640, 360, 30},   {480, 360, 30},  {480, 270, 30},  {320, 240, 30},
+    };
+    return camera::SupportedVideoRecording({ConstrainedBaseline, Main, High},
+                                           {Level31, Level32, Level40}, sizes);
+}
+
+Bytes supportedAudio() {
+    return camera::SupportedAudioRecording({{.Codec = camera::RecordingAudioCodec::AacLc,
+                                             .Channels = 1,
+                                             .BitrateMode = camera::BitrateMode::Variable,
+                                             .Rates = {camera::AudioRate::KHz16}}});
+}
+
+bool isOn(const hap::Value& value) { return value.WholeOr(1) != 0; }
+bool isOn(const hap::CharacteristicPtr& homeSwitch) { return isOn(homeSwitch->Value()); }
+
+hap::CharacteristicPtr activeSwitch(std::function<void()> turnedOff) {
+    constexpr hap::EnumMaker maker{
+        .Type = hap::characteristic::Active, .Perms = hap::ReadWriteNotify, .Initial = 1};
+    auto made = maker();
+    made->OnWrite = [turnedOff = std::move(turnedOff)](const hap::Value& value) -> Result<void> {
+        if (!isOn(value)) turnedOff();
+        return {};
+    };
+    return made;
+}
+
+// Adds to a service that is placed already, and so may have its ids.
+void append(hap::Service& service, const hap::CharacteristicPtr& added) {
+    const uint64_t before = service.Chars.empty() ? service.IID : service.Chars.back()->IID;
+    if (before != 0) added->IID = before + 1;
+    service.Chars.push_back(added);
+}
+
+}  // namespace
+
+std::unique_ptr<Recorder> Camera::EnableRecording(const Place& place,
+                                                  const hap::ServicePtr& motion) {
+    return std::make_unique<Recorder>(*this, place, motion);
+}
+
+Recorder::Recorder(Camera& camera, const Place& place, const hap::ServicePtr& motion)
+    : cam(camera),
+      life(Context::Root(camera.clock())),
+      lingerTimer(camera.clock(), [this] { closeIdleFeed(); }),
+      transfers(transferOptions()),
+      server(camera.clock(),
+             {.Handle = [this](const hds::ConnPtr& conn,
+                               const hds::Message& message) { transfers.Handle(conn, message); },
+              .Logf = camera.logf()}) {
+    buildServices();
+    place(Management, "recording");
+    place(Operating, "operating");
+    place(DataStream, "datastream");
+    if (motion) {
+        sensorOn = motion->Char(hap::characteristic::StatusActive);
+        Management->Linked.push_back(motion);
+    }
+    if (cam.Secure()) {
+        wireSecure(motion);
+    } else {
+        wireOrdinary();
+    }
+}
+
+Recorder::~Recorder() { Close(); }
+
+hds::RecordingOptions Recorder::transferOptions() {
+    hds::RecordingOptions options{.Allowed = [this] { return allowed(); },
+                                  .Record = std::bind_front(&Recorder::record, this),
+                                  .Logf = cam.logf()};
+    if (cam.Secure()) {
+        options.Snapshot = std::bind_front(&Camera::Snapshot, &cam);
+        options.SnapshotAllowed = std::bind_front(&Camera::cameraOn, &cam);
+    }
+    return options;
+}
+
+void Recorder::buildServices() {
+    active = activeSwitch([this] { forbidRecording(); });
+    audioOn = hap::RecordingAudioActive();
+    const auto selected = hap::SelectedRecording();
+    selected->OnWrite = std::bind_front(&Recorder::select, this);
+    const Bytes supported =
+        camera::SupportedRecording(prebufferLength.count(), offeredFragmentMS,
+                                   camera::TriggerMotion | camera::TriggerDoorbell);
+    Management = hap::NewService(
+        hap::service::CameraRecordingManagement,
+        {active, hap::SupportedRecording(supported), hap::SupportedVideoRecording(supportedVideo()),
+         hap::SupportedAudioRecording(supportedAudio()), selected, audioOn});
+
+    camActive = hap::HomeKitCameraActive();
+    camActive->OnWrite = [this](const hap::Value& value) -> Result<void> {
+        switchCamera(isOn(value));
+        return {};
+    };
+    Operating =
+        hap::NewService(hap::service::CameraOperatingMode,
+                        {hap::EventSnapshotsActive(), camActive, hap::PeriodicSnapshotsActive()});
+    DataStream = server.Service();
+}
+
+void Recorder::wireOrdinary() {
+    const auto streamOn =
+        activeSwitch([&camera = cam] { camera.stopAll("Home turned streaming off"); });
+    append(*cam.Stream, streamOn);
+    cam.setHomeOff(
+        [streamOn, camActive = camActive] { return !isOn(streamOn) || !isOn(camActive); });
+}
+
+void Recorder::wireSecure(const hap::ServicePtr& motion) {
+    cam.MultiTier->Linked.push_back(DataStream);
+    cam.WebRTC->Linked.push_back(DataStream);
+    if (!motion) return;
+    contributing = hap::ContributingSensors(camera::ContributingSensors({}));
+    append(*motion, contributing);
+    append(*motion, hap::MotionEnabled());
+}
+
+Result<void> Recorder::select(const hap::Value& written) {
+    Bytes octets;
+    if (!DecodeBase64(written.TextOr(), octets)) return hap::Fail(hap::Status::InvalidValue);
+    const auto selected = camera::ParseRecording(octets);
+    if (!selected || selected->Container != camera::Container::FragmentedMP4 ||
+        selected->VideoCodec != camera::VideoCodec::H264) {
+        return hap::Fail(hap::Status::InvalidValue);
+    }
+    const MutexLock lock(mutex);
+    configuration = *selected;
+    return {};
+}
+
+void Recorder::switchCamera(bool on) {
+    if (sensorOn) sensorOn->SetValue(on);
+    if (on) return;
+    forbidRecording();
+    if (!cam.Secure()) cam.stopAll("Home turned the camera off");
+}
+
+// Telling the hub can take seconds, and Home's write is to be answered at once.
+void Recorder::forbidRecording() {
+    const auto stop = [this] { transfers.Stop(hds::Reason::NotAllowed); };
+    if (!stoppers.Start("camera stop", stop)) stop();
+}
+
+void Recorder::log(const std::string& line) const {
+    cam.logf()(Format("camera {}: {}", cam.Name(), line));
+}
+
+// Why Home wants no recording now, or null.
+const char* Recorder::refusal() const {
+    if (!configuration) {
+        return "Home hasn't set up recording (in the Home app: the camera's settings, "
+               "Stream & Allow Recording)";
+    }
+    if (!isOn(active)) return "Home has recording off";
+    if (!isOn(camActive)) return "Home has the camera off";
+    return nullptr;
+}
+
+bool Recorder::allowed() {
+    const MutexLock lock(mutex);
+    return !closed && refusal() == nullptr;
+}
+
+void Recorder::Motion(bool on) {
+    if (contributing) {
+        contributing->SetValue(on ? camera::ContributingSensors({cam.sensor()})
+                                  : camera::ContributingSensors({}));
+    }
+    MutexLock lock(mutex);
+    if (closed) return;
+    if (!on) return linger();
+    if (const char* why = refusal()) {
+        lock.Unlock();
+        return log(Format("motion, but {}", why));
+    }
+    const auto woken = renewFeed();
+    linger();
+    lock.Unlock();
+    if (!woken) return;
+    log("motion; waking it for Home to record");
+    start(woken);
+}
+
+// Unless a feed runs, makes a new one current and gives it, to be started.
+std::shared_ptr<feed> Recorder::renewFeed() {
+    if (current && !current->ended()) return nullptr;
+    return current = std::make_shared<feed>(life, cam.Name(), cam.logf());
+}
+
+void Recorder::start(const std::shared_ptr<feed>& woken) {
+    if (!feeds.Start("camera feed", [this, woken] { woken->run(cam.source()); })) woken->end();
+}
+
+void Recorder::linger() {
+    if (!current) return;
+    lingerEnd = life.Time().Now().Mono + lingerTime;
+    lingerTimer.SetAt(lingerEnd);
+}
+
+void Recorder::closeIdleFeed() {
+    MutexLock lock(mutex);
+    // A call that was on its way may come after the timer was set anew.
+    if (!current || life.Time().Now().Mono < lingerEnd || current->users() > 0) return;
+    const auto idle = std::exchange(current, nullptr);
+    lock.Unlock();
+    idle->close();
+}
+
+Result<void> Recorder::record(const Context& context, const hds::SendFragment& send) {
+    const MonoTime begin = life.Time().Now().Mono;
+    log("Home is recording");
+    int pieces = 0;
+    auto recorded = recording(context, [&](const hds::Fragment& fragment) {
+        pieces++;
+        return send(fragment);
+    });
+    const auto length = std::chrono::round<std::chrono::seconds>(life.Time().Now().Mono - begin);
+    log(Format("recording ended after {}, {} fragments sent: {}", DurationText(length), pieces,
+               recorded ? "ok" : recorded.error().Text()));
+    return recorded;
+}
+
+Result<void> Recorder::recording(const Context& context, const hds::SendFragment& send) {
+    MutexLock lock(mutex);
+    if (closed) return hds::ErrStreamEnded;
+    if (!configuration) return Error("hapcam: no recording configuration selected");
+    const clipOptions options{configuration->FragmentMS, isOn(audioOn)};
+    const auto woken = renewFeed();
+    const auto from = current;
+    const auto items = from->subscribe();  // which keeps the feed from being closed as idle
+    lock.Unlock();
+    if (woken) start(woken);
+
+    auto sent = sendClip(context, *from, *items, options, send);
+
+    lock.Lock();
+    from->unsubscribe(items);
+    if (from == current) linger();
+    return sent;
+}
+
+void Recorder::Close() {
+    {
+        const MutexLock lock(mutex);
+        closed = true;
+    }
+    transfers.Stop(hds::Reason::Normal);
+    server.Close();
+    life.Cancel();  // last, or the recording would see its feed end and send the rest
+}
+
+}  // namespace tarnwel::hapcam
