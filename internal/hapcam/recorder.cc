@@ -4,6 +4,7 @@
 #include "base/text.h"
 #include "base/time_text.h"
 #include "homekit/camera/secure_video.h"
+#include "homekit/hap/makers.h"
 #include "internal/hapcam/clip.h"
 
 namespace tarnwel::hapcam {
