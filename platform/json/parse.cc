@@ -2,7 +2,7 @@
 #include <nlohmann/json.hpp>
 
 #include "base/text.h"
-#include "platform/json/value.h"
+#include "platform/json/sparse.h"
 
 namespace tarnwel::json {
 
@@ -90,6 +90,73 @@ private:
     std::string name;
 };
 
+// Hands on only the events of what the shape has.
+class sieve final : public nlohmann::json_sax<nlohmann::json> {
+public:
+    sieve(builder& to, const Value& shape) : to(to), next(&shape) {}
+
+    bool null() override { return !wanted() || to.null(); }
+    bool boolean(bool value) override { return !wanted() || to.boolean(value); }
+    bool number_integer(int64_t value) override { return !wanted() || to.number_integer(value); }
+    bool number_unsigned(uint64_t value) override { return !wanted() || to.number_unsigned(value); }
+    bool number_float(double value, const std::string& digits) override {
+        return !wanted() || to.number_float(value, digits);
+    }
+    bool string(std::string& text) override { return !wanted() || to.string(text); }
+    bool binary(nlohmann::json::binary_t&) override { return false; }
+
+    bool start_object(size_t size) override { return !open() || to.start_object(size); }
+    bool key(std::string& text) override {
+        if (skipped > 0) return true;
+        next = shapes.back()->Find(text);
+        return next == nullptr || to.key(text);
+    }
+    bool end_object() override { return !close() || to.end_object(); }
+    bool start_array(size_t size) override {
+        if (!open()) return true;
+        next = itemShape();
+        return to.start_array(size);
+    }
+    bool end_array() override { return !close() || to.end_array(); }
+
+    bool parse_error(size_t octets, const std::string& token,
+                     const nlohmann::json::exception& error) override {
+        return to.parse_error(octets, token, error);
+    }
+
+private:
+    bool wanted() const { return skipped == 0 && next != nullptr; }
+
+    const Value* itemShape() const {
+        return shapes.empty() || shapes.back()->Items().empty() ? nullptr
+                                                                : shapes.back()->Items().data();
+    }
+
+    // Both say whether that object or list is wanted.
+    bool open() {
+        if (!wanted()) {
+            skipped++;
+            return false;
+        }
+        shapes.push_back(next);
+        return true;
+    }
+    bool close() {
+        if (skipped > 0) {
+            skipped--;
+            return false;
+        }
+        shapes.pop_back();
+        next = itemShape();
+        return true;
+    }
+
+    builder& to;
+    const Value* next;                 // the shape of the coming value; null when it is unwanted
+    std::vector<const Value*> shapes;  // of the objects and lists that are open
+    size_t skipped = 0;                // how deep within something unwanted
+};
+
 enum class half { None, High, Low };
 
 // The half of a surrogate pair that is escaped at `at`.
@@ -128,9 +195,9 @@ Error syntaxError(std::string_view text, size_t at, const std::string& reason) {
     return {Format("json: line {}, column {}: {}", line, column, reason), ErrSyntax};
 }
 
-}  // namespace
-
-Result<Value> Parse(std::string_view text, const Rules& rules) {
+// `events` feed the `builder`.
+Result<Value> parse(std::string_view text, const Rules& rules,
+                    nlohmann::json_sax<nlohmann::json>& events, builder& builder) {
     std::string mended;
     if (!IsUtf8(text)) text = mended = ToUtf8(text);
     if (mayHoldHalves(text)) {
@@ -138,15 +205,27 @@ Result<Value> Parse(std::string_view text, const Rules& rules) {
         mendHalves(mended);
         text = mended;
     }
-    builder builder(rules.MaxValues);
     const bool parsed = nlohmann::json::sax_parse(
-        text.begin(), text.end(), &builder, nlohmann::json::input_format_t::json, !rules.FirstOnly);
+        text.begin(), text.end(), &events, nlohmann::json::input_format_t::json, !rules.FirstOnly);
     if (!parsed) return syntaxError(text, builder.At, builder.Reason);
     // The parser takes an octet of zero for the end.
     if (const auto zero = text.find('\0'); zero != text.npos && !rules.FirstOnly) {
         return syntaxError(text, zero, "invalid literal");
     }
     return std::move(builder.Top);
+}
+
+}  // namespace
+
+Result<Value> Parse(std::string_view text, const Rules& rules) {
+    builder builder(rules.MaxValues);
+    return parse(text, rules, builder, builder);
+}
+
+Result<Value> ParseSparse(std::string_view text, const Value& shape, const Rules& rules) {
+    builder builder(rules.MaxValues);
+    sieve sieve(builder, shape);
+    return parse(text, rules, sieve, builder);
 }
 
 }  // namespace tarnwel::json

@@ -2,8 +2,9 @@
 
 #include <optional>
 
+#include "base/percent.h"
 #include "base/text.h"
-#include "platform/net/address.h"
+#include "platform/net/neighbors.h"
 
 namespace tarnwel::driver {
 namespace {
@@ -32,6 +33,19 @@ Result<std::string> CheckHost(std::string_view typed, std::string_view whenEmpty
     if (auto address = canonical(text)) return *std::move(address);
     if (!harmless(text) || text[0] == '-') return Error(Quote(text) + " isn't an IP address");
     return std::string(text);
+}
+
+std::string URLHost(std::string_view host) {
+    if (host.find(':') == host.npos) return std::string(host);
+    return Format("[{}]", PercentEncode(host, ":"));
+}
+
+std::string NeighborMAC(std::string_view host) {
+    std::string mac;
+    for (const auto& neighbor : net::ARP()) {
+        if (neighbor.IP.Text() == host) mac = neighbor.MAC;
+    }
+    return mac;
 }
 
 bool IsIP(std::string_view text) {

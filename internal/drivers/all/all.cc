@@ -7,8 +7,10 @@
 #include "internal/drivers/hue/file.h"
 #include "internal/drivers/lgwebos/driver.h"
 #include "internal/drivers/mqtt/driver.h"
+#include "internal/drivers/ratgdo/driver.h"
 #include "internal/drivers/samsungtv/driver.h"
 #include "internal/drivers/sonos/driver.h"
+#include "internal/drivers/unifiprotect/driver.h"
 #include "internal/drivers/virtualdev/driver.h"
 #include "internal/drivers/xbox/driver.h"
 
@@ -25,8 +27,10 @@ std::vector<driver::Driver> present() {
         harmony::Driver(),
         lgwebos::Driver(),
         mqtt::Driver(),
+        ratgdo::Driver(),
         samsungtv::Driver(),
         sonos::Driver(),
+        unifiprotect::Driver(),
         virtualdev::Driver(),
         xbox::Driver(),
     };
@@ -59,7 +63,6 @@ std::vector<driver::Absent> absent() {
                   "e8:f0:94", "f0:c9:d1", "f8:2a:53", "f8:d5:54", "fc:df:00"}},
         {.Name = "nest", .Brand = "Google Nest"},
         {.Name = "rainbird", .Brand = "Rain Bird", .MACs = {"cc:7b:5c"}},
-        {.Name = "ratgdo", .Brand = "ratgdo", .Services = {"_esphomelib._tcp"}},
         {.Name = "reolink", .Brand = "Reolink", .CamerasOnly = true},
         {.Name = "ring", .Brand = "Ring", .MACs = {"90:48:6c", "9c:76:13", "a4:06:e9", "b0:09:da"}},
         {.Name = "roborock",
@@ -68,7 +71,6 @@ std::vector<driver::Absent> absent() {
          .Services = {"_miio._udp"}},
         {.Name = "shelly", .Brand = "Shelly", .Services = {"_shelly._tcp"}},
         {.Name = "simplisafe", .Brand = "SimpliSafe"},
-        {.Name = "unifiprotect", .Brand = "UniFi Protect"},
         {.Name = "vesync", .Brand = "VeSync"},
     };
 }

@@ -5,6 +5,7 @@
 #include "base/line_reader.h"
 #include "base/text.h"
 #include "base/wait.h"
+#include "internal/driver/kit/host.h"
 #include "platform/net/tcp.h"
 
 namespace tarnwel::denon {
@@ -84,9 +85,8 @@ Result<DeviceInfo> Client::Probe(const Context& context) {
 }
 
 Result<std::string> Client::get(const Context& context, const std::string& path) {
-    const auto authority = host.find(':') == std::string::npos ? host : Format("[{}]", host);
-    TRY(auto answer,
-        web->Do(context, {.Url = "http://" + authority + path, .MaxBodySize = maxDocumentSize}));
+    TRY(auto answer, web->Do(context, {.Url = "http://" + driver::URLHost(host) + path,
+                                       .MaxBodySize = maxDocumentSize}));
     if (answer.Status != 200) {
         return Error(Format("denon: {} answered {}", path, answer.StatusText()));
     }

@@ -4,7 +4,7 @@
 
 #include "base/text.h"
 #include "internal/driver/kit/host.h"
-#include "platform/crypto/random.h"
+#include "internal/driver/kit/identity.h"
 #include "platform/net/host_port.h"
 
 namespace tarnwel::mqtt {
@@ -12,9 +12,6 @@ namespace {
 
 constexpr std::string_view scheme = "mqtt://";
 constexpr std::string_view defaultPort = "1883";
-constexpr size_t idOctets = 6;
-
-std::string randomID() { return Hex(crypto::SystemRandom().Octets(idOctets)); }
 
 std::string_view withoutBrackets(std::string_view host) {
     if (host.starts_with('[')) host.remove_prefix(1);
@@ -66,7 +63,7 @@ void Describe(json::Fields& fields, Account& account) {
 
 Result<Account> Link(const driver::Home& home, Account typed) {
     TRY(typed.Host, checkHost(typed.Host));
-    typed.ID = randomID();
+    typed.ID = driver::RandomID();
     typed.Name = Trim(typed.Name);
     typed.User = Trim(typed.User);
     return Accounts.Put(
@@ -86,7 +83,7 @@ Result<Thing> AddThing(const driver::Home& home, std::string_view broker, Thing 
         auto place = std::ranges::find_if(things, [&](const Thing& saved) {
             return SameIgnoringCaseUtf8(saved.Name, thing.Name);
         });
-        if (place == things.end()) place = things.insert(place, {.ID = randomID()});
+        if (place == things.end()) place = things.insert(place, {.ID = driver::RandomID()});
         thing.ID = place->ID;
         *place = thing;
         return {};

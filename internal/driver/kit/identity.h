@@ -1,0 +1,33 @@
+#pragma once
+
+#include <algorithm>
+#include <string>
+#include <vector>
+
+#include "base/text.h"
+#include "platform/crypto/random.h"
+
+namespace tarnwel::driver {
+
+inline std::string RandomID() { return Hex(crypto::SystemRandom().Octets(6)); }  // twelve digits
+
+// The saved record of the device that answered at `host`. It is known by its hardware address, and by
+// the host only where no such addresses say that it is another. A new device gets a record at the end
+// that has only its ID: the digits of the hardware address, or random ones.
+template <class Record>
+Record& RecordOf(std::vector<Record>& saved, const std::string& host, const std::string& mac) {
+    auto same = mac.empty() ? saved.end() : std::ranges::find(saved, mac, &Record::MAC);
+    if (same == saved.end()) {
+        same = std::ranges::find_if(saved, [&](const Record& old) {
+            return old.Host == host && (old.MAC.empty() || mac.empty());
+        });
+    }
+    if (same != saved.end()) return *same;
+
+    auto id = mac;
+    std::erase(id, ':');
+    while (id.empty() || std::ranges::count(saved, id, &Record::ID) > 0) id = RandomID();
+    return saved.emplace_back(Record{.ID = id});
+}
+
+}  // namespace tarnwel::driver

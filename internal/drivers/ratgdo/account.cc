@@ -1,0 +1,66 @@
+#include "internal/drivers/ratgdo/account.h"
+
+#include "base/text.h"
+#include "internal/driver/kit/host.h"
+#include "internal/driver/kit/identity.h"
+#include "internal/drivers/ratgdo/client.h"
+#include "platform/net/neighbors.h"
+
+namespace tarnwel::ratgdo {
+namespace {
+
+std::string savedPassword(const driver::Home& home, const std::string& host) {
+    for (const auto& account : Accounts.Load(home).value_or(std::vector<Account>())) {
+        if (account.Host == host) return account.Password;
+    }
+    return "";
+}
+
+// Leaves the password that it used in `board`.
+Result<BoardInfo> probe(const Context& context, const driver::Home& home, Account& board) {
+    auto info = Client(home, board.Host, board.Password).Probe(context);
+    if (!info && Is(info.error(), ErrPassword) && board.Password.empty()) {
+        board.Password = savedPassword(home, board.Host);
+        if (!board.Password.empty()) info = Client(home, board.Host, board.Password).Probe(context);
+    }
+    if (info) return info;
+    if (Is(info.error(), ErrPassword)) {
+        return Error("the ratgdo wants its web password; type it and try again");
+    }
+    return Error("no ratgdo garage door answers at " + board.Host);
+}
+
+}  // namespace
+
+void Describe(json::Fields& fields, Account& account) {
+    fields("id", account.ID);
+    fields("host", account.Host);
+    fields("name", account.Name, json::OmitEmpty);
+    fields("mac", account.MAC, json::OmitEmpty);
+    fields("password", account.Password, json::OmitEmpty);
+    fields("firmware", account.Firmware, json::OmitEmpty);
+    fields("features", account.Features, json::OmitEmpty);
+}
+
+Result<Account> Link(const Context& context, const driver::Home& home, std::string_view host,
+                     std::string_view name, const std::string& password) {
+    Account fresh{.Name = std::string(Trim(name)), .Password = password};
+    TRY(fresh.Host, driver::CheckHost(host, "type the ratgdo's IP address"));
+    TRY(const auto info, probe(context, home, fresh));
+    fresh.MAC = net::MAC(info.MAC);
+    if (fresh.MAC.empty()) fresh.MAC = driver::NeighborMAC(fresh.Host);
+    fresh.Firmware = info.Firmware;
+    fresh.Features = info.Features;
+
+    TRY(Accounts.Update(home, [&](std::vector<Account>& saved) -> Result<void> {
+        auto& place = driver::RecordOf(saved, fresh.Host, fresh.MAC);
+        fresh.ID = place.ID;
+        if (fresh.Name.empty()) fresh.Name = place.Name;
+        if (fresh.Password.empty()) fresh.Password = place.Password;
+        place = fresh;
+        return {};
+    }));
+    return fresh;
+}
+
+}  // namespace tarnwel::ratgdo

@@ -1,0 +1,34 @@
+#pragma once
+
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "internal/driver/kit/saved.h"
+
+namespace tarnwel::ratgdo {
+
+// A board.
+struct Account {
+    std::string ID;
+    std::string Host;
+    std::string Name;
+    std::string MAC;
+    std::string Password;
+    std::string Firmware;
+    std::vector<std::string> Features;
+
+    std::string Label() const { return Name.empty() ? "Garage Door" : Name; }
+    std::string DeviceKey() const { return "ratgdo:" + ID; }
+};
+
+void Describe(json::Fields& fields, Account& account);
+
+inline constexpr driver::SavedList<Account> Accounts{"ratgdo"};
+
+// Probes the board at a typed address and saves it. One that is saved already keeps its id, and its
+// name and password where none were typed.
+Result<Account> Link(const Context& context, const driver::Home& home, std::string_view host,
+                     std::string_view name, const std::string& password);
+
+}  // namespace tarnwel::ratgdo

@@ -1,0 +1,41 @@
+#pragma once
+
+#include <memory>
+#include <string>
+#include <vector>
+
+#include "internal/driver/home.h"
+#include "internal/drivers/ratgdo/events.h"
+#include "platform/http/client.h"
+
+namespace tarnwel::ratgdo {
+
+inline constexpr ErrorKind ErrPassword{"ratgdo: the board wants its web password"};
+
+struct BoardInfo {
+    std::string MAC;  // as the board writes it
+    std::string Firmware;
+    std::vector<std::string> Features;  // the kinds of entity that not every board has
+};
+
+// A board's web server. Any thread may call it.
+class Client {
+public:
+    Client(const driver::Home& home, std::string host, std::string password);
+
+    Result<void> Command(const Context& context, const Entity& entity,
+                         std::string_view action) const;
+    // Follows the event stream, which begins with the state of every entity. Says why it is over.
+    Error Events(const Context& context, const Handlers& handlers) const;
+    // Listens until the board has told all. Fails unless a door was among that.
+    Result<BoardInfo> Probe(const Context& context) const;
+
+private:
+    http::ClientRequest request(std::string method, const std::string& path) const;
+
+    const std::string host;
+    const std::string password;
+    const std::unique_ptr<http::Client> web;
+};
+
+}  // namespace tarnwel::ratgdo

@@ -1,0 +1,51 @@
+#include "internal/driver/kit/command.h"
+
+#include "base/text.h"
+#include "internal/drivers/ratgdo/account.h"
+#include "internal/drivers/ratgdo/driver.h"
+
+namespace tarnwel::ratgdo {
+namespace {
+
+using driver::Call;
+using driver::Home;
+
+constexpr auto addTimeout = std::chrono::seconds(20);
+
+Result<void> add(const Call& call, const Home& home, std::string_view host, std::string_view name) {
+    const auto password =
+        call.Console.ReadSecretLine(call.Ctx, "web password (empty for none): ").value_or("");
+    TRY(const auto saved, Link(Scope(call.Ctx, addTimeout), home, host, name, password));
+    call.Say(Format("\nsaved {} at {}; restart the helper to bring it into Home", saved.Label(),
+                    saved.Host));
+    return {};
+}
+
+Result<void> list(const Call& call, const Home& home) {
+    TRY(const auto saved, Accounts.Load(home));
+    for (const auto& account : saved) {
+        call.Say(Format("{}  {}  {}", account.Label(), account.Host, account.DeviceKey()));
+    }
+    return {};
+}
+
+}  // namespace
+
+Result<void> runCommand(const Call& call) {
+    std::string host;
+    std::string name;
+    const driver::Command command{
+        .Name = "ratgdo",
+        .Options = {{"host", &host, "with add: the board's IP address"},
+                    {"name", &name, "with add: its name in Home (default: Garage Door)"}},
+        .Verbs =
+            {
+                {"add", [&](const Home& home) { return add(call, home, host, name); }},
+                {"list", [&](const Home& home) { return list(call, home); }, driver::ReadOnly},
+            },
+        .NoVerb = "ratgdo add or ratgdo list",
+    };
+    return command.Run(call);
+}
+
+}  // namespace tarnwel::ratgdo

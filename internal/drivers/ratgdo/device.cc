@@ -1,0 +1,158 @@
+#include "internal/drivers/ratgdo/device.h"
+
+#include <algorithm>
+
+#include "base/backoff.h"
+#include "base/text.h"
+#include "base/time_text.h"
+#include "base/wait.h"
+#include "homekit/hap/builder.h"
+
+namespace tarnwel::ratgdo {
+namespace {
+
+constexpr Backoff::Rule pauseRule{.First = std::chrono::seconds(1), .Max = std::chrono::minutes(1)};
+
+constexpr int open = 0, closed = 1;
+constexpr int unsecured = 0, secured = 1, jammed = 2;
+
+constexpr hap::EnumMaker currentDoorState{
+    .Type = hap::characteristic::CurrentDoorState, .Max = 4, .Initial = closed};
+constexpr hap::EnumMaker targetDoorState{
+    .Type = hap::characteristic::TargetDoorState, .Perms = hap::ReadWriteNotify, .Initial = closed};
+constexpr hap::FlagMaker obstructionDetected{.Type = hap::characteristic::ObstructionDetected};
+
+}  // namespace
+
+Device::Device(const driver::Env& env, Account saved)
+    : life(env.Ctx),
+      account(std::move(saved)),
+      client(env, account.Host, account.Password),
+      logf(env.Logf),
+      current(currentDoorState()),
+      target(targetDoorState()),
+      obstruction(obstructionDetected()),
+      fault(hap::StatusFault()),
+      lightOn(hap::On()),
+      lockCur(hap::LockCurrentState()),
+      lockTarget(hap::LockTargetState()),
+      motion(hap::MotionDetected()) {
+    target->OnWrite = [this](const hap::Value& value) { return moveDoor(value.WholeOr() == open); };
+    lightOn->OnWrite = [this](const hap::Value& value) {
+        return send(kind::Light, value.TruthOr() ? "turn_on" : "turn_off");
+    };
+    lockTarget->OnWrite = [this](const hap::Value& value) {
+        return send(kind::Lock, value.WholeOr() == secured ? "lock" : "unlock");
+    };
+}
+
+Result<hap::AccessoryPtr> Device::Build(hap::IDSource& ids) const {
+    const auto name = account.Label();
+    const auto has = [&](std::string_view feature) {
+        return std::ranges::count(account.Features, feature) > 0;
+    };
+    hap::Builder builder(ids, account.DeviceKey(),
+                         {.Name = name,
+                          .Manufacturer = "ratgdo",
+                          .Model = "ratgdo (ESPHome)",
+                          .Serial = account.ID,
+                          .Firmware = account.Firmware});
+    builder.Reserve("info");
+    builder.AddPrimary("door", hap::service::GarageDoorOpener,
+                       {current, target, obstruction, hap::Name(name), fault});
+    if (has(kind::Light)) {
+        builder.Add("light", hap::service::Lightbulb, {lightOn, hap::Name(name + " Light")});
+    }
+    if (has(kind::Lock)) {
+        builder.Add("lock", hap::service::LockMechanism,
+                    {lockCur, lockTarget, hap::Name(name + " Remotes")});
+    }
+    if (has(kind::Motion)) {
+        builder.Add("motion", hap::service::MotionSensor, {motion, hap::Name(name + " Motion")});
+    }
+    return builder.Build();
+}
+
+// A tap against the door's motion stops it.
+Result<void> Device::moveDoor(bool opening) {
+    bool against = false;
+    {
+        const MutexLock lock(mutex);
+        against = door == (opening ? DoorState::Closing : DoorState::Opening);
+    }
+    if (against) return send(kind::Door, "stop");
+    return send(kind::Door, opening ? "open" : "close");
+}
+
+Result<void> Device::send(std::string_view what, std::string_view action) {
+    Entity entity;
+    {
+        const MutexLock lock(mutex);
+        const auto found = entities.find(what);
+        if (found == entities.end()) {
+            return Error(Format("ratgdo: the board hasn't reported its {} yet", what));
+        }
+        entity = found->second;
+    }
+    auto done = client.Command(life, entity, action);
+    if (!done) logf(Format("ratgdo: {} {}: {}", what, action, done.error()));
+    return done;
+}
+
+void Device::Run(const Context& context, const driver::Report& report) {
+    Backoff pauses(pauseRule);
+    Duration pause{};
+    do {
+        bool heard = false;
+        const auto why = client.Events(context, {.OnState = [&](const Report& state) {
+                                           if (!std::exchange(heard, true)) {
+                                               pauses.Reset();
+                                               fault->SetValue(0);
+                                               report({});
+                                           }
+                                           apply(state);
+                                       }});
+        if (context.Ended()) return;
+
+        pause = pauses.Next();
+        fault->SetValue(1);
+        report(why);
+        logf(Format("ratgdo: event stream: {}; again in {}", why, DurationText(pause)));
+    } while (Sleep(context, pause));
+}
+
+void Device::apply(const Report& report) {
+    const auto what = report.Kind();
+    if (what.empty()) return;
+    {
+        const MutexLock lock(mutex);
+        entities[what] = report.Address();
+    }
+    if (what == kind::Door) {
+        if (const auto state = report.Door()) showDoor(*state);
+    }
+    if (what == kind::Lock) showLock(UpperCase(report.State));
+    if (what == kind::Light) lightOn->SetValue(report.On());
+    if (what == kind::Motion) motion->SetValue(report.On());
+    if (what == kind::Obstruction) obstruction->SetValue(report.On());
+}
+
+void Device::showDoor(DoorState state) {
+    {
+        const MutexLock lock(mutex);
+        door = state;
+    }
+    current->SetValue(static_cast<int>(state));
+    if (state == DoorState::Stopped) return;
+    target->SetValue(state == DoorState::Open || state == DoorState::Opening ? open : closed);
+}
+
+void Device::showLock(const std::string& state) {
+    if (state == "JAMMED") lockCur->SetValue(jammed);
+    if (state != "LOCKED" && state != "UNLOCKED") return;
+    const int value = state == "LOCKED" ? secured : unsecured;
+    lockCur->SetValue(value);
+    lockTarget->SetValue(value);
+}
+
+}  // namespace tarnwel::ratgdo

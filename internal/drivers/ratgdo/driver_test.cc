@@ -1,0 +1,144 @@
+#include "internal/drivers/ratgdo/driver.h"
+
+#include <gtest/gtest.h>
+
+#include "base/text.h"
+#include "internal/drivers/ratgdo/events.h"
+#include "tests/kit/driver/driver.h"
+
+namespace tarnwel::ratgdo {
+namespace {
+
+using namespace std::chrono_literals;
+using kit::Reply;
+
+std::string state(std::string_view members) {
+    return Format("event: state\r\ndata: {{{}}}\r\n\r\n", members);
+}
+
+TEST(Entity, KindAndPath) {
+    const char* cases[][2] = {
+        {"cover-garage_door", "door /cover/garage_door"},
+        {"cover/Garage Door", "door /cover/Garage%20Door"},
+        {"binary_sensor-garage-obstruction", "obstruction /binary_sensor/garage-obstruction"},
+        {"lock/Remote-Lockout", "lock /lock/Remote-Lockout"},
+        {"switch-garage_door", " /switch/garage_door"},
+        {"cover/../x?y", " /cover/..%2Fx%3Fy"},
+        {"door", " //"},
+    };
+    for (const auto& [identity, want] : cases) {
+        const auto entity = ParseEntity(identity);
+        EXPECT_EQ(Format("{} {}", entity.Kind(), entity.Path()), want);
+    }
+}
+
+TEST(Events, AreCutOutOfTheStream) {
+    std::string endless = "event: state\n";
+    while (endless.size() < (2 << 20)) endless += "data: " + std::string(1000, ' ') + "\n";
+    const struct {
+        const char* name;
+        std::string stream;
+        const char* want;
+    } cases[] = {
+        {"two lines of data", ": hi\nretry: 3\nevent:state \ndata:{\"id\":\ndata: \"a\"}\n\n",
+         "a ratgdo: the event stream ended"},
+        {"nothing of use, then one",
+         "event: state\n\ndata: {\"id\":\"x\"}\n\nevent: log\ndata: {\"id\":\"y\"}\n\n" +
+             state("nonsense") + state(R"("id":"b")"),
+         "b ratgdo: the event stream ended"},
+        {"an event without its end", "event: state\ndata: {\"id\":\"a\"}\n",
+         "ratgdo: the event stream ended"},
+        {"a line without end", std::string(2 << 20, 'x'), "line too long"},
+        {"data without end", endless, "ratgdo: event too long"},
+    };
+    kit::FakeClock clock;
+    for (const auto& c : cases) {
+        std::string got;
+        const auto why = ReadEvents(Context::Root(clock), *kit::MemoryStream::Of(AsBytes(c.stream)),
+                                    {.OnState = [&](const Report& one) { got += one.ID + ' '; }});
+        EXPECT_EQ(got + why.Text(), c.want) << c.name;
+    }
+}
+
+class Ratgdo : public testing::Test {
+protected:
+    // Starts with a board that tells this and hangs up, and gives the values.
+    std::string after(const std::string& events) {
+        home.Stop();
+        home.Log.Take();
+        home.SetAccounts(R"({"ratgdo":[{"id":"1","host":"::1","features":["lock","light"]}]})");
+        home.Web.Answer("http://[::1]/", Reply(""));
+        home.Web.Answer("http://[::1]/events", Reply(events));
+        EXPECT_EQ(home.Start(), "ok");
+        EXPECT_TRUE(home.Log.Await("again in 1s"));
+        home.Web.TakeRequests();
+        return kit::ValuesText(*home.Running.Accessories.at(0));
+    }
+
+    std::string write(uint64_t iid, const hap::Value& value) {
+        auto said = kit::WriteCharacteristic(*home.Running.Accessories.at(0), iid, value);
+        for (const auto& request : home.Web.TakeRequests()) said += " " + request.Url;
+        return said;
+    }
+
+    kit::DriverHome home{Driver()};
+};
+
+TEST_F(Ratgdo, FollowsTheBoard) {
+    const char* cases[][2] = {
+        {R"("id":"cover-door","state":"OPEN","position":1)", "33=0 34=0 35=false"},
+        {R"("id":"cover-door","state":"OPEN","position":0.4)", "33=4 34=1 35=false"},
+        {R"("id":"cover-door","state":"CLOSED","current_operation":"OPENING")", "33=2 34=0"},
+        {R"("id":"cover-door","state":"ajar")", "33=1 34=1"},
+        {R"("id":"binary_sensor-obstruction","state":"OFF","value":true)", "35=true"},
+        {R"("id":"light-7","name_id":"light/Light","state":"on","value":0)", "49=true"},
+        {R"("id":"lock-lock","state":"JAMMED")", "65=2 66=0"},
+        {R"("id":"lock-lock","state":"LOCKED")", "65=1 66=1"},
+    };
+    for (const auto& [members, want] : cases) {
+        const auto values = after(state(members));
+        EXPECT_NE(values.find(want), values.npos) << members << " gave " << values;
+    }
+}
+
+TEST_F(Ratgdo, ATapAgainstTheMotionStops) {
+    after(
+        state(R"("id":"cover-door","name_id":"cover/Garage Door","current_operation":"CLOSING")"));
+    EXPECT_EQ(write(34, 0), "ok http://[::1]/cover/Garage%20Door/stop");
+    EXPECT_EQ(write(34, 1), "ok http://[::1]/cover/Garage%20Door/close");
+    EXPECT_EQ(write(49, true), "-70402");  // no light was reported
+
+    home.Web.Answer("http://[::1]/", Reply("", 404));
+    EXPECT_EQ(write(34, 1).substr(0, 6), "-70402");
+    EXPECT_EQ(home.Log.Last(),
+              "ratgdo: door close: ratgdo: cover/Garage Door close: 404 Not Found");
+}
+
+TEST_F(Ratgdo, AddingAgainKeepsIDNameAndPassword) {
+    const auto told = state(R"("id":"cover-door")") + state(R"("id":"lock-lock")") +
+                      state(R"("id":"text_sensor-mac_address","state":"AA:BB:CC:00:11:22")");
+    home.Web.Handle("http://a/", [&](const Context&, const http::ClientRequest& request) {
+        return Reply(told, request.Headers.Get("Authorization") == "Basic OnB3" ? 200 : 401);
+    });
+    home.Web.Answer("http://b/", Reply(told));
+    home.Web.Answer("http://lamp/", Reply(state(R"("id":"light-light")")));
+    const auto add = [&](const std::string& host, const std::string& name, const char* typed) {
+        const auto said = home.Run({"add", "-host", host, "-name", name}, typed);
+        return std::string(Trim(said.substr(said.find("): ") + 3)));
+    };
+
+    EXPECT_EQ(add("a", "", ""), "error: the ratgdo wants its web password; type it and try again");
+    EXPECT_EQ(add("lamp", "", ""), "error: no ratgdo garage door answers at lamp");
+    EXPECT_EQ(add("a?x=", "", "pw\n"), R"(error: "a?x=" isn't an IP address)");
+    EXPECT_EQ(home.AccountsText(), "");
+
+    EXPECT_TRUE(add("a", " Barn ", "pw\n").starts_with("saved Barn at a;"));
+    EXPECT_TRUE(add("a", "", "\n").starts_with("saved Barn at a;"));
+    EXPECT_TRUE(add("b", "", "\n").starts_with("saved Barn at b;"));
+    EXPECT_EQ(home.AccountsText(),
+              R"({"ratgdo":[{"id":"aabbcc001122","host":"b","name":"Barn",)"
+              R"("mac":"aa:bb:cc:00:11:22","password":"pw","features":["lock"]}]})");
+}
+
+}  // namespace
+}  // namespace tarnwel::ratgdo

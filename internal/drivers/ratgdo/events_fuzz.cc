@@ -1,0 +1,19 @@
+#include "internal/drivers/ratgdo/events.h"
+#include "tests/kit/clock.h"
+#include "tests/kit/stream.h"
+
+namespace tarnwel {
+
+extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
+    kit::FakeClock clock;
+    const auto read = [](const ratgdo::Report& report) {
+        report.Kind();
+        report.Address().Path();
+        report.Door();
+    };
+    ratgdo::ReadEvents(Context::Root(clock), *kit::MemoryStream::Of({data, size}),
+                       {.OnState = read});
+    return 0;
+}
+
+}  // namespace tarnwel

@@ -1,0 +1,137 @@
+#include "internal/drivers/unifiprotect/client.h"
+
+#include "base/text.h"
+#include "base/utf8.h"
+#include "internal/driver/kit/host.h"
+#include "platform/json/record.h"
+#include "platform/json/sparse.h"
+#include "platform/net/host_port.h"
+
+namespace tarnwel::unifiprotect {
+
+static void Describe(json::Fields& fields, FeatureFlags& flags) {
+    fields("isDoorbell", flags.IsDoorbell);
+}
+
+static void Describe(json::Fields& fields, Camera& camera) {
+    fields("id", camera.ID);
+    fields("name", camera.Name);
+    fields("mac", camera.Mac);
+    fields("type", camera.Type);
+    fields("marketName", camera.MarketName);
+    fields("firmwareVersion", camera.Firmware);
+    fields("isConnected", camera.IsConnected);
+    fields("isMotionDetected", camera.IsMotionDetected);
+    fields("lastMotion", camera.LastMotion);
+    fields("lastRing", camera.LastRing);
+    fields("featureFlags", camera.FeatureFlags);
+}
+
+static void Describe(json::Fields& fields, NVR& nvr) { fields("name", nvr.Name); }
+
+static void Describe(json::Fields& fields, Bootstrap& bootstrap) {
+    fields("nvr", bootstrap.NVR);
+    fields("cameras", bootstrap.Cameras);
+}
+
+namespace {
+
+constexpr auto requestTimeout = std::chrono::seconds(20);
+constexpr size_t maxLoginSize = 64 << 10;
+constexpr size_t maxDocumentSize = 32 << 20;
+constexpr json::Rules documentRules{.MaxValues = 100'000};  // that are kept
+
+// What was saved by hand may have a scheme and a closing slash.
+std::string baseURL(std::string_view address) {
+    constexpr std::string_view scheme = "https://";
+    address = Trim(address);
+    if (address.starts_with(scheme)) address.remove_prefix(scheme.size());
+    if (address.ends_with('/')) address.remove_suffix(1);
+    if (address.find('/') == address.npos && !address.starts_with('[') &&
+        !net::SplitHostPort(address)) {
+        return Format("{}{}", scheme, driver::URLHost(address));
+    }
+    return Format("{}{}", scheme, address);
+}
+
+// A console sets the cookie more than once, and means the last.
+std::string sessionToken(const http::Response& answer) {
+    constexpr std::string_view start = "TOKEN=";
+    std::string token;
+    for (const auto& cookie : answer.Headers.All("Set-Cookie")) {
+        const auto pair = Trim(std::string_view(cookie).substr(0, cookie.find(';')));
+        if (pair.starts_with(start)) token = pair.substr(start.size());
+    }
+    return token == R"("")" ? "" : token;
+}
+
+}  // namespace
+
+bool Camera::Doorbell() const {
+    return FeatureFlags.IsDoorbell || LowerCase(Type).find("doorbell") != std::string::npos;
+}
+
+Result<Bootstrap> ParseBootstrap(std::string_view text) {
+    const auto shape = json::Write(Bootstrap{.Cameras = {Camera()}});
+    TRY(const auto needed, json::ParseSparse(text, shape, documentRules));
+    Bootstrap bootstrap;
+    TRY(json::Read(needed, bootstrap));
+    return bootstrap;
+}
+
+Client::Client(const driver::Home& home, Access given)
+    : access(std::move(given)),
+      base(baseURL(access.Address)),
+      pin(access.Pin, ErrCertificate),
+      web(home.NewClient({.Limit = requestTimeout, .Trust = pin.Trust(), .Redirects = 0})) {}
+
+Result<Bootstrap> Client::Bootstrap(const Context& context) {
+    const std::string path = "/proxy/protect/api/bootstrap";
+    if (token.empty()) TRY(login(context));
+    auto document = get(context, path);
+    if (!document && Is(document.error(), ErrExpired)) {
+        TRY(login(context));
+        document = get(context, path);
+    }
+    if (!document) return document.error();
+    return ParseBootstrap(*document);
+}
+
+Result<void> Client::login(const Context& context) {
+    token.clear();
+    const auto body = json::Value::Object(
+        {{"username", access.Username}, {"password", access.Password}, {"rememberMe", true}});
+    TRY(const auto answer, web->Do(context, {.Method = "POST",
+                                             .Url = base + "/api/auth/login",
+                                             .Headers = {{"Content-Type", "application/json"}},
+                                             .Body = json::Encode(body),
+                                             .MaxBodySize = maxLoginSize}));
+    if (answer.Status == 401 || answer.Status == 403) return ErrRefused;
+    if (answer.Status / 100 != 2) return Error("sign-in answered " + OneLine(answer.StatusText()));
+
+    token = sessionToken(answer);
+    if (token.empty()) {
+        return Error("the console signed in but sent no session; is it a UniFi OS console?");
+    }
+    csrf = answer.Headers.Get("X-CSRF-Token");
+    pin.Learn();
+    return {};
+}
+
+Result<std::string> Client::get(const Context& context, const std::string& path) {
+    http::ClientRequest request{.Url = base + path,
+                                .Headers = {{"Cookie", "TOKEN=" + token}},
+                                .MaxBodySize = maxDocumentSize};
+    if (!csrf.empty()) request.Headers.Set("X-CSRF-Token", csrf);
+    TRY(auto answer, web->Do(context, request));
+    if (answer.Status == 401) return ErrExpired;
+    if (answer.Status / 100 != 2) {
+        return Error(Format("{} answered {}", path, OneLine(answer.StatusText())));
+    }
+    if (auto updated = answer.Headers.Get("X-Updated-Csrf-Token"); !updated.empty()) {
+        csrf = std::move(updated);
+    }
+    return std::move(answer.Body);
+}
+
+}  // namespace tarnwel::unifiprotect

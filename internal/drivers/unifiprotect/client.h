@@ -1,0 +1,79 @@
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <string>
+#include <vector>
+
+#include "internal/driver/home.h"
+#include "platform/http/client.h"
+
+namespace tarnwel::unifiprotect {
+
+inline constexpr ErrorKind ErrRefused{"the console refused the username or password"};
+inline constexpr ErrorKind ErrCertificate{"the console's certificate changed since it was added"};
+inline constexpr ErrorKind ErrExpired{"session expired"};
+
+struct FeatureFlags {
+    bool IsDoorbell = false;
+};
+
+struct Camera {
+    std::string ID;
+    std::string Name;
+    std::string Mac;
+    std::string Type;
+    std::string MarketName;
+    std::string Firmware;
+    bool IsConnected = false;
+    bool IsMotionDetected = false;
+    int64_t LastMotion = 0;  // only their order is known
+    int64_t LastRing = 0;
+    unifiprotect::FeatureFlags FeatureFlags;
+
+    bool Doorbell() const;
+};
+
+struct NVR {
+    std::string Name;
+};
+
+// The little that is needed of a console's description of itself.
+struct Bootstrap {
+    unifiprotect::NVR NVR;
+    std::vector<Camera> Cameras;
+};
+
+Result<Bootstrap> ParseBootstrap(std::string_view text);
+
+struct Access {
+    std::string Address;  // a host, with a port or without
+    std::string Username;
+    std::string Password;
+    std::string Pin;  // the fingerprint of its certificate; empty: any
+};
+
+// A session with a console. For one thread at a time.
+class Client {
+public:
+    Client(const driver::Home& home, Access access);
+
+    // Signs in when there is no session, and once more when that has expired.
+    Result<unifiprotect::Bootstrap> Bootstrap(const Context& context);
+    // That of the Access, or else of the certificate under which it first signed in.
+    std::string Pin() const { return pin.Fingerprint(); }
+
+private:
+    Result<void> login(const Context& context);
+    Result<std::string> get(const Context& context, const std::string& path);
+
+    const Access access;
+    const std::string base;  // of the URLs
+    tls::Pin pin;
+    const std::unique_ptr<http::Client> web;
+
+    std::string token;  // empty while it is not signed in
+    std::string csrf;
+};
+
+}  // namespace tarnwel::unifiprotect

@@ -1,0 +1,63 @@
+#include "internal/driver/kit/command.h"
+
+#include "base/plural.h"
+#include "base/text.h"
+#include "internal/drivers/unifiprotect/account.h"
+#include "internal/drivers/unifiprotect/driver.h"
+
+namespace tarnwel::unifiprotect {
+namespace {
+
+using driver::Call;
+using driver::Home;
+
+constexpr auto addTimeout = std::chrono::seconds(60);
+
+Result<void> add(const Call& call, const Home& home, Access typed) {
+    if (typed.Address.empty() || typed.Username.empty()) {
+        return Error("-address and -username are needed");
+    }
+    TRY(typed.Password, call.Console.ReadPassword(call.Ctx, "Console password: "));
+    TRY(const auto saved, Link(Scope(call.Ctx, addTimeout), home, typed,
+                               [&](const std::string& line) { call.Say(line); }));
+    call.Say(Format("saved {} on {}; restart tarnwel-server -bridge to show them in Home",
+                    Plural(saved.Cameras.size(), "camera", "cameras"), saved.Address));
+    return {};
+}
+
+Result<void> list(const Call& call, const Home& home) {
+    TRY(const auto saved, Accounts.Load(home));
+    for (const auto& account : saved) {
+        call.Say(Format("{} ({}, user {})", account.Label(), account.Address, account.Username));
+        for (const auto& camera : account.Cameras) {
+            call.Say(
+                Format("  {}  {}  {}  {}", camera.Name, camera.Kind(), camera.Model, camera.ID));
+        }
+    }
+    return {};
+}
+
+}  // namespace
+
+Result<void> runCommand(const Call& call) {
+    Access typed;
+    const driver::Command command{
+        .Name = "unifiprotect",
+        .Options = {{"address", &typed.Address,
+                     "with add: the UniFi OS console's address, such as 192.168.1.1"},
+                    {"username", &typed.Username, "with add: a local user of the console"}},
+        .Verbs =
+            {
+                {"add", [&](const Home& home) { return add(call, home, typed); }},
+                {"list", [&](const Home& home) { return list(call, home); }, driver::ReadOnly},
+            },
+        .NoVerb = "unifiprotect add or unifiprotect list",
+        .Unknown =
+            [](const std::string& verb) {
+                return Format("unknown command unifiprotect {}: add, list", verb);
+            },
+    };
+    return command.Run(call);
+}
+
+}  // namespace tarnwel::unifiprotect

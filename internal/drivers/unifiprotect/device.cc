@@ -1,0 +1,97 @@
+#include "internal/drivers/unifiprotect/device.h"
+
+#include <algorithm>
+
+#include "base/text.h"
+#include "homekit/hap/builder.h"
+
+namespace tarnwel::unifiprotect {
+namespace {
+
+constexpr auto pollPeriod = std::chrono::seconds(3);
+constexpr int missesUntilFault = 3;
+constexpr int singlePress = 0;
+
+std::string firmware(const std::string& text) {
+    return text.find_first_not_of("0123456789.") == text.npos ? text : "";
+}
+
+}  // namespace
+
+HomeCamera::HomeCamera(Device device)
+    : device(std::move(device)),
+      motion(hap::MotionDetected()),
+      active(hap::StatusActive()),
+      fault(hap::StatusFault()) {}
+
+Result<hap::AccessoryPtr> HomeCamera::Build(hap::IDSource& ids) {
+    const auto name = device.Name.empty() ? "Protect camera" : device.Name;
+    hap::Builder builder(ids, device.Key(),
+                         {.Name = name,
+                          .Manufacturer = "Ubiquiti",
+                          .Model = device.Model.empty() ? "UniFi Protect" : device.Model,
+                          .Serial = device.Mac.empty() ? device.ID : device.Mac,
+                          .Firmware = firmware(device.Firmware)});
+    builder.Add("motion", hap::service::MotionSensor, {motion, active, fault, hap::Name(name)})
+        ->Primary = !device.Doorbell;
+    if (device.Doorbell) {
+        bell = builder.AddPrimary("doorbell", hap::service::Doorbell, {hap::SwitchEvent()});
+    }
+    return builder.Build();
+}
+
+void HomeCamera::Follow(const Bootstrap& bootstrap) {
+    const auto& all = bootstrap.Cameras;
+    const auto now = std::ranges::find(all.rbegin(), all.rend(), device.ID, &Camera::ID);
+    const bool well = now != all.rend() && now->IsConnected;
+    fault->SetValue(well ? 0 : 1);
+    active->SetValue(well);
+    if (now == all.rend()) return;
+
+    // What began and ended between two polls shows for one.
+    motion->SetValue(now->IsMotionDetected || (last && now->LastMotion > last->LastMotion));
+    if (bell && last && now->LastRing > last->LastRing) hap::Press(*bell, singlePress);
+    last = *now;
+}
+
+void HomeCamera::ShowFault() { fault->SetValue(1); }
+
+Console::Console(const driver::Home& home, const Account& account)
+    : address(account.Address),
+      logf(home.Logf),
+      client(home, account),
+      cameras(account.Cameras.begin(), account.Cameras.end()) {}
+
+Result<std::vector<hap::AccessoryPtr>> Console::Build(hap::IDSource& ids) {
+    std::vector<hap::AccessoryPtr> accessories;
+    for (auto& camera : cameras) {
+        TRY(auto accessory, camera.Build(ids));
+        accessories.push_back(std::move(accessory));
+    }
+    return accessories;
+}
+
+void Console::Run(const Context& context, const driver::Report& report) {
+    driver::Poller(context.Time(), pollPeriod).Run(context, report, [this](const Context& life) {
+        return poll(life);
+    });
+}
+
+Result<void> Console::poll(const Context& context) {
+    const auto bootstrap = client.Bootstrap(context);
+    if (bootstrap) {
+        missed = 0;
+        for (auto& camera : cameras) camera.Follow(*bootstrap);
+        return {};
+    }
+    if (context.Ended()) return context.Cause();
+
+    missed = std::min(missed + 1, missesUntilFault);
+    if (missed == missesUntilFault) std::ranges::for_each(cameras, &HomeCamera::ShowFault);
+    if (Is(bootstrap.error(), ErrRefused)) {
+        logf(Format("unifiprotect {}: {}", address, bootstrap.error()));
+    }
+    return bootstrap.error();
+}
+
+}  // namespace tarnwel::unifiprotect

@@ -1,0 +1,49 @@
+#pragma once
+
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "internal/driver/driver.h"
+#include "internal/driver/kit/poll.h"
+#include "internal/drivers/unifiprotect/account.h"
+
+namespace tarnwel::unifiprotect {
+
+// A camera as a motion sensor and, if it is a doorbell, a button.
+class HomeCamera {
+public:
+    explicit HomeCamera(Device device);
+
+    Result<hap::AccessoryPtr> Build(hap::IDSource& ids);
+    void Follow(const Bootstrap& bootstrap);
+    void ShowFault();  // the console doesn't answer
+
+private:
+    Device device;
+    hap::CharacteristicPtr motion;
+    hap::CharacteristicPtr active;
+    hap::CharacteristicPtr fault;
+    hap::ServicePtr bell;
+    std::optional<Camera> last;  // of the latest poll that had it
+};
+
+// The cameras of one console, and the loop that keeps them current. Only that loop calls them.
+class Console {
+public:
+    Console(const driver::Home& home, const Account& account);
+
+    Result<std::vector<hap::AccessoryPtr>> Build(hap::IDSource& ids);
+    void Run(const Context& context, const driver::Report& report);  // until the context ends
+
+private:
+    Result<void> poll(const Context& context);
+
+    const std::string address;
+    const Logf logf;
+    Client client;
+    std::vector<HomeCamera> cameras;
+    int missed = 0;  // polls in a row
+};
+
+}  // namespace tarnwel::unifiprotect

@@ -1,0 +1,68 @@
+#include "internal/drivers/unifiprotect/driver.h"
+
+#include "base/plural.h"
+#include "internal/drivers/unifiprotect/device.h"
+#include "platform/net/neighbors.h"
+
+namespace tarnwel::unifiprotect {
+namespace {
+
+Result<driver::Running> start(const driver::Env& env) {
+    TRY(const auto saved, Accounts.In(env.Accounts));
+    driver::Running running;
+    for (const auto& account : OnePerCamera(saved)) {
+        if (account.Cameras.empty()) continue;
+
+        auto& console = running.Devices.Make<Console>(env, account);
+        TRY(const auto accessories, console.Build(env.IDs));
+        running.Accessories.insert(running.Accessories.end(), accessories.begin(),
+                                   accessories.end());
+        auto& health =
+            env.Health.Add("unifiprotect", "UniFi Protect " + account.Label(), accessories);
+        health.Go([&](const Context& context) { console.Run(context, health.Reporter()); });
+    }
+    return running;
+}
+
+cards::Account accountRow(const Account& account) {
+    return {.Kind = "UniFi Protect",
+            .Name = account.Label(),
+            .Detail = Plural(account.Cameras.size(), "camera", "cameras")};
+}
+
+driver::SavedEntry savedEntry(const Account& account) {
+    return {.Ident = account.Address, .Label = "UniFi Protect " + account.Label()};
+}
+
+void linked(const accounts::Lists& lists, discover::Ours& ours) {
+    for (const auto& account : Accounts.In(lists).value_or(std::vector<Account>())) {
+        ours.Covered.insert("unifiprotect");
+        for (const auto& camera : account.Cameras) {
+            const auto mac = net::MAC(camera.Mac);
+            if (mac.empty()) continue;
+            ours.Bridged.insert(mac);
+            ours.Known[mac] = {.Brand = "UniFi Protect",
+                               .Name = camera.Name,
+                               .Model = camera.Model,
+                               .Kind = camera.Kind(),
+                               .Driver = "unifiprotect"};
+        }
+    }
+}
+
+}  // namespace
+
+driver::Driver Driver() {
+    return {
+        .Name = "unifiprotect",
+        .Brand = "UniFi Protect",
+        .Run = runCommand,
+        .Start = start,
+        .Integration = makeCards,
+        .Accounts = [](const auto& lists) { return Accounts.Rows(lists, accountRow); },
+        .Saved = [](const auto& lists) { return Accounts.Rows(lists, savedEntry); },
+        .Linked = linked,
+    };
+}
+
+}  // namespace tarnwel::unifiprotect

@@ -1,0 +1,148 @@
+#include "internal/drivers/unifiprotect/driver.h"
+
+#include <gtest/gtest.h>
+
+#include "base/join.h"
+#include "base/text.h"
+#include "internal/drivers/unifiprotect/account.h"
+#include "tests/kit/driver/driver.h"
+
+namespace tarnwel::unifiprotect {
+namespace {
+
+using namespace std::chrono_literals;
+using kit::Reply;
+
+// Consoles as the letters of their cameras, after their address: "x:AB y:C".
+std::vector<Account> consoles(std::string_view text) {
+    std::vector<Account> accounts;
+    for (const auto word : Words(text)) {
+        accounts.emplace_back().Address = word[0];
+        for (const char id : word.substr(2)) accounts.back().Cameras.push_back({.ID = {id}});
+    }
+    return accounts;
+}
+
+std::string text(const std::vector<Account>& accounts) {
+    return JoinTexts(accounts, " ", [](const Account& account) {
+        return account.Address + ':' + JoinTexts(account.Cameras, "", &Device::ID);
+    });
+}
+
+TEST(Consoles, Merge) {
+    const char* cases[][3] = {
+        {"x:AB", "y:C", "x:AB y:C"},
+        {"x:AB y:C", "X:BD", "y:C X:BDA"},
+        {"x:AE y:C z:BF", "w:AB", "y:C w:ABFE"},
+        {"x:AB y:BC", "x:", "y:BC x:AB"},
+    };
+    for (const auto& [before, found, want] : cases) {
+        auto saved = consoles(before);
+        Merge(saved, consoles(found)[0]);
+        EXPECT_EQ(text(saved), want);
+    }
+    EXPECT_EQ(text(OnePerCamera(consoles("x:A y:BCB z:CA"))), "x: y:B z:CA");
+}
+
+class Protect : public testing::Test {
+protected:
+    Protect() {
+        signsInWith({"TOKEN=old; Path=/", "other=1", "TOKEN=t; HttpOnly"});
+        tell("");
+    }
+
+    void signsInWith(const std::vector<std::string>& cookies) {
+        auto answer = Reply("");
+        for (const auto& cookie : cookies) answer.Headers.Add("Set-Cookie", cookie);
+        home.Web.Answer("https://", answer);
+    }
+
+    void tell(std::string_view members, int status = 200) {
+        const auto camera = Format(R"({{"id":"A","type":"G4 DoorBell","x":[{{}}]{}}})", members);
+        home.Web.Answer("https://c/proxy/", Reply(R"({"cameras":[)" + camera + "]}", status));
+    }
+
+    void start() {
+        home.SetAccounts(R"({"unifiprotect":[{"address":" https://c/","username":"u",
+            "password":"p","cameras":[{"id":"A","doorbell":true},{"id":""}]}]})");
+        ASSERT_EQ(home.Start(), "ok");
+        ASSERT_EQ(home.Running.Accessories.size(), 1);
+        poll(0s);
+        events.emplace(*home.Running.Accessories[0]);
+    }
+
+    // Gives the events that it caused.
+    std::string poll(Duration after = 3s) {
+        home.Web.TakeRequests();
+        home.Clock.Advance(after);
+        EXPECT_TRUE(kit::Eventually([&] {
+            const auto health = home.Health->List().at(0);
+            return std::max(health.LastOK, health.LastFail) == home.Clock.Now().Wall;
+        }));
+        home.Clock.AwaitTimer(3s);
+        return events ? events->Take() : "";
+    }
+
+    std::string asked() {
+        return JoinTexts(home.Web.Requests(), ", ", [](const http::ClientRequest& request) {
+            return request.Method + request.Headers.Get("Cookie");
+        });
+    }
+
+    kit::DriverHome home{Driver()};
+    std::optional<kit::Events> events;
+};
+
+TEST_F(Protect, RisingStampsAreMotionAndRings) {
+    tell(R"(,"isConnected":true,"lastMotion":5,"lastRing":5)");
+    start();
+    EXPECT_EQ(poll(), "");
+    tell(R"(,"isConnected":true,"lastMotion":6,"lastRing":9)");
+    EXPECT_EQ(poll(), "17=true 33=0");
+    EXPECT_EQ(poll(), "17=false");
+
+    tell(R"(,"id":"B")");
+    EXPECT_EQ(poll(), "19=1 18=false");
+    tell(R"(,"isConnected":true,"lastMotion":6,"lastRing":9)");
+    EXPECT_EQ(poll(), "19=0 18=true");
+}
+
+TEST_F(Protect, SignsInAgainOnlyFor401) {
+    tell(R"(,"isConnected":true)");
+    start();
+    tell("", 401);
+    EXPECT_EQ(poll(), "");
+    EXPECT_EQ(asked(), "GETTOKEN=t, POST, GETTOKEN=t");
+    tell("", 403);
+    EXPECT_EQ(poll(), "");
+    EXPECT_EQ(asked(), "GETTOKEN=t");
+    EXPECT_EQ(poll(), "19=1");
+}
+
+TEST_F(Protect, ThePasswordGoesOnlyToAHost) {
+    const char* cases[][2] = {
+        {" http://c/protect/x ", "https://c/api/auth/login"},
+        {"https://c:8443", "https://c:8443/api/auth/login"},
+        {"fd00::1", "https://[fd00::1]/api/auth/login"},
+        {"https://[fd00::1]:8443/", "https://[fd00::1]:8443/api/auth/login"},
+        {"c?x=", ""},
+        {"user@other", ""},
+        {"c:80@other", ""},
+        {"https://", ""},
+    };
+    for (const auto& [typed, want] : cases) {
+        home.Run({"add", "-address", typed, "-username", "u"}, "p\n");
+        const auto requests = home.Web.TakeRequests();
+        EXPECT_EQ(requests.empty() ? "" : requests[0].Url, want) << typed;
+    }
+}
+
+TEST_F(Protect, SavesNothingWithoutASession) {
+    signsInWith({"TOKEN=t", "TOKEN="});
+    const auto said = home.Run({"add", "-address", "c", "-username", "u"}, "p\n");
+    EXPECT_TRUE(said.ends_with("sent no session; is it a UniFi OS console?")) << said;
+    EXPECT_EQ(home.AccountsText(), "");
+}
+
+}  // namespace
+}  // namespace tarnwel::unifiprotect
