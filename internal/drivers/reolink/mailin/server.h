@@ -12,7 +12,7 @@
 
 // Takes the mails by which cameras tell of motion. It speaks as much of SMTP (RFC 5321) and its
 // login (RFC 4954) as their clients need; it stores nothing and relays nothing.
-namespace tarnwel::mailin {
+namespace tarnwel::reolink::mailin {
 
 struct Mail {
     std::vector<std::string> To;  // the accepted mailboxes, as the client wrote them
@@ -41,4 +41,4 @@ Result<void> Serve(const Context& context, net::TcpListener& listener, const Con
 // The whole dialogue with one client; closes the connection.
 void ServeConn(const Context& context, Stream& connection, const Config& config);
 
-}  // namespace tarnwel::mailin
+}  // namespace tarnwel::reolink::mailin
