@@ -20,7 +20,9 @@ Result<Version> ReadVersion(const Context& context, Conn& conn);
 // `name` is "Http", "Https", "Rtmp", "Rtsp" or "Onvif".
 Result<void> SetPort(const Context& context, Conn& conn, std::string_view name, bool on);
 
-// Whether a camera can be given this password over this protocol; the error is for the user.
+// Whether a camera takes this password at all, and whether it can be given it over this protocol,
+// which knows no markup in it. The errors are for the user.
+Result<void> CheckPlainPassword(std::string_view password);
 Result<void> CheckPassword(std::string_view user, std::string_view password);
 // Some cameras hang up or fall silent instead of answering. That counts as done, so only a new
 // login proves it.

@@ -1,0 +1,190 @@
+#include "internal/drivers/reolink/setup/api.h"
+
+#include <array>
+#include <vector>
+
+#include "base/percent.h"
+#include "base/text.h"
+#include "internal/drivers/reolink/protocol/conn.h"
+#include "platform/json/record.h"
+
+namespace tarnwel::reolink::setup {
+
+static void Describe(json::Fields& fields, DevInfo& info) {
+    fields("model", info.Model);
+    fields("name", info.Name);
+    fields("serial", info.Serial);
+    fields("wifi", info.WiFi);
+}
+
+static void Describe(json::Fields& fields, Link& link) {
+    fields("activeLink", link.ActiveLink);
+    fields("mac", link.MAC);
+}
+
+namespace {
+
+using json::Value;
+
+constexpr Duration requestTimeout = std::chrono::seconds(15);
+constexpr size_t maxAnswerSize = 1 << 20;
+constexpr json::Rules anyCase{.AnyCase = true};
+constexpr ErrorKind errRefused{"camera refused the request"};
+
+struct refusal {
+    int64_t rspCode = 0;
+};
+void Describe(json::Fields& fields, refusal& error) { fields("rspCode", error.rspCode); }
+
+struct reply {
+    int64_t code = 0;
+    Value value;
+    refusal error;
+};
+void Describe(json::Fields& fields, reply& answer) {
+    fields("code", answer.code);
+    fields("value", answer.value);
+    fields("error", answer.error);
+}
+
+struct loginToken {
+    std::string name;
+};
+void Describe(json::Fields& fields, loginToken& token) { fields("name", token.name); }
+
+// A reply's value is an object with one member: the record.
+template <class Record>
+struct wrapped {
+    std::string_view member;
+    Record record;
+};
+template <class Record>
+void Describe(json::Fields& fields, wrapped<Record>& value) {
+    fields(value.member, value.record);
+}
+
+template <class Record>
+Result<Record> unwrap(const Value& value, std::string_view member) {
+    wrapped<Record> read{member};
+    TRY(json::Read(value, read, anyCase));
+    return read.record;
+}
+
+Value under(std::string name, std::vector<json::Member> members) {
+    return Value::Object({{std::move(name), Value::Object(std::move(members))}});
+}
+
+std::string failureOf(std::string_view command, std::string_view what) {
+    return Format("reolink: {}: {}", command, what);
+}
+
+Result<std::string> readBody(const Context& context, Stream& body) {
+    std::string text;
+    std::array<uint8_t, 4096> piece{};
+    while (text.size() < maxAnswerSize) {
+        const auto count = body.Read(context, piece);
+        if (!count && Is(count.error(), ErrEnd)) break;
+        if (!count) return count.error();
+        text += AsText(std::span(piece).first(*count)).substr(0, maxAnswerSize - text.size());
+    }
+    return text;
+}
+
+Result<Value> valueOf(std::string_view command, std::string_view body) {
+    auto replies = json::Decode<std::vector<reply>>(body, anyCase);
+    if (!replies || replies->empty()) return Error(failureOf(command, "not the camera's answer"));
+    auto& first = replies->front();
+    if (first.code == 0) return std::move(first.value);
+    return Error(failureOf(command, Format("{} ({})", errRefused.Text, first.error.rspCode)),
+                 errRefused);
+}
+
+}  // namespace
+
+Result<void> API::Login(const Context& context, std::string_view user, std::string_view password) {
+    token.clear();
+    const auto value =
+        post(context, "Login",
+             under("User", {{"Version", "0"}, {"password", password}, {"userName", user}}));
+    if (!value) return Is(value.error(), errRefused) ? protocol::ErrPassword : value.error();
+    const auto given = unwrap<loginToken>(*value, "Token");
+    if (!given || given->name.empty()) return Error("reolink: the camera's login had no token");
+    token = given->name;
+    return {};
+}
+
+void API::Logout(const Context& context) {
+    (void)call(context.Detached(), "Logout");  // else the token runs out by itself
+    token.clear();
+}
+
+Result<void> API::SetPassword(const Context& context, std::string_view user,
+                              std::string_view oldPassword, std::string_view newPassword) {
+    TRY(call(
+        context, "ModifyUser",
+        under("User",
+              {{"newPassword", newPassword}, {"oldPassword", oldPassword}, {"userName", user}})));
+    return {};
+}
+
+Result<void> API::SetWifi(const Context& context, const WiFi& wifi) {
+    TRY(call(context, "SetWifi",
+             under("Wifi", {{"password", wifi.Password}, {"ssid", wifi.SSID}})));
+    return {};
+}
+
+template <class Record>
+Result<Record> API::get(const Context& context, std::string_view command, std::string_view member) {
+    TRY(const auto value, call(context, command));
+    auto record = unwrap<Record>(value, member);
+    if (!record) return Error(failureOf(command, "unexpected camera answer"));
+    return record;
+}
+
+Result<DevInfo> API::GetDevInfo(const Context& context) {
+    return get<DevInfo>(context, "GetDevInfo", "DevInfo");
+}
+
+Result<Link> API::GetLocalLink(const Context& context) {
+    return get<Link>(context, "GetLocalLink", "LocalLink");
+}
+
+Result<Value> API::call(const Context& context, std::string_view command, Value parameters) {
+    if (token.empty()) return Error("reolink: not signed in");
+    return post(context, command, std::move(parameters));
+}
+
+Result<Value> API::post(const Context& context, std::string_view command, Value parameters) {
+    const auto request =
+        Value::Object({{"action", 0}, {"cmd", command}, {"param", std::move(parameters)}});
+    const Scope limited(context, requestTimeout);
+    const auto response =
+        client.Open(limited, {.Method = "POST",
+                              .Url = Format("{}?cmd={}&token={}", base, command,
+                                            token.empty() ? "null" : PercentEncode(token)),
+                              .Headers = {{"Content-Type", "application/json"}},
+                              .Body = json::Encode(Value::List({request}))});
+    if (!response) {
+        const auto text = failureOf(command, "couldn't reach the camera");
+        return Is(response.error(), tls::ErrCertificate) ? Error(text, tls::ErrCertificate)
+                                                         : Error(text);
+    }
+    const auto body = readBody(limited, *response->Body);
+    if (!body) return Error(failureOf(command, "couldn't read the camera's answer"));
+    if (const int status = response->Head.Status; status / 100 != 2) {
+        return Error(failureOf(command, Format("HTTP {}", status)));
+    }
+    return valueOf(command, *body);
+}
+
+std::unique_ptr<http::Client> NewAPIClient() {
+    const auto firstSeen = [pin = std::make_shared<tls::Pin>("")](const std::vector<Bytes>& chain) {
+        auto verdict = pin->Trust().Check(chain);
+        pin->Learn();
+        return verdict;
+    };
+    return http::NewClient(
+        {.Limit = requestTimeout, .Trust = {.Check = firstSeen}, .Redirects = 0, .KeepIdle = {}});
+}
+
+}  // namespace tarnwel::reolink::setup

@@ -1,0 +1,216 @@
+#include "internal/drivers/reolink/setup/setup.h"
+
+#include "base/text.h"
+#include "base/wait.h"
+#include "internal/drivers/reolink/protocol/device.h"
+#include "internal/drivers/reolink/setup/api.h"
+#include "internal/drivers/reolink/udp/transport.h"
+#include "platform/net/sweep.h"
+#include "platform/net/tcp.h"
+
+namespace tarnwel::reolink::setup {
+namespace {
+
+constexpr std::string_view admin = "admin";
+
+// The web ports take a while to come up.
+constexpr int maxWebPasses = 8;
+constexpr Duration webPause = std::chrono::seconds(2);
+
+Result<void> explained(std::string_view what, const Result<void>& result) {
+    if (!result) return Wrap(Format("reolink: {}", what), result.error());
+    return {};
+}
+
+Identity identify(const Context& context, protocol::Conn& conn, const net::Address& address) {
+    const auto version = protocol::ReadVersion(context, conn).value_or(protocol::Version{});
+    return {address, version.Name, version.Model, version.Serial, version.Firmware};
+}
+
+Result<Found> probe(const Context& context, const Target& target, std::string_view password,
+                    const Network& network) {
+    std::vector<std::string_view> passwords{""};
+    if (!password.empty()) passwords.push_back(password);
+    const auto in = SignIn(context, target, passwords, network);
+    if (!in) {
+        if (Is(in.error(), ErrLocked)) return Found{{target.Addr}, State::Locked};
+        if (Is(in.error(), protocol::ErrAccountOnly)) return Found{{target.Addr}, State::Account};
+        return in.error();
+    }
+    Found found{identify(context, *in->Conn, target.Addr),
+                in->Password.empty() ? State::New : State::Password};
+    in->Conn->Logout(context);
+    return found;
+}
+
+Result<void> checkAtHome(const net::Address& address) {
+    if (address.IsPrivate() || address.IsLinkLocal()) return {};
+    return Error("reolink: choose a camera on the home network");
+}
+
+Result<void> openPorts(const Context& context, protocol::Conn& conn) {
+    for (const char* port : {"Https", "Http", "Rtsp", "Onvif"}) {
+        TRY(explained(Format("turning on {}", port), protocol::SetPort(context, conn, port, true)));
+    }
+    return {};
+}
+
+std::string hostInUrl(const net::Address& address) {
+    auto text = address.Text();
+    if (const size_t zone = text.find('%'); zone != std::string::npos) text.insert(zone + 1, "25");
+    return address.Is6() ? '[' + text + ']' : text;
+}
+
+// Notes the scheme that worked.
+Result<API> signInToWeb(const Context& context, http::Client& client, std::string_view password,
+                        Camera& camera) {
+    for (int pass = 1;; pass++) {
+        Result<void> last;
+        for (const char* scheme : {"https", "http"}) {
+            API api(client, Format("{}://{}/api.cgi", scheme, hostInUrl(camera.Addr)));
+            last = api.Login(context, admin, password);
+            if (last) {
+                camera.Scheme = scheme;
+                return api;
+            }
+            // Whoever has taken the camera's place doesn't get the passwords in the clear instead.
+            if (Is(last.error(), tls::ErrCertificate)) break;
+        }
+        const auto& why = last.error();
+        if (Is(why, protocol::ErrPassword) || Is(why, tls::ErrCertificate) ||
+            pass == maxWebPasses) {
+            return Wrap("reolink: the camera's web API", why);
+        }
+        TRY(Sleep(context, webPause));
+    }
+}
+
+// What the camera doesn't tell stays as it is.
+void readDetails(const Context& context, API& api, Camera& camera) {
+    if (const auto info = api.GetDevInfo(context)) {
+        if (!info->Model.empty()) camera.Model = info->Model;
+        if (!info->Name.empty()) camera.Name = info->Name;
+        if (!info->Serial.empty()) camera.Serial = info->Serial;
+        camera.HasWiFi = info->WiFi == 1;
+    }
+    if (const auto link = api.GetLocalLink(context)) {
+        camera.MAC = LowerCase(link->MAC);
+        camera.OnWiFi = SameIgnoringCase(link->ActiveLink, "wifi");
+    }
+}
+
+Result<Camera> finishOverWeb(const Context& context, API& api, Camera camera,
+                             std::string_view oldPassword, std::string_view password,
+                             const WiFi& wifi) {
+    if (oldPassword != password) {
+        TRY(explained("setting the password",
+                      api.SetPassword(context, admin, oldPassword, password)));
+        TRY(explained("the camera didn't take the new password",
+                      api.Login(context, admin, password)));
+    }
+    readDetails(context, api, camera);
+    if (context.Ended()) return context.Cause();  // else it would pass for one without a radio
+    if (camera.HasWiFi && !camera.OnWiFi && !wifi.SSID.empty()) {
+        TRY(explained("giving the camera the Wi-Fi", api.SetWifi(context, wifi)));
+        camera.WiFiSet = true;
+    }
+    return camera;
+}
+
+}  // namespace
+
+Result<std::unique_ptr<Stream>> DialCamera(const Context& context, const Target& target) {
+    if (!target.UID.empty()) {
+        TRY(auto socket, udp::ListenUDP());
+        return udp::DialUDP(context, std::move(socket), target.Addr, target.UID);
+    }
+    auto stream = net::ConnectTcp(context, {target.Addr, protocol::TcpPort});
+    if (!stream) return Wrap("reolink: can't reach the camera", stream.error());
+    return stream;
+}
+
+Result<SignedIn> SignIn(const Context& context, const Target& target,
+                        const std::vector<std::string_view>& passwords, const Network& network) {
+    for (const auto password : passwords) {
+        TRY(auto stream, network.Dial(context, target));
+        auto conn = protocol::NewConn(std::move(stream));
+        const auto outcome = conn->Login(context, admin, password);
+        if (outcome) return SignedIn{std::move(conn), std::string(password)};
+        if (!Is(outcome.error(), protocol::ErrPassword)) return outcome.error();
+    }
+    return ErrLocked;
+}
+
+Result<std::vector<net::Address>> Find(const Context& context) {
+    const auto hosts = net::OtherHosts(net::LocalNetworks());
+    if (hosts.empty()) return Error("the helper isn't on a home network it can look round");
+    return net::Sweep(context, hosts, protocol::TcpPort);
+}
+
+Result<Found> Probe(const Context& context, const net::Address& address, std::string_view password,
+                    const Network& network) {
+    return probe(context, {address}, password, network);
+}
+
+Result<Found> ProbeUDP(const Context& context, const net::Address& address, std::string_view uid,
+                       std::string_view password, const Network& network) {
+    TRY(udp::CheckUID(uid));
+    return probe(context, {address, std::string(uid)}, password, network);
+}
+
+Result<Found> FindUDP(const Context& context, const std::vector<net::Prefix>& networks,
+                      std::string_view uid, std::string_view password, const Network& network) {
+    TRY(udp::CheckUID(uid));
+    TRY(auto socket, udp::ListenUDP());
+    TRY(auto found, udp::FindUDP(context, std::move(socket), networks, uid));
+
+    // The connection that found it serves for the first password.
+    const Network reusing{.Dial = [&](const Context& within, const Target& target) {
+        return found.Stream ? std::move(found.Stream) : network.Dial(within, target);
+    }};
+    return probe(context, {found.Address, std::string(uid)}, password, reusing);
+}
+
+Result<Camera> Run(const Context& context, const net::Address& address, std::string_view password,
+                   const WiFi& wifi, const Network& network) {
+    TRY(checkAtHome(address));
+    TRY(protocol::CheckPlainPassword(password));
+
+    TRY(const auto in, SignIn(context, {address}, {"", password}, network));
+    Camera camera{identify(context, *in.Conn, address)};
+    const auto opened = openPorts(context, *in.Conn);
+    in.Conn->Logout(context);
+    in.Conn->Close();
+    TRY(opened);
+
+    const auto ownClient = network.HTTP == nullptr ? NewAPIClient() : nullptr;
+    TRY(auto api,
+        signInToWeb(context, ownClient ? *ownClient : *network.HTTP, in.Password, camera));
+    auto finished = finishOverWeb(context, api, camera, in.Password, password, wifi);
+    api.Logout(context);
+    return finished;
+}
+
+Result<Camera> RunUDP(const Context& context, const net::Address& address, std::string_view uid,
+                      std::string_view password, const Network& network) {
+    TRY(checkAtHome(address));
+    TRY(udp::CheckUID(uid));
+    TRY(protocol::CheckPlainPassword(password));
+
+    const Target target{address, std::string(uid)};
+    TRY(auto in, SignIn(context, target, {"", password}, network));
+    Camera camera{identify(context, *in.Conn, address)};
+    camera.OnWiFi = true;
+    if (in.Password != password) {
+        TRY(explained("setting the password",
+                      protocol::SetPassword(context, *in.Conn, admin, password)));
+        in.Conn->Close();
+        auto again = SignIn(context, target, {password}, network);
+        if (!again) return Wrap("reolink: the camera didn't take the new password", again.error());
+        in = *std::move(again);
+    }
+    in.Conn->Logout(context);
+    return camera;
+}
+
+}  // namespace tarnwel::reolink::setup
