@@ -1,6 +1,7 @@
 #include <cstdlib>
 
 #include "base/text.h"
+#include "platform/xml/tokens.h"
 #include "platform/xml/xml.h"
 
 namespace tarnwel {
@@ -11,6 +12,11 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
     if (const auto root = xml::Parse(text); root && !IsUtf8(root->Text)) abort();
     const auto wrapped = xml::Parse("<a>" + xml::Escape(text) + "</a>");
     if (!wrapped || !wrapped->Children.empty()) abort();
+
+    size_t end = 0;  // tokens follow each other without a gap
+    for (xml::Tokens tokens(text); const auto token = tokens.Next(); end = token->End) {
+        if (token->Begin != end || token->End <= end || token->End > size) abort();
+    }
     return 0;
 }
 
