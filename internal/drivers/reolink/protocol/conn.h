@@ -18,6 +18,11 @@ inline constexpr ErrorKind ErrAccountOnly{
     "reolink: the camera only signs in through a Reolink account"};
 inline constexpr ErrorKind ErrNoAnswer{"reolink: the camera didn't answer"};
 
+// What precedes a document about the video channel.
+inline constexpr std::string_view ChannelExtension =
+    "<?xml version=\"1.0\" encoding=\"UTF-8\" ?>\n"
+    "<Extension version=\"1.1\">\n<channelId>0</channelId>\n</Extension>\n";
+
 struct Reply {
     std::string Document;
     uint16_t Status = 0;
@@ -44,19 +49,16 @@ public:
     void Logout(const Context& context);
     void Close();  // wakes an exchange with ErrClosed
 
-    // A request to the camera itself, and the first part of its reply.
-    Result<Reply> Ask(const Context& context, uint32_t command, std::string_view document = "",
-                      Channel channel = Channel::Host);
+    // A request to the camera itself.
+    Result<Reply> HostCommand(const Context& context, uint32_t command,
+                              std::string_view document = "", Channel channel = Channel::Host);
     // The same, where a status that isn't a success is an error.
     Result<std::string> Command(const Context& context, uint32_t command,
                                 std::string_view document = "");
-    // Requests to the camera itself and about its video channel, whose reply has its document in
-    // either part. The latter waits through other messages for three times `Timeout`.
-    Result<Reply> HostCommand(const Context& context, uint32_t command,
-                              std::string_view document = "");
+    // A request about its video channel. It waits through other messages for three times `Timeout`.
     Result<Reply> ChannelCommand(const Context& context, uint32_t command,
                                  std::string_view document = "");
-    // One of the two, without a document.
+    // A HostCommand or a ChannelCommand without a document.
     Result<Reply> Read(const Context& context, uint32_t command, bool host);
     Result<Reply> Abilities(const Context& context);
 
@@ -73,6 +75,9 @@ private:
     uint32_t nextHostID(Channel channel);
     Result<Message> exchange(const Context& context, Channel channel, uint32_t command, Class kind,
                              std::string_view document);
+    Result<uint32_t> sendToHost(const Context& context, Channel channel, uint32_t command,
+                                Class kind, std::string_view document);
+    Result<Message> awaitHostReply(const Context& context, uint32_t command, uint32_t id);
     Result<void> send(const Context& context, uint32_t command, uint32_t id,
                       std::string_view extension, std::string_view document);
     Result<void> write(const Context& context, ByteView message);
@@ -93,6 +98,11 @@ private:
     Condition written;
     bool writing GUARDED_BY(mutex) = false;  // messages of two threads must not mix
 };
+
+// For a status that an exchange didn't expect: ErrPassword if it means that, else `otherwise`.
+inline Error Refusal(uint16_t code, const Error& otherwise) {
+    return code == status::Unauthorized ? Error(ErrPassword) : otherwise;
+}
 
 inline std::unique_ptr<Conn> NewConn(std::unique_ptr<Stream> stream) {
     return std::make_unique<Conn>(std::move(stream));

@@ -37,7 +37,7 @@ private:
 
     LiveView(const Context& root, std::unique_ptr<Conn> conn, std::string_view stream,
              OnMedia onMedia, Message first);
-    void run(Message message);
+    void run(Message first);
     void stop(std::optional<Error> why);
     bool isClosed() const;
 

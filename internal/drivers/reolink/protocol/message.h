@@ -61,11 +61,15 @@ struct Message {
     uint32_t Command = 0;
     uint32_t ID = 0;
     protocol::Class Class = Class::Modern;
-    uint16_t Status = 0;  // 0 in the legacy classes
-    std::string Body;     // the first part, deciphered; as it came if no cipher makes XML of it
-    ByteView Payload;     // the second part, as it came; empty if there is none
-    ByteView Raw;         // both parts, as they came
+    uint16_t Status = 0;     // 0 in the legacy classes
+    ByteView Raw;            // the body as it came
+    ByteView Payload;        // its second part; empty if there is none
+    std::string Deciphered;  // its first part; empty if no cipher makes XML of that
 
+    // The first part, deciphered or else as it came.
+    std::string_view Body() const {
+        return Deciphered.empty() ? AsText(Raw.first(Raw.size() - Payload.size())) : Deciphered;
+    }
     uint8_t Channel() const { return static_cast<uint8_t>(ID); }
 };
 

@@ -1,0 +1,113 @@
+#include "internal/drivers/reolink/protocol/device.h"
+
+#include <algorithm>
+
+#include "base/text.h"
+#include "internal/drivers/reolink/protocol/document.h"
+
+namespace tarnwel::reolink::protocol {
+namespace {
+
+using namespace std::chrono_literals;
+
+constexpr size_t minPasswordLength = 8;
+constexpr size_t maxPasswordLength = 31;
+constexpr auto passwordTimeout = 10s;
+constexpr auto passwordSilence = 2s;
+
+Result<Battery> batteryOf(std::string_view document) {
+    TRY(const auto root, xml::Parse(document));
+    TRY(const auto percent, numberOf(root, "BatteryInfo/batteryPercent"));
+    TRY(const auto low, numberOf(root, "BatteryInfo/lowPower"));
+    if (root.TextOf("BatteryInfo/batteryPercent").empty() || percent < 0 || percent > 100) {
+        return Error("no batteryPercent from 0 to 100");
+    }
+    const auto charge = root.TextOf("BatteryInfo/chargeStatus");
+    return Battery{.Percent = static_cast<int>(percent),
+                   .Charging = charge == "charging",
+                   .Full = charge == "chargeComplete",
+                   .Low = low != 0};
+}
+
+Result<std::string> videoDocument(const Context& context, Conn& conn, uint32_t command, bool host,
+                                  std::string_view what) {
+    TRY(auto reply, conn.Read(context, command, host));
+    if (reply.Status == status::Ok) return std::move(reply.Document);
+    return Error(Format("reolink: the camera didn't say its video {} ({})", what, reply.Status));
+}
+
+}  // namespace
+
+Result<Version> ReadVersion(const Context& context, Conn& conn) {
+    TRY(const auto document, conn.Command(context, command::Version));
+    return Version{.Name = xmlText(document, "name"),
+                   .Model = xmlText(document, "type"),
+                   .Serial = xmlText(document, "serialNumber"),
+                   .Firmware = xmlText(document, "firmwareVersion"),
+                   .Hardware = xmlText(document, "hardwareVersion")};
+}
+
+Result<void> SetPort(const Context& context, Conn& conn, std::string_view name, bool on) {
+    constexpr std::string_view ports[] = {"Http", "Https", "Rtmp", "Rtsp", "Onvif"};
+    if (std::ranges::count(ports, name) == 0) return Error("reolink: no port " + Quote(name));
+    TRY(conn.Command(context, command::SetPort,
+                     body(record(Format("{}Port", name), field("enable", on ? 1 : 0)))));
+    return {};
+}
+
+Result<void> CheckPassword(std::string_view user, std::string_view password) {
+    if (password.size() < minPasswordLength || password.size() > maxPasswordLength) {
+        return Error("the camera's password needs 8 to 31 letters, numbers or symbols");
+    }
+    if (std::ranges::any_of(password, [](char c) { return c < '!' || c > '~'; })) {
+        return Error(
+            "the camera's password can only have plain letters, numbers and symbols, no spaces");
+    }
+    if (Format("{}{}", user, password).find_first_of("<>&") != std::string::npos) {
+        return Error("the camera's password can't have < > or & in it");
+    }
+    return {};
+}
+
+Result<void> SetPassword(const Context& context, Conn& conn, std::string_view user,
+                         std::string_view password) {
+    TRY(CheckPassword(user, password));
+    // Not escaped: no markup is left in them, and a camera might keep "&#34;" as five characters.
+    const auto names = Format("<userName>{}</userName>\n<password>{}</password>\n", user, password);
+    const auto entry = field("userSetState", "modify") + names + field("userLevel", 1);
+    TRY(conn.Send(context, Channel::Host, command::SetUser, "",
+                  body(record("UserList", group("User", entry)))));
+
+    const Scope limited(context, passwordTimeout);
+    while (const auto message = conn.Receive(limited, passwordSilence)) {
+        if (message->Command != command::SetUser) continue;
+        const auto code = message->Status;
+        if (code == status::None || code == status::Ok) return {};
+        return Refusal(code,
+                       Error(Format("reolink: the camera didn't take the password ({})", code)));
+    }
+    if (context.Ended()) return context.Cause();
+    return {};
+}
+
+Result<Battery> ReadBattery(const Context& context, Conn& conn) {
+    TRY(const auto reply, conn.ChannelCommand(context, command::Battery));
+    if (reply.Status != status::Ok)
+        return Error(Format("reolink: battery: status {}", reply.Status));
+    return ParseBattery(reply.Document);
+}
+
+Result<Battery> ParseBattery(std::string_view document) {
+    auto battery = batteryOf(document);
+    if (!battery) return Wrap("reolink: battery", battery.error());
+    return battery;
+}
+
+Result<Encoding> ReadEncoding(const Context& context, Conn& conn) {
+    TRY(auto current, videoDocument(context, conn, command::GetCompression, false, "settings"));
+    return Encoding{
+        .Current = std::move(current),
+        .Choices = videoDocument(context, conn, command::StreamChoices, true, "choices")};
+}
+
+}  // namespace tarnwel::reolink::protocol

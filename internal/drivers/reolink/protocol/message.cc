@@ -1,0 +1,130 @@
+#include "internal/drivers/reolink/protocol/message.h"
+
+#include <algorithm>
+
+#include "base/text.h"
+#include "platform/crypto/aes_modes.h"
+#include "platform/crypto/md5.h"
+
+namespace tarnwel::reolink::protocol {
+namespace {
+
+constexpr uint32_t magic = 0x0ABCDEF0;
+constexpr size_t legacyHeaderSize = 20;
+constexpr size_t headerSize = 24;
+
+// Constants of the protocol, the same in every camera.
+constexpr uint8_t xorKey[] = {0x1F, 0x2D, 0x3C, 0x4B, 0x5A, 0x69, 0x78, 0xFF};
+constexpr std::string_view aesVector = "0123456789abcdef";
+
+// What the legacy classes have in place of a status.
+namespace marker {
+constexpr uint16_t Offer = 0xDC12;
+constexpr uint16_t Xor = 0xDD01, XorUntilLogin = 0xDD12;
+constexpr uint16_t Aes = 0xDD02, AesWithMedia = 0xDD03;
+}  // namespace marker
+
+bool isLegacy(Class kind) { return kind == Class::Legacy || kind == Class::LegacyReply; }
+
+// The deciphered part if it is XML, else nothing. Video comes this way too, so the first block
+// decides whether the rest is worth the work.
+template <class Cipher>
+std::string xmlOf(ByteView part, Cipher decipher) {
+    constexpr std::string_view declaration = "<?xml";
+    const auto opening = [&](const Bytes& plain) {
+        const auto text = AsText(plain);
+        return text.substr(std::min(text.find_first_not_of('\n'), text.size()), declaration.size());
+    };
+    const Bytes block = decipher(part.first(std::min(part.size(), crypto::AesBlockSize)));
+    if (!declaration.starts_with(opening(block))) return "";
+    const Bytes plain = decipher(part);
+    return opening(plain) == declaration ? std::string(AsText(plain)) : "";
+}
+
+std::string decipherModern(ByteView part, uint8_t channel, ByteView key) {
+    if (!key.empty()) {
+        auto xml = xmlOf(part, [&](ByteView octets) { return Decrypt(key, octets); });
+        if (!xml.empty()) return xml;
+    }
+    return xmlOf(part, [&](ByteView octets) { return Xor(octets, channel); });
+}
+
+std::string decipherLegacy(ByteView part, uint8_t channel, uint16_t cipher, ByteView key) {
+    if (cipher == marker::Xor || cipher == marker::XorUntilLogin) {
+        return std::string(AsText(Xor(part, channel)));
+    }
+    if ((cipher == marker::Aes || cipher == marker::AesWithMedia) && !key.empty()) {
+        return std::string(AsText(Decrypt(key, part)));
+    }
+    return "";
+}
+
+}  // namespace
+
+Result<size_t> ParseMessage(ByteView octets, ByteView key, Message& into) {
+    if (octets.size() < legacyHeaderSize) return 0;
+    const auto word = [&](size_t at) { return ReadLittle<uint32_t>(octets.subspan(at)); };
+    if (word(0) != magic) {
+        return Error(Format("reolink: not a Baichuan reply ({})", Hex(octets.first(4))));
+    }
+    const auto kind = static_cast<Class>(ReadLittle<uint16_t>(octets.subspan(18)));
+    if (!isLegacy(kind) && kind != Class::Modern && kind != Class::ModernReply) {
+        return Error("reolink: unknown message class " + Hex(octets.subspan(18, 2)));
+    }
+    const uint32_t length = word(8);
+    if (length > MaxBodySize) return Error(Format("reolink: a {}-byte reply is too big", length));
+    const size_t header = isLegacy(kind) ? legacyHeaderSize : headerSize;
+    if (octets.size() < header + length) return 0;
+
+    into = {
+        .Command = word(4), .ID = word(12), .Class = kind, .Raw = octets.subspan(header, length)};
+    const auto statusOrMarker = ReadLittle<uint16_t>(octets.subspan(16));
+    if (isLegacy(kind)) {
+        into.Deciphered = decipherLegacy(into.Raw, into.Channel(), statusOrMarker, key);
+    } else {
+        const uint32_t offset = word(20) != 0 && word(20) <= length ? word(20) : length;
+        into.Status = statusOrMarker;
+        into.Payload = into.Raw.subspan(offset);
+        into.Deciphered = decipherModern(into.Raw.first(offset), into.Channel(), key);
+    }
+    return header + length;
+}
+
+Bytes EncodeMessage(uint32_t command, uint32_t id, Class kind, ByteView extension,
+                    ByteView payload) {
+    Bytes message;
+    message.reserve(headerSize + extension.size() + payload.size());
+    AppendLittle(message, magic);
+    AppendLittle(message, command);
+    AppendLittle(message, static_cast<uint32_t>(extension.size() + payload.size()));
+    AppendLittle(message, id);
+    AppendLittle(message, isLegacy(kind) ? marker::Offer : status::None);
+    AppendLittle(message, static_cast<uint16_t>(kind));
+    if (!isLegacy(kind)) AppendLittle(message, static_cast<uint32_t>(extension.size()));
+    Append(message, extension);
+    Append(message, payload);
+    return message;
+}
+
+Bytes Xor(ByteView octets, uint8_t channel) {
+    Bytes result = Copy(octets);
+    for (size_t i = 0; i < result.size(); i++) {
+        result[i] ^= xorKey[(channel + i) % sizeof xorKey] ^ channel;
+    }
+    return result;
+}
+
+// Only a key of the wrong length makes these fail, which would be a fault of the program.
+Bytes Encrypt(ByteView key, ByteView plain) {
+    return crypto::EncryptCfb(key, AsBytes(aesVector), plain).value();
+}
+
+Bytes Decrypt(ByteView key, ByteView encrypted) {
+    return crypto::DecryptCfb(key, AsBytes(aesVector), encrypted).value();
+}
+
+std::string Md5Modern(std::string_view text) {
+    return HexUpper(crypto::Md5(AsBytes(text))).substr(0, 31);
+}
+
+}  // namespace tarnwel::reolink::protocol
