@@ -1,0 +1,125 @@
+#include "internal/drivers/reolink/udp/link.h"
+
+#include <algorithm>
+
+#include "base/text.h"
+#include "platform/crypto/random.h"
+#include "platform/xml/xml.h"
+
+namespace tarnwel::reolink::udp {
+namespace {
+
+using namespace std::chrono_literals;
+
+constexpr ErrorKind errSilent{"reolink: the camera stopped answering"};
+
+constexpr auto resendPeriod = 500ms;
+constexpr auto heartbeatPeriod = 1s;
+constexpr auto maxSilence = 10s;
+constexpr uint32_t window = 4096;  // packets that may be early, or unacknowledged
+constexpr size_t maxUnread = 4 << 20;
+
+}  // namespace
+
+Bytes EncodeNegotiation(std::string body) {
+    const auto transaction = static_cast<uint32_t>(1 + crypto::SystemRandom().Below(255));
+    return Encode(Negotiation{transaction, std::move(body)});
+}
+
+Link::Link(int32_t self, int32_t other, MonoTime now)
+    : self(self),
+      other(other),
+      lastHeard(now),
+      nextResend(now + resendPeriod),
+      nextHeartbeat(now) {}
+
+Result<void> Link::Receive(ByteView datagram, MonoTime now) {
+    const auto packet = Decode(datagram);
+    if (!packet) return {};
+    lastHeard = now;
+    return std::visit([this](const auto& kind) { return take(kind); }, *packet);
+}
+
+Result<void> Link::take(const Negotiation& negotiation) {
+    const auto root = xml::Parse(negotiation.Body);
+    if (!root || root->Name != "P2P") return {};
+    if (root->Find("D2C_DISC") == nullptr && root->Find("C2D_DISC") == nullptr) return {};
+    return Error("reolink: the camera ended the connection");
+}
+
+Result<void> Link::take(const Data& data) {
+    const uint32_t ahead = data.Number - static_cast<uint32_t>(want);
+    if (data.Receiver != self || ahead >= window) return {};
+    if (ahead != 0) {
+        early[want + ahead] = Copy(data.Payload);
+        return {};
+    }
+    unread.insert(unread.end(), data.Payload.begin(), data.Payload.end());
+    while (const auto following = early.extract(++want)) {
+        unread.insert(unread.end(), following.mapped().begin(), following.mapped().end());
+    }
+    if (unread.size() > maxUnread) return Error("reolink: the camera sent more than was read");
+    return {};
+}
+
+Result<void> Link::take(const Ack& ack) {
+    if (ack.Receiver != self || ack.UpTo == Ack::Nothing) return {};
+    unacknowledged.erase(unacknowledged.begin(), unacknowledged.upper_bound(ack.UpTo));
+    for (uint32_t i = 0; i < ack.Bitmap.size(); i++) {
+        if (ack.Bitmap[i] != 0) unacknowledged.erase(ack.UpTo + 1 + i);
+    }
+    return {};
+}
+
+Result<std::vector<Bytes>> Link::Tick(MonoTime now) {
+    if (now - lastHeard > maxSilence) return errSilent;
+    std::vector<Bytes> datagrams = {Encode(acknowledgement())};
+    if (now >= nextResend) {
+        nextResend = now + resendPeriod;
+        for (const auto& [number, datagram] : unacknowledged) datagrams.push_back(datagram);
+    }
+    if (now >= nextHeartbeat) {
+        nextHeartbeat = now + heartbeatPeriod;
+        datagrams.push_back(notice("C2D_HB"));
+    }
+    return datagrams;
+}
+
+Result<std::vector<Bytes>> Link::Write(ByteView octets) {
+    // Else a camera that talks but never acknowledges would make our answers pile up.
+    if (unacknowledged.size() >= window) return errSilent;
+    std::vector<Bytes> datagrams;
+    while (!octets.empty()) {
+        const auto payload = octets.first(std::min(octets.size(), MaxPayloadSize));
+        octets = octets.subspan(payload.size());
+        datagrams.push_back(Encode(Data{other, next, payload}));
+        unacknowledged[next++] = datagrams.back();
+    }
+    return datagrams;
+}
+
+size_t Link::Read(std::span<uint8_t> into) {
+    const size_t count = std::min(into.size(), unread.size());
+    const auto end = unread.begin() + static_cast<ptrdiff_t>(count);
+    std::copy(unread.begin(), end, into.data());
+    unread.erase(unread.begin(), end);
+    return count;
+}
+
+// The bitmap starts at the missing packet itself, so its first octet is always 0.
+Ack Link::acknowledgement() const {
+    if (want == 0) return {.Receiver = other};
+    Ack ack{.Receiver = other, .UpTo = static_cast<uint32_t>(want - 1)};
+    for (const auto& [number, payload] : early) {
+        ack.Bitmap.resize(static_cast<size_t>(number - want));
+        ack.Bitmap.push_back(1);
+    }
+    return ack;
+}
+
+Bytes Link::notice(std::string_view name) const {
+    return EncodeNegotiation(Format("<P2P>\n<{}>\n<cid>{}</cid>\n<did>{}</did>\n</{}>\n</P2P>\n",
+                                    name, self, other, name));
+}
+
+}  // namespace tarnwel::reolink::udp
