@@ -1,0 +1,220 @@
+#include "internal/drivers/ring/account.h"
+
+#include <map>
+#include <utility>
+
+#include "base/text.h"
+#include "internal/drivers/ring/cloud/api.h"
+#include "internal/drivers/ring/cloud/exported.h"
+
+namespace tarnwel::ring {
+namespace {
+
+using driver::Home;
+
+constexpr ErrorKind errNoAccount{"ring: account no longer saved"};
+constexpr ErrorKind errSuperseded{"ring: a newer sign-in is saved"};
+
+std::string identityOf(std::string_view email) { return LowerCaseUtf8(Trim(email)); }
+
+Result<SavedAccount> loadAccount(const Home& home, std::string_view email) {
+    auto saved = Accounts.Load(home);
+    if (!saved) return Error("ring: couldn't read saved accounts", saved.error());
+    for (auto& account : *saved) {
+        if (account.Is(email)) return std::move(account);
+    }
+    return errNoAccount;
+}
+
+std::unique_ptr<Client> newClient(const Home& home, const std::string& hardwareID,
+                                  const std::string& refresh) {
+    return std::make_unique<Client>(home.NewClient({.Limit = std::chrono::seconds(30)}), hardwareID,
+                                    refresh);
+}
+
+// The token of a subcommand or a sign-in, which is saved over whatever is there.
+class fileStore : public TokenStore {
+public:
+    // Keeps no Shared of `from`: that holds the shared clients, and so this store.
+    fileStore(const Home& from, std::string email, std::string hardwareID)
+        : home{.File = from.File, .Logf = from.Logf},
+          email(std::move(email)),
+          hardwareID(std::move(hardwareID)) {}
+
+    void Save(const std::string& token) override {
+        const auto saved = UpdateAccount(home, email, [&](SavedAccount& account) -> Result<void> {
+            account.Refresh = token;
+            return {};
+        });
+        if (!saved) home.Logf(Format("ring: saving the new refresh token: {}", saved.error()));
+    }
+
+    std::string Reload() override {
+        const auto account = loadAccount(home, email);
+        return account && account->HardwareID == hardwareID ? account->Refresh : "";
+    }
+
+protected:
+    const Home home;
+    const std::string email;
+    const std::string hardwareID;
+};
+
+// The token of a shared client, which is saved only over the one that it last read or wrote.
+class sharedStore final : public fileStore {
+public:
+    // `turn` is held while the file and `known` are compared or may disagree.
+    sharedStore(const Home& from, const SavedAccount& account, std::shared_ptr<Mutex> turn)
+        : fileStore(from, account.Email, account.HardwareID),
+          turn(std::move(turn)),
+          known(account.Refresh) {}
+
+    // With the turn held.
+    bool Knows(const SavedAccount& account) const {
+        return account.HardwareID == hardwareID && account.Refresh == known;
+    }
+
+    void Save(const std::string& token) override {
+        MutexLock lock(*turn);
+        const auto saved = UpdateAccount(home, email, [&](SavedAccount& account) -> Result<void> {
+            if (!Knows(account)) return errSuperseded;
+            account.Refresh = token;
+            return {};
+        });
+        if (saved) known = token;
+        lock.Unlock();
+
+        if (saved || Is(saved.error(), errSuperseded) || Is(saved.error(), errNoAccount)) return;
+        home.Logf(
+            "ring: couldn't save the new refresh token; sign in again if the helper restarts");
+    }
+
+    std::string Reload() override {
+        const MutexLock lock(*turn);
+        auto stored = fileStore::Reload();
+        if (!stored.empty()) known = stored;
+        return stored;
+    }
+
+private:
+    const std::shared_ptr<Mutex> turn;
+    std::string known;  // guarded by `turn`
+};
+
+class sharedClients {
+public:
+    Result<std::shared_ptr<Client>> Get(const Home& home, std::string_view email) {
+        const MutexLock lock(*turn);
+        const auto account = loadAccount(home, email);
+        if (!account) {
+            if (Is(account.error(), errNoAccount)) byIdentity.erase(identityOf(email));
+            return account.error();
+        }
+        auto& [client, store] = byIdentity[identityOf(email)];
+        if (!store || !store->Knows(*account)) {
+            store = std::make_shared<sharedStore>(home, *account, turn);
+            client = newClient(home, account->HardwareID, account->Refresh);
+            client->KeepTokenIn(store);
+        }
+        return client;
+    }
+
+private:
+    struct entry {
+        std::shared_ptr<Client> client;
+        std::shared_ptr<sharedStore> store;
+    };
+
+    const std::shared_ptr<Mutex> turn = std::make_shared<Mutex>();  // taken before the file's lock
+    std::map<std::string, entry> byIdentity GUARDED_BY(*turn);
+};
+
+// The items of a saved entry of that email stay, and its push credentials if it `keepsPush`.
+Result<void> putLogin(const Home& home, const std::string& email, Client& client,
+                      const std::optional<push::Credentials>& fcm,
+                      const std::function<bool(const SavedAccount& saved)>& keepsPush) {
+    TRY(Accounts.Put(
+        home,
+        {.Email = email,
+         .HardwareID = client.HardwareID,
+         .Refresh = client.RefreshToken(),
+         .FCM = fcm},
+        [&](const SavedAccount& saved) { return saved.Is(email); },
+        [&](SavedAccount& account, const SavedAccount& saved) {
+            account.Items = saved.Items;
+            if (keepsPush(saved)) account.FCM = saved.FCM;
+        }));
+    client.KeepTokenIn(std::make_shared<fileStore>(home, email, client.HardwareID));
+    return {};
+}
+
+}  // namespace
+
+bool SavedAccount::Is(std::string_view email) const {
+    return identityOf(Email) == identityOf(email);
+}
+
+void Describe(json::Fields& fields, SavedAccount& account) {
+    fields("email", account.Email);
+    fields("hardware_id", account.HardwareID);
+    fields("refresh_token", account.Refresh);
+    fields("items", account.Items, json::OmitEmpty);
+    fields("fcm", account.FCM, json::OmitEmpty);
+}
+
+Result<void> UpdateAccount(const Home& home, std::string_view email,
+                           const std::function<Result<void>(SavedAccount&)>& edit) {
+    return Accounts.Update(home, [&](std::vector<SavedAccount>& saved) -> Result<void> {
+        for (auto& account : saved) {
+            if (account.Is(email)) return edit(account);
+        }
+        return Error(Format("no Ring account {} in accounts.json", email), errNoAccount);
+    });
+}
+
+Result<std::shared_ptr<Client>> SharedClient(const Home& home, std::string_view email) {
+    return home.Shared.Of<sharedClients>()->Get(home, email);
+}
+
+std::unique_ptr<Client> OwnClient(const Home& home, const SavedAccount& account) {
+    auto client = newClient(home, account.HardwareID, account.Refresh);
+    client->KeepTokenIn(std::make_shared<fileStore>(home, account.Email, account.HardwareID));
+    return client;
+}
+
+Result<std::string> HardwareIDFor(const Home& home, std::string_view email) {
+    TRY(const auto saved, Accounts.Load(home));
+    auto id = NewHardwareID();
+    for (const auto& account : saved) {
+        if (account.Is(email) && !account.HardwareID.empty()) id = account.HardwareID;
+    }
+    return id;
+}
+
+std::unique_ptr<Client> SignInClient(const Home& home, const std::string& hardwareID) {
+    return newClient(home, hardwareID, "");
+}
+
+Result<void> SaveLogin(const Home& home, const std::string& email, Client& client) {
+    return putLogin(home, email, client, std::nullopt, [](const SavedAccount&) { return true; });
+}
+
+Result<LinkedToken> LinkToken(const Context& context, const Home& home, std::string_view token,
+                              std::string_view email) {
+    if (Trim(token).empty()) return Error("no refresh token given");
+    TRY(Accounts.Load(home));  // before the token is used up
+
+    const auto exported = ParseRefreshToken(token);
+    const auto hardwareID = exported.HardwareID.empty() ? NewHardwareID() : exported.HardwareID;
+    LinkedToken linked{.Client = newClient(home, hardwareID, exported.Refresh),
+                       .TookPush = exported.Push.has_value()};
+    TRY(linked.Email, Email(context, *linked.Client));
+    if (!Trim(email).empty()) linked.Email = Trim(email);
+
+    TRY(putLogin(home, linked.Email, *linked.Client, exported.Push, [&](const SavedAccount& saved) {
+        return !exported.Push && saved.HardwareID == hardwareID;
+    }));
+    return linked;
+}
+
+}  // namespace tarnwel::ring

@@ -1,0 +1,57 @@
+#pragma once
+
+#include <cstdint>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "internal/drivers/ring/cloud/client.h"
+#include "internal/drivers/ring/cloud/records.h"
+
+// All that the driver asks of Ring's cloud. Failures are those of Client::Do, or of an answer with a
+// member of the wrong type.
+namespace tarnwel::ring {
+
+// The account.
+
+Result<std::string> Email(const Context& context, Client& client);
+Result<Devices> RingDevices(const Context& context, Client& client);
+Result<std::vector<Place>> Locations(const Context& context, Client& client);
+// Says where this installation's notifications go, until its next session.
+Result<void> RegisterPush(const Context& context, Client& client, const std::string& token);
+
+// Cameras and doorbells.
+
+Result<Camera> FindCamera(const Context& context, Client& client, int64_t id);
+Result<void> SetLight(const Context& context, Client& client, int64_t id, bool on);
+Result<void> SetSiren(const Context& context, Client& client, int64_t id, bool on);
+Result<bool> MotionDetection(const Context& context, Client& client, int64_t id);
+Result<void> SetMotionDetection(const Context& context, Client& client, int64_t id, bool on);
+using CameraSwitch = decltype(&SetLight);
+
+// Has Ring push these events of a camera or an intercom.
+Result<void> Subscribe(const Context& context, Client& client, int64_t id, bool dings,
+                       bool motions);
+// The next picture that is taken `after` that time (zero: any). Ring waits up to 10 s for it.
+Result<Picture> Snapshot(const Context& context, Client& client, int64_t id, WallTime after);
+// The picture of an event, by the identifier that its notification gave.
+Result<Picture> SnapshotByUUID(const Context& context, Client& client, std::string_view uuid);
+Result<std::string> SignalTicket(const Context& context, Client& client);  // for one live view
+
+// Chimes and intercoms.
+
+// `kind` is "ding" or "motion".
+Result<void> PlaySound(const Context& context, Client& client, int64_t id, std::string_view kind);
+// Zero ends it.
+Result<void> Snooze(const Context& context, Client& client, int64_t id, std::chrono::minutes time);
+Result<void> Unlock(const Context& context, Client& client, int64_t id);
+
+// Locations.
+
+Result<LocationMode> GetLocationMode(const Context& context, Client& client,
+                                     const std::string& location);
+Result<void> SetLocationMode(const Context& context, Client& client, const std::string& location,
+                             std::string_view mode);
+Result<Ticket> GetTicket(const Context& context, Client& client, const std::string& location);
+
+}  // namespace tarnwel::ring

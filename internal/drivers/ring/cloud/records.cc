@@ -1,0 +1,200 @@
+#include "internal/drivers/ring/cloud/records.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "base/join.h"
+#include "base/text.h"
+#include "base/utf8.h"
+#include "platform/http/message.h"
+
+namespace tarnwel::ring {
+namespace {
+
+// A number, or a text that holds one.
+std::optional<double> numberIn(const json::Value& value) {
+    if (double number = 0; ParseReal(value.Text(), number)) return number;
+    return value.Real();
+}
+
+std::optional<int> roundedIn(const json::Value& value) {
+    constexpr double maxFigure = 1e9;  // fits an int
+    const auto number = numberIn(value);
+    if (!number || !(std::abs(*number) <= maxFigure)) return std::nullopt;
+    return static_cast<int>(std::lround(*number));
+}
+
+bool isFalsy(const json::Value& value) {
+    return value.IsNull() || value == json::Value(false) || value.Real() == 0.0 ||
+           value == json::Value("");
+}
+
+}  // namespace
+
+std::string Health::Summary() const {
+    std::vector<std::string> parts;
+    if (!Connected.value_or(true)) parts.emplace_back("not connected");
+    if (RSSI || !RSSICategory.empty()) {
+        auto& signal = parts.emplace_back(Network.empty() ? "signal" : Network);
+        if (RSSI) signal += Format(" {} dBm", *RSSI);
+        if (!RSSICategory.empty()) signal += Format(" ({})", RSSICategory);
+    }
+    if (!PacketLoss.empty()) parts.push_back("packet loss " + PacketLoss);
+    if (OnMains) {
+        parts.emplace_back("on mains");
+    } else if (Battery) {
+        parts.push_back(Format("battery {} %", *Battery));
+    }
+    if (!RunMode.empty()) parts.push_back(RunMode);
+    return OneLine(JoinTexts(parts, ", "));
+}
+
+std::string Health::Key() const {
+    return Format("{}|{}|{}|{}|{}|{}|{}", Connected.value_or(false), RSSICategory, PacketLoss,
+                  Network, OnMains, BatteryCategory, RunMode);
+}
+
+Health Camera::HealthOf() const {
+    const auto& report = HealthReport;
+    Health health{
+        .RSSI = roundedIn(report["rssi"]),
+        .RSSICategory = report["rssi_category"].Text(),
+        .PacketLoss = report["packet_loss_category"].Text(),
+        .Network = report["network_connection_value"].Text(),
+        .OnMains = roundedIn(report["ac_power"]) == 1,
+        .Battery = roundedIn(report["battery_percentage"]),
+        .BatteryCategory = report["battery_percentage_category"].Text(),
+        .RunMode = report["run_mode"].Text(),
+    };
+    if (report["connected"].Is() == json::Kind::Truth) {
+        health.Connected = report["connected"].Truth();
+    }
+    return health;
+}
+
+std::optional<int> Camera::BatteryLevel() const {
+    // Some wired cameras tell a level, and only their health shows that there is no battery.
+    if (HealthReport.Is() == json::Kind::Object && isFalsy(HealthReport["battery_percentage"]) &&
+        isFalsy(HealthReport["battery_present"]) &&
+        isFalsy(HealthReport["second_battery_percentage"])) {
+        return std::nullopt;
+    }
+    std::optional<int> lowest;
+    for (const auto& told : {numberIn(Battery), numberIn(Battery2)}) {
+        if (!told || std::isnan(*told)) continue;
+        const int level = static_cast<int>(std::clamp(*told, 0.0, 100.0));
+        lowest = std::min(level, lowest.value_or(level));
+    }
+    return lowest;
+}
+
+bool Camera::OnBattery() const { return BatteryLevel() && Settings.PowerMode != "wired"; }
+
+std::vector<Camera> Devices::Cameras() const {
+    std::vector<Camera> all;
+    for (const auto* list : {&Doorbots, &StickupCams, &AuthorizedDoorbots}) {
+        for (const auto& camera : *list) all.emplace_back(camera).Doorbell = list != &StickupCams;
+    }
+    return all;
+}
+
+std::vector<Camera> Devices::Intercoms() const {
+    auto intercoms = Other;
+    std::erase_if(intercoms, [](const Camera& device) {
+        return device.Kind != "intercom_handset_audio" && device.Kind != "intercom_handset_video";
+    });
+    return intercoms;
+}
+
+bool LocationMode::Switchable() const {
+    return !ReadOnly && !Mode.empty() && Mode != "disabled" && Mode != "unset";
+}
+
+std::vector<std::string> Ticket::Hubs() const {
+    std::vector<std::string> hubs;
+    for (const auto& asset : Assets) {
+        if (asset.Kind.starts_with("base_station") || asset.Kind.starts_with("beams_bridge")) {
+            hubs.push_back(asset.UUID);
+        }
+    }
+    return hubs;
+}
+
+std::string Ticket::SocketURL() const {
+    return Format("wss://{}/ws?authcode={}&ack=false", Host, http::EscapeQuery(Secret));
+}
+
+void Describe(json::Fields& fields, Camera::AlertList& alerts) {
+    fields("connection", alerts.Connection);
+    fields("battery", alerts.Battery);
+}
+
+void Describe(json::Fields& fields, Camera::SettingList& settings) {
+    fields("live_view_disabled", settings.LiveViewDisabled);
+    fields("motion_detection_enabled", settings.MotionDetection);
+    fields("power_mode", settings.PowerMode);
+}
+
+void Describe(json::Fields& fields, Camera& camera) {
+    fields("id", camera.ID);
+    fields("description", camera.Description);
+    fields("kind", camera.Kind);
+    fields("device_id", camera.DeviceID);
+    fields("location_id", camera.LocationID);
+    fields("firmware_version", camera.Firmware);
+    fields("alerts", camera.Alerts);
+    fields("subscribed", camera.Subscribed);
+    fields("subscribed_motions", camera.SubscribedMotions);
+    fields("settings", camera.Settings);
+    fields("led_status", camera.LEDStatus);
+    fields("siren_status", camera.Siren);
+    fields("battery_life", camera.Battery);
+    fields("battery_life_2", camera.Battery2);
+    fields("health", camera.HealthReport);
+}
+
+void Describe(json::Fields& fields, Chime::Snooze& snooze) {
+    fields("seconds_left", snooze.SecondsLeft);
+}
+
+void Describe(json::Fields& fields, Chime& chime) {
+    fields("id", chime.ID);
+    fields("description", chime.Description);
+    fields("location_id", chime.LocationID);
+    fields("do_not_disturb", chime.DoNotDisturb);
+}
+
+void Describe(json::Fields& fields, Devices::Hub& hub) { fields("location_id", hub.LocationID); }
+
+void Describe(json::Fields& fields, Devices& devices) {
+    fields("doorbots", devices.Doorbots);
+    fields("authorized_doorbots", devices.AuthorizedDoorbots);
+    fields("stickup_cams", devices.StickupCams);
+    fields("base_stations", devices.BaseStations);
+    fields("beams_bridges", devices.BeamsBridges);
+    fields("chimes", devices.Chimes);
+    fields("other", devices.Other);
+}
+
+void Describe(json::Fields& fields, Place& place) {
+    fields("location_id", place.ID);
+    fields("name", place.Name);
+}
+
+void Describe(json::Fields& fields, LocationMode& mode) {
+    fields("mode", mode.Mode);
+    fields("readOnly", mode.ReadOnly);
+}
+
+void Describe(json::Fields& fields, Ticket::Asset& asset) {
+    fields("uuid", asset.UUID);
+    fields("kind", asset.Kind);
+}
+
+void Describe(json::Fields& fields, Ticket& ticket) {
+    fields("assets", ticket.Assets);
+    fields("host", ticket.Host);
+    fields("ticket", ticket.Secret);
+}
+
+}  // namespace tarnwel::ring

@@ -1,0 +1,143 @@
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "platform/json/record.h"
+
+// How Ring's cloud describes an account's devices and locations.
+namespace tarnwel::ring {
+
+// A camera's own report. Whatever it doesn't say is empty.
+struct Health {
+    std::optional<bool> Connected;
+    std::optional<int> RSSI;  // dBm
+    std::string RSSICategory;
+    std::string PacketLoss;
+    std::string Network;
+    bool OnMains = false;
+    std::optional<int> Battery;  // percent
+    std::string BatteryCategory;
+    std::string RunMode;
+
+    std::string Summary() const;  // "wifi -62 dBm (good), on mains"
+    std::string Key() const;      // changes with the categories, not with every dBm and percent
+};
+
+// A camera, doorbell or intercom.
+struct Camera {
+    struct AlertList {
+        std::string Connection;
+        std::string Battery;  // "low"
+    };
+    struct SettingList {
+        bool LiveViewDisabled = false;
+        std::optional<bool> MotionDetection;
+        std::string PowerMode;
+    };
+
+    int64_t ID = 0;
+    std::string Description;  // its name
+    std::string Kind;         // its model
+    std::string DeviceID;
+    std::string LocationID;
+    std::string Firmware;
+    AlertList Alerts;
+    bool Subscribed = false;  // rings are pushed
+    bool SubscribedMotions = false;
+    SettingList Settings;
+    bool Doorbell = false;  // set by Devices::Cameras
+
+    // These differ in type from model to model, so they are kept as they came.
+    std::optional<json::Value> LEDStatus;
+    json::Value Siren;
+    json::Value Battery;
+    json::Value Battery2;
+    json::Value HealthReport;
+
+    Health HealthOf() const;
+    std::optional<int> BatteryLevel() const;  // of the emptier one, 0 to 100; none without battery
+    bool OnBattery() const;
+    bool HasLight() const { return LEDStatus.has_value(); }
+    bool LightOn() const { return LEDStatus && LEDStatus->Text() == "on"; }
+    bool HasSiren() const { return !Siren.IsNull(); }
+    bool SirenOn() const { return Siren["seconds_remaining"].Whole() > 0; }
+    bool Offline() const { return Alerts.Connection == "offline"; }
+    bool SnapshotsBlocked() const { return !Settings.MotionDetection.value_or(true); }
+};
+
+struct Chime {
+    struct Snooze {
+        double SecondsLeft = 0;
+    };
+
+    int64_t ID = 0;
+    std::string Description;
+    std::string LocationID;
+    Snooze DoNotDisturb;
+
+    bool Snoozed() const { return DoNotDisturb.SecondsLeft > 0; }
+};
+
+// The device listing.
+struct Devices {
+    struct Hub {
+        std::string LocationID;
+    };
+
+    std::vector<Camera> Doorbots;
+    std::vector<Camera> AuthorizedDoorbots;  // shared with the account
+    std::vector<Camera> StickupCams;
+    std::vector<Hub> BaseStations;  // of the alarm
+    std::vector<Hub> BeamsBridges;  // of the lights
+    std::vector<Chime> Chimes;
+    std::vector<Camera> Other;
+
+    std::vector<Camera> Cameras() const;  // own doorbells, cameras, shared doorbells
+    std::vector<Camera> Intercoms() const;
+};
+
+// A location: one home of the account.
+struct Place {
+    std::string ID;
+    std::string Name;
+};
+
+// What a location without an alarm has in place of arming.
+struct LocationMode {
+    std::string Mode;  // "home", "away", "disarmed"
+    bool ReadOnly = false;
+
+    bool Switchable() const;
+};
+
+// Admits to the socket of a location's hubs.
+struct Ticket {
+    struct Asset {
+        std::string UUID;
+        std::string Kind;
+    };
+
+    std::vector<Asset> Assets;
+    std::string Host;
+    std::string Secret;
+
+    std::vector<std::string> Hubs() const;  // their ids
+    std::string SocketURL() const;
+};
+
+void Describe(json::Fields& fields, Camera::AlertList& alerts);
+void Describe(json::Fields& fields, Camera::SettingList& settings);
+void Describe(json::Fields& fields, Camera& camera);
+void Describe(json::Fields& fields, Chime::Snooze& snooze);
+void Describe(json::Fields& fields, Chime& chime);
+void Describe(json::Fields& fields, Devices::Hub& hub);
+void Describe(json::Fields& fields, Devices& devices);
+void Describe(json::Fields& fields, Place& place);
+void Describe(json::Fields& fields, LocationMode& mode);
+void Describe(json::Fields& fields, Ticket::Asset& asset);
+void Describe(json::Fields& fields, Ticket& ticket);
+
+}  // namespace tarnwel::ring

@@ -1,0 +1,142 @@
+#include "internal/drivers/ring/hub/document.h"
+
+#include <algorithm>
+#include <utility>
+
+namespace tarnwel::ring {
+namespace {
+
+// Not among them: "entry-delay", while there is still time to disarm.
+constexpr std::string_view alarmStates[] = {
+    "burglar-alarm",
+    "fire-alarm",
+    "co-alarm",
+    "panic",
+    "user-verified-burglar-alarm",
+    "user-verified-co-or-fire-alarm",
+    "burglar-accelerated-alarm",
+    "fire-accelerated-alarm",
+};
+
+// Each generation of detectors tells it in another place.
+bool isSounding(const LocDevice& device, const std::string& type,
+                const std::optional<LocDevice::Part>& part) {
+    if (device.DeviceType == type) return device.AlarmStatus == "active";
+    if (part) return part->AlarmStatus == "active";
+    const auto component = device.Components.find(type);
+    return component != device.Components.end() && component->second.AlarmStatus == "active";
+}
+
+// The fields that LocDevice has, out of {"general": {"v2": {…}}, "device": {"v1": {…}}}. The
+// device's own count more.
+json::Value flatten(const json::Value& element) {
+    static const auto wanted = json::Write(LocDevice());
+    auto flat = json::Value::Object();
+    for (const auto& field : wanted.Members()) {
+        const auto* value = element["device"]["v1"].Find(field.Name);
+        if (value == nullptr) value = element["general"]["v2"].Find(field.Name);
+        if (value != nullptr) flat.Set(field.Name, *value);
+    }
+    return flat;
+}
+
+}  // namespace
+
+bool LocDevice::SmokeAlarm() const { return isSounding(*this, "alarm.smoke", Smoke); }
+
+bool LocDevice::COAlarm() const { return isSounding(*this, "alarm.co", CO); }
+
+bool LocDevice::Triggered() const {
+    return std::ranges::find(alarmStates, Alarm.State) != std::end(alarmStates);
+}
+
+void Describe(json::Fields& fields, LocDevice::Part& part) {
+    fields("state", part.State);
+    fields("alarmStatus", part.AlarmStatus);
+    fields("faulted", part.Faulted);
+}
+
+void Describe(json::Fields& fields, LocDevice& device) {
+    fields("zid", device.ZID);
+    fields("name", device.Name);
+    fields("deviceType", device.DeviceType);
+    fields("status", device.Status);
+    fields("parentZid", device.ParentZID);
+    fields("tamperStatus", device.Tamper);
+    fields("batteryLevel", device.Battery);
+    fields("batteryStatus", device.BatteryStatus);
+
+    fields("faulted", device.Faulted);
+    fields("flood", device.Flood);
+    fields("freeze", device.Freeze);
+    fields("alarmStatus", device.AlarmStatus);
+    fields("smoke", device.Smoke);
+    fields("co", device.CO);
+    fields("components", device.Components);
+    fields("celsius", device.Celsius);
+    fields("motionStatus", device.MotionStatus);
+    fields("motionSensorEnabled", device.MotionEnabled);
+
+    fields("mode", device.Mode);
+    fields("alarmInfo", device.Alarm);
+    fields("on", device.On);
+    fields("level", device.Level);
+    fields("locked", device.Locked);
+    fields("valveState", device.ValveState);
+    fields("setPoint", device.SetPoint);
+    fields("setPointMin", device.SetPointMin);
+    fields("setPointMax", device.SetPointMax);
+}
+
+Result<bool> Documents::Handle(std::string_view message) {
+    TRY(const auto frame, json::Parse(message));
+    if (frame.Is() != json::Kind::Object && !frame.IsNull()) {
+        return Error("ring: the hub's message is no JSON object");
+    }
+    const auto& inner = frame["msg"];
+    const auto& datatype = inner["datatype"].Text();
+    if (datatype == "HubDisconnectionEventType") return Error("ring: hub disconnected");
+
+    const bool isList = inner["msg"].Text() == "DeviceInfoDocGetList";
+    const bool isUpdate =
+        frame["channel"].Text() == "DataUpdate" && datatype == "DeviceInfoDocType";
+    if (!isList && !isUpdate) return false;
+
+    bool changed = false;
+    for (const auto& element : inner["body"].Items()) {
+        if (store(element, inner["src"].Text(), isList)) changed = true;
+    }
+    return changed;
+}
+
+bool Documents::store(const json::Value& element, const std::string& hub, bool isWhole) {
+    const auto told = flatten(element);
+    const auto& zid = told["zid"].Text();
+    const auto before = byZID.find(zid);
+    const bool isNew = before == byZID.end();
+    if (zid.empty() || (isNew && byZID.size() >= MaxDevices)) return false;
+
+    auto fields = isNew || isWhole ? json::Value::Object() : before->second.fields;
+    for (const auto& field : told.Members()) fields.Set(field.Name, field.Value);
+    if (json::Encode(fields).size() + hub.size() > MaxDocumentSize) return false;
+
+    auto device = std::make_shared<LocDevice>();
+    (void)json::Read(fields, *device);  // a mistyped field costs only itself
+    device->Hub = hub.empty() && !isNew ? before->second.decoded->Hub : hub;
+    byZID[zid] = {std::move(fields), std::move(device)};
+    return true;
+}
+
+LocDevicePtr Documents::Find(const std::string& zid) const {
+    const auto found = byZID.find(zid);
+    return found == byZID.end() ? nullptr : found->second.decoded;
+}
+
+std::vector<LocDevicePtr> Documents::All() const {
+    std::vector<LocDevicePtr> all;
+    all.reserve(byZID.size());
+    for (const auto& [zid, kept] : byZID) all.push_back(kept.decoded);
+    return all;
+}
+
+}  // namespace tarnwel::ring

@@ -1,0 +1,16 @@
+#include "base/text.h"
+#include "internal/drivers/ring/hub/document.h"
+
+using namespace tarnwel;
+
+// The messages of one socket, one in each line.
+extern "C" int LLVMFuzzerTestOneInput(const uint8_t* octets, size_t size) {
+    ring::Documents documents;
+    for (const auto message : Split(AsText(ByteView(octets, size)), '\n')) {
+        (void)documents.Handle(message);
+    }
+    for (const auto& device : documents.All()) {
+        if (documents.Find(device->ZID) != device) __builtin_trap();
+    }
+    return 0;
+}

@@ -1,0 +1,166 @@
+#include "internal/drivers/ring/hub/location.h"
+
+#include <algorithm>
+#include <atomic>
+#include <utility>
+
+#include "base/backoff.h"
+#include "base/text.h"
+#include "base/time_text.h"
+#include "base/wait.h"
+#include "internal/drivers/ring/cloud/api.h"
+
+namespace tarnwel::ring {
+namespace {
+
+using namespace std::chrono_literals;
+using json::Value;
+
+constexpr Backoff::Rule pauses{.First = 5s, .Max = 5min, .ResetAfter = 1min};
+constexpr auto dialTimeout = 30s;
+constexpr auto writeTimeout = 10s;
+constexpr auto pingPeriod = 60s;
+constexpr auto maxSilence = 130s;  // two pings, and time for the answer to the second
+
+// The next message. Meanwhile it pings at `nextPing`, and moves that on.
+Result<ws::Message> receive(const Context& context, ws::Conn& conn, MonoTime& nextPing) {
+    while (!context.Ended()) {
+        const auto now = context.Time().Now().Mono;
+        const auto givenUp = conn.LastHeard() + maxSilence;
+        if (now >= givenUp) return Error("ring: no answer to pings");
+        if (now >= nextPing) {
+            nextPing = now + pingPeriod;
+            TRY(conn.Ping(Scope(context, writeTimeout)));
+            continue;
+        }
+        const Scope untilDue(context, std::min(nextPing, givenUp) - now);
+        auto message = conn.Read(untilDue);
+        if (message || !untilDue.Ended()) return message;
+    }
+    return context.Cause();
+}
+
+}  // namespace
+
+struct Location::socket {
+    const Context context;
+    const std::unique_ptr<ws::Conn> conn;
+    std::atomic<uint32_t> lastSequence = 0;
+};
+
+Location::Location(Client& client, std::string id, std::function<void()> changed)
+    : client(client), id(std::move(id)), changed(std::move(changed)) {}
+
+void Location::Run(const Context& context, const Logf& logf) {
+    Backoff backoff(pauses);
+    while (!context.Ended()) {
+        const auto began = context.Time().Now().Mono;
+        const auto why = Session(context);
+        if (context.Ended()) return;
+        const auto pause = backoff.Next(context.Time().Now().Mono - began);
+        logf(Format("ring location {}: {}; again in {}", id, why, DurationText(pause)));
+        if (!Sleep(context, pause)) return;
+    }
+}
+
+Error Location::Session(const Context& context) { return connect(context).error(); }
+
+// Never succeeds.
+Result<void> Location::connect(const Context& context) {
+    TRY(const auto ticket, GetTicket(context, client, id));
+    const auto hubs = ticket.Hubs();
+    if (hubs.empty()) return Signal().Wait(context);
+
+    TRY(auto conn, client.OpenSocket(Scope(context, dialTimeout), ticket.SocketURL()));
+    const std::shared_ptr<socket> own(new socket{context, std::move(conn)});
+    MutexLock lock(mutex);
+    open = own;
+    lock.Unlock();
+
+    auto why = serve(context, *own->conn, hubs);
+
+    lock.Lock();
+    open = nullptr;
+    lock.Unlock();
+    own->conn->Close();
+    changed();
+    return why;
+}
+
+Result<void> Location::serve(const Context& context, ws::Conn& conn,
+                             const std::vector<std::string>& hubs) {
+    auto nextPing = context.Time().Now().Mono + pingPeriod;
+    for (const auto& hub : hubs) {
+        TRY(send(Value::Object({{"msg", "DeviceInfoDocGetList"}, {"dst", hub}})));
+    }
+    for (;;) {
+        TRY(const auto message, receive(context, conn, nextPing));
+        TRY(const bool stored, handle(message.Payload));
+        if (stored) changed();
+    }
+}
+
+Result<bool> Location::handle(std::string_view message) {
+    const MutexLock lock(mutex);
+    return documents.Handle(message);
+}
+
+bool Location::Online() const {
+    const MutexLock lock(mutex);
+    return open != nullptr;
+}
+
+LocDevicePtr Location::Device(const std::string& zid) const {
+    const MutexLock lock(mutex);
+    return documents.Find(zid);
+}
+
+std::vector<LocDevicePtr> Location::Devices() const {
+    const MutexLock lock(mutex);
+    return documents.All();
+}
+
+Result<void> Location::Command(const std::string& zid, std::string_view type, const Value& data) {
+    return set(zid, "command",
+               Value::List({Value::Object({{"commandType", type}, {"data", data}})}));
+}
+
+Result<void> Location::SetInfo(const std::string& zid, const Value& fields) {
+    return set(zid, "device", fields);
+}
+
+Result<void> Location::SetMode(std::string_view mode) {
+    if (mode != "none" && mode != "some" && mode != "all") {
+        return Error("ring: mode " + Quote(mode));
+    }
+    for (const auto& device : Devices()) {
+        if (device->DeviceType != "security-panel") continue;
+        return Command(device->ZID, "security-panel.switch-mode",
+                       Value::Object({{"mode", mode}, {"bypass", Value::List()}}));
+    }
+    return Error("ring: no security panel");
+}
+
+Result<void> Location::set(const std::string& zid, std::string_view what, const Value& value) {
+    const auto device = Device(zid);
+    if (!device || device->Hub.empty()) return Error("ring: no device " + zid);
+    const auto change =
+        Value::Object({{"zid", zid}, {std::string(what), Value::Object({{"v1", value}})}});
+    return send(Value::Object({{"msg", "DeviceInfoSet"},
+                               {"datatype", "DeviceInfoSetType"},
+                               {"dst", device->Hub},
+                               {"body", Value::List({change})}}));
+}
+
+Result<void> Location::send(Value body) {
+    MutexLock lock(mutex);
+    const auto to = open;
+    lock.Unlock();
+    if (!to) return Error("ring: location not connected");
+
+    body.Set("seq", ++to->lastSequence);
+    const auto frame = Value::Object({{"channel", "message"}, {"msg", std::move(body)}});
+    return to->conn->WriteText(Scope(to->context, writeTimeout), json::Encode(frame));
+}
+
+}  // namespace tarnwel::ring

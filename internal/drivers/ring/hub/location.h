@@ -1,0 +1,58 @@
+#pragma once
+
+#include <functional>
+#include <memory>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "base/log.h"
+#include "internal/drivers/ring/cloud/client.h"
+#include "internal/drivers/ring/hub/document.h"
+
+namespace tarnwel::ring {
+
+// The socket through which Ring's cloud connects us to the hubs of one location.
+//
+// One thread runs it, any may call the rest. The devices' documents outlast a socket.
+class Location {
+public:
+    // `changed` is called by the thread that runs it, with no lock held, when documents have come
+    // and when a socket has closed. `client` must outlive the location.
+    Location(Client& client, std::string id, std::function<void()> changed);
+
+    // One session after another, with growing pauses, until the context ends.
+    void Run(const Context& context, const Logf& logf);
+    // One ticket and one socket; gives why it is over. Without a hub that is the context's end.
+    Error Session(const Context& context);
+
+    bool Online() const;                                // a socket is open
+    LocDevicePtr Device(const std::string& zid) const;  // null when no hub has reported it
+    std::vector<LocDevicePtr> Devices() const;
+
+    // These return when the message has left. The hub answers with the changed document, if at all.
+    Result<void> Command(const std::string& zid, std::string_view type,
+                         const json::Value& data = json::Value::Object());
+    Result<void> SetInfo(const std::string& zid, const json::Value& fields);
+    Result<void> SetMode(std::string_view mode);  // of the alarm: "none", "some" or "all"
+
+private:
+    struct socket;
+
+    Result<void> connect(const Context& context);
+    Result<void> serve(const Context& context, ws::Conn& conn,
+                       const std::vector<std::string>& hubs);
+    Result<bool> handle(std::string_view message);
+    Result<void> set(const std::string& zid, std::string_view what, const json::Value& value);
+    Result<void> send(json::Value body);
+
+    Client& client;
+    const std::string id;
+    const std::function<void()> changed;
+
+    mutable Mutex mutex;
+    std::shared_ptr<socket> open GUARDED_BY(mutex);  // none between sessions
+    Documents documents GUARDED_BY(mutex);
+};
+
+}  // namespace tarnwel::ring

@@ -1,0 +1,32 @@
+#include "internal/drivers/ring/item.h"
+
+#include "base/text.h"
+
+namespace tarnwel::ring {
+
+std::string Item::Key() const { return Format("ring:{}:{}", Kind, ID); }
+
+std::optional<int64_t> Item::Number() const {
+    if (int64_t number = 0; ParseNumber(ID, number)) return number;
+    return std::nullopt;
+}
+
+std::string Item::Model() const {
+    if (!IsCamera()) return Kind;
+    return Doorbell ? "Ring Doorbell" : "Ring Camera";
+}
+
+void Describe(json::Fields& fields, Item& item) {
+    fields("kind", item.Kind);
+    fields("id", item.ID);
+    fields("name", item.Name);
+    fields("location", item.Location);
+    fields("doorbell", item.Doorbell, json::OmitEmpty);
+    fields("type", item.Type, json::OmitEmpty);
+    fields("motion", item.Motion, json::OmitEmpty);
+    fields("save_battery", item.SaveBattery, json::OmitEmpty);
+    fields("battery", item.Battery, json::OmitEmpty);
+    fields("hidden", item.Hidden, json::OmitEmpty);
+}
+
+}  // namespace tarnwel::ring
