@@ -34,8 +34,8 @@ trial("devices show with what can be done with them, and the helper's own node n
     assert.match(ownName, /^Tarnwel Bridge/);
     const wanted = [
         ["pair-directly", "hap outlet", "Plug", undefined, plug.address],
+        ["needs-account", "arp", undefined, "Ring", bell.address],
         ["bridged", "hap bridge", ownName, "Tarnwel", box.host.address],
-        ["unsupported", "arp", undefined, "Ring", bell.address],
         ["unsupported", "ssdp", "Television/1.0", undefined, tv.address],
     ];
     const others = devices => devices.filter(({ addr }) => addr !== hub.host.address);

@@ -8,6 +8,7 @@
 #include "internal/drivers/lgwebos/driver.h"
 #include "internal/drivers/mqtt/driver.h"
 #include "internal/drivers/ratgdo/driver.h"
+#include "internal/drivers/ring/driver.h"
 #include "internal/drivers/samsungtv/driver.h"
 #include "internal/drivers/sonos/driver.h"
 #include "internal/drivers/unifiprotect/driver.h"
@@ -28,6 +29,7 @@ std::vector<driver::Driver> present() {
         lgwebos::Driver(),
         mqtt::Driver(),
         ratgdo::Driver(),
+        ring::Driver(),
         samsungtv::Driver(),
         sonos::Driver(),
         unifiprotect::Driver(),
@@ -64,7 +66,6 @@ std::vector<driver::Absent> absent() {
         {.Name = "nest", .Brand = "Google Nest"},
         {.Name = "rainbird", .Brand = "Rain Bird", .MACs = {"cc:7b:5c"}},
         {.Name = "reolink", .Brand = "Reolink", .CamerasOnly = true},
-        {.Name = "ring", .Brand = "Ring", .MACs = {"90:48:6c", "9c:76:13", "a4:06:e9", "b0:09:da"}},
         {.Name = "roborock",
          .Brand = "Roborock",
          .MACs = {"24:9e:7d", "b0:4a:39"},

@@ -1,0 +1,96 @@
+#include "base/text.h"
+#include "internal/drivers/ring/account.h"
+#include "internal/drivers/ring/driver.h"
+#include "internal/drivers/ring/inventory.h"
+
+namespace tarnwel::ring {
+namespace {
+
+using cards::Input;
+using cards::StepResult;
+using driver::Home;
+
+constexpr int statusUnauthorized = 401;
+
+Result<StepResult> finish(const Context& context, const Home& home, const std::string& email,
+                          Client& client) {
+    TRY(SaveLogin(home, email, client));
+    const auto items = SaveInventory(context, home, email, client);
+    if (!items) return Wrap("signed in, but couldn't list the Ring devices", items.error());
+
+    StepResult done;
+    for (const auto& item : *items) done.Found.push_back(Format("{} ({})", item.Name, item.Kind));
+    return done;
+}
+
+Result<StepResult> refused(bool withCode, const Error& why) {
+    const auto* wanted = As<CodeWanted>(why);
+    if (withCode && (wanted != nullptr || Is(why, ErrWrongCode))) {
+        return Error("that code isn't right; check it and try again");
+    }
+    if (wanted != nullptr) {
+        const cards::AddField code{
+            .Name = "code", .Label = "Verification code", .Type = Input::Code};
+        return StepResult{
+            .Prompt = Format("Ring sent you a verification code. Enter {}.", wanted->Prompt),
+            .Fields = std::vector{code},
+        };
+    }
+    if (!withCode && HTTPStatusOf(why) == statusUnauthorized) {
+        return Error("Ring refused the email or password");
+    }
+    return Wrap("couldn't sign in to Ring", why);
+}
+
+// Ring takes the code only with the password again, and from the installation that asked for it.
+Result<StepResult> submit(const Context& context, const Home& home, int step,
+                          const cards::Submitted& form, cards::Carried& carried) {
+    auto& email = carried["email"];
+    auto& password = carried["password"];
+    auto& hardwareID = carried["hardware"];
+    std::string code;
+    if (step == 0) {
+        email = Trim(form.Get("email"));
+        password = form.Get("password");
+        if (email.empty() || password.empty()) {
+            return Error("enter the email and password you use in the Ring app");
+        }
+        TRY(hardwareID, HardwareIDFor(home, email));
+    } else {
+        code = Trim(form.Get("code"));
+    }
+
+    const auto client = SignInClient(home, hardwareID);
+    const auto outcome = client->Login(context, email, password, code);
+    return outcome ? finish(context, home, email, *client) : refused(step > 0, outcome.error());
+}
+
+std::string linked(const std::vector<SavedAccount>& saved) {
+    size_t devices = 0;
+    for (const auto& account : saved) devices += account.Items.size();
+    return driver::LinkedText(saved.size(), devices);
+}
+
+}  // namespace
+
+std::vector<cards::Integration> makeCards(const Home& home) {
+    return {{
+        .ID = "ring",
+        .Name = "Ring",
+        .About =
+            "Cameras and doorbells (live view, motion, rings and recordings in the Home app), "
+            "lights, the alarm and its sensors, and chimes. Sign in with the email and password "
+            "you use in the Ring app, then the code Ring sends you. Ring then gives the helper a "
+            "sign-in of its own, so your password isn't kept.",
+        .Icon = cards::Icon::Doorbell,
+        .Drivers = {"ring"},
+        .Fields = {{.Name = "email", .Label = "Email", .Type = Input::Email},
+                   {.Name = "password", .Label = "Password", .Type = Input::Password}},
+        .Submit =
+            [home](const Context& context, int step, const cards::Submitted& form,
+                   cards::Carried& carried) { return submit(context, home, step, form, carried); },
+        .Status = Accounts.Status(home, linked, driver::LinkedNote),
+    }};
+}
+
+}  // namespace tarnwel::ring

@@ -1,0 +1,358 @@
+#include "internal/drivers/ring/cloud_device.h"
+
+#include <utility>
+
+#include "base/text.h"
+#include "internal/drivers/ring/cloud/api.h"
+#include "internal/drivers/ring/parts.h"
+
+// Each device shows its values with its mutex held, so that the newest are the last.
+namespace tarnwel::ring {
+namespace {
+
+using namespace std::chrono_literals;
+namespace service = hap::service;
+using hap::Value;
+
+constexpr auto callTimeout = 30s;
+
+template <class Record>
+const Record* recordOf(const std::map<int64_t, Record>& records, std::optional<int64_t> id) {
+    const auto found = id ? records.find(*id) : records.end();
+    return found == records.end() ? nullptr : &found->second;
+}
+
+// An On that is sent to the cloud, and held until a poll reports it.
+class polledSwitch {
+public:
+    using Sending = std::function<Result<void>(const Context&, int64_t id, bool on)>;
+
+    // `label` stands before failures in the log.
+    polledSwitch(const Cloud& cloud, std::optional<int64_t> id, std::string label, Sending send,
+                 CloudDevice& owner)
+        : cloud(cloud), id(id), label(std::move(label)), send(std::move(send)), owner(owner) {
+        On->OnWrite = [this](const Value& value) { return write(value.TruthOr()); };
+    }
+
+    const hap::CharacteristicPtr On = hap::On();
+
+    struct Report {
+        bool On = false;
+        bool Reachable = true;  // else it shows as off
+    };
+
+    void Show(const std::function<std::optional<Report>(const Polled&)>& read) {
+        const MutexLock lock(mutex);
+        const auto report = read(*cloud.Listing.Latest());
+        if (!report) return;
+        const auto shown = hold.Over(report->On, cloud.Now()).value_or(report->On);
+        On->SetValue(report->Reachable && shown.TruthOr());
+    }
+
+private:
+    Result<void> write(bool on) {
+        if (!id) return hap::Fail(hap::Status::InvalidValue);
+        return cloud.Start(
+            [&] {
+                setHold({on, cloud.Now()});
+            },
+            [this, number = *id, on](const Context& context) {
+                const auto sent = send(context, number, on);
+                if (sent) return;
+                setHold({});
+                owner.Update();
+                cloud.Logf(Format("{}: {}", label, sent.error()));
+            });
+    }
+
+    void setHold(const Hold& next) {
+        const MutexLock lock(mutex);
+        hold = next;
+    }
+
+    const Cloud& cloud;
+    const std::optional<int64_t> id;
+    const std::string label;
+    const Sending send;
+    CloudDevice& owner;
+
+    Mutex mutex;
+    Hold hold GUARDED_BY(mutex);
+};
+
+// A camera's light or siren.
+class cameraSwitch final : public CloudDevice {
+public:
+    cameraSwitch(hap::Builder& builder, const Item& item, const Cloud& cloud)
+        : id(item.Number()),
+          isLight(item.Kind == kind::Light),
+          power(
+              cloud, id, Format("ring camera {}: {}", item.ID, item.Kind),
+              [this, &cloud](const Context& context, int64_t camera, bool on) {
+                  return (isLight ? SetLight : SetSiren)(context, cloud.Client, camera, on);
+              },
+              *this) {
+        builder.AddPrimary(item.Kind, isLight ? service::Lightbulb : service::Switch,
+                           {hap::Name(item.Name), power.On});
+    }
+
+    void Update() override {
+        power.Show([&](const Polled& polled) -> std::optional<polledSwitch::Report> {
+            const auto* camera = recordOf(polled.Cameras, id);
+            if (camera == nullptr) return std::nullopt;
+            return polledSwitch::Report{.On = isLight ? camera->LightOn() : camera->SirenOn(),
+                                        .Reachable = polled.Online && !camera->Offline()};
+        });
+    }
+
+private:
+    const std::optional<int64_t> id;
+    const bool isLight;
+    polledSwitch power;
+};
+
+// A switch that has a chime play a sound, and is off again a second later.
+class playButton {
+public:
+    playButton(const Cloud& cloud, const Item& chime, const char* sound)
+        : release(cloud.Life.Time(), [this] { On->SetValue(false); }) {
+        const auto play = [&cloud, chime, sound](const Context& context) {
+            const auto played = PlaySound(context, cloud.Client, chime.Number().value_or(0), sound);
+            if (played) return;
+            cloud.Logf(Format("ring chime {}: play {}: {}", chime.Name, sound, played.error()));
+        };
+        On->OnWrite = [this, &cloud, play](const Value& value) -> Result<void> {
+            if (value.TruthOr()) return cloud.Start([&] { release.Set(1s); }, play);
+            if (!cloud.Listing.Latest()->Online) return hap::Fail(hap::Status::Unreachable);
+            return {};
+        };
+    }
+
+    const hap::CharacteristicPtr On = hap::On();
+
+private:
+    Timer release;
+};
+
+class chime final : public CloudDevice {
+public:
+    chime(hap::Builder& builder, const Item& item, const Cloud& cloud)
+        : id(item.Number()),
+          snooze(
+              cloud, id, Format("ring chime {}: snooze", item.Name),
+              [&cloud](const Context& context, int64_t number, bool on) {
+                  return Snooze(context, cloud.Client, number, on ? 24h : 0h);
+              },
+              *this),
+          ding(cloud, item, "ding"),
+          motion(cloud, item, "motion") {
+        builder.AddPrimary("snooze", service::Switch,
+                           {hap::Name(item.Name + " Snooze"), snooze.On});
+        builder.Add("play-ding", service::Switch, {hap::Name(item.Name + " Play Ding"), ding.On});
+        builder.Add("play-motion", service::Switch,
+                    {hap::Name(item.Name + " Play Motion"), motion.On});
+    }
+
+    void Update() override {
+        snooze.Show([&](const Polled& polled) -> std::optional<polledSwitch::Report> {
+            const auto* record = recordOf(polled.Chimes, id);
+            if (record == nullptr) return std::nullopt;
+            return polledSwitch::Report{.On = record->Snoozed()};
+        });
+    }
+
+private:
+    const std::optional<int64_t> id;
+    polledSwitch snooze;
+    playButton ding;
+    playButton motion;
+};
+
+// A door opener with a bell. The door locks again by itself, and Ring tells neither.
+class intercom final : public CloudDevice {
+public:
+    intercom(hap::Builder& builder, const Item& item, const Cloud& cloud)
+        : item(item), cloud(cloud), relock(cloud.Life.Time(), [this] { Update(); }) {
+        current->Update(bolt::Secured);
+        target->Update(bolt::Secured);
+        target->OnWrite = [this](const Value& value) { return write(value.WholeOr()); };
+        builder.AddPrimary(item.Kind, service::LockMechanism,
+                           {hap::Name(item.Name), current, target});
+        builder.Add("doorbell", service::Doorbell, {hap::Name(item.Name), bell});
+        AddBattery(builder, level, low);
+    }
+
+    void Update() override {
+        const MutexLock lock(mutex);
+        const int state = cloud.Now() < unlockedUntil ? bolt::Unsecured : bolt::Secured;
+        current->SetValue(state);
+        target->SetValue(state);
+
+        const auto polled = cloud.Listing.Latest();
+        if (const auto* record = recordOf(polled->Intercoms, item.Number())) {
+            const int percent = record->BatteryLevel().value_or(100);
+            level->SetValue(percent);
+            low->SetValue(percent < minGoodBattery);
+        }
+    }
+
+    bool PressBell() override {
+        const MutexLock lock(mutex);
+        if (cloud.Now() >= nextPress) {
+            nextPress = cloud.Now() + minPressInterval;
+            bell->Send(singlePress);
+        }
+        return true;
+    }
+
+private:
+    static constexpr auto openTime = 5s;
+    static constexpr auto minPressInterval = 15s;
+    static constexpr int minGoodBattery = 20;
+    static constexpr int singlePress = 0;
+
+    Result<void> write(int64_t state) {
+        if (state == bolt::Secured) {
+            unlockedFor(0s);
+            Update();
+            return {};
+        }
+        const auto id = item.Number();
+        if (!id) return hap::Fail(hap::Status::InvalidValue);
+        return cloud.Start([&] { unlockedFor(callTimeout); },
+                           [this, number = *id](const Context& context) { open(context, number); });
+    }
+
+    void open(const Context& context, int64_t id) {
+        const auto opened = Unlock(context, cloud.Client, id);
+        unlockedFor(opened ? openTime : 0s);
+        if (opened) relock.Set(openTime);
+        Update();
+        cloud.Logf(opened ? Format("ring {}: unlocked from Home", item.Name)
+                          : Format("ring {}: unlock: {}", item.Name, opened.error()));
+    }
+
+    void unlockedFor(Duration time) {
+        const MutexLock lock(mutex);
+        unlockedUntil = cloud.Now() + time;
+    }
+
+    const Item item;
+    const Cloud& cloud;
+    const hap::CharacteristicPtr current = hap::LockCurrentState();
+    const hap::CharacteristicPtr target = hap::LockTargetState();
+    const hap::CharacteristicPtr bell = hap::SwitchEvent();
+    const hap::CharacteristicPtr level = hap::BatteryLevel();
+    const hap::CharacteristicPtr low = hap::StatusLowBattery();
+
+    Mutex mutex;
+    MonoTime unlockedUntil GUARDED_BY(mutex);
+    MonoTime nextPress GUARDED_BY(mutex);
+
+    Timer relock;
+};
+
+// The mode of a location without an alarm, as a security system.
+class locationMode final : public CloudDevice {
+public:
+    locationMode(hap::Builder& builder, const Item& item, const Cloud& cloud)
+        : item(item), cloud(cloud) {
+        target->OnWrite = [this](const Value& value) { return write(value.WholeOr()); };
+        builder.AddPrimary(item.Kind, service::SecuritySystem,
+                           {hap::Name(item.Name), current, target});
+    }
+
+    void Poll(const Context& context) override {
+        MutexLock lock(mutex);
+        const auto takenBefore = taken;
+        lock.Unlock();
+
+        const auto told = GetLocationMode(context, cloud.Client, item.ID);
+        if (!told) {
+            if (!context.Ended()) log(told.error());
+            return;
+        }
+        lock.Lock();
+        if (taken == takenBefore) state = stateOf(told->Mode);  // else the answer may be the older
+    }
+
+    void Update() override {
+        const MutexLock lock(mutex);
+        if (!state) return;
+        current->SetValue(*state);
+        target->SetValue(hold.Over(*state, cloud.Now()).value_or(*state));
+    }
+
+private:
+    static int stateOf(std::string_view mode) {
+        if (mode == "away") return security::Away;
+        return mode == "home" ? security::Home : security::Disarmed;
+    }
+
+    static const char* modeOf(int64_t wanted) {
+        if (wanted == security::Away) return "away";
+        return wanted == security::Disarmed ? "disarmed" : "home";
+    }
+
+    Result<void> write(int64_t wanted) {
+        const char* mode = modeOf(wanted);
+        const auto beginHold = [&] {
+            const MutexLock lock(mutex);
+            hold = Hold(stateOf(mode), cloud.Now());
+        };
+        return cloud.Start(beginHold,
+                           [this, mode](const Context& context) { send(context, mode); });
+    }
+
+    void send(const Context& context, const char* mode) {
+        const auto sent = SetLocationMode(context, cloud.Client, item.ID, mode);
+        MutexLock lock(mutex);
+        if (sent) {
+            state = stateOf(mode);
+            taken++;
+        } else {
+            hold = {};
+        }
+        lock.Unlock();
+        Update();
+        if (!sent) log(sent.error());
+    }
+
+    void log(const Error& error) const { cloud.Logf(Format("ring {}: {}", item.Name, error)); }
+
+    const Item item;
+    const Cloud& cloud;
+    const hap::CharacteristicPtr current = hap::SecurityCurrentState();
+    const hap::CharacteristicPtr target = hap::SecurityTargetState();
+
+    Mutex mutex;
+    std::optional<int> state GUARDED_BY(mutex);  // as last polled or written
+    uint64_t taken GUARDED_BY(mutex) = 0;        // counts the writes that Ring has taken
+    Hold hold GUARDED_BY(mutex);
+};
+
+}  // namespace
+
+Result<void> Cloud::Start(const std::function<void()>& before,
+                          std::function<void(const Context&)> call) const {
+    if (!Listing.Latest()->Online) return hap::Fail(hap::Status::Unreachable);
+    before();
+    if (!Calls.Start("ring call",
+                     [this, call = std::move(call)] { call(Scope(Life, callTimeout)); })) {
+        return hap::Fail(hap::Status::OutOfResources);
+    }
+    return {};
+}
+
+std::unique_ptr<CloudDevice> NewCloudDevice(hap::Builder& builder, const Item& item,
+                                            const Cloud& cloud) {
+    if (item.Kind == kind::Light || item.Kind == kind::Siren) {
+        return std::make_unique<cameraSwitch>(builder, item, cloud);
+    }
+    if (item.Kind == kind::Chime) return std::make_unique<chime>(builder, item, cloud);
+    if (item.Kind == kind::Intercom) return std::make_unique<intercom>(builder, item, cloud);
+    if (item.Kind == kind::Mode) return std::make_unique<locationMode>(builder, item, cloud);
+    return nullptr;
+}
+
+}  // namespace tarnwel::ring

@@ -1,0 +1,17 @@
+#pragma once
+
+#include "internal/driver/driver.h"
+
+// Ring's alarm with its sensors and locks, its lights, chimes, intercoms and cameras, all through
+// Ring's cloud.
+namespace tarnwel::ring {
+
+driver::Driver Driver();
+
+// The inside.
+
+Result<void> runCommand(const driver::Call& call);
+std::vector<cards::Integration> makeCards(const driver::Home& home);
+cards::DeviceSettings devicePages(const driver::Home& home);
+
+}  // namespace tarnwel::ring

@@ -1,0 +1,106 @@
+#include "internal/drivers/ring/home.h"
+
+#include <list>
+#include <utility>
+
+#include "base/text.h"
+#include "base/wait.h"
+#include "base/worker.h"
+
+namespace tarnwel::ring {
+namespace {
+
+constexpr auto pollPeriod = std::chrono::seconds(20);
+
+}  // namespace
+
+Account::Account(const Context& context, std::shared_ptr<ring::Client> signedIn,
+                 const std::vector<Item>& items, hap::IDSource& ids, const Logf& logf)
+    : life(context),
+      client(std::move(signedIn)),
+      listing(*client, items, logf),
+      cloud{*client, listing, logf, life, calls} {
+    for (const auto& item : items) {
+        if (item.IsCamera()) {
+            polls = true;
+        } else if (const auto added = add(item, ids)) {
+            accessories.push_back(*added);
+        } else {
+            logf(Format("ring {}: {}", item.Name, added.error()));
+        }
+    }
+}
+
+Account::~Account() {
+    life.Cancel();
+    calls.Join();
+}
+
+Result<hap::AccessoryPtr> Account::add(const Item& item, hap::IDSource& ids) {
+    auto builder = NewBuilder(ids, item);
+    auto device = NewCloudDevice(builder, item, cloud);
+    if (!device) return addToHub(item, ids);
+
+    TRY(auto accessory, builder.Build());
+    cloudDevices[item.Key()] = std::move(device);
+    polls = true;
+    return accessory;
+}
+
+Result<hap::AccessoryPtr> Account::addToHub(const Item& item, hap::IDSource& ids) {
+    auto& at = sites[item.Location];
+    if (!at.location) {
+        at.location = std::make_unique<Location>(*client, item.Location, [&at] {
+            for (const auto& device : at.devices) device->Update();
+        });
+    }
+    TRY(auto device, HubDevice::New(item, *at.location, ids, life.Time(), cloud.Logf));
+    return at.devices.emplace_back(std::move(device))->Accessory();
+}
+
+void Account::Follow(std::function<void(const Polled&)> follower) {
+    followers.push_back(std::move(follower));
+}
+
+void Account::RunBeside(std::string name, std::function<void(const Context&)> loop) {
+    sideLoops.push_back({std::move(name), std::move(loop)});
+}
+
+bool Account::PressBell(int64_t id) {
+    const auto found =
+        cloudDevices.find(Item{.Kind = kind::Intercom, .ID = std::to_string(id)}.Key());
+    return found != cloudDevices.end() && found->second->PressBell();
+}
+
+void Account::Run(const Context& context, const driver::Report& report) {
+    std::list<Worker> workers;
+    for (const auto& [id, at] : sites) {
+        if (at.devices.empty()) continue;
+        workers.emplace_back(
+            context, "ring hub",
+            [this, &location = *at.location](const auto& own) { location.Run(own, cloud.Logf); });
+    }
+    for (const auto& loop : sideLoops) workers.emplace_back(context, loop.name, loop.run);
+
+    if (polls) {
+        driver::Poller(context.Time(), pollPeriod).Run(context, report, [this](const Context& own) {
+            return poll(own);
+        });
+    } else {
+        (void)Signal().Wait(context);
+    }
+}
+
+Result<void> Account::poll(const Context& context) {
+    auto listed = listing.Poll(context);
+    if (!listed && !context.Ended()) cloud.Logf(Format("ring cameras: {}", listed.error()));
+
+    for (const auto& [key, device] : cloudDevices) {
+        if (listed) device->Poll(context);
+        device->Update();
+    }
+    for (const auto& follower : followers) follower(*listing.Latest());
+    return listed;
+}
+
+}  // namespace tarnwel::ring

@@ -1,0 +1,71 @@
+#pragma once
+
+#include <functional>
+#include <map>
+#include <memory>
+#include <string>
+#include <vector>
+
+#include "internal/driver/kit/poll.h"
+#include "internal/drivers/ring/cloud_device.h"
+#include "internal/drivers/ring/hub_device.h"
+
+namespace tarnwel::ring {
+
+// One login in Home: the accessories of its items, the sockets to their hubs, and the poll of the
+// cloud. Cameras are paired by themselves, so they are not among the accessories; they Follow it.
+//
+// Follow and RunBeside are for the thread that made it, before Run. Any thread may call the rest.
+class Account {
+public:
+    // No two items have one key. One that can't be made an accessory is logged and left out. Writes
+    // that are still on their way end with `context`.
+    Account(const Context& context, std::shared_ptr<ring::Client> client,
+            const std::vector<Item>& items, hap::IDSource& ids, const Logf& logf);
+    ~Account();
+
+    const std::vector<hap::AccessoryPtr>& Accessories() const { return accessories; }
+    ring::Client& Client() const { return *client; }
+    const ring::Listing& Listing() const { return listing; }
+
+    // Run calls it after every poll, also a failed one.
+    void Follow(std::function<void(const Polled&)> follower);
+    // Each Run runs it on a thread of its own, until its context ends.
+    void RunBeside(std::string name, std::function<void(const Context&)> loop);
+    // False when no intercom in Home has that id.
+    bool PressBell(int64_t id);
+
+    // With devices of hubs alone there are no polls, and so nothing to report.
+    bool Polls() const { return polls; }
+    void Run(const Context& context, const driver::Report& report);
+
+private:
+    struct site {
+        std::unique_ptr<Location> location;
+        std::vector<std::unique_ptr<HubDevice>> devices;
+    };
+    struct sideLoop {
+        std::string name;
+        std::function<void(const Context&)> run;
+    };
+
+    Result<hap::AccessoryPtr> add(const Item& item, hap::IDSource& ids);
+    Result<hap::AccessoryPtr> addToHub(const Item& item, hap::IDSource& ids);
+    Result<void> poll(const Context& context);
+
+    Scope life;
+    const std::shared_ptr<ring::Client> client;
+    ring::Listing listing;
+    Threads calls;
+    const Cloud cloud;
+
+    // None of these changes once it runs.
+    std::map<std::string, site> sites;                                 // by location
+    std::map<std::string, std::unique_ptr<CloudDevice>> cloudDevices;  // by key
+    std::vector<hap::AccessoryPtr> accessories;
+    std::vector<std::function<void(const Polled&)>> followers;
+    std::vector<sideLoop> sideLoops;
+    bool polls = false;
+};
+
+}  // namespace tarnwel::ring

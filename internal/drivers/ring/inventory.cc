@@ -1,0 +1,228 @@
+#include "internal/drivers/ring/inventory.h"
+
+#include <algorithm>
+#include <map>
+#include <utility>
+
+#include "base/text.h"
+#include "internal/drivers/ring/account.h"
+#include "internal/drivers/ring/cloud/api.h"
+#include "internal/drivers/ring/hub/location.h"
+
+namespace tarnwel::ring {
+namespace {
+
+using namespace std::chrono_literals;
+
+constexpr auto hubTimeout = 30s;
+constexpr auto otherHubsTime = 2s;  // after the first hub of a location has answered
+constexpr auto batteriesTimeout = 20s;
+
+constexpr std::pair<std::string_view, std::string_view> kindsByType[] = {
+    {"security-panel", "security-panel"},
+    {"sensor.contact", "contact"},
+    {"sensor.zone", "contact"},
+    {"sensor.tilt", "contact"},
+    {"sensor.glassbreak", "contact"},
+    {"sensor.motion", "motion"},
+    {"motion-sensor.beams", "motion"},
+    {"sensor.water", "flood"},
+    {"sensor.flood-freeze", "flood"},
+    {"sensor.freeze", "freeze"},
+    {"sensor.temperature", "temperature"},
+    {"alarm.smoke", "smoke"},
+    {"alarm.co", "co"},
+    {"listener.smoke-co", "smoke-co"},
+    {"comp.bluejay.sensor_bluejay_wsc", "smoke-co"},
+    {"switch", "switch"},
+    {"switch.multilevel", "dimmer"},
+    {"switch.multilevel.bulb", "dimmer"},
+    {"switch.beams", "beam"},
+    {"switch.transformer.beams", "beam"},
+    {"switch.multilevel.beams", "beam-dimmer"},
+    {"valve.water", "valve"},
+    {"temperature-control.thermostat", "thermostat"},
+    {"lock", "lock"},
+};
+
+// Of a camera, an intercom or a chime.
+template <class Record>
+Item itemOf(const Record& record, const char* kind, const char* suffix = "") {
+    return {.Kind = kind,
+            .ID = std::to_string(record.ID),
+            .Name = record.Description + suffix,
+            .Location = record.LocationID};
+}
+
+void addListed(const Devices& listing, std::vector<Item>& items) {
+    for (const auto& camera : listing.Cameras()) {
+        auto& item = items.emplace_back(itemOf(camera, kind::Camera));
+        item.Doorbell = camera.Doorbell;
+        item.Battery = camera.BatteryLevel().has_value();
+        if (camera.HasLight()) items.push_back(itemOf(camera, kind::Light, " Light"));
+        if (camera.HasSiren()) items.push_back(itemOf(camera, kind::Siren, " Siren"));
+    }
+    for (const auto& chime : listing.Chimes) items.push_back(itemOf(chime, kind::Chime));
+    for (const auto& intercom : listing.Intercoms()) {
+        items.push_back(itemOf(intercom, kind::Intercom));
+    }
+}
+
+Result<std::vector<LocDevicePtr>> askHubs(const Context& context, Client& client,
+                                          const std::string& locationID) {
+    Scope listening(context, hubTimeout);
+    bool heard = false;
+    Location location(client, locationID, [&] {
+        if (!std::exchange(heard, true)) listening.SetLimit(otherHubsTime);
+    });
+    const auto why = location.Session(listening);
+    if (context.Ended()) return context.Cause();
+
+    auto devices = location.Devices();
+    if (!devices.empty()) return devices;
+    return listening.Ended() ? Error("no devices from its hub") : why;
+}
+
+Result<void> addHubDevices(const Context& context, Client& client, const std::string& location,
+                           std::vector<Item>& items) {
+    const auto devices = askHubs(context, client, location);
+    if (!devices) return Wrap("ring location " + location, devices.error());
+    for (const auto& device : *devices) {
+        const auto kind = KindOf(*device);
+        if (kind.empty()) continue;
+        const bool isBeam = kind == "beam" || kind == "beam-dimmer";
+        items.push_back({
+            .Kind = std::string(kind),
+            .ID = device->ZID,
+            .Name = device->Name.empty() ? device->DeviceType : device->Name,
+            .Location = location,
+            .Type = device->DeviceType,
+            .Motion =
+                isBeam && !device->MotionStatus.empty() && device->MotionEnabled.value_or(true),
+        });
+    }
+    return {};
+}
+
+// Locations that have cameras but no alarm may have a mode.
+void addModes(const Context& context, Client& client, const Devices& listing, Discovered& found) {
+    std::set<std::string> asked;
+    std::vector<std::string> switchable;
+    for (const auto& camera : listing.Cameras()) {
+        const auto& location = camera.LocationID;
+        if (std::ranges::count(listing.BaseStations, location, &Devices::Hub::LocationID) > 0 ||
+            !asked.insert(location).second) {
+            continue;
+        }
+        const auto mode = GetLocationMode(context, client, location);
+        if (!mode) found.UnreadModes.insert(location);
+        if (mode && mode->Switchable()) switchable.push_back(location);
+    }
+    if (asked.empty()) return;
+
+    std::map<std::string, std::string> names;
+    for (const auto& place : Locations(context, client).value_or(std::vector<Place>())) {
+        names[place.ID] = place.Name;
+    }
+    for (const auto& location : switchable) {
+        const auto& name = names[location];
+        found.Items.push_back({.Kind = kind::Mode,
+                               .ID = location,
+                               .Name = (name.empty() ? "Ring" : name) + " Mode",
+                               .Location = location});
+    }
+}
+
+std::vector<Item> keepChoices(const std::vector<Item>& saved, const Discovered& found) {
+    std::map<std::string, Item> byKey;
+    for (const auto& item : found.Items) byKey.emplace(item.Key(), item);
+    for (const auto& old : saved) {
+        if (const auto twin = byKey.find(old.Key()); twin != byKey.end()) {
+            twin->second.Hidden = old.Hidden;
+            twin->second.SaveBattery = old.SaveBattery;
+        } else if (old.Kind == kind::Mode && found.UnreadModes.contains(old.ID)) {
+            byKey.emplace(old.Key(), old);  // one failed request doesn't take it out of Home
+        }
+    }
+    std::vector<Item> items;
+    items.reserve(byKey.size());
+    for (auto& [key, item] : byKey) items.push_back(std::move(item));
+    return items;
+}
+
+bool batteryIsUnknown(const Item& item) { return item.IsCamera() && !item.Battery; }
+
+// Whether that told anything new.
+bool markBatteries(const std::vector<Camera>& cameras, std::vector<Item>& items) {
+    bool changed = false;
+    for (const auto& camera : cameras) {
+        for (auto& item : items) {
+            if (!batteryIsUnknown(item) || item.Number() != camera.ID) continue;
+            item.Battery = camera.BatteryLevel().has_value();
+            changed = true;
+        }
+    }
+    return changed;
+}
+
+}  // namespace
+
+std::string_view KindOf(const LocDevice& device) {
+    if (device.Status == "disabled") return "";
+    if (device.DeviceType == "sensor") {
+        return LowerCase(device.Name).find("motion") != std::string::npos ? "motion" : "contact";
+    }
+    if (device.DeviceType.starts_with("lock.")) return "lock";
+    for (const auto& [type, kind] : kindsByType) {
+        if (type == device.DeviceType) return kind;
+    }
+    return "";
+}
+
+Result<Discovered> Discover(const Context& context, Client& client) {
+    TRY(const auto listing, RingDevices(context, client));
+    Discovered found;
+    addListed(listing, found.Items);
+
+    std::set<std::string> withHubs;
+    for (const auto& hub : listing.BaseStations) withHubs.insert(hub.LocationID);
+    for (const auto& hub : listing.BeamsBridges) withHubs.insert(hub.LocationID);
+    for (const auto& location : withHubs) {
+        TRY(addHubDevices(context, client, location, found.Items));
+    }
+    addModes(context, client, listing, found);
+    return found;
+}
+
+Result<std::vector<Item>> SaveInventory(const Context& context, const driver::Home& home,
+                                        std::string_view email, Client& client) {
+    TRY(const auto found, Discover(context, client));
+    std::vector<Item> items;
+    TRY(UpdateAccount(home, email, [&](SavedAccount& account) -> Result<void> {
+        items = account.Items = keepChoices(account.Items, found);
+        return {};
+    }));
+    return items;
+}
+
+void LearnBatteries(const Context& context, const driver::Home& home, std::string_view email,
+                    Client& client, std::vector<Item>& items) {
+    if (std::ranges::none_of(items, batteryIsUnknown)) return;
+    const auto listing = RingDevices(Scope(context, batteriesTimeout), client);
+    if (!listing) {
+        home.Logf(Format("ring {}: cameras' batteries not known yet: {}", email, listing.error()));
+        return;
+    }
+    const auto cameras = listing->Cameras();
+    if (!markBatteries(cameras, items)) return;
+
+    const auto saved = UpdateAccount(home, email, [&](SavedAccount& account) -> Result<void> {
+        markBatteries(cameras, account.Items);
+        return {};
+    });
+    if (!saved) {
+        home.Logf(Format("ring {}: saving which cameras have a battery: {}", email, saved.error()));
+    }
+}
+
+}  // namespace tarnwel::ring

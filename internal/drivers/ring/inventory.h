@@ -1,0 +1,37 @@
+#pragma once
+
+#include <set>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "internal/driver/home.h"
+#include "internal/drivers/ring/cloud/client.h"
+#include "internal/drivers/ring/hub/document.h"
+#include "internal/drivers/ring/item.h"
+
+// Finding out what an account has.
+namespace tarnwel::ring {
+
+// As what a hub's device is offered in Home; empty when it is not.
+std::string_view KindOf(const LocDevice& device);
+
+struct Discovered {
+    std::vector<Item> Items;
+    std::set<std::string> UnreadModes;  // locations that may have a mode, but didn't answer
+};
+
+// Asks the cloud and every hub. It fails when one of them tells no devices.
+Result<Discovered> Discover(const Context& context, Client& client);
+
+// Discovers the account's devices and saves them in place of those it had, with what the owner has
+// chosen for each. Gives them in the order of their keys.
+Result<std::vector<Item>> SaveInventory(const Context& context, const driver::Home& home,
+                                        std::string_view email, Client& client);
+
+// Finds out, for cameras that were saved without it, whether they have a battery, and saves that
+// too. Failures are logged.
+void LearnBatteries(const Context& context, const driver::Home& home, std::string_view email,
+                    Client& client, std::vector<Item>& items);
+
+}  // namespace tarnwel::ring

@@ -1,0 +1,233 @@
+#include <algorithm>
+#include <utility>
+
+#include "base/text.h"
+#include "internal/driver/kit/device_page.h"
+#include "internal/drivers/ring/account.h"
+#include "internal/drivers/ring/cloud/api.h"
+#include "internal/drivers/ring/driver.h"
+
+// The settings page of each saved device.
+namespace tarnwel::ring {
+namespace {
+
+using cards::CameraAnswer;
+using cards::CameraSetting;
+using driver::Home;
+
+constexpr std::pair<std::string_view, std::string_view> kindLabels[] = {
+    {"security-panel", "Alarm"},
+    {"contact", "Contact sensor"},
+    {"motion", "Motion sensor"},
+    {"flood", "Leak sensor"},
+    {"light", "Light"},
+    {"siren", "Siren"},
+    {"smoke", "Smoke alarm"},
+    {"co", "Carbon monoxide alarm"},
+    {"smoke-co", "Smoke and carbon monoxide alarm"},
+    {"switch", "Switch"},
+    {"dimmer", "Dimmer"},
+    {"lock", "Lock"},
+    {"temperature", "Temperature sensor"},
+    {"camera", "Camera"},
+    {"chime", "Chime"},
+    {"mode", "Modes"},
+    {"intercom", "Intercom"},
+};
+
+constexpr std::string_view batteryHelp =
+    "While it runs on its battery, Home shows a picture up to 10 minutes old instead of asking the "
+    "camera for a new one every 10 seconds.";
+
+std::string labelOf(const Item& item) {
+    if (item.IsCamera() && item.Doorbell) return "Doorbell";
+    for (const auto& [kind, label] : kindLabels) {
+        if (kind == item.Kind) return std::string(label);
+    }
+    return item.Kind;
+}
+
+struct owned {
+    SavedAccount* account = nullptr;
+    Item* item = nullptr;
+};
+
+// The first with that key, or none.
+owned findItem(std::vector<SavedAccount>& saved, const std::string& key) {
+    for (auto& account : saved) {
+        const auto item = std::ranges::find(account.Items, key, &Item::Key);
+        if (item != account.Items.end()) return {&account, &*item};
+    }
+    return {};
+}
+
+std::vector<cards::DeviceRef> listDevices(const Home& home) {
+    std::vector<cards::DeviceRef> devices;
+    for (const auto& account : Accounts.Load(home).value_or(std::vector<SavedAccount>())) {
+        for (const auto& item : account.Items) {
+            devices.push_back(
+                {.Key = item.Key(), .Name = item.Name, .Maker = "Ring", .Model = item.Model()});
+        }
+    }
+    return devices;
+}
+
+std::optional<cards::DevicePage> pageOf(const Home& home, const std::string& key) {
+    auto saved = Accounts.Load(home).value_or(std::vector<SavedAccount>());
+    const auto [account, item] = findItem(saved, key);
+    if (item == nullptr) return std::nullopt;
+
+    cards::DevicePage page{.Name = item->Name,
+                           .Maker = "Ring",
+                           .What = labelOf(*item),
+                           .Facts = {{"Ring account", account->Email}},
+                           .Add = "ring",
+                           .Camera = item->IsCamera()};
+    if (item->IsCamera()) {
+        page.Facts.push_back(item->Battery ? driver::BatteryFact(*item->Battery)
+                                           : cards::Fact{"Battery", "not known yet"});
+    }
+    const bool mayHaveBattery = item->IsCamera() && item->Battery.value_or(true);
+    driver::OfferChoices(page, {.Hidden = item->Hidden, .SaveBattery = item->SaveBattery},
+                         mayHaveBattery ? batteryHelp : "");
+    return page;
+}
+
+Result<void> save(const Home& home, const std::string& key, const driver::Choices& choices) {
+    return Accounts.Update(home, [&](std::vector<SavedAccount>& saved) -> Result<void> {
+        auto* account = findItem(saved, key).account;
+        if (account == nullptr) return Error(Format("no Ring device {} in accounts.json", key));
+        for (auto& item : account->Items) {
+            if (item.Key() != key) continue;
+            item.Hidden = choices.Hidden;
+            if (item.IsCamera()) item.SaveBattery = choices.SaveBattery;
+        }
+        return {};
+    });
+}
+
+// The settings that are kept in a camera.
+
+struct cameraSwitch {
+    const char* key;
+    const char* group;
+    const char* label;
+    const char* help;
+    CameraSwitch set;
+};
+
+constexpr cameraSwitch motionSwitch{"motion", "Motion", "Motion detection",
+                                    "Turned off, the camera doesn't record or tell you about "
+                                    "motion, and Home's pictures of it stop "
+                                    "changing.",
+                                    SetMotionDetection};
+constexpr cameraSwitch lightSwitch{"light", "Light and siren", "Light on", "", SetLight};
+constexpr cameraSwitch sirenSwitch{"siren", "Light and siren", "Siren sounding",
+                                   "Ring stops the siren by itself after a while.", SetSiren};
+
+using Positions = std::vector<std::pair<const cameraSwitch*, bool>>;
+
+struct remoteCamera {
+    std::shared_ptr<Client> client;
+    int64_t id = 0;
+
+    Result<Positions> Read(const Context& context) const {
+        TRY(const auto camera, FindCamera(context, *client, id));
+        TRY(const bool detects, MotionDetection(context, *client, id));
+        Positions positions{{&motionSwitch, detects}};
+        if (camera.HasLight()) positions.emplace_back(&lightSwitch, camera.LightOn());
+        if (camera.HasSiren()) positions.emplace_back(&sirenSwitch, camera.SirenOn());
+        return positions;
+    }
+};
+
+Result<remoteCamera> reachCamera(const Home& home, const std::string& key) {
+    TRY(auto saved, Accounts.Load(home));
+    const auto [account, item] = findItem(saved, key);
+    const auto id = item != nullptr && item->IsCamera() ? item->Number() : std::nullopt;
+    if (!id) return Error("no Ring camera " + key);
+    TRY(auto client, SharedClient(home, account->Email));
+    return remoteCamera{std::move(client), *id};
+}
+
+std::vector<CameraSetting> settingsOf(const Positions& positions) {
+    std::vector<CameraSetting> settings;
+    for (const auto& [which, on] : positions) {
+        settings.push_back({.Key = which->key,
+                            .Group = which->group,
+                            .Label = which->label,
+                            .Help = which->help,
+                            .Value = on ? "1" : "0"});
+    }
+    return settings;
+}
+
+// A box that was left as the page showed it changes nothing: a light that motion has switched since
+// stays as it is.
+bool asksFor(const cards::CameraValues& values, const std::string& key, bool on) {
+    const auto says = [&](const std::string& name) {
+        const auto value = values.find(name);
+        return value != values.end() && value->second == (on ? "1" : "0");
+    };
+    return says(key) && !says("was:" + key);
+}
+
+// Reads the camera; with `values` it then writes what they ask for, and reads it again.
+Result<CameraAnswer> exchange(const Context& context, const Home& home, const std::string& key,
+                              const cards::CameraValues* values) {
+    TRY(const auto camera, reachCamera(home, key));
+    TRY(const auto before, camera.Read(context));
+    CameraAnswer answer{.Settings = settingsOf(before)};
+    if (values == nullptr) return answer;
+
+    Positions written;
+    for (const auto& [which, on] : before) {
+        if (!asksFor(*values, which->key, !on)) continue;
+        if (const auto set = which->set(context, *camera.client, camera.id, !on)) {
+            written.emplace_back(which, !on);
+        } else {
+            answer.Problems.push_back(Format("{}: {}", which->label, set.error()));
+        }
+    }
+
+    const auto after = camera.Read(context);
+    if (!after) {
+        answer.Problems.push_back("Couldn't read the camera again to check: " +
+                                  after.error().Text());
+        return answer;
+    }
+    answer.Settings = settingsOf(*after);
+    for (const auto& [which, on] : written) {
+        if (std::ranges::count(*after, std::pair(which, !on)) == 0) continue;
+        answer.Problems.push_back(Format("{}: the camera kept its old value", which->label));
+    }
+    return answer;
+}
+
+CameraAnswer answerOf(const Result<CameraAnswer>& outcome) {
+    return outcome ? *outcome : CameraAnswer{.Failure = outcome.error()};
+}
+
+}  // namespace
+
+cards::DeviceSettings devicePages(const Home& home) {
+    return {
+        .List = [home] { return listDevices(home); },
+        .Page = [home](const std::string& key) { return pageOf(home, key); },
+        .Save =
+            [home](const std::string& key, const json::Value& values) {
+                return save(home, key, driver::ChoicesOf(values));
+            },
+        .CameraRead =
+            [home](const Context& context, const std::string& key) {
+                return answerOf(exchange(context, home, key, nullptr));
+            },
+        .CameraWrite =
+            [home](const Context& context, const std::string& key,
+                   const cards::CameraValues& values) {
+                return answerOf(exchange(context, home, key, &values));
+            },
+    };
+}
+
+}  // namespace tarnwel::ring

@@ -1,0 +1,68 @@
+#pragma once
+
+#include <chrono>
+#include <optional>
+#include <string_view>
+#include <utility>
+
+#include "base/clock.h"
+#include "homekit/hap/builder.h"
+#include "internal/drivers/ring/item.h"
+
+// What the accessories of hubs' devices and of the cloud's have in common.
+namespace tarnwel::ring {
+
+// HomeKit's numbers.
+namespace security {
+inline constexpr int Home = 0;
+inline constexpr int Away = 1;
+inline constexpr int Disarmed = 3;
+inline constexpr int Triggered = 4;
+}  // namespace security
+namespace bolt {
+inline constexpr int Unsecured = 0;
+inline constexpr int Secured = 1;
+inline constexpr int Jammed = 2;
+inline constexpr int Unknown = 3;
+}  // namespace bolt
+
+inline hap::Builder NewBuilder(hap::IDSource& ids, const Item& item) {
+    return {ids,
+            item.Key(),
+            {.Name = item.Name,
+             .Manufacturer = "Ring",
+             .Model = item.Model(),
+             .Serial = item.ID,
+             .Firmware = "1.0.0"}};
+}
+
+inline void AddBattery(hap::Builder& builder, hap::CharacteristicPtr level,
+                       hap::CharacteristicPtr low) {
+    constexpr int notChargeable = 2;
+    const auto charging = hap::ChargingState();
+    charging->Update(notChargeable);
+    builder.Add("battery", hap::service::Battery, {std::move(level), charging, std::move(low)});
+}
+
+// A value that Home has written and Ring has not reported yet. Home goes on showing it, so that an
+// older report doesn't flip it back.
+class Hold {
+public:
+    static constexpr Duration Time = std::chrono::seconds(60);
+
+    Hold() = default;
+    Hold(hap::Value written, MonoTime now) : written(std::move(written)), until(now + Time) {}
+
+    // The written value, until it is reported or the time is over; from then on none.
+    std::optional<hap::Value> Over(const hap::Value& reported, MonoTime now) {
+        if (now >= until || written == reported) written.reset();
+        return written;
+    }
+    std::optional<MonoTime> End() const { return written ? std::optional(until) : std::nullopt; }
+
+private:
+    std::optional<hap::Value> written;
+    MonoTime until;
+};
+
+}  // namespace tarnwel::ring
