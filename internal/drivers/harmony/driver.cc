@@ -1,5 +1,6 @@
 #include "internal/drivers/harmony/driver.h"
 
+#include "internal/driver/kit/launch.h"
 #include "internal/drivers/harmony/account.h"
 #include "internal/drivers/harmony/device.h"
 
@@ -12,9 +13,7 @@ Result<driver::Running> start(const driver::Env& env) {
     for (const auto& account : saved) {
         TRY(auto made, Device::New(env, account));
         auto& device = running.Devices.Keep(std::move(made));
-        running.Accessories.push_back(device.Accessory());
-        auto& health = env.Health.Add("harmony", account.Label(), {device.Accessory()});
-        health.Go([&](const Context& context) { device.Run(context, health.Reporter()); });
+        driver::Launch(env, running, "harmony", account.Label(), {device.Accessory()}, device);
     }
     return running;
 }

@@ -1,5 +1,6 @@
 #include "internal/drivers/lgwebos/driver.h"
 
+#include "internal/driver/kit/launch.h"
 #include "internal/drivers/lgwebos/account.h"
 #include "internal/drivers/lgwebos/device.h"
 
@@ -12,9 +13,8 @@ Result<driver::Running> start(const driver::Env& env) {
     for (const auto& account : saved) {
         auto& device = running.Devices.Make<Device>(env.Ctx, env, account);
         TRY(const auto accessory, device.Build(env.IDs));
-        running.Accessories.push_back(accessory);
-        auto& health = env.Health.Add("lgwebos", "LG " + account.NameOr(account.IP), {accessory});
-        health.Go([&](const Context& context) { device.Run(context, health.Reporter()); });
+        driver::Launch(env, running, "lgwebos", "LG " + account.NameOr(account.IP), {accessory},
+                       device);
     }
     return running;
 }

@@ -1,6 +1,7 @@
 #include "internal/drivers/mqtt/driver.h"
 
 #include "base/text.h"
+#include "internal/driver/kit/launch.h"
 #include "internal/drivers/mqtt/account.h"
 #include "internal/drivers/mqtt/device.h"
 
@@ -15,10 +16,7 @@ Result<driver::Running> start(const driver::Env& env) {
         const auto accessories = broker.Accessories();
         if (accessories.empty()) continue;  // no reason to connect
 
-        running.Accessories.insert(running.Accessories.end(), accessories.begin(),
-                                   accessories.end());
-        auto& health = env.Health.Add("mqtt", account.Label(), accessories);
-        health.Go([&](const Context& context) { broker.Run(context, health.Reporter()); });
+        driver::Launch(env, running, "mqtt", account.Label(), accessories, broker);
     }
     return running;
 }

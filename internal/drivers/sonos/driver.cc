@@ -3,6 +3,7 @@
 #include "base/join.h"
 #include "base/plural.h"
 #include "base/text.h"
+#include "internal/driver/kit/launch.h"
 #include "internal/drivers/sonos/account.h"
 #include "internal/drivers/sonos/device.h"
 
@@ -17,10 +18,7 @@ Result<driver::Running> start(const driver::Env& env) {
 
         auto& household = running.Devices.Make<Household>(env, account);
         const auto accessories = household.Accessories();
-        running.Accessories.insert(running.Accessories.end(), accessories.begin(),
-                                   accessories.end());
-        auto& health = env.Health.Add("sonos", account.Label(), accessories);
-        health.Go([&](const Context& context) { household.Run(context, health.Reporter()); });
+        driver::Launch(env, running, "sonos", account.Label(), accessories, household);
     }
     return running;
 }

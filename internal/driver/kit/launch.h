@@ -1,0 +1,23 @@
+#pragma once
+
+#include <string>
+#include <utility>
+#include <vector>
+
+#include "internal/driver/driver.h"
+
+namespace tarnwel::driver {
+
+// The end of a device's start: its accessories join the bridge, and its loop runs under a health
+// entry of that kind and label. `device` is one of `running.Devices` and has
+//
+//     void Run(const Context& context, const driver::Report& report);
+template <class Device>
+void Launch(const Env& env, Running& running, std::string kind, std::string label,
+            const std::vector<hap::AccessoryPtr>& accessories, Device& device) {
+    running.Accessories.insert(running.Accessories.end(), accessories.begin(), accessories.end());
+    auto& health = env.Health.Add(std::move(kind), std::move(label), accessories);
+    health.Go([&](const Context& context) { device.Run(context, health.Reporter()); });
+}
+
+}  // namespace tarnwel::driver

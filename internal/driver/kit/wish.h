@@ -1,0 +1,63 @@
+#pragma once
+
+#include <functional>
+#include <optional>
+#include <string>
+#include <utility>
+
+#include "base/late_work.h"
+
+// For writes that Home gets an answer to before the device has heard of them.
+namespace tarnwel::driver {
+
+// Sends what Home asked for on a thread of its own, one wish after the other. Of those that come
+// while one is on its way, only the last is sent.
+//
+// Home was told that the write succeeded, so the bridge's stop cancels nothing: the destructor waits
+// until the last wish has been sent. Declare it after all that `send` uses.
+template <class Wish>
+class LatestWish {
+public:
+    using Send = std::function<void(const Context&, const Wish&)>;
+
+    // The context of each `send` ends after `timeout`. `name` is the thread's.
+    LatestWish(Clock& clock, std::string name, Duration timeout, Send send)
+        : sending(Context::Root(clock), std::move(name),
+                  [this, timeout, send = std::move(send)](const Context& context) {
+                      if (const auto wish = take()) send(Scope(context, timeout), *wish);
+                  }) {}
+    ~LatestWish() { sending.Settle(); }
+
+    // Never waits. Any thread may call it.
+    void Set(Wish wish) {
+        const MutexLock lock(mutex);
+        unsent = std::move(wish);
+        sending.Set(Duration::zero());
+    }
+
+private:
+    std::optional<Wish> take() {
+        const MutexLock lock(mutex);
+        return std::exchange(unsent, std::nullopt);
+    }
+
+    Mutex mutex;
+    std::optional<Wish> unsent GUARDED_BY(mutex);
+
+    LateWork sending;
+};
+
+// Shows the device's true state again after a write that was not passed on: a moment later, when
+// Home has taken the answer to its write. Declare it after all that `show` uses.
+class Restore {
+public:
+    // `show` runs on the timers' thread: it sets values and waits for nothing.
+    Restore(Clock& clock, std::function<void()> show) : timer(clock, std::move(show)) {}
+
+    void Soon() { timer.Set(std::chrono::milliseconds(100)); }
+
+private:
+    Timer timer;
+};
+
+}  // namespace tarnwel::driver
