@@ -1,7 +1,6 @@
 #include "internal/helper/forecast.h"
 
 #include <cmath>
-#include <cstdlib>
 
 #include "base/text.h"
 #include "platform/json/record.h"
@@ -114,11 +113,6 @@ Result<void> lookAhead(const hourly& hours, const Weather& settings, const zone:
 }
 
 }  // namespace
-
-std::string forecastSite() {
-    const char* chosen = std::getenv("TARNWEL_FORECAST");
-    return chosen != nullptr ? chosen : FORECAST_SITE;
-}
 
 Result<forecast> fetchForecast(const Context& context, http::Client& client,
                                const std::string& site, const Weather& settings,

@@ -18,10 +18,6 @@ struct forecast {
     bool Frost = false;  // before the next morning
 };
 
-// Where forecasts come from: the address that the program was built with, or that of the
-// environment's TARNWEL_FORECAST for trials.
-std::string forecastSite();
-
 // Asks the service for the settings' place, to about a kilometre, and checks the answer.
 Result<forecast> fetchForecast(const Context& context, http::Client& client,
                                const std::string& site, const Weather& settings,

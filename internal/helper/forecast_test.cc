@@ -8,6 +8,7 @@
 #include "base/text.h"
 #include "base/time_text.h"
 #include "internal/helper/fake_forecast.h"
+#include "internal/meteo/site.h"
 #include "platform/http/server.h"
 #include "tests/kit/clock.h"
 
@@ -139,7 +140,7 @@ TEST_F(Forecast, IsAskedForThePlaceToAKilometre) {
     setenv("TARNWEL_FORECAST", site.c_str(), 1);
     const auto client = http::NewClient();
     const auto fetch = [&] {
-        return show(fetchForecast(context, *client, forecastSite(), settings, berlin));
+        return show(fetchForecast(context, *client, meteo::Site(), settings, berlin));
     };
     answer.Body = forecastAnswer(now, 48).Text();
     EXPECT_EQ(fetch(), "20.5");

@@ -4,6 +4,7 @@
 #include <limits>
 
 #include "base/text.h"
+#include "internal/meteo/site.h"
 
 namespace tarnwel::helper {
 namespace {
@@ -139,7 +140,7 @@ Result<void> weather::fetch(const Context& context, http::Client& client) {
     const auto settings = read(1);
     if (!settings.Set) return {};
     TRY(const auto got,
-        fetchForecast(context, client, forecastSite(), settings, shared.config.Location));
+        fetchForecast(context, client, meteo::Site(), settings, shared.config.Location));
     change now(shared);
     if (kept(1) != settings) return {};  // the answer is for other settings
     last = got;
