@@ -30,6 +30,7 @@ inline constexpr Permissions TimedWrite = 16;    // "tw"
 struct Session {
     std::string Controller;
     Bytes Shared;
+    std::string Peer = {};  // where it connected from: "10.0.0.7:51820", "[fe80::1%eth0]:51820"
 };
 
 // Who sends the events of published characteristics: the accessory server.

@@ -167,7 +167,7 @@ void connection::subscribe(const key& name, bool wanted) {
 
 connection::outcome connection::writeValue(const key& name, Characteristic& characteristic,
                                            const Value& value) {
-    Session writer{controller->ID, Copy(shared)};
+    Session writer{controller->ID, Copy(shared), link->Peer()};
     const crypto::Wiper wiper(writer.Shared);
     const auto done = characteristic.write(value, writer);
     if (!done) {

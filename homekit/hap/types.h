@@ -50,6 +50,11 @@ inline constexpr TypeCode Speaker = "113";
 inline constexpr TypeCode DataStreamTransportManagement = "129";
 inline constexpr TypeCode CameraRecordingManagement = "204";
 inline constexpr TypeCode CameraOperatingMode = "21A";
+inline constexpr TypeCode CameraCapabilities = "8010";
+inline constexpr TypeCode CameraMotionZones = "8021";
+inline constexpr TypeCode CameraMultiTierStreamManagement = "8031";
+inline constexpr TypeCode CameraGlobalOperatingMode = "8032";
+inline constexpr TypeCode CameraWebRTCStreamManagement = "8033";
 
 }  // namespace service
 

@@ -1,7 +1,9 @@
 #include "platform/net/udp.h"
 
 #include <netinet/in.h>
+#include <poll.h>
 
+#include <atomic>
 #include <cstring>
 #include <utility>
 
@@ -40,9 +42,10 @@ void readPath(msghdr& message, Datagram& datagram) {
 
 class udpSocket final : public UdpSocket {
 public:
-    udpSocket(openedSocket opened, Endpoint local, bool hearRefusals)
+    udpSocket(openedSocket opened, Endpoint local, const UdpOptions& options)
         : family(opened.family),
-          hearRefusals(hearRefusals),
+          hearRefusals(options.HearRefusals),
+          sendTimeout(options.SendTimeout),
           socket(std::move(opened.file)),
           local(std::move(local)) {}
 
@@ -80,6 +83,11 @@ public:
         auto sent = send();
         // A socket with a Peer reports the refusal of an earlier datagram in place of sending.
         if (sent < 0 && errno == ECONNREFUSED) sent = send();
+        if (sent < 0 && errno == EAGAIN && sendTimeout > Duration::zero()) {
+            if (!awaitRoom(*open))
+                return Error(to.Text() + ": the network is too slow", ErrTimeout);
+            sent = send();
+        }
         const int code = errno;
         if (sent >= 0 || code == EAGAIN || code == ENOBUFS) return {};
         return system::Failed(to.Text(), code);
@@ -111,6 +119,16 @@ public:
     }
 
 private:
+    bool awaitRoom(const system::Descriptor& open) {
+        constexpr int pauseFactor = 10;
+        if (std::chrono::steady_clock::now() < noWaitUntil.load()) return false;
+        pollfd wanted{.fd = open.Number(), .events = POLLOUT, .revents = 0};
+        const auto limit = std::chrono::ceil<std::chrono::milliseconds>(sendTimeout);
+        if (poll(&wanted, 1, static_cast<int>(limit.count())) != 0) return true;
+        noWaitUntil = std::chrono::steady_clock::now() + pauseFactor * sendTimeout;
+        return false;
+    }
+
     Result<void> change(int membership, const Address& group, uint32_t interfaceIndex) {
         const auto open = socket.Take();
         if (!open) return ErrClosed;
@@ -125,6 +143,8 @@ private:
 
     const int family;
     const bool hearRefusals;
+    const Duration sendTimeout;
+    std::atomic<MonoTime> noWaitUntil = MonoTime::min();
     system::Shared socket;
     const Endpoint local;
 };
@@ -166,7 +186,7 @@ Result<std::unique_ptr<UdpSocket>> UdpSocket::Open(const UdpOptions& options) {
     TRY(bindSocket(opened, options.Bind));
     if (options.Peer.Port != 0) TRY(connectTo(opened, options.Peer));
     auto local = localEndpoint(opened.file);
-    return std::make_unique<udpSocket>(std::move(opened), std::move(local), options.HearRefusals);
+    return std::make_unique<udpSocket>(std::move(opened), std::move(local), options);
 }
 
 }  // namespace tarnwel::net

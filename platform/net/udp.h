@@ -25,6 +25,9 @@ struct UdpOptions {
     // Room for bursts, in octets, as far as the system grants it; 0 is its usual size.
     int SendBuffer = 0;
     int ReceiveBuffer = 0;
+    // For bursts beyond that: how long Send waits for room, in real time, before it fails. After a
+    // wait in vain none follows for ten times as long, so a slow network doesn't set the pace.
+    Duration SendTimeout = {};
     // With a port: datagrams of anybody else are not received, and Local tells the address by which
     // this peer is reached.
     Endpoint Peer;
@@ -40,7 +43,8 @@ public:
 
     // Interruptions, and errors that earlier sends left in the socket, don't end it.
     virtual Result<Datagram> Receive(const Context& context, std::span<uint8_t> into) = 0;
-    // Never waits: when the system has no room for the datagram, it is lost like one on the way.
+    // Without a SendTimeout it never waits: when the system has no room for the datagram, it is lost
+    // like one on the way.
     virtual Result<void> Send(ByteView octets, const Endpoint& to) = 0;
     virtual void Close() = 0;
     virtual Endpoint Local() const = 0;
