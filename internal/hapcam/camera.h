@@ -46,7 +46,7 @@ struct Secure {
 class Camera {
 public:
     struct inside;  // see camera.cc
-    explicit Camera(std::unique_ptr<inside> parts);
+    explicit Camera(std::unique_ptr<inside> given);
     ~Camera();
 
     const std::string& Name() const;  // in log lines

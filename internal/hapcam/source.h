@@ -14,7 +14,8 @@ namespace tarnwel::hapcam {
 
 // What a live view, a remote view or the recorder hands a driver to feed. The driver calls those
 // functions that are present, from any of its threads and also side by side. They keep nothing of
-// what they are given, never wait, and never close the stream.
+// what they are given and never close the stream. They wait for nothing but, for a moment, for the
+// network to take a large key frame.
 struct Sink {
     // H.264 (RFC 6184) at 90 kHz. A change of the SSRC marks a new source.
     std::function<void(const rtp::Packet&)> Video;

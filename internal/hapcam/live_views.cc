@@ -1,0 +1,147 @@
+#include "internal/hapcam/live_views.h"
+
+#include <algorithm>
+
+#include "base/text.h"
+
+namespace tarnwel::hapcam {
+namespace {
+
+constexpr Duration startTimeout = std::chrono::seconds(30);
+
+// A link-local address says nothing without an interface, and the controller can't know ours: it
+// is the one by which the controller reached us.
+net::Address reachable(const net::Address& named, const hap::Session& writer) {
+    const auto from = net::Endpoint::Parse(writer.Peer);
+    if (!named.IsLinkLocal() || !from || from->Host.Zone() == 0) return named;
+    return named.WithZone(from->Host.Zone());
+}
+
+Result<channels> openChannels(const camera::Endpoints& request, const net::Address& host) {
+    channels link;
+    TRY(link.video, channel::open({host, request.VideoPort}, request.Video));
+    TRY(link.audio, channel::open({host, request.AudioPort}, request.Audio));
+    return link;
+}
+
+Bytes acceptance(camera::Endpoints answer, const channels& link) {
+    answer.Addr = link.video->local().Host.WithZone(0);
+    answer.VideoPort = link.video->local().Port;
+    answer.AudioPort = link.audio->local().Port;
+    return answer.Response(camera::SetupStatus::Success, link.video->ssrc, link.audio->ssrc);
+}
+
+}  // namespace
+
+liveViews::liveViews(cameraCore& core, rtp::Codec codec, std::function<void(bool)> inUse)
+    : core(core), codec(codec), inUse(std::move(inUse)), expiry(core.clock, [this] {
+          const MutexLock lock(mutex);
+          expire();
+      }) {}
+
+liveViews::~liveViews() { stopAll(ending::helperStopped); }
+
+Bytes liveViews::setUp(const camera::Endpoints& request, const hap::Session& writer) {
+    if (anotherRuns(request.Session)) return request.Response(camera::SetupStatus::Busy, 0, 0);
+    auto link = openChannels(request, reachable(request.Addr, writer));
+    if (!link) {
+        core.logf(Format("camera setup: {}", link.error()));
+        return request.Response(camera::SetupStatus::Error, 0, 0);
+    }
+    auto answer = acceptance(request, *link);
+    stop(request.Session, "Home started it again");
+
+    const MutexLock lock(mutex);
+    waiting[request.Session] = {*std::move(link), core.clock.Now().Mono + startTimeout};
+    expire();
+    return answer;
+}
+
+liveViews::outcome liveViews::start(const camera::Selected& selected, ssrcs wanted) {
+    MutexLock lock(mutex);
+    if (runs(selected.Session)) return outcome::started;
+    auto found = waiting.extract(selected.Session);
+    if (!found) return outcome::unknown;
+    expire();
+    if (running) return outcome::busy;
+
+    auto& link = found.mapped().link;
+    if (wanted.video != 0) link.video->ssrc = wanted.video;
+    if (wanted.audio != 0) link.audio->ssrc = wanted.audio;
+    const auto view = std::make_shared<liveView>(core, std::move(link), selected, codec);
+    running = view;
+    inUse(true);
+    lock.Unlock();
+    launch(view);
+    return outcome::started;
+}
+
+void liveViews::launch(const std::shared_ptr<liveView>& view) {
+    // Not by its id, which a successor may have by then.
+    const auto stopIt = [this, view](const std::string& reason) {
+        stopRunning([&](const liveView& one) { return &one == view.get(); }, reason);
+    };
+    const bool launched = threads.Start("live view", [this, view, stopIt] {
+        if (!RunCaught(core.logf, "camera live view", [&] { view->run(stopIt); })) {
+            stopIt(ending::helperFailed);
+        }
+    });
+    if (!launched) stopIt(ending::helperFailed);
+}
+
+bool liveViews::stop(const camera::SessionID& id, const std::string& reason) {
+    MutexLock lock(mutex);
+    const bool waited = waiting.erase(id) > 0;
+    expire();
+    lock.Unlock();
+    return stopRunning([&](const liveView& one) { return one.id() == id; }, reason) || waited;
+}
+
+void liveViews::stopAll(const std::string& reason) {
+    MutexLock lock(mutex);
+    waiting.clear();
+    expire();
+    lock.Unlock();
+    stopRunning([](const liveView&) { return true; }, reason);
+}
+
+bool liveViews::stopRunning(const std::function<bool(const liveView&)>& is,
+                            const std::string& reason) {
+    MutexLock lock(mutex);
+    if (!running || !is(*running)) return false;
+    const auto view = std::exchange(running, nullptr);
+    inUse(false);
+    lock.Unlock();
+    view->end(reason);
+    return true;
+}
+
+bool liveViews::has(const camera::SessionID& id) const {
+    const MutexLock lock(mutex);
+    return runs(id) || waiting.contains(id);
+}
+
+bool liveViews::any() const {
+    const MutexLock lock(mutex);
+    return running || !waiting.empty();
+}
+
+bool liveViews::runs(const camera::SessionID& id) const { return running && running->id() == id; }
+
+bool liveViews::anotherRuns(const camera::SessionID& id) const {
+    const MutexLock lock(mutex);
+    return running && !runs(id);
+}
+
+void liveViews::expire() {
+    const auto now = core.clock.Now().Mono;
+    std::erase_if(waiting, [&](const auto& one) { return one.second.expires <= now; });
+    if (waiting.empty()) {
+        expiry.Stop();
+        return;
+    }
+    const auto expires = [](const auto& one) { return one.second.expires; };
+    expiry.SetAt(expires(*std::ranges::min_element(waiting, {}, expires)));
+}
+
+}  // namespace tarnwel::hapcam

@@ -1,0 +1,84 @@
+#pragma once
+
+#include <optional>
+
+#include "internal/hapcam/channel.h"
+#include "internal/hapcam/opus_packer.h"
+#include "internal/hapcam/stream_stats.h"
+#include "media/rtp/packetizer.h"
+#include "media/rtp/serial.h"
+
+// A controller wants one stream whose numbers and timestamps run on, however often the driver
+// changes its source. The relays see to that, and send each packet on the thread that brought it,
+// without a queue or new memory. Any thread may call them.
+namespace tarnwel::hapcam {
+
+inline constexpr uint32_t opusClockRate = 48'000;
+
+// Keeps the source's gaps and order, so that the controller sees what was lost.
+class videoRelay {
+public:
+    videoRelay(Clock& clock, channel& out, const camera::RTP& selected, sendFailures& failures);
+
+    void relayH264(const rtp::Packet& packet);
+    void relayH265(ByteView accessUnit, uint32_t timestamp);
+    Result<void> report(WallTime now);
+    videoStats stats() const;
+
+private:
+    struct source {
+        uint32_t ssrc;
+        uint16_t sequenceOffset;
+        uint32_t timestampOffset;
+        uint16_t highest;
+        uint16_t floor;  // what is older would take a number that has been used
+    };
+
+    source follow(const rtp::Packet& first) const REQUIRES(mutex);
+    void relay(const rtp::Packet& packet) REQUIRES(mutex);
+
+    Clock& clock;
+    const camera::RTP selected;
+    sendFailures& failures;
+
+    mutable Mutex mutex;
+    channel* const out PT_GUARDED_BY(mutex);
+    rtp::Packetizer packetizer GUARDED_BY(mutex);
+    std::optional<source> current GUARDED_BY(mutex);
+    uint16_t lastSequence GUARDED_BY(mutex) = 0;  // of the newest packet, as it went out
+    uint32_t lastTimestamp GUARDED_BY(mutex) = 0;
+    videoStats counted GUARDED_BY(mutex);
+};
+
+// Regroups Opus to the controller's packet time, and counts time by its sample rate.
+class audioRelay {
+public:
+    audioRelay(channel& out, const camera::SelectedAudio& selected, sendFailures& failures);
+
+    void relay(const rtp::Packet& packet);
+    Result<void> report(WallTime now);
+    audioStats stats() const;
+
+private:
+    struct source {
+        uint32_t ssrc = 0;
+        rtp::Unwrapper<uint32_t> time;
+        int64_t firstIn = 0;
+        uint32_t firstOut = 0;
+    };
+
+    void follow(const rtp::Packet& first) REQUIRES(mutex);
+    void send(ByteView payload, uint32_t timestamp) REQUIRES(mutex);
+
+    const camera::SelectedAudio selected;
+    sendFailures& failures;
+
+    mutable Mutex mutex;
+    channel* const out PT_GUARDED_BY(mutex);
+    opusPacker packer GUARDED_BY(mutex);
+    source current GUARDED_BY(mutex);  // once a packet has come in
+    uint32_t lastTimestamp GUARDED_BY(mutex) = 0;
+    audioStats counted GUARDED_BY(mutex);
+};
+
+}  // namespace tarnwel::hapcam

@@ -1,0 +1,68 @@
+#pragma once
+
+#include <atomic>
+#include <memory>
+#include <set>
+
+#include "base/wait.h"
+#include "homekit/camera/webrtc.h"
+#include "internal/hapcam/core.h"
+#include "internal/hapcam/remote_media.h"
+#include "media/webrtc/peer.h"
+
+namespace tarnwel::hapcam {
+
+// One viewer away from home, from our offer to its end. The driver's threads send the media, the
+// peer's thread only leaves notes, and the thread in `run` acts on them.
+//
+// Any thread may call it, once `offer` has succeeded.
+class remoteView {
+public:
+    using Stop = std::function<void(const std::string& reason)>;
+
+    remoteView(cameraCore& core, const Secure& settings);  // both outlive it
+
+    // Opens the connection and gathers candidates. The viewer then has 60 s to connect.
+    Result<camera::Offer> offer();
+
+    // Returns when the view has ended, and the driver's stream and the connection are closed. When
+    // it wants to end, it says so to `stop`, which is to call `end`.
+    void run(const Stop& stop);
+    // Once; it logs the end and doesn't wait for `run`.
+    void end(const std::string& reason);
+
+    // What the controller asks for. Failures are logged.
+    camera::SessionResult takeAnswer(const camera::Answer& answer, const Stop& stop);
+    Result<std::string> answer(const camera::Reoffer& request);
+    void updateKeys(const camera::SessionUpdate& update);
+
+    void log(std::string_view text) const;  // behind the view's name
+
+    const camera::SessionID id;
+
+private:
+    webrtc::Config config();
+    Result<std::unique_ptr<protectedTrack>> track(webrtc::Kind kind, sframe::Suite suite,
+                                                  ByteView baseKey);
+    void stateChanged(webrtc::State state);
+    Sink sink();
+    void write(protectedTrack& to, ByteView frame, uint32_t timestamp, bool marker) const;
+    void watch(Stream& stream);
+    std::string reasonOr(const char* own) const;
+
+    cameraCore& core;
+    const Secure& settings;
+    Scope life;  // the text of its cause is why the view ends
+    Signal connected;
+    Signal keyFrameWanted;
+    std::atomic<bool> answered = false;
+
+    Mutex mutex;
+    std::set<uint64_t> talkKeys GUARDED_BY(mutex);  // only their ids: nothing is received
+
+    std::unique_ptr<protectedTrack> video;
+    std::unique_ptr<protectedTrack> audio;
+    std::unique_ptr<webrtc::Peer> peer;  // last, since its handlers use the rest
+};
+
+}  // namespace tarnwel::hapcam

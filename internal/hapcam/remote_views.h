@@ -1,0 +1,55 @@
+#pragma once
+
+#include <map>
+
+#include "base/threads.h"
+#include "internal/hapcam/remote_view.h"
+
+namespace tarnwel::hapcam {
+
+// The remote views of a secure-video camera, six at most, and the service that carries their
+// signalling.
+//
+// Any thread may call it, and no call waits for the driver. The destructor does.
+class remoteViews {
+public:
+    // `allowed` gives Success, or what the camera's other switches answer to a viewer.
+    remoteViews(cameraCore& core, const Secure& settings,
+                std::function<camera::OfferStatus()> allowed);
+    ~remoteViews();
+
+    hap::ServicePtr buildService(const crypto::Uuid& sensor, const Bytes& videoTiers,
+                                 const Bytes& audioTiers);
+    void stopAll(const std::string& reason);
+    bool any() const;
+
+private:
+    template <class Request>
+    hap::CharacteristicPtr controlPoint(hap::TypeCode type, Result<Request> (*parse)(ByteView),
+                                        Bytes (remoteViews::*handle)(const Request&));
+    Bytes solicitOffer(const bool& wantsSFrame);
+    Bytes provideAnswer(const camera::Answer& answer);
+    Bytes reoffer(const camera::Reoffer& request);
+    Bytes updateSession(const camera::SessionUpdate& update);
+    Bytes control(const camera::WebRTCControl& request);
+
+    bool reservePlace();
+    Result<camera::Offer> open();  // on a reserved place
+    std::shared_ptr<remoteView> find(const camera::SessionID& id) const;
+    remoteView::Stop stopper(const camera::SessionID& id);
+    void stop(const camera::SessionID& id, const std::string& reason);
+
+    cameraCore& core;
+    const Secure& settings;
+    const std::function<camera::OfferStatus()> allowed;
+    const hap::CharacteristicPtr count;
+    std::atomic<bool> on = true;
+
+    mutable Mutex mutex;
+    std::map<camera::SessionID, std::shared_ptr<remoteView>> views GUARDED_BY(mutex);
+    size_t reserved GUARDED_BY(mutex) = 0;  // places of views whose offer is being made
+
+    Threads threads;
+};
+
+}  // namespace tarnwel::hapcam

@@ -1,0 +1,55 @@
+#pragma once
+
+#include <optional>
+#include <string>
+
+#include "base/backoff.h"
+#include "base/threads.h"
+#include "internal/hapcam/core.h"
+
+namespace tarnwel::hapcam {
+
+// A camera's latest picture. One fetch runs at a time, on a thread that lives for that long, and
+// goes on when those who asked have given up.
+//
+// Any thread may call it. The destructor cancels a fetch and waits for it.
+class snapshotCache {
+public:
+    explicit snapshotCache(const cameraCore& core);
+    ~snapshotCache();
+
+    // With `keepStale` only a missing picture is fetched.
+    Result<TimedPicture> get(const Context& context, bool keepStale);
+    void refresh();
+    WallTime taken() const;
+    void setLife(Duration time);
+
+private:
+    void startFetch() REQUIRES(mutex);
+    void fetch();
+    // Both give the line to log, if any.
+    std::string keep(TimedPicture fetched, const Moment& now) REQUIRES(mutex);
+    std::string noteFailure(const Error& error, const Moment& now) REQUIRES(mutex);
+
+    const cameraCore& core;
+    Scope life;
+
+    mutable Mutex mutex;
+    Condition fetchEnded;
+    bool fetching GUARDED_BY(mutex) = false;
+    uint64_t fetches GUARDED_BY(mutex) = 0;  // that have ended
+
+    TimedPicture picture GUARDED_BY(mutex);               // empty until a fetch succeeds
+    std::optional<MonoTime> fetchedAt GUARDED_BY(mutex);  // none: stale whatever its age
+    Duration freshFor GUARDED_BY(mutex);
+
+    Backoff backoff GUARDED_BY(mutex);
+    MonoTime retryAt GUARDED_BY(mutex) = MonoTime::min();
+    int failures GUARDED_BY(mutex) = 0;  // in a row
+    std::optional<Error> lastError GUARDED_BY(mutex);
+    MonoTime loggedAt GUARDED_BY(mutex);  // when its text last was
+
+    Threads threads;
+};
+
+}  // namespace tarnwel::hapcam

@@ -1,0 +1,30 @@
+#pragma once
+
+#include <functional>
+
+#include "internal/hapcam/live_views.h"
+
+namespace tarnwel::hapcam {
+
+// RTP stream management: the service by which Home asks an ordinary camera for live views.
+class streamService {
+public:
+    explicit streamService(cameraCore& core);
+
+    bool allowed() const { return !homeOff || !homeOff(); }
+
+    std::function<bool()> homeOff;  // see Camera::setHomeOff
+    const hap::CharacteristicPtr status;
+    liveViews views;
+    const hap::ServicePtr service;
+
+private:
+    hap::ServicePtr build();
+    Result<hap::Value> setup(const hap::Value& written, const hap::Session& writer);
+    Result<hap::Value> select(const hap::Value& written);
+    Result<void> start(const camera::Selected& selected);
+
+    cameraCore& core;
+};
+
+}  // namespace tarnwel::hapcam
