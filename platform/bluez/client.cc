@@ -151,8 +151,10 @@ Result<void> Client::connectDevice(const Context& context, const std::string& de
 // Gives the tree in which they are.
 Result<dbus::Value> Client::awaitServices(const Context& context, const std::string& device) {
     do {
-        TRY(auto tree, objects(context));
-        const auto& properties = tree[device][deviceInterface];
+        auto tree = objects(context);
+        if (!tree && context.Ended()) break;
+        if (!tree) return tree.error();
+        const auto& properties = (*tree)[device][deviceInterface];
         if (properties.If<dbus::Dict>() == nullptr) return Error("bluez: the device went away");
         if (properties["ServicesResolved"].Or(false)) return tree;
         if (!properties["Connected"].Or(false)) trace("waiting for the connection");
