@@ -55,7 +55,7 @@ Result<void> SetPort(const Context& context, Conn& conn, std::string_view name, 
     return {};
 }
 
-Result<void> CheckPassword(std::string_view user, std::string_view password) {
+Result<void> CheckPlainPassword(std::string_view password) {
     if (password.size() < minPasswordLength || password.size() > maxPasswordLength) {
         return Error("the camera's password needs 8 to 31 letters, numbers or symbols");
     }
@@ -63,6 +63,11 @@ Result<void> CheckPassword(std::string_view user, std::string_view password) {
         return Error(
             "the camera's password can only have plain letters, numbers and symbols, no spaces");
     }
+    return {};
+}
+
+Result<void> CheckPassword(std::string_view user, std::string_view password) {
+    TRY(CheckPlainPassword(password));
     if (Format("{}{}", user, password).find_first_of("<>&") != std::string::npos) {
         return Error("the camera's password can't have < > or & in it");
     }
