@@ -7,6 +7,7 @@
 #include "internal/drivers/hue/file.h"
 #include "internal/drivers/lgwebos/driver.h"
 #include "internal/drivers/mqtt/driver.h"
+#include "internal/drivers/rainbird/driver.h"
 #include "internal/drivers/ratgdo/driver.h"
 #include "internal/drivers/ring/driver.h"
 #include "internal/drivers/samsungtv/driver.h"
@@ -28,6 +29,7 @@ std::vector<driver::Driver> present() {
         harmony::Driver(),
         lgwebos::Driver(),
         mqtt::Driver(),
+        rainbird::Driver(),
         ratgdo::Driver(),
         ring::Driver(),
         samsungtv::Driver(),
@@ -64,7 +66,6 @@ std::vector<driver::Absent> absent() {
                   "c4:39:60", "d4:50:ee", "d4:84:57", "d8:34:1c", "d8:d2:61", "e8:22:81",
                   "e8:f0:94", "f0:c9:d1", "f8:2a:53", "f8:d5:54", "fc:df:00"}},
         {.Name = "nest", .Brand = "Google Nest"},
-        {.Name = "rainbird", .Brand = "Rain Bird", .MACs = {"cc:7b:5c"}},
         {.Name = "reolink", .Brand = "Reolink", .CamerasOnly = true},
         {.Name = "roborock",
          .Brand = "Roborock",

@@ -1,0 +1,80 @@
+#include "internal/drivers/rainbird/account.h"
+
+#include <algorithm>
+
+#include "base/text.h"
+
+namespace tarnwel::rainbird {
+namespace {
+
+std::string macForIP(const std::string& address) {
+    for (const auto& neighbor : net::ARP()) {
+        if (neighbor.IP.Text() == address) return neighbor.MAC;
+    }
+    return "";
+}
+
+}  // namespace
+
+bool Account::HasZone(int64_t zone) const { return std::ranges::find(Zones, zone) != Zones.end(); }
+
+std::vector<int> Account::ShownZones() const {
+    auto shown = Zones;
+    std::erase_if(shown,
+                  [&](int zone) { return !Show.empty() && std::ranges::count(Show, zone) == 0; });
+    return shown;
+}
+
+void Describe(json::Fields& fields, Account& account) {
+    fields("serial", account.Serial);
+    fields("address", account.Access.Address);
+    fields("mac", account.MAC, json::OmitEmpty);
+    fields("password", account.Access.Password);
+    fields("cert_sha256", account.Access.Pin, json::OmitEmpty);
+    fields("scheme", account.Access.Scheme, json::OmitEmpty);
+    fields("name", account.Name, json::OmitEmpty);
+    fields("model", account.Model, json::OmitEmpty);
+    fields("zones", account.Zones, json::OmitEmpty);
+    fields("show_zones", account.Show, json::OmitEmpty);
+}
+
+Account AccountOf(const Info& info, const Access& access) {
+    return {.Serial = info.Serial, .Access = access, .Model = info.Model.ID, .Zones = info.Zones};
+}
+
+Result<Account> Add(const driver::Home& home, Account account) {
+    for (const int zone : account.Show) {
+        if (account.HasZone(zone)) continue;
+        return Error(Format("-zones: the controller has no zone {}; it has {}", zone,
+                            ZonesText(account.Zones)));
+    }
+    account.MAC = macForIP(account.Access.Address);
+    return Accounts.Put(
+        home, account, [&](const Account& saved) { return saved.Serial == account.Serial; },
+        [](Account& record, const Account& saved) {
+            if (record.Name.empty()) record.Name = saved.Name;
+            if (record.Show.empty()) record.Show = saved.Show;
+        });
+}
+
+Result<void> UpdateAccount(const driver::Home& home, const std::string& serial,
+                           const std::function<void(Account&)>& change) {
+    return Accounts.Update(home, [&](std::vector<Account>& saved) -> Result<void> {
+        const auto account = std::ranges::find(saved, serial, &Account::Serial);
+        if (account == saved.end()) return Error("no Rain Bird " + serial + " in accounts.json");
+        change(*account);
+        return {};
+    });
+}
+
+std::string IPForMAC(const std::vector<net::Neighbor>& table, std::string_view mac,
+                     const std::string& current) {
+    std::string found;
+    for (const auto& neighbor : table) {
+        if (!neighbor.IP.Is4() || !SameIgnoringCase(neighbor.MAC, mac)) continue;
+        if (found.empty() || neighbor.IP.Text() == current) found = neighbor.IP.Text();
+    }
+    return found;
+}
+
+}  // namespace tarnwel::rainbird

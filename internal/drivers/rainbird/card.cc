@@ -1,0 +1,134 @@
+#include <algorithm>
+#include <set>
+
+#include "base/plural.h"
+#include "base/text.h"
+#include "internal/drivers/rainbird/account.h"
+#include "internal/drivers/rainbird/driver.h"
+
+namespace tarnwel::rainbird {
+namespace {
+
+// The first step hands the record of the controller to the second.
+constexpr const char* carriedAccount = "account";
+
+Error explain(const Error& error) {
+    if (Is(error, ErrRefused) || Is(error, ErrUndecipherable)) {
+        return Error(
+            "the controller refused the password; it's the one set for the controller in the Rain "
+            "Bird app");
+    }
+    if (Is(error, ErrBusy)) {
+        return Error(
+            "the controller is busy: close the Rain Bird app (and any other sprinkler app), wait a "
+            "minute and try again");
+    }
+    if (Is(error, ErrUnreachable)) {
+        return Error(
+            "no Rain Bird answered at that address: check it's on and on your WiFi, close the Rain "
+            "Bird app, and try again");
+    }
+    return Wrap("couldn't read the controller", error);
+}
+
+std::vector<cards::AddField> choices(const std::vector<int>& zones) {
+    cards::AddField shown{.Name = "zones",
+                          .Label = "Zones to show in the Home app",
+                          .Help = "Leave out a zone with nothing on it.",
+                          .Type = cards::Input::Checks};
+    for (const int zone : zones) {
+        shown.Options.push_back({std::to_string(zone), Format("Zone {}", zone), true});
+    }
+    return {{.Name = "name", .Label = "Its name in the Home app", .Value = "Sprinkler"}, shown};
+}
+
+Result<cards::StepResult> look(const Context& context, const driver::Home& home,
+                               const cards::Submitted& form, cards::Carried& carried) {
+    const auto address = CheckAddress(form.Get("addr"));
+    if (!address) return Error("type the controller's address, such as 192.168.1.20");
+    TRY(const auto saved, Accounts.Load(home));
+    for (const auto& account : saved) {
+        if (account.Access.Address != *address) continue;
+        return Error(Format("the helper has this Rain Bird already ({}): it's in the Home app",
+                            account.Label()));
+    }
+
+    Tunnel tunnel(home, {.Address = *address, .Password = form.Get("password")});
+    const auto info = Client(tunnel, context).ReadInfo();
+    if (!info) return explain(info.error());
+    if (const auto same = std::ranges::find(saved, info->Serial, &Account::Serial);
+        same != saved.end()) {
+        return Error(Format("the helper has this Rain Bird already ({}), saved at another address",
+                            same->Label()));
+    }
+    if (info->Zones.empty()) return Error("the controller says it has no zones");
+
+    carried[carriedAccount] = json::Encode(AccountOf(*info, tunnel.Current()));
+    return cards::StepResult{
+        .Prompt =
+            Format("Found a Rain Bird {} with {} zones.", info->Model.Name(), info->Zones.size()),
+        .Fields = choices(info->Zones),
+    };
+}
+
+Result<cards::StepResult> save(const driver::Home& home, const cards::Submitted& form,
+                               cards::Carried& carried) {
+    TRY(auto account, json::Decode<Account>(carried[carriedAccount]));
+    std::set<int> ticked;
+    for (const auto& value : form.All("zones")) {
+        int64_t zone = 0;
+        if (!ParseNumber(value, zone) || !account.HasZone(zone)) {
+            return Error("the controller has no zone " + Quote(value));
+        }
+        ticked.insert(static_cast<int>(zone));
+    }
+    if (ticked.empty()) return Error("pick at least one zone to show in the Home app");
+    if (ticked.size() < account.Zones.size()) account.Show.assign(ticked.begin(), ticked.end());
+    account.Name = Trim(form.Get("name"));
+    TRY(const auto saved, Add(home, account));
+
+    cards::StepResult result;
+    for (const int zone : saved.ShownZones()) {
+        result.Found.push_back(Format("{}, zone {}", saved.Label(), zone));
+    }
+    return result;
+}
+
+std::string count(const std::vector<Account>& saved) {
+    return Plural(saved.size(), "controller", "controllers") + " in Home";
+}
+
+}  // namespace
+
+std::vector<cards::Integration> makeCards(const driver::Home& home) {
+    return {{
+        .ID = "rainbird",
+        .Name = "Rain Bird",
+        .About = "A sprinkler controller with a LNK WiFi module: each zone as a valve in the Home "
+                 "app, to water and to see what's watering.",
+        .Icon = cards::Icon::Sprinkler,
+        .Drivers = {"rainbird"},
+        .Fields =
+            {
+                {.Name = "addr",
+                 .Label = "The controller's address",
+                 .Help = "Filled in when you pressed Add beside it under Found at home. The Rain "
+                         "Bird app also shows it, in the controller's WiFi settings."},
+                {.Name = "password",
+                 .Label = "The controller's password",
+                 .Help = "The one set for the controller in the Rain Bird app, not your Rain Bird "
+                         "account's.",
+                 .Type = cards::Input::Password},
+            },
+        .Submit =
+            [home](const Context& context, int step, const cards::Submitted& form,
+                   cards::Carried& carried) {
+                return step == 0 ? look(context, home, form, carried) : save(home, form, carried);
+            },
+        .Status = Accounts.Status(
+            home, count,
+            "Controllers already saved are skipped; looking again only adds a new one."),
+    }};
+}
+
+}  // namespace tarnwel::rainbird

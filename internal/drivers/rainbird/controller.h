@@ -1,0 +1,105 @@
+#pragma once
+
+#include <deque>
+#include <functional>
+#include <map>
+#include <optional>
+#include <set>
+
+#include "internal/driver/kit/poll.h"
+#include "internal/drivers/rainbird/client.h"
+#include "internal/drivers/rainbird/irrigation/target.h"
+#include "internal/drivers/rainbird/turn.h"
+
+namespace tarnwel::rainbird {
+
+inline constexpr ErrorKind ErrWateringOff{"rainbird: watering is off at the controller"};
+
+struct Snapshot {
+    rainbird::State State;  // as last polled; Remaining by our own count where it tells none
+    bool Polled = false;
+    bool Fault = false;    // it doesn't answer
+    std::set<int> Queued;  // zones that wait for the active one
+
+    bool WateringOff() const { return Polled && !State.IrrigationOn; }
+};
+
+// The live model of one controller: what it last said, and what it was asked for since.
+//
+// Polls, starts, stops and schedule work take turns, so each decides on a state that no other is about
+// to change. None of them goes on with a controller that may be another than the saved one: the serial
+// is asked for first at the start, after every failed poll, and before schedule work.
+//
+// Any thread may call it.
+class Controller final : public irrigation::Target {
+public:
+    // All but Logf may be missing. They are set before anything is called.
+    struct Callbacks {
+        tarnwel::Logf Logf;
+        std::function<void()> Changed;  // the snapshot may differ; called during a turn
+        std::function<void(const Info&)> InfoRead;
+        // Where a controller that is silent at this address may be now; empty when unknown.
+        std::function<std::string(const std::string& address)> Relocate;
+    } On;
+
+    // `link` and `clock` must outlive it. `saved` counts until the controller has been read.
+    Controller(Link& link, Clock& clock, Info saved);
+
+    void Run(const Context& context, const driver::Report& report);  // polls until the end
+    Result<void> Poll(const Context& context);
+
+    // Behind a zone that is watering, it waits: at the controller if that can stack, else here.
+    Result<void> Start(const Context& context, int zone, int64_t seconds);
+    Result<void> StopZone(const Context& context, int zone);
+    Result<void> Maintain(const Context& context, const Work& work) override;
+
+    rainbird::Snapshot Snapshot() const;
+    Info CurrentInfo() const;
+
+private:
+    struct run {
+        int zone;
+        int minutes;
+    };
+
+    // These need the turn.
+    Result<void> poll(const Client& client);
+    Result<void> start(const Client& client, run wanted);
+    Result<void> stack(const Client& client, run wanted, bool behindAnother);
+    Result<void> runNow(const Client& client, run wanted);
+    Result<void> stop(const Client& client, int zone);
+    Result<void> advanceOrStop(const Client& client);
+    void startQueued(const Client& client);
+
+    Result<void> identify(const Client& client);  // unless that is done
+    Result<void> checkSerial(const std::string& serial);
+    void noteFailure(const Error& error);
+    void noteState(const State& polledState);
+    void noteStart(run started);
+    void refreshInfo(const Context& context);
+    bool relocate();
+    void changed() const;
+
+    int activeZone() const REQUIRES(mutex);
+    bool isBusy() const;
+
+    Link& link;
+    Clock& clock;
+    Turns turns;
+    Signal wake;
+
+    mutable Mutex mutex;
+    Info info GUARDED_BY(mutex);
+    std::optional<MonoTime> infoReadAt GUARDED_BY(mutex);
+    bool identified GUARDED_BY(mutex) = false;
+    std::string stranger GUARDED_BY(mutex);  // the serial that answers in its place
+    State state GUARDED_BY(mutex);
+    bool polled GUARDED_BY(mutex) = false;
+    int fails GUARDED_BY(mutex) = 0;                 // polls in a row, up to a fault
+    std::deque<run> queue GUARDED_BY(mutex);         // waiting here
+    std::set<int> stacked GUARDED_BY(mutex);         // waiting at the controller
+    std::map<int, MonoTime> ends GUARDED_BY(mutex);  // of the zones that we started
+    bool cannotAdvance GUARDED_BY(mutex) = false;
+};
+
+}  // namespace tarnwel::rainbird

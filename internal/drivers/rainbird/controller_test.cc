@@ -1,0 +1,156 @@
+#include "internal/drivers/rainbird/controller.h"
+
+#include <gtest/gtest.h>
+
+#include "base/worker.h"
+#include "internal/drivers/rainbird/fake_controller.h"
+#include "tests/kit/clock.h"
+#include "tests/kit/eventually.h"
+#include "tests/kit/log.h"
+
+namespace tarnwel::rainbird {
+namespace {
+
+using namespace std::chrono_literals;
+
+struct yard {
+    explicit yard(std::set<uint8_t> supports = {0x4B, 0x4C})
+        : Model(Fake, Clock,
+                {.Serial = "0123456789ABCDEF", .Zones = {1, 2, 3, 4}, .Supports = supports}) {
+        Model.On.Logf = Log.Print();
+    }
+
+    // Each gives the failure, or else the changing commands that arrived.
+    std::string Sent(const Result<void>& outcome) {
+        return outcome ? Fake.TakeChanges() : outcome.error().Text() + Fake.TakeChanges();
+    }
+    std::string Poll() { return Sent(Model.Poll(Life)); }
+    std::string Start(int zone, int seconds = 600) {
+        return Sent(Model.Start(Life, zone, seconds));
+    }
+    std::string Stop(int zone) { return Sent(Model.StopZone(Life, zone)); }
+    std::string Maintain() {
+        return Sent(Model.Maintain(Life, [](auto&) -> Result<void> { return Error("worked"); }));
+    }
+
+    kit::FakeClock Clock;
+    const Context Life = Context::Root(Clock);
+    kit::Log Log;
+    fakeController Fake;
+    Controller Model;
+};
+
+TEST(Replies, AreChecked) {
+    const auto state = [](const char* reply) {
+        return DecodeState(kit::FromHex(reply)).error().Text();
+    };
+    EXPECT_EQ(state("004C00"), "rainbird: command 4C refused: not supported");
+    EXPECT_EQ(state("004C07"), "rainbird: command 4C refused: code 7");
+    EXPECT_EQ(state("0005"), "rainbird: unexpected reply 00 05");
+    EXPECT_EQ(kit::Show(CheckAck(kit::FromHex("0140"), 0x39)),
+              "rainbird: acknowledged 40, sent 39");
+    EXPECT_EQ(ZonesText(*DecodeZones(kit::FromHex("830005000080"))), "[1 3 32]");
+}
+
+TEST(Controller, StacksAtOneThatCan) {
+    yard y;
+    EXPECT_EQ(y.Start(9), "rainbird: no zone 9");
+    EXPECT_EQ(y.Start(1, 61), "4B000102");
+    EXPECT_EQ(y.Start(1), "");  // though no poll has seen it yet
+    EXPECT_EQ(y.Maintain(), irrigation::ErrZoneBusy.Text);
+    EXPECT_EQ(y.Start(2, 20000), "4B0002FF");
+    EXPECT_EQ(y.Start(2), "");
+    EXPECT_EQ(y.Stop(2), "");
+    EXPECT_EQ(y.Model.Snapshot().Queued, std::set{2});
+    EXPECT_EQ(y.Stop(1), "4200");
+
+    y.Fake.Water(2);
+    EXPECT_EQ(y.Poll(), "");
+    EXPECT_TRUE(y.Model.Snapshot().Queued.empty());
+    EXPECT_EQ(y.Start(3), "4B00030A");
+    y.Fake.Answer("42", "01");  // nonsense is no refusal
+    EXPECT_EQ(y.Stop(2), "rainbird: unexpected reply 014200");
+    y.Fake.Answer("42", "004200");
+    EXPECT_EQ(y.Stop(2), "4200 40");
+    EXPECT_TRUE(y.Model.Snapshot().Queued.empty());
+    EXPECT_EQ(y.Start(4, 0), "4B000401");
+    EXPECT_EQ(y.Stop(4), "40");
+
+    y.Fake.Water(0, false);
+    EXPECT_EQ(y.Poll(), "");
+    EXPECT_EQ(y.Start(1), ErrWateringOff.Text);
+}
+
+TEST(Controller, QueuesForOneThatCannot) {
+    yard y({0x3B});
+    EXPECT_EQ(y.Start(1), "3900010A");
+    EXPECT_EQ(y.Start(2, 60) + y.Start(3) + y.Start(4) + y.Start(2) + y.Stop(3), "");
+    y.Fake.Water(1);
+    y.Clock.Advance(100s);
+    EXPECT_EQ(y.Poll(), "");
+    EXPECT_EQ(y.Model.Snapshot().State.Remaining, 500);  // by our own count
+    y.Fake.Answer("3B", "BB000000012C000001000000");
+    EXPECT_EQ(y.Poll(), "");
+    EXPECT_EQ(y.Model.Snapshot().State.Remaining, 300);
+
+    y.Fake.Water(0);
+    EXPECT_EQ(y.Maintain(), irrigation::ErrZoneBusy.Text);
+    EXPECT_EQ(y.Poll(), "39000201");
+    y.Fake.Answer("39", "003902");
+    EXPECT_EQ(y.Poll(), "3900040A");
+    EXPECT_EQ(y.Poll(), "");
+    EXPECT_EQ(y.Maintain(), "worked");
+    y.Fake.Water(3);  // by hand, since the last poll
+    EXPECT_EQ(y.Maintain(), irrigation::ErrZoneBusy.Text);
+}
+
+TEST(Controller, NoZoneStartsDuringScheduleWork) {
+    yard y;
+    Result<void> started;
+    const auto work = [&](irrigation::Schedule&) -> Result<void> {
+        const Thread home("home", [&] { started = y.Model.Start(Scope(y.Life, 30s), 1, 60); });
+        y.Clock.AwaitTimer(30s);
+        y.Clock.Advance(30s);
+        return {};
+    };
+    EXPECT_EQ(y.Sent(y.Model.Maintain(y.Life, work)), "");
+    EXPECT_EQ(kit::Show(started), ErrTimeout.Text);
+}
+
+TEST(Controller, AnotherOneInItsPlaceGetsNoCommandAndItIsLookedForUntilItAnswers) {
+    yard y;
+    const std::string other =
+        "rainbird: 10.0.0.7 is now serial 00000000000000FF, not 0123456789ABCDEF; not using it";
+    EXPECT_EQ(y.Poll(), "");
+    y.Fake.Answer("05", "8500000000000000FF");
+    EXPECT_EQ(y.Maintain(), other);
+    EXPECT_EQ(y.Start(1), other);
+
+    kit::Log seen;
+    y.Model.On.Relocate = [&](const std::string&) -> std::string {
+        seen.Print()("look");
+        if (seen.Count("look") < 3) return "";
+        y.Fake.Answer("05", "850123456789ABCDEF");
+        return "10.0.0.9";
+    };
+    const Worker loop(y.Life, "loop", [&](const Context& context) {
+        y.Model.Run(context,
+                    [&](const auto& outcome) { seen.Print()(outcome ? "good" : "failed"); });
+    });
+    size_t polls = 2;
+    for (const auto pause : {15s, 60s, 60s}) {
+        ASSERT_TRUE(seen.Await("failed", polls++));
+        y.Clock.AwaitTimer(pause);
+        EXPECT_EQ(y.Model.Snapshot().Fault, pause == 60s);
+        y.Clock.Advance(pause);
+    }
+    ASSERT_TRUE(seen.Await("good"));
+    EXPECT_EQ(seen.Text(), "failed\nfailed\nfailed\nlook\nfailed\nlook\nfailed\nlook\ngood\n");
+    EXPECT_EQ(y.Log.Text(), other + "\nrainbird: 10.0.0.7 not answering: " + other +
+                                "\nrainbird: controller moved to 10.0.0.9"
+                                "\nrainbird: 10.0.0.9 answering again\n");
+    EXPECT_EQ(y.Fake.TakeChanges(), "");
+}
+
+}  // namespace
+}  // namespace tarnwel::rainbird

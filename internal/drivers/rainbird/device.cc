@@ -1,0 +1,165 @@
+#include "internal/drivers/rainbird/device.h"
+
+#include <algorithm>
+
+#include "base/text.h"
+#include "homekit/hap/builder.h"
+#include "homekit/hap/status.h"
+
+namespace tarnwel::rainbird {
+namespace {
+
+using namespace std::chrono_literals;
+
+constexpr int maxSeconds = 255 * 60;
+constexpr int defaultSeconds = 300;
+constexpr int irrigationValve = 1;
+constexpr auto commandTimeout = 30s;
+constexpr auto maxPending = 120s;
+
+hap::CharacteristicPtr seconds(hap::NumberMaker maker) {
+    maker.Range.Max = maxSeconds;
+    return maker();
+}
+
+int64_t usableSeconds(int64_t wanted) { return std::clamp<int64_t>(wanted, 1, maxSeconds); }
+
+void show(const hap::CharacteristicPtr& flag, bool on) { flag->SetValue(on ? 1 : 0); }
+
+}  // namespace
+
+Result<std::unique_ptr<Device>> Device::New(const driver::Env& env, const Account& account,
+                                            Controller& controller) {
+    std::unique_ptr<Device> device(new Device(env, controller));
+    const auto key = "rainbird:" + account.Serial;
+    hap::Builder builder(env.IDs, key,
+                         {.Name = account.Label(),
+                          .Manufacturer = "Rain Bird",
+                          .Model = Model{.ID = account.Model}.Name(),
+                          .Serial = account.Serial,
+                          .Firmware = "1.0.0"});  // the true one isn't saved
+    const auto system =
+        builder.AddPrimary("irrigation", hap::service::IrrigationSystem,
+                           {hap::Name(account.Label()), device->active, device->programMode,
+                            device->inUse, device->remaining, device->fault});
+    for (const int zone : account.ShownZones()) {
+        if (device->valves.contains(zone)) continue;
+        system->Linked.push_back(device->addValve(builder, env.IDs, key, zone));
+    }
+    TRY(device->accessory, builder.Build());
+    controller.On.Changed = [self = device.get()] { self->update(); };
+    device->update();
+    return device;
+}
+
+Device::Device(const driver::Env& env, Controller& controller)
+    : controller(controller),
+      clock(env.Ctx.Time()),
+      logf(env.Logf),
+      active(hap::Active()),
+      programMode(hap::ProgramMode()),
+      inUse(hap::InUse()),
+      remaining(seconds(hap::RemainingDuration)),
+      fault(hap::StatusFault()),
+      pendingEnd(clock, [this] { update(); }),
+      restore(clock, [this] { update(); }) {
+    // Only the switch at the controller turns watering on and off.
+    active->OnWrite = [this](const hap::Value&) -> Result<void> {
+        restore.Soon();
+        return {};
+    };
+}
+
+Device::~Device() {
+    for (auto& [zone, one] : valves) one.wishes.reset();
+}
+
+hap::ServicePtr Device::addValve(hap::Builder& builder, bridge::IDs& ids, const std::string& key,
+                                 int zone) {
+    auto& made = valves[zone] = {
+        .active = hap::Active(),
+        .inUse = hap::InUse(),
+        .duration = seconds(hap::SetDuration),
+        .remaining = seconds(hap::RemainingDuration),
+        .fault = hap::StatusFault(),
+        .wishes = std::make_unique<driver::LatestWish<wish>>(
+            clock, "rainbird valve", commandTimeout,
+            [this, zone](const Context& context, const wish& wanted) {
+                send(context, zone, wanted);
+            }),
+    };
+    made.active->OnWrite = [this, zone](const hap::Value& value) {
+        return write(zone, value.WholeOr() == 1);
+    };
+    const auto setting = Format("{}:zone:{}:duration", key, zone);
+    made.duration->Update(usableSeconds(ids.Setting(setting, defaultSeconds)));
+    made.duration->OnWrite = [&ids, setting](const hap::Value& value) {
+        return ids.SetSetting(setting, usableSeconds(value.WholeOr()));
+    };
+    return builder.Add(Format("zone:{}", zone), hap::service::Valve,
+                       {hap::Name(Format("Zone {}", zone)), made.active, made.inUse,
+                        hap::ValveType(irrigationValve), made.duration, made.remaining,
+                        hap::IsConfigured(), hap::ServiceLabelIndex(zone), made.fault});
+}
+
+Result<void> Device::write(int zone, bool start) {
+    const auto snapshot = controller.Snapshot();
+    if (snapshot.Fault) return hap::Fail(hap::Status::Unreachable);
+    if (start && snapshot.WateringOff()) {
+        logf(Format("rainbird: zone {} not started: watering is off at the controller", zone));
+        return hap::Fail(hap::Status::Busy);
+    }
+    const auto& target = valves.at(zone);
+    const wish wanted{start, target.duration->Value().WholeOr(), clock.Now().Mono + maxPending};
+    const MutexLock lock(mutex);
+    pending.erase(zone);
+    if (start) pending[zone] = wanted.pendingUntil;
+    target.wishes->Set(wanted);
+    return {};
+}
+
+void Device::send(const Context& context, int zone, const wish& wanted) {
+    const auto sent = wanted.start ? controller.Start(context, zone, wanted.seconds)
+                                   : controller.StopZone(context, zone);
+    if (!sent) {
+        logf(Format("rainbird: zone {}: {}", zone, sent.error()));
+        const MutexLock lock(mutex);
+        const auto own = pending.find(zone);  // unless it is that of a later start
+        if (own != pending.end() && own->second == wanted.pendingUntil) pending.erase(own);
+    }
+    update();
+}
+
+void Device::dropPending(const Snapshot& snapshot) {
+    const auto now = clock.Now().Mono;
+    pending.erase(snapshot.State.ActiveZone);
+    std::erase_if(pending, [&](const auto& entry) { return entry.second <= now; });
+    if (pending.empty()) return pendingEnd.Stop();
+    pendingEnd.SetAt(std::ranges::min_element(pending, {}, [](const auto& entry) {
+                         return entry.second;
+                     })->second);
+}
+
+void Device::update() {
+    const MutexLock lock(mutex);
+    const auto snapshot = controller.Snapshot();
+    dropPending(snapshot);
+    const auto& state = snapshot.State;
+    const int left = std::min(state.Remaining, maxSeconds);
+    const bool faulty = snapshot.Fault || snapshot.WateringOff();
+
+    show(active, state.IrrigationOn);
+    show(programMode, state.IrrigationOn);
+    show(inUse, state.ActiveZone != 0);
+    remaining->SetValue(left);
+    show(fault, faulty);
+    for (const auto& [zone, one] : valves) {
+        const bool watering = zone == state.ActiveZone;
+        show(one.active, watering || snapshot.Queued.contains(zone) || pending.contains(zone));
+        show(one.inUse, watering);
+        one.remaining->SetValue(watering ? left : 0);
+        show(one.fault, faulty);
+    }
+}
+
+}  // namespace tarnwel::rainbird

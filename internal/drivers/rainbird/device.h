@@ -1,0 +1,61 @@
+#pragma once
+
+#include <map>
+#include <memory>
+#include <string>
+#include <vector>
+
+#include "internal/driver/driver.h"
+#include "internal/driver/kit/wish.h"
+#include "internal/drivers/rainbird/account.h"
+#include "internal/drivers/rainbird/controller.h"
+
+namespace tarnwel::rainbird {
+
+// A controller as an irrigation system with a valve for each shown zone. A valve's write is answered
+// at once and sent afterwards; what comes of it shows in the values and the log.
+class Device {
+public:
+    // `controller` must outlive the device, and tells it of changes from now on.
+    static Result<std::unique_ptr<Device>> New(const driver::Env& env, const Account& account,
+                                               Controller& controller);
+    ~Device();  // waits until the accepted writes have been sent
+
+    const hap::AccessoryPtr& Accessory() const { return accessory; }
+
+private:
+    struct wish {
+        bool start;
+        int64_t seconds;
+        MonoTime pendingUntil;
+    };
+    struct valve {
+        hap::CharacteristicPtr active, inUse, duration, remaining, fault;
+        std::unique_ptr<driver::LatestWish<wish>> wishes;
+    };
+
+    Device(const driver::Env& env, Controller& controller);
+    hap::ServicePtr addValve(hap::Builder& builder, bridge::IDs& ids, const std::string& key,
+                             int zone);
+    Result<void> write(int zone, bool start);
+    void send(const Context& context, int zone, const wish& wanted);
+    void update();
+    void dropPending(const Snapshot& snapshot) REQUIRES(mutex);
+
+    Controller& controller;
+    Clock& clock;
+    const Logf logf;
+
+    const hap::CharacteristicPtr active, programMode, inUse, remaining, fault;
+    std::map<int, valve> valves;  // by zone
+    hap::AccessoryPtr accessory;
+
+    Mutex mutex;  // also held while values are set, so that none of an older snapshot comes last
+    // Zones that Home started and no poll has shown yet, and until when they show as active.
+    std::map<int, MonoTime> pending GUARDED_BY(mutex);
+
+    Timer pendingEnd;
+    driver::Restore restore;
+};
+
+}  // namespace tarnwel::rainbird

@@ -1,0 +1,209 @@
+#include "internal/drivers/rainbird/driver.h"
+
+#include <gtest/gtest.h>
+
+#include "internal/drivers/rainbird/account.h"
+#include "internal/drivers/rainbird/fake_controller.h"
+#include "tests/kit/driver/card.h"
+#include "tests/kit/driver/driver.h"
+
+namespace tarnwel::rainbird {
+namespace {
+
+using namespace std::chrono_literals;
+
+const std::string record =
+    R"({"rainbird":[{"serial":"0123456789ABCDEF","address":"10.0.0.7","password":"secret",)"
+    R"("scheme":"http",)";
+
+class RainBird : public testing::Test {
+protected:
+    RainBird() {
+        home.Web.Answer("https://", Error("refused"));
+        home.Web.Answer("http://", Error("refused"));
+        home.Web.Handle("http://10.0.0.7", [this](const Context& context, const auto& request) {
+            return answer(context, request.Body);
+        });
+    }
+
+    Result<http::Response> answer(const Context& context, std::string_view body) {
+        const auto request = json::Parse(*Open("secret", AsBytes(body)));
+        if (!request) return kit::Reply("", 403);
+        TRY(const auto reply, fake.Sip(context, kit::FromHex((*request)["params"]["data"].Text())));
+        const auto text = R"({"result":{"data":")" + Hex(reply) + "\"}}";
+        return kit::Reply(std::string(AsText(*Seal("secret", text, Bytes(16)))));
+    }
+
+    // With the zones 1 and 3 as the services 32 and 48, and until its first two polls are over.
+    void start() {
+        home.SetAccounts(record + R"("model":5,"zones":[1,2,3],"show_zones":[1,3]}]})");
+        ASSERT_EQ(home.Start(), "ok");
+        ASSERT_TRUE(home.Web.AwaitRequests(11));
+    }
+    const hap::Accessory& accessory() { return *home.Running.Accessories.at(0); }
+    std::string read(uint64_t iid) { return kit::ReadCharacteristic(accessory(), iid); }
+    std::string write(uint64_t iid, int value) {
+        return kit::WriteCharacteristic(accessory(), iid, value);
+    }
+    // Lets time pass in steps until it holds.
+    bool passTime(Duration step, const std::function<bool()>& until) {
+        return kit::Eventually([&] {
+            if (until()) return true;
+            home.Clock.Advance(step);
+            return false;
+        });
+    }
+
+    fakeController fake;
+    kit::DriverHome home{Driver()};
+};
+
+TEST_F(RainBird, IsProbedAndAddedByItsCommand) {
+    fake.Answer("4C", "CC0E1E0F1977EA000000010064025803");
+    EXPECT_EQ(home.Run({"probe", "-addr", "10.0.0.7"}, "secret\n"),
+              "Rain Bird controller password: "
+              "Model:       ESP-TM2 (0005, protocol 2.9)\n"
+              "Firmware:    1.2.300\n"
+              "Serial:      0123456789ABCDEF\n"
+              "Zones:       [1 2 3 4]\n"
+              "Supports:    4B 4C 0B\n"
+              "Transport:   http\n"
+              "Certificate: none (plain HTTP)\n"
+              "Watering:    on; rain sensor dry; delay 0 days\n"
+              "Running:     zone 3, 600 s left\n");
+    EXPECT_EQ(home.AccountsText(), "");
+
+    home.Run({"add", "-addr", "10.0.0.7:80", "-name", "Lawn", "-zones", "3, 1,3"}, "secret\n");
+    fake.Answer("04", "000400");
+    fake.Answer("044C", "000400");
+    fake.Answer("36", "003600");
+    const auto again = home.Run({"add", "-addr", "10.0.0.7"}, "secret\n");
+    EXPECT_NE(again.find("delay unknown\n"), again.npos) << again;
+    EXPECT_NE(again.find("accounts.json, showing zones [1 3]."), again.npos) << again;
+    EXPECT_EQ(home.AccountsText(),
+              record + R"("name":"Lawn","model":5,"zones":[1,2,3,4],"show_zones":[1,3]}]})");
+}
+
+TEST_F(RainBird, ItsCommandRefusesAndSavesNothing) {
+    const std::pair<std::vector<std::string>, std::string> cases[] = {
+        {{"add"}, "-addr is needed"},
+        {{"add", "-addr", "me@10.0.0.7"}, "\"me@10.0.0.7\" isn't an IP address or a host name"},
+        {{"dig", "-scheme", "ftp"}, "-scheme is http or https"},
+        {{"add", "-zones", "1,,2"}, "-zones: \"\" is not a zone number"},
+        {{"probe", "-zones", "1"}, "-zones goes with rainbird add"},
+        {{"add", "-addr", "10.0.0.7", "-zones", "5"}, "has no zone 5; it has [1 2 3 4]"},
+        {{"repin"}, "no such Rain Bird; pass -serial"},
+        {{"dig"}, "\"rainbird dig\": bridge pin, rainbird probe, rainbird add, rainbird repin"},
+    };
+    for (const auto& [words, want] : cases) {
+        const auto said = home.Run(words, "secret\n");
+        EXPECT_TRUE(said.ends_with(want)) << said;
+    }
+    EXPECT_EQ(home.AccountsText(), "");
+}
+
+TEST_F(RainBird, IsRepinnedOnlyUnderItsOwnSerial) {
+    home.SetAccounts(record + R"("cert_sha256":"00"}]})");
+    fake.Answer("05", "8500000000000000FF");
+    EXPECT_EQ(home.Run({"repin"}),
+              "error: 10.0.0.7 is serial 00000000000000FF, not 0123456789ABCDEF");
+    fake.Answer("05", "850123456789ABCDEF");
+    EXPECT_EQ(home.Run({"repin"}),
+              "Rain Bird 0123456789ABCDEF: certificate none (plain HTTP) trusted.\n");
+    EXPECT_EQ(home.AccountsText().find("cert_sha256"), std::string::npos);
+}
+
+TEST_F(RainBird, IsAddedByItsCard) {
+    kit::CardFlow flow(home.Card("rainbird"));
+    const auto look = [&](const char* address, const char* password) {
+        return flow.Submit({{"addr", address}, {"password", password}}).substr(0, 42);
+    };
+    EXPECT_EQ(look("10.0.0.7/", "secret"), "error: type the controller's address, such");
+    EXPECT_EQ(look("10.0.0.8", "secret"), "error: no Rain Bird answered at that addre");
+    EXPECT_EQ(look("10.0.0.7", "wrong"), "error: the controller refused the password");
+    EXPECT_EQ(look("10.0.0.7", "secret"), "prompt: Found a Rain Bird ESP-TM2 with 4 z");
+    EXPECT_EQ(flow.Submit({{"zones", "5"}}), "error: the controller has no zone \"5\"");
+    EXPECT_EQ(flow.Submit({}), "error: pick at least one zone to show in the Home app");
+    EXPECT_EQ(flow.Submit({{"zones", "3"}, {"zones", "1"}}),
+              "found: [Sprinkler, zone 1 Sprinkler, zone 3]");
+    EXPECT_EQ(kit::CardFlow(home.Card("rainbird"))
+                  .Submit({{"addr", "10.0.0.7:80"}, {"password", "secret"}}),
+              "error: the helper has this Rain Bird already (Sprinkler), saved at another address");
+
+    home.SetAccounts("{}");
+    kit::CardFlow all(home.Card("rainbird"));
+    all.Submit({{"addr", "10.0.0.7"}, {"password", "secret"}});
+    all.Submit({{"zones", "1"}, {"zones", "2"}, {"zones", "3"}, {"zones", "4"}});
+    EXPECT_EQ(home.AccountsText(), record + R"("model":5,"zones":[1,2,3,4]}]})");
+}
+
+TEST_F(RainBird, ShowsItsValvesAndSavesNewZones) {
+    fake.Water(3);
+    ASSERT_TRUE(home.IDs.SetSetting("rainbird:0123456789ABCDEF:zone:3:duration", 20000));
+    start();
+    ASSERT_TRUE(kit::Eventually([&] { return read(54) == "600"; }));
+    EXPECT_EQ(kit::ValuesText(accessory()),
+              "18=1 19=1 20=1 21=600 22=0 "
+              "34=0 35=0 36=1 37=300 38=0 39=1 40=1 41=0 "
+              "50=1 51=1 52=1 53=15300 54=600 55=1 56=3 57=0");
+    EXPECT_EQ(home.Log.Text(),
+              "rainbird 0123456789ABCDEF: zones are now [1 2 3 4]; restart to show them in Home\n");
+    EXPECT_EQ(home.Row.Accounts(home.Accounts())[0].Detail, "10.0.0.7, zones 1, 2, 3, 4");
+
+    EXPECT_EQ(write(18, 0), "ok");
+    home.Clock.Advance(100ms);
+    EXPECT_EQ(read(18), "1");
+
+    fake.Water(0, false);
+    ASSERT_TRUE(passTime(10s, [&] { return read(41) == "1"; }));
+    EXPECT_EQ(write(34, 1), "-70403");
+    fake.Answer("4C", "00");
+    ASSERT_TRUE(passTime(10s, [&] { return home.Log.Has("not answering"); }));
+    EXPECT_EQ(write(34, 0), "-70402");
+    EXPECT_EQ(fake.TakeChanges(), "");
+}
+
+TEST_F(RainBird, AValveFallsBackWhenItsStartFails) {
+    fake.Answer("4B0001", "004B02");
+    start();
+    EXPECT_EQ(write(34, 1), "ok");
+    ASSERT_TRUE(home.Log.Await("rainbird: zone 1: rainbird: command 4B refused"));
+    EXPECT_TRUE(kit::Eventually([&] { return read(34) == "0"; }));
+}
+
+TEST_F(RainBird, AValveFallsBackWhenNoPollShowsItsStart) {
+    start();
+    EXPECT_EQ(write(53, 61), "ok");
+    EXPECT_EQ(home.IDs.Setting("rainbird:0123456789ABCDEF:zone:3:duration", 0), 61);
+    EXPECT_EQ(write(50, 1), "ok");
+    std::string sent;
+    ASSERT_TRUE(
+        kit::Eventually([&] { return (sent += fake.TakeChanges()).ends_with("4B000302"); }));
+    home.Clock.Advance(119s);
+    EXPECT_EQ(read(50), "1");
+    home.Clock.Advance(1s);
+    EXPECT_EQ(read(50), "0");
+}
+
+TEST_F(RainBird, AnAcceptedWriteIsSentAtTheStop) {
+    fake.Water(1);
+    start();
+    ASSERT_TRUE(kit::Eventually([&] { return read(35) == "1"; }));
+    home.Life->Cancel();
+    EXPECT_EQ(write(34, 0), "ok");
+    home.Stop();
+    EXPECT_EQ(fake.TakeChanges(), "4200");
+}
+
+TEST(Neighbors, GiveTheAddressOfAControllerThatMoved) {
+    const auto table = net::ParseARP(
+        "10.0.0.7 0x1 0x0 cc:7b:5c:00:00:01 * eth0\n"
+        "10.0.0.8 0x1 0x2 cc:7b:5c:00:00:01 * eth0\n"
+        "10.0.0.9 0x1 0x2 cc:7b:5c:00:00:01 * eth0\n");
+    EXPECT_EQ(IPForMAC(table, "CC:7B:5C:00:00:01", "10.0.0.7"), "10.0.0.8");
+    EXPECT_EQ(IPForMAC(table, "cc:7b:5c:00:00:01", "10.0.0.9"), "10.0.0.9");
+    EXPECT_EQ(IPForMAC(table, "cc:7b:5c:00:00:02", "10.0.0.7"), "");
+}
+
+}  // namespace
+}  // namespace tarnwel::rainbird

@@ -1,0 +1,221 @@
+#include "internal/drivers/rainbird/tunnel.h"
+
+#include <algorithm>
+
+#include "base/text.h"
+#include "internal/driver/kit/host.h"
+#include "platform/crypto/aes_modes.h"
+#include "platform/crypto/hash.h"
+#include "platform/crypto/random.h"
+#include "platform/json/record.h"
+
+namespace tarnwel::rainbird {
+namespace {
+
+using namespace std::chrono_literals;
+using crypto::AesBlockSize;
+
+constexpr size_t hashSize = 32;
+constexpr size_t headSize = hashSize + AesBlockSize;
+constexpr size_t maxAnswerSize = 65536;
+constexpr auto pauseAfterChange = 1s;
+constexpr int64_t rpcRefused = -32001;
+constexpr int64_t rpcBusy = -32002;
+
+// These do something else when they arrive twice.
+bool isUnrepeatable(uint8_t code) {
+    return code == sip::RunZone || code == sip::StackZone || code == sip::Advance;
+}
+
+bool isChange(uint8_t code) {
+    return isUnrepeatable(code) || code == sip::Stop || code == sip::SetTime ||
+           code == sip::SetDate || code == sip::SetPage || code == sip::SetRainDelay;
+}
+
+struct rpcError {
+    int64_t Code = 0;
+};
+void Describe(json::Fields& fields, rpcError& error) { fields("code", error.Code); }
+
+struct rpcAnswer {
+    json::Value Outcome;
+    std::optional<rpcError> Failure;
+};
+void Describe(json::Fields& fields, rpcAnswer& answer) {
+    fields("result", answer.Outcome);
+    fields("error", answer.Failure);
+}
+
+struct sipResult {
+    std::string Data;
+};
+void Describe(json::Fields& fields, sipResult& result) { fields("data", result.Data); }
+
+std::string requestText(int64_t id, ByteView command) {
+    return Format(
+        R"({{"id":{},"jsonrpc":"2.0","method":"tunnelSip","params":{{"data":"{}","length":{}}}}})",
+        id, HexUpper(command), command.size());
+}
+
+Error unreachable(const Error& cause) {
+    const std::string_view what =
+        Is(cause, ErrTimeout)
+            ? "rainbird: no reply in time; the controller serves one client at a time, so close "
+              "the Rain Bird app and turn off any other add-on that talks to it, or power-cycle "
+              "the WiFi module"
+            : ErrUnreachable.Text;
+    return {Format("{}: {}", what, cause), cause, ErrUnreachable};
+}
+
+http::ClientOptions webOptions(tls::Pin& pin) {
+    http::ClientOptions options{
+        .Limit = 20s, .ConnectLimit = 10s, .Trust = pin.Trust(), .Redirects = 0, .KeepIdle = 30s};
+    options.Trust.Legacy = true;
+    return options;
+}
+
+}  // namespace
+
+Result<std::string> CheckAddress(std::string_view typed) {
+    const auto address = Trim(typed);
+    auto host = address;
+    const auto colon = host.rfind(':');
+    uint64_t port = 0;
+    if (colon != host.npos && !driver::IsIP(host) && ParseNumber(host.substr(colon + 1), port)) {
+        host = host.substr(0, colon);
+    }
+    if (host.starts_with('[') && host.ends_with(']')) host = host.substr(1, host.size() - 2);
+    if (host != Trim(host) || port > UINT16_MAX || !driver::CheckHost(host, "no address")) {
+        return Error(Quote(address) + " isn't an IP address or a host name");
+    }
+    return std::string(address);
+}
+
+Result<Bytes> Seal(std::string_view password, std::string_view text, ByteView iv) {
+    auto padded = Copy(AsBytes(text));
+    padded.resize((padded.size() + AesBlockSize - 1) / AesBlockSize * AesBlockSize);
+    TRY(const auto encrypted, crypto::EncryptCbc(crypto::Sha256(AsBytes(password)), iv, padded));
+    auto body = Copy(crypto::Sha256(AsBytes(text)));
+    Append(body, iv);
+    Append(body, encrypted);
+    return body;
+}
+
+Result<std::string> Open(std::string_view password, ByteView body) {
+    if (body.size() <= headSize || body.size() % AesBlockSize != 0) return ErrNotEncrypted;
+    TRY(const auto padded,
+        crypto::DecryptCbc(crypto::Sha256(AsBytes(password)), body.subspan(hashSize, AesBlockSize),
+                           body.subspan(headSize)));
+    using namespace std::string_view_literals;
+    const auto text = AsText(padded);
+    return std::string(text.substr(0, text.find_last_not_of("\x10\n\0 \t\r"sv) + 1));
+}
+
+Result<Bytes> ReadAnswer(std::string_view text) {
+    const auto answer = json::Decode<rpcAnswer>(text);
+    if (!answer) return ErrUndecipherable;
+    if (const auto& failure = answer->Failure) {
+        if (failure->Code == rpcBusy) return ErrBusy;
+        if (failure->Code == rpcRefused) return ErrRefused;
+        return Error(Format("rainbird: controller error {}", failure->Code));
+    }
+    sipResult result;
+    const auto read = json::Read(answer->Outcome, result);
+    if (!read) return Wrap("rainbird: tunnelSip result", read.error());
+    Bytes reply;
+    if (!ParseHex(result.Data, reply) || reply.empty()) {
+        return Error("rainbird: tunnelSip data " + QuoteStart(result.Data, 200));
+    }
+    return reply;
+}
+
+Tunnel::Tunnel(const driver::Home& home, Access access, Learned learned)
+    : newClient(home.NewClient),
+      learned(std::move(learned)),
+      pin(access.Pin, ErrCertChanged),
+      access(std::move(access)) {}
+
+Access Tunnel::Current() const {
+    const MutexLock lock(mutex);
+    return access;
+}
+
+void Tunnel::SetAddress(const std::string& address) {
+    const MutexLock lock(mutex);
+    access.Address = address;
+}
+
+Result<Bytes> Tunnel::Sip(const Context& context, ByteView command) {
+    return turns.Take(context, [&]() -> Result<Bytes> {
+        const auto& clock = context.Time();
+        const auto now = clock.Now().Mono;
+        if (quietUntil > now) TRY(Sleep(context, quietUntil - now));
+        // When a kept connection dies, the web client sends its request again; never on a new one.
+        if (isUnrepeatable(command[0])) web.reset();
+        auto reply = exchange(context, command);
+        if (isChange(command[0])) quietUntil = clock.Now().Mono + pauseAfterChange;
+        return reply;
+    });
+}
+
+Result<Bytes> Tunnel::exchange(const Context& context, ByteView command) {
+    auto to = Current();
+    TRY(const auto body, Seal(to.Password, requestText(++lastID, command),
+                              crypto::SystemRandom().Octets(AesBlockSize)));
+    const bool undecided = to.Scheme.empty();
+    if (undecided) to.Scheme = "https";
+    auto answer = post(context, to, body);
+    if (!answer && undecided && Is(answer.error(), ErrUnreachable) && !context.Ended()) {
+        const Error first = answer.error();
+        to.Scheme = "http";
+        answer = post(context, to, body);
+        if (!answer) {
+            return Error(Format("{} (HTTPS before it: {})", answer.error(), first), answer.error());
+        }
+    }
+    if (!answer) return answer.error();
+
+    TRY(const auto text, Open(to.Password, AsBytes(*answer)));
+    auto reply = ReadAnswer(text);
+    // Whoever can seal an answer has the password.
+    if (reply || !Is(reply.error(), ErrUndecipherable)) learn(to.Scheme);
+    return reply;
+}
+
+Result<std::string> Tunnel::post(const Context& context, const Access& to, ByteView body) {
+    TRY(auto host, CheckAddress(to.Address));
+    if (driver::IsIP(host) && host.find(':') != host.npos) host = Format("[{}]", host);
+    if (!web) web = newClient(webOptions(pin));
+    const http::ClientRequest request{
+        .Method = "POST",
+        .Url = Format("{}://{}/stick", to.Scheme, host),
+        .Headers = {{"Content-Type", "application/octet-stream"},
+                    {"User-Agent", "RainBird/2.0 CFNetwork/811.5.4 Darwin/16.7.0"},
+                    {"Accept-Language", "en"},
+                    {"Accept", "*/*"}},
+        .Body = std::string(AsText(body)),
+        .MaxBodySize = maxAnswerSize,
+    };
+    auto answer = web->Do(context, request);
+    if (!answer && Is(answer.error(), ErrCertChanged)) return ErrCertChanged;
+    if (!answer) return unreachable(answer.error());
+    switch (answer->Status) {
+        case 200: return std::move(answer->Body);
+        case 403: return ErrRefused;
+        case 503: return ErrBusy;
+        default: return Error(Format("rainbird: HTTP {}", answer->Status));
+    }
+}
+
+void Tunnel::learn(const std::string& scheme) {
+    const bool pinned = scheme == "https" && pin.Learn();
+    MutexLock lock(mutex);
+    if (!pinned && access.Scheme == scheme) return;
+    access.Scheme = scheme;
+    access.Pin = pin.Fingerprint();
+    const auto known = access;
+    lock.Unlock();
+    if (learned) learned(known);
+}
+
+}  // namespace tarnwel::rainbird

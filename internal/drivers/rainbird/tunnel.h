@@ -1,0 +1,80 @@
+#pragma once
+
+#include <functional>
+#include <memory>
+#include <string>
+#include <string_view>
+
+#include "internal/driver/home.h"
+#include "internal/drivers/rainbird/client.h"
+#include "internal/drivers/rainbird/turn.h"
+#include "platform/http/client.h"
+
+namespace tarnwel::rainbird {
+
+inline constexpr ErrorKind ErrRefused{"rainbird: the controller refused the password (lockout)"};
+inline constexpr ErrorKind ErrBusy{
+    "rainbird: the controller is busy; is the Rain Bird app or another add-on connected?"};
+inline constexpr ErrorKind ErrCertChanged{
+    "rainbird: the controller's certificate changed; run tarnwel-server rainbird repin if that was "
+    "a firmware update"};
+inline constexpr ErrorKind ErrNotEncrypted{"rainbird: reply is not an encrypted message"};
+inline constexpr ErrorKind ErrUndecipherable{
+    "rainbird: reply doesn't decrypt to JSON; is the password right?"};
+inline constexpr ErrorKind ErrUnreachable{"rainbird: unreachable"};
+
+// A host as a person typed it, perhaps with a port, unless it could change a URL.
+Result<std::string> CheckAddress(std::string_view typed);
+
+// A body is the SHA-256 of the text, the IV, and the text padded with zeros under AES-256-CBC. The
+// key is the SHA-256 of the password.
+Result<Bytes> Seal(std::string_view password, std::string_view text, ByteView iv);
+Result<std::string> Open(std::string_view password, ByteView body);
+
+// The controller's reply in an opened answer, or the failure that this reports.
+Result<Bytes> ReadAnswer(std::string_view text);
+
+// How a controller is reached.
+struct Access {
+    std::string Address;
+    std::string Password;
+    std::string Scheme;  // empty: HTTPS, and if nobody answers there, HTTP
+    std::string Pin;     // of its certificate; empty: the first that it proves itself with
+};
+
+// The way to a controller through its WiFi module: each command is a JSON-RPC request in a sealed
+// POST. The module serves one request at a time and needs a pause after a change.
+//
+// Any thread may call it.
+class Tunnel final : public Link {
+public:
+    // Told when the scheme or the pin has been learned.
+    using Learned = std::function<void(const Access&)>;
+
+    Tunnel(const driver::Home& home, Access access, Learned learned = {});
+
+    Result<Bytes> Sip(const Context& context, ByteView command) override;
+    std::string Address() const override { return Current().Address; }
+    void SetAddress(const std::string& address) override;
+
+    Access Current() const;  // with what has been learned
+
+private:
+    Result<Bytes> exchange(const Context& context, ByteView command);
+    Result<std::string> post(const Context& context, const Access& to, ByteView body);
+    void learn(const std::string& scheme);
+
+    const decltype(driver::Home::NewClient) newClient;
+    const Learned learned;
+    tls::Pin pin;
+
+    mutable Mutex mutex;
+    Access access GUARDED_BY(mutex);
+
+    Turns turns;  // whoever has the turn has the rest
+    std::unique_ptr<http::Client> web;
+    int64_t lastID = 0;
+    MonoTime quietUntil;
+};
+
+}  // namespace tarnwel::rainbird

@@ -1,0 +1,134 @@
+#include "internal/drivers/rainbird/tunnel.h"
+
+#include <gtest/gtest.h>
+
+#include "base/text.h"
+#include "base/thread.h"
+#include "internal/drivers/rainbird/driver.h"
+#include "tests/kit/driver/driver.h"
+#include "tests/kit/octets.h"
+
+namespace tarnwel::rainbird {
+namespace {
+
+using namespace std::chrono_literals;
+
+const Bytes iv = kit::FromHex("000102030405060708090a0b0c0d0e0f");
+
+http::Response sealed(std::string_view text, std::string_view password = "secret") {
+    return kit::Reply(std::string(AsText(*Seal(password, text, iv))));
+}
+
+const char* const acknowledged = R"({"id":1,"result":{"data":"0140","length":2}})";
+
+TEST(Tunnel, SealsAKnownRequest) {
+    EXPECT_EQ(
+        kit::Show(Seal(
+            "secret",
+            R"({"id":1,"jsonrpc":"2.0","method":"tunnelSip","params":{"data":"4C","length":1}})",
+            iv)),
+        "23707dff5859161d20d9c15bf2b9676ce90c6106933f73e524c574e843b24402"
+        "000102030405060708090a0b0c0d0e0f"
+        "c713132fb13aff7208e0ca11cb86b26a24d6e7b1873c6536de1acc977db2a79d9bca8aede9c7776a6069a379"
+        "25c290a305e87c61b6aee970b1a55aa916e36cb64c9ab523f0edcdf90f8073ccf387f154");
+    EXPECT_EQ(Seal("secret", std::string(32, 'x'), iv)->size(), 80U);
+}
+
+TEST(Tunnel, TellsAnswersApartAndLearnsOnlyFromSealedOnes) {
+    const struct {
+        Result<http::Response> https;
+        std::string_view want;
+        const char* learned;
+    } cases[] = {
+        {sealed(acknowledged + std::string("\n\x10\x10")), "0140", "https"},
+        {sealed(R"({"error":{"code":-32002}})"), ErrBusy.Text, "https"},
+        {sealed(R"({"error":{"code":-32001}})"), ErrRefused.Text, "https"},
+        {sealed(R"({"error":{"code":7}})"), "rainbird: controller error 7", "https"},
+        {sealed(R"({"result":{"data":"0"}})"), "rainbird: tunnelSip data \"0\"", "https"},
+        {sealed(acknowledged, "other"), ErrUndecipherable.Text, ""},
+        {kit::Reply(std::string(48, 'x')), ErrNotEncrypted.Text, ""},
+        {kit::Reply(std::string(65, 'x')), ErrNotEncrypted.Text, ""},
+        {kit::Reply("", 403), ErrRefused.Text, ""},
+        {kit::Reply("", 503), ErrBusy.Text, ""},
+        {kit::Reply("", 500), "rainbird: HTTP 500", ""},
+        {Error("refused"), "0140", "http"},
+        {ErrCertChanged, ErrCertChanged.Text, ""},
+    };
+    for (const auto& c : cases) {
+        kit::DriverHome home(Driver());
+        home.Web.Answer("https://[fd00::7]/stick", c.https);
+        home.Web.Answer("http://[fd00::7]/stick", sealed(acknowledged));
+        std::string learned;
+        Tunnel tunnel(home.Home, {.Address = "fd00::7", .Password = "secret"},
+                      [&](const Access& access) { learned = access.Scheme; });
+        EXPECT_EQ(kit::Show(tunnel.Sip(Context::Root(home.Clock), Bytes{0x40})), c.want);
+        EXPECT_EQ(learned, c.learned) << c.want;
+        EXPECT_EQ(home.Web.Requests().size(), learned == "http" ? 2U : 1U) << c.want;
+    }
+}
+
+TEST(Tunnel, PinsTheFirstCertificateAndNeverFallsBackFromHttps) {
+    kit::DriverHome home(Driver());
+    const auto context = Context::Root(home.Clock);
+    auto world = home.Home;
+    tls::Trust trust;
+    world.NewClient = [&](const http::ClientOptions& options) {
+        trust = options.Trust;
+        return home.Home.NewClient(options);
+    };
+    std::string certificate = "abc";
+    home.Web.Handle("https://", [&](const auto&, const auto&) -> Result<http::Response> {
+        if (certificate.empty()) return Error("refused");
+        TRY(trust.Check({Copy(AsBytes(certificate))}));
+        return sealed(acknowledged);
+    });
+    Tunnel tunnel(world, {.Address = "10.0.0.7", .Password = "secret"});
+    EXPECT_TRUE(tunnel.Sip(context, Bytes{2}));
+    EXPECT_TRUE(trust.Legacy);
+    EXPECT_EQ(tunnel.Current().Pin,
+              "ba7816bf8f01cfea414140de5dae2223b00361a396177a9cb410ff61f20015ad");
+    certificate = "another";
+    EXPECT_EQ(kit::Show(tunnel.Sip(context, Bytes{2})), ErrCertChanged.Text);
+    certificate = "";
+    EXPECT_EQ(kit::Show(tunnel.Sip(context, Bytes{2})), "rainbird: unreachable: refused");
+    EXPECT_EQ(home.Web.Requests().size(), 3U);
+}
+
+TEST(Tunnel, PausesAfterAChangeAndSendsAStartOnANewConnection) {
+    kit::DriverHome home(Driver());
+    const auto context = Context::Root(home.Clock);
+    auto world = home.Home;
+    int connections = 0;
+    world.NewClient = [&](const http::ClientOptions& options) {
+        connections++;
+        return home.Home.NewClient(options);
+    };
+    Tunnel tunnel(world, {.Address = "10.0.0.7", .Password = "secret", .Scheme = "http"});
+    (void)tunnel.Sip(context, Bytes{0x4C});
+    (void)tunnel.Sip(context, Bytes{0x4C});
+    EXPECT_EQ(connections, 1);
+    (void)tunnel.Sip(context, Bytes{0x4B, 0, 2, 10});  // fails, and counts all the same
+    EXPECT_EQ(connections, 2);
+    EXPECT_EQ(
+        kit::Show(Open("secret", AsBytes(home.Web.TakeRequests().back().Body))),
+        R"({"id":3,"jsonrpc":"2.0","method":"tunnelSip","params":{"data":"4B00020A","length":4}})");
+
+    const Thread next("next", [&] { (void)tunnel.Sip(context, Bytes{0x4C}); });
+    home.Clock.AwaitTimer(1s);
+    EXPECT_TRUE(home.Web.Requests().empty());
+    home.Clock.Advance(1s);
+    EXPECT_TRUE(home.Web.AwaitRequests(1));
+}
+
+TEST(Tunnel, NoAddressCanChangeTheUrl) {
+    for (const auto* good : {"10.0.0.7", " lnk.local:8443 ", "fd00::7", "[fd00::7]:443"}) {
+        EXPECT_TRUE(CheckAddress(good)) << good;
+    }
+    for (const auto* bad :
+         {"", "a/", "a b", "a?b", "a#b", "a@b", "a\\b", "a\nb", "a\n:80", "a:80@b", "a:70000"}) {
+        EXPECT_FALSE(CheckAddress(bad)) << bad;
+    }
+}
+
+}  // namespace
+}  // namespace tarnwel::rainbird
