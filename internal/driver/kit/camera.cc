@@ -49,4 +49,13 @@ Result<CameraAccessory*> PublishCamera(const Env& env, Running& running, const S
     return &accessory;
 }
 
+hap::ServicePtr AddDoorbell(hap::Builder& builder, const std::string& name,
+                            std::vector<hap::ServicePtr> linked) {
+    auto bell = builder.AddPrimary("doorbell", hap::service::Doorbell,
+                                   {hap::Name(name), hap::SwitchEvent()});
+    for (const auto& service : linked) service->Primary = false;
+    bell->Linked = std::move(linked);
+    return bell;
+}
+
 }  // namespace tarnwel::driver

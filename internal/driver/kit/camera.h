@@ -5,6 +5,7 @@
 #include <string>
 #include <vector>
 
+#include "homekit/hap/builder.h"
 #include "internal/driver/driver.h"
 
 // Cameras are paired by themselves, each on a bridge of its own.
@@ -27,5 +28,10 @@ using CameraMaker = std::function<std::unique_ptr<CameraAccessory>(bridge::IDs&)
 // it was, and an accessory that was made is closed and gone.
 Result<CameraAccessory*> PublishCamera(const Env& env, Running& running, const SavedCamera& camera,
                                        Duration pictureTimeout, const CameraMaker& make);
+
+// Adds the part "doorbell", for hap::Press. It becomes the primary service in place of the camera's
+// `linked` ones: its stream, microphone and speaker.
+hap::ServicePtr AddDoorbell(hap::Builder& builder, const std::string& name,
+                            std::vector<hap::ServicePtr> linked);
 
 }  // namespace tarnwel::driver
