@@ -11,6 +11,7 @@
 #include "internal/drivers/ratgdo/driver.h"
 #include "internal/drivers/ring/driver.h"
 #include "internal/drivers/samsungtv/driver.h"
+#include "internal/drivers/simplisafe/driver.h"
 #include "internal/drivers/sonos/driver.h"
 #include "internal/drivers/unifiprotect/driver.h"
 #include "internal/drivers/virtualdev/driver.h"
@@ -33,6 +34,7 @@ std::vector<driver::Driver> present() {
         ratgdo::Driver(),
         ring::Driver(),
         samsungtv::Driver(),
+        simplisafe::Driver(),
         sonos::Driver(),
         unifiprotect::Driver(),
         virtualdev::Driver(),
@@ -72,7 +74,6 @@ std::vector<driver::Absent> absent() {
          .MACs = {"24:9e:7d", "b0:4a:39"},
          .Services = {"_miio._udp"}},
         {.Name = "shelly", .Brand = "Shelly", .Services = {"_shelly._tcp"}},
-        {.Name = "simplisafe", .Brand = "SimpliSafe"},
         {.Name = "vesync", .Brand = "VeSync"},
     };
 }

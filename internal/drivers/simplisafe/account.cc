@@ -1,0 +1,217 @@
+#include "internal/drivers/simplisafe/account.h"
+
+#include <algorithm>
+#include <set>
+
+#include "base/text.h"
+#include "base/utf8.h"
+#include "internal/drivers/simplisafe/sensor.h"
+#include "internal/drivers/simplisafe/sign_in.h"
+
+namespace tarnwel::simplisafe {
+namespace {
+
+using Say = std::function<void(const std::string&)>;
+
+constexpr int supportedGeneration = 3;
+constexpr size_t serialTailSize = 4;  // tells systems apart in their names
+
+std::string nameOf(const Base& base, bool oneOfSeveral) {
+    const auto& serial = base.Serial;
+    if (!oneOfSeveral || serial.empty()) return Maker;
+    return "SimpliSafe " + serial.substr(serial.size() - std::min(serial.size(), serialTailSize));
+}
+
+void addSensors(SavedSystem& system, const std::vector<SensorInfo>& sensors, const Say& say) {
+    for (const auto& sensor : sensors) {
+        const auto kind = KindName(sensor.Type);
+        if (kind.empty()) continue;
+        system.Sensors.push_back(
+            {.Serial = sensor.Serial, .Type = sensor.Type, .Name = sensor.Name});
+        say(Format("{} {}", kind, OneLine(sensor.Name.empty() ? sensor.Serial : sensor.Name)));
+    }
+}
+
+void addCameras(SavedSystem& system, const std::vector<CameraInfo>& cameras, const Say& say) {
+    for (const auto& camera : cameras) {
+        const auto& name = camera.Settings.Name;
+        system.Cameras.push_back({
+            .UUID = camera.UUID,
+            .Name = name,
+            .Model = camera.Model,
+            .Doorbell = camera.Features.Doorbell,
+            .Battery = camera.Features.Battery || camera.Model == OutdoorCamera,
+        });
+        say("camera " + OneLine(name.empty() ? camera.UUID : name));
+    }
+}
+
+struct survey {
+    std::vector<SavedSystem> systems;
+    std::set<int64_t> withoutSensors;  // those whose list could not be read
+};
+
+Result<survey> findSystems(const Context& context, Client& client, const Say& say) {
+    const auto subscriptions = api::Subscriptions(context, client);
+    if (!subscriptions) {
+        return Wrap("couldn't list the SimpliSafe account's systems", subscriptions.error());
+    }
+    survey found;
+    for (const auto& subscription : *subscriptions) {
+        const auto& base = subscription.Location.System;
+        if (base.Version != supportedGeneration) {
+            say(Format("skipped system {}: only SimpliSafe 3 systems work with the helper",
+                       OneLine(base.Serial)));
+            continue;
+        }
+        SavedSystem system{.SID = subscription.SID,
+                           .Serial = base.Serial,
+                           .Name = nameOf(base, subscriptions->size() > 1)};
+        if (const auto sensors = api::Sensors(context, client, system.SID)) {
+            addSensors(system, *sensors, say);
+        } else {
+            say(Format("system {}: couldn't list its sensors: {}", OneLine(base.Serial),
+                       sensors.error()));
+            found.withoutSensors.insert(system.SID);
+        }
+        addCameras(system, base.Cameras, say);
+        found.systems.push_back(std::move(system));
+    }
+    return found;
+}
+
+void keepChoices(SavedSystem& system, const SavedSystem& old) {
+    for (auto& sensor : system.Sensors) {
+        const auto was = std::ranges::find(old.Sensors, sensor.Serial, &SavedSensor::Serial);
+        if (was != old.Sensors.end()) sensor.Hidden = was->Hidden;
+    }
+    for (auto& camera : system.Cameras) {
+        const auto was = std::ranges::find(old.Cameras, camera.UUID, &SavedCamera::UUID);
+        if (was == old.Cameras.end()) continue;
+        camera.Hidden = was->Hidden;
+        camera.SaveBattery = was->SaveBattery;
+    }
+}
+
+void inherit(Account& account, const Account& old, const std::set<int64_t>& withoutSensors) {
+    if (account.Control.empty()) account.Control = old.Control;
+    for (auto& system : account.Systems) {
+        const auto was = std::ranges::find(old.Systems, system.SID, &SavedSystem::SID);
+        if (was == old.Systems.end()) continue;
+        if (withoutSensors.contains(system.SID)) system.Sensors = was->Sensors;
+        keepChoices(system, *was);
+    }
+}
+
+Result<void> saveToken(const driver::Home& home, int64_t userID, const Token& token) {
+    return Accounts.Update(home, [&](std::vector<Account>& saved) -> Result<void> {
+        const auto account = std::ranges::find(saved, userID, &Account::UserID);
+        if (account == saved.end()) {
+            return Error(Format("no SimpliSafe account {} in accounts.json", userID));
+        }
+        account->Token = token;
+        return {};
+    });
+}
+
+Result<void> signIn(const Context& context, Client& client, const SignedIn& signedIn) {
+    const auto code = CodeFrom(signedIn.Pasted);
+    if (!code) {
+        return Error("that doesn't hold a SimpliSafe sign-in code; copy the whole line again");
+    }
+    const auto exchanged = client.Exchange(context, *code, signedIn.Verifier);
+    if (exchanged) return {};
+    if (!BadLogin(exchanged.error())) {
+        return Wrap("couldn't sign in to SimpliSafe", exchanged.error());
+    }
+    return Error(
+        "SimpliSafe didn't take that sign-in; it may have been used already. Start again for a "
+        "fresh one");
+}
+
+}  // namespace
+
+Result<Control> ControlMode(std::string_view word) {
+    if (word.empty() || word == "control") return Control::Full;
+    if (word == "arm-only") return Control::ArmOnly;
+    if (word == "read-only") return Control::ReadOnly;
+    return Error(
+        Format("simplisafe: control {}: want control, arm-only or read-only", Quote(word)));
+}
+
+std::string SavedSensor::Label() const { return Name.empty() ? std::string(KindName(Type)) : Name; }
+
+std::string SavedCamera::Label() const { return Name.empty() ? "SimpliSafe Camera" : Name; }
+
+std::string SavedCamera::Product() const {
+    const std::string family = Doorbell ? "Video Doorbell Pro" : "SimpliCam";
+    return Model.empty() ? family : family + " " + Model;
+}
+
+std::string SavedSystem::Label() const { return Name.empty() ? Maker : Name; }
+std::string SavedSystem::Key() const { return "simplisafe:" + Serial; }
+std::string SavedSystem::Key(const SavedSensor& sensor) const {
+    return Key() + ":" + sensor.Serial;
+}
+std::string SavedSystem::Key(const SavedCamera& camera) const {
+    return Key() + ":camera:" + camera.UUID;
+}
+
+void Describe(json::Fields& fields, SavedSensor& sensor) {
+    fields("serial", sensor.Serial);
+    fields("type", sensor.Type);
+    fields("name", sensor.Name, json::OmitEmpty);
+    fields("hidden", sensor.Hidden, json::OmitEmpty);
+}
+
+void Describe(json::Fields& fields, SavedCamera& camera) {
+    fields("uuid", camera.UUID);
+    fields("name", camera.Name, json::OmitEmpty);
+    fields("model", camera.Model, json::OmitEmpty);
+    fields("doorbell", camera.Doorbell, json::OmitEmpty);
+    fields("battery", camera.Battery, json::OmitEmpty);
+    fields("hidden", camera.Hidden, json::OmitEmpty);
+    fields("save_battery", camera.SaveBattery, json::OmitEmpty);
+}
+
+void Describe(json::Fields& fields, SavedSystem& system) {
+    fields("sid", system.SID);
+    fields("serial", system.Serial);
+    fields("name", system.Name, json::OmitEmpty);
+    fields("sensors", system.Sensors, json::OmitEmpty);
+    fields("cameras", system.Cameras, json::OmitEmpty);
+}
+
+void Describe(json::Fields& fields, Account& account) {
+    fields("user_id", account.UserID);
+    fields("token", account.Token);
+    fields("control", account.Control, json::OmitEmpty);
+    fields("systems", account.Systems, json::OmitEmpty);
+}
+
+std::unique_ptr<Client> Resume(const driver::Home& home, const Account& account) {
+    const auto save = [home, userID = account.UserID](const Token& token) {
+        const auto saved = saveToken(home, userID, token);
+        if (!saved) home.Logf(Format("simplisafe: {}", saved.error()));
+    };
+    return std::make_unique<Client>(home.NewClient({}), account.Token, save);
+}
+
+Result<Account> Link(const Context& context, const driver::Home& home, const SignedIn& signedIn,
+                     const Say& say) {
+    Client client(home.NewClient({}));
+    TRY(signIn(context, client, signedIn));
+    TRY(const auto found, findSystems(context, client, say));
+
+    const auto token = client.Token();
+    return Accounts.Put(
+        home,
+        {.UserID = token.UserID,
+         .Token = token,
+         .Control = signedIn.Control,
+         .Systems = found.systems},
+        [&](const Account& saved) { return saved.UserID == token.UserID; },
+        [&](Account& account, const Account& old) { inherit(account, old, found.withoutSensors); });
+}
+
+}  // namespace tarnwel::simplisafe

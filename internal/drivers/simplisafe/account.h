@@ -1,0 +1,91 @@
+#pragma once
+
+#include <functional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "internal/driver/kit/saved.h"
+#include "internal/drivers/simplisafe/api.h"
+
+// What is saved, and the sign-in that the subcommand and the card share. Changes take effect at the
+// next start.
+namespace tarnwel::simplisafe {
+
+// What Home may do with a user's systems.
+enum class Control : uint8_t { Full, ArmOnly, ReadOnly };
+
+// Of "control" or "", "arm-only" and "read-only".
+Result<Control> ControlMode(std::string_view word);
+
+struct SavedSensor {
+    std::string Serial;
+    SensorType Type{};
+    std::string Name;
+    bool Hidden = false;
+
+    std::string Label() const;  // its name, or else its kind's
+};
+
+struct SavedCamera {
+    std::string UUID;
+    std::string Name;
+    std::string Model;
+    bool Doorbell = false;
+    bool Battery = false;
+    bool Hidden = false;
+    bool SaveBattery = false;
+
+    std::string Label() const;
+    std::string Product() const;  // "SimpliCam SS001"
+};
+
+struct SavedSystem {
+    int64_t SID = 0;
+    std::string Serial;  // of the base station
+    std::string Name;
+    std::vector<SavedSensor> Sensors;
+    std::vector<SavedCamera> Cameras;
+
+    std::string Label() const;
+    std::string Key() const;
+    std::string Key(const SavedSensor& sensor) const;
+    std::string Key(const SavedCamera& camera) const;
+};
+
+inline constexpr const char* Maker = "SimpliSafe";
+inline constexpr const char* AlarmModel = "SimpliSafe 3";
+
+// One user.
+struct Account {
+    int64_t UserID = 0;
+    simplisafe::Token Token;
+    std::string Control;  // see ControlMode
+    std::vector<SavedSystem> Systems;
+
+    std::string ControlWord() const { return Control.empty() ? "control" : Control; }
+};
+
+void Describe(json::Fields& fields, SavedSensor& sensor);
+void Describe(json::Fields& fields, SavedCamera& camera);
+void Describe(json::Fields& fields, SavedSystem& system);
+void Describe(json::Fields& fields, Account& account);
+
+inline constexpr driver::SavedList<Account> Accounts{"simplisafe"};
+
+// A client that saves each new token.
+std::unique_ptr<Client> Resume(const driver::Home& home, const Account& account);
+
+// What a person brings back from SimpliSafe's page, and what was kept meanwhile.
+struct SignedIn {
+    std::string Pasted;
+    std::string Verifier;
+    std::string Control;  // empty: as it is saved
+};
+
+// Finishes a sign-in and saves the user's systems, with the choices that he made before. `say` gets a
+// line for each thing that is found.
+Result<Account> Link(const Context& context, const driver::Home& home, const SignedIn& signedIn,
+                     const std::function<void(const std::string&)>& say);
+
+}  // namespace tarnwel::simplisafe

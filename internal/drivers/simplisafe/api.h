@@ -1,0 +1,127 @@
+#pragma once
+
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "internal/drivers/simplisafe/client.h"
+
+// What the cloud tells of a user's alarm systems, and what it can be asked to do.
+namespace tarnwel::simplisafe {
+
+// The cloud knows more than these.
+enum class SensorType : int32_t {  // NOLINT(performance-enum-size): any number may come
+    Motion = 4,
+    Entry = 5,
+    GlassBreak = 6,
+    CO = 7,
+    Smoke = 8,
+    Water = 9,
+    Temperature = 10,
+    SmokeAndCO = 14,
+    Lock = 16,
+    NewerMotion = 20,
+};
+
+struct SensorStatus {
+    bool Triggered = false;  // open, wet, sounding
+    bool SmokeTriggered = false;
+    bool COTriggered = false;
+    bool Malfunction = false;
+    std::optional<double> Fahrenheit;
+    std::optional<int> LockState;
+    int LockJamState = 0;
+    bool LockLowBattery = false;
+};
+
+struct SensorFlags {
+    bool LowBattery = false;
+    bool Offline = false;
+};
+
+struct SensorInfo {
+    std::string Serial;
+    SensorType Type{};
+    std::string Name;
+    SensorStatus Status;
+    SensorFlags Flags;
+};
+
+struct CameraAdmin {
+    std::string Provider;  // of its WebRTC, if any
+};
+
+struct CameraSettings {
+    std::string Name;
+    CameraAdmin Admin;
+    // Its privacy shutter in each state of the alarm.
+    std::string ShutterOff;
+    std::string ShutterHome;
+    std::string ShutterAway;
+};
+
+struct CameraFeatures {
+    bool PrivacyShutter = false;
+    bool Doorbell = false;
+    bool Battery = false;
+};
+
+inline constexpr std::string_view OutdoorCamera = "SSOBCM4";  // a model, always on a battery
+
+struct CameraInfo {
+    std::string UUID;
+    std::string Model;
+    std::string Status;
+    CameraSettings Settings;
+    CameraFeatures Features;
+};
+
+// A base station.
+struct Base {
+    std::string Serial;
+    std::string AlarmState;  // "OFF", "HOME", "AWAY_COUNT", …
+    bool IsAlarming = false;
+    int Version = 0;  // its generation
+    bool IsOffline = false;
+    std::vector<CameraInfo> Cameras;
+};
+
+struct Location {
+    std::string Account;
+    Base System;
+};
+
+// One alarm system.
+struct Subscription {
+    int64_t SID = 0;  // names it in all calls
+    int Status = 0;
+    int64_t Activated = 0;
+    simplisafe::Location Location;
+};
+
+// Where a camera shows itself over WebRTC.
+struct Room {
+    std::string URL;
+    std::string Token;
+};
+
+namespace api {
+
+// Those in service.
+Result<std::vector<Subscription>> Subscriptions(const Context& context, Client& client);
+Result<Base> State(const Context& context, Client& client, int64_t sid);
+Result<std::vector<SensorInfo>> Sensors(const Context& context, Client& client, int64_t sid);
+
+// "off", "home" or "away".
+Result<void> SetState(const Context& context, Client& client, int64_t sid, std::string_view state);
+Result<void> SetLock(const Context& context, Client& client, int64_t sid, std::string_view serial,
+                     bool lock);
+
+Result<void> WakeCameras(const Context& context, Client& client, int64_t sid);
+Result<Bytes> Picture(const Context& context, Client& client, std::string_view uuid, int width);
+Result<std::unique_ptr<Stream>> OpenFLV(const Context& context, Client& client,
+                                        std::string_view uuid, int width);
+Result<Room> LiveRoom(const Context& context, Client& client, int64_t sid, std::string_view uuid);
+
+}  // namespace api
+}  // namespace tarnwel::simplisafe

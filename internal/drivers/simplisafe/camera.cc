@@ -1,0 +1,147 @@
+#include "internal/drivers/simplisafe/camera.h"
+
+#include "base/text.h"
+#include "base/utf8.h"
+#include "internal/drivers/simplisafe/flv_view.h"
+#include "internal/drivers/simplisafe/livekit/signal.h"
+#include "internal/drivers/simplisafe/livekit/view.h"
+#include "internal/drivers/simplisafe/settings.h"
+#include "platform/websocket/client.h"
+
+namespace tarnwel::simplisafe {
+namespace {
+
+using namespace std::chrono_literals;
+using View = std::unique_ptr<hapcam::Stream>;
+
+constexpr ErrorKind errLimited{"simplisafe: rate limited; waiting"};
+
+constexpr int usualWidth = 1280;
+constexpr Duration motionHold = 5s;
+constexpr Duration shutterOpenAfterMotion = 5s;
+constexpr Duration snapshotLife = 60s;
+constexpr Duration batterySnapshotLife = 10min;
+constexpr Duration dialTimeout = 20s;
+constexpr int singlePress = 0;
+
+bool isOffline(const CameraInfo& info) { return !info.Status.empty() && info.Status != "online"; }
+
+bool shutterClosed(const CameraInfo& info, std::string_view alarm) {
+    std::string_view setting;
+    if (alarm == "OFF") setting = info.Settings.ShutterOff;
+    if (alarm == "HOME" || alarm == "HOME_COUNT") setting = info.Settings.ShutterHome;
+    if (alarm == "AWAY" || alarm == "AWAY_COUNT") setting = info.Settings.ShutterAway;
+    return info.Features.PrivacyShutter && !setting.empty() && setting != "open";
+}
+
+hapcam::Place placeWith(hap::Builder& builder) {
+    return [&](const hap::ServicePtr& service, const std::string& part) {
+        builder.Add(part, service);
+    };
+}
+
+}  // namespace
+
+CameraSource::CameraSource(System& system, std::string uuid, Clock& clock, Logf logf)
+    : UUID(std::move(uuid)),
+      Name("simplisafe camera " + OneLine(UUID)),
+      system(system),
+      clock(clock),
+      logf(std::move(logf)) {}
+
+Result<View> CameraSource::Live(const Context& context, hapcam::Sink sink) {
+    TRY(const auto chosen, ready());
+    if (system.Limited()) return errLimited;
+    auto view = chosen == road::LiveKit ? overLiveKit(context, std::move(sink))
+                                        : overFLV(context, std::move(sink));
+    if (!view) system.NoteFailure(view.error());
+    return view;
+}
+
+Result<Bytes> CameraSource::Snapshot(const Context& context) {
+    TRY(const auto chosen, ready());
+    if (chosen == road::LiveKit) {
+        return Error("simplisafe: this camera's pictures come over LiveKit, not supported yet");
+    }
+    if (system.Limited()) return errLimited;
+    auto picture = api::Picture(context, system.Cloud, UUID, usualWidth);
+    if (!picture) system.NoteFailure(picture.error());
+    return picture;
+}
+
+void CameraSource::Polled(const CameraInfo& polled) {
+    const MutexLock lock(mutex);
+    info = polled;
+}
+
+void CameraSource::Moved() {
+    const MutexLock lock(mutex);
+    moved = clock.Now().Mono;
+}
+
+Result<CameraSource::road> CameraSource::ready() const {
+    const auto alarm = system.AlarmState();
+    const MutexLock lock(mutex);
+    if (isOffline(info)) return Error("simplisafe: camera offline");
+    const bool justMoved = moved && clock.Now().Mono - *moved <= shutterOpenAfterMotion;
+    if (shutterClosed(info, alarm) && !justMoved) {
+        return Error("simplisafe: the privacy shutter is closed");
+    }
+    return info.Settings.Admin.Provider == "livekit" ? road::LiveKit : road::FLV;
+}
+
+Result<View> CameraSource::overFLV(const Context& context, hapcam::Sink sink) {
+    if (const auto woken = api::WakeCameras(context, system.Cloud, system.Saved.SID); !woken) {
+        if (RateLimited(woken.error()) || context.Ended()) return woken.error();
+        logf(Format("{}: waking the cameras: {}", Name, woken.error()));
+    }
+    const int width = sink.Width > 0 ? sink.Width : usualWidth;
+    TRY(auto body, api::OpenFLV(context, system.Cloud, UUID, width));
+    return PlayFLV(
+        clock, std::move(body), std::move(sink),
+        [logf = logf, name = Name](const std::string& line) { logf(name + ": " + line); });
+}
+
+Result<View> CameraSource::overLiveKit(const Context& context, hapcam::Sink sink) {
+    // If that mattered, the next request fails too.
+    (void)api::WakeCameras(context, system.Cloud, system.Saved.SID);
+    TRY(const auto room, api::LiveRoom(context, system.Cloud, system.Saved.SID, UUID));
+    TRY(const auto address, livekit::JoinURL(room.URL, room.Token));
+    TRY(auto socket, ws::Dial(Scope(context, dialTimeout), address, {{"User-Agent", UserAgent}}));
+    return livekit::Watch(context, std::move(socket), std::move(sink));
+}
+
+CameraAccessory::CameraAccessory(System& system, const SavedCamera& saved, hap::IDSource& ids,
+                                 Clock& clock, const Logf& logf)
+    : source(system, saved.UUID, clock, logf),
+      builder(ids, system.Saved.Key(saved), InfoOf(saved.Label(), saved.Product(), saved.UUID)),
+      camera(hapcam::New(clock, source, saved.Label(), placeWith(builder), logf)),
+      motion(builder, saved.Label(), clock) {
+    camera->SetSnapshotLife(saved.Battery && saved.SaveBattery ? batterySnapshotLife
+                                                               : snapshotLife);
+    if (saved.Doorbell) {
+        bell = driver::AddDoorbell(builder, saved.Label(),
+                                   {camera->Stream, camera->Mic, camera->Speaker});
+    }
+}
+
+void CameraAccessory::Close() {
+    motion.Close();
+    camera->Close();
+}
+
+void CameraAccessory::Polled(const CameraInfo& info) {
+    source.Polled(info);
+    motion.SetFault(isOffline(info));
+}
+
+void CameraAccessory::Moved() {
+    source.Moved();
+    motion.Detect(motionHold);
+}
+
+void CameraAccessory::Rang() {
+    if (bell) hap::Press(*bell, singlePress);
+}
+
+}  // namespace tarnwel::simplisafe

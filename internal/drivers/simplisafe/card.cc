@@ -1,0 +1,88 @@
+#include "base/text.h"
+#include "internal/drivers/simplisafe/account.h"
+#include "internal/drivers/simplisafe/driver.h"
+#include "internal/drivers/simplisafe/sensor.h"
+#include "internal/drivers/simplisafe/sign_in.h"
+
+namespace tarnwel::simplisafe {
+namespace {
+
+using cards::Input;
+
+Result<cards::StepResult> begin(const cards::Submitted& form, cards::Carried& carried) {
+    const auto control = form.Get("control");
+    if (!ControlMode(control)) return Error("pick what the Home app may do");
+    const auto signIn = StartSignIn();
+    carried["control"] = control.empty() ? "control" : control;
+    carried["verifier"] = signIn.Verifier;
+    return cards::StepResult{
+        .Prompt =
+            "SimpliSafe only lets other programs in through its own sign-in page. Use a computer "
+            "with Chrome, Edge or Firefox for this, not a phone (a phone's SimpliSafe app takes "
+            "the sign-in over). Open the button below, sign in and approve the email or text "
+            "SimpliSafe sends. The page then looks stuck: that's expected. In Firefox, copy the "
+            "whole address from the address bar. In Chrome or Edge, press Ctrl+Shift+J "
+            "(Cmd+Option+J on a Mac) and copy the red line that starts with “Failed to launch”. "
+            "Paste it here.",
+        .Fields =
+            std::vector<cards::AddField>{
+                {.Name = "pasted", .Label = "What you copied", .Type = Input::Paste}},
+        .Link = signIn.Address,
+        .LinkLabel = "Sign in to SimpliSafe",
+    };
+}
+
+Result<cards::StepResult> finish(const Context& context, const driver::Home& home,
+                                 const cards::Submitted& form, cards::Carried& carried) {
+    const SignedIn signedIn{.Pasted = form.Get("pasted"),
+                            .Verifier = carried["verifier"],
+                            .Control = carried["control"]};
+    TRY(const auto saved, Link(context, home, signedIn, [](const std::string&) {}));
+    cards::StepResult result;
+    for (const auto& system : saved.Systems) {
+        result.Found.push_back(system.Name + " (alarm)");
+        for (const auto& sensor : system.Sensors) {
+            result.Found.push_back(Format("{} ({})", sensor.Label(), KindName(sensor.Type)));
+        }
+    }
+    return result;
+}
+
+std::string count(const std::vector<Account>& saved) {
+    size_t devices = 0;
+    for (const auto& account : saved) {
+        for (const auto& system : account.Systems) devices += 1 + system.Sensors.size();
+    }
+    return driver::LinkedText(saved.size(), devices);
+}
+
+}  // namespace
+
+std::vector<cards::Integration> makeCards(const driver::Home& home) {
+    return {{
+        .ID = "simplisafe",
+        .Name = "SimpliSafe",
+        .About = "SimpliSafe 3 alarms: arm and disarm from the Home app, with the entry, motion, "
+                 "smoke, carbon monoxide, water and temperature sensors and the smart lock.",
+        .Action = "Start signing in",
+        .Icon = cards::Icon::Alarm,
+        .Fields = {{
+            .Name = "control",
+            .Label = "What the Home app may do",
+            .Type = Input::Select,
+            .Options = {{"control", "Arm, disarm, lock and unlock"},
+                        {"arm-only",
+                         "Only arm and lock (disarming and unlocking stay in the SimpliSafe app)"},
+                        {"read-only", "Only show it"}},
+            .Value = "control",
+        }},
+        .Submit =
+            [home](const Context& context, int step, const cards::Submitted& form,
+                   cards::Carried& carried) {
+                return step == 0 ? begin(form, carried) : finish(context, home, form, carried);
+            },
+        .Status = Accounts.Status(home, count, driver::LinkedNote),
+    }};
+}
+
+}  // namespace tarnwel::simplisafe

@@ -1,0 +1,226 @@
+#include "internal/drivers/simplisafe/client.h"
+
+#include <algorithm>
+
+#include "base/text.h"
+#include "internal/drivers/simplisafe/settings.h"
+
+namespace tarnwel::simplisafe {
+namespace {
+
+using namespace std::chrono_literals;
+
+constexpr size_t maxReplySize = 4 << 20;
+constexpr Duration renewalLead = 60s;  // before the token expires
+constexpr Duration refreshGrace = 3s;
+constexpr std::chrono::seconds maxTokenLife = 24h * 365;  // so that no sum overflows
+
+constexpr std::string_view signingIn = "sign-in";
+constexpr std::string_view refreshing = "sign-in refresh";
+
+constexpr int badRequest = 400;
+constexpr int unauthorized = 401;
+constexpr int forbidden = 403;
+
+struct statusError : ErrorFields {
+    statusError(std::string_view operation, int status)
+        : ofSignIn(operation.starts_with(signingIn)), status(status) {}
+
+    bool ofSignIn;
+    int status;
+};
+
+Error refusal(std::string_view operation, int status) {
+    return {Format("simplisafe: {}: HTTP {}", operation, status),
+            std::make_shared<statusError>(operation, status)};
+}
+
+Result<void> checkStatus(std::string_view operation, const http::Response& response) {
+    if (response.Status / 100 != 2) return refusal(operation, response.Status);
+    return {};
+}
+
+http::Header bearer(const std::string& access) { return {"Authorization", "Bearer " + access}; }
+
+struct tokenReply {
+    std::string access;
+    std::string refresh;
+    int64_t expiresIn = 0;  // seconds
+};
+
+void Describe(json::Fields& fields, tokenReply& reply) {
+    fields("access_token", reply.access);
+    fields("refresh_token", reply.refresh);
+    fields("expires_in", reply.expiresIn);
+}
+
+}  // namespace
+
+void Describe(json::Fields& fields, Token& token) {
+    fields("access_token", token.Access);
+    fields("refresh_token", token.Refresh);
+    fields("expires", token.Expires);
+    fields("user_id", token.UserID, json::OmitEmpty);
+}
+
+bool BadLogin(const Error& error) {
+    const auto* refused = As<statusError>(error);
+    return refused != nullptr && refused->ofSignIn &&
+           (refused->status == badRequest || refused->status == unauthorized ||
+            refused->status == forbidden);
+}
+
+bool RateLimited(const Error& error) {
+    const auto* refused = As<statusError>(error);
+    return refused != nullptr && !refused->ofSignIn && refused->status == forbidden;
+}
+
+Error Failed(std::string_view operation, const Error& cause) {
+    return Wrap(Format("simplisafe: {}", operation), cause);
+}
+
+Client::Client(std::shared_ptr<http::Client> web, simplisafe::Token token,
+               std::function<void(const simplisafe::Token&)> saved)
+    : web(std::move(web)), saved(std::move(saved)), token(std::move(token)) {}
+
+Result<void> Client::Exchange(const Context& context, const std::string& code,
+                              const std::string& verifier) {
+    const auto form = json::Value::Object({{"client_id", setting::ClientID.Get()},
+                                           {"code", code},
+                                           {"code_verifier", verifier},
+                                           {"grant_type", "authorization_code"},
+                                           {"redirect_uri", setting::Redirect.Get()}});
+    TRY(renewal.Alone(context, [&]() -> Result<void> {
+        TRY(grant(context, signingIn, signingIn, form));
+        return {};
+    }));
+    TRY(UserID(context));
+    return {};
+}
+
+Token Client::Token() const {
+    const MutexLock lock(mutex);
+    return token;
+}
+
+Result<std::string> Client::AccessToken(const Context& context) {
+    return accessOtherThan(context, "");
+}
+
+Result<int64_t> Client::UserID(const Context& context) {
+    if (const auto known = Token().UserID; known != 0) return known;
+
+    const Request check{.Operation = "authCheck", .Url = setting::API.Get() + "/api/authCheck"};
+    TRY(const auto user, Ask<int64_t>(context, check, "userId"));
+    if (user == 0) return Error("simplisafe: authCheck: no user");
+    TRY(renewal.Alone(context, [&]() -> Result<void> {
+        auto changed = Token();
+        changed.UserID = user;
+        store(changed);
+        return {};
+    }));
+    return user;
+}
+
+template <class T>
+Result<T> Client::authorized(const Context& context,
+                             const std::function<Result<T>(const std::string& access)>& attempt) {
+    TRY(const auto access, AccessToken(context));
+    auto outcome = attempt(access);
+    const auto* refused = outcome ? nullptr : As<statusError>(outcome.error());
+    if (refused == nullptr || refused->status != unauthorized) return outcome;
+
+    TRY(const auto renewed, accessOtherThan(context, access));
+    return attempt(renewed);
+}
+
+Result<std::string> Client::Call(const Context& context, const Request& request) {
+    return authorized<std::string>(
+        context, [&](const std::string& access) { return send(context, request, bearer(access)); });
+}
+
+Result<std::unique_ptr<Stream>> Client::Open(const Context& context, std::string_view operation,
+                                             const std::string& url) {
+    using Body = std::unique_ptr<Stream>;
+    return authorized<Body>(context, [&](const std::string& access) -> Result<Body> {
+        auto response = web->Open(
+            context, {.Url = url, .Headers = {{"User-Agent", UserAgent}, bearer(access)}});
+        if (!response) return Failed(operation, response.error());
+        TRY(checkStatus(operation, response->Head));
+        return std::move(response->Body);
+    });
+}
+
+Result<std::string> Client::accessOtherThan(const Context& context, const std::string& refused) {
+    const auto usable = [&]() -> std::optional<std::string> {
+        auto current = Token();
+        const bool fresh = context.Time().Now().Wall + renewalLead < current.Expires;
+        if (!fresh || current.Access.empty() || current.Access == refused) return std::nullopt;
+        return std::move(current.Access);
+    };
+    return renewal.Get<std::string>(context, usable, [&] { return refresh(context); });
+}
+
+Result<std::string> Client::refresh(const Context& context) {
+    if (context.Ended()) return context.Cause();
+    const auto refreshToken = Token().Refresh;
+    if (refreshToken.empty()) return refusal(refreshing, unauthorized);
+
+    // The request may spend the refresh token, and then only its reply holds the next. So a caller
+    // who gives up, such as a viewer who leaves, doesn't end it at once.
+    Scope patient(context.Detached());
+    const EndHook gaveUp(context, [&] { patient.SetLimit(refreshGrace, context.Cause()); });
+    return grant(patient, refreshing, "refresh",
+                 json::Value::Object({{"client_id", setting::ClientID.Get()},
+                                      {"grant_type", "refresh_token"},
+                                      {"refresh_token", refreshToken}}));
+}
+
+// Asks for tokens, stores them, and gives the access token.
+Result<std::string> Client::grant(const Context& context, std::string_view operation,
+                                  std::string_view shortName, json::Value form) {
+    const Request request{.Operation = operation,
+                          .Method = "POST",
+                          .Url = setting::SignIn.Get() + "/oauth/token",
+                          .Body = std::move(form)};
+    TRY(const auto body, send(context, request, {"Auth0-Client", setting::SDK.Get()}));
+    tokenReply reply;
+    TRY(decode(operation, body, reply));
+    if (reply.access.empty()) return Failed(shortName, Error("no token in the reply"));
+
+    const auto life = std::clamp(std::chrono::seconds(reply.expiresIn), 0s, maxTokenLife);
+    auto changed = Token();
+    changed.Access = reply.access;
+    if (!reply.refresh.empty()) changed.Refresh = reply.refresh;
+    changed.Expires = context.Time().Now().Wall + life;
+    store(changed);
+    return reply.access;
+}
+
+Result<std::string> Client::send(const Context& context, const Request& request,
+                                 http::Header identity) {
+    http::ClientRequest sent{
+        .Method = request.Method,
+        .Url = request.Url,
+        .Headers = {{"User-Agent", UserAgent}, {"Accept", "application/json"}, std::move(identity)},
+        .MaxBodySize = maxReplySize,
+    };
+    if (!request.Body.IsNull()) {
+        sent.Headers.Add("Content-Type", "application/json; charset=utf-8");
+        sent.Body = json::Encode(request.Body);
+    }
+    auto response = web->Do(context, sent);
+    if (!response) return Failed(request.Operation, response.error());
+    TRY(checkStatus(request.Operation, *response));
+    return std::move(response->Body);
+}
+
+void Client::store(const simplisafe::Token& changed) {
+    {
+        const MutexLock lock(mutex);
+        token = changed;
+    }
+    if (saved) saved(changed);
+}
+
+}  // namespace tarnwel::simplisafe

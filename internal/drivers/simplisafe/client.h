@@ -1,0 +1,105 @@
+#pragma once
+
+#include <functional>
+#include <memory>
+#include <string>
+#include <string_view>
+
+#include "base/text.h"
+#include "internal/driver/kit/renewal.h"
+#include "platform/http/client.h"
+#include "platform/json/record.h"
+
+namespace tarnwel::simplisafe {
+
+// A user's sign-in.
+struct Token {
+    std::string Access;
+    std::string Refresh;
+    WallTime Expires;
+    int64_t UserID = 0;  // 0 until it is learned
+};
+
+void Describe(json::Fields& fields, Token& token);
+
+bool BadLogin(const Error& error);     // the code or the refresh token was refused
+bool RateLimited(const Error& error);  // the cloud wants to be left alone for a while
+
+// "simplisafe: sensors: " and the cause.
+Error Failed(std::string_view operation, const Error& cause);
+
+struct Request {
+    std::string_view Operation;  // what errors call it
+    std::string Method = "GET";
+    std::string Url;
+    json::Value Body;  // null: none
+};
+
+// One user's way to the cloud; api.h has what can be asked there. It renews the access token when
+// that is about to expire or was refused, and then repeats the request once.
+//
+// Any thread may call it.
+class Client {
+public:
+    // `saved` gets the token after each change, one at a time. It must not call the client.
+    explicit Client(std::shared_ptr<http::Client> web, simplisafe::Token token = {},
+                    std::function<void(const simplisafe::Token&)> saved = {});
+
+    // Signs in with what sign_in.h has got.
+    Result<void> Exchange(const Context& context, const std::string& code,
+                          const std::string& verifier);
+
+    simplisafe::Token Token() const;
+    Result<std::string> AccessToken(const Context& context);
+    Result<int64_t> UserID(const Context& context);
+
+    // The reply's body.
+    Result<std::string> Call(const Context& context, const Request& request);
+    // One member of the reply; empty where there is none.
+    template <class T>
+    Result<T> Ask(const Context& context, const Request& request, std::string_view name) {
+        TRY(const auto body, Call(context, request));
+        oneMember<T> reply{.name = name};
+        TRY(decode(request.Operation, body, reply));
+        return std::move(reply.value);
+    }
+    // A reply that may go on for ever. The context counts until it has begun.
+    Result<std::unique_ptr<Stream>> Open(const Context& context, std::string_view operation,
+                                         const std::string& url);
+
+private:
+    template <class T>
+    struct oneMember {
+        std::string_view name;
+        T value{};
+
+        friend void Describe(json::Fields& fields, oneMember& one) { fields(one.name, one.value); }
+    };
+
+    template <class Reply>
+    static Result<void> decode(std::string_view operation, std::string_view body, Reply& reply) {
+        if (Trim(body).empty()) return {};
+        const auto decoded = json::DecodeInto(body, reply);
+        if (!decoded) return Failed(operation, decoded.error());
+        return {};
+    }
+
+    template <class T>
+    Result<T> authorized(const Context& context,
+                         const std::function<Result<T>(const std::string& access)>& attempt);
+    Result<std::string> accessOtherThan(const Context& context, const std::string& refused);
+    Result<std::string> refresh(const Context& context);
+    Result<std::string> grant(const Context& context, std::string_view operation,
+                              std::string_view shortName, json::Value form);
+    Result<std::string> send(const Context& context, const Request& request, http::Header identity);
+    void store(const simplisafe::Token& changed);  // only within `renewal`
+
+    const std::shared_ptr<http::Client> web;
+    const std::function<void(const simplisafe::Token&)> saved;
+    driver::Renewal renewal;
+
+    mutable Mutex mutex;
+    simplisafe::Token token GUARDED_BY(mutex);
+};
+
+}  // namespace tarnwel::simplisafe

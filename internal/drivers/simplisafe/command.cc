@@ -1,0 +1,77 @@
+#include "internal/driver/kit/command.h"
+
+#include "base/text.h"
+#include "base/utf8.h"
+#include "internal/drivers/simplisafe/account.h"
+#include "internal/drivers/simplisafe/driver.h"
+#include "internal/drivers/simplisafe/sensor.h"
+#include "internal/drivers/simplisafe/settings.h"
+#include "internal/drivers/simplisafe/sign_in.h"
+
+namespace tarnwel::simplisafe {
+namespace {
+
+using driver::Call;
+using driver::Home;
+
+constexpr Duration linkTimeout = std::chrono::seconds(60);
+
+std::string pastePrompt() {
+    const auto callback = setting::Redirect.Get();
+    return Format(
+        "Then paste the {}:// address (Firefox's address bar, or the \"Failed to launch\" line in "
+        "Chrome's console): ",
+        callback.substr(0, callback.find(':')));
+}
+
+Result<void> add(const Call& call, const Home& home, const std::string& control) {
+    TRY(ControlMode(control));
+    const auto signIn = StartSignIn();
+    call.Say(Format("Open this in Chrome, Edge or Firefox on a computer and sign in:\n\n{}\n",
+                    signIn.Address));
+    TRY(const auto pasted, call.Console.ReadLine(call.Ctx, pastePrompt()));
+
+    const SignedIn signedIn{.Pasted = pasted, .Verifier = signIn.Verifier, .Control = control};
+    TRY(const auto saved, Link(Scope(call.Ctx, linkTimeout), home, signedIn,
+                               [&](const std::string& line) { call.Say(line); }));
+    call.Say(Format(
+        "saved {} SimpliSafe systems ({}); restart tarnwel-server -bridge to show them in Home",
+        saved.Systems.size(), saved.ControlWord()));
+    return {};
+}
+
+Result<void> list(const Call& call, const Home& home) {
+    TRY(const auto saved, Accounts.Load(home));
+    for (const auto& account : saved) {
+        call.Say(Format("user {} ({})", account.UserID, account.ControlWord()));
+        for (const auto& system : account.Systems) {
+            call.Say(Format("  {}  {}", OneLine(system.Name), OneLine(system.Serial)));
+            for (const auto& sensor : system.Sensors) {
+                call.Say(Format("    {}  {}  {}", sensor.Name.empty() ? "-" : OneLine(sensor.Name),
+                                KindName(sensor.Type), OneLine(sensor.Serial)));
+            }
+        }
+    }
+    return {};
+}
+
+}  // namespace
+
+Result<void> runCommand(const Call& call) {
+    std::string control;
+    const driver::Command command{
+        .Name = "simplisafe",
+        .Options = {{"control", &control,
+                     "with add: what Home may do: control (default), arm-only or read-only"}},
+        .Verbs = {{"add", [&](const Home& home) { return add(call, home, control); }},
+                  {"list", [&](const Home& home) { return list(call, home); }, driver::ReadOnly}},
+        .NoVerb = "simplisafe add or simplisafe list",
+        .Unknown =
+            [](const std::string& verb) {
+                return Format("unknown command simplisafe {}: add, list", verb);
+            },
+    };
+    return command.Run(call);
+}
+
+}  // namespace tarnwel::simplisafe

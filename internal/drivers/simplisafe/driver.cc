@@ -1,0 +1,116 @@
+#include "internal/drivers/simplisafe/driver.h"
+
+#include <algorithm>
+
+#include "base/text.h"
+#include "base/utf8.h"
+#include "base/worker.h"
+#include "internal/drivers/simplisafe/camera.h"
+#include "internal/drivers/simplisafe/settings.h"
+
+namespace tarnwel::simplisafe {
+namespace {
+
+using driver::Env;
+using driver::Running;
+
+constexpr Duration pictureTimeout = std::chrono::seconds(15);
+
+Control controlOf(const Account& account, const Logf& logf) {
+    const auto control = ControlMode(account.Control);
+    if (!control) logf(Format("{}; using read-only", control.error()));
+    return control.value_or(Control::ReadOnly);
+}
+
+void startCamera(const Env& env, Running& running, System& system, const SavedCamera& saved) {
+    const driver::SavedCamera bridge{.Key = system.Saved.Key(saved),
+                                     .ID = saved.UUID,
+                                     .Name = saved.Name.empty() ? "SimpliSafe camera" : saved.Name,
+                                     .Doorbell = saved.Doorbell};
+    // Two users may share a system.
+    if (std::ranges::count(running.Cameras, bridge.Key, &driver::CamServer::Key) > 0) return;
+
+    CameraAccessory* camera = nullptr;
+    const auto published =
+        driver::PublishCamera(env, running, bridge, pictureTimeout, [&](bridge::IDs& ids) {
+            auto made =
+                std::make_unique<CameraAccessory>(system, saved, ids, env.Ctx.Time(), env.Logf);
+            camera = made.get();
+            return made;
+        });
+    if (!published) {
+        return env.Logf(Format("simplisafe camera {}: {}", OneLine(saved.UUID), published.error()));
+    }
+    system.Watch(saved.UUID, *camera);
+}
+
+Result<void> startSystem(const Env& env, Running& running, System& system) {
+    TRY(const auto accessories, system.Build(env.IDs));
+    running.Accessories.insert(running.Accessories.end(), accessories.begin(), accessories.end());
+    for (const auto& camera : system.Saved.Cameras) {
+        if (!camera.Hidden && !camera.UUID.empty()) startCamera(env, running, system, camera);
+    }
+    auto& health = env.Health.Add("simplisafe", system.Saved.Label() + " " + system.Saved.Serial,
+                                  {accessories.front()});
+    health.Go([&](const Context& context) { system.Run(context, health.Reporter()); });
+    return {};
+}
+
+Listener tellingAll(const std::vector<System*>& systems) {
+    return {
+        .OnEvent =
+            [systems](const Event& event) {
+                for (auto* system : systems) system->OnEvent(event);
+            },
+        .OnSubscribed =
+            [systems] {
+                for (auto* system : systems) system->Wake();
+            },
+    };
+}
+
+Result<void> startAccount(const Env& env, Running& running, const Account& account) {
+    auto& client = running.Devices.Keep(Resume(env, account));
+    const auto control = controlOf(account, env.Logf);
+    std::vector<System*> systems;
+    for (const auto& saved : account.Systems) {
+        auto& system = running.Devices.Make<System>(env.Ctx, client, saved, control, env.Logf);
+        TRY(startSystem(env, running, system));
+        systems.push_back(&system);
+    }
+    running.Devices.Make<Worker>(
+        env.Ctx, "simplisafe",
+        [&client, listener = tellingAll(systems), logf = env.Logf](const Context& life) {
+            Listen(life, client, setting::Events.Get(), listener, logf);
+        });
+    return {};
+}
+
+Result<Running> start(const Env& env) {
+    TRY(const auto saved, Accounts.In(env.Accounts));
+    Running running;
+    for (const auto& account : saved) {
+        if (!account.Systems.empty()) TRY(startAccount(env, running, account));
+    }
+    return running;
+}
+
+driver::SavedEntry savedEntry(const Account& account) {
+    return {.Ident = std::to_string(account.UserID), .Label = "SimpliSafe account"};
+}
+
+}  // namespace
+
+driver::Driver Driver() {
+    return {
+        .Name = "simplisafe",
+        .Brand = Maker,
+        .Run = runCommand,
+        .Start = start,
+        .Integration = makeCards,
+        .Saved = [](const auto& lists) { return Accounts.Rows(lists, savedEntry); },
+        .Devices = makePages,
+    };
+}
+
+}  // namespace tarnwel::simplisafe

@@ -1,0 +1,104 @@
+#include "internal/drivers/simplisafe/events.h"
+
+#include "base/backoff.h"
+#include "base/text.h"
+#include "base/time_text.h"
+#include "base/wait.h"
+#include "base/worker.h"
+#include "internal/drivers/simplisafe/settings.h"
+#include "platform/websocket/client.h"
+
+namespace tarnwel::simplisafe {
+
+static void Describe(json::Fields& fields, Event& event) {
+    fields("eventCid", event.CID);
+    fields("sid", event.SID);
+    fields("sensorSerial", event.SensorSerial);
+}
+
+namespace {
+
+using namespace std::chrono_literals;
+
+constexpr Duration dialTimeout = 20s;
+// A ping that the network doesn't acknowledge within a minute ends the connection: so a dead link
+// shows within two.
+constexpr Duration pingPeriod = 55s;
+constexpr Backoff::Rule retries{.First = 5s, .Max = 5min, .ResetAfter = 10min};
+
+// An envelope of CloudEvents 1.0.
+std::string identify(const std::string& access, int64_t user, WallTime now) {
+    using json::Value;
+    const auto milliseconds = now.time_since_epoch() / 1ms;
+    auto second = TimeText(FromUnix(UnixSeconds(now)));
+    second.pop_back();  // "Z"
+    const auto data = Value::Object({
+        {"auth", Value::Object({{"schema", "bearer"}, {"token", access}})},
+        {"join", Value::List({Format("uid:{}", user)})},
+    });
+    return json::Encode(Value::Object({
+        {"data", data},
+        {"datacontenttype", "application/json"},
+        {"id", Format("ts:{}", milliseconds)},
+        {"source", UserAgent},
+        {"specversion", "1.0"},
+        {"time", Format("{}.{:03}Z", second, milliseconds % 1000)},
+        {"type", setting::IdentifyType.Get()},
+    }));
+}
+
+// Until it fails.
+Result<void> converse(const Context& context, ws::Conn& socket, const std::string& greeting,
+                      const Listener& listener) {
+    TRY(socket.WriteText(context, greeting));
+    const Worker pinger(context, "simplisafe ping", [&](const Context& life) {
+        while (Sleep(life, pingPeriod)) {
+            if (!socket.Ping(life)) return socket.Close();
+        }
+    });
+    while (true) {
+        TRY(const auto message, socket.Read(context));
+        Dispatch(message.Payload, listener);
+    }
+}
+
+// One connection, until it fails.
+Result<void> connect(const Context& context, Client& client, const std::string& address,
+                     const Listener& listener) {
+    TRY(const auto user, client.UserID(context));
+    TRY(const auto access, client.AccessToken(context));
+    TRY(const auto socket,
+        ws::Dial(Scope(context, dialTimeout), address, {{"User-Agent", UserAgent}}));
+
+    auto ended =
+        converse(context, *socket, identify(access, user, context.Time().Now().Wall), listener);
+    socket->Close();
+    if (Is(ended.error(), ws::ErrClosed)) return Error("simplisafe: the event socket was closed");
+    return ended;
+}
+
+}  // namespace
+
+void Dispatch(std::string_view message, const Listener& listener) {
+    const auto envelope = json::Parse(message).value_or(json::Value());
+    if (envelope["type"].Text().ends_with(".subscribed")) return listener.OnSubscribed();
+
+    const auto& data = envelope["data"];
+    if (envelope["source"].Text() != "messagequeue" || data.Is() != json::Kind::Object) return;
+    if (Event event; json::Read(data, event)) listener.OnEvent(event);
+}
+
+void Listen(const Context& context, Client& client, const std::string& address,
+            const Listener& listener, const Logf& logf) {
+    Backoff pauses(retries);
+    Duration pause;
+    do {
+        const auto began = context.Time().Now().Mono;
+        const auto why = connect(context, client, address, listener).error();
+        if (context.Ended()) return;
+        pause = pauses.Next(context.Time().Now().Mono - began);
+        logf(Format("simplisafe: event socket: {}; again in {}", why, DurationText(pause)));
+    } while (Sleep(context, pause));
+}
+
+}  // namespace tarnwel::simplisafe

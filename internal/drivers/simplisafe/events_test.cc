@@ -1,0 +1,72 @@
+#include "internal/drivers/simplisafe/events.h"
+
+#include "base/wait.h"
+#include "internal/drivers/simplisafe/cloud_test.h"
+#include "internal/drivers/simplisafe/settings.h"
+#include "tests/kit/websocket/server.h"
+
+namespace tarnwel::simplisafe {
+namespace {
+
+struct Events : CloudTest {
+    const Listener listener{
+        .OnEvent =
+            [this](const Event& event) {
+                log.Print()(Format("{} {} {}", event.CID, event.SID, event.SensorSerial));
+            },
+        .OnSubscribed = [this] { log.Print()("subscribed"); },
+    };
+};
+
+TEST_F(Events, Messages) {
+    const std::pair<const char*, const char*> cases[] = {
+        {R"({"source":"messagequeue","data":{"eventCid":1409,"sid":5,"sensorSerial":"m"}})",
+         "1409 5 m\n"},
+        {R"({"source":"messagequeue","type":"x.subscribed","data":{"eventCid":1}})",
+         "subscribed\n"},
+        {R"({"source":"service","data":{"eventCid":1400}})", ""},
+        {R"({"source":"messagequeue","data":"text"})", ""},
+        {R"({"source":"messagequeue","data":{"eventCid":1400,"sid":"5"}})", ""},
+        {"<html>", ""},
+    };
+    for (const auto& [message, want] : cases) {
+        Dispatch(message, listener);
+        EXPECT_EQ(log.Take(), want) << message;
+    }
+}
+
+TEST_F(Events, IdentifiesItselfAndComesBackLaterEachTime) {
+    Queue<std::string> greetings(4);
+    const kit::WebSocketServer cloud(
+        8080, kit::WebSocketServer::Security::Plain,
+        [&](const Context& context, const std::string&, ws::Conn& socket) {
+            greetings.Offer(socket.Read(context).value_or(ws::Message()).Payload);
+            EXPECT_TRUE(socket.WriteText(context, R"({"type":"a.subscribed"})"));
+            socket.Close();
+            (void)Sleep(context, 1h);
+        });
+    clock.Advance(7ms);
+    Worker listening(root, "events", [&](const Context& life) {
+        Listen(life, client, "ws://127.0.0.1:8080", listener, log.Print());
+    });
+
+    ASSERT_TRUE(log.Await("again in 5s"));
+    EXPECT_EQ(greetings.TryPop().value_or(""),
+              R"({"data":{"auth":{"schema":"bearer","token":"a0"},"join":["uid:7"]},)"
+              R"("datacontenttype":"application/json","id":"ts:1792266108007","source":")" +
+                  std::string(UserAgent) +
+                  R"(","specversion":"1.0","time":"2026-10-17T19:41:48.007Z",)"
+                  R"("type":"com.simplisafe.connection.identify"})");
+    clock.AwaitTimer(5s);
+    clock.Advance(5s);
+    ASSERT_TRUE(log.Await("again in 10s"));
+    listening.Stop();
+    EXPECT_EQ(
+        log.Text(),
+        "subscribed\nsimplisafe: event socket: simplisafe: the event socket was closed; again "
+        "in 5s\nsubscribed\nsimplisafe: event socket: simplisafe: the event socket was "
+        "closed; again in 10s\n");
+}
+
+}  // namespace
+}  // namespace tarnwel::simplisafe

@@ -1,0 +1,234 @@
+#include "internal/drivers/simplisafe/livekit/view.h"
+
+#include <atomic>
+#include <variant>
+
+#include "base/text.h"
+#include "base/threads.h"
+#include "base/wait.h"
+#include "internal/drivers/simplisafe/livekit/signal.h"
+#include "media/webrtc/peer.h"
+#include "platform/json/value.h"
+
+// One thread holds the conversation: it owns the peer, writes to the socket, and takes all else from
+// its inbox. So our candidates follow our answer, and neither the peer's thread nor a caller ever
+// waits for the network. Media goes from the peer's thread straight to the sink.
+namespace tarnwel::simplisafe::livekit {
+namespace {
+
+using namespace std::chrono_literals;
+
+constexpr ErrorKind errLeft{"simplisafe: live view: closed"};  // by this side
+
+constexpr Duration firstVideoTimeout = 30s;
+constexpr Duration leaveTimeout = 1s;
+constexpr size_t maxInbox = 64;
+
+std::vector<webrtc::Media> receivedMedia() {
+    const sdp::Codec h264{
+        .PayloadType = 96,
+        .Name = "H264",
+        .ClockRate = rtp::VideoClockRate,
+        .Parameters = "level-asymmetry-allowed=1;packetization-mode=1;profile-level-id=42e01f",
+        .Feedback = {"goog-remb", "nack", "nack pli"},
+    };
+    const sdp::Codec opus{.PayloadType = 111,
+                          .Name = "opus",
+                          .ClockRate = 48'000,
+                          .Channels = 2,
+                          .Parameters = "minptime=10;useinbandfec=1"};
+    return {{.Kind = webrtc::Kind::Video, .Receives = true, .Codecs = {h264}},
+            {.Kind = webrtc::Kind::Audio, .Receives = true, .Codecs = {opus}}};
+}
+
+class view final : public hapcam::Stream {
+public:
+    view(Clock& clock, std::unique_ptr<ws::Conn> socket, hapcam::Sink sink,
+         std::vector<net::Address> addresses)
+        : socket(std::move(socket)),
+          sink(std::move(sink)),
+          addresses(std::move(addresses)),
+          life(Context::Root(clock)) {}
+    ~view() override { Close(); }
+
+    Result<void> start(const Context& context);
+
+    void Close() override {
+        life.Cancel(errLeft);
+        threads.Join();
+    }
+    Context Done() const override { return life; }
+    void KeyFrame() override { inbox.Offer(keyFrameDue{}); }
+    void Talk(const rtp::Packet&) override {}
+
+private:
+    struct keyFrameDue {};
+    struct broken {
+        Error why;
+    };
+    // The socket's failure queues behind the messages before it, one of which may say why.
+    using Work = std::variant<Response, broken, webrtc::Candidate, keyFrameDue>;
+
+    Result<void> read();
+    Result<void> converse();
+    Result<Work> nextWork();
+    void hangUp();
+
+    Result<void> handle(const Response& response);
+    static Result<void> handle(const broken& socket) { return socket.why; }
+    Result<void> handle(const webrtc::Candidate& ours);
+    Result<void> handle(keyFrameDue);
+
+    Result<void> join(const Join& joined);
+    Result<void> addCandidate(std::string_view init);
+    webrtc::Handlers handlers();
+
+    const std::unique_ptr<ws::Conn> socket;
+    const hapcam::Sink sink;
+    const std::vector<net::Address> addresses;
+    Scope life;
+    Queue<Work> inbox{maxInbox};
+    Signal playing;
+    std::atomic<int> joins = 0;  // tells the current peer from one that is being replaced
+
+    // Of the conversation.
+    std::unique_ptr<webrtc::Peer> peer;
+    Duration pingInterval{};
+    std::optional<MonoTime> nextPing;
+
+    Threads threads;
+};
+
+Result<void> view::start(const Context& context) {
+    const auto conversation = [this] {
+        life.Cancel(converse().error());
+        hangUp();
+    };
+    const auto reader = [this] { (void)inbox.Push(life, broken{read().error()}); };
+    if (!threads.Start("livekit", conversation) || !threads.Start("livekit read", reader)) {
+        return Error("simplisafe: live view: no thread to be had");
+    }
+    Scope waiting(context, firstVideoTimeout, Error("simplisafe: live view: no video"));
+    const EndHook ended(life, [&] { waiting.Cancel(life.Cause()); });
+    return playing.Wait(waiting);
+}
+
+// Until it fails.
+Result<void> view::read() {
+    while (true) {
+        TRY(const auto message, socket->Read(life));
+        if (message.Opcode != ws::Opcode::Binary) continue;
+        TRY(auto response, ParseResponse(AsBytes(message.Payload)));
+        TRY(inbox.Push(life, std::move(response)));
+    }
+}
+
+// Likewise.
+Result<void> view::converse() {
+    while (true) {
+        TRY(const auto work, nextWork());
+        TRY(std::visit([this](const auto& item) { return this->handle(item); }, work));
+    }
+}
+
+// Pings meanwhile.
+Result<view::Work> view::nextWork() {
+    while (nextPing) {
+        const auto now = life.Time().Now();
+        if (now.Mono >= *nextPing) {
+            nextPing = now.Mono + pingInterval;
+            (void)socket->WriteBinary(life,
+                                      PingRequest(now.Wall));  // the reader tells of a failure
+        }
+        TRY(auto work, inbox.PopFor(life, *nextPing - life.Time().Now().Mono));
+        if (work) return *std::move(work);
+    }
+    return inbox.Pop(life);
+}
+
+void view::hangUp() {
+    if (Is(life.Cause(), errLeft)) {
+        // A room that doesn't hear of it finds out by itself.
+        (void)socket->WriteBinary(Scope(life.Detached(), leaveTimeout), LeaveRequest());
+    }
+    socket->Close();
+    peer.reset();
+}
+
+Result<void> view::handle(const Response& response) {
+    if (response.Join) TRY(join(*response.Join));
+    if (!peer && (!response.Offer.empty() || !response.Candidate.empty())) {
+        return Error("simplisafe: livekit: offer before join");
+    }
+    if (!response.Offer.empty()) {
+        TRY(const auto answer, peer->Answer(response.Offer));
+        TRY(socket->WriteBinary(life, AnswerRequest(answer)));
+    }
+    if (!response.Candidate.empty()) TRY(addCandidate(response.Candidate));
+    if (response.Leave) return Error("simplisafe: livekit: room closed");
+    return {};
+}
+
+Result<void> view::handle(const webrtc::Candidate& ours) {
+    (void)socket->WriteBinary(life, TrickleRequest(ours));  // the reader tells of a failure
+    return {};
+}
+
+Result<void> view::handle(keyFrameDue) {
+    if (peer) peer->RequestKeyFrame();
+    return {};
+}
+
+Result<void> view::join(const Join& joined) {
+    joins++;
+    peer.reset();
+    TRY(peer, webrtc::Peer::Open(life.Time(), {.Media = receivedMedia(),
+                                               .Servers = joined.Servers,
+                                               .Addresses = addresses,
+                                               .Handlers = handlers()}));
+    if (joined.PingInterval > 0s) {
+        pingInterval = joined.PingInterval;
+        nextPing = life.Time().Now().Mono + pingInterval;
+    }
+    return {};
+}
+
+// The peer keeps those that come before the offer.
+Result<void> view::addCandidate(std::string_view init) {
+    TRY(const auto candidate, json::Parse(init));
+    (void)peer->AddCandidate(candidate["candidate"].Text());  // another may do
+    return {};
+}
+
+webrtc::Handlers view::handlers() {
+    const auto onState = [this, own = joins.load()](webrtc::State state) {
+        const bool over = state == webrtc::State::Failed || state == webrtc::State::Closed;
+        if (!over || own != joins) return;
+        life.Cancel(Error(Format("simplisafe: livekit: connection {}", Text(state))));
+    };
+    auto onPacket = [this, first = true](const webrtc::Track& track,
+                                         const rtp::Packet& packet) mutable {
+        const bool video = track.Kind == webrtc::Kind::Video;
+        if (video && std::exchange(first, false)) {
+            KeyFrame();
+            playing.Set();
+        }
+        if (const auto& deliver = video ? sink.Video : sink.Audio) deliver(packet);
+    };
+    return {.OnState = onState,
+            .OnCandidate = [this](const webrtc::Candidate& ours) { inbox.Offer(ours); },
+            .OnPacket = onPacket};
+}
+
+}  // namespace
+
+Result<std::unique_ptr<hapcam::Stream>> Watch(const Context& context,
+                                              std::unique_ptr<ws::Conn> socket, hapcam::Sink sink,
+                                              std::vector<net::Address> addresses) {
+    auto watching = std::make_unique<view>(context.Time(), std::move(socket), std::move(sink),
+                                           std::move(addresses));
+    TRY(watching->start(context));
+    return watching;
+}
+
+}  // namespace tarnwel::simplisafe::livekit

@@ -1,0 +1,144 @@
+#include "internal/drivers/simplisafe/sensor.h"
+
+#include <algorithm>
+#include <cmath>
+
+namespace tarnwel::simplisafe {
+namespace {
+
+namespace service = hap::service;
+using Status = const SensorStatus&;
+
+constexpr Duration motionHold = std::chrono::seconds(10);
+
+hap::Value celsius(Status status) {
+    if (!status.Fahrenheit) return {};
+    return std::round((*status.Fahrenheit - 32) * 50 / 9) / 10;
+}
+
+int lockState(Status status) {
+    if (status.LockJamState != 0) return lock::Jammed;
+    if (status.LockState == 1) return lock::Secured;
+    if (status.LockState == 0 || status.LockState == 2) return lock::Unsecured;
+    return lock::Unknown;
+}
+
+template <const auto& Maker>
+hap::CharacteristicPtr make() {
+    return Maker();
+}
+
+struct kind {
+    SensorType type;
+    std::string_view name;
+    std::string_view label;
+    hap::TypeCode service;
+    hap::CharacteristicPtr (*reading)();
+    // The reading's value, or nothing to keep the last. Missing where only events tell it.
+    hap::Value (*value)(Status);
+};
+
+constexpr kind kinds[] = {
+    {SensorType::Motion, "Motion Sensor", "Motion sensor", service::MotionSensor,
+     make<hap::MotionDetected>, nullptr},
+    {SensorType::NewerMotion, "Motion Sensor", "Motion sensor", service::MotionSensor,
+     make<hap::MotionDetected>, nullptr},
+    {SensorType::Entry, "Entry Sensor", "Door or window sensor", service::ContactSensor,
+     make<hap::ContactState>, [](Status s) { return hap::Value(int{s.Triggered}); }},
+    {SensorType::GlassBreak, "Glass Break Sensor", "Glass-break sensor", service::MotionSensor,
+     make<hap::MotionDetected>, [](Status s) { return hap::Value(s.Triggered); }},
+    {SensorType::CO, "CO Detector", "Carbon monoxide alarm", service::CarbonMonoxideSensor,
+     make<hap::CODetected>, [](Status s) { return hap::Value(int{s.Triggered || s.COTriggered}); }},
+    {SensorType::Smoke, "Smoke Detector", "Smoke alarm", service::SmokeSensor,
+     make<hap::SmokeDetected>,
+     [](Status s) { return hap::Value(int{s.Triggered || s.SmokeTriggered}); }},
+    {SensorType::SmokeAndCO, "Smoke and CO Detector", "Smoke and carbon monoxide alarm",
+     service::SmokeSensor, make<hap::SmokeDetected>,
+     [](Status s) { return hap::Value(int{s.SmokeTriggered}); }},
+    {SensorType::Water, "Water Sensor", "Leak sensor", service::LeakSensor, make<hap::LeakDetected>,
+     [](Status s) { return hap::Value(int{s.Triggered}); }},
+    {SensorType::Temperature, "Temperature Sensor", "Temperature sensor",
+     service::TemperatureSensor, make<hap::CurrentTemperature>, celsius},
+    {SensorType::Lock, "Smart Lock", "Lock", service::LockMechanism, make<hap::LockCurrentState>,
+     [](Status s) { return hap::Value(lockState(s)); }},
+};
+
+kind kindOf(SensorType type) {
+    const auto* found = std::ranges::find(kinds, type, &kind::type);
+    return found == std::end(kinds) ? kind{} : *found;
+}
+
+}  // namespace
+
+std::string_view KindName(SensorType type) { return kindOf(type).name; }
+std::string_view KindLabel(SensorType type) { return kindOf(type).label; }
+bool IsPolled(SensorType type) { return kindOf(type).value != nullptr; }
+
+Sensor::Sensor(hap::Builder& builder, const SavedSensor& saved, Clock& clock)
+    : type(saved.Type), clock(clock), reading(kindOf(type).reading()) {
+    const auto name = saved.Label();
+    std::vector all{hap::Name(name), reading};
+    if (type == SensorType::Lock) {
+        all.push_back(hap::LockTargetState());
+    } else {
+        all.push_back(hap::StatusFault());
+        all.push_back(hap::StatusLowBattery());
+    }
+    services.push_back(builder.AddPrimary("main", kindOf(type).service, std::move(all)));
+    if (type != SensorType::SmokeAndCO) return;
+
+    coReading = hap::CODetected();
+    services.push_back(builder.Add(
+        "co", service::CarbonMonoxideSensor,
+        {hap::Name(name + " CO"), coReading, hap::StatusFault(), hap::StatusLowBattery()}));
+}
+
+void Sensor::Show(const SensorInfo& info, bool systemFaulted) const {
+    const auto& status = info.Status;
+    SetFault(systemFaulted || info.Flags.Offline || status.Malfunction);
+    setOnAll(hap::characteristic::StatusLowBattery, info.Flags.LowBattery || status.LockLowBattery);
+    if (!IsPolled(type)) return;
+
+    const auto value = kindOf(type).value(status);
+    if (type == SensorType::Lock) return ShowLock(static_cast<int>(value.WholeOr()));
+    if (!value.IsNothing()) reading->SetValue(value);
+    if (coReading) coReading->SetValue(int{status.COTriggered});
+}
+
+void Sensor::SetFault(bool fault) const { setOnAll(hap::characteristic::StatusFault, fault); }
+
+void Sensor::setOnAll(hap::TypeCode flag, bool value) const {
+    for (const auto& part : services) {
+        if (const auto characteristic = part->Char(flag)) characteristic->SetValue(int{value});
+    }
+}
+
+bool Sensor::ShowMotion() {
+    if (IsPolled(type)) return false;
+    const MutexLock lock(mutex);
+    motionUntil = clock.Now().Mono + motionHold;
+    motionEnd.SetAt(motionUntil);
+    reading->SetValue(true);
+    return true;
+}
+
+void Sensor::endMotion() {
+    const MutexLock lock(mutex);
+    if (clock.Now().Mono >= motionUntil) reading->SetValue(false);
+}
+
+void Sensor::ShowLock(int state) const {
+    if (type != SensorType::Lock) return;
+    reading->SetValue(state);
+    if (state == lock::Secured || state == lock::Unsecured) LockTarget()->SetValue(state);
+}
+
+hap::CharacteristicPtr Sensor::LockCurrent() const {
+    return services[0]->Char(hap::characteristic::LockCurrentState);
+}
+
+hap::CharacteristicPtr Sensor::LockTarget() const {
+    return services[0]->Char(hap::characteristic::LockTargetState);
+}
+
+}  // namespace tarnwel::simplisafe

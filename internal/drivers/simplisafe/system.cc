@@ -1,0 +1,361 @@
+#include "internal/drivers/simplisafe/system.h"
+
+#include <algorithm>
+
+#include "base/text.h"
+#include "base/utf8.h"
+
+namespace tarnwel::simplisafe {
+namespace {
+
+using namespace std::chrono_literals;
+
+constexpr Duration periodWithSensors = 20s;
+constexpr Duration periodWithout = 60s;
+constexpr Duration settleTime = 1s;  // the cloud's answers lag behind its events
+constexpr Duration rateLimitPause = 5min;
+constexpr Duration writeTimeout = 30s;
+constexpr Duration pollAfterRefusal = 100ms;
+constexpr Duration firstReread = 3s;
+constexpr Duration secondReread = 15s;
+constexpr int missedForFault = 3;
+
+// HomeKit's states of an alarm.
+constexpr int stayArm = 0;
+constexpr int awayArm = 1;
+constexpr int disarmed = 3;
+constexpr int triggered = 4;
+
+// What is missing stays as it is.
+struct alarmChange {
+    std::optional<int> current;
+    std::optional<int> target;
+};
+
+alarmChange changeOfState(std::string_view state) {
+    if (state == "OFF") return {disarmed, disarmed};
+    if (state == "HOME") return {stayArm, stayArm};
+    if (state == "AWAY") return {awayArm, awayArm};
+    if (state == "HOME_COUNT") return {.target = stayArm};  // the exit delay
+    if (state == "AWAY_COUNT") return {.target = awayArm};
+    if (state == "ALARM") return {.current = triggered};
+    return {};
+}
+
+namespace cid {
+constexpr int cameraMotion = 1170;
+constexpr int baseOffline = 1350;
+constexpr int motion = 1409;
+constexpr int doorbell = 1458;
+constexpr int unlocked = 9700;
+constexpr int locked = 9701;
+constexpr int lockJammed = 9703;
+}  // namespace cid
+
+// The state that an event announces. The codes of one state tell who or what caused it.
+std::string_view stateAfter(int code) {
+    const auto among = [&](std::initializer_list<int> codes) {
+        return std::ranges::find(codes, code) != codes.end();
+    };
+    if (among({1400, 1406, 1407})) return "OFF";
+    if (among({3441, 3491})) return "HOME";
+    if (among({3401, 3407, 3481, 3487})) return "AWAY";
+    if (among({9441})) return "HOME_COUNT";
+    if (among({9401, 9407})) return "AWAY_COUNT";
+    if (among({1110, 1120, 1132, 1134, 1154, 1159, 1162})) return "ALARM";
+    return "";
+}
+
+std::optional<int> lockStateAfter(int code) {
+    if (code == cid::unlocked) return lock::Unsecured;
+    if (code == cid::locked) return lock::Secured;
+    if (code == cid::lockJammed) return lock::Jammed;
+    return std::nullopt;
+}
+
+void apply(const alarmChange& change, hap::Characteristic& current, hap::Characteristic& target) {
+    if (change.current) current.SetValue(*change.current);
+    if (change.target) target.SetValue(*change.target);
+}
+
+bool isShown(const SavedSensor& sensor) {
+    return !sensor.Hidden && !sensor.Serial.empty() && !KindName(sensor.Type).empty();
+}
+
+bool needsPolls(const SavedSensor& sensor) { return isShown(sensor) && IsPolled(sensor.Type); }
+
+}  // namespace
+
+hap::Info InfoOf(std::string name, std::string_view model, std::string serial) {
+    return {.Name = std::move(name),
+            .Manufacturer = Maker,
+            .Model = std::string(model),
+            .Serial = std::move(serial),
+            .Firmware = "1.0.0"};
+}
+
+// A write that Home was told is accepted.
+struct System::order {
+    std::string what;  // for the log, when it fails
+    std::function<Result<void>(const Context&)> send;
+    // After a failure the target returns to the current state, if that is one of the `settled`.
+    hap::CharacteristicPtr current;
+    hap::CharacteristicPtr target;
+    std::vector<int64_t> settled;
+};
+
+System::System(const Context& context, Client& client, SavedSystem saved, Control control,
+               Logf logf)
+    : Cloud(client),
+      Saved(std::move(saved)),
+      life(context),
+      control(control),
+      logf(std::move(logf)),
+      pollsSensors(std::ranges::any_of(Saved.Sensors, needsPolls)),
+      poller(context.Time(), pollsSensors ? periodWithSensors : periodWithout, settleTime) {}
+
+System::~System() { life.Cancel(); }
+
+Result<std::vector<hap::AccessoryPtr>> System::Build(hap::IDSource& ids) {
+    onWrite(*target, [this](int64_t state) { return setAlarm(state); });
+    hap::Builder builder(ids, Saved.Key(), InfoOf(Saved.Label(), AlarmModel, Saved.Serial));
+    builder.AddPrimary("alarm", hap::service::SecuritySystem,
+                       {hap::Name(Saved.Label()), current, target, fault});
+    TRY(auto alarm, builder.Build());
+
+    std::vector accessories{std::move(alarm)};
+    for (const auto& saved : Saved.Sensors) {
+        if (!isShown(saved) || sensors.contains(saved.Serial)) continue;
+        TRY(auto accessory, buildSensor(ids, saved));
+        accessories.push_back(std::move(accessory));
+    }
+    return accessories;
+}
+
+Result<hap::AccessoryPtr> System::buildSensor(hap::IDSource& ids, const SavedSensor& saved) {
+    hap::Builder builder(ids, Saved.Key(saved),
+                         InfoOf(saved.Label(), KindName(saved.Type), saved.Serial));
+    auto& sensor = sensors[saved.Serial];
+    sensor = std::make_unique<Sensor>(builder, saved, life.Time());
+    if (const auto lockTarget = sensor->LockTarget()) {
+        onWrite(*lockTarget,
+                [this, serial = saved.Serial](int64_t state) { return setLock(serial, state); });
+    }
+    return builder.Build();
+}
+
+// Writes.
+
+void System::onWrite(hap::Characteristic& written,
+                     std::function<Result<void>(int64_t)> action) const {
+    if (control == Control::ReadOnly) {
+        written.Perms = hap::ReadNotify;
+        return;
+    }
+    written.OnWrite = [action = std::move(action)](const hap::Value& value) {
+        return action(value.WholeOr());
+    };
+}
+
+Result<void> System::setAlarm(int64_t state) {
+    std::string_view word;
+    if (state == stayArm) word = "home";
+    if (state == awayArm) word = "away";
+    if (state == disarmed) word = "off";
+    if (word.empty()) return Fail(hap::Status::InvalidValue);
+
+    TRY(admit(state == disarmed, "disarm"));
+    log(Format("Home asked for {}", word));
+    return dispatch({
+        .what = Format("setting {}", word),
+        .send =
+            [this, word](const Context& context) {
+                return api::SetState(context, Cloud, Saved.SID, word);
+            },
+        .current = current,
+        .target = target,
+        .settled = {stayArm, awayArm, disarmed},
+    });
+}
+
+Result<void> System::setLock(const std::string& serial, int64_t state) {
+    const bool locking = state == lock::Secured;
+    const auto what = Format("{} {}", locking ? "lock" : "unlock", OneLine(serial));
+    TRY(admit(!locking, what));
+    log("Home asked to " + what);
+    const auto& sensor = *sensors.at(serial);
+    return dispatch({
+        .what = what,
+        .send =
+            [this, serial, locking](const Context& context) {
+                return api::SetLock(context, Cloud, Saved.SID, serial, locking);
+            },
+        .current = sensor.LockCurrent(),
+        .target = sensor.LockTarget(),
+        .settled = {lock::Secured, lock::Unsecured},
+    });
+}
+
+Result<void> System::admit(bool lowersGuard, const std::string& what) {
+    if (faulted() || Limited()) return Fail(hap::Status::Unreachable);
+    if (!lowersGuard || control != Control::ArmOnly) return {};
+
+    log(Format("Home asked to {}; arm-only, so not sent", what));
+    afterRefusal.Set(pollAfterRefusal);
+    return Fail(hap::Status::ReadOnly);
+}
+
+Result<void> System::dispatch(order given) {
+    if (!writes.Start("simplisafe set", [this, given = std::move(given)] { carryOut(given); })) {
+        return Fail(hap::Status::OutOfResources);
+    }
+    return {};
+}
+
+void System::carryOut(const order& given) {
+    const auto sent = given.send(Scope(life, writeTimeout));
+    if (!sent) {
+        NoteFailure(sent.error());
+        const auto actual = given.current->Value().WholeOr();
+        if (std::ranges::count(given.settled, actual) > 0) given.target->SetValue(actual);
+        log(Format("{}: {}", given.what, sent.error()));
+    }
+    soonAfterWrite.Set(firstReread);
+    longAfterWrite.Set(secondReread);
+    Wake();
+}
+
+// Polls.
+
+void System::Run(const Context& context, const driver::Report& report) {
+    // Poll reports by itself, since one that the rate limit prevents has no outcome.
+    poller.Run(context, {}, [&](const Context& polling) -> Result<void> {
+        Poll(polling, report);
+        return {};
+    });
+}
+
+void System::Poll(const Context& context, const driver::Report& report) {
+    if (Limited()) return;
+    const auto base = api::State(context, Cloud, Saved.SID);
+    Result<std::vector<SensorInfo>> list;
+    if (base && pollsSensors) list = api::Sensors(context, Cloud, Saved.SID);
+    if (context.Ended()) return;
+
+    Result<void> outcome;
+    if (!list) outcome = list.error();
+    if (!base) outcome = base.error();
+    const int missedBefore = countPoll(outcome);
+
+    if (base) showBase(*base);
+    if (!outcome) {
+        const int missedNow = missedBefore + 1;
+        if (missedNow == 1 || missedNow == missedForFault) log(outcome.error().Text());
+        if (missedNow >= missedForFault) {
+            fault->SetValue(1);
+            setSensorFaults(true);
+        }
+    } else if (pollsSensors) {
+        showSensors(*list);
+    } else if (missedBefore >= missedForFault) {
+        setSensorFaults(false);
+    }
+    report(outcome);
+}
+
+// Gives how many had failed in a row before this one.
+int System::countPoll(const Result<void>& outcome) {
+    if (!outcome) NoteFailure(outcome.error());
+    const MutexLock lock(mutex);
+    return std::exchange(missed, outcome ? 0 : std::min(missed + 1, missedForFault));
+}
+
+void System::showBase(const Base& base) {
+    auto change = changeOfState(base.AlarmState);
+    if (base.IsAlarming) change.current = triggered;
+    apply(change, *current, *target);
+    {
+        const MutexLock lock(mutex);
+        offline = base.IsOffline;
+        alarmState = base.AlarmState;
+    }
+    fault->SetValue(int{faulted()});
+    for (const auto& info : base.Cameras) {
+        const auto camera = cameras.find(info.UUID);
+        if (camera != cameras.end()) camera->second->Polled(info);
+    }
+}
+
+void System::showSensors(const std::vector<SensorInfo>& list) const {
+    const bool systemFaulted = faulted();
+    for (const auto& info : list) {
+        if (const auto* sensor = find(info.Serial)) sensor->Show(info, systemFaulted);
+    }
+}
+
+void System::setSensorFaults(bool faulty) const {
+    for (const auto& [serial, sensor] : sensors) sensor->SetFault(faulty);
+}
+
+// Events.
+
+void System::OnEvent(const Event& event) {
+    if (event.SID != 0 && event.SID != Saved.SID) return;
+    if (takeCameraEvent(event)) return;
+    if (event.CID == cid::baseOffline) {
+        {
+            const MutexLock lock(mutex);
+            offline = true;
+        }
+        return fault->SetValue(1);
+    }
+    if (auto* sensor = find(event.SensorSerial)) {
+        if (event.CID == cid::motion && sensor->ShowMotion()) return;
+        if (const auto state = lockStateAfter(event.CID)) sensor->ShowLock(*state);
+    }
+    apply(changeOfState(stateAfter(event.CID)), *current, *target);
+    Wake();
+}
+
+bool System::takeCameraEvent(const Event& event) const {
+    if (event.CID != cid::cameraMotion && event.CID != cid::doorbell) return false;
+    if (const auto camera = cameras.find(event.SensorSerial); camera != cameras.end()) {
+        camera->second->Moved();
+        if (event.CID == cid::doorbell) camera->second->Rang();
+    }
+    return true;
+}
+
+// State.
+
+std::string System::AlarmState() const {
+    const MutexLock lock(mutex);
+    return alarmState;
+}
+
+bool System::Limited() const {
+    const MutexLock lock(mutex);
+    return life.Time().Now().Mono < limitedUntil;
+}
+
+void System::NoteFailure(const Error& error) {
+    if (!RateLimited(error)) return;
+    const MutexLock lock(mutex);
+    limitedUntil = life.Time().Now().Mono + rateLimitPause;
+}
+
+bool System::faulted() const {
+    const MutexLock lock(mutex);
+    return missed >= missedForFault || offline;
+}
+
+Sensor* System::find(const std::string& serial) const {
+    const auto found = sensors.find(serial);
+    return found == sensors.end() ? nullptr : found->second.get();
+}
+
+void System::log(const std::string& line) const {
+    logf(Format("simplisafe {}: {}", OneLine(Saved.Serial), line));
+}
+
+}  // namespace tarnwel::simplisafe
