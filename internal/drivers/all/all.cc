@@ -3,6 +3,8 @@
 #include "internal/drivers/broadlink/driver.h"
 #include "internal/drivers/denon/driver.h"
 #include "internal/drivers/doorwatch/driver.h"
+#include "internal/drivers/enphase/driver.h"
+#include "internal/drivers/flo/driver.h"
 #include "internal/drivers/harmony/driver.h"
 #include "internal/drivers/hue/file.h"
 #include "internal/drivers/lgwebos/driver.h"
@@ -27,6 +29,8 @@ std::vector<driver::Driver> present() {
         broadlink::Driver(),
         denon::Driver(),
         doorwatch::Driver(),
+        enphase::Driver(),
+        flo::Driver(),
         harmony::Driver(),
         lgwebos::Driver(),
         mqtt::Driver(),
@@ -46,11 +50,6 @@ std::vector<driver::Driver> present() {
 std::vector<driver::Absent> absent() {
     return {
         {.Name = "dyson", .Brand = "Dyson", .MACs = {"44:6f:f8", "c0:af:f2", "c8:ff:77"}},
-        {.Name = "enphase",
-         .Brand = "Enphase",
-         .MACs = {"00:1d:c0"},
-         .Services = {"_enphase-envoy._tcp"}},
-        {.Name = "flo", .Brand = "Moen Flo"},
         {.Name = "govee", .Brand = "Govee"},
         {.Name = "hatch", .Brand = "Hatch"},
         {.Name = "hue", .Brand = "Philips Hue", .Files = [] { return std::vector{hue::File()}; }},

@@ -1,5 +1,6 @@
 #include "internal/drivers/ratgdo/driver.h"
 
+#include "internal/driver/kit/launch.h"
 #include "internal/drivers/ratgdo/device.h"
 
 namespace tarnwel::ratgdo {
@@ -11,9 +12,7 @@ Result<driver::Running> start(const driver::Env& env) {
     for (const auto& account : saved) {
         auto& device = running.Devices.Make<Device>(env, account);
         TRY(const auto accessory, device.Build(env.IDs));
-        running.Accessories.push_back(accessory);
-        auto& health = env.Health.Add("ratgdo", account.Label(), {accessory});
-        health.Go([&](const Context& context) { device.Run(context, health.Reporter()); });
+        driver::Launch(env, running, "ratgdo", account.Label(), {accessory}, device);
     }
     return running;
 }

@@ -1,6 +1,7 @@
 #include "internal/drivers/unifiprotect/driver.h"
 
 #include "base/plural.h"
+#include "internal/driver/kit/launch.h"
 #include "internal/drivers/unifiprotect/device.h"
 #include "platform/net/neighbors.h"
 
@@ -15,11 +16,8 @@ Result<driver::Running> start(const driver::Env& env) {
 
         auto& console = running.Devices.Make<Console>(env, account);
         TRY(const auto accessories, console.Build(env.IDs));
-        running.Accessories.insert(running.Accessories.end(), accessories.begin(),
-                                   accessories.end());
-        auto& health =
-            env.Health.Add("unifiprotect", "UniFi Protect " + account.Label(), accessories);
-        health.Go([&](const Context& context) { console.Run(context, health.Reporter()); });
+        driver::Launch(env, running, "unifiprotect", "UniFi Protect " + account.Label(),
+                       accessories, console);
     }
     return running;
 }

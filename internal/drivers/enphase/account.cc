@@ -1,0 +1,77 @@
+#include "internal/drivers/enphase/account.h"
+
+#include "base/text.h"
+#include "internal/driver/kit/host.h"
+
+namespace tarnwel::enphase {
+namespace {
+
+constexpr int firstWithTokens = 7;
+
+Result<void> signIn(const Context& context, const driver::Home& home, const Typed& typed,
+                    Account& account) {
+    if (account.Pin.empty()) {
+        return Error(Format("the gateway at {} runs firmware {} but has no HTTPS", account.Host,
+                            account.Firmware));
+    }
+    account.Email = Trim(typed.Email);
+    account.Password = typed.Password;
+    if (account.Email.empty() || account.Password.empty()) {
+        return Error(
+            Format("the gateway runs firmware {}, which needs your Enlighten email and password",
+                   account.Firmware));
+    }
+    TRY(account.Token, Client(home, account).FetchToken(context));
+    return {};
+}
+
+}  // namespace
+
+void Describe(json::Fields& fields, Account& account) {
+    fields("serial", account.Serial);
+    fields("host", account.Host);
+    fields("name", account.Name, json::OmitEmpty);
+    fields("firmware", account.Firmware, json::OmitEmpty);
+    fields("pin", account.Pin, json::OmitEmpty);
+    fields("email", account.Email, json::OmitEmpty);
+    fields("password", account.Password, json::OmitEmpty);
+    fields("token", account.Token, json::OmitEmpty);
+    fields("consumption", account.Consumption, json::OmitEmpty);
+}
+
+Result<Account> Link(const Context& context, const driver::Home& home, const Typed& typed) {
+    Account account;
+    account.Name = Trim(typed.Name);
+    TRY(account.Host, driver::CheckHost(typed.Host, "type the gateway's IP address"));
+    account.Pin = ProbePin(context, account.Host);
+    const auto info = Client(home, account).GetInfo(context);
+    if (!info) return Error("no Enphase gateway answers at " + account.Host, info.error());
+    account.Serial = info->Serial;
+    account.Firmware = info->Software;
+    if (info->Major() >= firstWithTokens) {
+        TRY(signIn(context, home, typed, account));
+    } else {
+        account.Pin.clear();
+    }
+
+    Client trial(home, account, [&](const std::string& token) { account.Token = token; });
+    TRY(const auto reading, trial.Read(context));
+    account.Consumption = reading.Consumption.has_value();
+    return Accounts.Put(
+        home, account, [&](const Account& old) { return old.Serial == account.Serial; },
+        [](Account& fresh, const Account& old) {
+            if (fresh.Name.empty()) fresh.Name = old.Name;
+        });
+}
+
+Result<void> SaveToken(const driver::Home& home, const std::string& serial,
+                       const std::string& token) {
+    return Accounts.Update(home, [&](std::vector<Account>& saved) -> Result<void> {
+        for (auto& account : saved) {
+            if (account.Serial == serial) account.Token = token;
+        }
+        return {};
+    });
+}
+
+}  // namespace tarnwel::enphase

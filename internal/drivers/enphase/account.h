@@ -1,0 +1,37 @@
+#pragma once
+
+#include <string>
+
+#include "internal/driver/kit/saved.h"
+#include "internal/drivers/enphase/client.h"
+
+namespace tarnwel::enphase {
+
+// A gateway.
+struct Account : Access {
+    std::string Name;
+    std::string Firmware;
+    bool Consumption = false;  // it measured that when it was added
+
+    std::string Label() const { return Name.empty() ? "Enphase " + Serial : Name; }
+    std::string DeviceKey() const { return "enphase:" + Serial; }
+};
+
+void Describe(json::Fields& fields, Account& account);
+
+inline constexpr driver::SavedList<Account> Accounts{"enphase"};
+
+struct Typed {
+    std::string Host;
+    std::string Email;  // older firmware needs no sign-in, and none is saved for it
+    std::string Password;
+    std::string Name;
+};
+
+// Saves the gateway after one reading has succeeded, in place of one with its serial number.
+Result<Account> Link(const Context& context, const driver::Home& home, const Typed& typed);
+
+Result<void> SaveToken(const driver::Home& home, const std::string& serial,
+                       const std::string& token);
+
+}  // namespace tarnwel::enphase

@@ -1,0 +1,137 @@
+#include "internal/drivers/enphase/client.h"
+
+#include "base/text.h"
+#include "internal/driver/kit/host.h"
+#include "internal/driver/kit/setting.h"
+#include "platform/http/form.h"
+#include "platform/json/value.h"
+#include "platform/net/tcp.h"
+#include "platform/tls/connection.h"
+
+namespace tarnwel::enphase {
+namespace {
+
+using namespace std::chrono_literals;
+
+constexpr driver::Setting loginHost{"TARNWEL_ENPHASE_LOGIN", "https://enlighten.enphaseenergy.com"};
+constexpr driver::Setting tokenHost{"TARNWEL_ENPHASE_TOKENS", "https://entrez.enphaseenergy.com"};
+
+constexpr uint16_t httpsPort = 443;
+constexpr auto probeTimeout = 10s;
+constexpr auto requestTimeout = 15s;
+constexpr size_t maxAnswerSize = 1 << 20;
+constexpr auto renewBefore = 7 * 24h;
+constexpr auto betweenLogins = 1h;
+
+Result<http::Response> post(const Context& context, http::Client& cloud, std::string_view step,
+                            std::string url, std::string_view type, std::string body) {
+    auto answer = cloud.Do(context, {.Method = "POST",
+                                     .Url = std::move(url),
+                                     .Headers = {{"Content-Type", std::string(type)}},
+                                     .Body = std::move(body),
+                                     .MaxBodySize = maxAnswerSize});
+    if (!answer) return Wrap(Format("enphase: Enlighten {}", step), answer.error());
+    return answer;
+}
+
+}  // namespace
+
+Client::Client(const driver::Home& home, Access given,
+               std::function<void(const std::string&)> saved)
+    : home(home),
+      access(std::move(given)),
+      saved(std::move(saved)),
+      pin(access.Pin, Error("enphase: the gateway's certificate changed; add it again")),
+      // Without a pin any certificate would pass, and a redirect could lead to one.
+      lan(home.NewClient({.Limit = requestTimeout, .Trust = pin.Trust(), .Redirects = 0})) {}
+
+Result<http::Response> Client::get(const Context& context, const std::string& path) const {
+    const bool secure = !access.Pin.empty();
+    http::ClientRequest request{
+        .Url = Format("{}://{}{}", secure ? "https" : "http", driver::URLHost(access.Host), path),
+        .MaxBodySize = maxAnswerSize};
+    if (secure && !access.Token.empty())
+        request.Headers.Set("Authorization", "Bearer " + access.Token);
+    auto answer = lan->Do(context, request);
+    if (!answer) return Wrap("enphase: " + path, answer.error());
+    return answer;
+}
+
+Result<Info> Client::GetInfo(const Context& context) const {
+    TRY(const auto answer, get(context, "/info.xml"));
+    if (answer.Status != 200) return Error(Format("enphase: info.xml: HTTP {}", answer.Status));
+    return ParseInfo(answer.Body);
+}
+
+Result<Reading> Client::Read(const Context& context) {
+    const std::string path = "/production.json";
+    const bool secure = !access.Pin.empty();
+    if (secure) TRY(renew(context));
+    TRY(auto answer, get(context, path));
+    if (secure && answer.Status == 401) {
+        access.Token.clear();
+        TRY(renew(context));
+        TRY(answer, get(context, path));
+    }
+    if (answer.Status != 200) {
+        return Error(Format("enphase: production.json: HTTP {}", answer.Status));
+    }
+    return ParseProduction(answer.Body);
+}
+
+// A token that is held goes on being used, whatever fails here.
+Result<void> Client::renew(const Context& context) {
+    if (access.Token.empty()) return signIn(context);
+    const auto expiry = TokenExpiry(access.Token);
+    if (expiry && context.Time().Now().Wall + renewBefore >= *expiry) (void)signIn(context);
+    return {};
+}
+
+Result<void> Client::signIn(const Context& context) {
+    if (access.Email.empty() || access.Password.empty()) {
+        return Error("enphase: the gateway needs an Enlighten login");
+    }
+    const auto now = context.Time().Now().Mono;
+    if (lastLogin && now - *lastLogin < betweenLogins) {
+        return Error("enphase: Enlighten sign-in failed; trying again later");
+    }
+    lastLogin = now;
+    TRY(access.Token, FetchToken(context));
+    if (saved) saved(access.Token);
+    return {};
+}
+
+Result<std::string> Client::FetchToken(const Context& context) const {
+    const auto cloud = home.NewClient({});
+    const http::Form form{{"user[email]", access.Email}, {"user[password]", access.Password}};
+    TRY(const auto login, post(context, *cloud, "sign-in", loginHost.Get() + "/login/login.json",
+                               http::FormContentType, form.Encode()));
+    const auto session = json::Parse(login.Body).value_or(json::Value())["session_id"].Text();
+    if (login.Status != 200 || session.empty()) {
+        return Error(
+            Format("enphase: Enlighten sign-in refused (HTTP {}); check the email and "
+                   "password",
+                   login.Status));
+    }
+
+    const auto wanted = json::Value::Object(
+        {{"session_id", session}, {"serial_num", access.Serial}, {"username", access.Email}});
+    TRY(const auto granted, post(context, *cloud, "token", tokenHost.Get() + "/tokens",
+                                 "application/json", json::Encode(wanted)));
+    const auto token = Trim(granted.Body);
+    if (granted.Status != 200 || Split(token, '.').size() != 3 || HasControl(token)) {
+        return Error(
+            Format("enphase: Enlighten gave no token (HTTP {}); is the gateway on this "
+                   "account?",
+                   granted.Status));
+    }
+    return std::string(token);
+}
+
+std::string ProbePin(const Context& context, const std::string& host) {
+    const Scope limited(context, probeTimeout);
+    auto stream = net::ConnectTcp(limited, host, httpsPort);
+    return stream ? tls::ProbeFingerprint(limited, *std::move(stream)).value_or("") : "";
+}
+
+}  // namespace tarnwel::enphase

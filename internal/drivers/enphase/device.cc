@@ -1,0 +1,117 @@
+#include "internal/drivers/enphase/device.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "base/text.h"
+#include "homekit/hap/builder.h"
+
+namespace tarnwel::enphase {
+namespace {
+
+constexpr auto pollPeriod = std::chrono::seconds(60);
+constexpr int missesUntilFault = 3;
+constexpr double minLux = 0.0001;
+constexpr double maxLux = 100'000;
+
+constexpr hap::TypeCode producedWatts = "6F1B3C2A-9D4E-4B7A-8C55-2E0D7A41B910";
+constexpr hap::TypeCode producedEnergy = "6F1B3C2A-9D4E-4B7A-8C55-2E0D7A41B911";
+// These two the Eve app reads.
+constexpr hap::TypeCode consumedWatts = "E863F10D-079E-48FF-8F27-9C2605A29F52";
+constexpr hap::TypeCode consumedEnergy = "E863F10C-079E-48FF-8F27-9C2605A29F52";
+
+constexpr hap::NumberMaker currentLight{.Type = hap::characteristic::AmbientLightLevel,
+                                        .Format = hap::ValueFormat::Float,
+                                        .Unit = hap::unit::Lux,
+                                        .Range = {.Min = minLux, .Max = maxLux},
+                                        .Initial = minLux};
+
+hap::CharacteristicPtr amount(hap::TypeCode type) {
+    return hap::NumberMaker{.Type = type, .Format = hap::ValueFormat::Float, .Range = {.Min = 0}}();
+}
+
+auto tokenSaver(const driver::Home& home, const std::string& serial) {
+    return [home, serial](const std::string& token) {
+        if (const auto saved = SaveToken(home, serial, token); !saved) {
+            home.Logf(Format("enphase {}: saving the new token: {}", serial, saved.error()));
+        }
+    };
+}
+
+}  // namespace
+
+double Lux(double watts) {
+    return std::isnan(watts) ? minLux : std::clamp(std::round(watts), minLux, maxLux);
+}
+
+HomeDevice::sensor::sensor(hap::TypeCode powerType, hap::TypeCode energyType)
+    : light(currentLight()),
+      fault(hap::StatusFault()),
+      power(amount(powerType)),
+      energy(amount(energyType)) {}
+
+std::vector<hap::CharacteristicPtr> HomeDevice::sensor::named(const std::string& name) const {
+    return {hap::Name(name), light, fault, power, energy};
+}
+
+void HomeDevice::sensor::show(const Meter& meter) const {
+    light->SetValue(Lux(meter.Watts));
+    power->SetValue(std::max(meter.Watts, 0.0));
+    if (meter.LifetimeWh > 0) energy->SetValue(meter.LifetimeWh / 1000);
+}
+
+HomeDevice::HomeDevice(const driver::Home& home, Account saved)
+    : account(std::move(saved)),
+      logf(home.Logf),
+      client(home, account, tokenSaver(home, account.Serial)),
+      production(producedWatts, producedEnergy),
+      consumption(consumedWatts, consumedEnergy) {}
+
+Result<hap::AccessoryPtr> HomeDevice::Build(hap::IDSource& ids) const {
+    const auto name = account.Name.empty() ? "Solar" : account.Name;
+    hap::Builder builder(
+        ids, account.DeviceKey(),
+        {.Name = name, .Manufacturer = "Enphase", .Model = "IQ Gateway", .Serial = account.Serial});
+    builder.AddPrimary("production", hap::service::LightSensor,
+                       production.named(name + " Production"));
+    if (account.Consumption) {
+        builder.Add("consumption", hap::service::LightSensor,
+                    consumption.named(name + " Consumption"));
+    }
+    builder.Add("producing", hap::service::ContactSensor,
+                {hap::Name(name + " Producing"), producing, producingFault});
+    return builder.Build();
+}
+
+void HomeDevice::Run(const Context& context, const driver::Report& report) {
+    driver::Poller(context.Time(), pollPeriod).Run(context, report, [this](const Context& life) {
+        return poll(life);
+    });
+}
+
+Result<void> HomeDevice::poll(const Context& context) {
+    const auto reading = client.Read(context);
+    if (context.Ended()) return context.Cause();
+    if (!reading) {
+        if (missed < missesUntilFault && ++missed == missesUntilFault) {
+            logf(Format("enphase {}: {}", account.Serial, reading.error()));
+        }
+        showFault(!polled || missed == missesUntilFault);
+        return reading.error();
+    }
+    polled = true;
+    missed = 0;
+    showFault(false);
+    production.show(reading->Production);
+    consumption.show(reading->Consumption.value_or(Meter()));
+    producing->SetValue(reading->Producing() ? 1 : 0);
+    return {};
+}
+
+void HomeDevice::showFault(bool fault) const {
+    for (const auto& status : {production.fault, consumption.fault, producingFault}) {
+        status->SetValue(fault ? 1 : 0);
+    }
+}
+
+}  // namespace tarnwel::enphase

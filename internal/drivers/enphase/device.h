@@ -1,0 +1,52 @@
+#pragma once
+
+#include <string>
+
+#include "homekit/hap/makers.h"
+#include "internal/driver/driver.h"
+#include "internal/driver/kit/poll.h"
+#include "internal/drivers/enphase/account.h"
+
+namespace tarnwel::enphase {
+
+// The light level that stands for so many watts. Home knows no darkness below 0.0001.
+double Lux(double watts);
+
+// A gateway as an accessory. Home has no sensor for power, so each meter is a light sensor; other apps
+// also find its watts and kilowatt-hours. After Build only the loop calls it.
+class HomeDevice {
+public:
+    HomeDevice(const driver::Home& home, Account account);
+
+    Result<hap::AccessoryPtr> Build(hap::IDSource& ids) const;
+    void Run(const Context& context, const driver::Report& report);  // until the context ends
+
+private:
+    struct sensor {
+        sensor(hap::TypeCode powerType, hap::TypeCode energyType);
+        std::vector<hap::CharacteristicPtr> named(const std::string& name) const;
+        void show(const Meter& meter) const;
+
+        hap::CharacteristicPtr light;
+        hap::CharacteristicPtr fault;
+        hap::CharacteristicPtr power;
+        hap::CharacteristicPtr energy;
+    };
+
+    Result<void> poll(const Context& context);
+    void showFault(bool fault) const;
+
+    const Account account;
+    const Logf logf;
+    Client client;
+
+    const sensor production;
+    const sensor consumption;
+    const hap::CharacteristicPtr producing = hap::ContactState();
+    const hap::CharacteristicPtr producingFault = hap::StatusFault();
+
+    bool polled = false;  // with success, ever
+    int missed = 0;       // polls in a row
+};
+
+}  // namespace tarnwel::enphase

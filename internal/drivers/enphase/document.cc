@@ -1,0 +1,88 @@
+#include "internal/drivers/enphase/document.h"
+
+#include <algorithm>
+
+#include "base/base64.h"
+#include "base/text.h"
+#include "base/utf8.h"
+#include "platform/json/record.h"
+#include "platform/xml/xml.h"
+
+namespace tarnwel::enphase {
+namespace {
+
+struct meter : Meter {
+    std::string type;
+    std::string measurement;
+    int64_t activeCount = 0;
+};
+
+struct meters {
+    std::vector<meter> production;
+    std::vector<meter> consumption;
+};
+
+void Describe(json::Fields& fields, meter& one) {
+    fields("type", one.type);
+    fields("measurementType", one.measurement);
+    fields("activeCount", one.activeCount);
+    fields("wNow", one.Watts);
+    fields("whLifetime", one.LifetimeWh);
+}
+
+void Describe(json::Fields& fields, meters& all) {
+    fields("production", all.production);
+    fields("consumption", all.consumption);
+}
+
+}  // namespace
+
+int64_t Info::Major() const {
+    std::string_view text = Software;
+    text.remove_prefix(std::min(text.size(), text.find_first_not_of("DRdr")));
+    int64_t major = 0;
+    return ParseNumber(text.substr(0, text.find('.')), major) ? major : 0;
+}
+
+Result<Info> ParseInfo(std::string_view xml) {
+    const auto root = xml::Parse(xml);
+    if (!root) return Wrap("enphase: info.xml", root.error());
+    Info info{OneLine(root->TextOf("device/sn")), OneLine(root->TextOf("device/software"))};
+    if (info.Serial.empty()) return Error("enphase: info.xml has no serial number");
+    return info;
+}
+
+Result<Reading> ParseProduction(std::string_view json) {
+    const auto all = json::Decode<meters>(json);
+    if (!all) return Wrap("enphase: production.json", all.error());
+
+    // A meter of its own is more exact than the sum of what the inverters report.
+    std::optional<Meter> measured, reported;
+    for (const auto& one : all->production) {
+        if (one.type == "eim" && one.activeCount > 0) measured = one;
+        if (one.type == "inverters") reported = one;
+    }
+    if (!measured && !reported) return Error("enphase: production.json has no production");
+
+    Reading reading{.Production = measured ? *measured : *reported};
+    reading.Production.Watts = std::max(reading.Production.Watts, 0.0);
+    for (const auto& one : all->consumption) {
+        if (one.measurement == "total-consumption" && one.activeCount > 0)
+            reading.Consumption = one;
+    }
+    return reading;
+}
+
+std::optional<WallTime> TokenExpiry(std::string_view token) {
+    const auto parts = Split(token, '.');
+    if (parts.size() != 3) return std::nullopt;
+    Bytes claims;
+    if (!DecodeBase64Url(parts[1].substr(0, parts[1].find_last_not_of('=') + 1), claims)) {
+        return std::nullopt;
+    }
+    const auto expiry = json::Parse(AsText(claims)).value_or(json::Value())["exp"].Whole();
+    if (expiry.value_or(0) == 0) return std::nullopt;
+    return FromUnix(*expiry);
+}
+
+}  // namespace tarnwel::enphase

@@ -1,0 +1,14 @@
+#include "base/bytes.h"
+#include "internal/drivers/enphase/document.h"
+
+namespace tarnwel {
+
+extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
+    const auto text = AsText({data, size});
+    if (const auto info = enphase::ParseInfo(text)) info->Major();
+    (void)enphase::ParseProduction(text);
+    enphase::TokenExpiry(text);
+    return 0;
+}
+
+}  // namespace tarnwel

@@ -1,0 +1,15 @@
+#pragma once
+
+#include "internal/driver/driver.h"
+
+// Enphase solar gateways: the watts that the panels make and the home uses, as light sensors.
+namespace tarnwel::enphase {
+
+driver::Driver Driver();
+
+// The inside.
+
+Result<void> runCommand(const driver::Call& call);
+std::vector<cards::Integration> makeCards(const driver::Home& home);
+
+}  // namespace tarnwel::enphase

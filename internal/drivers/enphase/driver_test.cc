@@ -1,0 +1,117 @@
+#include "internal/drivers/enphase/driver.h"
+
+#include <gtest/gtest.h>
+
+#include <cmath>
+
+#include "base/base64.h"
+#include "base/text.h"
+#include "internal/drivers/enphase/device.h"
+#include "tests/kit/driver/driver.h"
+
+namespace tarnwel::enphase {
+namespace {
+
+using namespace std::chrono_literals;
+using kit::Reply;
+
+constexpr auto sunny = R"({"production":[{"type":"inverters","wNow":10.5,"whLifetime":2500}]})";
+
+TEST(Production, ChoosesItsMeters) {
+    const char* cases[][2] = {
+        {R"({"production":[{"type":"eim","activeCount":0,"wNow":1},{"type":"inverters","wNow":2}]})",
+         "2"},
+        {R"({"production":[{"type":"eim","activeCount":1,"wNow":-4},{"type":"inverters","wNow":2}],
+             "consumption":[{"measurementType":"total-consumption","activeCount":1,"wNow":-7},
+                            {"measurementType":"net-consumption","activeCount":1,"wNow":9}]})",
+         "0 -7"},
+        {"{}", "enphase: production.json has no production"},
+    };
+    for (const auto& [document, want] : cases) {
+        const auto reading = ParseProduction(document);
+        auto got = reading ? ShortestNumber(reading->Production.Watts) : reading.error().Text();
+        if (reading && reading->Consumption)
+            got += " " + ShortestNumber(reading->Consumption->Watts);
+        EXPECT_EQ(got, want);
+    }
+}
+
+TEST(Lux, IsNeverZero) {
+    const double cases[][2] = {{-5, 0.0001}, {NAN, 0.0001}, {0.3, 0.0001}, {2.5, 3}, {25e4, 1e5}};
+    for (const auto& [watts, want] : cases) EXPECT_EQ(Lux(watts), want) << watts;
+}
+
+class Enphase : public testing::Test {
+protected:
+    Enphase() {
+        home.Web.Answer("https://g/", Reply(sunny));
+        home.Web.Answer("https://enlighten.", Reply(R"({"session_id":"s"})"));
+        home.Web.Answer("https://entrez.", Reply("n.e.w\n"));
+    }
+
+    Client holding(Duration left) {
+        const auto claims = Format(R"({{"exp":{}}})", UnixSeconds(home.Clock.Now().Wall + left));
+        return {home.Home,
+                {.Host = "g",
+                 .Pin = "00",
+                 .Email = "e",
+                 .Password = "p",
+                 .Token = "old." + EncodeBase64(AsBytes(claims)) + ".x"}};
+    }
+
+    // Who was asked, the gateway by the first letter of the token; then the failure.
+    std::string read(Client& client) {
+        const auto reading = client.Read(Context::Root(home.Clock));
+        std::string said;
+        for (const auto& request : home.Web.TakeRequests()) {
+            const auto bearer = request.Headers.Get("Authorization");
+            said += (bearer.empty() ? request.Url.substr(8, 3) : bearer.substr(7, 1)) + " ";
+        }
+        return said + (reading ? "ok" : reading.error().Text());
+    }
+
+    kit::DriverHome home{Driver()};
+};
+
+TEST_F(Enphase, RenewsAWeekAhead) {
+    auto client = holding(8 * 24h);
+    EXPECT_EQ(read(client), "o ok");
+    home.Clock.Advance(2 * 24h);
+    EXPECT_EQ(read(client), "enl ent n ok");
+    EXPECT_EQ(read(client), "n ok");
+}
+
+TEST_F(Enphase, ATokenSurvivesAllBut401) {
+    auto client = holding(1h);
+    home.Web.Answer("https://enlighten.", Reply("", 503));
+    EXPECT_EQ(read(client), "enl o ok");
+    home.Web.Answer("https://g/", Reply("", 403));
+    EXPECT_EQ(read(client), "o enphase: production.json: HTTP 403");
+    home.Web.Answer("https://g/", Reply("", 401));
+    EXPECT_EQ(read(client), "o enphase: Enlighten sign-in failed; trying again later");
+    home.Clock.Advance(1h);
+    EXPECT_TRUE(read(client).starts_with("enl enphase: Enlighten sign-in refused (HTTP 503)"));
+}
+
+TEST_F(Enphase, OnlyOldFirmwareDoesWithoutHTTPS) {
+    const auto add = [&](std::string_view software) {
+        home.Web.Answer("http://127.0.0.1/", Reply(sunny));
+        home.Web.Answer("http://127.0.0.1/info.xml",
+                        Reply(Format("<i><device><sn> 12 </sn><software>{}</software></device></i>",
+                                     software)));
+        return home.Run({"add", "-host", "127.0.0.1", "-email", "e"}, "secret\n");
+    };
+    EXPECT_TRUE(add("D7.0.88").ends_with("runs firmware D7.0.88 but has no HTTPS"));
+    add("D5.0.62");
+    EXPECT_EQ(home.AccountsText(),
+              R"({"enphase":[{"serial":"12","host":"127.0.0.1","firmware":"D5.0.62"}]})");
+
+    ASSERT_EQ(home.Start(), "ok");
+    EXPECT_TRUE(kit::Eventually([&] {
+        return kit::ValuesText(*home.Running.Accessories.at(0)) ==
+               "18=11 19=0 20=10.5 21=2.5 34=1 35=0";
+    }));
+}
+
+}  // namespace
+}  // namespace tarnwel::enphase

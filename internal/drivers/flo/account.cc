@@ -1,0 +1,130 @@
+#include "internal/drivers/flo/account.h"
+
+#include <algorithm>
+
+#include "base/text.h"
+#include "base/utf8.h"
+#include "platform/net/neighbors.h"
+
+namespace tarnwel::flo {
+namespace {
+
+Device saved(const Info& info, const Location& home) {
+    return {.ID = info.ID,
+            .Location = info.Location.empty() ? home.ID : info.Location,
+            .MAC = net::MAC(info.MAC),
+            .Name = info.Nickname,
+            .Type = info.DeviceType,
+            .Model = info.DeviceModel,
+            .Serial = info.Serial,
+            .Firmware = info.Firmware,
+            .Temperature = info.Celsius().has_value()};
+}
+
+// One that can't be read has only its id.
+std::vector<Device> readDevices(const Context& context, Client& client,
+                                const std::vector<Location>& homes,
+                                const std::function<void(const std::string&)>& found) {
+    std::vector<Device> devices;
+    for (const auto& home : homes) {
+        for (const auto& id : home.Devices) {
+            const auto info = client.Device(context, id);
+            if (!info) {
+                found(OneLine(Format("skipped device {}: {}", id, info.error())));
+                devices.push_back({.ID = id});
+            } else if (const auto kind = KindFor(info->DeviceType); kind == Kind::Unknown) {
+                found(OneLine(Format("skipped {} ({}): not a Flo device this helper knows",
+                                     info->Nickname, info->DeviceType)));
+            } else {
+                found(OneLine(Format("{} {}: {}, {}", KindText(kind), info->Nickname,
+                                     info->DeviceModel, info->Connected ? "online" : "offline")));
+                devices.push_back(saved(*info, home));
+            }
+        }
+    }
+    return devices;
+}
+
+void inherit(Account& fresh, const Account& old) {
+    if (fresh.Valve.empty()) fresh.Valve = old.Valve;
+    for (auto& device : fresh.Devices) {
+        const auto known = std::ranges::find(old.Devices, device.ID, &Device::ID);
+        if (device.Type.empty() && known != old.Devices.end()) device = *known;
+    }
+}
+
+void put(std::vector<Account>& list, Account& fresh) {
+    const auto same = [&](const Account& old) { return SameIgnoringCase(old.Email, fresh.Email); };
+    for (const auto& old : list) {
+        if (same(old)) inherit(fresh, old);
+    }
+    std::erase_if(fresh.Devices, [](const Device& device) { return device.Type.empty(); });
+    if (std::ranges::none_of(list, same)) list.push_back(fresh);
+    std::ranges::replace_if(list, same, fresh);
+}
+
+}  // namespace
+
+Result<std::string_view> ValveMode(std::string_view text) {
+    if (text.empty()) return valve::Control;
+    for (const auto mode : {valve::Control, valve::CloseOnly, valve::ReadOnly}) {
+        if (text == mode) return mode;
+    }
+    return Error(Format("flo: valve mode {}: want control, close-only or read-only", Quote(text)));
+}
+
+void Describe(json::Fields& fields, Device& device) {
+    fields("id", device.ID);
+    fields("location_id", device.Location, json::OmitEmpty);
+    fields("mac", device.MAC, json::OmitEmpty);
+    fields("name", device.Name);
+    fields("type", device.Type);
+    fields("model", device.Model, json::OmitEmpty);
+    fields("serial", device.Serial, json::OmitEmpty);
+    fields("firmware", device.Firmware, json::OmitEmpty);
+    fields("temperature", device.Temperature, json::OmitEmpty);
+}
+
+void Describe(json::Fields& fields, Account& account) {
+    fields("email", account.Email);
+    fields("password", account.Password);
+    fields("session", account.Session);
+    fields("valve", account.Valve, json::OmitEmpty);
+    fields("devices", account.Devices, json::OmitEmpty);
+}
+
+Result<Account> Link(const Context& context, const driver::Home& home, std::string_view email,
+                     const std::string& password, std::string_view mode,
+                     const std::function<void(const std::string&)>& found) {
+    TRY(Accounts.Load(home));  // no sign-in that could not be saved
+    Account account{{.Email = std::string(Trim(email)), .Password = password}, std::string(mode)};
+    Client client(home, account);
+    if (const auto signedIn = client.Login(context); !signedIn) {
+        if (BadLogin(signedIn.error())) return Error("Moen Flo refused the email or password");
+        return Wrap("couldn't sign in to Moen Flo", signedIn.error());
+    }
+    const auto homes = client.Locations(context);
+    if (!homes) return Wrap("couldn't list the Moen Flo account's homes", homes.error());
+    account.Devices = readDevices(context, client, *homes, found);
+    account.Session = client.Session();
+
+    TRY(Accounts.Update(home, [&](std::vector<Account>& list) -> Result<void> {
+        put(list, account);
+        return {};
+    }));
+    return account;
+}
+
+Result<void> SaveSession(const driver::Home& home, const std::string& email,
+                         const Session& session) {
+    return Accounts.Update(home, [&](std::vector<Account>& list) -> Result<void> {
+        for (auto& account : list) {
+            if (!SameIgnoringCase(account.Email, email)) continue;
+            account.Session = session;
+            return {};
+        }
+        return Error(Format("no Moen Flo account {} in accounts.json", email));
+    });
+}
+
+}  // namespace tarnwel::flo

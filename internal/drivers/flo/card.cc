@@ -1,0 +1,62 @@
+#include "base/text.h"
+#include "internal/drivers/flo/account.h"
+#include "internal/drivers/flo/driver.h"
+
+namespace tarnwel::flo {
+namespace {
+
+Result<cards::StepResult> submit(const Context& context, const driver::Home& home,
+                                 const cards::Submitted& form) {
+    const auto mode = ValveMode(form.Get("valve"));
+    if (!mode) return Error("pick what the Home app may do to the valve");
+
+    cards::StepResult result;
+    const auto noteSkipped = [&](const std::string& line) {
+        if (line.starts_with("skipped ")) result.Note += (result.Note.empty() ? "" : "; ") + line;
+    };
+    TRY(const auto saved,
+        Link(context, home, form.Get("email"), form.Get("password"), *mode, noteSkipped));
+    for (const auto& device : saved.Devices) {
+        const auto product = device.Product();
+        result.Found.push_back(
+            Format("{} ({})", device.Name.empty() ? product : device.Name, product));
+    }
+    return result;
+}
+
+std::string count(const std::vector<Account>& saved) {
+    size_t devices = 0;
+    for (const auto& account : saved) devices += account.Devices.size();
+    return driver::LinkedText(saved.size(), devices);
+}
+
+cards::AddField valveField() {
+    return {
+        .Name = "valve",
+        .Label = "What the Home app may do to the shutoff valve",
+        .Type = cards::Input::Select,
+        .Options = {{"close-only", "Shut the water off (turning it back on stays in the Moen app)"},
+                    {"control", "Shut it off and turn it back on"},
+                    {"read-only", "Only show it"}},
+        .Value = "close-only"};
+}
+
+}  // namespace
+
+std::vector<cards::Integration> makeCards(const driver::Home& home) {
+    return {{
+        .ID = "flo",
+        .Name = "Moen Flo",
+        .About = "Smart Water Shutoffs and Water Detectors: leaks, water temperature, and the "
+                 "shutoff valve in the Home app. Use the email and password of the Moen Flo app.",
+        .Icon = cards::Icon::Water,
+        .Fields = {{.Name = "email", .Label = "Email", .Type = cards::Input::Email},
+                   {.Name = "password", .Label = "Password", .Type = cards::Input::Password},
+                   valveField()},
+        .Submit = [home](const Context& context, int, const cards::Submitted& form,
+                         cards::Carried&) { return submit(context, home, form); },
+        .Status = Accounts.Status(home, count, driver::LinkedNote),
+    }};
+}
+
+}  // namespace tarnwel::flo

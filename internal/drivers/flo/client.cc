@@ -1,0 +1,298 @@
+#include "internal/drivers/flo/client.h"
+
+#include <algorithm>
+
+#include "base/text.h"
+#include "base/time_text.h"
+#include "internal/driver/kit/setting.h"
+
+namespace tarnwel::flo {
+
+struct Client::request {
+    std::string_view operation;  // for errors
+    std::string method;
+    std::string url;
+    json::Value body;
+};
+
+namespace {
+
+using namespace std::chrono_literals;
+using json::Value;
+
+constexpr driver::Setting apiHost{"TARNWEL_FLO_API", "https://api-gw.meetflo.com"};
+constexpr driver::Setting legacyHost{"TARNWEL_FLO_LOGIN", "https://api.meetflo.com"};
+constexpr driver::Setting tokenHost{"TARNWEL_FLO_TOKENS",
+                                    "https://4j1gkf0vji.execute-api.us-east-2.amazonaws.com"};
+constexpr driver::Setting webOrigin{"TARNWEL_FLO_ORIGIN", "https://user.meetflo.com"};
+constexpr driver::Setting clientID{"TARNWEL_FLO_CLIENT_ID", "6qn9pep31dglq6ed4fvlq6rp5t"};
+
+constexpr auto userAgent =
+    "Mozilla/5.0 (Macintosh; Intel Mac OS X 10_15_2) AppleWebKit/537.36 "
+    "(KHTML, like Gecko) Chrome/79.0.3945.117 Safari/537.36";
+
+constexpr size_t maxAnswerSize = 4 << 20;
+constexpr auto pingPeriod = 50s;
+constexpr Duration firstHoldOff = 15min;
+constexpr Duration maxHoldOff = 4h;
+constexpr int64_t usualLifetime = 3600;  // seconds, as are the next
+constexpr int64_t expiryMargin = 60;
+constexpr int64_t maxSeconds = int64_t{1} << 40;  // sums of such don't overflow
+
+struct StatusError : ErrorFields {
+    explicit StatusError(int code) : Code(code) {}
+    int Code;
+};
+
+int statusOf(const Error& error) {
+    const auto* status = As<StatusError>(error);
+    return status != nullptr ? status->Code : 0;
+}
+
+std::string api(const std::string& path) { return apiHost.Get() + "/api/v2" + path; }
+std::string deviceURL(const std::string& id) { return api("/devices/" + http::EscapePath(id)); }
+
+int64_t seconds(const Value& number) {
+    return std::clamp<int64_t>(number.Whole().value_or(0), 0, maxSeconds);
+}
+
+Result<Info> readInfo(std::string_view operation, const Value& document) {
+    auto info = ReadInfo(document);
+    if (!info) return Wrap(Format("flo: {}", operation), info.error());
+    return info;
+}
+
+}  // namespace
+
+void Describe(json::Fields& fields, Session& session) {
+    fields("token", session.Token);
+    fields("expires", session.Expires);
+    fields("refresh", session.Refresh, json::OmitEmpty);
+    fields("user_id", session.UserID);
+    fields("sso", session.SSO, json::OmitEmpty);
+}
+
+bool BadLogin(const Error& error) {
+    const int status = statusOf(error);
+    return status == 400 || status == 401 || status == 403;
+}
+
+Client::Client(const driver::Home& home, const flo::Login& login,
+               std::function<void(const flo::Session&)> saved)
+    : email(login.Email),
+      password(login.Password),
+      saved(std::move(saved)),
+      web(home.NewClient({})),
+      session(login.Session) {}
+
+Session Client::Session() const {
+    const MutexLock lock(mutex);
+    return session;
+}
+
+// Operations
+
+Result<std::vector<Location>> Client::Locations(const Context& context) {
+    if (Session().UserID.empty()) TRY(Login(context));
+    const auto url = api("/users/" + http::EscapePath(Session().UserID) + "?expand=locations");
+    TRY(const auto user, call(context, {"locations", "GET", url}));
+    // Nothing at all must not pass for an account without devices.
+    if (user.Is() != json::Kind::Object) return Error("flo: locations: the answer is empty");
+
+    std::vector<Location> locations;
+    for (const auto& home : user["locations"].Items()) {
+        auto& location = locations.emplace_back(Location{.ID = home["id"].Text()});
+        for (const auto& device : home["devices"].Items()) {
+            location.Devices.push_back(device["id"].Text());
+        }
+    }
+    return locations;
+}
+
+Result<Info> Client::Device(const Context& context, const std::string& id) {
+    TRY(const auto document, call(context, {"device", "GET", deviceURL(id)}));
+    TRY(auto info, readInfo("device", document));
+    if (info.ID.empty()) return Error("flo: device: the answer names no device");
+    return info;
+}
+
+Result<std::optional<Info>> Client::SetValve(const Context& context, const std::string& id,
+                                             bool open) {
+    const auto body =
+        Value::Object({{"valve", Value::Object({{"target", open ? "open" : "closed"}})}});
+    TRY(const auto document, call(context, {"valve", "POST", deviceURL(id), body}));
+    TRY(auto info, readInfo("valve", document));
+    return info.ID.empty() ? std::nullopt : std::optional(std::move(info));
+}
+
+Result<void> Client::Ping(const Context& context) {
+    {
+        const auto now = context.Time().Now().Mono;
+        const MutexLock lock(mutex);
+        if (pinged && now - *pinged < pingPeriod) return {};
+        pinged = now;
+    }
+    const auto answer = call(context, {"presence", "POST", api("/presence/me")});
+    if (!answer && !Is(answer.error(), json::ErrSyntax)) return answer.error();  // nobody reads it
+    return {};
+}
+
+// Requests
+
+Result<Value> Client::send(const Context& context, const request& asked,
+                           const flo::Session& as) const {
+    const auto origin = webOrigin.Get();
+    http::ClientRequest sent{.Method = asked.method,
+                             .Url = asked.url,
+                             .Headers = {{"Accept", "application/json, text/plain, */*"},
+                                         {"Content-Type", "application/json;charset=UTF-8"},
+                                         {"Origin", origin},
+                                         {"Referrer", origin + "/home"},
+                                         {"User-Agent", userAgent}},
+                             .Body = asked.body.IsNull() ? "" : json::Encode(asked.body),
+                             .MaxBodySize = maxAnswerSize};
+    if (!as.Token.empty()) sent.Headers.Set("Authorization", (as.SSO ? "Bearer " : "") + as.Token);
+
+    const auto prefix = Format("flo: {}", asked.operation);
+    const auto answer = web->Do(context, sent);
+    if (!answer) return Wrap(prefix, answer.error());
+    if (answer->Status / 100 != 2) {
+        return Error(Format("{}: HTTP {}", prefix, answer->Status),
+                     std::make_shared<StatusError>(answer->Status));
+    }
+    if (Trim(answer->Body).empty()) return Value();
+    auto document = json::Parse(answer->Body);
+    if (!document) return Wrap(prefix, document.error());
+    return document;
+}
+
+Result<Value> Client::call(const Context& context, const request& asked) {
+    TRY(const auto first, sessionBesides(context, ""));
+    auto answer = send(context, asked, first);
+    if (answer || statusOf(answer.error()) != 401) return answer;
+    TRY(const auto second, sessionBesides(context, first.Token));
+    return send(context, asked, second);
+}
+
+// Sessions
+
+Result<Session> Client::sessionBesides(const Context& context, const std::string& stale) {
+    const auto usable = [&]() -> std::optional<flo::Session> {
+        auto held = Session();
+        if (held.Token.empty() || held.Token == stale) return std::nullopt;
+        if (context.Time().Now().Wall >= held.Expires) return std::nullopt;
+        return held;
+    };
+    return auth.Get<flo::Session>(context, usable, [&] { return renew(context); });
+}
+
+Result<void> Client::Login(const Context& context) {
+    return auth.Alone(context, [&]() -> Result<void> {
+        TRY(login(context));
+        return {};
+    });
+}
+
+Result<Session> Client::renew(const Context& context) {
+    const auto old = Session();
+    if (!old.SSO || old.Refresh.empty()) return login(context);
+
+    auto fresh =
+        ssoToken(context, "Moen SSO refresh",
+                 Value::Object({{"grant_type", "refresh_token"}, {"refresh_token", old.Refresh}}));
+    if (!fresh) return context.Ended() ? fresh : login(context);
+    if (fresh->Refresh.empty()) fresh->Refresh = old.Refresh;
+    fresh->UserID = old.UserID;
+    return store(*fresh);
+}
+
+// An account that has never been seen at the newer service is tried at the older one first.
+Result<Session> Client::login(const Context& context) {
+    TRY(mayTry(context.Time().Now().Mono));
+    const auto old = Session();
+    std::optional<Error> legacyFailure;
+    if (!old.SSO) {
+        const auto fresh = legacyLogin(context);
+        if (fresh) return store(*fresh);
+        if (context.Ended()) return fresh;
+        legacyFailure = fresh.error();
+    }
+
+    const auto fresh = ssoLogin(context, old.UserID);
+    if (fresh) return store(*fresh);
+    const auto& why = fresh.error();
+    if (BadLogin(why)) {
+        holdOff(why, context.Time().Now().Mono);
+    } else if (legacyFailure) {
+        return Error(Format("{} (the legacy login: {})", why, *legacyFailure), why);
+    }
+    return why;
+}
+
+Result<Session> Client::legacyLogin(const Context& context) const {
+    TRY(const auto answer,
+        send(context, {"login", "POST", legacyHost.Get() + "/api/v1/users/auth",
+                       Value::Object({{"username", email}, {"password", password}})}));
+    const auto& payload = answer["tokenPayload"];
+    const auto expiry = seconds(payload["timestamp"]) + seconds(answer["tokenExpiration"]);
+    const flo::Session fresh{.Token = answer["token"].Text(),
+                             .Expires = FromUnix(expiry - expiryMargin),
+                             .UserID = payload["user"]["user_id"].Text()};
+    if (fresh.Token.empty() || fresh.UserID.empty()) return Error("flo: login gave no token");
+    return fresh;
+}
+
+Result<Session> Client::ssoLogin(const Context& context, const std::string& userID) const {
+    TRY(auto fresh, ssoToken(context, "Moen SSO login",
+                             Value::Object({{"username", email}, {"password", password}})));
+    fresh.UserID = userID;
+    if (!userID.empty()) return fresh;
+
+    TRY(const auto user, send(context, {"users/me", "GET", api("/users/me")}, fresh));
+    fresh.UserID = user["id"].Text();
+    if (fresh.UserID.empty()) return Error("flo: users/me gave no ID");
+    return fresh;
+}
+
+Result<Session> Client::ssoToken(const Context& context, std::string_view operation,
+                                 Value grant) const {
+    grant.Set("client_id", clientID.Get());
+    TRY(const auto answer,
+        send(context, {operation, "POST", tokenHost.Get() + "/prod/v1/oauth2/token", grant}));
+    const auto& token = answer["token"].IsNull() ? answer : answer["token"];
+    if (token["access_token"].Text().empty()) {
+        return Error(Format("flo: {} gave no access token", operation));
+    }
+    const auto lifetime = seconds(token["expires_in"]);
+    const auto expiry =
+        UnixSeconds(context.Time().Now().Wall) + (lifetime > 0 ? lifetime : usualLifetime);
+    return flo::Session{.Token = token["access_token"].Text(),
+                        .Expires = FromUnix(expiry - expiryMargin),
+                        .Refresh = token["refresh_token"].Text(),
+                        .SSO = true};
+}
+
+Result<void> Client::mayTry(MonoTime now) const {
+    if (!refused || now >= refused->at + refused->holdOff) return {};
+    const auto left =
+        std::chrono::floor<std::chrono::minutes>(refused->at + refused->holdOff - now + 30s);
+    return Error(Format("{}; not trying again for {} (check the Moen password)", refused->why,
+                        DurationText(left)),
+                 refused->why);
+}
+
+void Client::holdOff(const Error& why, MonoTime now) {
+    refused = {why, now, refused ? std::min(2 * refused->holdOff, maxHoldOff) : firstHoldOff};
+}
+
+Session Client::store(const flo::Session& fresh) {
+    refused.reset();
+    {
+        const MutexLock lock(mutex);
+        session = fresh;
+    }
+    if (saved) saved(fresh);
+    return fresh;
+}
+
+}  // namespace tarnwel::flo

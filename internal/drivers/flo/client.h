@@ -1,0 +1,100 @@
+#pragma once
+
+#include <functional>
+#include <memory>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "internal/driver/home.h"
+#include "internal/driver/kit/renewal.h"
+#include "internal/drivers/flo/info.h"
+#include "platform/http/client.h"
+#include "platform/json/record.h"
+
+namespace tarnwel::flo {
+
+struct Session {
+    std::string Token;
+    WallTime Expires;  // a minute before the cloud's own expiry
+    std::string Refresh;
+    std::string UserID;
+    bool SSO = false;  // of the newer sign-in service, whose sessions can be refreshed
+};
+
+void Describe(json::Fields& fields, Session& session);
+
+struct Login {
+    std::string Email;
+    std::string Password;
+    flo::Session Session;  // the last one
+};
+
+// A home of the account.
+struct Location {
+    std::string ID;
+    std::vector<std::string> Devices;  // their ids
+};
+
+// Whether the cloud has refused, as opposed to being out of order.
+bool BadLogin(const Error& error);
+
+// One account at the cloud. It signs in and renews its session by itself, and after a refused password
+// stops trying for a while, so that the account isn't locked.
+//
+// Any thread may call it.
+class Client {
+public:
+    // `saved` gets every new session, one at a time.
+    Client(const driver::Home& home, const flo::Login& login,
+           std::function<void(const flo::Session&)> saved = {});
+
+    flo::Session Session() const;
+    Result<void> Login(const Context& context);
+
+    Result<std::vector<Location>> Locations(const Context& context);
+    // A document without an id, such as an empty one, says nothing: it fails the first, and the
+    // second gives none.
+    Result<Info> Device(const Context& context, const std::string& id);
+    Result<std::optional<Info>> SetValve(const Context& context, const std::string& id, bool open);
+    // Keeps the devices' readings fresh. Once in 50 s is enough for all; other calls do nothing.
+    Result<void> Ping(const Context& context);
+
+private:
+    struct request;
+    struct refusal {
+        Error why;
+        MonoTime at;
+        Duration holdOff;
+    };
+
+    Result<json::Value> send(const Context& context, const request& asked,
+                             const flo::Session& session = {}) const;
+    Result<json::Value> call(const Context& context, const request& asked);
+    Result<flo::Session> sessionBesides(const Context& context, const std::string& stale);
+
+    // These run alone, under `auth`.
+    Result<flo::Session> renew(const Context& context);
+    Result<flo::Session> login(const Context& context);
+    Result<flo::Session> legacyLogin(const Context& context) const;
+    Result<flo::Session> ssoLogin(const Context& context, const std::string& userID) const;
+    Result<flo::Session> ssoToken(const Context& context, std::string_view operation,
+                                  json::Value grant) const;
+    Result<void> mayTry(MonoTime now) const;
+    void holdOff(const Error& why, MonoTime now);
+    flo::Session store(const flo::Session& fresh);
+
+    const std::string email;
+    const std::string password;
+    const std::function<void(const flo::Session&)> saved;
+    const std::unique_ptr<http::Client> web;
+
+    driver::Renewal auth;
+    std::optional<refusal> refused;  // under `auth`
+
+    mutable Mutex mutex;
+    flo::Session session GUARDED_BY(mutex);
+    std::optional<MonoTime> pinged GUARDED_BY(mutex);
+};
+
+}  // namespace tarnwel::flo

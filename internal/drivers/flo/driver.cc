@@ -1,0 +1,87 @@
+#include "internal/drivers/flo/driver.h"
+
+#include <set>
+
+#include "base/plural.h"
+#include "base/text.h"
+#include "internal/driver/kit/launch.h"
+#include "internal/drivers/flo/device.h"
+#include "platform/net/neighbors.h"
+
+namespace tarnwel::flo {
+namespace {
+
+auto sessionSaver(const driver::Home& home, const std::string& email) {
+    return [home, email](const Session& session) {
+        if (const auto saved = SaveSession(home, email, session); !saved) {
+            home.Logf(Format("flo: {}", saved.error()));
+        }
+    };
+}
+
+Result<driver::Running> start(const driver::Env& env) {
+    TRY(const auto saved, Accounts.In(env.Accounts));
+    driver::Running running;
+    std::set<std::string> started;
+    for (const auto& account : saved) {
+        auto& client = running.Devices.Make<Client>(env, account, sessionSaver(env, account.Email));
+        for (const auto& device : account.Devices) {
+            if (device.Kind() == Kind::Unknown) continue;
+            if (!started.insert(device.ID).second) {
+                env.Logf(Format("flo {} is saved under two accounts; keeping the first",
+                                device.Label()));
+                continue;
+            }
+            auto& made = running.Devices.Make<HomeDevice>(env, client, device, account.Mode());
+            TRY(const auto accessory, made.Build(env.IDs));
+            driver::Launch(env, running, "flo", "Flo " + device.Label(), {accessory}, made);
+        }
+    }
+    return running;
+}
+
+cards::Account accountRow(const Account& account) {
+    const auto devices = Plural(account.Devices.size(), "device", "devices");
+    return {.Kind = "Moen Flo",
+            .Name = account.Email,
+            .Detail = Format("{}, valve {}", devices, account.Mode())};
+}
+
+driver::SavedEntry savedEntry(const Account& account) {
+    return {
+        .Ident = account.Email,
+        .Label = Format("Moen Flo account {} ({} devices)", account.Email, account.Devices.size())};
+}
+
+void linked(const accounts::Lists& lists, discover::Ours& ours) {
+    for (const auto& account : Accounts.In(lists).value_or(std::vector<Account>())) {
+        for (const auto& device : account.Devices) {
+            const auto mac = net::MAC(device.MAC);
+            if (mac.empty()) continue;
+            ours.Bridged.insert(mac);
+            ours.Known[mac] = {.Brand = "Moen Flo",
+                               .Name = device.Name,
+                               .Model = device.Model,
+                               .Kind = device.Product(),
+                               .Driver = "flo"};
+        }
+    }
+}
+
+}  // namespace
+
+driver::Driver Driver() {
+    return {
+        .Name = "flo",
+        .Brand = "Moen Flo",
+        .Vendor = "Moen",
+        .Run = runCommand,
+        .Start = start,
+        .Integration = makeCards,
+        .Accounts = [](const auto& lists) { return Accounts.Rows(lists, accountRow); },
+        .Saved = [](const auto& lists) { return Accounts.Rows(lists, savedEntry); },
+        .Linked = linked,
+    };
+}
+
+}  // namespace tarnwel::flo

@@ -1,0 +1,15 @@
+#pragma once
+
+#include "internal/driver/driver.h"
+
+// Moen Flo water shutoffs and water detectors, through the maker's cloud.
+namespace tarnwel::flo {
+
+driver::Driver Driver();
+
+// The inside.
+
+Result<void> runCommand(const driver::Call& call);
+std::vector<cards::Integration> makeCards(const driver::Home& home);
+
+}  // namespace tarnwel::flo

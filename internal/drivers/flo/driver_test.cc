@@ -1,0 +1,168 @@
+#include "internal/drivers/flo/driver.h"
+
+#include <gtest/gtest.h>
+
+#include "base/text.h"
+#include "base/thread.h"
+#include "base/wait.h"
+#include "internal/drivers/flo/account.h"
+#include "tests/kit/driver/card.h"
+#include "tests/kit/driver/driver.h"
+
+namespace tarnwel::flo {
+namespace {
+
+using namespace std::chrono_literals;
+using kit::Reply;
+
+const std::string api = "https://api-gw.meetflo.com/api/v2/";
+const std::string legacy = "https://api.meetflo.com/";
+const std::string tokens = "https://4j1gkf0vji.";
+constexpr uint64_t active = 18;
+
+class Flo : public testing::Test {
+protected:
+    Flo() {
+        home.Web.Answer(api, Reply(""));
+        home.Web.Answer(legacy, Reply("", 401));
+        home.Web.Answer(tokens, Reply(R"({"access_token":"no","token":{"access_token":"new"}})"));
+        home.Web.Answer(api + "users/me", Reply(R"({"id":"u"})"));
+    }
+
+    void tell(std::string_view members, const std::string& id = "d") {
+        home.Web.Answer(api + "devices/" + id,
+                        Reply(Format(R"({{"id":"{}","isConnected":true{}}})", id, members)));
+    }
+
+    void start(std::string_view type, std::string_view mode = "") {
+        home.SetAccounts(Format(R"({{"flo":[{{"email":"e","password":"p","valve":"{}",
+            "session":{{"token":"t","expires":"2030-01-01T00:00:00Z","user_id":"u"}},
+            "devices":[{{"id":"d","type":"{}"}}]}}]}})",
+                                mode, type));
+        ASSERT_EQ(home.Start(), "ok");
+        poll(0s);
+    }
+
+    std::string poll(Duration after = 60s) {
+        home.Clock.Advance(after);
+        EXPECT_TRUE(kit::Eventually([&] {
+            const auto health = home.Health->List().at(0);
+            return std::max(health.LastOK, health.LastFail) == home.Clock.Now().Wall;
+        }));
+        home.Clock.AwaitTimer(60s);
+        home.Web.TakeRequests();
+        return kit::ValuesText(accessory());
+    }
+
+    size_t asked(const std::string& start) const {
+        const auto requests = home.Web.Requests();
+        return static_cast<size_t>(std::ranges::count_if(
+            requests, [&](const auto& request) { return request.Url.starts_with(start); }));
+    }
+
+    const hap::Accessory& accessory() const { return *home.Running.Accessories.at(0); }
+
+    kit::DriverHome home{Driver()};
+    const Context context = Context::Root(home.Clock);
+};
+
+TEST_F(Flo, OneRefreshServesAllCallers) {
+    tell("");
+    Session saved;
+    Client client(home.Home,
+                  {.Session = {.Token = "old", .Refresh = "r", .UserID = "u", .SSO = true}},
+                  [&](const Session& session) { saved = session; });
+    std::vector<Thread> callers;
+    for (int i = 0; i < 5; i++) {
+        callers.emplace_back("caller", [&] { EXPECT_TRUE(client.Device(context, "d")); });
+    }
+    callers.clear();
+    EXPECT_EQ(asked(tokens), 1);
+    EXPECT_EQ(home.Web.Requests().back().Headers.Get("Authorization"), "Bearer new");
+    EXPECT_EQ(saved.Refresh, "r");
+    EXPECT_EQ(saved.Expires, home.Clock.Now().Wall + 59min);
+}
+
+TEST_F(Flo, ARefusedPasswordIsTriedLessAndLess) {
+    Client client(home.Home, {});
+    home.Web.Answer(tokens, Reply("", 500));
+    EXPECT_EQ(client.Login(context).error().Text(),
+              "flo: Moen SSO login: HTTP 500 (the legacy login: flo: login: HTTP 401)");
+
+    home.Web.Answer(tokens, Reply("", 400));
+    for (const auto pause : {15min, 30min, 60min, 120min, 240min, 240min}) {
+        EXPECT_EQ(client.Login(context).error().Text(), "flo: Moen SSO login: HTTP 400");
+        home.Web.TakeRequests();
+        home.Clock.Advance(pause - 10min);
+        const auto held = client.Device(context, "d").error();
+        EXPECT_TRUE(held.Text().ends_with("not trying again for 10m0s (check the Moen password)"));
+        EXPECT_TRUE(BadLogin(held));
+        EXPECT_EQ(asked(""), 0);
+        home.Clock.Advance(10min);
+    }
+}
+
+TEST_F(Flo, OnlyASoundDocumentEndsALeak) {
+    tell(R"(,"fwProperties":{"telemetry_water":true},"battery":{"level":19.9},
+            "telemetry":{"current":{"tempF":212,"humidity":104}})");
+    start("puck_oem");
+    const auto leaking = "18=1 19=0 34=0 35=1 50=100 51=0 65=19 66=2 67=1";
+    EXPECT_EQ(poll(), leaking);
+    home.Web.Answer(api + "devices/d", Reply(" "));
+    EXPECT_EQ(poll(), leaking);
+    tell(R"(,"fwProperties":{"telemetry_water":"true"})");
+    EXPECT_EQ(poll(), leaking);
+    EXPECT_TRUE(poll().starts_with("unreachable 18=1 19=1"));
+    tell("");
+    EXPECT_TRUE(poll().starts_with("18=0 19=0"));
+    EXPECT_TRUE(home.Log.Has("flo d: answering again"));
+}
+
+TEST_F(Flo, TheValveOnlyClosesUnlessMoreWasChosen) {
+    tell("");
+    start("flo_device_v2");
+    EXPECT_EQ(kit::WriteCharacteristic(accessory(), active, 1), "-70404");
+    start("flo_device_v2", "nonsense");
+    EXPECT_EQ(kit::WriteCharacteristic(accessory(), active, 0), "-70404");
+    home.Stop();
+    EXPECT_EQ(asked(""), 0);
+}
+
+TEST_F(Flo, TheLastWishIsSentEvenAtTheStop) {
+    tell("");
+    start("flo_device_v2", "control");
+    Signal answer;
+    home.Web.Handle(api + "devices/d", [&](const Context& sending, const auto& request) {
+        if (request.Body.find("open") != std::string::npos) EXPECT_TRUE(answer.Wait(sending));
+        return Reply("");
+    });
+    EXPECT_EQ(kit::WriteCharacteristic(accessory(), active, 1), "ok");
+    ASSERT_TRUE(home.Web.AwaitRequests(1));
+    for (const int wish : {0, 1, 0}) kit::WriteCharacteristic(accessory(), active, wish);
+    home.Life->Cancel();
+    answer.Set();
+    home.Stop();
+
+    const auto requests = home.Web.Requests();
+    ASSERT_EQ(requests.size(), 2);
+    EXPECT_EQ(requests[1].Body, R"({"valve":{"target":"closed"}})");
+}
+
+TEST_F(Flo, SigningInAgainKeepsWhatCannotBeRead) {
+    home.SetAccounts(R"({"flo":[{"email":"E@x","valve":"control","devices":[
+        {"id":"gone","type":"puck_oem"},{"id":"a","name":"Sink","type":"puck_oem"}]}]})");
+    home.Web.Answer(api + "users/u?expand=locations",
+                    Reply(R"({"locations":[{"devices":[{"id":"a"},{"id":"b"},{"id":"c"}]}]})"));
+    tell(R"(,"deviceType":"flo_device_v2")", "b");
+
+    home.Run({"add", "-email", " e@X"}, "p\n");
+    EXPECT_EQ(home.Run({"list"}), "e@X (valve control)\n  Sink  detector    a\n    shutoff    b\n");
+    const auto shown = kit::CardFlow(home.Card("flo")).Submit({{"email", {"e@x"}}});
+    EXPECT_NE(
+        shown.find("note: skipped device a: flo: device: the answer names no device; skipped"),
+        shown.npos)
+        << shown;
+}
+
+}  // namespace
+}  // namespace tarnwel::flo

@@ -1,0 +1,48 @@
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <string>
+#include <string_view>
+
+#include "platform/json/value.h"
+
+namespace tarnwel::flo {
+
+enum class Kind : uint8_t { Unknown, Shutoff, Detector };
+
+Kind KindFor(std::string_view deviceType);
+std::string_view KindText(Kind kind);  // "shutoff", "detector", or nothing
+
+// What the cloud knows of one device.
+struct Info {
+    std::string ID;
+    std::string MAC;
+    std::string Nickname;
+    std::string DeviceType;
+    std::string DeviceModel;
+    std::string Serial;
+    std::string Firmware;
+    bool Connected = false;
+    std::string Location;
+
+    std::string ValveTarget;
+    std::string ValveLastKnown;
+    std::optional<double> TempF;
+    std::optional<double> Humidity;
+    int64_t CriticalCount = 0;  // of pending notifications
+    std::optional<double> BatteryLevel;
+    double BatteryOKMin = 0;
+    bool Water = false;
+
+    std::optional<double> Celsius() const;
+    bool Open() const { return ValveLastKnown == "open"; }
+    bool TargetOpen() const { return ValveTarget.empty() ? Open() : ValveTarget == "open"; }
+    bool Alert() const { return CriticalCount > 0; }
+    bool LowBattery() const;
+};
+
+// Fails for a member of the wrong type: read as false, it could silence an alarm.
+Result<Info> ReadInfo(const json::Value& document);
+
+}  // namespace tarnwel::flo
