@@ -76,7 +76,7 @@ Result<void> cutter::add(const fmp4::SharedUnit& picture) {
 // `end` is the time of the next picture; the last fragment has none.
 Result<void> cutter::cut(std::optional<uint32_t> end) {
     const auto frames = takeSound(end);
-    const Bytes fragment = muxer->Fragment(pictures, end.value_or(0), frames, clock.Now().Wall);
+    const Bytes fragment = muxer->Fragment(pictures, end, frames, clock.Now().Wall);
     pictures.clear();
     memory = 0;
     return send({fragment, !end});

@@ -52,7 +52,7 @@ Bytes record(Muxer& muxer, std::span<const AccessUnit> units, std::span<const By
     Bytes file = muxer.Init();
     Append(file,
            muxer.Fragment(shared(units.first(4)), units[4].Time, aac.first(aac.size() / 2), {}));
-    Append(file, muxer.Fragment(shared(units.subspan(4)), 0, aac.subspan(aac.size() / 2), {}));
+    Append(file, muxer.Fragment(shared(units.subspan(4)), {}, aac.subspan(aac.size() / 2), {}));
     return file;
 }
 
@@ -143,7 +143,7 @@ TEST(Recording, H265) {
     const AccessUnit one[] = {{90'000, {}, true}};
     EXPECT_EQ(contentOf(fresh.Fragment(shared(one), 270'000, {}, FromUnix(18)), "prft"),
               hex("01000000 00000001 83aa7e90 00000000 0000000000000000"));
-    EXPECT_EQ(contentOf(fresh.Fragment(shared(one), 0, {}, FromUnix(99)), "prft"),
+    EXPECT_EQ(contentOf(fresh.Fragment(shared(one), {}, {}, FromUnix(99)), "prft"),
               hex("01000000 00000001 83aa7e92 00000000 000000000002bf20"));
     EXPECT_EQ(ParseHEVCSPS(ByteView(frames.SPS).first(20)).error().Text(), "fmp4: SPS cut short");
 }
@@ -173,18 +173,18 @@ Muxer tinyMuxer() { return *Muxer::NewMuxer(FromHex("6742001eda79"), FromHex("68
 TEST(Muxer, Durations) {
     const struct {
         std::vector<uint32_t> times;
-        uint32_t end;
+        std::optional<uint32_t> end;
         uint64_t want;
     } cases[] = {
-        {{7}, 0, 3000},       {{0, 6006}, 0, 12012}, {{0}, 900'000, 900'000},
-        {{0}, 900'001, 3000}, {{50, 40}, 45, 3005},  {{0xffffffff}, 9, 10},
+        {{7}, {}, 3000},      {{0, 6006}, {}, 12012}, {{0}, 900'000, 900'000}, {{0}, 900'001, 3000},
+        {{50, 40}, 45, 3005}, {{0xffffffff}, 9, 10},  {{0xfffffff0}, 0, 16},
     };
     for (const auto& c : cases) {
         auto muxer = tinyMuxer();
         std::vector<AccessUnit> units;
         for (const auto time : c.times) units.push_back({time, {}, false});
         muxer.Fragment(shared(units), c.end, {}, {});
-        EXPECT_EQ(contentOf(muxer.Fragment(shared(units), 0, {}, {}), "tfdt"),
+        EXPECT_EQ(contentOf(muxer.Fragment(shared(units), {}, {}, {}), "tfdt"),
                   Format("01000000{:016x}", c.want));
     }
 }
@@ -194,7 +194,7 @@ TEST(Muxer, Sound) {
     const Bytes aac[] = {{0xaa}};
     auto muxer = tinyMuxer();
     EXPECT_EQ(muxer.Init().size(), 630U + 6 + 2);
-    const Bytes silent = muxer.Fragment(shared(units), 0, aac, {});
+    const Bytes silent = muxer.Fragment(shared(units), {}, aac, {});
     EXPECT_EQ(contentOf(silent, "mdat"), "0000000165");
     EXPECT_EQ(contentOf(silent, "trun"),
               hex("00000701 00000001 0000006c 00000bb8 00000005 02000000"));
@@ -205,9 +205,9 @@ TEST(Muxer, Sound) {
               hex("00000000 0319 000200 0411 4015 000000 00000000 00000000 0502 1190 060102"));
     muxer.AudioStart(8999, 0xffffffff);
     muxer.AudioStart(0, 9000);
-    EXPECT_EQ(contentOf(muxer.Fragment(shared(units), 0, aac, {}), "tfdt"),
+    EXPECT_EQ(contentOf(muxer.Fragment(shared(units), {}, aac, {}), "tfdt"),
               "0100000000000000000012c0");
-    EXPECT_EQ(contentOf(muxer.Fragment(shared(units), 0, aac, {}), "tfdt"),
+    EXPECT_EQ(contentOf(muxer.Fragment(shared(units), {}, aac, {}), "tfdt"),
               "0100000000000000000016c0");
 }
 

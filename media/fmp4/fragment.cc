@@ -32,19 +32,19 @@ struct run {
 
 constexpr uint32_t hasOffset = 0x001, hasDurations = 0x100, hasSizes = 0x200, hasFlags = 0x400;
 
-uint32_t durationOf(std::span<const SharedUnit> units, size_t i, uint32_t end) {
+uint32_t durationOf(std::span<const SharedUnit> units, size_t i, std::optional<uint32_t> end) {
     uint32_t duration = defaultDuration;
     if (i + 1 < units.size()) {
         duration = units[i + 1]->Time - units[i]->Time;
-    } else if (end != 0) {
-        duration = end - units[i]->Time;
+    } else if (end) {
+        duration = *end - units[i]->Time;
     } else if (i > 0) {
         duration = units[i]->Time - units[i - 1]->Time;
     }
     return duration > maxDuration ? defaultDuration : duration;
 }
 
-run videoRun(std::span<const SharedUnit> units, uint32_t end, uint64_t time) {
+run videoRun(std::span<const SharedUnit> units, std::optional<uint32_t> end, uint64_t time) {
     constexpr uint32_t independent = 0x02000000, dependent = 0x01010000;
     run video{videoTrack, hasDurations | hasSizes | hasFlags, time, units.size()};
     for (size_t i = 0; i < units.size(); i++) {
@@ -87,15 +87,15 @@ void Muxer::AudioStart(uint32_t audio, uint32_t video) {
     audioTime = static_cast<uint64_t>(delay) * Audio->Rate() / rtp::VideoClockRate;
 }
 
-Bytes Muxer::Fragment(std::span<const SharedUnit> units, uint32_t end, std::span<const Bytes> aac,
-                      WallTime now) {
+Bytes Muxer::Fragment(std::span<const SharedUnit> units, std::optional<uint32_t> end,
+                      std::span<const Bytes> aac, WallTime now) {
     if (units.empty()) return {};
     if (!Audio) aac = {};
     const run video = videoRun(units, end, videoTime);
     run audio{audioTrack, hasDurations | hasSizes, audioTime, aac.size()};
     for (const auto& frame : aac) audio.add(samplesPerFrame, frame.size());
     if (++sequence == 1) {
-        const uint32_t guessed = end == 0 ? durationOf(units, units.size() - 1, end) : 0;
+        const uint32_t guessed = !end ? durationOf(units, units.size() - 1, end) : 0;
         start = now - fromTicks(video.duration - guessed);
     }
 

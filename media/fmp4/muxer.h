@@ -29,13 +29,13 @@ public:
     // fragment with sound.
     void AudioStart(uint32_t audio, uint32_t video);
 
-    // `end` is the time of the unit after the last, or 0 when there is none; `aac` are raw frames.
+    // `end` is the time of the unit after the last, if there is one; `aac` are raw frames.
     // Without units nothing is written. A picture that would last more than 10 s, or less than
     // nothing, lasts a thirtieth of a second.
     //
     // H.265 fragments tell the time of day, counted on from the `now` of the first.
-    Bytes Fragment(std::span<const SharedUnit> units, uint32_t end, std::span<const Bytes> aac,
-                   WallTime now);
+    Bytes Fragment(std::span<const SharedUnit> units, std::optional<uint32_t> end,
+                   std::span<const Bytes> aac, WallTime now);
 
     int Width() const { return width; }
     int Height() const { return height; }
