@@ -219,18 +219,16 @@ class Transfer {
 }
 
 // Starts tests/camera, the camera "Porch" that plays footage, and pairs a phone with it; with H.265 it is a
-// secure-video camera. Gives {camera: a Peer, footage, phone, quit}. With `hurry` its time runs five times as fast.
+// secure-video camera. Gives {camera: a Peer, footage, phone, quit}.
 //
 // Each of the camera's commands takes a number: motion 0|1; pause N (before that picture; -1 plays on); delay MS (of
 // each start); fail N (starts); stop N (streams); lose N (packets); source N (a new SSRC, with other numbers and
 // times); pad N (octets more in each picture). It says {live: what is asked for}, {paused}, {keyFrame},
 // {talk, time} and {ended}.
-export async function playCamera(home, { codec = "h264", hurry = false } = {}) {
+export async function playCamera(home, { codec = "h264", host = home.host("camera") } = {}) {
     const footage = await makeFootage(home, { codec });
-    const host = home.host("camera");
-    const built = name => join(dirname(process.argv[2]), name);
-    const wrap = hurry ? ["env", `LD_PRELOAD=${built("libhurry.so")}`] : [];
-    const camera = new Peer("camera-player", [lan, "run", host.name, ...wrap, built("camera-player"), footage.folder, codec]);
+    const program = join(dirname(process.argv[2]), "camera-player");
+    const camera = new Peer(`camera-player on ${host.name}`, [lan, "run", host.name, program, footage.folder, codec]);
     home.processes.push(camera);
     const quit = async () => {
         camera.tell("quit");

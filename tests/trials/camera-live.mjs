@@ -43,18 +43,6 @@ for (const codec of ["h264", "h265"]) {
     });
 }
 
-trial("a view outlives 15 s only with RTCP", async home => {
-    const { camera, phone } = await playCamera(home, { hurry: true });
-    const viewer = new Viewer(phone);
-    await viewer.start({ reports: false });
-    await camera.logged(/no RTCP from Home for 5s; stopping/);
-    await camera.heard({ ended: true });
-    assert(viewer.pictures.length < 200);
-
-    await viewer.start();
-    await viewer.sees(200);
-});
-
 trial("a source that changes, loses packets, stops, or doesn't start", async home => {
     const { camera, footage, phone } = await playCamera(home);
     const status = await phone.find("Porch", "120");

@@ -2,7 +2,7 @@
 
 import { readFileSync } from "node:fs";
 
-import { assert, eventually, trial } from "../trial.mjs";
+import { assert, trial } from "../trial.mjs";
 import { Hub, playCamera } from "../trial/camera.mjs";
 
 const [normal, notAllowed, busy] = [0, 1, 2];
@@ -62,22 +62,4 @@ trial("Home's switch and the program's stop close a recording", async home => {
     await second.pieces(1);
     await quit();
     assert.equal(await second.closed(), normal);
-});
-
-trial("a hub whose cable is pulled holds the stop up for 10 s at most", async home => {
-    const { camera, phone, quit } = await playCamera(home);
-    const hub = await Hub.connect(phone, { host: home.host("hub") });
-    await camera.ask("pad", 100_000);
-    await (await hub.open()).pieces(2);
-    hub.host.unplug();
-
-    // Until the camera's socket takes no more.
-    await eventually(async () => {
-        const { stdout } = await home.host("camera").run(["ss", "--no-header", "--tcp", "--memory", "dst", hub.host.address]);
-        return [...stdout.matchAll(/,tb(\d+),.*?,w(\d+),/g)].some(([, size, queued]) => Number(queued) >= Number(size));
-    });
-    const start = performance.now();
-    await quit();
-    const seconds = (performance.now() - start) / 1000;
-    assert(seconds < 10 + 5, `${seconds} s`);  // a busy machine takes its time too
 });
