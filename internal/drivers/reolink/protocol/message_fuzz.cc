@@ -1,0 +1,23 @@
+#include <cstdlib>
+
+#include "internal/drivers/reolink/protocol/binary_data.h"
+#include "internal/drivers/reolink/protocol/media.h"
+
+namespace tarnwel::reolink::protocol {
+
+// Messages stay within their octets, and deciphering what they carry never makes it longer.
+extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
+    const auto key = AsBytes(size % 8 == 0 ? "" : "EADFAC5BFBD12BE4");
+    binaryData binary(key, IsMedia);
+    Message message;
+    for (ByteView rest(data, size);;) {
+        const auto taken = ParseMessage(rest, key, message).value_or(0);
+        if (taken == 0) return 0;
+        if (taken > rest.size() || message.Raw.size() >= taken) abort();
+        if (message.Body().size() + message.Payload.size() != message.Raw.size()) abort();
+        if (binary.data(message).size() > message.Raw.size()) abort();
+        rest = rest.subspan(taken);
+    }
+}
+
+}  // namespace tarnwel::reolink::protocol
