@@ -1,0 +1,240 @@
+#include "internal/drivers/reolink/setup/setup.h"
+
+#include <gtest/gtest.h>
+
+#include "base/thread.h"
+#include "internal/drivers/reolink/protocol/fake_camera.h"
+#include "internal/drivers/reolink/setup/diagnose.h"
+#include "tests/kit/http.h"
+
+namespace tarnwel::reolink::setup {
+namespace {
+
+using namespace std::chrono_literals;
+using protocol::FakeCamera;
+namespace command = protocol::command;
+namespace status = protocol::status;
+
+const net::Address address = *net::Address::Parse("192.168.1.9");
+const std::string uid = "95270000ABCDEFGH";
+constexpr std::string_view password = FakeCamera::Password;
+constexpr std::string_view hashOfPassword = "D3E0CD3B9DEDFB7DC6592B5F781EA0C";
+
+// A camera on a cable with a radio, whose logins go as `logins` says, one for each connection.
+struct world {
+    explicit world(std::deque<uint16_t> statuses) : logins(std::move(statuses)) {
+        for (const auto each : {command::Logout, command::SetPort, command::SetUser}) {
+            camera.Answer(each, status::Ok);
+        }
+        // In the clear, since the fake knows the key of one password only.
+        camera.On[command::Version] = [this](const FakeCamera::Request& to) {
+            camera.Send(to.Command, to.ID, status::Ok,
+                        AsBytes(FakeCamera::Document("<name>Door</name><type>E1</type>")));
+        };
+        answer("", "{}");
+        answer("Login", R"({"Token":{"name":"t"}})");
+        answer("GetDevInfo", R"({"DevInfo":{"model":"","name":"Yard","wifi":1}})");
+        answer("GetLocalLink", R"({"LocalLink":{"activeLink":"LAN","mac":"EC:71"}})");
+    }
+
+    void answer(const std::string& name, std::string_view value, int code = 0) {
+        for (const std::string scheme : {"https", "http"}) {
+            web.Answer(scheme + "://192.168.1.9/api.cgi?cmd=" + name,
+                       kit::Reply(Format(R"([{{"code":{},"value":{}}}])", code, value)));
+        }
+    }
+
+    std::string run() {
+        const auto set = Run(context, address, password, {"Haus", "geheim 12"}, network);
+        if (!set) return set.error().Text();
+        return Format("{} {} {} over {}{}", set->Name, set->Model, set->MAC, set->Scheme,
+                      set->WiFiSet ? ", Wi-Fi set" : "");
+    }
+
+    std::string webCommands() const {
+        std::string names;
+        for (const auto& request : web.Requests()) {
+            names += Format("{} ", Split(Split(request.Url, '=').at(1), '&').at(0));
+        }
+        return std::string(Trim(names));
+    }
+
+    kit::FakeClock clock;
+    Scope context{Context::Root(clock)};
+    std::deque<uint16_t> logins;
+    FakeCamera camera;
+    kit::FakeClient web;
+    const Network network{
+        .Dial = [this](const Context&, const Target&) -> Result<std::unique_ptr<Stream>> {
+            if (logins.empty()) return Error("one connection too many");
+            camera.LoginStatus = logins.front();
+            logins.pop_front();
+            return camera.Connect();
+        },
+        .HTTP = &web,
+    };
+};
+
+TEST(Probe, TellsHowFarACameraIs) {
+    const struct {
+        std::deque<uint16_t> logins;
+        std::string_view tried;
+        State want;
+        const char* name;
+        bool cloudOnly = false;
+    } cases[] = {
+        {{status::Ok}, password, State::New, "Door"},
+        {{status::Unauthorized, status::Ok}, password, State::Password, "Door"},
+        {{status::Unauthorized, status::Refused}, password, State::Locked, ""},
+        {{status::Unauthorized}, "", State::Locked, ""},
+        {{status::Ok}, password, State::Account, "", true},
+    };
+    for (const auto& c : cases) {
+        world w(c.logins);
+        if (c.cloudOnly) w.camera.Offer = "<sigVer>v3</sigVer>";
+        const auto found = Probe(w.context, address, c.tried, w.network);
+        ASSERT_TRUE(found) << found.error();
+        EXPECT_EQ(found->State, c.want);
+        EXPECT_EQ(found->Name, c.name);
+        EXPECT_EQ(w.camera.Requests(command::Logout).size(), found->Name.empty() ? 0U : 1U);
+    }
+}
+
+TEST(Run, TakesANewCameraToItsWiFi) {
+    world w({status::Ok});
+    EXPECT_EQ(w.run(), "Yard E1 ec:71 over https, Wi-Fi set");
+    EXPECT_EQ(w.camera.Requests(command::SetPort).size(), 4U);
+    std::string bodies;
+    for (const auto& request : w.web.Requests()) bodies += request.Body + '\n';
+    EXPECT_EQ(
+        bodies,
+        R"([{"action":0,"cmd":"Login","param":{"User":{"Version":"0","password":"","userName":"admin"}}}]
+[{"action":0,"cmd":"ModifyUser","param":{"User":{"newPassword":"secret12","oldPassword":"","userName":"admin"}}}]
+[{"action":0,"cmd":"Login","param":{"User":{"Version":"0","password":"secret12","userName":"admin"}}}]
+[{"action":0,"cmd":"GetDevInfo","param":{}}]
+[{"action":0,"cmd":"GetLocalLink","param":{}}]
+[{"action":0,"cmd":"SetWifi","param":{"Wifi":{"password":"geheim 12","ssid":"Haus"}}}]
+[{"action":0,"cmd":"Logout","param":{}}]
+)");
+}
+
+TEST(Run, GoesOnWhereAnEarlierOneStopped) {
+    const std::string httpsLogin = "https://192.168.1.9/api.cgi?cmd=Login";
+    const struct {
+        std::function<void(world&)> prepare;
+        const char* want;
+        const char* commands;
+    } cases[] = {
+        {[](world& w) { w.answer("GetLocalLink", R"({"LocalLink":{"activeLink":"WiFi"}})"); },
+         "Yard E1  over https", "Login GetDevInfo GetLocalLink Logout"},
+        {[&](world& w) { w.web.Answer(httpsLogin, ErrTimeout); },
+         "Yard E1 ec:71 over http, Wi-Fi set",
+         "Login Login GetDevInfo GetLocalLink SetWifi Logout"},
+        {[&](world& w) { w.web.Answer(httpsLogin, tls::ErrCertificate); },
+         "reolink: the camera's web API: reolink: Login: couldn't reach the camera", "Login"},
+        {[](world& w) { w.answer("Login", "null", 1); },
+         "reolink: the camera's web API: reolink: the camera refused the password", "Login Login"},
+        {[](world& w) { w.answer("SetWifi", "null", 1); },
+         "reolink: giving the camera the Wi-Fi: reolink: SetWifi: camera refused the request (0)",
+         "Login GetDevInfo GetLocalLink SetWifi Logout"},
+        {[](world& w) {
+             w.web.Handle("https://192.168.1.9/api.cgi?cmd=GetDevInfo", [&](auto&&...) {
+                 w.context.Cancel();
+                 return Result<http::Response>(ErrCancelled);
+             });
+         },
+         "cancelled", "Login GetDevInfo Logout"},
+        {[](world& w) { w.camera.Answer(command::SetPort, 500); },
+         "reolink: turning on Https: reolink: command 36: camera said 500", ""},
+    };
+    for (const auto& c : cases) {
+        world w({status::Unauthorized, status::Ok});
+        c.prepare(w);
+        EXPECT_EQ(w.run(), c.want);
+        EXPECT_EQ(w.webCommands(), c.commands) << c.want;
+        EXPECT_EQ(w.camera.Requests(command::Logout).size(), 1U) << c.want;
+    }
+}
+
+TEST(Run, GivesTheWebPortsEightPasses) {
+    world w({status::Ok});
+    w.answer("Login", "{}");
+    const Thread time("time", [&] {
+        for (size_t pass = 1; pass < 8; pass++) {
+            ASSERT_TRUE(w.web.AwaitRequests(2 * pass));
+            w.clock.AwaitTimer(2s);
+            w.clock.Advance(2s);
+        }
+    });
+    EXPECT_EQ(w.run(), "reolink: the camera's web API: reolink: the camera's login had no token");
+    EXPECT_EQ(w.web.Requests().size(), 16U);
+}
+
+TEST(RunUDP, BelievesOnlyALoginWithTheNewPassword) {
+    const struct {
+        std::deque<uint16_t> logins;
+        const char* at;
+        const char* want;
+        size_t changes;
+    } cases[] = {
+        {{status::Ok, status::Ok}, "192.168.1.9", "Door", 1},
+        {{status::Unauthorized, status::Ok}, "169.254.1.9", "Door", 0},
+        {{status::Ok, status::Unauthorized},
+         "192.168.1.9",
+         "reolink: the camera didn't take the new password: reolink: the camera already has a "
+         "password",
+         1},
+        {{}, "8.8.8.8", "reolink: choose a camera on the home network", 0},
+    };
+    for (const auto& c : cases) {
+        world w(c.logins);
+        const auto set = RunUDP(w.context, *net::Address::Parse(c.at), uid, password, w.network);
+        EXPECT_EQ(set ? set->Name : set.error().Text(), c.want);
+        EXPECT_EQ(w.camera.Requests(command::SetUser).size(), c.changes);
+        if (c.logins.empty()) continue;
+        EXPECT_NE(w.camera.Requests(command::Login).back().Document.find(hashOfPassword),
+                  std::string::npos);
+    }
+}
+
+TEST(Diagnose, CountsAStreamUntilItEndsAndStillTriesThePicture) {
+    world w({status::Ok});
+    w.camera.On[command::StartLive] = [&](const FakeCamera::Request& to) {
+        w.camera.Reply(to, status::Ok, "<Preview/>");
+        w.camera.Send(
+            to.Command, 0, status::Ok,
+            kit::FromHex("31303032 20000000 80020000 68010000 000f 0000000000000000000000000000"
+                         "30306463 48323634 08000000 00000000 0000000000000000 0102030405060708"
+                         "30357762 1000 1000 fff15000000000000000000102030405"
+                         "30357762 0300 0300 aaaaaa 0000000000"
+                         "30316463 48323634 08000000 00000000 0000000000000000 0102030405060708"));
+        w.camera.Send(to.Command, 0, 500, {});
+    };
+    const auto info = Watch(w.context, {address}, password, "subStream", 5s, w.network);
+    ASSERT_TRUE(info && info->VideoErr && info->PictureErr);
+    EXPECT_EQ(Format("{} {}x{}@{}, {} frames ({} key) {} bytes, {} {} {}", info->Codec, info->Width,
+                     info->Height, info->FPS, info->Frames, info->KeyFrames, info->Bytes,
+                     info->AudioFrames, info->Audio, Hex(info->AudioHead)),
+              "H264 640x360@15, 2 frames (1 key) 16 bytes, 2 AAC fff150000000000000000001");
+    EXPECT_EQ(info->VideoErr->Text(), "reolink: the camera ended the video (500)");
+    EXPECT_EQ(info->PictureErr->Text(), "one connection too many");
+}
+
+TEST(Diagnose, ListeningSucceedsOnlyForItsWholeTime) {
+    const std::pair<std::function<void(world&)>, bool> cases[] = {
+        {[](world& w) { w.clock.Advance(1s); }, true},
+        {[](world& w) { w.camera.HangUp(); }, false},
+        {[](world& w) { w.context.Cancel(); }, false},
+    };
+    for (const auto& c : cases) {
+        world w({status::Ok});
+        w.camera.Answer(command::StartAlarms, status::Ok);
+        w.camera.WhileSilent = [&] { c.first(w); };
+        const auto listened = WatchAlarms(
+            w.context, {address}, password, 30s, [](const auto&) {}, w.network);
+        EXPECT_EQ(listened.has_value(), c.second) << kit::Show(listened);
+    }
+}
+
+}  // namespace
+}  // namespace tarnwel::reolink::setup
