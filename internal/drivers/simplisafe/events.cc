@@ -4,9 +4,9 @@
 #include "base/text.h"
 #include "base/time_text.h"
 #include "base/wait.h"
-#include "base/worker.h"
 #include "internal/drivers/simplisafe/settings.h"
 #include "platform/websocket/client.h"
+#include "platform/websocket/heartbeat.h"
 
 namespace tarnwel::simplisafe {
 
@@ -21,9 +21,8 @@ namespace {
 using namespace std::chrono_literals;
 
 constexpr Duration dialTimeout = 20s;
-// A ping that the network doesn't acknowledge within a minute ends the connection: so a dead link
-// shows within two.
 constexpr Duration pingPeriod = 55s;
+constexpr Duration maxSilence = 120s;  // two pings, and time for the answer to the second
 constexpr Backoff::Rule retries{.First = 5s, .Max = 5min, .ResetAfter = 10min};
 
 // An envelope of CloudEvents 1.0.
@@ -51,13 +50,10 @@ std::string identify(const std::string& access, int64_t user, WallTime now) {
 Result<void> converse(const Context& context, ws::Conn& socket, const std::string& greeting,
                       const Listener& listener) {
     TRY(socket.WriteText(context, greeting));
-    const Worker pinger(context, "simplisafe ping", [&](const Context& life) {
-        while (Sleep(life, pingPeriod)) {
-            if (!socket.Ping(life)) return socket.Close();
-        }
-    });
+    ws::Heartbeat heartbeat(context.Time(), socket,
+                            {pingPeriod, maxSilence, Error("simplisafe: no answer to pings")});
     while (true) {
-        TRY(const auto message, socket.Read(context));
+        TRY(const auto message, heartbeat.Read(context));
         Dispatch(message.Payload, listener);
     }
 }

@@ -68,5 +68,21 @@ TEST_F(Events, IdentifiesItselfAndComesBackLaterEachTime) {
         "closed; again in 10s\n");
 }
 
+TEST_F(Events, ALinkThatAnswersNoPingIsGivenUp) {
+    const kit::WebSocketServer cloud(
+        8081, kit::WebSocketServer::Security::Plain,
+        [](const Context& context, const std::string&, ws::Conn& socket) {
+            EXPECT_TRUE(socket.WriteText(context, R"({"type":"a.subscribed"})"));
+            (void)Sleep(context, 1h);
+        });
+    const Worker listening(root, "events", [&](const Context& life) {
+        Listen(life, client, "ws://127.0.0.1:8081", listener, log.Print());
+    });
+    ASSERT_TRUE(log.Await("subscribed"));
+    clock.AwaitTimer(55s);
+    clock.Advance(120s);
+    EXPECT_TRUE(log.Await("no answer to pings; again in 5s"));
+}
+
 }  // namespace
 }  // namespace tarnwel::simplisafe

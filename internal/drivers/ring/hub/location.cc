@@ -9,6 +9,7 @@
 #include "base/time_text.h"
 #include "base/wait.h"
 #include "internal/drivers/ring/cloud/api.h"
+#include "platform/websocket/heartbeat.h"
 
 namespace tarnwel::ring {
 namespace {
@@ -21,24 +22,6 @@ constexpr auto dialTimeout = 30s;
 constexpr auto writeTimeout = 10s;
 constexpr auto pingPeriod = 60s;
 constexpr auto maxSilence = 130s;  // two pings, and time for the answer to the second
-
-// The next message. Meanwhile it pings at `nextPing`, and moves that on.
-Result<ws::Message> receive(const Context& context, ws::Conn& conn, MonoTime& nextPing) {
-    while (!context.Ended()) {
-        const auto now = context.Time().Now().Mono;
-        const auto givenUp = conn.LastHeard() + maxSilence;
-        if (now >= givenUp) return Error("ring: no answer to pings");
-        if (now >= nextPing) {
-            nextPing = now + pingPeriod;
-            TRY(conn.Ping(Scope(context, writeTimeout)));
-            continue;
-        }
-        const Scope untilDue(context, std::min(nextPing, givenUp) - now);
-        auto message = conn.Read(untilDue);
-        if (message || !untilDue.Ended()) return message;
-    }
-    return context.Cause();
-}
 
 }  // namespace
 
@@ -89,12 +72,13 @@ Result<void> Location::connect(const Context& context) {
 
 Result<void> Location::serve(const Context& context, ws::Conn& conn,
                              const std::vector<std::string>& hubs) {
-    auto nextPing = context.Time().Now().Mono + pingPeriod;
+    ws::Heartbeat heartbeat(context.Time(), conn,
+                            {pingPeriod, maxSilence, Error("ring: no answer to pings")});
     for (const auto& hub : hubs) {
         TRY(send(Value::Object({{"msg", "DeviceInfoDocGetList"}, {"dst", hub}})));
     }
     for (;;) {
-        TRY(const auto message, receive(context, conn, nextPing));
+        TRY(const auto message, heartbeat.Read(context));
         TRY(const bool stored, handle(message.Payload));
         if (stored) changed();
     }
