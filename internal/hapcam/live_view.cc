@@ -59,11 +59,11 @@ void liveView::run(const Stop& stop) {
 
 void liveView::end(const std::string& reason) {
     const auto now = core.clock.Now().Mono;
-    const viewStats stats{video.stats(), audio.stats(), lostByHome};
     life.Cancel();
-    link.video->close();
+    link.video->close();  // first, so that a relay amid a large picture lets go of its lock
     link.audio->close();
 
+    const viewStats stats{video.stats(), audio.stats(), lostByHome};
     rtpFailures.logCount(core.logf);
     rtcpFailures.logCount(core.logf);
     const auto name =

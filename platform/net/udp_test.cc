@@ -4,9 +4,11 @@
 
 #include <array>
 #include <csignal>
+#include <cstdlib>
 
 #include "base/thread.h"
 #include "tests/kit/clock.h"
+#include "tests/kit/eventually.h"
 #include "tests/kit/interface.h"
 #include "tests/kit/octets.h"
 
@@ -146,6 +148,32 @@ TEST_F(Udp, WhatTheSystemHasNoRoomForIsLost) {
         const Endpoint absent{Address::FromOctets(Bytes{10, 7, 0, host}), 5540};
         for (int i = 0; i < 200; i++) ASSERT_EQ(kit::Show(socket->Send(Bytes(1200), absent)), "ok");
     }
+}
+
+TEST_F(Udp, ABurstWaitsForRoomButNotForANetworkThatIsTooSlow) {
+    const auto shape = [](const std::string& how) {
+        return std::system(("tc qdisc " + how).c_str()) == 0;
+    };
+    const auto receiver = openUdp({.Bind = {Address::Loopback4(), 0}});
+    const Bytes datagram(1200, 7);
+    const auto burst = [&](Duration timeout) {
+        const auto sender = openUdp(
+            {.Bind = {Address::Loopback4(), 0}, .SendBuffer = 8 << 10, .SendTimeout = timeout});
+        int failed = 0;
+        for (int i = 0; i < 50; i++) failed += sender->Send(datagram, receiver->Local()) ? 0 : 1;
+        return failed;
+    };
+
+    ASSERT_TRUE(shape("add dev lo root tbf rate 5mbit burst 2k limit 1m"));
+    EXPECT_EQ(burst(kit::Patience), 0);
+    SystemClock realTime;
+    const Scope patient(Context::Root(realTime), kit::Patience);
+    Bytes buffer(datagram.size());
+    for (int i = 0; i < 50; i++) EXPECT_TRUE(receiver->Receive(patient, buffer)) << i;
+
+    ASSERT_TRUE(shape("replace dev lo root tbf rate 1kbit burst 2k limit 1m"));
+    EXPECT_GT(burst(std::chrono::milliseconds(20)), 30);
+    ASSERT_TRUE(shape("del dev lo root"));
 }
 
 }  // namespace
