@@ -11,6 +11,7 @@
 #include "internal/drivers/mqtt/driver.h"
 #include "internal/drivers/rainbird/driver.h"
 #include "internal/drivers/ratgdo/driver.h"
+#include "internal/drivers/reolink/driver.h"
 #include "internal/drivers/ring/driver.h"
 #include "internal/drivers/samsungtv/driver.h"
 #include "internal/drivers/simplisafe/driver.h"
@@ -36,6 +37,7 @@ std::vector<driver::Driver> present() {
         mqtt::Driver(),
         rainbird::Driver(),
         ratgdo::Driver(),
+        reolink::Driver(),
         ring::Driver(),
         samsungtv::Driver(),
         simplisafe::Driver(),
@@ -67,7 +69,6 @@ std::vector<driver::Absent> absent() {
                   "c4:39:60", "d4:50:ee", "d4:84:57", "d8:34:1c", "d8:d2:61", "e8:22:81",
                   "e8:f0:94", "f0:c9:d1", "f8:2a:53", "f8:d5:54", "fc:df:00"}},
         {.Name = "nest", .Brand = "Google Nest"},
-        {.Name = "reolink", .Brand = "Reolink", .CamerasOnly = true},
         {.Name = "roborock",
          .Brand = "Roborock",
          .MACs = {"24:9e:7d", "b0:4a:39"},

@@ -1,0 +1,123 @@
+#include "internal/drivers/reolink/driver.h"
+
+#include <gtest/gtest.h>
+
+#include "base/base64.h"
+#include "base/text.h"
+#include "internal/drivers/reolink/account.h"
+#include "internal/drivers/reolink/alerts.h"
+#include "platform/net/tcp.h"
+#include "tests/kit/driver/driver.h"
+#include "tests/kit/octets.h"
+
+namespace tarnwel::reolink {
+namespace {
+
+// Sends all at once, and gives what comes back, to the end or to the body of a web answer.
+std::string talk(const kit::DriverHome& home, uint16_t port, const std::string& text) {
+    const auto line = net::ConnectTcp(*home.Life, {net::Address::Loopback4(), port});
+    if (!line) return "refused";
+    std::ignore = (*line)->Write(*home.Life, AsBytes(text));
+    std::string answer;
+    uint8_t piece[512];
+    while (const auto size = (*line)->Read(*home.Life, piece)) {
+        answer += AsText(ByteView(piece, *size));
+        if (answer.find("\r\n\r\n") < answer.size() - 4) break;
+    }
+    return answer;
+}
+
+TEST(ReolinkAccount, SettingACameraUpAgainKeepsWhatWasLearned) {
+    const kit::DriverHome home(Driver());
+    home.SetAccounts(R"({"reolink":[{"uid":"ABCD1234","address":"","password":"old","hook":"k",)"
+                     R"("secure_video":true,"main_fps":15,"views":[{"id":1,"name":"Gate"}]}]})");
+    EXPECT_EQ(Kept(home.Home, {.UID = "abcd1234"}).Hook, "k");
+    ASSERT_TRUE(Put(home.Home, {.UID = "abcd1234", .Serial = "7", .Password = "new"}));
+    ASSERT_TRUE(Put(home.Home, {.Serial = "7"}));  // another: it has no UID
+    EXPECT_EQ(home.AccountsText(),
+              R"({"reolink":[{"uid":"abcd1234","serial":"7","address":"","password":"new",)"
+              R"("secure_video":true,"main_fps":15,"views":[{"id":1,"name":"Gate"}]},)"
+              R"({"serial":"7","address":"","password":""}]})");
+
+    const auto move = [](Account& saved) { saved.Address = "10.0.0.7"; };
+    EXPECT_EQ(kit::Show(Amend(home.Home, {.Serial = "7"}, move)), "true");
+    EXPECT_EQ(kit::Show(Amend(home.Home, {.Serial = "7"}, move)), "false");
+    EXPECT_EQ(kit::Show(Amend(home.Home, {.Serial = "removed"}, move)), "false");
+}
+
+TEST(ReolinkDriver, ACameraThatCannotStartCostsOnlyItself) {
+    kit::DriverHome home(Driver());
+    ASSERT_EQ(home.Start(), "ok");
+    EXPECT_FALSE(home.Running.CameraPages);
+    EXPECT_EQ(talk(home, MailPort, "QUIT\r\n"), "refused");
+
+    home.SetAccounts(R"({"reolink":[{"name":"A","serial":"1","address":"nonsense"},
+        {"name":"B","address":"10.0.0.7"},
+        {"name":"C","serial":"3","address":"10.0.0.7","hook":"k",
+         "views":[{"id":1,"name":"x"},{"id":1,"name":"X"}]},
+        {"serial":"4","address":"10.0.0.7"},
+        {"name":"E","serial":"4","address":"10.0.0.8"}]})");
+    ASSERT_EQ(home.Start(), "ok");
+    ASSERT_EQ(home.Running.Cameras.size(), 1);
+    EXPECT_EQ(home.Running.Cameras[0].Key, "reolink:4");
+    EXPECT_EQ(ListText(home.Running.CameraPages->Names()), "[Reolink]");
+    for (const auto* line : {"reolink A: no address saved",
+                             "reolink B: no UID or serial number saved; set it up again",
+                             "reolink C: ", "reolink E: saved twice; keeping the first",
+                             "port 2525 for 0 camera(s)"}) {
+        EXPECT_TRUE(home.Log.Has(line)) << line;
+    }
+    EXPECT_EQ(talk(home, HookPort, "\r\n"), "refused");
+}
+
+TEST(ReolinkDriver, TheWebhookTakesOnlyAPostToACamerasKey) {
+    kit::DriverHome home(Driver());
+    home.SetAccounts(R"({"reolink":[{"name":"Yard","serial":"1","address":"::1","hook":"k"}]})");
+    ASSERT_EQ(home.Start(), "ok");
+    home.Log.Take();
+
+    const std::string wake = R"({"data":{"event":"wake","reason":"pir"}})";
+    const struct {
+        const char* request;
+        std::string body;
+        const char* want;
+    } cases[] = {
+        {"POST /reolink/", wake, "404 404 page not found\n"},
+        {"POST /reolink/k/", wake, "404 404 page not found\n"},
+        {"POST /reolink/x/../k", wake, "404 404 page not found\n"},
+        {"GET /reolink/k", "", "405 POST only\n"},
+        {"POST /reolink/k", wake + std::string(65537 - wake.size(), ' '), "413 too long\n"},
+        {"POST /reolink/k", "wake", "400 bad post\n"},
+        {"POST /reolink/k", R"({"data":{"event":"test"}})", "200 OK"},
+        {"POST /reolink/k", wake + std::string(65536 - wake.size(), ' '), "200 OK"},
+    };
+    for (const auto& c : cases) {
+        EXPECT_FALSE(home.Log.Has("woke")) << c.request;
+        const auto answer = talk(
+            home, HookPort,
+            Format("{} HTTP/1.1\r\nHost: x\r\nConnection: close\r\nContent-Length: {}\r\n\r\n{}",
+                   c.request, c.body.size(), c.body));
+        EXPECT_EQ(answer.substr(9, 4) + answer.substr(answer.find("\r\n\r\n") + 4), c.want);
+    }
+    EXPECT_EQ(home.Log.Count("reolink camera Yard: woke for motion"), 1);
+}
+
+TEST(ReolinkDriver, MailIsTakenAlsoForACameraSavedSinceTheStart) {
+    kit::DriverHome home(Driver());
+    home.SetAccounts(R"({"reolink":[{"name":"Yard","serial":"1","address":"::1","mail":"a"}]})");
+    ASSERT_EQ(home.Start(), "ok");
+    ASSERT_TRUE(Put(home.Home, {.Serial = "2", .Mail = "b"}));
+    home.Log.Take();
+
+    using namespace std::string_view_literals;
+    const auto login = EncodeBase64(AsBytes("\0b@tarnwel.lan\0quilmer"sv));
+    talk(home, MailPort,
+         "EHLO camera\r\nAUTH PLAIN " + login +
+             "\r\nMAIL FROM:<b@tarnwel.lan>\r\nRCPT TO:<a@tarnwel.lan>\r\n"
+             "RCPT TO:<b@tarnwel.lan>\r\nRCPT TO:<c@tarnwel.lan>\r\nDATA\r\n\r\n.\r\nQUIT\r\n");
+    EXPECT_EQ(home.Log.Count("reolink camera Yard: mailed of motion"), 1);
+    EXPECT_EQ(home.Log.Count("a camera set up since the start mailed the helper"), 1);
+}
+
+}  // namespace
+}  // namespace tarnwel::reolink
