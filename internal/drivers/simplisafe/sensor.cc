@@ -18,8 +18,9 @@ hap::Value celsius(Status status) {
 
 int lockState(Status status) {
     if (status.LockJamState != 0) return lock::Jammed;
-    if (status.LockState == 1) return lock::Secured;
-    if (status.LockState == 0 || status.LockState == 2) return lock::Unsecured;
+    const int reported = status.LockState.value_or(-1);
+    if (reported == 1) return lock::Secured;
+    if (reported == 0 || reported == 2) return lock::Unsecured;
     return lock::Unknown;
 }
 
