@@ -182,7 +182,7 @@ TEST_F(RainBird, AValveFallsBackWhenNoPollShowsItsStart) {
     home.Clock.Advance(119s);
     EXPECT_EQ(read(50), "1");
     home.Clock.Advance(1s);
-    EXPECT_EQ(read(50), "0");
+    EXPECT_TRUE(passTime(0s, [&] { return read(50) == "0"; }));
 }
 
 TEST_F(RainBird, AnAcceptedWriteIsSentAtTheStop) {
