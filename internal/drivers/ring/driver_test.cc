@@ -1,0 +1,324 @@
+#include "internal/drivers/ring/driver.h"
+
+#include <gtest/gtest.h>
+
+#include "base/base64.h"
+#include "base/thread.h"
+#include "internal/drivers/ring/account.h"
+#include "internal/drivers/ring/cloud/api.h"
+#include "internal/drivers/ring/cloud/fixture_test.h"
+#include "internal/drivers/ring/inventory.h"
+#include "tests/kit/driver/card.h"
+#include "tests/kit/driver/driver.h"
+
+namespace tarnwel::ring {
+namespace {
+
+using namespace std::chrono_literals;
+using fake::Said;
+using kit::Reply;
+
+const auto modeURL = fake::AppAPI + "/api/v1/mode/location/L";
+constexpr const char* restartHint =
+    " Ring accessories; restart tarnwel-server -bridge to show them in Home\n";
+
+// Access tokens last too briefly to be used twice, so every request rotates the refresh token.
+struct Ring : testing::Test {
+    Ring() {
+        home.Web.Answer(fake::ListingURL, Reply(R"({"chimes":[{"id":3,"description":"Hall"}]})"));
+    }
+
+    void Save(const std::string& items, const std::string& more = "") {
+        home.SetAccounts(R"({"ring":[{"email":"me@x","hardware_id":"hw","refresh_token":"r0",)"
+                         R"("items":[)" +
+                         items + "]" + more + "}]}");
+    }
+    SavedAccount Saved() { return Accounts.Load(home.Home).value().at(0); }
+    std::string LastToken() { return Format("r{}", tokens.Granted()); }
+    std::string Ask(Client& client) { return Said(RingDevices(root, client)); }
+
+    kit::DriverHome home{Driver()};
+    const Context root = Context::Root(home.Clock);
+    fake::Tokens tokens{home.Web, 60};
+
+    void TearDown() override { home.Stop(); }
+};
+
+TEST_F(Ring, LoginByCommand) {
+    const std::string asked =
+        "Ring password: Ring sent a verification code. Enter the code sent to +1xx12 by sms.\n"
+        "Code: That code was wrong.\nCode: ";
+    EXPECT_EQ(home.Run({"login", "-email", "me@x"}, "pw\n1\n2\n3\n222222\n"),
+              asked + "That code was wrong.\nCode: error: ring: wrong verification code");
+    EXPECT_EQ(home.AccountsText(), "");
+
+    EXPECT_EQ(home.Run({"login", "-email", " me@x"}, "pw\n111111\n 222222\n"),
+              asked + "Logged in.\n  chime           Hall\nsaved 1" + restartHint);
+    EXPECT_EQ(Saved().Refresh, "r2");
+    EXPECT_EQ(home.Run({"list"}), "me@x\n  chime           Hall\n");
+}
+
+TEST_F(Ring, CommandsThatCannotRun) {
+    home.SetAccounts(R"({"ring":[{"email":"a"},{"email":"b"}]})");
+    const std::pair<std::vector<std::string>, const char*> cases[] = {
+        {{}, "error: ring login, ring devices or ring list"},
+        {{"add"}, "error: unknown command ring add: login, devices, list"},
+        {{"login"}, "error: -email is needed"},
+        {{"login", "-token"}, "Ring refresh token: error: no refresh token given"},
+        {{"devices"}, "error: more than one Ring account; say which with -email"},
+        {{"devices", "-email", "c"},
+         "error: no Ring account saved; run tarnwel-server ring login -email ..."},
+        {{"devices", "-email", "B"}, "error: ring: not logged in; run tarnwel-server ring login"},
+    };
+    for (const auto& [words, want] : cases) EXPECT_EQ(home.Run(words), want);
+}
+
+TEST_F(Ring, LoginByCardIsOneInstallation) {
+    kit::CardFlow flow(home.Card("ring"));
+    EXPECT_EQ(flow.Submit({{"email", " "}, {"password", "pw"}}),
+              "error: enter the email and password you use in the Ring app");
+    EXPECT_EQ(flow.Submit({{"email", "me@x"}, {"password", "no"}}),
+              "error: Ring refused the email or password");
+    home.Web.TakeRequests();
+    EXPECT_EQ(flow.Submit({{"email", "me@x"}, {"password", "pw"}}),
+              "prompt: Ring sent you a verification code. Enter the code sent to +1xx12 by sms. | "
+              "fields: [code]");
+    EXPECT_EQ(flow.Submit({{"code", "1"}}), "error: that code isn't right; check it and try again");
+    EXPECT_EQ(flow.Submit({{"code", "222222 "}}), "found: [Hall (chime)]");
+
+    for (const auto& request : home.Web.Requests()) {
+        EXPECT_EQ(request.Headers.Get("hardware_id"), Saved().HardwareID);
+    }
+    EXPECT_EQ(Saved().Refresh, LastToken());
+}
+
+TEST_F(Ring, ASignInKeepsWhatWasSavedMeanwhile) {
+    Save("");
+    const auto client = SignInClient(home.Home, HardwareIDFor(home.Home, "ME@x").value());
+    ASSERT_TRUE(client->Login(root, "ME@x", "pw", "222222"));
+    Save(R"({"kind":"chime","id":"3","hidden":true})", R"(,"fcm":{"token":"f"})");
+
+    ASSERT_TRUE(SaveLogin(home.Home, "ME@x", *client));
+    const auto saved = Saved();
+    EXPECT_EQ(Format("{} {} {} {} {}", saved.Email, saved.HardwareID, saved.Refresh,
+                     saved.Items.size(), saved.FCM.value().Token),
+              "ME@x hw r1 1 f");
+}
+
+TEST_F(Ring, AnExportedTokenKeepsPushCredentialsOnlyOfItsOwnInstallation) {
+    home.Web.Answer(fake::API + "/clients_api/profile", Reply(R"({"profile":{"email":"me@x"}})"));
+    Save(R"({"kind":"chime","id":"3","hidden":true})", R"(,"fcm":{"token":"f"})");
+    EXPECT_EQ(home.Run({"login", "-token"}, EncodeBase64(AsBytes(R"({"rt":"r0","hid":"hw"})"))),
+              std::string("Ring refresh token: Logged in to Ring as me@x with the refresh token.\n"
+                          "  chime           Hall\nsaved 1") +
+                  restartHint);
+    EXPECT_TRUE(Saved().FCM);
+
+    home.Run({"login", "-token"}, LastToken());
+    EXPECT_FALSE(Saved().FCM);
+    EXPECT_NE(Saved().HardwareID, "hw");
+    EXPECT_EQ(Saved().Refresh, LastToken());
+    EXPECT_EQ(home.Run({"list"}), "me@x\n  chime           Hall (not in Home)\n");
+}
+
+TEST_F(Ring, ClientsOfOneLoginTakeOverEachOthersTokens) {
+    Save("");
+    const auto bridge = SharedClient(home.Home, "me@x").value();
+    EXPECT_EQ(Ask(*bridge), "ok");
+    EXPECT_EQ(SharedClient(home.Home, " ME@x ").value(), bridge);
+
+    const auto command = OwnClient(home.Home, Saved());
+    EXPECT_EQ(Ask(*command), "ok");
+    const auto page = SharedClient(home.Home, "me@x").value();
+    EXPECT_NE(page, bridge);
+
+    for (auto* client : {bridge.get(), page.get(), command.get(), bridge.get(), bridge.get()}) {
+        EXPECT_EQ(Ask(*client), "ok");
+        EXPECT_EQ(Saved().Refresh, LastToken());
+    }
+    EXPECT_EQ(home.Log.Text(), "");
+}
+
+TEST_F(Ring, AnOldClientLeavesANewerSignInAlone) {
+    Save("");
+    const auto bridge = SharedClient(home.Home, "me@x").value();
+    home.Run({"login", "-email", "me@x"}, "pw\n222222\n");
+    const auto newer = LastToken();
+    EXPECT_EQ(Ask(*bridge), "ok");
+    EXPECT_EQ(Saved().Refresh, newer);
+
+    // Nor does it use up the token of another installation.
+    Client usesUpItsToken(fake::Borrow(home.Web), "hw", LastToken());
+    EXPECT_EQ(Ask(usesUpItsToken), "ok");
+    home.SetAccounts(R"({"ring":[{"email":"me@x","hardware_id":"other","refresh_token":")" + newer +
+                     R"("}]})");
+    EXPECT_EQ(Ask(*bridge), ErrNotLoggedIn.Text);
+
+    home.SetAccounts("{}");
+    EXPECT_EQ(Said(SharedClient(home.Home, "me@x")), "ring: account no longer saved");
+}
+
+TEST_F(Ring, InventoryKeepsChoicesAndAModeThatDidNotAnswer) {
+    Save(
+        R"({"kind":"camera","id":"10","save_battery":true,"hidden":true},{"kind":"chime","id":"3"})");
+    home.Web.Answer(fake::ListingURL, Reply(R"({
+        "stickup_cams":[{"id":9,"description":"Yard","location_id":"L","led_status":"off",
+                         "siren_status":{}}],
+        "authorized_doorbots":[{"id":10,"description":"Door","location_id":"L","battery_life":0}],
+        "other":[{"id":5,"description":"Gate","kind":"intercom_handset_video"},
+                 {"id":6,"kind":"intercom_handset_audio2"}]})"));
+    home.Web.Answer(fake::API + "/devices/v1/locations",
+                    Reply(R"({"user_locations":[{"location_id":"L","name":"Cabin"}]})"));
+    const auto namesAfter = [&](const http::Response& mode) {
+        home.Web.Answer(modeURL, mode);
+        home.Run({"devices"});
+        return JoinTexts(Saved().Items, ", ", &Item::Name);
+    };
+    const char* all = "Door, Yard, Gate, Yard Light, Cabin Mode, Yard Siren";
+    EXPECT_EQ(namesAfter(Reply(R"({"mode":"away"})")), all);
+    EXPECT_EQ(namesAfter(Reply("", 500)), all);
+    EXPECT_EQ(namesAfter(Reply(R"({"mode":"disabled"})")),
+              "Door, Yard, Gate, Yard Light, Yard Siren");
+    EXPECT_EQ(json::Encode(Saved().Items[0]),
+              R"({"kind":"camera","id":"10","name":"Door","location":"L","doorbell":true,)"
+              R"("save_battery":true,"battery":true,"hidden":true})");
+    EXPECT_EQ(Saved().Items[1].Battery, false);
+}
+
+TEST_F(Ring, InventoryAsksTheHubs) {
+    home.Web.Answer(fake::ListingURL, Reply(R"({"base_stations":[{"location_id":"L"}],)"
+                                            R"("beams_bridges":[{"location_id":"L"}]})"));
+    fake::Hub hub(home.Web, home.Clock);
+    Client client(fake::Borrow(home.Web), "hw", "r0", hub.Dial());
+    const auto discover = [&](const std::function<void()>& play) {
+        std::string found;
+        Thread asking("discover", [&] {
+            const auto got = Discover(root, client);
+            found = !got ? got.error().Text() : JoinTexts(got->Items, ", ", [](const Item& item) {
+                return Format("{} {}{}", item.Kind, item.Name, item.Motion ? " with motion" : "");
+            });
+        });
+        hub.Accept();
+        hub.Next();
+        play();
+        asking.Join();
+        return found;
+    };
+
+    EXPECT_EQ(discover([&] { hub.HangUp(); }), "ring location L: end of input");
+    EXPECT_EQ(discover([&] { home.Clock.Advance(30s); }),
+              "ring location L: no devices from its hub");
+    const auto tellDevices = [&] {
+        int zid = 0;
+        for (const char* fields : {
+                 R"("deviceType":"sensor","name":"Hall MOTION")",
+                 R"("deviceType":"sensor","name":"Window")",
+                 R"("deviceType":"lock.zwave")",
+                 R"("deviceType":"switch","status":"disabled")",
+                 R"("deviceType":"hub.redsky")",
+                 R"("deviceType":"switch.beams","name":"A","motionStatus":"clear")",
+                 R"("deviceType":"switch.beams","name":"B","motionStatus":"clear",)"
+                 R"("motionSensorEnabled":false)",
+             }) {
+            hub.Tell(fake::Hub::Update(std::to_string(++zid), fields));
+        }
+        home.Clock.Advance(2s);
+    };
+    EXPECT_EQ(discover(tellDevices),
+              "motion Hall MOTION, contact Window, lock lock.zwave, beam A with motion, beam B");
+}
+
+TEST_F(Ring, EachDeviceIsShownByTheFirstAccountThatDoesNotHideIt) {
+    home.SetAccounts(R"({"ring":[
+        {"email":"a"},
+        {"email":"b","items":[{"kind":"lock","id":"1","name":"Hidden","hidden":true},
+                              {"kind":"switch","id":"2","name":"First"},
+                              {"kind":"toaster","id":"3","name":"Odd"}]},
+        {"email":"c","items":[{"kind":"lock","id":"1","name":"Shown"},
+                              {"kind":"switch","id":"2","name":"Second"}]},
+        {"email":"d","items":[{"kind":"switch","id":"2","name":"Third","hidden":true}]}]})");
+    ASSERT_EQ(home.Start(), "ok");
+
+    EXPECT_EQ(JoinTexts(home.Running.Accessories, "; ",
+                        [](const auto& accessory) {
+                            const auto text = kit::AccessoryText(*accessory);
+                            return text.substr(0, text.find('\n'));
+                        }),
+              "2: First, Ring, switch, 2, 1.0.0; 3: Shown, Ring, lock, 1, 1.0.0");
+    for (const char* line : {"ring a: no devices saved; run tarnwel-server ring devices",
+                             "ring Odd: unknown kind \"toaster\"",
+                             "ring c: Second is also saved under b; keeping that one",
+                             "ring d: every device is hidden from Home"}) {
+        EXPECT_TRUE(home.Log.Has(line)) << line;
+    }
+    EXPECT_TRUE(kit::Eventually([&] {
+        return JoinTexts(home.Health->List(), ", ", [](const health::Status& status) {
+                   return Format("{} {}", status.Name, Text(status.State));
+               }) == "Ring b ok, Ring c ok";
+    }));
+}
+
+TEST_F(Ring, LearnsBatteriesOnce) {
+    Save(R"({"kind":"camera","id":"1"},{"kind":"camera","id":"2","battery":false})");
+    home.Web.Answer(fake::ListingURL, Reply(R"({"doorbots":[{"id":1,"battery_life":5},)"
+                                            R"({"id":2,"battery_life":5}]})"));
+    auto items = Saved().Items;
+    const auto client = OwnClient(home.Home, Saved());
+    LearnBatteries(root, home.Home, "me@x", *client, items);
+    LearnBatteries(root, home.Home, "me@x", *client, items);
+    EXPECT_EQ(tokens.Granted(), 1);
+    EXPECT_EQ(Saved().Items[0].Battery, true);
+    EXPECT_EQ(Saved().Items[1].Battery, false);
+}
+
+TEST_F(Ring, DevicePages) {
+    Save(R"({"kind":"camera","id":"1","doorbell":true},{"kind":"camera","id":"2","battery":false},)"
+         R"({"kind":"valve","id":"3","hidden":true})");
+    const auto pages = home.Row.Devices(home.Home);
+    const auto shown = [&](const std::string& key) {
+        const auto page = pages.Page(key).value();
+        return Format(
+            "{} [{}] [{}] {}", page.What, JoinTexts(page.Facts, "; ", &cards::Fact::Value),
+            JoinTexts(page.Form->Fields, " ", &cards::Field::Key), json::Encode(page.Values));
+    };
+    EXPECT_EQ(JoinTexts(pages.List(), ", ", &cards::DeviceRef::Model),
+              "Ring Doorbell, Ring Camera, valve");
+    EXPECT_EQ(shown("ring:camera:2"), "Camera [me@x; no, it's wired] [show] {}");
+    EXPECT_EQ(shown("ring:valve:3"), R"(valve [me@x; no] [show] {"show":false})");
+
+    const auto save = [&](const std::string& key, const char* values) {
+        return Said(pages.Save(key, json::Parse(values).value()));
+    };
+    EXPECT_EQ(save("ring:camera:1", R"({"show":false,"save_battery":true})"), "ok");
+    EXPECT_EQ(shown("ring:camera:1"),
+              "Doorbell [me@x; not known yet; no] [show save_battery] "
+              R"({"show":false,"save_battery":true})");
+    EXPECT_EQ(JoinTexts(home.Row.Cameras(home.Accounts()), " ", &driver::SavedCamera::Key),
+              "ring:camera:2");
+    EXPECT_EQ(save("ring:valve:3", R"({"save_battery":true})"), "ok");
+    EXPECT_FALSE(Saved().Items[2].Hidden || Saved().Items[2].SaveBattery);
+    EXPECT_EQ(save("ring:valve:4", "{}"), "no Ring device ring:valve:4 in accounts.json");
+    EXPECT_EQ(pages.CameraRead(root, "ring:valve:3").Failure.value().Text(),
+              "no Ring camera ring:valve:3");
+}
+
+TEST_F(Ring, ACamerasPageWritesOnlyWhatWasChangedOnIt) {
+    const auto settings = fake::API + "/devices/v1/devices/1/settings";
+    Save(R"({"kind":"camera","id":"1"})");
+    home.Web.Answer(fake::ListingURL,
+                    Reply(R"({"doorbots":[{"id":1,"led_status":null,"siren_status":{}}]})"));
+    home.Web.Answer(settings, Reply(R"({"motion_settings":{"motion_detection_enabled":true}})"));
+
+    const auto answer = home.Row.Devices(home.Home).CameraWrite(
+        root, "ring:camera:1",
+        {{"motion", "0"}, {"was:motion", "1"}, {"light", "1"}, {"was:light", "1"}, {"siren", "1"}});
+    EXPECT_EQ(fake::TakeWrites(home.Web),
+              "PATCH " + settings + R"( {"motion_settings":{"motion_detection_enabled":false}})" +
+                  "\nPUT " + fake::API + "/clients_api/doorbots/1/siren_on");
+    EXPECT_EQ(JoinTexts(answer.Settings, " ", &cards::CameraSetting::Value), "1 0 0");
+    EXPECT_EQ(JoinTexts(answer.Problems, "; "),
+              "Siren sounding: ring: HTTP 404 ; Motion detection: the camera kept its old value");
+}
+
+}  // namespace
+}  // namespace tarnwel::ring

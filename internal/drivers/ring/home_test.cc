@@ -1,0 +1,372 @@
+#include "internal/drivers/ring/home.h"
+
+#include <gtest/gtest.h>
+
+#include "base/worker.h"
+#include "internal/drivers/ring/cloud/fixture_test.h"
+#include "tests/kit/accessory/accessory.h"
+#include "tests/kit/clock.h"
+#include "tests/kit/log.h"
+
+namespace tarnwel::ring {
+namespace {
+
+using namespace std::chrono_literals;
+using fake::Hub;
+using kit::Reply;
+
+// An account with one item, whose id is 7.
+struct rig {
+    explicit rig(Item item) : account(root, client, {named(std::move(item))}, ids, log.Print()) {}
+
+    static Item named(Item item) {
+        item.ID = "7";
+        item.Name = "Thing";
+        return item;
+    }
+
+    void Start() {
+        runner.emplace(root, "account", [this](const Context& context) {
+            account.Run(context, [this](const Result<void>& how) { polls.Offer(fake::Said(how)); });
+        });
+    }
+    void Connect() {
+        Start();
+        hub.Accept();
+        hub.Next();
+    }
+    // The values after the hub has told these fields.
+    std::string Tell(const std::string& fields) {
+        hub.Tell(Hub::Update("7", fields));
+        return Values();
+    }
+    // The same after the next poll.
+    std::string Poll(const http::Response& listing) {
+        web.Answer(fake::ListingURL, listing);
+        if (runner) {
+            clock.Advance(20s);
+        } else {
+            Start();
+        }
+        polls.Pop(root).value();
+        return Values();
+    }
+
+    const hap::Accessory& Accessory() const { return *account.Accessories().at(0); }
+    std::string Values() const { return kit::ValuesText(Accessory()); }
+    std::string Write(uint64_t iid, const hap::Value& value) const {
+        return kit::WriteCharacteristic(Accessory(), iid, value);
+    }
+    // The same, and what the cloud then gets.
+    std::string WriteThrough(uint64_t iid, const hap::Value& value) {
+        web.TakeRequests();
+        EXPECT_EQ(Write(iid, value), "ok");
+        EXPECT_TRUE(web.AwaitRequests(1));
+        return fake::TakeWrites(web);
+    }
+    bool Becomes(const std::string& values) const {
+        return kit::Eventually([&] { return Values() == values; });
+    }
+
+    kit::FakeClock clock;
+    const Context root = Context::Root(clock);
+    kit::Log log;
+    kit::FakeClient web;
+    fake::Tokens tokens{web};
+    Hub hub{web, clock};
+    kit::MemoryIDs ids;
+    const std::shared_ptr<Client> client =
+        std::make_shared<Client>(fake::Borrow(web), "hw", "r0", hub.Dial());
+    Queue<std::string> polls{8};
+    Account account;
+    std::optional<Worker> runner;
+};
+
+// "80: 23 6A 77 | 96: 68 8F 79": the types of the services behind the information, with those of
+// their characteristics.
+std::string layout(const hap::Accessory& accessory) {
+    const std::vector own(accessory.Services.begin() + 1, accessory.Services.end());
+    return JoinTexts(own, " | ", [](const hap::ServicePtr& service) {
+        return service->Type + ": " + JoinTexts(service->Chars, " ", &hap::Characteristic::Type);
+    });
+}
+
+TEST(HubDevices, EveryKindFollowsItsDocument) {
+    const struct {
+        Item item;
+        const char* layout;
+        const char* fields;
+        const char* values;
+    } cases[] = {
+        {{"contact"},
+         "80: 23 6A 77 | 96: 68 8F 79",
+         R"("faulted":true,"tamperStatus":"tamper","batteryLevel":19.9,"batteryStatus":"low")",
+         "18=1 19=1 33=19 34=2 35=1"},
+        {{"motion"},
+         "85: 23 22 77 | 96: 68 8F 79",
+         R"("motionStatus":"faulted","batteryLevel":1e300)",
+         "18=true 19=0 33=100 34=2 35=0"},
+        {{"freeze"},
+         "86: 23 71 77 | 96: 68 8F 79",
+         R"("faulted":true)",
+         "18=1 19=0 33=0 34=2 35=0"},
+        {{"flood"}, "83: 23 70 77 | 96: 68 8F 79", R"("faulted":true)", "18=1 19=0 33=0 34=2 35=0"},
+        {{.Kind = "flood", .Type = "sensor.flood-freeze"},
+         "83: 23 70 77 | 96: 68 8F 79 | 86: 23 71 77",
+         R"("faulted":true,"flood":{"faulted":false},"freeze":{"faulted":true})",
+         "18=0 19=0 33=0 34=2 35=0 50=1 51=0"},
+        {{"temperature"},
+         "8A: 23 11 77 | 96: 68 8F 79",
+         R"("celsius":-3.5)",
+         "18=-3.5 19=0 33=0 34=2 35=0"},
+        {{"smoke"},
+         "87: 23 76 77 | 96: 68 8F 79",
+         R"("deviceType":"alarm.smoke","alarmStatus":"active")",
+         "18=1 19=0 33=0 34=2 35=0"},
+        {{"co"},
+         "7F: 23 69 77 | 96: 68 8F 79",
+         R"("co":{"alarmStatus":"active"})",
+         "18=1 19=0 33=0 34=2 35=0"},
+        {{"smoke-co"},
+         "87: 23 76 77 | 7F: 23 69 77 | 96: 68 8F 79",
+         R"("alarmStatus":"active","components":{"alarm.co":{"alarmStatus":"active"}})",
+         "18=0 19=0 34=1 35=0 49=0 50=2 51=0"},
+        {{"security-panel"},
+         "7E: 23 66 67 77",
+         R"("mode":"some","alarmInfo":{"state":"fire-alarm"})",
+         "18=4 19=0 20=0"},
+        {{"security-panel"},
+         "7E: 23 66 67 77",
+         R"("mode":"all","alarmInfo":{"state":"entry-delay"})",
+         "18=1 19=1 20=0"},
+        {{"lock"},
+         "45: 23 1D 1E | 96: 68 8F 79",
+         R"("locked":"locked")",
+         "18=1 19=1 33=0 34=2 35=0"},
+        {{"valve"}, "D0: 23 B0 D2 D5 77", R"("valveState":"open")", "18=1 19=1 20=0 21=0"},
+        {{"switch"}, "49: 23 25", R"("on":true)", "18=true"},
+        {{"dimmer"}, "43: 23 25 8", R"("level":0.456)", "18=false 19=46"},
+        {{"beam"}, "43: 23 25", R"("on":true)", "18=true"},
+        {{.Kind = "beam-dimmer", .Motion = true},
+         "43: 23 25 8 | 85: 23 22",
+         R"("level":0.504,"motionStatus":"faulted")",
+         "18=false 19=50 34=true"},
+        {{"thermostat"},
+         "4A: 23 F 33 11 35 36 77",
+         R"("mode":"aux","setPoint":45)",
+         "18=0 19=1 20=0 21=38 22=1 23=0"},
+    };
+    for (const auto& c : cases) {
+        rig home(c.item);
+        EXPECT_EQ(layout(home.Accessory()), c.layout) << c.item.Kind;
+        home.Connect();
+        EXPECT_EQ(home.Tell(c.fields), c.values) << c.item.Kind;
+
+        kit::Events events(home.Accessory());
+        home.Tell(c.fields);
+        EXPECT_EQ(events.Take(), "") << c.item.Kind;
+    }
+}
+
+TEST(HubDevices, Writes) {
+    const struct {
+        const char* kind;
+        uint64_t iid;
+        hap::Value value;
+        const char* want;
+    } cases[] = {
+        {"security-panel", 19, 0, R"("data":{"mode":"some","bypass":[]})"},
+        {"security-panel", 19, 1, R"("data":{"mode":"all","bypass":[]})"},
+        {"security-panel", 19, 3, R"("data":{"mode":"none","bypass":[]})"},
+        {"lock", 19, 1, R"("command":{"v1":[{"commandType":"lock.lock","data":{}}]})"},
+        {"lock", 19, 0, R"("commandType":"lock.unlock")"},
+        {"valve", 18, 0, R"("commandType":"valve.close")"},
+        {"switch", 18, true, R"("body":[{"zid":"7","device":{"v1":{"on":true}}}])"},
+        {"dimmer", 19, 35, R"({"level":0.35})"},
+        {"beam", 18, false, R"("light-mode.set","data":{"lightMode":"default"})"},
+        {"thermostat", 19, 2, R"({"mode":"cool"})"},
+        {"thermostat", 21, 21.5, R"({"setPoint":21.5})"},
+    };
+    for (const auto& c : cases) {
+        rig home({c.kind});
+        EXPECT_EQ(home.Write(c.iid, c.value), "-70402") << c.kind;
+        home.Connect();
+        home.Tell(R"("deviceType":"security-panel")");
+        ASSERT_EQ(home.Write(c.iid, c.value), "ok") << c.kind;
+        EXPECT_PRED_FORMAT2(testing::IsSubstring, c.want, home.hub.Next());
+    }
+}
+
+TEST(HubDevices, AWriteIsHeldUntilItIsReportedOrAMinuteIsOver) {
+    rig home({"valve"});
+    home.Connect();
+    home.Tell(R"("valveState":"closed")");
+    const auto open = [&] {
+        EXPECT_EQ(home.Write(18, 1), "ok");
+        home.hub.Next();
+    };
+
+    open();
+    EXPECT_EQ(home.Tell(R"("valveState":"closed")"), "18=1 19=0 20=0 21=0");
+    EXPECT_EQ(home.Tell(R"("valveState":"open")"), "18=1 19=1 20=0 21=0");
+    EXPECT_EQ(home.Tell(R"("valveState":"closed")"), "18=0 19=0 20=0 21=0");
+
+    open();
+    home.clock.Advance(59s);
+    EXPECT_EQ(home.Values(), "18=1 19=0 20=0 21=0");
+    home.clock.Advance(1s);
+    EXPECT_EQ(home.Values(), "18=0 19=0 20=0 21=0");
+
+    home.hub.HangUp();
+    EXPECT_TRUE(home.Becomes("18=0 19=0 20=0 21=1"));
+    EXPECT_EQ(home.Write(18, 1), "-70402");
+}
+
+TEST(HubDevices, AJammedLockKeepsItsTarget) {
+    rig home({"lock"});
+    home.Connect();
+    home.Tell(R"("locked":"locked")");
+    EXPECT_EQ(home.Tell(R"("locked":"jammed")"), "18=2 19=1 33=0 34=2 35=0");
+    EXPECT_EQ(home.Tell(R"("locked":"?")"), "18=3 19=1 33=0 34=2 35=0");
+}
+
+TEST(HubDevices, AThermostatHasASensorAndBoundsOfItsOwn) {
+    rig home({"thermostat"});
+    home.Connect();
+    home.hub.Tell(
+        Hub::Update("8", R"("parentZid":"7","deviceType":"sensor.temperature","celsius":20.05)"));
+    EXPECT_EQ(home.Tell(R"("mode":"heat","setPoint":22,"setPointMin":15,"setPointMax":30)"),
+              "18=1 19=1 20=20.1 21=22 22=1 23=0");
+    EXPECT_EQ(home.Write(21, 31.0), "-70402");
+    EXPECT_EQ(home.log.Last(), "ring Thing: hap: status -70410");
+    EXPECT_EQ(home.Tell(R"("mode":"cool","setPoint":18)"), "18=2 19=2 20=20.1 21=18 22=1 23=0");
+}
+
+http::Response camera(const std::string& members) {
+    return Reply(R"({"stickup_cams":[{"id":7,"description":"Yard",)" + members + "}]}");
+}
+
+TEST(CloudDevices, ALightIsHeldAndTakenBack) {
+    const auto dark = camera(R"("led_status":"off")");
+    const auto lit = camera(R"("led_status":"on")");
+    const auto address = fake::API + "/clients_api/doorbots/7/floodlight_light_on";
+    rig home({kind::Light});
+    home.Poll(dark);
+
+    EXPECT_EQ(home.Write(18, true), "ok");
+    ASSERT_TRUE(home.log.Await("ring camera 7: light: ring: HTTP 404"));
+    EXPECT_EQ(home.Values(), "18=false");
+
+    home.web.Answer(address, Reply(""));
+    EXPECT_EQ(home.WriteThrough(18, true), "PUT " + address);
+    EXPECT_EQ(home.Poll(dark), "18=true");
+    EXPECT_EQ(home.Poll(camera(R"("led_status":"off","alerts":{"connection":"offline"})")),
+              "18=false");
+    EXPECT_EQ(home.Poll(dark), "18=false");
+
+    home.WriteThrough(18, true);
+    EXPECT_EQ(home.Poll(lit), "18=true");
+    EXPECT_EQ(home.Poll(dark), "18=false");
+}
+
+TEST(CloudDevices, TheThirdMissedPollTakesTheCloudOffline) {
+    const auto down = Reply("", 503);
+    const auto loud = [](int rssi, const char* category) {
+        return camera(Format(
+            R"("siren_status":{{"seconds_remaining":9}},"health":{{"rssi":{},"rssi_category":"{}"}})",
+            rssi, category));
+    };
+    rig home({kind::Siren});
+    home.Poll(down);
+    EXPECT_EQ(home.Write(18, true), "-70402");
+    EXPECT_EQ(home.log.Take(), "ring cameras: ring: HTTP 503 \n");
+
+    home.Poll(loud(-50, "good"));
+    home.Poll(loud(-55, "good"));
+    home.Poll(loud(-80, "poor"));
+    EXPECT_EQ(home.log.Take(),
+              "ring camera Yard (7): signal -50 dBm (good)\n"
+              "ring camera Yard (7): signal -80 dBm (poor)\n");
+    home.Poll(down);
+    EXPECT_EQ(home.Poll(down), "18=true");
+    EXPECT_EQ(home.Poll(down), "18=false");
+    EXPECT_EQ(home.Write(18, true), "-70402");
+    EXPECT_FALSE(home.account.Listing().AwaitCamera(Scope(home.root, 0s), 7));
+    home.Poll(loud(-80, "poor"));
+    EXPECT_EQ(home.account.Listing().AwaitCamera(home.root, 7).value().Description, "Yard");
+}
+
+TEST(CloudDevices, Chime) {
+    const auto post = "POST " + fake::API + "/clients_api/chimes/7/";
+    rig home({kind::Chime});
+    EXPECT_EQ(layout(home.Accessory()), "49: 23 25 | 49: 23 25 | 49: 23 25");
+    EXPECT_EQ(home.Write(34, false), "-70402");
+    home.web.Answer(fake::API, Reply(""));
+    EXPECT_EQ(home.Poll(Reply(R"({"chimes":[{"id":7,"do_not_disturb":{"seconds_left":0.5}}]})")),
+              "18=true 34=false 50=false");
+
+    EXPECT_EQ(home.WriteThrough(18, false), post + "do_not_disturb");
+    EXPECT_EQ(home.WriteThrough(18, true), post + R"(do_not_disturb {"time":1440})");
+    EXPECT_EQ(home.WriteThrough(34, true), post + R"(play_sound {"kind":"ding"})");
+    EXPECT_EQ(home.WriteThrough(50, true), post + R"(play_sound {"kind":"motion"})");
+    EXPECT_EQ(home.Values(), "18=true 34=true 50=true");
+    home.clock.Advance(1s);
+    EXPECT_EQ(home.Values(), "18=true 34=false 50=false");
+}
+
+TEST(CloudDevices, Intercom) {
+    const std::string rest = " 34=null 49=19 50=2 51=1";
+    rig home({kind::Intercom});
+    EXPECT_EQ(layout(home.Accessory()), "45: 23 1D 1E | 121: 23 73 | 96: 68 8F 79");
+    EXPECT_EQ(home.Poll(Reply(
+                  R"({"other":[{"id":7,"kind":"intercom_handset_audio","battery_life":19}]})")),
+              "18=1 19=1" + rest);
+
+    EXPECT_EQ(home.Write(19, 0), "ok");
+    ASSERT_TRUE(home.log.Await("ring Thing: unlock: ring: HTTP 404"));
+    EXPECT_EQ(home.Values(), "18=1 19=1" + rest);
+
+    home.web.Answer(fake::API, Reply(""));
+    EXPECT_EQ(
+        home.WriteThrough(19, 0),
+        "PUT " + fake::API +
+            R"(/commands/v1/devices/7/device_rpc {"command_name":"device_rpc","request":)"
+            R"({"jsonrpc":"2.0","method":"unlock_door","params":{"door_id":0,"user_id":0}}})");
+    ASSERT_TRUE(home.log.Await("ring Thing: unlocked from Home"));
+    EXPECT_EQ(home.Values(), "18=0 19=0" + rest);
+    home.clock.Advance(5s);
+    EXPECT_EQ(home.Values(), "18=1 19=1" + rest);
+
+    kit::Events events(home.Accessory());
+    EXPECT_FALSE(home.account.PressBell(8));
+    for (const auto& [pause, want] : {std::pair{0s, "34=0"}, {10s, ""}, {5s, "34=0"}}) {
+        home.clock.Advance(pause);
+        EXPECT_TRUE(home.account.PressBell(7));
+        EXPECT_EQ(events.Take(), want);
+    }
+}
+
+TEST(CloudDevices, APollThatAWriteOvertookDoesNotUndoIt) {
+    const auto address = fake::AppAPI + "/api/v1/mode/location/7";
+    rig home({kind::Mode});
+    home.web.Answer(address, Reply(R"({"mode":"home"})"));
+    EXPECT_EQ(home.Poll(Reply("{}")), "18=0 19=0");
+
+    home.web.Handle(address, [&](const Context&, const http::ClientRequest& request) {
+        if (request.Method == "GET") {
+            EXPECT_EQ(home.Write(19, 1), "ok");
+            EXPECT_TRUE(home.Becomes("18=1 19=1"));
+        }
+        return Reply(R"({"mode":"home"})");
+    });
+    EXPECT_EQ(home.Poll(Reply("{}")), "18=1 19=1");
+    EXPECT_EQ(fake::TakeWrites(home.web), "POST " + address + R"( {"mode":"away"})");
+
+    home.web.Answer(address, Reply("", 500));
+    EXPECT_EQ(home.Write(19, 3), "ok");
+    ASSERT_TRUE(home.log.Await("ring Thing: ring: HTTP 500"));
+    EXPECT_EQ(home.Values(), "18=1 19=1");
+}
+
+}  // namespace
+}  // namespace tarnwel::ring

@@ -1,0 +1,108 @@
+#include "internal/drivers/ring/hub/location.h"
+
+#include <gtest/gtest.h>
+
+#include "base/worker.h"
+#include "internal/drivers/ring/cloud/fixture_test.h"
+#include "tests/kit/clock.h"
+#include "tests/kit/log.h"
+
+namespace tarnwel::ring {
+namespace {
+
+using namespace std::chrono_literals;
+using fake::Hub;
+using fake::Said;
+
+TEST(Documents, AnUpdateMergesAndAListReplaces) {
+    const auto list = [](const std::string& element) {
+        return R"({"msg":{"msg":"DeviceInfoDocGetList","body":[)" + element + "]}}";
+    };
+    const std::pair<std::string, const char*> steps[] = {
+        {Hub::Update("z", R"("name":"Door","mode":"all")"), "true: Door all false hub"},
+        {Hub::Update("z", R"("faulted":true,"mode":null)"), "true: Door  true hub"},
+        {Hub::Update("z", R"("name":7,"mode":"some")"), "true:  some true hub"},
+        {list(R"({"general":{"v2":{"zid":"z","name":"a"}},"device":{"v1":{"name":"b"}}})"),
+         "true: b  false hub"},
+        {list(R"({"general":{"v2":{"zid":7}}},3)"), "false: b  false hub"},
+        {Hub::Update("z", R"("name":")" + std::string(20'000, 'x') + '"'), "false: b  false hub"},
+        {R"({"channel":"DataUpdate","msg":"?"})", "false: b  false hub"},
+        {R"({"msg":{"datatype":"HubDisconnectionEventType"}})", "ring: hub disconnected"},
+        {"[]", "ring: the hub's message is no JSON object"},
+    };
+    Documents documents;
+    for (const auto& [message, want] : steps) {
+        const auto changed = documents.Handle(message);
+        const auto z = documents.Find("z");
+        EXPECT_EQ(changed
+                      ? Format("{}: {} {} {} {}", *changed, z->Name, z->Mode, z->Faulted, z->Hub)
+                      : changed.error().Text(),
+                  want);
+    }
+    for (int i = 0; i < 1100; i++) (void)documents.Handle(Hub::Update(std::to_string(i), ""));
+    EXPECT_EQ(documents.All().size(), Documents::MaxDevices);
+}
+
+struct Socket : testing::Test {
+    kit::FakeClock clock;
+    kit::Log log;
+    kit::FakeClient web;
+    fake::Tokens tokens{web};
+    Hub hub{web, clock};
+    Client client{fake::Borrow(web), "hw", "r0", hub.Dial()};
+    Location location{client, "home", [] {}};
+    Worker runner{Context::Root(clock), "hub",
+                  [this](const Context& context) { location.Run(context, log.Print()); }};
+};
+
+constexpr const char* askForList =
+    R"({"channel":"message","msg":{"msg":"DeviceInfoDocGetList","dst":"hub","seq":1}})";
+
+TEST_F(Socket, ArmsThePanelAndCountsAnewAfterAReconnection) {
+    EXPECT_EQ(hub.Accept(), "wss://hubs.example/ws?authcode=t%2F1&ack=false");
+    EXPECT_EQ(hub.Next(), askForList);
+    EXPECT_EQ(Said(location.SetMode("all")), "ring: no security panel");
+    EXPECT_EQ(Said(location.SetInfo("Z", {})), "ring: no device Z");
+
+    hub.Tell(Hub::Update("Z", R"("deviceType":"security-panel")"));
+    EXPECT_EQ(Said(location.SetMode("away")), "ring: mode \"away\"");
+    EXPECT_EQ(Said(location.SetMode("all")), "ok");
+    EXPECT_EQ(hub.Next(),
+              R"({"channel":"message","msg":{"msg":"DeviceInfoSet","datatype":"DeviceInfoSetType",)"
+              R"("dst":"hub","body":[{"zid":"Z","command":{"v1":[{"commandType":)"
+              R"("security-panel.switch-mode","data":{"mode":"all","bypass":[]}}]}}],"seq":2}})");
+
+    hub.HangUp();
+    ASSERT_TRUE(log.Await("; again in 5s"));
+    EXPECT_EQ(Said(location.SetMode("all")), "ring: location not connected");
+    clock.AwaitTimer(5s);
+    clock.Advance(5s);
+    hub.Accept();
+    EXPECT_EQ(hub.Next(), askForList);
+    hub.HangUp();
+    EXPECT_TRUE(log.Await("; again in 10s"));
+}
+
+TEST_F(Socket, AQuietLinkStaysOpenAndADeadOneIsClosed) {
+    const auto pass = [&](Duration time) {
+        clock.AwaitTimer(time);
+        clock.Advance(time);
+        return hub.Next();
+    };
+    hub.Accept();
+    hub.Next();
+    hub.Sync();
+    for (int minute = 0; minute < 5; minute++) {
+        EXPECT_EQ(pass(60s), "ping");
+        hub.Sync();
+    }
+    EXPECT_EQ(pass(60s), "ping");
+    EXPECT_EQ(pass(60s), "ping");
+    EXPECT_TRUE(location.Online());
+    EXPECT_EQ(pass(10s), "close");
+    EXPECT_TRUE(log.Await("ring location home: ring: no answer to pings; again in 5s"));
+    EXPECT_FALSE(location.Online());
+}
+
+}  // namespace
+}  // namespace tarnwel::ring
