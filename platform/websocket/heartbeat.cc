@@ -3,11 +3,6 @@
 #include <algorithm>
 
 namespace tarnwel::ws {
-namespace {
-
-constexpr Duration pingTimeout = std::chrono::seconds(10);
-
-}  // namespace
 
 Heartbeat::Heartbeat(const Clock& clock, Conn& conn, Rule rule)
     : conn(conn), rule(std::move(rule)), nextPing(clock.Now().Mono + this->rule.PingPeriod) {}
@@ -17,12 +12,11 @@ Result<Message> Heartbeat::Read(const Context& context) {
         const auto now = context.Time().Now().Mono;
         const auto givenUp = conn.LastHeard() + rule.MaxSilence;
         if (now >= givenUp) return rule.Silent;
-        if (now >= nextPing) {
-            nextPing = now + rule.PingPeriod;
-            TRY(conn.Ping(Scope(context, pingTimeout)));
-            continue;
-        }
+        const bool pingIsDue = now >= nextPing;
+        if (pingIsDue) nextPing = now + rule.PingPeriod;
+
         const Scope untilDue(context, std::min(nextPing, givenUp) - now);
+        if (pingIsDue) TRY(conn.Ping(untilDue));
         auto message = conn.Read(untilDue);
         if (message || !untilDue.Ended()) return message;
     }

@@ -44,6 +44,7 @@ struct rig {
     std::string Poll(const http::Response& listing) {
         web.Answer(fake::ListingURL, listing);
         if (runner) {
+            clock.AwaitTimer(20s);
             clock.Advance(20s);
         } else {
             Start();
