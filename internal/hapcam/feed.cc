@@ -18,7 +18,7 @@ constexpr uint8_t aacLowComplexity = 2;
 
 size_t memoryOf(const fmp4::AccessUnit& unit) {
     size_t size = sizeof unit;
-    for (const auto& nal : unit.NALs) size += sizeof nal + nal.capacity();
+    for (const auto& nal : unit.NALs) size += sizeof(Bytes) + nal.capacity();
     return size;
 }
 

@@ -1,11 +1,10 @@
 #include "internal/hapcam/recorder.h"
 
-#include "base/base64.h"
 #include "base/text.h"
-#include "base/time_text.h"
 #include "homekit/camera/secure_video.h"
 #include "homekit/hap/makers.h"
 #include "internal/hapcam/clip.h"
+#include "internal/hapcam/core.h"
 
 namespace tarnwel::hapcam {
 namespace {
@@ -33,18 +32,14 @@ Bytes supportedAudio() {
                                              .Rates = {camera::AudioRate::KHz16}}});
 }
 
-bool isOn(const hap::Value& value) { return value.WholeOr(1) != 0; }
-bool isOn(const hap::CharacteristicPtr& homeSwitch) { return isOn(homeSwitch->Value()); }
+bool isOn(const hap::CharacteristicPtr& homeSwitch) { return homeSwitch->Value().WholeOr(1) != 0; }
 
 hap::CharacteristicPtr activeSwitch(std::function<void()> turnedOff) {
     constexpr hap::EnumMaker maker{
         .Type = hap::characteristic::Active, .Perms = hap::ReadWriteNotify, .Initial = 1};
-    auto made = maker();
-    made->OnWrite = [turnedOff = std::move(turnedOff)](const hap::Value& value) -> Result<void> {
-        if (!isOn(value)) turnedOff();
-        return {};
-    };
-    return made;
+    return onSwitch(maker(), [turnedOff = std::move(turnedOff)](bool on) {
+        if (!on) turnedOff();
+    });
 }
 
 // Adds to a service that is placed already, and so may have its ids.
@@ -111,11 +106,7 @@ void Recorder::buildServices() {
         {active, hap::SupportedRecording(supported), hap::SupportedVideoRecording(supportedVideo()),
          hap::SupportedAudioRecording(supportedAudio()), selected, audioOn});
 
-    camActive = hap::HomeKitCameraActive();
-    camActive->OnWrite = [this](const hap::Value& value) -> Result<void> {
-        switchCamera(isOn(value));
-        return {};
-    };
+    camActive = onSwitch(hap::HomeKitCameraActive(), [this](bool on) { switchCamera(on); });
     Operating =
         hap::NewService(hap::service::CameraOperatingMode,
                         {hap::EventSnapshotsActive(), camActive, hap::PeriodicSnapshotsActive()});
@@ -140,15 +131,13 @@ void Recorder::wireSecure(const hap::ServicePtr& motion) {
 }
 
 Result<void> Recorder::select(const hap::Value& written) {
-    Bytes octets;
-    if (!DecodeBase64(written.TextOr(), octets)) return hap::Fail(hap::Status::InvalidValue);
-    const auto selected = camera::ParseRecording(octets);
-    if (!selected || selected->Container != camera::Container::FragmentedMP4 ||
-        selected->VideoCodec != camera::VideoCodec::H264) {
+    TRY(const auto selected, parseWritten(written, camera::ParseRecording));
+    if (selected.Container != camera::Container::FragmentedMP4 ||
+        selected.VideoCodec != camera::VideoCodec::H264) {
         return hap::Fail(hap::Status::InvalidValue);
     }
     const MutexLock lock(mutex);
-    configuration = *selected;
+    configuration = selected;
     return {};
 }
 
@@ -238,8 +227,8 @@ Result<void> Recorder::record(const Context& context, const hds::SendFragment& s
         pieces++;
         return send(fragment);
     });
-    const auto length = std::chrono::round<std::chrono::seconds>(life.Time().Now().Mono - begin);
-    log(Format("recording ended after {}, {} fragments sent: {}", DurationText(length), pieces,
+    const std::string length = wholeSeconds(life.Time().Now().Mono - begin);
+    log(Format("recording ended after {}, {} fragments sent: {}", length, pieces,
                recorded ? "ok" : recorded.error().Text()));
     return recorded;
 }

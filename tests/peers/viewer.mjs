@@ -59,7 +59,7 @@ class Track {
         return { 1: 0, 2: this.key, 3: this.salt };  // AES-128 with a tag of 80 bits
     }
 
-    // Starts ffmpeg, and gives its output once it listens.
+    // Starts ffmpeg, and gives its output once it listens. With more threads, on either side, it holds pictures back.
     async decode(codec, options) {
         const port = (this.decoderPort = 10000 + 2 * (this.relay.address().port % 10000));  // below the system's
         const file = join(mkdtempSync(join(process.argv[2], "viewer.")), "sdp");
@@ -70,7 +70,7 @@ class Track {
         ].join("\r\n"));
         this.decoder = spawn("ffmpeg", [
             ..."-v error -nostdin -protocol_whitelist file,udp,rtp,srtp -listen_timeout 3600 -threads 1".split(" "),
-            ..."-probesize 32 -fpsprobesize 0 -i".split(" "), file, ...`${options} -flush_packets 1 -`.split(" "),
+            ..."-probesize 32 -fpsprobesize 0 -i".split(" "), file, ...`${options} -threads 1 -flush_packets 1 -`.split(" "),
         ]);
         createInterface({ input: this.decoder.stderr }).on("line", complaint => print({ complaint }));
         const listens = `:${port.toString(16).toUpperCase().padStart(4, "0")} `;
