@@ -151,7 +151,7 @@ void Accessory::keepAwake(const Context& context) {
     do {
         bool wasAwake = false;
         const auto why = listenForAlarms(context, wasAwake);
-        if (context.Ended()) return;
+        if (life.Ended()) return;
         if (wasAwake) backoff.Reset();
         motion->SetFault(true);
         if (std::exchange(logged, why.Text()) != why.Text()) {

@@ -42,7 +42,7 @@ void Battery::Watch(const Context& context, Sessions& sessions) {
         }
         const auto outcome = sessions.RunSettings(Scope(context, readTimeout), request);
         const auto why = outcome ? "" : outcome.error().Text();
-        if (!outcome && why != logged && !context.Ended()) {
+        if (!outcome && why != logged && !Is(outcome.error(), ErrCancelled)) {
             logf(Format("battery not read: {}; trying again", why));
         }
         logged = why;

@@ -60,6 +60,7 @@ Result<void> Sessions::Run(const Context& context, const Request& request) {
     const joint call(context, life);
     TRY(requests.Push(call.Ctx, true));
     const turn mine(requests);
+    if (life.Ended()) return life.Cause();  // which `call` may not have heard yet
     return WithCamera(call.Ctx, dial, request);
 }
 
@@ -74,6 +75,7 @@ Result<void> Sessions::Steer(const Context& context, Keep keep, const Request& r
     const joint call(context, life);
     TRY(requests.Push(call.Ctx, true));
     const turn mine(requests);
+    if (life.Ended()) return life.Cause();
     TRY(holding.Push(call.Ctx, true));
     const turn holder(holding);
 

@@ -143,7 +143,7 @@ void Steering::moveForHome(const Context& context, const View& view, hap::Charac
     const auto outcome = sessions.Steer(
         Scope(context, switchTimeout), Sessions::Keep::No,
         [&](const Context& call, Conn& conn) { return protocol::GoToView(call, conn, view.ID); });
-    if (context.Ended()) return;
+    if (life.Ended()) return;
     hooks.Moved();
     logf(outcome ? Format("to view {} for Home", Quote(view.Name))
                  : Format("view {} not reached: {}", Quote(view.Name), outcome.error()));
