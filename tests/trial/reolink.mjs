@@ -1,0 +1,31 @@
+// Starts fake Reolink cameras (tests/peers/fakes/reolink.mjs).
+//
+//     const porch = await startCamera(home, "Porch");                          // wired, H.264
+//     const shed = await startCamera(home, "Shed", { uid, codec: "h265" });    // on a battery
+//     box.save("bridge/accounts.json", { reolink: [porch.account, { ...shed.account, hook }] });
+
+import { strict as assert } from "node:assert";
+
+import { makeFootage } from "./camera.mjs";
+import { received } from "./driver.mjs";
+
+export const uid = "95270000ABCDEFGH";
+export const password = "secret12";
+
+const streamOf = ({ video, sound, picture }, codec, width, height) => ({ codec: codec.toUpperCase(), width, height, video, sound, picture });
+
+// `codec` is the main stream's; the rest goes into the fake's state. Gives {host, fake, account, secrets, main, sub,
+// state}; `main` and `sub` are the footage of its streams. What the fake finds wrong fails the trial.
+export async function startCamera(home, name, { host = home.host(name.toLowerCase()), codec = "h264", main, ...more } = {}) {
+    let sub;
+    [main, sub] = await Promise.all([
+        main ?? makeFootage(home, { codec, seconds: 8, size: "320x192" }),
+        makeFootage(home, { seconds: 8, size: "160x96" }),
+    ]);
+    const streams = { mainStream: streamOf(main, codec, 320, 192), subStream: streamOf(sub, "h264", 160, 96) };
+    const state = { name, password, model: more.uid ? "Argus PT" : "RLC-520A", serial: `serial-of-${name}`, streams, ...more };
+    const fake = await host.fake("reolink", JSON.stringify(state));
+    home.atEnd(async () => fake.status === undefined && assert.deepEqual(await received(fake, "wrong"), []));
+    const account = { uid: state.uid, serial: state.serial, address: host.address, name, model: state.model, password: state.password };
+    return { host, fake, account, secrets: [state.password], main, sub, state };
+}
