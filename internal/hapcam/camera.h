@@ -6,15 +6,14 @@
 #include <vector>
 
 #include "base/log.h"
-#include "homekit/hap/accessory.h"
+#include "homekit/hap/builder.h"
 #include "internal/hapcam/source.h"
 #include "platform/crypto/uuid.h"
 
 // Makes a HomeKit camera of a driver's Source: pictures, live views and recordings.
 //
 //     hap::Builder builder(ids, key, info);
-//     const auto place = [&](const auto& service, const auto& part) { builder.Add(part, service); };
-//     camera = hapcam::New(clock, source, name, place, logf);
+//     camera = hapcam::New(clock, source, name, hapcam::PlaceWith(builder), logf);
 //     TRY(auto services, builder.BuildServices());
 //
 // Each outlives the next: the clock and the source, the camera, its recorder, and the server that
@@ -29,6 +28,12 @@ inline constexpr ErrorKind ErrEmptyPicture{"hapcam: the camera sent an empty pic
 // Gives a service the instance ids of one part of the device ("stream"), now or before it is
 // published. It is not kept.
 using Place = std::function<void(const hap::ServicePtr& service, const std::string& part)>;
+
+inline Place PlaceWith(hap::Builder& builder) {
+    return [&](const hap::ServicePtr& service, const std::string& part) {
+        builder.Add(part, service);
+    };
+}
 
 // The one H.265 stream of a secure-video camera. What is 0 is 2560×1440, 20 pictures a second and
 // 3000 kbit/s.

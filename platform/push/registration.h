@@ -16,12 +16,13 @@ struct App {
     std::string ID;
 };
 
+// Addresses without a slash at the end, but for the last.
 struct Hosts {
-    std::string CheckIn = "https://android.clients.google.com";
-    std::string Installations = "https://firebaseinstallations.googleapis.com";
-    std::string Registrations = "https://fcmregistrations.googleapis.com";
-    std::string Send = "https://fcm.googleapis.com";
-    std::string Link = "mtalk.google.com:5228";
+    std::string CheckIn;
+    std::string Installations;
+    std::string Registrations;
+    std::string Send;
+    std::string Link;  // "host:port"
 };
 
 // The requests that come before a connection. Errors hold no key and no token.

@@ -94,9 +94,7 @@ Accessory::~Accessory() { Close(); }
 
 // The parts' names give the instance ids, by which a home remembers its automations.
 void Accessory::addServices(const Logf& plainLog) {
-    const hapcam::Place place = [this](const auto& service, const auto& part) {
-        builder.Add(part, service);
-    };
+    const auto place = hapcam::PlaceWith(builder);
     auto& clock = life.Time();
     if (Saved.SecureVideo) {
         cam = hapcam::NewSecure(clock, source, Saved.Label(), place, plainLog,

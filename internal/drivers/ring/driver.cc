@@ -5,11 +5,13 @@
 #include "base/plural.h"
 #include "base/text.h"
 #include "internal/drivers/ring/account.h"
-#include "internal/drivers/ring/home.h"
+#include "internal/drivers/ring/camera.h"
 #include "internal/drivers/ring/inventory.h"
 
 namespace tarnwel::ring {
 namespace {
+
+constexpr auto pictureTimeout = std::chrono::seconds(15);
 
 // The email of the account that shows a device, by the device's key. Two logins of one family see
 // the same devices.
@@ -28,6 +30,54 @@ std::vector<Item> claimItems(const SavedAccount& saved, Claims& claims, const Lo
         }
     }
     return items;
+}
+
+driver::SavedCamera savedCamera(const Item& item) {
+    return {.Key = item.Key(), .ID = item.ID, .Name = item.Name, .Doorbell = item.Doorbell};
+}
+
+using Cameras = std::map<int64_t, CameraAccessory*>;  // by their ids
+
+Cameras publishCameras(const driver::Env& env, const std::vector<Item>& items, Account& account,
+                       driver::Running& running) {
+    Cameras cameras;
+    for (const auto& item : items) {
+        if (!item.IsCamera()) continue;
+        const auto published = driver::PublishCamera(
+            env, running, savedCamera(item), pictureTimeout, [&](bridge::IDs& ids) {
+                return std::make_unique<CameraAccessory>(account, item, ids, env.Ctx.Time(),
+                                                         env.Logf);
+            });
+        if (!published) {
+            env.Logf(Format("ring {}: {}", item.Name, published.error()));
+            continue;
+        }
+        auto* camera = static_cast<CameraAccessory*>(*published);
+        account.Follow([camera](const Polled& polled) { camera->Update(polled); });
+        cameras[item.Number().value_or(0)] = camera;
+    }
+    return cameras;
+}
+
+void listenForPushes(const driver::Env& env, const SavedAccount& saved,
+                     const std::vector<Item>& items, const Cameras& cameras, Account& account,
+                     driver::Running& running) {
+    std::set<int64_t> ids;
+    for (const auto& item : items) {
+        const auto id = item.Number().value_or(0);
+        if (item.Kind == kind::Intercom || cameras.contains(id)) ids.insert(id);
+    }
+    if (ids.empty()) return;
+
+    const auto pushed = [cameras, &account, logf = env.Logf](const PushEvent& event) {
+        if (const auto found = cameras.find(event.Camera); found != cameras.end()) {
+            found->second->Event(event);
+        } else if (event.What != PushEvent::Kind::Ding || !account.PressBell(event.Camera)) {
+            logf(Format("ring: push for camera {}, not in Home", event.Camera));
+        }
+    };
+    auto& push = running.Devices.Make<Push>(env, saved, account.Client(), ids, pushed);
+    account.RunBeside("ring push", [&push](const Context& context) { push.Run(context); });
 }
 
 void startAccount(const driver::Env& env, const SavedAccount& saved, Claims& claims,
@@ -52,6 +102,9 @@ void startAccount(const driver::Env& env, const SavedAccount& saved, Claims& cla
     const auto& accessories = account.Accessories();
     running.Accessories.insert(running.Accessories.end(), accessories.begin(), accessories.end());
 
+    const auto cameras = publishCameras(env, items, account, running);
+    listenForPushes(env, saved, items, cameras, account, running);
+
     auto& health = env.Health.Add("ring", "Ring " + saved.Email, accessories);
     health.Go([&](const Context& context) {
         if (!account.Polls()) health.Ready();
@@ -65,10 +118,6 @@ Result<driver::Running> start(const driver::Env& env) {
     Claims claims;
     for (const auto& account : saved) startAccount(env, account, claims, running);
     return running;
-}
-
-driver::SavedCamera savedCamera(const Item& item) {
-    return {.Key = item.Key(), .ID = item.ID, .Name = item.Name, .Doorbell = item.Doorbell};
 }
 
 std::vector<driver::SavedCamera> savedCameras(const accounts::Lists& lists) {

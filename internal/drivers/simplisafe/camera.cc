@@ -34,12 +34,6 @@ bool shutterClosed(const CameraInfo& info, std::string_view alarm) {
     return info.Features.PrivacyShutter && !setting.empty() && setting != "open";
 }
 
-hapcam::Place placeWith(hap::Builder& builder) {
-    return [&](const hap::ServicePtr& service, const std::string& part) {
-        builder.Add(part, service);
-    };
-}
-
 }  // namespace
 
 CameraSource::CameraSource(System& system, std::string uuid, Clock& clock, Logf logf)
@@ -115,7 +109,7 @@ CameraAccessory::CameraAccessory(System& system, const SavedCamera& saved, hap::
                                  Clock& clock, const Logf& logf)
     : source(system, saved.UUID, clock, logf),
       builder(ids, system.Saved.Key(saved), InfoOf(saved.Label(), saved.Product(), saved.UUID)),
-      camera(hapcam::New(clock, source, saved.Label(), placeWith(builder), logf)),
+      camera(hapcam::New(clock, source, saved.Label(), hapcam::PlaceWith(builder), logf)),
       motion(builder, saved.Label(), clock) {
     camera->SetSnapshotLife(saved.Battery && saved.SaveBattery ? batterySnapshotLife
                                                                : snapshotLife);

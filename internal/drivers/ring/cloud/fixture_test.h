@@ -118,9 +118,10 @@ public:
         }
     }
 
+    void Send(const std::string& message) { send(ws::Opcode::Text, message); }
     // Returns when the other side has dealt with it.
     void Tell(const std::string& message) {
-        send(ws::Opcode::Text, message);
+        Send(message);
         Sync();
     }
     void Sync() {

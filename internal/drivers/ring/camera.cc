@@ -1,0 +1,136 @@
+#include "internal/drivers/ring/camera.h"
+
+#include "base/text.h"
+#include "internal/drivers/ring/cloud/api.h"
+#include "internal/drivers/ring/live/view.h"
+
+namespace tarnwel::ring {
+namespace {
+
+using namespace std::chrono_literals;
+
+constexpr ErrorKind errUnknown{"ring: camera not known yet"};
+constexpr ErrorKind errOffline{"ring: camera offline"};
+
+constexpr auto firstPollTimeout = 15s;
+constexpr auto motionHold = 65s;
+constexpr Duration snapshotLife = 10s;
+constexpr Duration batterySnapshotLife = 10min;
+constexpr int maxLowBattery = 19;
+constexpr int singlePress = 0;
+
+}  // namespace
+
+CameraSource::CameraSource(Account& account, const Item& item, Logf logf)
+    : ID(item.Number().value_or(0)), account(account), name(item.Name), logf(std::move(logf)) {}
+
+Result<Camera> CameraSource::known() const {
+    const auto polled = account.Listing().Latest();
+    const auto found = polled->Cameras.find(ID);
+    if (!polled->Online || found == polled->Cameras.end()) return errUnknown;
+    return found->second;
+}
+
+Result<std::unique_ptr<hapcam::Stream>> CameraSource::Live(const Context& context,
+                                                           hapcam::Sink sink) {
+    TRY(const auto first,
+        account.Listing().AwaitCamera(Scope(context, firstPollTimeout, errUnknown), ID));
+    if (first.Offline()) return errOffline;
+    const auto dial = [this, first, sink = std::move(sink)](const Context& view) {
+        return Call::Dial(view, account.Client(), known().value_or(first), sink, logf);
+    };
+    return Watch(context, dial, name, logf);
+}
+
+void CameraSource::ShowNext(std::string eventPicture) {
+    const MutexLock lock(mutex);
+    lastSnap = std::move(eventPicture);
+}
+
+Result<hapcam::TimedPicture> CameraSource::SnapshotAt(const Context& context) {
+    MutexLock lock(mutex);
+    const auto ofEvent = std::exchange(lastSnap, "");
+    lock.Unlock();
+
+    Result<Picture> picture = ErrEnd;
+    if (!ofEvent.empty()) picture = SnapshotByUUID(context, account.Client(), ofEvent);
+    if (!picture) picture = nextPicture(context);
+    if (!picture) return picture.error();
+    return hapcam::TimedPicture{std::move(picture->JPEG), picture->Taken};
+}
+
+Result<Picture> CameraSource::nextPicture(const Context& context) {
+    TRY(const auto record, known());
+    if (record.Offline()) return errOffline;
+    if (record.SnapshotsBlocked()) {
+        return Error("ring: motion detection is off, which stops snapshots");
+    }
+
+    MutexLock lock(mutex);
+    const auto after = taken;
+    lock.Unlock();
+    auto picture = ring::Snapshot(context, account.Client(), ID, after);
+    if (!picture && record.OnBattery()) {
+        const auto& why = picture.error();
+        return Error(Format("{} (a battery camera has none while it records or streams)", why),
+                     why);
+    }
+    lock.Lock();
+    if (picture && picture->Taken != WallTime()) taken = picture->Taken;
+    return picture;
+}
+
+CameraAccessory::CameraAccessory(Account& account, const Item& item, hap::IDSource& ids,
+                                 Clock& clock, const Logf& logf)
+    : item(item),
+      source(account, item, logf),
+      builder(
+          ids, item.Key(),
+          {.Name = item.Name, .Manufacturer = "Ring", .Model = item.Model(), .Serial = item.ID}),
+      camera(hapcam::New(clock, source, item.Name, hapcam::PlaceWith(builder), logf)),
+      motion(builder, item.Name, clock, [this](bool moving) { recorder->Motion(moving); }),
+      recorder(camera->EnableRecording(hapcam::PlaceWith(builder), motion.Service)) {
+    if (item.Doorbell) {
+        bell =
+            driver::AddDoorbell(builder, item.Name, {camera->Stream, camera->Mic, camera->Speaker});
+    }
+    if (item.Battery.value_or(false)) {
+        builder.Add("battery", hap::service::Battery, {level, charging, low});
+    }
+}
+
+void CameraAccessory::Close() {
+    motion.Close();
+    recorder->Close();
+    camera->Close();
+}
+
+void CameraAccessory::Update(const Polled& polled) {
+    const auto found = polled.Cameras.find(source.ID);
+    if (found == polled.Cameras.end()) return;
+    const auto& record = found->second;
+
+    motion.SetFault(!polled.Online || record.Offline());
+    camera->SetSnapshotLife(item.SaveBattery && record.OnBattery() ? batterySnapshotLife
+                                                                   : snapshotLife);
+    if (const auto percent = record.BatteryLevel()) {
+        level->SetValue(*percent);
+        charging->SetValue(record.HealthOf().OnMains ? 1 : 0);
+        low->SetValue(*percent <= maxLowBattery || record.Alerts.Battery == "low" ? 1 : 0);
+    }
+}
+
+void CameraAccessory::Event(const PushEvent& event) {
+    if (!event.Snapshot.empty()) {
+        source.ShowNext(event.Snapshot);
+        camera->Refresh();
+    }
+    if (event.What == PushEvent::Kind::Motion) return motion.Detect(motionHold);
+
+    // Wakes the camera for a while, since the hub records a ring too.
+    recorder->Motion(true);
+    recorder->Motion(false);
+    if (bell) hap::Press(*bell, singlePress);
+}
+
+}  // namespace tarnwel::ring

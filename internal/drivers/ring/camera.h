@@ -1,0 +1,71 @@
+#pragma once
+
+#include <memory>
+#include <string>
+
+#include "internal/driver/kit/camera.h"
+#include "internal/driver/kit/motion.h"
+#include "internal/drivers/ring/home.h"
+#include "internal/drivers/ring/push.h"
+#include "internal/hapcam/recorder.h"
+
+namespace tarnwel::ring {
+
+// A camera's pictures and live views. `account` must outlive it.
+class CameraSource final : public hapcam::TimedSource {
+public:
+    CameraSource(Account& account, const Item& item, Logf logf);
+
+    Result<std::unique_ptr<hapcam::Stream>> Live(const Context& context,
+                                                 hapcam::Sink sink) override;
+    Result<hapcam::TimedPicture> SnapshotAt(const Context& context) override;
+
+    void ShowNext(std::string eventPicture);  // the next snapshot tries this one first
+
+    const int64_t ID;
+
+private:
+    Result<Camera> known() const;
+    Result<Picture> nextPicture(const Context& context);
+
+    Account& account;
+    const std::string name;
+    const Logf logf;
+
+    Mutex mutex;
+    std::string lastSnap GUARDED_BY(mutex);
+    WallTime taken GUARDED_BY(mutex);  // of the last picture that was no event's
+};
+
+// A camera or doorbell in Home. The account's polls and its notifications call it on their threads.
+class CameraAccessory final : public driver::CameraAccessory {
+public:
+    // `account`, `ids` and `clock` must outlive it.
+    CameraAccessory(Account& account, const Item& item, hap::IDSource& ids, Clock& clock,
+                    const Logf& logf);
+    ~CameraAccessory() override { motion.Close(); }
+
+    Result<std::vector<hap::ServicePtr>> Services() override { return builder.BuildServices(); }
+    Result<Bytes> Picture(const Context& context) override { return camera->Snapshot(context); }
+    void Close() override;
+    std::string String() const override { return "ring camera " + item.Name; }
+
+    void Update(const Polled& polled);
+    void Event(const PushEvent& event);
+
+private:
+    const Item item;
+    CameraSource source;
+    hap::Builder builder;
+    const std::unique_ptr<hapcam::Camera> camera;
+    driver::MotionSensor motion;
+    const std::unique_ptr<hapcam::Recorder> recorder;
+    hap::ServicePtr bell;
+
+    // Published only by a camera that is known to have a battery.
+    const hap::CharacteristicPtr level = hap::BatteryLevel();
+    const hap::CharacteristicPtr charging = hap::ChargingState();
+    const hap::CharacteristicPtr low = hap::StatusLowBattery();
+};
+
+}  // namespace tarnwel::ring

@@ -1,0 +1,203 @@
+#include "internal/drivers/ring/push.h"
+
+#include "base/text.h"
+#include "base/time_text.h"
+#include "base/utf8.h"
+#include "base/worker.h"
+#include "internal/drivers/ring/cloud/api.h"
+#include "internal/drivers/ring/cloud/settings.h"
+#include "platform/push/receiver.h"
+
+namespace tarnwel::ring {
+namespace {
+
+using namespace std::chrono_literals;
+using json::Value;
+
+constexpr auto quietAfterConnection = 2s;
+constexpr auto repeatsWithin = 130s;  // twice the hold of a motion
+constexpr size_t maxSeen = 1000;
+constexpr Backoff::Rule registerPauses{.First = 10s, .Max = 10min};
+constexpr auto registerTimeout = 30s;
+constexpr auto upkeepTimeout = 60s;
+constexpr auto sessionPeriod = 12h;
+
+// A message's members are texts, which here hold JSON again.
+Value unwrapped(const Value& member) {
+    return member.Is() == json::Kind::Text ? json::Parse(member.Text()).value_or(member) : member;
+}
+
+std::string textOrDigits(const Value& value) {
+    return value.Is() == json::Kind::Number ? value.Digits() : value.Text();
+}
+
+std::optional<PushEvent::Kind> kindOf(std::string_view category) {
+    if (category == "com.ring.pn.live-event.motion") return PushEvent::Kind::Motion;
+    if (category == "com.ring.pn.live-event.ding" ||
+        category == "com.ring.pn.live-event.intercom") {
+        return PushEvent::Kind::Ding;
+    }
+    return std::nullopt;
+}
+
+push::Options receiverOptions(std::optional<push::Credentials> saved) {
+    return {.App = {setting::PushKey.Get(), setting::PushProject.Get(), setting::PushApp.Get()},
+            .Hosts = {.CheckIn = setting::PushCheckIn.Get(),
+                      .Installations = setting::PushInstallations.Get(),
+                      .Registrations = setting::PushRegistrations.Get(),
+                      .Send = setting::PushSend.Get(),
+                      .Link = setting::PushLink.Get()},
+            .Saved = std::move(saved)};
+}
+
+}  // namespace
+
+std::optional<PushEvent> ParsePush(std::string_view text) {
+    const auto outer = json::Parse(text).value_or(Value());
+    const auto& message = outer["data"].Find("android_config") != nullptr ? outer["data"] : outer;
+    const auto kind = kindOf(unwrapped(message["android_config"])["category"].Text());
+    const auto data = unwrapped(message["data"]);
+    const auto& ding = data["event"]["ding"];
+
+    int64_t camera = 0;
+    if (!kind || ding.Is() != json::Kind::Object) return std::nullopt;
+    if (!ParseNumber(textOrDigits(data["device"]["id"]), camera)) return std::nullopt;
+    return PushEvent{.Camera = camera,
+                     .What = *kind,
+                     .DingID = textOrDigits(ding["id"]),
+                     .Snapshot = unwrapped(message["img"])["snapshot_uuid"].Text()};
+}
+
+bool PushFilter::Passes(const PushEvent& event, MonoTime now) {
+    if (now - connected < quietAfterConnection) return false;
+    std::erase_if(seen, [&](const auto& entry) { return now - entry.second > repeatsWithin; });
+    if (seen.size() == maxSeen) seen.clear();
+    return event.DingID.empty() || seen.insert_or_assign({event.What, event.DingID}, now).second;
+}
+
+Push::Push(driver::Home home, const SavedAccount& account, Client& client,
+           std::set<int64_t> devices, std::function<void(const PushEvent&)> on)
+    : home(std::move(home)),
+      email(account.Email),
+      client(client),
+      devices(std::move(devices)),
+      on(std::move(on)),
+      credentials(account.FCM) {
+    client.OnSession([kick = kick] { kick->Set(); });
+}
+
+Push::~Push() { client.OnSession({}); }
+
+void Push::Run(const Context& context) {
+    if (held() || !setting::PushKey.Get().empty()) {
+        kick->Set();
+        const Worker registrar(context, "ring push token",
+                               [this](const Context& own) { (void)keepRegistered(own); });
+        const Worker upkeep(context, "ring session", [this](const Context& own) {
+            subscribe(own);
+            renewSessions(own);
+        });
+        if (!Is(receive(context), push::ErrNoKey)) return;
+    }
+    log(Format("rings and motion by push are off; set {} to turn them on",
+               setting::PushKey.Variable));
+}
+
+Error Push::receive(const Context& context) {
+    const auto now = [&] { return context.Time().Now().Mono; };
+    const push::Handlers handlers{
+        .Registered = [&](const push::Credentials& fresh) { save(fresh); },
+        .Refused = [&] { log("FCM refused the saved credentials; registering again"); },
+        .Connected =
+            [&] {
+                filter.Connected(now());
+                log("connected");
+            },
+        .Message =
+            [&](ByteView data) {
+                const auto event = ParsePush(AsText(data));
+                if (event && filter.Passes(*event, now())) on(*event);
+            },
+        .Retrying =
+            [&](const Error& why, Duration pause) {
+                log(Format("{}; again in {}", why, DurationText(pause)));
+            },
+    };
+    // Its requests are rare, so no connection is kept.
+    return push::Receive(context, *home.NewClient({.KeepIdle = 0s}), receiverOptions(held()),
+                         handlers);
+}
+
+void Push::save(const push::Credentials& fresh) {
+    {
+        const MutexLock lock(mutex);
+        credentials = fresh;
+    }
+    const auto saved = UpdateAccount(home, email, [&](SavedAccount& account) -> Result<void> {
+        account.FCM = fresh;
+        return {};
+    });
+    if (!saved) log(Format("saving the registration: {}", saved.error()));
+    kick->Set();
+}
+
+std::optional<push::Credentials> Push::held() const {
+    const MutexLock lock(mutex);
+    return credentials;
+}
+
+// Telling Ring may itself make a new session, so even a success is followed by a pause.
+Result<void> Push::keepRegistered(const Context& context) {
+    Backoff pauses(registerPauses);
+    for (;;) {
+        TRY(kick->Wait(context));
+        const auto told = token();
+        if (told.empty()) continue;
+
+        const auto done = RegisterPush(Scope(context, registerTimeout), client, told);
+        if (context.Ended()) return context.Cause();
+        if (done) {
+            pauses.Reset();
+        } else {
+            log(Format("registering the token: {}", done.error()));
+            kick->Set();
+        }
+        TRY(pauseFor(context, done ? registerPauses.First : pauses.Next(), told));
+    }
+}
+
+// Only a new token cuts it short. A kick that comes meanwhile is still there afterwards.
+Result<void> Push::pauseFor(const Context& context, Duration time, const std::string& registered) {
+    const Scope pause(context, time);
+    bool kicked = false;
+    while (token() == registered && kick->Wait(pause)) kicked = true;
+    if (kicked) kick->Set();
+    if (context.Ended()) return context.Cause();
+    return {};
+}
+
+void Push::subscribe(const Context& context) {
+    const Scope limited(context, upkeepTimeout);
+    const auto listed = RingDevices(limited, client);
+    if (!listed) {
+        if (!context.Ended()) log(listed.error().Text());
+        return;
+    }
+    const auto ask = [&](const Camera& device, bool motions) {
+        if (!devices.contains(device.ID)) return;
+        const auto done = Subscribe(limited, client, device.ID, !device.Subscribed, motions);
+        if (done || context.Ended()) return;
+        log(Format("subscribing {}: {}", OneLine(device.Description), done.error()));
+    };
+    for (const auto& camera : listed->Cameras()) ask(camera, !camera.SubscribedMotions);
+    for (const auto& intercom : listed->Intercoms()) ask(intercom, false);
+}
+
+void Push::renewSessions(const Context& context) {
+    while (Sleep(context, sessionPeriod)) {
+        const auto done = client.Session(Scope(context, upkeepTimeout));
+        if (!done && !context.Ended()) log(Format("session: {}", done.error()));
+    }
+}
+
+}  // namespace tarnwel::ring

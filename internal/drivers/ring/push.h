@@ -1,0 +1,75 @@
+#pragma once
+
+#include <functional>
+#include <map>
+#include <memory>
+#include <optional>
+#include <set>
+#include <string>
+
+#include "base/wait.h"
+#include "internal/drivers/ring/account.h"
+
+namespace tarnwel::ring {
+
+// A ring or a motion, as Ring tells it to its apps.
+struct PushEvent {
+    enum class Kind : uint8_t { Ding, Motion };
+
+    int64_t Camera = 0;  // or intercom
+    Kind What = Kind::Ding;
+    std::string DingID;
+    std::string Snapshot;  // names its picture, if it has one
+};
+
+std::optional<PushEvent> ParsePush(std::string_view data);
+
+// Drops what the push service had kept for us, which it sends right after a connection, and what Ring
+// sends twice.
+class PushFilter {
+public:
+    void Connected(MonoTime now) { connected = now; }
+    bool Passes(const PushEvent& event, MonoTime now);
+
+private:
+    MonoTime connected;
+    std::map<std::pair<PushEvent::Kind, std::string>, MonoTime> seen;
+};
+
+// One account's notifications: it has Ring send those of the `devices` here, and receives them.
+class Push {
+public:
+    // `client` must outlive it. `on` is called on the thread of Run.
+    Push(driver::Home home, const SavedAccount& account, Client& client, std::set<int64_t> devices,
+         std::function<void(const PushEvent&)> on);
+    ~Push();
+
+    // Until the context ends, or it turns out that there is no way to register.
+    void Run(const Context& context);
+
+private:
+    Error receive(const Context& context);
+    void save(const push::Credentials& fresh);
+    Result<void> keepRegistered(const Context& context);
+    Result<void> pauseFor(const Context& context, Duration time, const std::string& registered);
+    void subscribe(const Context& context);
+    void renewSessions(const Context& context);
+    std::optional<push::Credentials> held() const;
+    std::string token() const { return held().value_or(push::Credentials()).Token; }
+    void log(const std::string& line) const { home.Logf("ring push: " + line); }
+
+    const driver::Home home;
+    const std::string email;
+    Client& client;
+    const std::set<int64_t> devices;
+    const std::function<void(const PushEvent&)> on;
+
+    // Ring must be told the token: it is new, or a new session has made Ring forget it.
+    const std::shared_ptr<Signal> kick = std::make_shared<Signal>();
+    PushFilter filter;
+
+    mutable Mutex mutex;
+    std::optional<push::Credentials> credentials GUARDED_BY(mutex);
+};
+
+}  // namespace tarnwel::ring
