@@ -1,5 +1,6 @@
 // A host of the test network.
 
+import { strict as assert } from "node:assert";
 import { execFile, execFileSync } from "node:child_process";
 import { readFileSync, writeFileSync } from "node:fs";
 import { createRequire } from "node:module";
@@ -60,6 +61,15 @@ export class Host {
     async fake(name, ...words) {
         const fake = this.peer(`fakes/${name}`, ...words);
         await fake.heard({ listening: value => value !== undefined });
+        return fake;
+    }
+
+    // The same for a fake that stands on tests/peers/fakes/cloud.mjs, under these names: see `impersonate`.
+    // What it finds wrong fails the trial.
+    async cloud(name, names, ...words) {
+        const { cert, key } = await this.impersonate(...names);
+        const fake = await this.fake(name, cert, key, ...words);
+        this.home.atEnd(() => assert.deepEqual(fake.messages.filter(message => "wrong" in message), []));
         return fake;
     }
 
