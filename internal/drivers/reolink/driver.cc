@@ -2,7 +2,9 @@
 
 #include "base/text.h"
 #include "internal/drivers/reolink/accessory.h"
+#include "internal/drivers/reolink/command.h"
 #include "internal/drivers/reolink/listeners.h"
+#include "internal/drivers/reolink/wizard.h"
 
 namespace tarnwel::reolink {
 namespace {
@@ -134,7 +136,9 @@ driver::Driver Driver() {
         .Name = "reolink",
         .Brand = "Reolink",
         .CamerasOnly = true,
+        .Run = [](const driver::Call& call) { return RunCommand(call); },
         .Start = start,
+        .Integration = [](const driver::Home& home) { return std::vector{Wizard(home)}; },
         .Accounts = [](const auto& lists) { return Accounts.Rows(lists, accountRow); },
         .Saved = [](const auto& lists) { return Accounts.Rows(lists, savedEntry); },
     };

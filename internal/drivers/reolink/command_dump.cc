@@ -1,0 +1,114 @@
+// "reolink dump": a saved camera's own documents, as it sends them.
+
+#include <algorithm>
+
+#include "base/text.h"
+#include "internal/drivers/reolink/command.h"
+
+namespace tarnwel::reolink {
+namespace {
+
+enum class asks : uint8_t { Channel, Host };
+enum class when : uint8_t { Always, Named };
+
+struct reading {
+    uint32_t command;
+    asks whom;
+    when dumped;
+    std::string_view label;
+};
+
+// Nothing else can be named, so that no slip of the finger changes a camera.
+constexpr reading readings[] = {
+    {26, asks::Channel, when::Always, "picture (Image/Isp)"},
+    {44, asks::Channel, when::Always, "on-screen text (Osd)"},
+    {46, asks::Channel, when::Always, "motion (MdAlarm)"},
+    {52, asks::Channel, when::Always, "privacy mask"},
+    {54, asks::Channel, when::Always, "recording (RecordCfg)"},
+    {81, asks::Channel, when::Always, "recording on (Record)"},
+    {208, asks::Channel, when::Always, "lights (LED, infrared)"},
+    {212, asks::Channel, when::Always, "motion sensor (PIR)"},
+    {217, asks::Channel, when::Always, "email times"},
+    {232, asks::Channel, when::Always, "siren on alarm (AudioAlarm)"},
+    {253, asks::Channel, when::Always, "battery"},
+    {264, asks::Channel, when::Always, "sound (AudioCfg)"},
+    {289, asks::Channel, when::Always, "spotlight (WhiteLed)"},
+    {296, asks::Channel, when::Always, "day and night"},
+    {299, asks::Channel, when::Always, "AI detection (AiCfg)"},
+    {594, asks::Channel, when::Always, "pre-recording"},
+    {626, asks::Channel, when::Always, "battery mode"},
+    {655, asks::Channel, when::Always, "longer recording for AI"},
+    {102, asks::Host, when::Always, "SD card (HddInfo)"},
+    {104, asks::Host, when::Always, "clock (General)"},
+    {574, asks::Channel, when::Always, "privacy mode"},
+    {56, asks::Channel, when::Named, "video (Enc)"},
+    {146, asks::Host, when::Named, "video choices (StreamInfoList)"},
+    {151, asks::Host, when::Named, "picture and video abilities (AbilityInfo)"},
+    {190, asks::Channel, when::Named, "pan and tilt views (PtzPreset)"},
+    {199, asks::Host, when::Named, "support"},
+    {433, asks::Channel, when::Named, "pan and tilt position"},
+    {252, asks::Host, when::Named, "battery list"},
+    {628, asks::Channel, when::Named, "AI settings"},
+    {763, asks::Channel, when::Named, "tamper alarm"},
+};
+
+Result<std::vector<reading>> readingsOf(std::string_view list) {
+    std::vector<reading> chosen;
+    if (list.empty()) {
+        std::ranges::copy_if(readings, std::back_inserter(chosen),
+                             [](const reading& one) { return one.dumped == when::Always; });
+        return chosen;
+    }
+    for (const auto piece : Split(list, ',')) {
+        uint64_t number = 0;
+        if (!ParseNumber(Trim(piece), number) || number > UINT32_MAX) {
+            return Error(Format("-cmd: {} isn't a number", Quote(piece)));
+        }
+        const auto* known = std::ranges::find(readings, number, &reading::command);
+        if (known == std::end(readings)) {
+            return Error(Format("-cmd: {} isn't one of the read-only commands here", number));
+        }
+        chosen.push_back(*known);
+    }
+    return chosen;
+}
+
+// Fails only when there is no use in going on.
+Result<void> dump(const driver::Call& call, protocol::Conn& conn, const reading& one) {
+    const auto reply = one.command == protocol::command::Abilities
+                           ? conn.Abilities(call.Ctx)
+                           : conn.Read(call.Ctx, one.command, one.whom == asks::Host);
+    if (reply) {
+        call.Say(
+            Format("== {} {}: {}\n{}", one.command, one.label, reply->Status, reply->Document));
+        return {};
+    }
+    const auto& why = reply.error();
+    call.Say(Format("== {} {}: {}", one.command, one.label, why));
+    if (Is(why, ErrEnd) || Is(why, ErrCutShort) || Is(why, ErrClosed) || call.Ctx.Ended()) {
+        return why;
+    }
+    return {};
+}
+
+}  // namespace
+
+Result<void> runDump(const driver::Call& call, const Routes& routes) {
+    cameraChoice choice(call);
+    std::string list;
+    auto options = choice.options();
+    options.push_back(
+        {"cmd", &list, "only these commands, comma-separated (any number; read-only ones only)"});
+    TRY(parseOptions(call, options));
+    if (choice.name.empty()) return Error("reolink dump -camera NAME");
+    TRY(const auto chosen, readingsOf(list));
+    TRY(const auto camera, choice.load(call));
+
+    const auto dumpAll = [&](const Context&, protocol::Conn& conn) -> Result<void> {
+        for (const auto& one : chosen) TRY(dump(call, conn, one));
+        return {};
+    };
+    return WithCamera(call.Ctx, routes.To(camera), dumpAll);
+}
+
+}  // namespace tarnwel::reolink

@@ -1,0 +1,261 @@
+// "reolink probe": what the camera at an address is and what it sends. It changes nothing there.
+
+#include "base/join.h"
+#include "base/text.h"
+#include "base/thread.h"
+#include "base/time_text.h"
+#include "base/utf8.h"
+#include "base/wait.h"
+#include "internal/drivers/reolink/command.h"
+#include "internal/drivers/reolink/protocol/live.h"
+#include "internal/drivers/reolink/setup/diagnose.h"
+#include "internal/drivers/reolink/sharper.h"
+#include "internal/drivers/reolink/udp/transport.h"
+
+namespace tarnwel::reolink {
+namespace {
+
+using namespace std::chrono_literals;
+using driver::Call;
+using setup::State;
+
+constexpr Duration watchTime = 5s;        // of each stream
+constexpr Duration alarmsHeadStart = 3s;  // shows whether the video ends the listening
+
+// What the options say.
+struct request {
+    std::string address;
+    bool udp = false;
+    bool password = false;
+    Duration timeout = 20s;
+    bool video = false;
+    bool trace = false;
+    Duration alarms{};
+    std::string sharper;
+    bool settings = false;
+    bool webhook = false;
+};
+
+std::vector<Option> optionsOf(request& to) {
+    return {
+        {"addr", &to.address, "the camera's IP address"},
+        {"udp", &to.udp,
+         "a battery camera (Argus and the like): Reolink's UDP protocol, asked for the UID on the "
+         "camera's label"},
+        {"password", &to.password, "also try a password, asked for"},
+        {"timeout", &to.timeout, "how long to wait for the camera"},
+        {"video", &to.video,
+         "also watch each stream for 5 seconds and take a picture, to see what the camera sends "
+         "(needs the camera's password, or none on a new camera)"},
+        {"trace", &to.trace,
+         "with -video, print each video message's command, number, sizes and first bytes"},
+        {"alarms", &to.alarms,
+         "also listen this long for the camera's motion alarms, keeping it awake; with -video, "
+         "while the video is watched"},
+        {"sharper", &to.sharper,
+         "with -video, also run a 10-second live view the way Home gets one, the big stream made "
+         "into H.264 by ffmpeg, and write it to this file"},
+        {"settings", &to.settings,
+         "also print the camera's video settings and the choices it offers, read-only (needs the "
+         "camera's password)"},
+        {"webhook", &to.webhook,
+         "also say whether the camera can call the helper when it wakes for motion (HaCfg), and "
+         "where it calls now (needs the camera's password)"},
+    };
+}
+
+// Alarms, traces and the transcoder print from threads of their own.
+class sharedOutput final : public Console {
+public:
+    explicit sharedOutput(Console& console) : console(console) {}
+
+    void Print(std::string_view text) override {
+        const MutexLock lock(mutex);
+        console.Print(text);
+    }
+    bool IsTerminal() const override { return console.IsTerminal(); }
+
+private:
+    Result<std::string> ask(const Context&, std::string_view, Echo) override { return ErrEnd; }
+
+    Mutex mutex;
+    Console& console;
+};
+
+std::string_view stateText(State state) {
+    switch (state) {
+        case State::New: return "new or reset: admin has no password";
+        case State::Password: return "the password worked";
+        case State::Locked: return "has a password (not the one tried)";
+        case State::Account: return "signs in through a Reolink account only";
+    }
+    return "";
+}
+
+// Without its path and its user, either of which may be a secret.
+std::string destinationOf(std::string_view url) {
+    if (url.empty()) return "nowhere";
+    const auto mark = url.find("://");
+    auto host = mark == std::string_view::npos ? "" : url.substr(mark + 3);
+    host = host.substr(0, host.find_first_of("/?#"));
+    if (const auto at = host.rfind('@'); at != std::string_view::npos) host.remove_prefix(at + 1);
+    if (host.empty()) return "an address that isn't a web one";
+    return OneLine(Format("{}://{}", url.substr(0, mark), host));
+}
+
+std::string videoText(const setup::VideoInfo& info) {
+    auto text = Format("{}: {} {}x{} at {} fps, {} frames ({} key) {} bytes in {}, audio {}",
+                       info.Stream, info.Codec, info.Width, info.Height, info.FPS, info.Frames,
+                       info.KeyFrames, info.Bytes, DurationText(watchTime), Quote(info.Audio));
+    if (info.AudioFrames > 0) {
+        const auto digits = [](uint8_t octet) { return Format("{:02x}", octet); };
+        text += Format(" ({} packets, starting {})", info.AudioFrames,
+                       JoinTexts(info.AudioHead, " ", digits));
+    }
+    if (info.VideoErr) text += Format(", video error: {}", *info.VideoErr);
+    text += Format("; picture {} bytes", info.PictureBytes);
+    if (info.PictureErr) text += Format(" (error: {})", *info.PictureErr);
+    return text;
+}
+
+std::string alarmText(Duration since, const protocol::Event& event) {
+    using tenths = std::chrono::duration<int64_t, std::deci>;
+    return Format("alarm at {}: {{Motion:{} Still:{} Doorbell:{} Awake:{} Asleep:{}}}",
+                  DurationText(std::chrono::round<tenths>(since)), event.Motion, event.Still,
+                  event.Doorbell, event.Awake, event.Asleep);
+}
+
+class probe {
+public:
+    probe(const Call& call, const Routes& routes, const request& asked, setup::Target target,
+          std::string password)
+        : context(call.Ctx),
+          routes(routes),
+          asked(asked),
+          target(std::move(target)),
+          password(std::move(password)),
+          output(call.Console) {}
+
+    Result<void> run() {
+        TRY(const auto state, identify());
+        const bool open = state == State::New || state == State::Password;
+        if (state == State::New) password.clear();
+
+        if (asked.webhook) {
+            if (!open) return Error("-webhook needs the camera's password");
+            TRY(showWebhook());
+        }
+        if (asked.settings) {
+            if (!open) return Error("-settings needs the camera's password");
+            showEncoding();
+        }
+        if (!asked.video && asked.alarms <= 0s) return {};
+        if (!open) return Error("-video and -alarms need the camera's password");
+        return asked.alarms > 0s ? listenAndWatch() : watch();
+    }
+
+private:
+    void say(const std::string& line) { output.Print(line + '\n'); }
+
+    Result<State> identify() {
+        const Scope limited(context, asked.timeout);
+        TRY(const auto found,
+            asked.udp ? setup::ProbeUDP(limited, target.Addr, target.UID, password, routes.Network)
+                      : setup::Probe(limited, target.Addr, password, routes.Network));
+        say(Format("Reolink at {}: {}", found.Addr.Text(), stateText(found.State)));
+        say(Format("name {}, model {}, serial {}, firmware {}", Quote(found.Name),
+                   Quote(found.Model), Quote(found.Serial), Quote(found.Firmware)));
+        return found.State;
+    }
+
+    Result<void> showWebhook() {
+        const Scope limited(context, asked.timeout);
+        const auto hook = setup::ReadWebhook(limited, target, password, routes.Network);
+        if (!hook && !Is(hook.error(), protocol::ErrNoWebhook)) return hook.error();
+        say(hook ? Format("webhook: supported, on {}, calls {}", hook->Enable,
+                          destinationOf(hook->URL))
+                 : Format("webhook: not supported ({})", hook.error()));
+        return {};
+    }
+
+    void showEncoding() {
+        const Scope limited(context, asked.timeout);
+        const auto read = setup::ReadEncoding(limited, target, password, routes.Network);
+        const auto choices = read ? read->Choices : Result<std::string>(read.error());
+        say(Format("video settings:\n{}\nvideo choices:\n{}", read ? read->Current : "",
+                   choices.value_or("")));
+        if (!choices) say(Format("settings error: {}", choices.error()));
+    }
+
+    Result<void> listenAndWatch() {
+        Result<void> listened;
+        Thread listener("reolink alarms", [&] { listened = listen(); });
+        Result<void> watched;
+        if (asked.video) watched = Sleep(context, alarmsHeadStart);
+        if (asked.video && watched) watched = watch();
+        listener.Join();
+        say(listened ? "alarms: done" : Format("alarms: done ({})", listened.error()));
+        return watched;
+    }
+
+    Result<void> listen() {
+        const auto start = context.Time().Now().Mono;
+        const auto show = [&](const protocol::Event& event) {
+            say(alarmText(context.Time().Now().Mono - start, event));
+        };
+        const Scope limited(context, asked.alarms + asked.timeout);
+        return setup::WatchAlarms(limited, target, password, asked.alarms, show, routes.Network);
+    }
+
+    Result<void> watch() {
+        auto network = routes.Network;
+        if (asked.trace) network.Trace = [this](const std::string& line) { say("  " + line); };
+        for (const auto stream : {protocol::SubStream, protocol::MainStream}) {
+            const Scope limited(context, asked.timeout + 2 * watchTime);
+            TRY(const auto info,
+                setup::Watch(limited, target, password, stream, watchTime, network));
+            say(videoText(info));
+        }
+        if (asked.sharper.empty()) return {};
+        const Account camera{
+            .UID = target.UID, .Address = target.Addr.Text(), .Password = password};
+        return ProbeSharper(context, routes.To(camera), asked.sharper, output);
+    }
+
+    const Context context;
+    const Routes& routes;
+    const request& asked;
+    const setup::Target target;
+    std::string password;
+    sharedOutput output;
+};
+
+Result<std::string> askForUID(const Call& call) {
+    const auto line = call.Console.ReadLine(call.Ctx, "Camera UID (on its label): ");
+    if (!line && !Is(line.error(), ErrEnd)) return line.error();
+    std::string uid(Trim(line.value_or("")));
+    TRY(udp::CheckUID(uid));
+    return uid;
+}
+
+}  // namespace
+
+Result<void> runProbe(const Call& call, const Routes& routes) {
+    request asked;
+    TRY(parseOnlyOptions(call, optionsOf(asked)));
+    const auto address = net::Address::Parse(asked.address);
+    if (!address || !(address->IsPrivate() || address->IsLinkLocal())) {
+        return Error("-addr is the camera's address on the home network");
+    }
+    setup::Target target{.Addr = *address};
+    if (asked.udp) {
+        TRY(target.UID, askForUID(call));
+    }
+    std::string password;
+    if (asked.password) {
+        TRY(password, call.Console.ReadPassword(call.Ctx, "Camera password to try: "));
+    }
+    return probe(call, routes, asked, target, password).run();
+}
+
+}  // namespace tarnwel::reolink

@@ -1,0 +1,266 @@
+#include "internal/drivers/reolink/wizard.h"
+
+#include "base/join.h"
+#include "base/plural.h"
+#include "base/text.h"
+#include "internal/drivers/reolink/alerts.h"
+#include "internal/drivers/reolink/bluetooth/send.h"
+#include "internal/drivers/reolink/protocol/device.h"
+#include "internal/drivers/reolink/udp/transport.h"
+#include "platform/net/sweep.h"
+
+namespace tarnwel::reolink {
+namespace {
+
+using namespace std::chrono_literals;
+using cards::AddField;
+using cards::Input;
+
+constexpr size_t maxNameLength = 64;
+constexpr Duration bluetoothReplyWait = 30s;  // so that all of it fits into one step of the page
+
+// This machine's address as the camera sees it. Connecting a UDP socket sends nothing.
+Result<net::Address> localAddressTo(const Account& camera) {
+    if (camera.Addr().IsNone()) return ErrNoAddress;
+    TRY(const auto socket, net::UdpSocket::Open({.Bind = {net::Address::Any4(), 0},
+                                                 .Peer = {camera.Addr(), protocol::TcpPort}}));
+    return socket->Local().Host;
+}
+
+Result<void> armHook(const Context& context, const Account& camera) {
+    TRY(const auto helper, localAddressTo(camera));
+    return ArmWebhook(context, NetDialer(camera), HookURL(helper, camera.Hook));
+}
+
+Result<bool> armMail(const Context& context, const Account& camera) {
+    TRY(const auto helper, localAddressTo(camera));
+    return ArmEmail(context, NetDialer(camera), {helper, camera.Mail, camera.Label()});
+}
+
+// As it is copied from a label: "UID: 9527 0000 abcd efgh". It may be empty.
+Result<std::string> cleanUID(std::string_view typed) {
+    auto uid = UpperCase(JoinTexts(Words(typed), ""));
+    if (uid.starts_with("UID")) uid.erase(0, 3);
+    if (uid.starts_with(':')) uid.erase(0, 1);
+    if (uid.empty() || udp::CheckUID(uid)) return uid;
+    return Error(
+        "That doesn't look like the camera's UID: it's about 16 letters and digits, printed on the "
+        "camera, usually under its QR code.");
+}
+
+std::string connectPrompt(bool hasUID, bool hasCode) {
+    constexpr std::string_view secret =
+        "The code holds your Wi-Fi password: don't share a picture of it.";
+    constexpr std::string_view skip = "If it already joined your Wi-Fi earlier, skip that.";
+    constexpr std::string_view cable =
+        "Now connect the camera to your home network. If it has a network socket, plug it into "
+        "your router with a cable and switch it on: the helper gives it your Wi-Fi itself.";
+    constexpr std::string_view next = "Then press Continue and the helper looks for the camera";
+
+    if (hasUID && hasCode) {
+        return Format(
+            "Switch the camera on. When it asks to scan a code, hold this one in front of its "
+            "lens, about a hand's width away, until it says it connected. {} {} {} by its UID.",
+            skip, secret, next);
+    }
+    if (hasUID) {
+        return Format(
+            "Switch the camera on and wait until it says it's ready to be set up. Your Wi-Fi name "
+            "or password has letters a camera can't read from a code, so send it the Wi-Fi over "
+            "Bluetooth below. {} {} by its UID.",
+            skip, next);
+    }
+    if (hasCode) {
+        return Format(
+            "{} If it has no socket, switch it on and, when it asks to scan a code, hold this one "
+            "in front of its lens until it says it connected. {} {}.",
+            cable, secret, next);
+    }
+    return Format(
+        "{} A camera with no socket can't read this Wi-Fi name or password from a code, so use a "
+        "cable. {}.",
+        cable, next);
+}
+
+AddField readyField() {
+    return {.Name = "ready",
+            .Label = "Is the camera connected?",
+            .Type = Input::Checks,
+            .Options = {{"yes", "It's plugged in and switched on, or it said it connected"}}};
+}
+
+AddField digitsField(const std::string& digits) {
+    return {.Name = "last4",
+            .Label = "The camera won't read the code?",
+            .Help =
+                "Some cameras need the 4 digits printed by themselves under the square code on "
+                "their label. Most don't. If yours has them and won't connect, type them here, "
+                "leave the box above unticked and press Continue for a new code.",
+            .Value = digits,
+            .Optional = true};
+}
+
+AddField bluetoothField() {
+    return {.Name = "bt",
+            .Label = "The camera doesn't scan codes?",
+            .Help =
+                "Some cameras, such as the Altas, only take the Wi-Fi over Bluetooth. Switch the "
+                "camera on and keep it within a few metres of this computer, leave the box above "
+                "unticked, tick this one and press Continue. It takes up to a minute.",
+            .Type = Input::Checks,
+            .Options = {{"yes", "Send it the Wi-Fi over Bluetooth instead"}},
+            .Optional = true};
+}
+
+std::vector<AddField> firstFields() {
+    return {
+        {.Name = "name",
+         .Label = "Name in Home",
+         .Help = "Front Door, say. Leave it empty to use the camera's model.",
+         .Optional = true},
+        {.Name = "ssid", .Label = "Wi-Fi name"},
+        {.Name = "password", .Label = "Wi-Fi password", .Type = Input::Password, .Optional = true},
+        {.Name = "uid",
+         .Label = "The camera's UID",
+         .Help = "Needed for a battery camera, or any camera with no network socket. The UID is "
+                 "printed on the camera, usually under its QR code, after the letters UID: about "
+                 "16 letters and digits.",
+         .Optional = true},
+        {.Name = "camera",
+         .Label = "A new password for the camera",
+         .Help = "8 to 31 letters, numbers or symbols. The helper keeps it to show the camera in "
+                 "Home. Write it down too: the Reolink app asks for it.",
+         .Type = Input::Password},
+    };
+}
+
+std::string statusOf(const driver::Home& home) {
+    std::string text =
+        "Only for a camera fresh from the box, or one reset with its reset button. A camera that "
+        "already has a password is left alone. Doing it again on a camera this set up only gives "
+        "it the Wi-Fi again.";
+    const auto saved = Accounts.Load(home);
+    if (!saved || saved->empty()) return text;
+    return Plural(saved->size(), "Reolink camera", "Reolink cameras") + " set up. " + text;
+}
+
+}  // namespace
+
+WizardOperations NetOperations() {
+    return {
+        .Look = setup::Find,
+        .Probe = [](const auto&... given) { return setup::Probe(given...); },
+        .Run = [](const auto&... given) { return setup::Run(given...); },
+        .FindUDP =
+            [](const Context& context, const auto& uid, const auto& password) {
+                return setup::FindUDP(context, net::LocalNetworks(), uid, password);
+            },
+        .RunUDP = [](const auto&... given) { return setup::RunUDP(given...); },
+        .Bluetooth = bluetooth::Send,
+        .ArmHook = armHook,
+        .ArmMail = armMail,
+    };
+}
+
+cards::Integration Wizard(const driver::Home& home, WizardOperations operations) {
+    return {
+        .ID = "reolink",
+        .Name = "Reolink camera",
+        .About =
+            "Set up a new Reolink camera without the Reolink app and show it in Apple Home: the "
+            "helper gives it a password and your Wi-Fi, then shows its live video and pictures as "
+            "a camera in Home.",
+        .Kind = cards::Flow::Setup,
+        .Action = "Start",
+        .Icon = cards::Icon::Camera,
+        .Fields = firstFields(),
+        .Submit =
+            [home, operations = std::move(operations)](const Context& context, int number,
+                                                       const auto& form, cards::Carried& state) {
+                wizardStep step(context, home, operations, form, state);
+                return number == 0 ? step.start() : step.resume();
+            },
+        .Status = [home] { return statusOf(home); },
+    };
+}
+
+wizardStep::answer wizardStep::start() {
+    const setup::WiFi typed{form.Get("ssid"), form.Get("password")};
+    TRY(typed.Check());
+    const auto password = form.Get("camera");
+    TRY(protocol::CheckPlainPassword(password));
+    TRY(const auto uid, cleanUID(form.Get("uid")));
+    // A battery camera is told its password in a way that knows no markup, and later forms can't
+    // change the password any more.
+    if (!uid.empty()) TRY(protocol::CheckPassword("admin", password));
+    const std::string name(Trim(form.Get("name")));
+    if (name.size() > maxNameLength) return Error("choose a shorter name");
+
+    state = {{"stage", "find"},    {"ssid", typed.SSID}, {"wifi", typed.Password},
+             {"camera", password}, {"uid", uid},         {"name", name}};
+    if (setup::WiFiQR(typed)) state["qr"] = "yes";
+    return codeStep("");
+}
+
+wizardStep::answer wizardStep::resume() {
+    const auto stage = state["stage"];
+    if (stage == "find") return connect();
+    if (stage == "choose") return choose();
+    if (stage == "wifi") return onWiFi();
+    if (stage == "record") return recordChoice();
+    return Error("please start camera setup again");
+}
+
+wizardStep::answer wizardStep::connect() {
+    if (ticked("ready")) return state["uid"].empty() ? find() : battery();
+    if (ticked("bt")) return sendBluetooth();
+    const std::string digits(Trim(form.Get("last4")));
+    if (!digits.empty() && state.contains("qr")) return codeStep(digits);
+    return Error("plug the camera in, or show it the code, and tick the box first");
+}
+
+wizardStep::answer wizardStep::codeStep(const std::string& digits) {
+    const bool hasCode = state.contains("qr");
+    cards::StepResult next{.Prompt = connectPrompt(!state["uid"].empty(), hasCode)};
+    if (!digits.empty()) next.Prompt.insert(0, "Here's a new code with the camera's 4 digits. ");
+
+    auto& fields = next.Fields.emplace();
+    fields.push_back(readyField());
+    if (hasCode) {
+        const auto code = setup::WiFiQR(wifi(), digits);
+        if (!code) {
+            return Error(
+                "Type just the 4 digits printed by themselves under the square code on the camera, "
+                "or leave that box empty.");
+        }
+        next.QR = *code;
+        fields.push_back(digitsField(digits));
+    }
+    fields.push_back(bluetoothField());
+    return next;
+}
+
+wizardStep::answer wizardStep::sendBluetooth() {
+    const bluetooth::BLEWiFi given{.SSID = state["ssid"],
+                                   .Password = state["wifi"],
+                                   .Country = bluetooth::Country(),
+                                   .ReplyWait = bluetoothReplyWait};
+    if (const auto fits = bluetooth::CheckBLEWiFi(given); !fits) {
+        return Wrap("The camera can't take that Wi-Fi", fits.error());
+    }
+    const auto sent = operations.Bluetooth(context, state["uid"], given);
+    if (!sent && !Is(sent.error(), bluetooth::ErrNoReply)) return bluetooth::Problem(sent.error());
+
+    const auto next = Format("then tick the box and press Continue: the helper looks for it{}.",
+                             state["uid"].empty() ? "" : " by its UID");
+    const auto prompt =
+        sent ? "The camera has your Wi-Fi. Wait until it says it connected, up to a minute, " + next
+             : Format(
+                   "The camera took your Wi-Fi over Bluetooth but didn't answer, which it does "
+                   "when it joins straight away. Wait a minute, {} If it can't find it, the Wi-Fi "
+                   "name or password may be wrong.",
+                   next);
+    return cards::StepResult{.Prompt = prompt, .Fields = std::vector{readyField()}};
+}
+
+}  // namespace tarnwel::reolink

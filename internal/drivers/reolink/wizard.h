@@ -1,0 +1,88 @@
+#pragma once
+
+#include <functional>
+#include <string>
+#include <vector>
+
+#include "internal/cards/integration.h"
+#include "internal/drivers/reolink/account.h"
+#include "internal/drivers/reolink/bluetooth/provision.h"
+#include "internal/drivers/reolink/setup/setup.h"
+
+// The card that takes a camera from its box into the home. After the first form it has these stages,
+// of which only "find" is never skipped:
+//
+//     find     the camera joins the network: by cable, by a code on the screen, or over Bluetooth
+//     choose   which of several it is
+//     wifi     it has been given the Wi-Fi on its cable, and comes back at another address
+//     record   it can't tell of motion while it sleeps: is it to be kept awake?
+//
+// The camera is saved as soon as it has its password and its address, before motion is seen to.
+namespace tarnwel::reolink {
+
+// All that the wizard does to the network and the cameras; tests bring their own.
+struct WizardOperations {
+    using Text = const std::string&;
+
+    std::function<Result<std::vector<net::Address>>(const Context&)> Look;
+    std::function<Result<setup::Found>(const Context&, const net::Address&, Text password)> Probe;
+    std::function<Result<setup::Camera>(const Context&, const net::Address&, Text password,
+                                        const setup::WiFi&)>
+        Run;
+    std::function<Result<setup::Found>(const Context&, Text uid, Text password)> FindUDP;
+    std::function<Result<setup::Camera>(const Context&, const net::Address&, Text uid,
+                                        Text password)>
+        RunUDP;
+    std::function<Result<void>(const Context&, Text uid, const bluetooth::BLEWiFi&)> Bluetooth;
+
+    // These point the camera at its Hook or its Mail, and end as ArmWebhook and ArmEmail do.
+    std::function<Result<void>(const Context&, const Account&)> ArmHook;
+    std::function<Result<bool>(const Context&, const Account&)> ArmMail;
+};
+
+WizardOperations NetOperations();
+
+cards::Integration Wizard(const driver::Home& home, WizardOperations operations = NetOperations());
+
+// The inside: one posted form.
+class wizardStep {
+public:
+    using answer = Result<cards::StepResult>;
+
+    wizardStep(const Context& context, const driver::Home& home, const WizardOperations& operations,
+               const cards::Submitted& form, cards::Carried& state)
+        : context(context), home(home), operations(operations), form(form), state(state) {}
+
+    answer start();
+    answer resume();
+
+private:
+    // wizard.cc
+    answer connect();
+    answer codeStep(const std::string& digits);
+    answer sendBluetooth();
+    setup::WiFi wifi() { return {state["ssid"], state["wifi"]}; }
+    bool ticked(std::string_view box) const { return form.Get(box) == "yes"; }
+
+    // wizard_find.cc
+    Result<std::vector<setup::Found>> probeAll();
+    answer find();
+    answer choose();
+    answer setUp(const net::Address& address);
+    answer onWiFi();
+    answer battery();
+    answer save(const setup::Identity& identity, std::string_view summary);
+
+    // wizard_record.cc
+    answer recording(Account camera, std::string_view summary);
+    answer recordByMail(Account camera, std::string_view summary, std::string reason);
+    answer recordChoice();
+
+    const Context& context;
+    const driver::Home& home;
+    const WizardOperations& operations;
+    const cards::Submitted& form;
+    cards::Carried& state;
+};
+
+}  // namespace tarnwel::reolink

@@ -1,0 +1,217 @@
+// The wizard's middle: finding the camera, giving it its password and the Wi-Fi, and saving it.
+
+#include <algorithm>
+#include <optional>
+
+#include "base/join.h"
+#include "base/text.h"
+#include "base/threads.h"
+#include "internal/drivers/reolink/wizard.h"
+
+namespace tarnwel::reolink {
+namespace {
+
+using namespace std::chrono_literals;
+using cards::AddField;
+using setup::Found;
+using setup::State;
+
+constexpr Duration probeTimeout = 8s;
+constexpr Duration uidSearchTimeout = 20s;
+constexpr size_t serialEnding = 4;  // characters that are shown
+
+constexpr std::string_view onWiFiSummary = "password set and on your Wi-Fi";
+constexpr std::string_view onCableSummary =
+    "password set, on its cable: this model has no Wi-Fi, so leave the cable in";
+
+const std::string& firstOf(const std::string& wanted, const std::string& otherwise) {
+    return wanted.empty() ? otherwise : wanted;
+}
+
+Error tryAgain(const Error& failure) {
+    return {failure.Text() + ". Press Continue to try again", failure};
+}
+
+Error noneFound(bool sawLocked) {
+    return Error(Format(
+        "The helper didn't find a new Reolink camera on your network yet. A camera can take a "
+        "minute or two to start: press Continue to look again.{} For a battery camera, or one with "
+        "no network socket, start again and type the camera's UID: it's printed on the camera, "
+        "usually under its QR code.",
+        sawLocked ? " It found a Reolink camera that already has a password; only a new camera, or "
+                    "one reset with its reset button, can be set up here."
+                  : ""));
+}
+
+std::string labelOf(const Found& camera) {
+    auto label = "Reolink " + firstOf(camera.Model, "camera");
+    if (camera.Serial.size() >= serialEnding) {
+        label +=
+            ", serial number ending " + camera.Serial.substr(camera.Serial.size() - serialEnding);
+    }
+    return camera.State == State::Password ? label + ", set up here before" : label;
+}
+
+cards::StepResult whichCamera(const std::vector<Found>& cameras) {
+    AddField field{.Name = "cam",
+                   .Label = "Camera",
+                   .Type = cards::Input::Select,
+                   .Value = cameras.front().Addr.Text()};
+    for (const auto& camera : cameras) {
+        field.Options.push_back({camera.Addr.Text(), labelOf(camera)});
+    }
+    const bool anyKnown = std::ranges::count(cameras, State::Password, &Found::State) > 0;
+    return {.Prompt = anyKnown
+                          ? "Which camera are you setting up? The serial number is on its label. A "
+                            "camera set up here before has the same password, so the helper can't "
+                            "tell it apart from a new one on its own."
+                          : "The helper found more than one new Reolink camera. Which one are you "
+                            "setting up? The serial number is on its label.",
+            .Fields = std::vector{field}};
+}
+
+cards::StepResult unplugCable() {
+    const AddField field{.Name = "unplugged",
+                         .Label = "Is the cable out?",
+                         .Type = cards::Input::Checks,
+                         .Options = {{"yes", "I unplugged the network cable"}}};
+    return {.Prompt =
+                "The camera has its password and your Wi-Fi. Now unplug its network cable, leaving "
+                "it switched on. It joins your Wi-Fi within a minute or two; then press Continue "
+                "and the helper checks.",
+            .Fields = std::vector{field}};
+}
+
+}  // namespace
+
+// In the order of their addresses. What fails to answer is no camera.
+Result<std::vector<Found>> wizardStep::probeAll() {
+    TRY(const auto addresses, operations.Look(context));
+    const auto password = state["camera"];
+    std::vector<std::optional<Found>> answers(addresses.size());
+    Threads probes;
+    for (size_t i = 0; i < addresses.size(); i++) {
+        const auto probe = [&, i] {
+            auto found = operations.Probe(Scope(context, probeTimeout), addresses[i], password);
+            if (found) answers[i] = *std::move(found);
+        };
+        if (!probes.Start("reolink probe", probe)) probe();
+    }
+    probes.Join();
+
+    std::vector<Found> cameras;
+    for (auto& found : answers) {
+        if (found) cameras.push_back(*std::move(found));
+    }
+    return cameras;
+}
+
+wizardStep::answer wizardStep::find() {
+    TRY(auto cameras, probeAll());
+    const auto locked = std::erase_if(cameras, [](const Found& camera) {
+        return camera.State == State::Locked || camera.State == State::Account;
+    });
+    if (cameras.empty()) return noneFound(locked > 0);
+
+    for (const auto& camera : cameras) state["sn:" + camera.Addr.Text()] = camera.Serial;
+    if (cameras.size() == 1 && cameras[0].State == State::New) return setUp(cameras[0].Addr);
+    state["stage"] = "choose";
+    state["found"] = JoinTexts(cameras, " ", [](const Found& one) { return one.Addr.Text(); });
+    return whichCamera(cameras);
+}
+
+// The passwords go only to an address that was offered.
+wizardStep::answer wizardStep::choose() {
+    const auto address = net::Address::Parse(form.Get("cam"));
+    if (!address || std::ranges::count(Words(state["found"]), address->Text()) == 0) {
+        return Error("choose one of the cameras");
+    }
+    return setUp(*address);
+}
+
+wizardStep::answer wizardStep::setUp(const net::Address& address) {
+    const auto camera = operations.Run(context, address, state["camera"], wifi());
+    if (!camera) return tryAgain(camera.error());
+    state["model"] = camera->Model;
+    state["serial"] = firstOf(camera->Serial, state["sn:" + address.Text()]);
+
+    if (camera->WiFiSet) {
+        state["stage"] = "wifi";
+        state["cable"] = address.Text();
+        return unplugCable();
+    }
+    return save({.Addr = address, .Model = state["model"], .Serial = state["serial"]},
+                camera->OnWiFi ? onWiFiSummary : onCableSummary);
+}
+
+wizardStep::answer wizardStep::onWiFi() {
+    if (!ticked("unplugged"))
+        return Error("unplug the camera's network cable and tick the box first");
+    TRY(const auto cameras, probeAll());
+    const auto& serial = state["serial"];
+    const auto moved = std::ranges::find_if(cameras, [&](const Found& camera) {
+        return camera.State == State::Password && camera.Addr.Text() != state["cable"] &&
+               (serial.empty() || camera.Serial == serial);
+    });
+    if (moved == cameras.end()) {
+        return Error(
+            "The helper can't see the camera on your Wi-Fi yet. Give it another minute and press "
+            "Continue. If it still isn't there, the Wi-Fi name or password may be wrong: plug the "
+            "cable back in and start again with the same camera password.");
+    }
+    return save({.Addr = moved->Addr,
+                 .Model = firstOf(moved->Model, state["model"]),
+                 .Serial = moved->Serial},
+                onWiFiSummary);
+}
+
+wizardStep::answer wizardStep::battery() {
+    const auto& uid = state["uid"];
+    const auto& password = state["camera"];
+    const auto found = operations.FindUDP(Scope(context, uidSearchTimeout), uid, password);
+    if (!found) {
+        return Error(
+            "The helper can't find a camera with that UID on your network yet. Check the UID, wait "
+            "until the camera says it connected, then press Continue. If the camera has gone to "
+            "sleep, press its button or walk in front of it to wake it. If it never said it "
+            "connected, start again and check the Wi-Fi name and password.");
+    }
+    if (found->State == State::Locked) {
+        return Error(
+            "The helper found the camera, but it already has another password. Only a new camera, "
+            "or one reset with its reset button, can be set up here.");
+    }
+    if (found->State == State::Account) {
+        return Error(
+            "The helper found the camera, but it only signs in through a Reolink account, so the "
+            "helper can't set it up.");
+    }
+    const auto camera = operations.RunUDP(context, found->Addr, uid, password);
+    if (!camera) return tryAgain(camera.error());
+    return save({.Addr = found->Addr,
+                 .Model = firstOf(camera->Model, found->Model),
+                 .Serial = firstOf(camera->Serial, found->Serial)},
+                onWiFiSummary);
+}
+
+wizardStep::answer wizardStep::save(const setup::Identity& identity, std::string_view summary) {
+    Account camera{.UID = state["uid"],
+                   .Serial = identity.Serial,
+                   .Address = identity.Addr.Text(),
+                   .Name = firstOf(state["name"], firstOf(identity.Model, "Reolink")),
+                   .Model = identity.Model,
+                   .Password = state["camera"]};
+    if (camera.UID.empty() && camera.Serial.empty()) {
+        return Error(
+            "The camera didn't say its serial number, so the helper can't keep it apart from "
+            "others. Press Continue to try again.");
+    }
+    // A camera that is set up again may still report to these.
+    const auto before = Kept(home, camera);
+    camera.Hook = before.Hook;
+    camera.Mail = before.Mail;
+    TRY(Put(home, camera));
+    return recording(std::move(camera), summary);
+}
+
+}  // namespace tarnwel::reolink

@@ -1,0 +1,261 @@
+#include "internal/drivers/reolink/wizard.h"
+
+#include <gmock/gmock.h>
+
+#include "base/text.h"
+#include "internal/drivers/reolink/alerts.h"
+#include "internal/drivers/reolink/bluetooth/send.h"
+#include "internal/drivers/reolink/driver.h"
+#include "internal/drivers/reolink/protocol/events.h"
+#include "tests/kit/driver/card.h"
+#include "tests/kit/driver/driver.h"
+
+namespace tarnwel::reolink {
+namespace {
+
+using setup::State;
+using testing::AllOf;
+using testing::ContainsRegex;
+using testing::EndsWith;
+using testing::HasSubstr;
+using testing::MatchesRegex;
+using testing::StartsWith;
+
+const cards::Submitted ready{{"ready", "yes"}};
+
+setup::Found at(const char* address, const char* serial, State state) {
+    return {{.Addr = *net::Address::Parse(address), .Model = "E1", .Serial = serial}, state};
+}
+
+class ReolinkWizard : public testing::Test {
+protected:
+    WizardOperations operations() {
+        return {
+            .Look =
+                [this](const Context&) {
+                    std::vector addresses{*net::Address::Parse("10.0.0.1")};  // no camera
+                    for (const auto& camera : cameras) addresses.push_back(camera.Addr);
+                    return addresses;
+                },
+            .Probe = [this](const Context&, const auto& address,
+                            const auto&) -> Result<setup::Found> {
+                const auto found = std::ranges::find(cameras, address, &setup::Found::Addr);
+                if (found == cameras.end()) return ErrTimeout;
+                return *found;
+            },
+            .Run =
+                [this](const Context&, const auto& address, const auto& password,
+                       const auto& wifi) {
+                    given +=
+                        Format("{} {} {}/{};", address.Text(), password, wifi.SSID, wifi.Password);
+                    return ran;
+                },
+            .FindUDP = [this](const auto&...) -> Result<setup::Found> {
+                if (cameras.empty()) return ErrTimeout;
+                return cameras[0];
+            },
+            .RunUDP =
+                [this](const Context&, const auto& address, const auto& uid, const auto& password) {
+                    given += Format("{} {} {};", address.Text(), uid, password);
+                    return ran;
+                },
+            .Bluetooth =
+                [this](const Context&, const auto& uid, const auto& wifi) {
+                    given += Format("{} {}/{};", uid, wifi.SSID, wifi.Password);
+                    return sent;
+                },
+            .ArmHook =
+                [this](const Context&, const Account& camera) {
+                    told = camera;
+                    return hooked;
+                },
+            .ArmMail =
+                [this](const Context&, const Account& camera) {
+                    EXPECT_THAT(camera.Mail, MatchesRegex("cam-[0-9a-f]{16}"));
+                    EXPECT_EQ(saved().Mail, camera.Mail) << "the test mail would be refused";
+                    return mailed;
+                },
+        };
+    }
+
+    // The first form of a new visit; `typed` goes before what is usual.
+    std::string begin(std::vector<cards::Submitted::Pair> typed = {}) {
+        typed.insert(typed.end(),
+                     {{"ssid", "Haus"}, {"password", "geheim 12"}, {"camera", "secret12"}});
+        flow.emplace(Wizard(home.Home, operations()));
+        return post(cards::Submitted(typed));
+    }
+    std::string post(const cards::Submitted& form) { return flow->Submit(form); }
+    Account saved() {
+        const auto list = Accounts.Load(home.Home).value();
+        EXPECT_EQ(list.size(), 1U);
+        return list.empty() ? Account() : list[0];
+    }
+
+    kit::DriverHome home{Driver()};
+    std::optional<kit::CardFlow> flow;
+
+    std::vector<setup::Found> cameras;
+    Result<setup::Camera> ran = setup::Camera{{.Model = "E1"}};
+    Result<void> sent;
+    Result<void> hooked;
+    Result<bool> mailed = true;
+
+    std::string given;  // to cameras
+    Account told;
+};
+
+TEST_F(ReolinkWizard, FirstForm) {
+    const std::string uid = "95270000ABCDEFGH";
+    const struct {
+        std::vector<cards::Submitted::Pair> typed;
+        const char* want;
+    } cases[] = {
+        {{}, "fields: [ready last4 bt] | qr: <QR><S>Haus</S><P>geheim 12</P></QR>"},
+        {{{"ssid", "A&B"}},
+         "so use a cable. Then press Continue and the helper looks for the "
+         "camera. | fields: [ready bt]"},
+        {{{"ssid", "A&B"}, {"uid", uid}}, "over Bluetooth below."},
+        {{{"password", "a<b>c&d 12"}, {"uid", uid}}, "over Bluetooth below."},
+        {{{"uid", " uid "}}, "prompt: Now connect"},
+        {{{"uid", "9527-0000"}}, "error: That doesn't look like the camera's UID"},
+        {{{"camera", "secret1"}}, "error: the camera's password needs 8 to 31"},
+        {{{"camera", "secret&12"}}, "prompt: Now connect"},
+        {{{"camera", "secret&12"}, {"uid", uid}}, "error: the camera's password can't have < >"},
+        {{{"name", " " + std::string(64, 'n')}}, "prompt: Now connect"},
+        {{{"name", std::string(65, 'n')}}, "error: choose a shorter name"},
+    };
+    for (const auto& c : cases) EXPECT_THAT(begin(c.typed), HasSubstr(c.want));
+    EXPECT_EQ(home.AccountsText(), "");
+}
+
+TEST_F(ReolinkWizard, BatteryCameraGetsTheWiFiAndIsFoundByItsUID) {
+    begin({{"uid", "uid: 9527 0000 abcd efgh"}, {"name", " Gate "}});
+    EXPECT_THAT(post({}), StartsWith("error: plug the camera in"));
+    EXPECT_THAT(post({{"last4", "12"}}), StartsWith("error: Type just the 4 digits"));
+    EXPECT_THAT(post({{"last4", " 1234"}}),
+                AllOf(StartsWith("prompt: Here's a new code"), ContainsRegex("qr: .*1234")));
+
+    sent = bluetooth::ErrNoCamera;
+    EXPECT_THAT(post({{"bt", "yes"}}), StartsWith("error: The helper can't hear the camera"));
+    sent = bluetooth::ErrNoReply;
+    given.clear();
+    EXPECT_THAT(post({{"bt", "yes"}}),
+                EndsWith("by its UID. If it can't find it, the Wi-Fi name or password may be "
+                         "wrong. | fields: [ready]"));
+    EXPECT_EQ(std::exchange(given, ""), "95270000ABCDEFGH Haus/geheim 12;");
+
+    EXPECT_THAT(post({{"ready", "yes"}, {"bt", "yes"}}), HasSubstr("can't find a camera with"));
+    cameras = {at("10.0.0.7", "", State::Locked)};
+    EXPECT_THAT(post(ready), HasSubstr("already has another password"));
+    EXPECT_EQ(given + home.AccountsText(), "");
+
+    cameras[0].State = State::New;
+    EXPECT_THAT(post(ready), AllOf(StartsWith("found: [Gate: password set and on your Wi-Fi.]"),
+                                   EndsWith("Allow Recording. | pair: [Gate]")));
+    EXPECT_EQ(given, "10.0.0.7 95270000ABCDEFGH secret12;");
+    EXPECT_THAT(told.Hook, MatchesRegex("[0-9a-f]{32}"));
+    EXPECT_EQ(json::Encode(saved()),
+              R"({"uid":"95270000ABCDEFGH","address":"10.0.0.7","name":"Gate","model":"E1",)"
+              R"("password":"secret12","hook":")" +
+                  told.Hook + "\"}");
+    EXPECT_THAT(home.Card("reolink").Done(), StartsWith("1 Reolink camera set up. Only for"));
+}
+
+TEST_F(ReolinkWizard, ChosenCameraLeavesItsCable) {
+    begin();
+    cameras = {at("10.0.0.5", "", State::Locked)};
+    EXPECT_THAT(post(ready), HasSubstr("look again. It found a Reolink camera that already has"));
+
+    cameras.push_back(at("10.0.0.6", "SN6", State::Password));
+    cameras.push_back(at("10.0.0.7", "SN7", State::New));
+    EXPECT_THAT(post(ready),
+                AllOf(StartsWith("prompt: Which camera"), EndsWith("fields: [cam=10.0.0.6]")));
+    for (const char* other : {"10.0.0.5", "10.0.0.70", "camera"}) {
+        EXPECT_EQ(post({{"cam", other}}), "error: choose one of the cameras");
+    }
+    EXPECT_EQ(given, "");
+
+    ran = Error("reolink: no");
+    EXPECT_EQ(post({{"cam", "10.0.0.7"}}), "error: reolink: no. Press Continue to try again");
+    EXPECT_EQ(given, "10.0.0.7 secret12 Haus/geheim 12;");
+    ran = setup::Camera{{}, "", true, false, true};
+    EXPECT_THAT(post({{"cam", "10.0.0.7"}}), EndsWith("fields: [unplugged]"));
+
+    // Neither its cable's address nor another camera with the same password will do.
+    cameras[2].State = State::Password;
+    EXPECT_THAT(post({}), StartsWith("error: unplug the camera's network cable"));
+    EXPECT_THAT(post({{"unplugged", "yes"}}), HasSubstr("can't see the camera on your Wi-Fi yet"));
+    EXPECT_EQ(home.AccountsText(), "");
+
+    cameras.push_back(at("10.0.0.8", "SN7", State::Password));
+    EXPECT_THAT(post({{"unplugged", "yes"}}), StartsWith("found: [E1: password set and on your"));
+    EXPECT_EQ(saved().Address + " " + saved().Serial, "10.0.0.8 SN7");
+}
+
+TEST_F(ReolinkWizard, WiredCameraNeedsASerialNumber) {
+    cameras = {at("10.0.0.7", "", State::New)};
+    begin();
+    EXPECT_THAT(post(ready), StartsWith("error: The camera didn't say its serial number"));
+    EXPECT_EQ(home.AccountsText(), "");
+    ran->Serial = "SN7";
+    EXPECT_THAT(post(ready), HasSubstr("this model has no Wi-Fi, so leave the cable in."));
+}
+
+TEST_F(ReolinkWizard, SettingUpAgainKeepsWhatStillWorks) {
+    const std::string hook = "00112233445566778899aabbccddeeff";
+    const std::string mail = "cam-0011223344556677";
+    const Account before{.Serial = "SN7",
+                         .Address = "10.0.0.2",
+                         .Hook = hook,
+                         .Mail = mail,
+                         .Views = {{3, "Drive"}}};
+    const struct {
+        Result<void> hooked;
+        Result<bool> mailed;
+        const char* want;
+        std::string kept;
+    } cases[] = {
+        {{}, ErrTimeout, "Home can record it when it sees motion", hook + mail},
+        {ErrTimeout, true, "fell asleep", hook + mail},
+        {protocol::ErrNoWebhook, true, "while the camera wakes. | pair", mail},
+        {ErrHookTaken, false, "didn't get the camera's test email yet", mail},
+        {ErrHookTaken, ErrTimeout, "fell asleep", mail},
+        {ErrHookTaken, ErrMailTaken, "leaves that alone. It also sends its email alerts", ""},
+        {protocol::ErrNoWebhook, Detailed(protocol::ErrNoEmail, "no motion alerts"),
+         "while it sleeps. The helper can keep it awake", ""},
+    };
+    cameras = {at("10.0.0.7", "SN7", State::New)};
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.want);
+        ASSERT_TRUE(Put(home.Home, before));
+        hooked = c.hooked;
+        mailed = c.mailed;
+        begin();
+        EXPECT_THAT(post(ready), HasSubstr(c.want));
+        EXPECT_EQ(told.Hook, hook);
+        EXPECT_EQ(saved().Hook + saved().Mail, c.kept);
+        EXPECT_EQ(saved().Address, "10.0.0.7");
+        EXPECT_EQ(saved().Views, before.Views);
+    }
+}
+
+TEST_F(ReolinkWizard, KeepingAwakeIsTheUsersChoice) {
+    cameras = {at("10.0.0.7", "SN7", State::New)};
+    hooked = protocol::ErrNoWebhook;
+    mailed = protocol::ErrNoEmail;
+    for (const std::string choice : {"awake", "off"}) {
+        begin();
+        EXPECT_THAT(post(ready), EndsWith("fields: [record=off]"));
+        EXPECT_EQ(post({{"record", "yes"}}), "error: choose one");
+        EXPECT_FALSE(saved().Records());
+        EXPECT_THAT(post({{"record", choice}}),
+                    AllOf(StartsWith("found: [E1: password set, on its cable"),
+                          HasSubstr(choice == "off" ? "It isn't recorded" : "It's kept awake")));
+        EXPECT_EQ(saved().KeepAwake, choice == "awake");
+        EXPECT_EQ(saved().Password, "secret12");
+    }
+}
+
+}  // namespace
+}  // namespace tarnwel::reolink
