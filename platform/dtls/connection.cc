@@ -5,6 +5,7 @@
 
 #include <algorithm>
 
+#include "base/cursor.h"
 #include "base/text.h"
 #include "platform/crypto/secret.h"
 #include "platform/crypto/x509.h"
@@ -21,7 +22,9 @@ constexpr long maxDatagramSize = 1200;
 constexpr unsigned firstResendMicroseconds = 100'000;  // the library's own second is felt
 constexpr unsigned maxResendMicroseconds = 3'200'000;
 constexpr auto profiles = "SRTP_AEAD_AES_128_GCM:SRTP_AES128_CM_SHA1_80";
-constexpr auto ciphers = "ECDHE+AESGCM:ECDHE+CHACHA20:ECDHE+AES";
+constexpr auto ciphers = "ECDHE+AESGCM:ECDHE+AES";
+constexpr size_t minSealedSize = 8 + 16;  // GCM's nonce and tag; CBC adds more
+constexpr size_t maxSealedSize = 2048;    // only alerts and the handshake's end matter
 constexpr std::string_view exporterLabel = "EXTRACTOR-dtls_srtp";
 
 struct hashRow {
@@ -45,11 +48,33 @@ unsigned nextResend(SSL* /*ssl*/, unsigned last) {
     return last == 0 ? firstResendMicroseconds : std::min(2 * last, maxResendMicroseconds);
 }
 
+// The records of a datagram that the peer can have sealed. The library drops other forgeries, but
+// takes one that is too short for its cipher as fatal, also within a record whose head it refuses.
+//
+//     type(8)   version(16)   epoch(16)   number(48)   length(16)   content
+std::vector<ByteView> sealedRecords(ByteView datagram) {
+    std::vector<ByteView> records;
+    for (Cursor in(datagram); !in.AtEnd();) {
+        const auto rest = in.Rest();
+        in.Skip(1);
+        const auto version = in.Big<uint16_t>();
+        const auto epoch = in.Big<uint16_t>();
+        in.Skip(6);
+        const auto size = in.Take(in.Big<uint16_t>()).size();
+        if (version == DTLS1_2_VERSION && epoch == 1 && size >= minSealedSize &&
+            size <= maxSealedSize) {
+            records.push_back(rest.first(rest.size() - in.Left()));
+        }
+    }
+    return records;
+}
+
 }  // namespace
 
 struct Connection::state {
     void makeCertificate(WallTime now);
     void attach();
+    Result<void> take(ByteView datagram);
     Result<void> advance();
     Result<void> deriveKeys();
     Result<void> outcome(int result) const;
@@ -139,6 +164,13 @@ Result<void> Connection::state::outcome(int result) const {
     return mismatch ? Error(ErrFingerprint) : error;
 }
 
+Result<void> Connection::state::take(ByteView datagram) {
+    incoming = datagram;
+    auto result = advance();
+    incoming = {};
+    return result;
+}
+
 Result<void> Connection::state::advance() {
     ERR_clear_error();
     if (!established) {
@@ -191,6 +223,7 @@ Connection::Connection(WallTime now, std::function<void(ByteView)> send)
     must(SSL_CTX_set_cipher_list(context, ciphers) == 1);
     must(SSL_CTX_set_tlsext_use_srtp(context, profiles) == 0);  // this one's success is 0
     SSL_CTX_set_options(context, SSL_OP_NO_QUERY_MTU | SSL_OP_NO_TICKET | SSL_OP_NO_RENEGOTIATION);
+    SSL_CTX_set_options(context, SSL_OP_NO_ENCRYPT_THEN_MAC);  // with it, a forged MAC is fatal
     SSL_CTX_set_session_cache_mode(context, SSL_SESS_CACHE_OFF);
     // Without these flags the verdict of `judge` is ignored, and any certificate connects.
     SSL_CTX_set_verify(context, SSL_VERIFY_PEER | SSL_VERIFY_FAIL_IF_NO_PEER_CERT, nullptr);
@@ -210,10 +243,9 @@ Result<void> Connection::Start(Role role, std::vector<std::string> fingerprints)
 }
 
 Result<void> Connection::Receive(ByteView datagram) {
-    own->incoming = datagram;
-    auto result = own->advance();
-    own->incoming = {};
-    return result;
+    if (!own->established) return own->take(datagram);
+    for (const auto record : sealedRecords(datagram)) TRY(own->take(record));
+    return {};
 }
 
 std::optional<Protection> Connection::TakeProtection() {

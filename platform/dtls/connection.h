@@ -41,7 +41,8 @@ public:
 
     // The peer's certificate must have one of the fingerprints.
     Result<void> Start(Role role, std::vector<std::string> fingerprints);
-    // After Start. Application data is dropped. ErrEnd when the peer has closed.
+    // After Start. Application data is dropped, as are forgeries once the handshake is done.
+    // ErrEnd when the peer has closed.
     Result<void> Receive(ByteView datagram);
     // Gives it once, when the handshake is done.
     std::optional<Protection> TakeProtection();
