@@ -36,6 +36,7 @@ Result<void> session::Offer(bool restart) {
     if (sections.empty()) sections = offerSections(config, own);
     if (sections.empty()) return Detailed(ErrNegotiation, "nothing to offer");
     if (restart) agent.Restart();
+    takeRole(/*controls=*/true);  // now, since the peer's checks may overtake its answer
     awaitingAnswer = true;
     setup = "actpass";
     version++;
@@ -53,7 +54,7 @@ Result<void> session::Accept(std::string_view answer) {
     TRY(const auto transport, check(sections, theirs));
     awaitingAnswer = false;
     if (!role) role = transport.Setup == "passive" ? dtls::Role::Client : dtls::Role::Server;
-    apply(theirs, transport, true);
+    apply(theirs, transport);
     return {};
 }
 
@@ -70,7 +71,8 @@ Result<void> session::Answer(std::string_view offer) {
     setup = role == dtls::Role::Client ? "active" : "passive";
     const ice::Credentials credentials{transport.Fragment, transport.Password};
     if (agent.Remote() && agent.Remote() != credentials) agent.Restart();
-    apply(theirs, transport, false);
+    takeRole(/*controls=*/theirs.Lite);
+    apply(theirs, transport);
     return {};
 }
 
@@ -84,12 +86,14 @@ Result<sdp::Transport> session::check(const std::vector<sdp::Section>& ours,
     return transport;
 }
 
-void session::apply(const sdp::Description& theirs, const sdp::Transport& transport,
-                    bool weOffered) {
+// The roles of ICE are given once, and outlast a restart (RFC 8445, section 9).
+void session::takeRole(bool controls) {
+    if (agent.Status() == ice::State::New) agent.SetControlling(controls);
+}
+
+void session::apply(const sdp::Description& theirs, const sdp::Transport& transport) {
     agreed = agree(sections, theirs);
     if (fingerprints.empty()) fingerprints = transport.Fingerprints;
-    // The roles of ICE are given once, and outlast a restart (RFC 8445, section 9).
-    if (agent.Status() == ice::State::New) agent.SetControlling(weOffered || theirs.Lite);
     for (const auto& text : transport.Candidates) {
         (void)AddCandidate(text);  // one that can't be read doesn't spoil the others
     }

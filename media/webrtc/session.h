@@ -41,7 +41,8 @@ private:
     size_t leadingSection() const;
     Result<sdp::Transport> check(const std::vector<sdp::Section>& ours,
                                  const sdp::Description& theirs) const;
-    void apply(const sdp::Description& theirs, const sdp::Transport& transport, bool weOffered);
+    void takeRole(bool controls);
+    void apply(const sdp::Description& theirs, const sdp::Transport& transport);
     void advance();
     void afterHandshakeStep(const Result<void>& outcome);
 

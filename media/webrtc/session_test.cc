@@ -34,7 +34,11 @@ struct Session : testing::Test {
     kit::SeededRandom random{1};
     Config config{
         .Media = {{Kind::Audio, true, false, {opus}}, {Kind::Video, false, true, {h264, rtx}}}};
-    session ours{clock, random, config, {}, [](ice::Link, const net::Endpoint&, ByteView) {}};
+    std::vector<Bytes> sent;
+    session ours{
+        clock, random, config, {}, [this](ice::Link, const net::Endpoint&, ByteView octets) {
+            sent.push_back(Copy(octets));
+        }};
 };
 
 TEST_F(Session, AnAnswerKeepsEverySectionWithTheOffersNumbers) {
@@ -82,6 +86,18 @@ TEST_F(Session, ARefusedDescriptionChangesNothing) {
               " the peer's certificate has changed");
     EXPECT_EQ(ours.LocalDescription(true), before);
     EXPECT_EQ(ours.Status(), State::Connecting);
+}
+
+TEST_F(Session, AnOffererControlsAlsoForChecksThatOvertakeTheAnswer) {
+    ASSERT_TRUE(ours.Offer(false));
+    const auto offered = sdp::Parse(ours.LocalDescription(true)).value().Sections[0].Transport;
+    auto check = stun::Writer(stun::Method::Binding, stun::Class::Request, {})
+                     .Add(stun::Attribute::Username, AsBytes(offered.Fragment + ":abcd"))
+                     .AddNumber(stun::Attribute::Controlled, UINT64_MAX)
+                     .Finish(AsBytes(offered.Password));
+    ours.Receive(ice::Link::Socket, {net::Address::Loopback4(), 9}, check);
+    ASSERT_EQ(sent.size(), 1U);
+    EXPECT_EQ(stun::Message::Parse(sent[0]).value().ErrorCode(), 0);
 }
 
 TEST(Streams, UnwrapsResentPacketsAndDropsProbesAndForgeries) {
