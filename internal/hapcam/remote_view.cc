@@ -12,6 +12,7 @@ constexpr Duration gatherTimeout = 5s;
 constexpr Duration connectTimeout = 60s;
 constexpr size_t baseKeySize = 32;
 constexpr uint64_t keyID = 256;
+constexpr size_t maxTalkKeys = 256;
 
 camera::SessionID randomID() {
     camera::SessionID id{};
@@ -167,7 +168,9 @@ Result<std::string> remoteView::answer(const camera::Reoffer& request) {
 
 void remoteView::updateKeys(const camera::SessionUpdate& update) {
     MutexLock lock(mutex);
-    for (const auto& key : update.Add) talkKeys.insert(key.KID);
+    for (const auto& key : update.Add) {
+        if (talkKeys.size() < maxTalkKeys) talkKeys.insert(key.KID);
+    }
     for (const auto removed : update.Remove) talkKeys.erase(removed);
     const auto count = talkKeys.size();
     lock.Unlock();

@@ -151,6 +151,12 @@ TEST_F(RemoteView, TakesRequestsWhileItRuns) {
     EXPECT_EQ(ask("8056", Byte(2, 7)), 3);
     EXPECT_EQ(ask("805C", Nested(2, {{1, Bytes(32, 1)}, Byte(2, 9)})), 0);
     EXPECT_TRUE(log.Last().ends_with(": 1 talk-back keys"));
+    for (int id = 0; id < 300; id++) {
+        ask("805C",
+            Nested(2, {{1, Bytes(32, 1)},
+                       {2, Bytes{static_cast<uint8_t>(id), static_cast<uint8_t>(id >> 8)}}}));
+    }
+    EXPECT_TRUE(log.Last().ends_with(": 256 talk-back keys"));
 
     const auto reoffer = [&](std::string_view sdp) {
         return Ask(camera->WebRTC, "8058", {{1, offer.GetOrEmpty(1)}, {2, AsBytes(sdp)}});
