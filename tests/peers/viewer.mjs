@@ -13,20 +13,16 @@
 // It says {picture: MD5 of its pixels}, {sound: {hertz, rms}} for every half second, {senderReport: kind, packets},
 // and {complaint} for what ffmpeg or the viewer itself finds wrong.
 
-import { spawn } from "node:child_process";
 import { randomBytes } from "node:crypto";
 import { createSocket } from "node:dgram";
 import { once } from "node:events";
-import { mkdtempSync, readFileSync, writeFileSync } from "node:fs";
-import { join } from "node:path";
-import { createInterface } from "node:readline";
-import { setTimeout as sleep } from "node:timers/promises";
 import {
     isRtcp, PictureLossIndication, RtcpPacketConverter, RtcpPayloadSpecificFeedback, RtcpReceiverInfo, RtcpRrPacket,
     RtcpSrPacket, RtpHeader, SrtcpSession, SrtpSession,
 } from "werift";
 
 import { Accessory, decode, u16, u32 } from "./camera/accessory.mjs";
+import { decodeRTP, pictures, sound } from "./camera/decoder.mjs";
 import { print, run } from "./command-line.mjs";
 
 const [selectedStream, setupEndpoints, streamingControl] = ["117", "118", "8045"];
@@ -46,7 +42,7 @@ class Track {
     #sent = 0;
 
     static async open(kind, payloadType) {
-        const track = Object.assign(new Track(), { kind, payloadType, socket: await bound(), relay: await bound() });
+        const track = Object.assign(new Track(), { kind, payloadType, socket: await bound() });
         const { key, salt } = track;
         const keys = { localMasterKey: key, localMasterSalt: salt, remoteMasterKey: key, remoteMasterSalt: salt };
         track.srtp = new SrtpSession({ keys, profile: 1 });
@@ -59,26 +55,9 @@ class Track {
         return { 1: 0, 2: this.key, 3: this.salt };  // AES-128 with a tag of 80 bits
     }
 
-    // Starts ffmpeg, and gives its output once it listens. With more threads, on either side, it holds pictures back.
-    async decode(codec, options) {
-        const port = (this.decoderPort = 10000 + 2 * (this.relay.address().port % 10000));  // below the system's
-        const file = join(mkdtempSync(join(process.argv[2], "viewer.")), "sdp");
-        writeFileSync(file, [
-            "v=0", "o=- 0 0 IN IP4 127.0.0.1", "s=-", "c=IN IP4 127.0.0.1", "t=0 0",
-            `m=${this.kind} ${port} RTP/SAVP ${this.payloadType}`, `a=rtpmap:${this.payloadType} ${codec}`,
-            `a=crypto:1 AES_CM_128_HMAC_SHA1_80 inline:${Buffer.concat([this.key, this.salt]).toString("base64")}`, "",
-        ].join("\r\n"));
-        this.decoder = spawn("ffmpeg", [
-            ..."-v error -nostdin -protocol_whitelist file,udp,rtp,srtp -listen_timeout 3600 -threads 1".split(" "),
-            ..."-probesize 32 -fpsprobesize 0 -i".split(" "), file, ...`${options} -threads 1 -flush_packets 1 -`.split(" "),
-        ]);
-        createInterface({ input: this.decoder.stderr }).on("line", complaint => print({ complaint }));
-        const listens = `:${port.toString(16).toUpperCase().padStart(4, "0")} `;
-        while (!readFileSync("/proc/net/udp", "utf8").includes(listens)) {
-            if (this.decoder.exitCode !== null) throw new Error("ffmpeg has ended");
-            await sleep(20);
-        }
-        return this.decoder.stdout;
+    async decode(codec, output) {
+        const { kind, payloadType, key, salt } = this;
+        this.decoder = await decodeRTP({ kind, payloadType, codec, secret: Buffer.concat([key, salt]) }, output);
     }
 
     #receive(datagram, { port }) {
@@ -92,7 +71,7 @@ class Track {
         const { ssrc, sequenceNumber } = RtpHeader.deSerialize(datagram);
         if (ssrc !== this.camera.ssrc) print({ complaint: `${this.kind} with the SSRC ${ssrc}` });
         this.highestSequence = sequenceNumber;
-        this.relay.send(datagram, this.decoderPort, "127.0.0.1");
+        this.decoder?.send(datagram);
     }
 
     #send(datagram) {
@@ -116,26 +95,9 @@ class Track {
     }
 
     close() {
-        this.decoder?.kill("SIGKILL");
+        this.decoder?.close();
         this.socket.close();
-        this.relay.close();
     }
-}
-
-function tellPictures(output) {
-    createInterface({ input: output }).on("line", line => {
-        if (!line.startsWith("#")) print({ picture: line.split(" ").at(-1) });
-    });
-}
-
-function tellSound(output) {
-    output.on("readable", () => {
-        for (let octets; (octets = output.read(rate))?.length === rate; ) {
-            const samples = Array.from({ length: rate / 2 }, (_, n) => octets.readInt16LE(2 * n) / 32768);
-            const hertz = samples.filter((sample, n) => sample < 0 !== samples[n - 1] < 0).length;
-            print({ sound: { hertz, rms: Math.hypot(...samples) / Math.sqrt(samples.length) } });
-        }
-    });
 }
 
 async function ownAddress(towards) {
@@ -203,9 +165,8 @@ const status = await run({
     },
     async start(width, height, kbps) {
         await Promise.all([
-            video.decode(secure ? "H265/90000" : "H264/90000", "-fps_mode passthrough -enc_time_base 1/90000 -f framemd5")
-                .then(tellPictures),
-            audio.decode(`opus/${rate}/1`, `-af asetpts=N/SR/TB -ar ${rate} -ac 1 -f s16le`).then(tellSound),
+            video.decode(secure ? "H265/90000" : "H264/90000", pictures),
+            audio.decode(`opus/${rate}/1`, sound),
         ]);
         if (secure) {
             // Here the phone chooses the camera's SSRCs.

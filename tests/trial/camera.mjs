@@ -1,4 +1,4 @@
-// For the trials of cameras: footage for a fake to play, a viewer and a hub.
+// For the trials of cameras: footage for a fake to play, viewers and a hub.
 //
 //     const footage = await makeFootage(home);               // footage.video, .sound, .picture are files
 //     const phone = await home.homekit(box, { bridge: "Porch" });
@@ -76,33 +76,8 @@ export async function makeFootage(home, { codec = "h264", seconds = 16, size = "
     };
 }
 
-// tests/peers/viewer.mjs. What the camera refuses is thrown, and its text ends in "status 1" or "status -70403".
-export class Viewer {
-    constructor(phone, { host = phone.host } = {}) {
-        this.peer = host.peer("viewer", phone.folder);
-    }
-
-    async snapshot() {
-        return Buffer.from((await this.peer.ask("snapshot")).find(said => said.snapshot).snapshot, "base64");
-    }
-
-    // The first step of `start`, by itself.
-    async setUp() {
-        await this.peer.ask("setup");
-    }
-
-    // Without `reports` it sends no RTCP.
-    async start({ setUp = true, reports = true, width = 1280, height = 720, kbps = 299 } = {}) {
-        if (setUp) await this.setUp();
-        await this.peer.ask("reports", Number(reports));
-        this.since = this.peer.messages.length;
-        await this.peer.ask("start", width, height, kbps);
-    }
-
-    end() {
-        return this.peer.ask("end");
-    }
-
+// What a peer's ffmpeg has made of the media, from its message number `since` on.
+class Screen {
     #said(what) {
         return this.peer.messages.slice(this.since).flatMap(message => message[what] ?? []);
     }
@@ -127,13 +102,63 @@ export class Viewer {
         return this.peer.until(`a tone of ${hertz} Hz`, () => this.#said("sound").find(isTone));
     }
 
+    askForKeyFrame() {
+        return this.peer.ask("keyframe");
+    }
+}
+
+// tests/peers/viewer.mjs. What the camera refuses is thrown, and its text ends in "status 1" or "status -70403".
+export class Viewer extends Screen {
+    constructor(phone, { host = phone.host } = {}) {
+        super();
+        this.peer = host.peer("viewer", phone.folder);
+    }
+
+    async snapshot() {
+        return Buffer.from((await this.peer.ask("snapshot")).find(said => said.snapshot).snapshot, "base64");
+    }
+
+    // The first step of `start`, by itself.
+    async setUp() {
+        await this.peer.ask("setup");
+    }
+
+    // Without `reports` it sends no RTCP.
+    async start({ setUp = true, reports = true, width = 1280, height = 720, kbps = 299 } = {}) {
+        if (setUp) await this.setUp();
+        await this.peer.ask("reports", Number(reports));
+        this.since = this.peer.messages.length;
+        await this.peer.ask("start", width, height, kbps);
+    }
+
+    end() {
+        return this.peer.ask("end");
+    }
+
     // Packets of Opus, 20 ms each, as octets.
     talk(...packets) {
         return this.peer.ask("talk", ...packets.map(packet => packet.toString("hex")));
     }
+}
 
-    askForKeyFrame() {
-        return this.peer.ask("keyframe");
+// tests/peers/remote-viewer.mjs, which tells the other commands. It looks at a secure-video camera over WebRTC.
+export class RemoteViewer extends Screen {
+    constructor(phone, { host = phone.host } = {}) {
+        super();
+        this.peer = host.peer("remote-viewer", phone.folder);
+    }
+
+    // Gives the camera's offer, once connected.
+    async start(...options) {
+        this.since = this.peer.messages.length;
+        const offer = (await this.peer.ask("solicit")).find(said => said.sdp);
+        await this.peer.ask("answer", ...options);
+        await this.peer.heard({ state: "connected" });
+        return offer;
+    }
+
+    end() {
+        return this.peer.ask("end");
     }
 }
 

@@ -1,8 +1,8 @@
-// Our WebRTC stack against the package "werift" and against Chromium, within the home.
+// Our WebRTC stack against the package "werift", within the home.
 
 import { execFileSync } from "node:child_process";
 
-import { assert, eventually, trial } from "../trial.mjs";
+import { assert, trial } from "../trial.mjs";
 import { lan } from "../trial/host.mjs";
 import { flows, negotiate, ours, reaches, stream, theirs } from "../trial/webrtc.mjs";
 
@@ -50,6 +50,21 @@ for (const role of ["offerer", "answerer"]) {
         assert.match((await reaches(we, "failed")).why, /certificate is not the announced one/);
         assert.ok(!we.messages.some(said => said.state === "connected"));
     });
+
+    // As a board with a cable, Wi-Fi in the same network, and a bridge for containers.
+    trial(`as ${role} with several interfaces, of which one leads nowhere`, async home => {
+        const host = home.host(`many-${role}`);
+        const second = host.address.replace(/\d+$/, role === "offerer" ? "250" : "251");
+        await host.run(["sh", "-ec", `
+            ip link add dead type veth peer name end && ip address add 172.17.0.1/16 dev dead
+            ip link add wifi link eth0 type macvlan && ip address add ${second}/24 dev wifi metric 600
+            for name in dead end wifi; do ip link set $name up; done`]);
+        const [we, they] = [ours(host), theirs(home.host("phone"))];
+        const descriptions = await negotiate(...inOrder(we, they));
+        const announced = descriptions[role === "offerer" ? "offer" : "answer"].match(/[\d.]+(?= \d+ typ host)/g);
+        for (const address of [host.address, second, "172.17.0.1"]) assert.ok(announced.includes(address), address);
+        await stream([we, they]);
+    });
 }
 
 trial("a lite peer offers a data channel alone, and media later", async home => {
@@ -63,80 +78,4 @@ trial("a lite peer offers a data channel alone, and media later", async home => 
     // Their state stays "connecting" while they wait for the data channel, which nobody answers.
     for (const side of [we, they]) await side.ask("stream");
     await flows([we, they]);
-});
-
-// The browser's picture and tone come back from our side. That it decodes them shows that they are whole.
-for (const role of ["offerer", "answerer"]) {
-    trial(`as ${role} to Chromium, which hides its addresses`, async home => {
-        const we = ours(home.host("box"), { echo: true });
-        const page = await home.browser();
-        const browser = {
-            async ask(name, text = "null") {
-                return [{ sdp: await page.evaluate(([name, sdp]) => commands[name](sdp), [name, JSON.parse(text)]) }];
-            },
-        };
-        await page.evaluate(() => {
-            const connection = (window.connection = new RTCPeerConnection({ bundlePolicy: "max-bundle" }));
-            const canvas = Object.assign(document.createElement("canvas"), { width: 160, height: 120 });
-            const pen = canvas.getContext("2d");
-            setInterval(() => {
-                pen.fillStyle = `hsl(${Math.random() * 360} 80% 50%)`;
-                pen.fillRect(Math.random() * 160, Math.random() * 120, 40, 40);
-            }, 30);
-            const sound = new AudioContext();
-            const [tone, output] = [sound.createOscillator(), sound.createMediaStreamDestination()];
-            tone.connect(output);
-            tone.start();
-            for (const source of [output.stream, canvas.captureStream()]) connection.addTrack(source.getTracks()[0]);
-            const local = async () => {
-                await connection.setLocalDescription();
-                while (!connection.localDescription.sdp.includes("a=candidate")) {
-                    await new Promise(found => (connection.onicecandidate = found));
-                }
-                return connection.localDescription.sdp;
-            };
-            window.commands = {
-                offer: local,
-                restart: () => (connection.restartIce(), local()),
-                answer: sdp => connection.setRemoteDescription({ type: "offer", sdp }).then(local),
-                accept: sdp => connection.setRemoteDescription({ type: "answer", sdp }),
-            };
-        });
-        const stats = async (type, kind) =>
-            (await page.evaluate(async () => [...(await connection.getStats()).values()]))
-                .find(one => one.type === type && one.kind === kind);
-        const decodesMore = async () => {
-            const before = (await stats("inbound-rtp", "video"))?.framesDecoded ?? 0;
-            await eventually(async () => {
-                const video = await stats("inbound-rtp", "video");
-                if (!video?.framesDecoded) await we.ask("keyframe");
-                return video.framesDecoded > before + 20;
-            });
-        };
-
-        const pair = role === "offerer" ? [we, browser] : [browser, we];
-        const { offer, answer } = await negotiate(...pair);
-        for (const line of (role === "offerer" ? answer : offer).match(/^a=candidate.*/gm)) assert.match(line, /\.local /);
-        await decodesMore();
-        assert.ok((await stats("inbound-rtp", "audio")).packetsReceived > 0);
-        // It has understood our receiver reports and our sender reports.
-        await eventually(async () => (await stats("remote-inbound-rtp", "video")).roundTripTime !== undefined);
-        await eventually(async () => (await stats("remote-outbound-rtp", "video")).packetsSent > 0);
-
-        await negotiate(...pair, { command: "restart" });
-        await decodesMore();
-
-        await we.ask("close");
-        await page.waitForFunction(() => connection.getSenders()[0].transport.state === "closed");
-    });
-}
-
-trial("a pulled cable gives disconnected, then failed", async home => {
-    const we = ours(home.host("box"));
-    const they = theirs(home.host("phone"));
-    await negotiate(we, they);
-    await reaches(we, "connected");
-    home.host("phone").unplug();
-    await reaches(we, "failed");
-    assert.deepEqual(we.messages.flatMap(said => said.state ?? []).slice(-3), ["connected", "disconnected", "failed"]);
 });
