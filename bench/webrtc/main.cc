@@ -1,5 +1,6 @@
 // What a WebRTC call costs, with both of its sides in this process, over loopback.
 
+#include <malloc.h>
 #include <netinet/in.h>
 #include <unistd.h>
 
@@ -26,7 +27,7 @@ const Bytes payload(1200, 7);
 
 void must(const Result<void>& outcome) {
     if (outcome) return;
-    std::puts(outcome.error().Text().c_str());
+    std::fprintf(stderr, "%s\n", outcome.error().Text().c_str());
     std::abort();
 }
 
@@ -34,10 +35,23 @@ long entries(const char* folder) {
     return std::distance(std::filesystem::directory_iterator(folder), {});
 }
 
+size_t heapInUse() {
+    const auto heap = mallinfo2();
+    return heap.uordblks + heap.hblkhd;
+}
+
 void printHoldings(const char* when) {
-    std::puts(Format("{}: {} threads, {} descriptors, {} kB", when, entries("/proc/self/task"),
-                     entries("/proc/self/fd"), bench::OwnMemory() / 1000)
+    std::puts(Format("{}: {} threads, {} descriptors, {} kB, heap {} kB", when,
+                     entries("/proc/self/task"), entries("/proc/self/fd"),
+                     bench::OwnMemory() / 1000, heapInUse() / 1000)
                   .c_str());
+}
+
+// What the heap gets back when one side of a call goes. Its stack comes on top.
+size_t heapOf(std::unique_ptr<Peer> side) {
+    const auto before = heapInUse();
+    side.reset();
+    return before - heapInUse();
 }
 
 // Counts packets on the thread that receives them, and that thread's processor time.
@@ -136,6 +150,13 @@ void measure(const Context& context) {
     const double ours = one.received.run(
         context, [&](const rtp::Packet& packet) { must(one.camera->Send(Kind::Video, packet)); });
     printHoldings("both sides of a call with video");
+    one.viewer->Close();  // so that neither works while the other is weighed
+    one.camera->Close();
+    const auto sender = heapOf(std::move(one.camera));
+    const auto receiver = heapOf(std::move(one.viewer));
+    std::puts(
+        Format("heap of the sender: {} kB, of the receiver: {} kB", sender / 1000, receiver / 1000)
+            .c_str());
     const double bare = bareCost(context);
     std::puts(Format("a received packet: {:.2f} µs, bare {:.2f} µs, ratio {:.2f}", ours, bare,
                      ours / bare)
@@ -148,5 +169,5 @@ void measure(const Context& context) {
 int main() {
     using namespace tarnwel;
     SystemClock clock;
-    webrtc::measure(Scope(Context::Root(clock), std::chrono::minutes(1)));
+    webrtc::measure(Scope(Context::Root(clock), std::chrono::minutes(10)));
 }
