@@ -46,16 +46,18 @@ const encoders = {
 
 // Ten pictures a second, each different, with a key frame every second; it can be played round and round. Files:
 // `video` (Annex B with delimiters, and parameter sets before each key frame), `sound` (AAC-LC in ADTS, mono at
-// 16 kHz, so 64 ms a frame: a tone of `hertz` and a little noise) and `picture` (a JPEG).
-export async function makeFootage(home, { codec = "h264", seconds = 16, size = "160x96" } = {}) {
+// 16 kHz, so 64 ms a frame: a tone of `hertz` and a little noise) and `picture` (a JPEG). With `kbps` the
+// pictures are noisy, to fill that rate.
+export async function makeFootage(home, { codec = "h264", seconds = 16, size = "160x96", kbps } = {}) {
     const host = home.host("studio");
     const folder = mkdtempSync(join(home.folder, "footage."));
     const [video, sound, picture] = ["video", "sound", "picture"].map(name => join(folder, name));
     const hertz = 440;
+    const noise = kbps ? `-vf noise=alls=60:allf=t -b:v ${kbps}k -maxrate ${kbps}k -bufsize ${kbps / 4}k ` : "";
     await tool(host,
         `ffmpeg -f lavfi -i testsrc2=s=${size}:r=10:d=${seconds} ` +
         `-f lavfi -i aevalsrc=sin(${hertz}*2*PI*t)/4+random(0)/100:s=16000:d=${seconds} ` +
-        `-map 0 -g 10 -threads 1 ${encoders[codec]} FILE -map 1 -c:a aac -b:a 24k -f adts FILE ` +
+        `-map 0 -g 10 -threads 1 ${noise}${encoders[codec]} FILE -map 1 -c:a aac -b:a 24k -f adts FILE ` +
         "-map 0 -frames:v 1 -f mjpeg FILE",
         video, sound, picture);
     const hashes = await decodedHashes(host, video);

@@ -11,6 +11,7 @@ import { received } from "./driver.mjs";
 
 export const uid = "95270000ABCDEFGH";
 export const password = "secret12";
+export const hook = "00112233445566778899aabbccddeeff";
 
 const streamOf = ({ video, sound, picture }, codec, width, height) => ({ codec: codec.toUpperCase(), width, height, video, sound, picture });
 
@@ -28,4 +29,19 @@ export async function startCamera(home, name, { host = home.host(name.toLowerCas
     home.atEnd(async () => fake.status === undefined && assert.deepEqual(await received(fake, "wrong"), []));
     const account = { uid: state.uid, serial: state.serial, address: host.address, name, model: state.model, password: state.password };
     return { host, fake, account, secrets: [state.password], main, sub, state };
+}
+
+// Starts a box that has saved this camera and the `others`, and pairs a phone with it: {box, phone}.
+export async function startBox(home, account, { others = [], ...options } = {}) {
+    const box = home.box(options);
+    box.save("bridge/accounts.json", { reolink: [account, ...others] });
+    await box.start("-bridge");
+    return { box, phone: await home.homekit(box, { bridge: account.name }) };
+}
+
+// Posts to the webhook as a camera that has woken up. It comes from the router, without the delay of a new process.
+export async function postMotion(box) {
+    const body = JSON.stringify({ uid, data: { event: "wake", reason: "pir" } });
+    const answer = await fetch(`http://${box.host.address}:8751/reolink/${hook}`, { method: "POST", body });
+    assert.equal(await answer.text(), "OK");
 }

@@ -5,19 +5,12 @@ import { readFileSync } from "node:fs";
 import { assert, trial } from "../trial.mjs";
 import { Viewer } from "../trial/camera.mjs";
 import { assertKeptSecret, received } from "../trial/driver.mjs";
-import { password, startCamera, uid } from "../trial/reolink.mjs";
-
-async function watch(home, account) {
-    const box = home.box();
-    box.save("bridge/accounts.json", { reolink: [account] });
-    await box.start("-bridge");
-    const phone = await home.homekit(box, { bridge: account.name });
-    return { box, phone, viewer: new Viewer(phone) };
-}
+import { password, startBox, startCamera, uid } from "../trial/reolink.mjs";
 
 trial("a wired camera's main stream is passed through", async home => {
     const { fake, account, main } = await startCamera(home, "Porch", { cipher: "start", keepAliveMS: 300, nonce: "0123456789" });
-    const { box, viewer } = await watch(home, { ...account, stream: "mainStream" });
+    const { box, phone } = await startBox(home, { ...account, stream: "mainStream" });
+    const viewer = new Viewer(phone);
     assert.deepEqual(await received(fake, "connected"), []);
 
     assert.deepEqual(await viewer.snapshot(), readFileSync(main.picture));
@@ -43,7 +36,8 @@ trial("a wired camera's main stream is passed through", async home => {
 
 trial("a battery camera's H.265 is transcoded; once the transcoder has died, the sub stream is shown", async home => {
     const { fake, account, main, sub } = await startCamera(home, "Shed", { uid, codec: "h265", cipher: "all" });
-    const { box, phone, viewer } = await watch(home, account);
+    const { box, phone } = await startBox(home, account);
+    const viewer = new Viewer(phone);
     await (await phone.find("Shed", "battery-level")).becomes(87);
     assert.deepEqual(await viewer.snapshot(), readFileSync(main.picture));
 
@@ -69,7 +63,8 @@ trial("a battery camera's H.265 is transcoded; once the transcoder has died, the
 
 trial("a secure-video camera shows H.265 as it comes, and learns its size", async home => {
     const { account, main } = await startCamera(home, "Shed", { uid, codec: "h265" });
-    const { box, viewer } = await watch(home, { ...account, secure_video: true });
+    const { box, phone } = await startBox(home, { ...account, secure_video: true });
+    const viewer = new Viewer(phone);
     await viewer.start();
     assert.equal(main.assertRun(await viewer.sees(15)), 0);
     await viewer.hears(main.hertz);

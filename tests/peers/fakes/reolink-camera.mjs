@@ -67,6 +67,7 @@ class Session {
     }
 
     #receive(octets) {
+        if (!this.stream.writable) return;  // it has hung up
         for (this.#unread = Buffer.concat([this.#unread, octets]); this.#unread.length >= 20;) {
             const unread = this.#unread;
             const isLegacy = unread.readUInt16LE(18) === classes.legacy;

@@ -17,6 +17,7 @@ const none = 0xffffffff;
 const maxPayload = 1330;
 const resendAfter = 100;  // milliseconds
 const maxResent = 64;  // at a time
+const maxSilence = 30_000;  // milliseconds; a goodbye may get lost
 
 const words = (...numbers) => Buffer.from(Uint32Array.from(numbers).buffer);
 const checksum = octets => ~crc32(octets, 0xffffffff) >>> 0;
@@ -61,6 +62,7 @@ class Link extends Duplex {
     #wanted = 0;
     #early = new Map();  // payloads, by number
     #ticker = setInterval(() => this.#resend(), 20);
+    #silence = setTimeout(() => this.destroy(), maxSilence);
 
     constructor(state, cid, { address, port }) {
         super({ allowHalfOpen: false });
@@ -72,6 +74,7 @@ class Link extends Duplex {
 
     #receive(packet) {
         const kind = packet.readUInt32LE(0);
+        this.#silence.refresh();
         if (kind !== magic.ack && kind !== magic.data) return this.#negotiate(negotiated(packet));
         if (packet.readUInt32LE(4) !== this.#did) return say({ wrong: "a packet for another connection" });
         if (kind === magic.ack) this.#acknowledged(packet.readUInt32LE(16), packet.subarray(28));
@@ -133,6 +136,7 @@ class Link extends Duplex {
 
     _destroy(error, done) {
         clearInterval(this.#ticker);
+        clearTimeout(this.#silence);
         this.#socket.close();
         this.#socket = undefined;
         done(error);
