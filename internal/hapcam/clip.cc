@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <deque>
+#include <utility>
 
 #include "media/rtp/serial.h"
 
@@ -12,6 +13,9 @@ using namespace std::chrono_literals;
 
 constexpr Duration maxLength = 300s;
 constexpr Duration keyFrameTimeout = 10s;
+// A camera that has just woken up sends its first sound after its first picture. The initialisation
+// segment waits that long for it, or the whole clip would be silent.
+constexpr uint32_t maxTicksBeforeSound = rtp::VideoClockRate / 2;
 constexpr size_t maxPendingFrames = 1000;
 // A fragment ends only at a key frame. If the camera sends none, the clip ends here.
 constexpr size_t maxPendingMemory = 64 << 20;
@@ -35,6 +39,7 @@ public:
     bool full() const { return memory > maxPendingMemory; }
 
 private:
+    Result<void> sendInit();  // unless it has been sent
     Result<void> cut(std::optional<uint32_t> end);
     std::vector<Bytes> takeSound(std::optional<uint32_t> end);
 
@@ -49,10 +54,11 @@ private:
     size_t memory = 0;                       // theirs
     std::deque<sharedFrame> sound;
     bool soundBegun = false;
+    bool initSent = false;
 };
 
 Result<void> cutter::add(const sharedFrame& frame) {
-    if (muxer ? !muxer->Audio : !withAudio) return {};
+    if (initSent ? !muxer->Audio : !withAudio) return {};
     if (sound.size() == maxPendingFrames) sound.pop_front();
     sound.push_back(frame);
     return {};
@@ -61,20 +67,28 @@ Result<void> cutter::add(const sharedFrame& frame) {
 Result<void> cutter::add(const fmp4::SharedUnit& picture) {
     if (!muxer) {
         if (!picture->Key) return {};
-        auto made = from.muxer(withAudio);
+        auto made = from.muxer();
         if (!made) return {};  // the parameter sets may come with the next key frame
         muxer = *std::move(made);
-        TRY(send({muxer->Init()}));
     } else if (picture->Key && picture->Time - pictures.front()->Time >= fragmentTicks) {
         TRY(cut(picture->Time));
     }
     pictures.push_back(picture);
     memory += memoryOf(*picture);
-    return {};
+    const bool awaitsSound = !initSent && withAudio && !from.soundFormat() &&
+                             picture->Time - pictures.front()->Time < maxTicksBeforeSound;
+    return awaitsSound ? Result<void>() : sendInit();
+}
+
+Result<void> cutter::sendInit() {
+    if (std::exchange(initSent, true)) return {};
+    if (withAudio) muxer->Audio = from.soundFormat();
+    return send({muxer->Init()});
 }
 
 // `end` is the time of the next picture; the last fragment has none.
 Result<void> cutter::cut(std::optional<uint32_t> end) {
+    TRY(sendInit());
     const auto frames = takeSound(end);
     const Bytes fragment = muxer->Fragment(pictures, end, frames, clock.Now().Wall);
     pictures.clear();

@@ -94,12 +94,15 @@ void feed::keyFrame() {
     if (running) running->KeyFrame();
 }
 
-Result<fmp4::Muxer> feed::muxer(bool withAudio) {
+Result<fmp4::Muxer> feed::muxer() {
     const MutexLock lock(mutex);
-    auto made = isHEVC ? fmp4::Muxer::NewHEVCMuxer(hevc.VPS, hevc.SPS, hevc.PPS)
-                       : fmp4::Muxer::NewMuxer(h264.SPS, h264.PPS);
-    if (made && withAudio) made->Audio = aac;
-    return made;
+    return isHEVC ? fmp4::Muxer::NewHEVCMuxer(hevc.VPS, hevc.SPS, hevc.PPS)
+                  : fmp4::Muxer::NewMuxer(h264.SPS, h264.PPS);
+}
+
+std::optional<fmp4::AAC> feed::soundFormat() {
+    const MutexLock lock(mutex);
+    return aac;
 }
 
 void feed::video(const rtp::Packet& packet) {

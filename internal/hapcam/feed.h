@@ -49,9 +49,8 @@ public:
     size_t users();
 
     void keyFrame();  // calls the driver: hold no lock
-    // With a track for sound, if that is wanted and its format known. Fails while a parameter set
-    // is missing.
-    Result<fmp4::Muxer> muxer(bool withAudio);
+    Result<fmp4::Muxer> muxer();             // fails while a parameter set is missing
+    std::optional<fmp4::AAC> soundFormat();  // from the first frame on
 
 private:
     void video(const rtp::Packet& packet);

@@ -183,6 +183,8 @@ TEST(Recorder, CutsClips) {
         {"sound that Home doesn't want", 1000, false, "K0 a0", "a64", "init, 0:1 last"},
         {"sound of one format only", 1000, true, "K0 m0 a0 b32", "b40 a64",
          "init+sound, 0:1/0:2 last"},
+        {"sound that begins just after the first picture", 1000, true, "K0", "P40 a50 a114",
+         "init+sound, 0:2/800:2 last"},
         {"the buffer lasts 8 s", 1000, true, "K0 P8000", "P8100", "init, 0:3 last"},
         {"and no longer", 1000, true, "K0 a0 P8001 P8002 a8002", "P8100 K8200",
          "init+sound, 0:1 last"},
@@ -208,7 +210,7 @@ TEST(Recorder, AClipEndsAfterFiveMinutes) {
     Rig rig;
     rig.Select();
     rig.Wake();
-    rig.actor.Play("K0");
+    rig.actor.Play("K0 P500");  // by then a camera without sound is known as that
     rig.Record();
     ASSERT_TRUE(rig.sent.Await("init"));
     for (int tick = 1; tick < 75; tick++) {
@@ -217,14 +219,14 @@ TEST(Recorder, AClipEndsAfterFiveMinutes) {
     }
     EXPECT_FALSE(rig.actor.Ended());  // the linger has long passed
     rig.clock.Advance(4s);
-    EXPECT_EQ(rig.Clip(), "init, 0:1 last");
+    EXPECT_EQ(rig.Clip(), "init, 0:2 last");
     EXPECT_EQ(rig.log.Last(), "camera Porch: recording ended after 5m0s, 2 fragments sent: ok");
     rig.ExpectEndAfter(20s);
 }
 
 TEST(Recorder, AClipThatHomeClosesHasNoLastFragment) {
     Rig rig;
-    rig.Select();
+    rig.Select(4000, false);
     rig.Wake();
     rig.actor.Play("K0");
     rig.Record();
