@@ -46,7 +46,7 @@ trial("a live view of 8 Mbit/s", async home => {
     }
 
     // Over the same cable, in packets of the same size.
-    const sink = createSocket("udp4").bind(5004);
+    const sink = createSocket("udp6").bind(5004);
     home.atEnd(() => sink.close());
     let octets = 0;
     sink.on("message", datagram => (octets += datagram.length));
@@ -64,11 +64,16 @@ trial("a live view of 8 Mbit/s", async home => {
 trial("a cached picture", async home => {
     const { fake, account, main } = await startCamera(home, "Porch");
     writeFileSync(main.picture, Buffer.concat([readFileSync(main.picture)], 200_000));
-    const client = controllerOf((await startBox(home, account)).phone);
-    const times = [];
-    for (let round = 0; round <= 20; round++) times.push(await timed(() => client.getImage(640, 360)));
+    const { box, phone } = await startBox(home, account);
+    const client = controllerOf(phone);
+    const [rounds, times] = [20, []];
+    const first = await timed(() => client.getImage(640, 360));
+    const before = processorTime(box.process.pid);
+    while (times.length < rounds) times.push(await timed(() => client.getImage(640, 360)));
+    const own = (processorTime(box.process.pid) - before) / rounds;
     assert.deepEqual(await received(fake, "snapshot"), ["main"]);
-    console.log(`200 kB: the first in ${times.shift().toFixed(1)} ms, then a median of ${median(times).toFixed(1)} ms with the controller's own time`);
+    console.log(`200 kB: the first in ${first.toFixed(1)} ms, then a median of ${median(times).toFixed(1)} ms ` +
+        `with the controller's deciphering; of that ${own.toFixed(1)} ms are the program's processor time`);
 });
 
 trial("wired cameras that nobody watches", async home => {

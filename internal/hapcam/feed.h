@@ -48,7 +48,7 @@ public:
     void unsubscribe(const subscriber& which);
     size_t users();
 
-    void keyFrame();  // calls the driver: hold no lock
+    void keyFrame();                         // calls the driver: hold no lock
     Result<fmp4::Muxer> muxer();             // fails while a parameter set is missing
     std::optional<fmp4::AAC> soundFormat();  // from the first frame on
 
