@@ -165,7 +165,7 @@ TEST_F(Ring, InventoryKeepsChoicesAndAModeThatDidNotAnswer) {
         "stickup_cams":[{"id":9,"description":"Yard","location_id":"L","led_status":"off",
                          "siren_status":{}}],
         "authorized_doorbots":[{"id":10,"description":"Door","location_id":"L","battery_life":0}],
-        "other":[{"id":5,"description":"Gate","kind":"intercom_handset_video"},
+        "other":[{"id":5,"description":"Gate\r\n","kind":"intercom_handset_video"},
                  {"id":6,"kind":"intercom_handset_audio2"}]})"));
     home.Web.Answer(fake::API + "/devices/v1/locations",
                     Reply(R"({"user_locations":[{"location_id":"L","name":"Cabin"}]})"));

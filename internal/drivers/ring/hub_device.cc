@@ -34,12 +34,11 @@ HubDevice::HubDevice(Item item, Location& location, std::vector<Binding> tied, C
 void HubDevice::Update() {
     const MutexLock lock(mutex);
     const auto document = location.Device(item.ID);
-    if (!document) return;
-
     const auto now = clock.Now().Mono;
     for (size_t i = 0; i < bindings.size(); i++) {
+        if (!document && bindings[i].NeedsDocument) continue;
         auto& characteristic = *bindings[i].Char;
-        auto value = bindings[i].Read(*document);
+        auto value = document ? bindings[i].Read(*document) : bindings[i].Read({});
         // A hold compares kinds too, and a valve's "open" is written as 1, not as true.
         if (!value.IsNothing()) value = hap::Normalize(characteristic.Format, value);
         if (!holds[i].Over(value, now) && !value.IsNothing()) characteristic.SetValue(value);

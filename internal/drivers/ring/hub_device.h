@@ -16,7 +16,8 @@ struct Binding {
     // What it shows; nothing leaves it as it is.
     std::function<hap::Value(const LocDevice&)> Read;
     std::function<Result<void>(const hap::Value&)> Send;  // only where Home can write
-    bool Held = true;                                     // see Hold
+    bool NeedsDocument = true;  // else it is read from an empty one until the hub has reported
+    bool Held = true;           // see Hold
 };
 
 // Adds the services of the item's kind, in the order that gives them their ids. The functions use

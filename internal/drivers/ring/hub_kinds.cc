@@ -28,10 +28,13 @@ struct plan {
         return characteristic;
     }
 
+    // Also of a hub that was never reached: else its doors would pass for closed.
     CharacteristicPtr Fault() {
-        return Bind(hap::StatusFault(), [&at = location](const LocDevice& device) {
+        auto fault = Bind(hap::StatusFault(), [&at = location](const LocDevice& device) {
             return !at.Online() || device.Tamper == "tamper";
         });
+        bindings.back().NeedsDocument = false;
+        return fault;
     }
 
     void Main(hap::TypeCode type, std::vector<CharacteristicPtr> characteristics) {

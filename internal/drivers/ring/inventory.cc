@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "base/text.h"
+#include "base/utf8.h"
 #include "internal/drivers/ring/account.h"
 #include "internal/drivers/ring/cloud/api.h"
 #include "internal/drivers/ring/hub/location.h"
@@ -191,6 +192,7 @@ Result<Discovered> Discover(const Context& context, Client& client) {
         TRY(addHubDevices(context, client, location, found.Items));
     }
     addModes(context, client, listing, found);
+    for (auto& item : found.Items) item.Name = OneLine(item.Name);  // they begin lines of the log
     return found;
 }
 
@@ -209,6 +211,7 @@ void LearnBatteries(const Context& context, const driver::Home& home, std::strin
                     Client& client, std::vector<Item>& items) {
     if (std::ranges::none_of(items, batteryIsUnknown)) return;
     const auto listing = RingDevices(Scope(context, batteriesTimeout), client);
+    if (context.Ended()) return;
     if (!listing) {
         home.Logf(Format("ring {}: cameras' batteries not known yet: {}", email, listing.error()));
         return;

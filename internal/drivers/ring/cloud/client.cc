@@ -24,8 +24,8 @@ constexpr std::chrono::seconds defaultLifetime = 1h;
 constexpr std::chrono::seconds maxLifetime = 365 * 24h;
 constexpr auto renewEarly = 60s;
 // How long a grant goes on without its caller: Ring may have voided the old refresh token already,
-// and only the answer has the new one.
-constexpr auto grantGrace = 3s;
+// and only the answer has the new one. The program's stop waits for it too.
+constexpr auto grantGrace = 1s;
 
 constexpr int statusOK = 200;
 constexpr int minFailureStatus = 300;

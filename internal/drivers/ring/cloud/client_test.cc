@@ -112,8 +112,8 @@ TEST_F(Cloud, AGrantOutlastsItsCallerSoThatTheNewTokenIsNotLost) {
     web.Handle(fake::TokenURL, [&](const Context& own, const auto&) -> Result<http::Response> {
         context.Cancel();
         if (own.Ended()) return own.Cause();
-        clock.Advance(3s);
-        EXPECT_TRUE(own.Ended());
+        clock.Advance(1s);
+        EXPECT_TRUE(own.Ended()) << "it would hold up a stop";
         return Reply(R"({"access_token":"a","refresh_token":"next"})");
     });
     EXPECT_EQ(Said(RingDevices(context, client)), "cancelled");

@@ -39,6 +39,7 @@ void Location::Run(const Context& context, const Logf& logf) {
     while (!context.Ended()) {
         const auto began = context.Time().Now().Mono;
         const auto why = Session(context);
+        changed();
         if (context.Ended()) return;
         const auto pause = backoff.Next(context.Time().Now().Mono - began);
         logf(Format("ring location {}: {}; again in {}", id, why, DurationText(pause)));
@@ -66,7 +67,6 @@ Result<void> Location::connect(const Context& context) {
     open = nullptr;
     lock.Unlock();
     own->conn->Close();
-    changed();
     return why;
 }
 

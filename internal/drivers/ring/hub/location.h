@@ -18,7 +18,7 @@ namespace tarnwel::ring {
 class Location {
 public:
     // `changed` is called by the thread that runs it, with no lock held, when documents have come
-    // and when a socket has closed. `client` must outlive the location.
+    // and when one of Run's sessions is over. `client` must outlive the location.
     Location(Client& client, std::string id, std::function<void()> changed);
 
     // One session after another, with growing pauses, until the context ends.
