@@ -31,11 +31,8 @@ export class Box {
     // The same without waiting.
     launch(...options) {
         assert(!this.process, "it runs already");
-        const library = join(dirname(this.program), "libhurry.so");
-        assert(!this.hurry || existsSync(library), `${library} is missing: build the target hurry`);
-        const wrap = this.hurry ? ["env", `LD_PRELOAD=${library}`] : [];
         this.#options = options;
-        const words = [...wrap, this.program, "-dir", this.dir, ...options];
+        const words = [...this.#program(), "-dir", this.dir, ...options];
         this.process = this.host.start(words, { env: this.#env(), name: basename(this.program) });
     }
 
@@ -72,6 +69,11 @@ export class Box {
         return this.host.run([this.program, ...words, "-dir", this.dir], { env: this.#env(), ...options });
     }
 
+    // The same with these words alone, and in a hurry if the box is.
+    run(words, options = {}) {
+        return this.host.run([...this.#program(), ...words], { env: this.#env(), ...options });
+    }
+
     // JSON files in the state directory, such as "bridge/accounts.json".
     load(name) {
         return JSON.parse(readFileSync(join(this.dir, name)));
@@ -87,6 +89,12 @@ export class Box {
     async readOnly() {
         await this.host.run(["mount", "--bind", "-o", "ro", this.dir, this.dir]);
         return () => this.host.run(["umount", "--lazy", this.dir]);
+    }
+
+    #program() {
+        const library = join(dirname(this.program), "libhurry.so");
+        assert(!this.hurry || existsSync(library), `${library} is missing: build the target hurry`);
+        return this.hurry ? ["env", `LD_PRELOAD=${library}`, this.program] : [this.program];
     }
 
     #env() {

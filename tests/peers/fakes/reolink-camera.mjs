@@ -23,6 +23,7 @@ export const state = {
     busy: 0,  // so many steering commands are answered 400
     keepAliveMS: 0,  // how often it asks whether a signed-in client is still there
     statuses: {},
+    ports: {},  // whether each has been turned on
     loss: 0,
     swaps: 0,
     dead: false,
@@ -209,7 +210,10 @@ export const handlers = {
         session.subscribed = true;
         say({ subscribed: true });
     }),
-    36: ofHost(plain(({ text }) => say({ port: text.match(/<(\w+)Port\b/)[1], on: textOf(text, "enable") === "1" }))),
+    36: ofHost(plain(({ text }) => {
+        const [, port] = text.match(/<(\w+)Port\b/);
+        say({ port, on: (state.ports[port] = textOf(text, "enable") === "1") });
+    })),
     59: ofHost(plain(({ text }) => say({ password: (state.password = textOf(text, "password")) }))),
     80: ofHost(plain(() => body({ VersionInfo: {
         name: state.name, type: state.model, serialNumber: state.serial, hardwareVersion: "IPC_523", firmwareVersion: "v3.1.0.2368",

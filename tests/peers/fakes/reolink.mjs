@@ -1,5 +1,6 @@
 // A Reolink camera: reolink STATE, which is JSON (see `state` in reolink-camera.mjs). With a `uid` it is a battery
 // camera, which speaks UDP only; otherwise it listens on TCP port 9000. tests/trial/reolink.mjs starts one.
+// A new one has the password ""; for its web API see reolink-web.mjs.
 //
 //     set STATE              any members of the state; `statuses: {COMMAND: STATUS}` refuses commands (0: no answer)
 //     document NUMBER TEXT   replaces the document that this command reads; TEXT is a JSON string
@@ -18,8 +19,10 @@ import { createServer } from "node:net";
 import { serve, start } from "./device.mjs";
 import { controls, serveSession, state } from "./reolink-camera.mjs";
 import { serveUDP } from "./reolink-udp.mjs";
+import { serveWeb } from "./reolink-web.mjs";
 
 Object.assign(state, JSON.parse(process.argv[2] ?? "{}"));
 if (state.uid) serveUDP(state, serveSession);
 else serve(9000, createServer(serveSession));
+if (state.web) serveWeb();
 await start(controls);

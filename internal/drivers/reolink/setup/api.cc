@@ -27,6 +27,7 @@ namespace {
 using json::Value;
 
 constexpr Duration requestTimeout = std::chrono::seconds(15);
+constexpr Duration logoutGrace = std::chrono::seconds(1);  // for a caller who has left
 constexpr size_t maxAnswerSize = 1 << 20;
 constexpr json::Rules anyCase{.AnyCase = true};
 constexpr ErrorKind errRefused{"camera refused the request"};
@@ -114,7 +115,9 @@ Result<void> API::Login(const Context& context, std::string_view user, std::stri
 }
 
 void API::Logout(const Context& context) {
-    (void)call(context.Detached(), "Logout");  // else the token runs out by itself
+    Scope leaving(context.Detached());
+    const EndHook hurry(context, [&] { leaving.SetLimit(logoutGrace); });
+    (void)call(leaving, "Logout");  // else the token runs out by itself
     token.clear();
 }
 

@@ -1,0 +1,23 @@
+// A system bus of the trial's own, with a fake Bluetooth daemon on it (tests/peers/fakes/bluez.py).
+
+import { writeFileSync } from "node:fs";
+import { join } from "node:path";
+
+import { peers } from "./host.mjs";
+import { Peer } from "./process.mjs";
+
+// Gives {env, daemon}; a box with that `env` finds the bus. Without `cameras` there is no daemon on it.
+export async function startBluetooth(home, cameras) {
+    const address = `unix:path=${join(home.folder, "bus")}`;
+    const config = join(home.folder, "bus.conf");
+    writeFileSync(config, `<busconfig><listen>${address}</listen><auth>EXTERNAL</auth><policy context="default">
+        <allow own="*"/><allow send_destination="*"/><allow receive_sender="*"/></policy></busconfig>`);
+    await home.host("box").start(["dbus-daemon", `--config-file=${config}`, "--print-address"]).logged(/guid=/);
+
+    const env = { DBUS_SYSTEM_BUS_ADDRESS: address };
+    if (!cameras) return { env };
+    const daemon = new Peer("bluez", ["/usr/bin/python3", join(peers, "fakes/bluez.py"), address, JSON.stringify(cameras)]);
+    home.processes.push(daemon);
+    await daemon.heard({ listening: true });
+    return { env, daemon };
+}
