@@ -84,6 +84,7 @@ trial("wired cameras that nobody watches", async home => {
         return { box, count };
     });
     await Promise.all(boxes.map(({ box }) => box.start("-bridge")));
+    await boxes[1].box.logged(/for 8 camera\(s\) waking/);
     await sleep(10_000);  // until the announcements are over
     await Promise.all(boxes.map(async ({ box, count }) => {
         const rate = await rateOf(() => usage(box.process.pid).sleeps);
