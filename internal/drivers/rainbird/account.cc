@@ -3,18 +3,9 @@
 #include <algorithm>
 
 #include "base/text.h"
+#include "internal/driver/kit/host.h"
 
 namespace tarnwel::rainbird {
-namespace {
-
-std::string macForIP(const std::string& address) {
-    for (const auto& neighbor : net::ARP()) {
-        if (neighbor.IP.Text() == address) return neighbor.MAC;
-    }
-    return "";
-}
-
-}  // namespace
 
 bool Account::HasZone(int64_t zone) const { return std::ranges::find(Zones, zone) != Zones.end(); }
 
@@ -48,7 +39,7 @@ Result<Account> Add(const driver::Home& home, Account account) {
         return Error(Format("-zones: the controller has no zone {}; it has {}", zone,
                             ZonesText(account.Zones)));
     }
-    account.MAC = macForIP(account.Access.Address);
+    account.MAC = driver::NeighborMAC(account.Access.Address);
     return Accounts.Put(
         home, account, [&](const Account& saved) { return saved.Serial == account.Serial; },
         [](Account& record, const Account& saved) {

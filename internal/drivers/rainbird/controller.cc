@@ -27,6 +27,7 @@ Snapshot Controller::Snapshot() const {
     rainbird::Snapshot now{
         .State = state, .Polled = polled, .Fault = fails == failsUntilFault, .Queued = stacked};
     for (const auto& waiting : queue) now.Queued.insert(waiting.zone);
+    for (const int zone : unwanted) now.Queued.erase(zone);
     now.Queued.erase(state.ActiveZone);
 
     if (state.ActiveZone == 0) {
@@ -64,9 +65,6 @@ void Controller::changed() const {
 // Who answers.
 
 Result<void> Controller::identify(const Client& client) {
-    MutexLock lock(mutex);
-    if (identified) return {};
-    lock.Unlock();
     TRY(const auto serial, client.ReadSerial());
     return checkSerial(serial);
 }
@@ -74,7 +72,7 @@ Result<void> Controller::identify(const Client& client) {
 Result<void> Controller::checkSerial(const std::string& serial) {
     const auto address = link.Address();
     MutexLock lock(mutex);
-    identified = info.Serial.empty() || serial == info.Serial;
+    const bool identified = info.Serial.empty() || serial == info.Serial;
     const bool news = std::exchange(stranger, identified ? "" : serial) != serial;
     if (identified) return {};
     const Error other(Format("rainbird: {} is now serial {}, not {}; not using it", address, serial,
@@ -103,8 +101,6 @@ bool Controller::relocate() {
     if (found.empty() || found == old) return false;
     On.Logf("rainbird: controller moved to " + found);
     link.SetAddress(found);
-    const MutexLock lock(mutex);
-    identified = false;
     return true;
 }
 
@@ -146,14 +142,15 @@ Result<void> Controller::poll(const Client& client) {
     TRY(identify(client));
     TRY(const auto read, client.ReadState(CurrentInfo().Supports));
     noteState(read);
+    endUnwanted(client);
     startQueued(client);
     return {};
 }
 
 void Controller::noteFailure(const Error& error) {
     MutexLock lock(mutex);
-    identified = false;
     if (fails == failsUntilFault || ++fails < failsUntilFault) return;
+    unwanted.clear();  // when it answers again, such a zone may be watering for another reason
     lock.Unlock();
     On.Logf(Format("rainbird: {} not answering: {}", link.Address(), error));
 }
@@ -166,8 +163,24 @@ void Controller::noteState(const State& polledState) {
     std::erase_if(ends, [&](const auto& end) { return end.first != polledState.ActiveZone; });
     stacked.erase(state.ActiveZone);
     if (state.ActiveZone == 0) stacked.clear();
+    for (auto zone = unwanted.begin(); zone != unwanted.end();) {
+        const bool over = *zone != state.ActiveZone && !stacked.contains(*zone);
+        zone = over ? unwanted.erase(zone) : std::next(zone);
+    }
     lock.Unlock();
     if (wasDown) On.Logf(Format("rainbird: {} answering again", link.Address()));
+}
+
+// After a failure the next poll shows whether it still waters, and tries again.
+void Controller::endUnwanted(const Client& client) {
+    MutexLock lock(mutex);
+    const int zone = state.ActiveZone;
+    if (!unwanted.contains(zone)) return;
+    lock.Unlock();
+    if (const auto ended = endActive(client, zone); !ended) {
+        return On.Logf(Format("rainbird: zone {}: {}", zone, ended.error()));
+    }
+    wake.Set();
 }
 
 // A run that fails is dropped: it may have begun all the same.
@@ -203,6 +216,9 @@ Result<void> Controller::start(const Client& client, run wanted) {
     const bool isStacked = stacked.contains(wanted.zone);
     const bool canStack = info.Supports.contains(sip::StackZone);
     const bool idle = active == 0 && queue.empty();
+    // Right after an advance, the next on the stack waters and no poll has seen it.
+    const bool behindAnother = active != 0 || !stacked.empty();
+    if (!off) unwanted.erase(wanted.zone);
     lock.Unlock();
 
     if (off) {
@@ -217,7 +233,7 @@ Result<void> Controller::start(const Client& client, run wanted) {
     }
     wake.Set();  // the poll waits for this turn's end
     TRY(identify(client));
-    if (canStack) return stack(client, wanted, active != 0);
+    if (canStack) return stack(client, wanted, behindAnother);
     if (idle) return runNow(client, wanted);
 
     lock.Lock();
@@ -259,26 +275,37 @@ Result<void> Controller::StopZone(const Context& context, int zone) {
     return turns.Take(context, [&] { return stop(Client(link, context), zone); });
 }
 
-// No command takes a single zone off the controller's stack.
 Result<void> Controller::stop(const Client& client, int zone) {
     MutexLock lock(mutex);
     const bool wasQueued = std::erase_if(queue, [&](run one) { return one.zone == zone; }) > 0;
     const bool isActive = zone == activeZone();
+    const bool isStacked = !isActive && stacked.contains(zone);
+    if (isStacked) unwanted.insert(zone);
     lock.Unlock();
+    if (isStacked) {
+        On.Logf(Format("rainbird: zone {} waits at the controller; it ends when it begins", zone));
+    }
     if (wasQueued) {
         On.Logf(Format("rainbird: Home took zone {} out of the queue", zone));
         changed();
     }
     if (!isActive) return {};
-
-    On.Logf(Format("rainbird: Home stopped zone {}", zone));
     wake.Set();
     TRY(identify(client));
+    return endActive(client, zone);
+}
+
+Result<void> Controller::endActive(const Client& client, int zone) {
+    On.Logf(Format("rainbird: Home stopped zone {}", zone));
     TRY(advanceOrStop(client));
 
-    lock.Lock();
-    if (cannotAdvance) stacked.clear();
+    const MutexLock lock(mutex);
+    if (cannotAdvance) {
+        stacked.clear();
+        unwanted.clear();
+    }
     stacked.erase(zone);
+    unwanted.erase(zone);
     ends.erase(zone);
     if (state.ActiveZone == zone) state.ActiveZone = state.Remaining = 0;
     return {};
@@ -302,8 +329,7 @@ Result<void> Controller::Maintain(const Context& context, const Work& work) {
     return turns.Take(context, [&]() -> Result<void> {
         if (isBusy()) return irrigation::ErrZoneBusy;
         const Client client(link, context);
-        TRY(const auto serial, client.ReadSerial());
-        TRY(checkSerial(serial));
+        TRY(identify(client));
         TRY(CheckIdle(client));
         Schedule schedule(link);
         return work(schedule);

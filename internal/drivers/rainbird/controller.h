@@ -27,8 +27,8 @@ struct Snapshot {
 // The live model of one controller: what it last said, and what it was asked for since.
 //
 // Polls, starts, stops and schedule work take turns, so each decides on a state that no other is about
-// to change. None of them goes on with a controller that may be another than the saved one: the serial
-// is asked for first at the start, after every failed poll, and before schedule work.
+// to change. Each asks for the serial first: another controller can take over the address between two
+// polls without one of them failing.
 //
 // Any thread may call it.
 class Controller final : public irrigation::Target {
@@ -50,6 +50,7 @@ public:
 
     // Behind a zone that is watering, it waits: at the controller if that can stack, else here.
     Result<void> Start(const Context& context, int zone, int64_t seconds);
+    // No command takes one zone off the controller's stack: the poll that sees it begin ends it.
     Result<void> StopZone(const Context& context, int zone);
     Result<void> Maintain(const Context& context, const Work& work) override;
 
@@ -68,10 +69,12 @@ private:
     Result<void> stack(const Client& client, run wanted, bool behindAnother);
     Result<void> runNow(const Client& client, run wanted);
     Result<void> stop(const Client& client, int zone);
+    Result<void> endActive(const Client& client, int zone);
     Result<void> advanceOrStop(const Client& client);
+    void endUnwanted(const Client& client);
     void startQueued(const Client& client);
 
-    Result<void> identify(const Client& client);  // unless that is done
+    Result<void> identify(const Client& client);
     Result<void> checkSerial(const std::string& serial);
     void noteFailure(const Error& error);
     void noteState(const State& polledState);
@@ -91,13 +94,13 @@ private:
     mutable Mutex mutex;
     Info info GUARDED_BY(mutex);
     std::optional<MonoTime> infoReadAt GUARDED_BY(mutex);
-    bool identified GUARDED_BY(mutex) = false;
     std::string stranger GUARDED_BY(mutex);  // the serial that answers in its place
     State state GUARDED_BY(mutex);
     bool polled GUARDED_BY(mutex) = false;
     int fails GUARDED_BY(mutex) = 0;                 // polls in a row, up to a fault
     std::deque<run> queue GUARDED_BY(mutex);         // waiting here
     std::set<int> stacked GUARDED_BY(mutex);         // waiting at the controller
+    std::set<int> unwanted GUARDED_BY(mutex);        // stopped while they waited there
     std::map<int, MonoTime> ends GUARDED_BY(mutex);  // of the zones that we started
     bool cannotAdvance GUARDED_BY(mutex) = false;
 };

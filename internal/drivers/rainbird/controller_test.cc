@@ -60,7 +60,7 @@ TEST(Controller, StacksAtOneThatCan) {
     EXPECT_EQ(y.Maintain(), irrigation::ErrZoneBusy.Text);
     EXPECT_EQ(y.Start(2, 20000), "4B0002FF");
     EXPECT_EQ(y.Start(2), "");
-    EXPECT_EQ(y.Stop(2), "");
+    EXPECT_EQ(y.Stop(2) + y.Start(2), "");
     EXPECT_EQ(y.Model.Snapshot().Queued, std::set{2});
     EXPECT_EQ(y.Stop(1), "4200");
 
@@ -79,6 +79,35 @@ TEST(Controller, StacksAtOneThatCan) {
     y.Fake.Water(0, false);
     EXPECT_EQ(y.Poll(), "");
     EXPECT_EQ(y.Start(1), ErrWateringOff.Text);
+}
+
+TEST(Controller, EndsAZoneThatWasStoppedOnTheStackWhenItBegins) {
+    yard y;
+    const auto pollWith = [&](int zone) {
+        y.Fake.Water(zone);
+        return y.Poll();
+    };
+    y.Start(1);
+    y.Start(2);
+    EXPECT_EQ(y.Stop(1), "4200");
+    EXPECT_EQ(y.Start(3), "4B00030A");  // behind 2, which no poll has seen yet
+    y.Start(4);
+    EXPECT_EQ(y.Stop(2) + y.Stop(4), "");
+    EXPECT_EQ(y.Model.Snapshot().Queued, std::set{3});
+
+    y.Fake.Answer("42", "01");
+    EXPECT_EQ(pollWith(2), "4200");
+    y.Fake.Answer("42", "0142");
+    EXPECT_EQ(pollWith(2), "4200");
+    EXPECT_EQ(pollWith(3), "");
+    // The stack is emptied at the controller. Later runs of these zones are somebody else's.
+    for (const int zone : {2, 0, 4}) EXPECT_EQ(pollWith(zone), "") << zone;
+
+    y.Start(1);
+    y.Stop(1);
+    y.Fake.Answer("4C", "00");
+    while (!y.Model.Snapshot().Fault) y.Poll();
+    EXPECT_EQ(pollWith(1), "");
 }
 
 TEST(Controller, QueuesForOneThatCannot) {
@@ -123,8 +152,8 @@ TEST(Controller, AnotherOneInItsPlaceGetsNoCommandAndItIsLookedForUntilItAnswers
         "rainbird: 10.0.0.7 is now serial 00000000000000FF, not 0123456789ABCDEF; not using it";
     EXPECT_EQ(y.Poll(), "");
     y.Fake.Answer("05", "8500000000000000FF");
-    EXPECT_EQ(y.Maintain(), other);
     EXPECT_EQ(y.Start(1), other);
+    EXPECT_EQ(y.Maintain(), other);
 
     kit::Log seen;
     y.Model.On.Relocate = [&](const std::string&) -> std::string {

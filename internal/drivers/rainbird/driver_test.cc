@@ -38,7 +38,7 @@ protected:
     void start() {
         home.SetAccounts(record + R"("model":5,"zones":[1,2,3],"show_zones":[1,3]}]})");
         ASSERT_EQ(home.Start(), "ok");
-        ASSERT_TRUE(home.Web.AwaitRequests(11));
+        ASSERT_TRUE(home.Web.AwaitRequests(13));
     }
     const hap::Accessory& accessory() { return *home.Running.Accessories.at(0); }
     std::string read(uint64_t iid) { return kit::ReadCharacteristic(accessory(), iid); }
