@@ -1,10 +1,12 @@
 // Preloaded into the program, this lets its timers run five times as fast: for trials that would
 // spend most of their time waiting. (libfaketime doesn't know the call by which timers wait.)
+// With CALENDAR_AT in the environment, the calendar stands still at so many seconds since 1970.
 
 #include <dlfcn.h>
 #include <pthread.h>
 
 #include <cstdint>
+#include <cstdlib>
 #include <ctime>
 
 namespace {
@@ -29,6 +31,8 @@ extern "C" int clock_gettime(clockid_t clock, timespec* now) noexcept {
     static const auto read = original<decltype(clock_gettime)>("clock_gettime");
     const int result = read(clock, now);
     if (clock == CLOCK_MONOTONIC) *now = timeOf(nanoseconds(*now) * speed);
+    const char* fixed = clock == CLOCK_REALTIME ? std::getenv("CALENDAR_AT") : nullptr;
+    if (fixed != nullptr) *now = timeOf(std::strtoll(fixed, nullptr, 10) * second);
     return result;
 }
 

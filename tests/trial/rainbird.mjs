@@ -1,0 +1,129 @@
+// Starts fake Rain Bird controllers (tests/peers/fakes/rainbird.mjs), and boxes that water by the weather.
+//
+//     const lawn = await startController(home, "Lawn", { zones: [1, 2] });
+//     box.save("bridge/accounts.json", { rainbird: [lawn.account] });
+
+import { strict as assert } from "node:assert";
+import { once } from "node:events";
+import { createServer } from "node:http";
+
+import { received } from "./driver.mjs";
+import { eventually } from "./process.mjs";
+
+const isChange = sip => /^(11|13|21|37|39|40|42|4B)/.test(sip);
+
+class Controller {
+    #taken = 0;
+
+    set(state) {
+        return this.fake.ask("set", JSON.stringify(state));
+    }
+
+    async state() {
+        return (await this.fake.ask("show")).find(said => said.state).state;
+    }
+
+    // The commands that change something, since the last call.
+    async changes() {
+        const all = await received(this.fake, "sip");
+        const news = all.slice(this.#taken);
+        this.#taken = all.length;
+        return news.filter(isChange);
+    }
+}
+
+// `state` goes into the fake's. Gives a Controller with {host, fake, account, secrets}. What the fake finds
+// wrong fails the trial.
+export async function startController(home, name, state = {}) {
+    const { serial = "0123456789ABCDEF", password = "sprinkle-me", zones = [1, 2, 3, 4] } = state;
+    const host = home.host(name.toLowerCase());
+    const fake = await host.fake("rainbird", JSON.stringify({ ...state, serial, password, zones }));
+    home.atEnd(async () => fake.status === undefined && assert.deepEqual(await received(fake, "wrong"), []));
+    const [cert_sha256] = await received(fake, "certificate");
+    const account = { serial, address: host.address, password, cert_sha256, scheme: "https", name, model: 5, zones };
+    return Object.assign(new Controller(), { host, fake, account, secrets: [password] });
+}
+
+export const policy = {
+    timezone: "America/Los_Angeles", latitude: 36.1749, longitude: -115.1372, rain_mm: 5, rain_probability: 50,
+    baseline_weekly_minutes: 90, reference_daily_et0_mm: 6, min_weekly_minutes: 30, max_weekly_minutes: 150, start_minute: 300,
+};
+
+const query = "/v1/forecast?forecast_days=8&hourly=precipitation%2Cprecipitation_probability%2Cet0_fao_evapotranspiration" +
+    "&latitude=36.175&longitude=-115.137&timeformat=unixtime&timezone=UTC";
+
+// Eight days from the day's beginning, with 8 mm of ET0 and `rain` millimetres on each.
+function forecast(day, rain) {
+    const hours = value => Array.from({ length: 8 * 24 }, (_, hour) => value(hour));
+    return {
+        hourly_units: { time: "unixtime", precipitation: "mm", precipitation_probability: "%", et0_fao_evapotranspiration: "mm" },
+        hourly: {
+            time: hours(hour => Date.parse(day) / 1000 + hour * 3600),
+            precipitation: hours(hour => (hour % 24 === 12 ? rain : 0)),
+            precipitation_probability: hours(() => 80),
+            et0_fao_evapotranspiration: hours(hour => (hour % 24 < 16 ? 0.5 : 0)),
+        },
+    };
+}
+
+// A box that waters by the weather. Its calendar stands a second before the hourly check, so that one check
+// follows the other; each begins by asking for the forecast, and waits there until the trial answers.
+class Garden {
+    #asking;  // the request of the check that waits
+
+    constructor(controller, day) {
+        Object.assign(this, { controller, day });
+        this.service = createServer((request, response) => (this.#asking = response));
+    }
+
+    get #waits() {
+        return this.#asking?.closed === false && !this.#asking.writableEnded;
+    }
+
+    // What was logged about irrigation from this line on. A check that has given up waiting doesn't count.
+    #lines(first) {
+        const lines = this.box.process.lines.slice(first).map(line => line.replace(/^[\d/]+ [\d:.]+ /, ""));
+        return lines.filter(line => /^irrigation|schedule|old pages/.test(line) && !/weather: time limit/.test(line));
+    }
+
+    // Until a check waits. The box is started again if it was stopped.
+    async ready() {
+        if (!this.box.process) await this.box.restart();
+        await eventually(() => this.#waits);
+    }
+
+    // Lets a check go on. With a `status` the forecast fails.
+    async begin({ rain = 0, status = 200 } = {}) {
+        const first = this.box.process.lines.length;
+        await eventually(() => {
+            if (this.#lines(first).length > 0) return true;
+            if (this.#waits) this.#asking.writeHead(status).end(JSON.stringify(forecast(this.day, rain)));
+            return false;
+        });
+        assert.equal(this.#asking.req.url, query);
+    }
+
+    // The same to its end: the lines that it logs.
+    async check(weather) {
+        const first = this.box.process.lines.length;
+        await this.begin(weather);
+        await this.ready();
+        return this.#lines(first);
+    }
+}
+
+// `more` is added to the policy. Gives a Garden with {box, controller}.
+export async function startGarden(home, name, { day = "2026-07-15", ...more } = {}) {
+    const garden = new Garden(await startController(home, name), day);
+    await once(garden.service.listen(0), "listening");
+    home.atEnd(() => garden.service.close().closeAllConnections());
+    const env = {
+        TARNWEL_FORECAST: `http://router:${garden.service.address().port}`,
+        CALENDAR_AT: Date.parse(`${day}T03:34:59Z`) / 1000,  // see tests/hurry
+    };
+    garden.box = home.box({ host: `box-${name}`, env, hurry: true });
+    garden.box.save("bridge/accounts.json", { rainbird: [garden.controller.account] });
+    garden.box.save("bridge/irrigation.json", { ...policy, ...more });
+    await garden.box.start("-bridge");
+    return garden;
+}

@@ -1,0 +1,48 @@
+// A Rain Bird is followed to its new address, and another at its old one is left alone.
+
+import { assert, trial } from "../trial.mjs";
+import { noResponse } from "../trial/driver.mjs";
+import { startController } from "../trial/rainbird.mjs";
+
+const running = { zone: 1, seconds: 600 };  // so that it is polled often
+const savedBy = box => box.load("bridge/accounts.json").rainbird[0];
+
+// Moves a controller to the address `to`. `heir`, if any, takes the one that it had.
+async function move(home, name, to, heir) {
+    const lawn = await startController(home, name, { running });
+    const from = lawn.host.address;
+    const box = home.box({ host: `box-${name}`, hurry: true });
+    // The kernel doesn't hurry, and would believe in the old address for most of a minute.
+    await box.host.run(["sh", "-c", "echo 2000 >/proc/sys/net/ipv4/neigh/eth0/base_reachable_time_ms"]);
+    await box.command(["rainbird", "add", "-addr", from, "-scheme", "http"], { input: `${lawn.account.password}\n` });
+    await box.start("-bridge");
+    const phone = await home.homekit(box, { host: `phone-${name}` });
+    const active = await phone.find("Sprinkler", "active", "Zone 1");
+    await active.becomes(1);
+
+    const address = (host, ...words) => host.run(["ip", "address", ...words, "dev", "eth0"]);
+    const knock = (host, source) => host.run(["curl", "--silent", "--interface", source, `http://${box.host.address}:8750/healthz`]);
+    await address(lawn.host, "del", `${from}/24`);
+    await address(lawn.host, "add", `${to}/24`);
+    if (heir) {
+        await address(heir.host, "add", `${from}/24`);
+        await knock(heir.host, from);
+        await box.logged(/is now serial 00000000000000FF, not 0123456789ABCDEF; not using it/);
+    }
+    await box.logged(/not answering/);
+    await assert.rejects(active.write(0), noResponse);
+
+    // By now the first look for it has been in vain.
+    await knock(lawn.host, to);
+    await box.logged(new RegExp(`rainbird: controller moved to ${to}`));
+    await box.logged(new RegExp(`rainbird: ${to} answering again`));
+    assert.equal(savedBy(box).address, to);
+    await active.write(0);
+    await lawn.fake.heard({ sip: "4200" });
+    if (heir) assert.deepEqual(await heir.changes(), []);
+}
+
+trial("one that moved is found by its hardware address, also when another has taken its place", async home => {
+    const heir = await startController(home, "Heir", { serial: "00000000000000FF", running });
+    await Promise.all([move(home, "gone", "192.168.77.201"), move(home, "ousted", "192.168.77.202", heir)]);
+});
