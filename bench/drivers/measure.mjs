@@ -1,5 +1,7 @@
 // See `run` beside it.
 
+import { statSync } from "node:fs";
+import { join } from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
 
 import { trial } from "../../tests/trial.mjs";
@@ -59,10 +61,13 @@ for (const driver of written.slice(0, 1)) {
 
 // Many devices on a hurried clock poll in rounds. The first two rounds fill the heap and don't count.
 async function watchPolls(home, driver) {
-    const { good, ports, closed = [], meets = 1, devices = 125 } = driver.polls;
+    const { good, ready, ports, closed = [], meets = 1, devices = 125, settle = 0.5 } = driver.polls;
     const { box, fake } = await setUp(home, driver, { count: devices, hurry: true });
     for (const port of closed) await fake.ask("fail", "refuse", port);
     await box.start("-bridge");
+
+    const readyOnes = () => fake.messages.filter(message => matches(message, ready)).length;
+    if (ready) await fake.until(`the start of ${driver.name}`, () => readyOnes() >= devices || undefined);
 
     const failed = { failed: Boolean, port: ports[0] };
     async function round(command, said, each = 1) {
@@ -72,7 +77,8 @@ async function watchPolls(home, driver) {
         return fake.until(`a round of ${driver.name}`, () => (count() >= devices ? count() : undefined));
     }
     const pair = async failure => [await round(["fail", failure], failed, meets), await round(["heal"], good)];
-    const settled = () => sleep(500).then(() => usage(box.process.pid));
+    const saved = () => statSync(join(box.dir, "bridge/accounts.json")).mtimeMs;
+    const settled = () => sleep(settle * 1000).then(() => ({ ...usage(box.process.pid), saved: saved() }));
 
     await pair("cut");
     const before = await settled();
@@ -85,7 +91,27 @@ async function watchPolls(home, driver) {
     const after = await settled();
     console.log(`${driver.name}: ${polls} polls of ${devices} devices, ${failures} failed: ` +
         `descriptors ${before.descriptors} to ${after.descriptors}, threads ${before.threads} to ${after.threads}, ` +
-        `RssAnon ${before.megabytes.toFixed(1)} to ${after.megabytes.toFixed(1)} MB`);
+        `RssAnon ${before.megabytes.toFixed(1)} to ${after.megabytes.toFixed(1)} MB, ` +
+        `accounts.json ${before.saved === after.saved ? "untouched" : "rewritten"}`);
 }
 
 trial("a thousand polls of which half fail", home => Promise.all(chosen.filter(({ polls }) => polls).map(driver => watchPolls(home, driver))));
+
+// The first hundred polls in each rhythm don't count.
+async function countHandshakes(home, driver) {
+    const { box, fake } = await setUp(home, driver, { count: 50, hurry: true });
+    await box.start("-bridge");
+    async function during(polls) {
+        const first = fake.messages.length;
+        const count = said => fake.messages.slice(first).filter(message => matches(message, said)).length;
+        await fake.until(`${polls} polls`, () => count(driver.polls.good) >= polls || undefined);
+        return `${count({ handshake: Boolean })} TLS handshakes for ${count(driver.polls.good)} polls`;
+    }
+    for (const [rhythm, command] of Object.entries(driver.handshakes)) {
+        await fake.ask(...command);
+        await during(100);
+        console.log(`${driver.name}, ${rhythm}: ${await during(50)}`);
+    }
+}
+
+for (const driver of chosen.filter(({ handshakes }) => handshakes)) trial(`${driver.name}: handshakes`, home => countHandshakes(home, driver));

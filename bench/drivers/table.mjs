@@ -5,7 +5,10 @@
 //     write            if it is timed: what is written to the first device, and what the fake says of it first
 //     polls            if it polls: `good` is said by the fake once for each poll, and a failing one meets the
 //                      first of `ports` once, or `meets` times; `closed` are shut all the time; `devices` poll
-//                      side by side
+//                      side by side; `ready`, if any, is said once for each when it has learned all there is;
+//                      `settle` seconds after a failure all have their connections again
+//     handshakes       if it polls over TLS: the fake's commands that lead to each rhythm of polls, by its name.
+//                      The fake says {handshake}
 //     television       it is off most of the time
 
 const macOf = n => `02:00:00:00:00:${n.toString(16).padStart(2, "0")}`;
@@ -40,5 +43,13 @@ export const drivers = {
         record: (ip, n) => ({ mac: "020000000001", ip, type: 0x520b, codes: [{ name: `Fan ${n}`, on: "2601", off: "2600" }] }),
         write: { find: ["Fan 1", "on"], values: [true, false], heard: { sent: /^26/ } },
         polls: { good: { handshake: Boolean }, ports: [80] },
+    },
+    rainbird: {
+        words: [JSON.stringify({ crowd: 125, running: { zone: 1, seconds: 600 } })],
+        record: (address, n) => ({
+            serial: `${n}`.padStart(16, "0"), address, password: `secret-${n}`, scheme: "https", model: 5, zones: [1, 2, 3, 4],
+        }),
+        polls: { good: { sip: "4C" }, ports: [443], ready: { sip: "0B" }, settle: 15 },
+        handshakes: { watering: ["show"], idle: ["finish"] },
     },
 };
