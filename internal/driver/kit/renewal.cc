@@ -1,6 +1,12 @@
 #include "internal/driver/kit/renewal.h"
 
 namespace tarnwel::driver {
+namespace {
+
+constexpr Duration graceAfterCaller = std::chrono::seconds(3);
+constexpr Duration graceAfterLife = std::chrono::seconds(1);
+
+}  // namespace
 
 // Lets the next caller in, also when the work throws.
 class Renewal::turn {
@@ -28,6 +34,15 @@ Result<void> Renewal::Alone(const Context& context, const std::function<Result<v
     }
     const turn ours(*this);
     return work();
+}
+
+Grace::Grace(const Context& caller, const Context& life)
+    : afterLife(caller.Detached()),
+      lifeEnded(life, [this, life] { afterLife.SetLimit(graceAfterLife, life.Cause()); }),
+      callerLeft(caller,
+                 [this, caller] { afterCaller.SetLimit(graceAfterCaller, caller.Cause()); }) {
+    if (life.Ended()) afterCaller.Cancel(life.Cause());
+    if (caller.Ended()) afterCaller.Cancel(caller.Cause());
 }
 
 }  // namespace tarnwel::driver

@@ -43,4 +43,21 @@ private:
     bool taken GUARDED_BY(mutex) = false;
 };
 
+// The context for a request that may spend a refresh token, after which only its reply holds the
+// next. It outlasts a `caller` who gives up, such as a viewer who leaves, by three seconds, and the
+// end of the client's `life` by one, for a stop must not drag on. When either has ended already, so
+// has this.
+class Grace {
+public:
+    Grace(const Context& caller, const Context& life);
+
+    const Context& Ctx() const { return afterCaller; }
+
+private:
+    Scope afterLife;
+    Scope afterCaller{afterLife};
+    const EndHook lifeEnded;
+    const EndHook callerLeft;
+};
+
 }  // namespace tarnwel::driver

@@ -189,17 +189,18 @@ void Describe(json::Fields& fields, Account& account) {
     fields("systems", account.Systems, json::OmitEmpty);
 }
 
-std::unique_ptr<Client> Resume(const driver::Home& home, const Account& account) {
+std::unique_ptr<Client> Resume(const Context& life, const driver::Home& home,
+                               const Account& account) {
     const auto save = [home, userID = account.UserID](const Token& token) {
         const auto saved = saveToken(home, userID, token);
         if (!saved) home.Logf(Format("simplisafe: {}", saved.error()));
     };
-    return std::make_unique<Client>(home.NewClient({}), account.Token, save);
+    return std::make_unique<Client>(life, home.NewClient({}), account.Token, save);
 }
 
 Result<Account> Link(const Context& context, const driver::Home& home, const SignedIn& signedIn,
                      const Say& say) {
-    Client client(home.NewClient({}));
+    Client client(context, home.NewClient({}));
     TRY(signIn(context, client, signedIn));
     TRY(const auto found, findSystems(context, client, say));
 

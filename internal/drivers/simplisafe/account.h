@@ -74,7 +74,8 @@ void Describe(json::Fields& fields, Account& account);
 inline constexpr driver::SavedList<Account> Accounts{"simplisafe"};
 
 // A client that saves each new token.
-std::unique_ptr<Client> Resume(const driver::Home& home, const Account& account);
+std::unique_ptr<Client> Resume(const Context& life, const driver::Home& home,
+                               const Account& account);
 
 // What a person brings back from SimpliSafe's page, and what was kept meanwhile.
 struct SignedIn {

@@ -11,8 +11,7 @@ namespace {
 using namespace std::chrono_literals;
 
 constexpr size_t maxReplySize = 4 << 20;
-constexpr Duration renewalLead = 60s;  // before the token expires
-constexpr Duration refreshGrace = 3s;
+constexpr Duration renewalLead = 60s;                     // before the token expires
 constexpr std::chrono::seconds maxTokenLife = 24h * 365;  // so that no sum overflows
 
 constexpr std::string_view signingIn = "sign-in";
@@ -79,9 +78,12 @@ Error Failed(std::string_view operation, const Error& cause) {
     return Wrap(Format("simplisafe: {}", operation), cause);
 }
 
-Client::Client(std::shared_ptr<http::Client> web, simplisafe::Token token,
+Client::Client(Context life, std::shared_ptr<http::Client> web, simplisafe::Token token,
                std::function<void(const simplisafe::Token&)> saved)
-    : web(std::move(web)), saved(std::move(saved)), token(std::move(token)) {}
+    : life(std::move(life)),
+      web(std::move(web)),
+      saved(std::move(saved)),
+      token(std::move(token)) {}
 
 Result<void> Client::Exchange(const Context& context, const std::string& code,
                               const std::string& verifier) {
@@ -162,15 +164,11 @@ Result<std::string> Client::accessOtherThan(const Context& context, const std::s
 }
 
 Result<std::string> Client::refresh(const Context& context) {
-    if (context.Ended()) return context.Cause();
     const auto refreshToken = Token().Refresh;
     if (refreshToken.empty()) return refusal(refreshing, unauthorized);
 
-    // The request may spend the refresh token, and then only its reply holds the next. So a caller
-    // who gives up, such as a viewer who leaves, doesn't end it at once.
-    Scope patient(context.Detached());
-    const EndHook gaveUp(context, [&] { patient.SetLimit(refreshGrace, context.Cause()); });
-    return grant(patient, refreshing, "refresh",
+    const driver::Grace grace(context, life);
+    return grant(grace.Ctx(), refreshing, "refresh",
                  json::Value::Object({{"client_id", setting::ClientID.Get()},
                                       {"grant_type", "refresh_token"},
                                       {"refresh_token", refreshToken}}));
@@ -188,11 +186,11 @@ Result<std::string> Client::grant(const Context& context, std::string_view opera
     TRY(decode(operation, body, reply));
     if (reply.access.empty()) return Failed(shortName, Error("no token in the reply"));
 
-    const auto life = std::clamp(std::chrono::seconds(reply.expiresIn), 0s, maxTokenLife);
+    const auto lifetime = std::clamp(std::chrono::seconds(reply.expiresIn), 0s, maxTokenLife);
     auto changed = Token();
     changed.Access = reply.access;
     if (!reply.refresh.empty()) changed.Refresh = reply.refresh;
-    changed.Expires = context.Time().Now().Wall + life;
+    changed.Expires = context.Time().Now().Wall + lifetime;
     store(changed);
     return reply.access;
 }

@@ -41,9 +41,10 @@ struct Request {
 // Any thread may call it.
 class Client {
 public:
-    // `saved` gets the token after each change, one at a time. It must not call the client.
-    explicit Client(std::shared_ptr<http::Client> web, simplisafe::Token token = {},
-                    std::function<void(const simplisafe::Token&)> saved = {});
+    // `life` ends when the program stops. `saved` gets the token after each change, one at a time.
+    // It must not call the client.
+    Client(Context life, std::shared_ptr<http::Client> web, simplisafe::Token token = {},
+           std::function<void(const simplisafe::Token&)> saved = {});
 
     // Signs in with what sign_in.h has got.
     Result<void> Exchange(const Context& context, const std::string& code,
@@ -94,6 +95,7 @@ private:
     Result<std::string> send(const Context& context, const Request& request, http::Header identity);
     void store(const simplisafe::Token& changed);  // only within `renewal`
 
+    const Context life;
     const std::shared_ptr<http::Client> web;
     const std::function<void(const simplisafe::Token&)> saved;
     driver::Renewal renewal;

@@ -61,7 +61,7 @@ TEST_F(Cloud, Renewal) {
             story += access + " ";
             return kit::Reply("", access == c.takes ? 200 : 401);
         });
-        Client resumed(web, tokenFor(c.life), [&](const Token& token) {
+        Client resumed(root, web, tokenFor(c.life), [&](const Token& token) {
             story += Format("saved({} {} {}) ", token.Access, token.Refresh,
                             (token.Expires - clock.Now().Wall) / 1s);
         });
@@ -80,9 +80,20 @@ TEST_F(Cloud, ACallerWhoLeavesLosesNoRotatedToken) {
         if (context.Ended()) return context.Cause();
         return kit::Reply(R"({"access_token":"a1","refresh_token":"r1","expires_in":3600})");
     });
-    Client expired(web, tokenFor(0s));
+    Client expired(root, web, tokenFor(0s));
     EXPECT_FALSE(api::Sensors(viewer, expired, 1));
     EXPECT_EQ(expired.Token().Refresh, "r1");
+}
+
+TEST_F(Cloud, AStopWaitsOneSecondForARefresh) {
+    Scope life(root);
+    web->Handle(tokenUrl, [&](const Context& context, const auto&) -> Result<http::Response> {
+        life.Cancel();
+        clock.Advance(1s);
+        return context.Ended() ? context.Cause() : Error("still waiting");
+    });
+    Client expired(life, web, tokenFor(0s));
+    EXPECT_TRUE(Is(api::Sensors(root, expired, 1).error(), ErrCancelled));
 }
 
 TEST_F(Cloud, OnlySubscriptionsInServiceAreListed) {

@@ -14,7 +14,8 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
     const auto root = Context::Root(clock);
     const auto web = std::make_shared<kit::FakeClient>();
     web->Answer("https://", kit::Reply(std::string(text)));
-    Client client(web, {"a", "r", clock.Now().Wall + std::chrono::hours(1), 1});
+    Client client(Context::Root(clock), web,
+                  {"a", "r", clock.Now().Wall + std::chrono::hours(1), 1});
 
     SavedSystem saved;
     for (int type = 4; type <= 20; type++) {

@@ -35,7 +35,7 @@ struct CloudTest : testing::Test {
     const Context root = Context::Root(clock);
     kit::Log log;
     const std::shared_ptr<kit::FakeClient> web = std::make_shared<kit::FakeClient>();
-    Client client{web, tokenFor(24h)};
+    Client client{root, web, tokenFor(24h)};
 };
 
 }  // namespace tarnwel::simplisafe

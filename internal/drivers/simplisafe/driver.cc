@@ -70,7 +70,7 @@ Listener tellingAll(const std::vector<System*>& systems) {
 }
 
 Result<void> startAccount(const Env& env, Running& running, const Account& account) {
-    auto& client = running.Devices.Keep(Resume(env, account));
+    auto& client = running.Devices.Keep(Resume(env.Ctx, env, account));
     const auto control = controlOf(account, env.Logf);
     std::vector<System*> systems;
     for (const auto& saved : account.Systems) {
