@@ -11,25 +11,32 @@ import { print } from "../command-line.mjs";
 
 const rate = 16000;
 
-// Says {picture: MD5 of its pixels}.
+// Says {picture: MD5 of its pixels, at: milliseconds}.
 export const pictures = {
     options: "-fps_mode passthrough -enc_time_base 1/90000 -f framemd5",
     tell(output) {
         createInterface({ input: output }).on("line", line => {
-            if (!line.startsWith("#")) print({ picture: line.split(" ").at(-1) });
+            if (!line.startsWith("#")) print({ picture: line.split(" ").at(-1), at: performance.now() });
         });
     },
 };
 
-// Says {sound: {hertz, rms}} for every half second.
+// Says {sound: {hertz, rms}} for every half second, and {beep, at} when a sound follows as long a silence.
 export const sound = {
     options: `-af asetpts=N/SR/TB -ar ${rate} -ac 1 -f s16le`,
     tell(output) {
+        const samples = [];
+        let silent = 0;  // samples in a row
         output.on("readable", () => {
-            for (let octets; (octets = output.read(rate))?.length === rate; ) {
-                const samples = Array.from({ length: rate / 2 }, (_, n) => octets.readInt16LE(2 * n) / 32768);
+            for (let octets; (octets = output.read(2))?.length === 2; ) {
+                samples.push(octets.readInt16LE() / 32768);
+                const loud = Math.abs(samples.at(-1)) > 0.1;
+                if (loud && silent >= rate / 2) print({ beep: true, at: performance.now() });
+                silent = loud ? 0 : silent + 1;
+                if (samples.length < rate / 2) continue;
                 const hertz = samples.filter((sample, n) => sample < 0 !== samples[n - 1] < 0).length;
                 print({ sound: { hertz, rms: Math.hypot(...samples) / Math.sqrt(samples.length) } });
+                samples.length = 0;
             }
         });
     },
