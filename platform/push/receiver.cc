@@ -34,10 +34,13 @@ public:
     }
 
     Error Run(const Context& context) {
-        while (credentials || !options.App.APIKey.empty()) {
+        const bool canRegister = !options.App.APIKey.empty();
+        if (!credentials && !canRegister) return ErrNoKey;
+        for (;;) {
             const auto why = session(context).error();
             if (context.Ended()) return context.Cause();
             if (Is(why, ErrRefused)) {
+                if (!canRegister) return ErrNoKey;
                 credentials.reset();
                 tell(handlers.Refused);
                 if (!std::exchange(fresh, false)) continue;  // else we would register without end
@@ -46,7 +49,6 @@ public:
             tell(handlers.Retrying, why, pause);
             if (!Sleep(context, pause)) return context.Cause();
         }
-        return ErrNoKey;
     }
 
 private:
