@@ -32,8 +32,8 @@ struct Media {
     webrtc::Kind Kind = Kind::Audio;
     bool Sends = false;
     bool Receives = false;
-    // The preferred first. Losses are repaired where their feedback has "nack". An answer takes
-    // from the offer those with these names, under the offer's payload types.
+    // The preferred first; what it sends is in that one. Losses are repaired where their feedback has
+    // "nack". An answer takes from the offer those with these names, under the offer's payload types.
     std::vector<sdp::Codec> Codecs;
 };
 

@@ -105,13 +105,12 @@ void addReceiving(terms& agreed, Kind kind, const sdp::Section& section, const s
     }
 }
 
-void agreeOn(terms& agreed, const sdp::Section& ours, const sdp::Section& theirs) {
+void agreeOn(terms& agreed, const Config& config, const sdp::Section& ours,
+             const sdp::Section& theirs) {
     const auto kind = ours.Kind == Text(Kind::Audio) ? Kind::Audio : Kind::Video;
-    for (const auto& codec : theirs.Codecs) {
-        if (ours.Sends && theirs.Receives && !isRTX(codec) &&
-            findCodec(ours.Codecs, codec) != nullptr) {
-            agreed.sending.emplace(kind, codec);  // the first stays
-        }
+    if (ours.Sends && theirs.Receives) {
+        const auto* sent = findCodec(theirs.Codecs, mediaFor(config, ours)->Codecs.front());
+        if (sent != nullptr) agreed.sending.emplace(kind, *sent);
     }
     if (!ours.Receives) return;
     // Where an answer has numbered a codec otherwise than our offer, packets may come under either.
@@ -169,11 +168,12 @@ std::vector<sdp::Section> answerSections(const Config& config, const identity& o
     return sections;
 }
 
-terms agree(const std::vector<sdp::Section>& ours, const sdp::Description& theirs) {
+terms agree(const Config& config, const std::vector<sdp::Section>& ours,
+            const sdp::Description& theirs) {
     terms agreed;
     for (size_t i = 0; i < ours.size(); i++) {
         if (!ours[i].Codecs.empty() && !theirs.Sections[i].Rejected) {
-            agreeOn(agreed, ours[i], theirs.Sections[i]);
+            agreeOn(agreed, config, ours[i], theirs.Sections[i]);
         }
     }
     return agreed;

@@ -41,7 +41,8 @@ std::vector<sdp::Section> answerSections(const Config& config, const identity& o
                                          const std::vector<sdp::Section>& before);
 
 // Both need as many sections of theirs as of ours.
-terms agree(const std::vector<sdp::Section>& ours, const sdp::Description& theirs);
+terms agree(const Config& config, const std::vector<sdp::Section>& ours,
+            const sdp::Description& theirs);
 Result<sdp::Transport> sharedTransport(const std::vector<sdp::Section>& ours,
                                        const sdp::Description& theirs);
 

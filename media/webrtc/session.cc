@@ -92,7 +92,7 @@ void session::takeRole(bool controls) {
 }
 
 void session::apply(const sdp::Description& theirs, const sdp::Transport& transport) {
-    agreed = agree(sections, theirs);
+    agreed = agree(config, sections, theirs);
     if (fingerprints.empty()) fingerprints = transport.Fingerprints;
     for (const auto& text : transport.Candidates) {
         (void)AddCandidate(text);  // one that can't be read doesn't spoil the others
