@@ -11,7 +11,8 @@
 //     talk HEX...         sends these packets of Opus, 20 ms each
 //
 // It says {picture: MD5 of its pixels}, {sound: {hertz, rms}} for every half second, {senderReport: kind, packets},
-// and {complaint} for what ffmpeg or the viewer itself finds wrong.
+// and {complaint} for what ffmpeg or the viewer itself finds wrong; with their times as the fakes tell them,
+// {starting} and {firstPacket: kind}.
 
 import { randomBytes } from "node:crypto";
 import { createSocket } from "node:dgram";
@@ -24,6 +25,7 @@ import {
 import { Accessory, decode, u16, u32 } from "./camera/accessory.mjs";
 import { decodeRTP, pictures, sound } from "./camera/decoder.mjs";
 import { print, run } from "./command-line.mjs";
+import { say } from "./fakes/device.mjs";
 
 const [selectedStream, setupEndpoints, streamingControl] = ["117", "118", "8045"];
 const [videoType, audioType, rate] = [99, 110, 16000];
@@ -70,6 +72,7 @@ class Track {
         }
         const { ssrc, sequenceNumber } = RtpHeader.deSerialize(datagram);
         if (ssrc !== this.camera.ssrc) print({ complaint: `${this.kind} with the SSRC ${ssrc}` });
+        if (this.highestSequence === undefined) say({ firstPacket: this.kind });
         this.highestSequence = sequenceNumber;
         this.decoder?.send(datagram);
     }
@@ -168,6 +171,7 @@ const status = await run({
             video.decode(secure ? "H265/90000" : "H264/90000", pictures),
             audio.decode(`opus/${rate}/1`, sound),
         ]);
+        say({ starting: true });
         if (secure) {
             // Here the phone chooses the camera's SSRCs.
             const [start, tier] = [2, u32(1)];

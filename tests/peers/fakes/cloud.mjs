@@ -1,7 +1,7 @@
 // What the fakes of makers' clouds have in common: HTTPS and WebSockets on port 443, under the real names.
 // A trial starts one with `home.host("acme").cloud("acme", ["auth.acme.com", "api.acme.com"], ...words)`.
 //
-//     route("GET api.acme.com/v1/lamps/:id", ({ params, query, headers, text, json, form }) => ({ on: true }));
+//     route("GET api.acme.com/v1/lamps/:id", ({ params, query, headers, octets, text, json, form }) => ({ on: true }));
 //     route("POST auth.acme.com/token", () => refuse(403, { error: "invalid_grant" }));
 //     route("GET api.acme.com/stream", (request, response) => void film.pipe(response.writeHead(200)));
 //     routeSocket("events.acme.com/", (socket, request) => { ... });      // a WebSocket of the package ws
@@ -21,7 +21,7 @@
 
 import { readFileSync } from "node:fs";
 import { createServer } from "node:https";
-import { text } from "node:stream/consumers";
+import { buffer } from "node:stream/consumers";
 import { setTimeout as sleep } from "node:timers/promises";
 
 import { WebSocketServer } from "ws";
@@ -66,7 +66,8 @@ export function routeSocket(place, connected, admit = () => {}) {
 }
 
 // What the rules or the handler answer.
-async function dispatch(method, { url, headers }, body, response) {
+async function dispatch(method, { url, headers }, octets, response) {
+    const body = `${octets}`;
     const { hostname: host, pathname: path, searchParams } = new URL(`https://${headers.host}${url}`);
     const line = `${method} ${host}${path}`;
     const found = routes.find(({ matcher }) => matcher.test(line));
@@ -83,6 +84,7 @@ async function dispatch(method, { url, headers }, body, response) {
     if (!expect(found, `no such request: ${line}`)) refuse(404);
     const answer = await found.handle({
         ...request,
+        octets,
         params: { ...line.match(found.matcher).groups },
         get json() { return JSON.parse(body); },
         get form() { return Object.fromEntries(new URLSearchParams(body)); },
@@ -104,7 +106,7 @@ function send(response, { status, body, headers }) {
 }
 
 const server = createServer({ cert: readFileSync(cert), key: readFileSync(key) }, async (request, response) => {
-    const received = await text(request).catch(() => {});
+    const received = await buffer(request).catch(() => {});
     if (received === undefined) return;
     try {
         const body = await dispatch(request.method, request, received, response);

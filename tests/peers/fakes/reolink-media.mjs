@@ -14,7 +14,7 @@ function split(octets, lengthAt) {
     return pieces;
 }
 
-function picturesOf(file, codec) {
+export function picturesOf(file, codec) {
     const octets = readFileSync(file);
     const endOf = found => (found < 0 ? octets.length : found);
     return split(octets, at => endOf(octets.indexOf(delimiters[codec], at + 1)) - at);

@@ -87,6 +87,20 @@ TEST_F(LiveView, AsksTwiceMoreForACameraThatDidNotJoin) {
     EXPECT_EQ(log.Count("asking again"), 2);
 }
 
+TEST_F(LiveView, EndsWhenTheSocketHasBeenSilentForTwoMinutes) {
+    socket.Accept();
+    EXPECT_EQ(next(), "live_view");
+    socket.Send(R"({"method":"ping"})");
+    EXPECT_TRUE(next().starts_with("pong"));
+    clock.AwaitTimer(5s);
+    clock.Advance(130s);  // in one step, so that no write is overtaken by its timeout
+    EXPECT_TRUE(kit::Eventually([&] {
+        clock.Advance(1s);
+        return stream->Done().Ended();
+    }));
+    EXPECT_EQ(log.Text(), "ring 7: ring: no answer to pings\n");
+}
+
 TEST_F(LiveView, EndsForAnyOtherReason) {
     socket.Accept();
     closeWith(6);
