@@ -10,6 +10,11 @@ namespace {
 
 constexpr size_t maxHeadSize = 256 << 10;
 
+// A body that grows by doubling stands in memory twice while it is copied. So a large one gets room
+// for the rest at once, which costs nothing until it is written to.
+constexpr size_t largeBodySize = 256 << 10;
+constexpr size_t maxReservedSize = 32 << 20;
+
 // Only what the caller set: the library's own additions are switched off.
 Result<headerLines> linesOf(const HeaderList& headers) {
     headerLines lines;
@@ -151,8 +156,10 @@ size_t lane::takeHeader(char* octets, size_t, size_t count, void* self) {
 
 size_t lane::takeBody(char* octets, size_t, size_t count, void* self) {
     auto& own = *static_cast<lane*>(self);
-    const auto room = own.maxBodySize - own.Answer.Body.size();
-    own.Answer.Body.append(octets, std::min(room, count));
+    auto& body = own.Answer.Body;
+    if (body.size() > largeBodySize) body.reserve(std::min(own.maxBodySize, maxReservedSize));
+    const auto room = own.maxBodySize - body.size();
+    body.append(octets, std::min(room, count));
     if (count <= room) return count;
     own.Answer.BodyCut = true;
     return 0;  // ends the exchange

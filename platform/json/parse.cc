@@ -161,30 +161,28 @@ enum class half { None, High, Low };
 
 // The half of a surrogate pair that is escaped at `at`.
 half halfAt(std::string_view text, size_t at) {
-    Bytes octets;
     if (at + 6 > text.size() || text[at] != '\\' || text[at + 1] != 'u') return half::None;
+    if (text[at + 2] != 'd' && text[at + 2] != 'D') return half::None;
+    Bytes octets;
     if (!ParseHex(text.substr(at + 2, 4), octets)) return half::None;
     const int kind = octets[0] & 0xFC;
     return kind == 0xD8 ? half::High : kind == 0xDC ? half::Low : half::None;
 }
 
-// A text that was cut in the middle of an emoji ends with half a pair.
-void mendHalves(std::string& text) {
-    for (size_t at = text.find('\\'); at != text.npos; at = text.find('\\', at)) {
+// Where the next half without its other half is escaped. A text that was cut in the middle of an
+// emoji ends with one.
+size_t findLoneHalf(std::string_view text, size_t at = 0) {
+    while ((at = text.find('\\', at)) != text.npos) {
         const half first = halfAt(text, at);
         if (first == half::None) {
             at += 2;
         } else if (first == half::High && halfAt(text, at + 6) == half::Low) {
             at += 12;
         } else {
-            text.replace(at + 2, 4, "fffd");
-            at += 6;
+            break;
         }
     }
-}
-
-bool mayHoldHalves(std::string_view text) {
-    return text.find("\\ud") != text.npos || text.find("\\uD") != text.npos;
+    return at;
 }
 
 Error syntaxError(std::string_view text, size_t at, const std::string& reason) {
@@ -198,12 +196,11 @@ Error syntaxError(std::string_view text, size_t at, const std::string& reason) {
 // `events` feed the `builder`.
 Result<Value> parse(std::string_view text, const Rules& rules,
                     nlohmann::json_sax<nlohmann::json>& events, builder& builder) {
-    std::string mended;
+    std::string mended;  // a copy is made only of a text that needs it
     if (!IsUtf8(text)) text = mended = ToUtf8(text);
-    if (mayHoldHalves(text)) {
-        mended = text;
-        mendHalves(mended);
-        text = mended;
+    for (auto at = findLoneHalf(text); at != text.npos; at = findLoneHalf(text, at)) {
+        if (mended.empty()) mended = text;
+        text = mended.replace(at + 2, 4, "fffd");
     }
     const bool parsed = nlohmann::json::sax_parse(
         text.begin(), text.end(), &events, nlohmann::json::input_format_t::json, !rules.FirstOnly);
