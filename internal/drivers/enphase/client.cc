@@ -50,8 +50,9 @@ Result<http::Response> Client::get(const Context& context, const std::string& pa
     http::ClientRequest request{
         .Url = Format("{}://{}{}", secure ? "https" : "http", driver::URLHost(access.Host), path),
         .MaxBodySize = maxAnswerSize};
-    if (secure && !access.Token.empty())
+    if (secure && !access.Token.empty()) {
         request.Headers.Set("Authorization", "Bearer " + access.Token);
+    }
     auto answer = lan->Do(context, request);
     if (!answer) return Wrap("enphase: " + path, answer.error());
     return answer;

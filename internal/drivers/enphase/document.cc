@@ -67,8 +67,9 @@ Result<Reading> ParseProduction(std::string_view json) {
     Reading reading{.Production = measured ? *measured : *reported};
     reading.Production.Watts = std::max(reading.Production.Watts, 0.0);
     for (const auto& one : all->consumption) {
-        if (one.measurement == "total-consumption" && one.activeCount > 0)
+        if (one.measurement == "total-consumption" && one.activeCount > 0) {
             reading.Consumption = one;
+        }
     }
     return reading;
 }

@@ -13,9 +13,9 @@ Device saved(const Info& info, const Location& home) {
     return {.ID = info.ID,
             .Location = info.Location.empty() ? home.ID : info.Location,
             .MAC = net::MAC(info.MAC),
-            .Name = info.Nickname,
+            .Name = OneLine(info.Nickname),
             .Type = info.DeviceType,
-            .Model = info.DeviceModel,
+            .Model = OneLine(info.DeviceModel),
             .Serial = info.Serial,
             .Firmware = info.Firmware,
             .Temperature = info.Celsius().has_value()};
@@ -27,7 +27,7 @@ std::vector<Device> readDevices(const Context& context, Client& client,
                                 const std::function<void(const std::string&)>& found) {
     std::vector<Device> devices;
     for (const auto& home : homes) {
-        for (const auto& id : home.Devices) {
+        for (const auto& [id] : home.Devices) {
             const auto info = client.Device(context, id);
             if (!info) {
                 found(OneLine(Format("skipped device {}: {}", id, info.error())));

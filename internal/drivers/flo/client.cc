@@ -72,6 +72,13 @@ void Describe(json::Fields& fields, Session& session) {
     fields("sso", session.SSO, json::OmitEmpty);
 }
 
+static void Describe(json::Fields& fields, Location::Device& device) { fields("id", device.ID); }
+
+static void Describe(json::Fields& fields, Location& location) {
+    fields("id", location.ID);
+    fields("devices", location.Devices);
+}
+
 bool BadLogin(const Error& error) {
     const int status = statusOf(error);
     return status == 400 || status == 401 || status == 403;
@@ -96,15 +103,11 @@ Result<std::vector<Location>> Client::Locations(const Context& context) {
     if (Session().UserID.empty()) TRY(Login(context));
     const auto url = api("/users/" + http::EscapePath(Session().UserID) + "?expand=locations");
     TRY(const auto user, call(context, {"locations", "GET", url}));
-    // Nothing at all must not pass for an account without devices.
+    // Neither nothing nor nonsense may pass for an account without devices.
     if (user.Is() != json::Kind::Object) return Error("flo: locations: the answer is empty");
-
     std::vector<Location> locations;
-    for (const auto& home : user["locations"].Items()) {
-        auto& location = locations.emplace_back(Location{.ID = home["id"].Text()});
-        for (const auto& device : home["devices"].Items()) {
-            location.Devices.push_back(device["id"].Text());
-        }
+    if (const auto read = json::Read(user["locations"], locations); !read) {
+        return Wrap("flo: locations", read.error());
     }
     return locations;
 }

@@ -32,8 +32,12 @@ struct Login {
 
 // A home of the account.
 struct Location {
+    struct Device {
+        std::string ID;
+    };
+
     std::string ID;
-    std::vector<std::string> Devices;  // their ids
+    std::vector<Device> Devices;
 };
 
 // Whether the cloud has refused, as opposed to being out of order.

@@ -164,5 +164,18 @@ TEST_F(Flo, SigningInAgainKeepsWhatCannotBeRead) {
         << shown;
 }
 
+TEST_F(Flo, AnUnreadableListOfHomesCostsNoDevice) {
+    home.SetAccounts(R"({"flo":[{"email":"e","devices":[{"id":"a","type":"puck_oem"}]}]})");
+    const auto before = home.AccountsText();
+    for (const auto* answer :
+         {"", "[]", R"({"locations":"down"})", R"({"locations":[{"devices":{"id":"a"}}]})",
+          R"({"locations":[{"devices":["a"]}]})"}) {
+        home.Web.Answer(api + "users/u?expand=locations", Reply(answer));
+        const auto said = home.Run({"add", "-email", "e"}, "p\n");
+        EXPECT_NE(said.find("couldn't list the Moen Flo account's homes"), said.npos) << answer;
+        EXPECT_EQ(home.AccountsText(), before) << answer;
+    }
+}
+
 }  // namespace
 }  // namespace tarnwel::flo

@@ -54,9 +54,9 @@ Error explain(const Error& error, const std::string& address) {
 
 Device saved(const Camera& camera) {
     return {.ID = camera.ID,
-            .Name = camera.Name,
+            .Name = OneLine(camera.Name),
             .Mac = camera.Mac,
-            .Model = camera.MarketName.empty() ? camera.Type : camera.MarketName,
+            .Model = OneLine(camera.MarketName.empty() ? camera.Type : camera.MarketName),
             .Firmware = camera.Firmware,
             .Doorbell = camera.Doorbell()};
 }
@@ -107,8 +107,8 @@ Result<Account> Link(const Context& context, const driver::Home& home, const Acc
     Client client(home, account);
     const auto bootstrap = client.Bootstrap(context);
     if (!bootstrap) return explain(bootstrap.error(), account.Address);
-    account.Pin = client.Pin();
-    account.Console = bootstrap->NVR.Name;
+    account.Pin = client.LearnPin();
+    account.Console = OneLine(bootstrap->NVR.Name);
 
     onlyOnce cameras;
     for (const auto& camera : bootstrap->Cameras) {

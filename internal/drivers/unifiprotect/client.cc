@@ -97,6 +97,11 @@ Result<Bootstrap> Client::Bootstrap(const Context& context) {
     return ParseBootstrap(*document);
 }
 
+std::string Client::LearnPin() {
+    pin.Learn();
+    return pin.Fingerprint();
+}
+
 Result<void> Client::login(const Context& context) {
     token.clear();
     const auto body = json::Value::Object(
@@ -114,7 +119,6 @@ Result<void> Client::login(const Context& context) {
         return Error("the console signed in but sent no session; is it a UniFi OS console?");
     }
     csrf = answer.Headers.Get("X-CSRF-Token");
-    pin.Learn();
     return {};
 }
 

@@ -60,8 +60,8 @@ public:
 
     // Signs in when there is no session, and once more when that has expired.
     Result<unifiprotect::Bootstrap> Bootstrap(const Context& context);
-    // That of the Access, or else of the certificate under which it first signed in.
-    std::string Pin() const { return pin.Fingerprint(); }
+    // That of the Access, or else of the certificate last seen, which is the pin from now on.
+    std::string LearnPin();
 
 private:
     Result<void> login(const Context& context);

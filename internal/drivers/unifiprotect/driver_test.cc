@@ -137,6 +137,13 @@ TEST_F(Protect, ThePasswordGoesOnlyToAHost) {
     }
 }
 
+TEST_F(Protect, ItsNamesForgeNoLines) {
+    home.Web.Answer("https://c/proxy/", Reply(R"({"nvr":{"name":"N\nforged"},
+        "cameras":[{"id":"A","name":"a\u001b[2J","type":"G\r4"}]})"));
+    home.Run({"add", "-address", "c", "-username", "u"}, "p\n");
+    EXPECT_EQ(home.Run({"list"}), "N forged (c, user u)\n  a [2J  Camera  G 4  A\n");
+}
+
 TEST_F(Protect, SavesNothingWithoutASession) {
     signsInWith({"TOKEN=t", "TOKEN="});
     const auto said = home.Run({"add", "-address", "c", "-username", "u"}, "p\n");
