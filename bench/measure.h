@@ -20,12 +20,14 @@ inline double CostOf(int times, const std::function<void()>& call) {
     return min * 1e6 / CLOCKS_PER_SEC;
 }
 
-inline size_t OwnMemory() {  // octets that are in use and not shared with files
+inline size_t Memory(const std::string& name) {  // a line of the kernel's account, in octets
     std::ifstream status("/proc/self/status");
     for (std::string line; std::getline(status, line);) {
-        if (line.starts_with("RssAnon:")) return std::stoul(line.substr(8)) * 1024;
+        if (line.starts_with(name + ":")) return std::stoul(line.substr(name.size() + 1)) * 1024;
     }
     return 0;
 }
+
+inline size_t OwnMemory() { return Memory("RssAnon"); }  // in use, and not shared with files
 
 }  // namespace tarnwel::bench

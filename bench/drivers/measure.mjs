@@ -16,11 +16,13 @@ const chosen = rows.filter(({ name }) => named.length === 0 || named.includes(na
 const now = () => Number(process.hrtime.bigint()) / 1e6;  // the fakes' clock
 
 // A box with `count` devices of the driver, and the fake that plays them all.
-async function setUp(home, { name, words = [], record }, { count = 1, others = {}, hurry = false } = {}) {
+async function setUp(home, { name, words = [], record, start }, { count = 1, others = {}, hurry = false } = {}) {
     const host = home.host(name);
-    const fake = await host.fake(name, ...words);
+    const { fake, saved } = start
+        ? await start(home, count)
+        : { fake: await host.fake(name, ...words), saved: several(count, n => record(host.address, n)) };
     const box = home.box({ host: `box-${name}`, hurry });
-    box.save("bridge/accounts.json", { ...others, [name]: several(count, n => record(host.address, n)) });
+    box.save("bridge/accounts.json", { ...others, [name]: saved });
     return { box, fake };
 }
 

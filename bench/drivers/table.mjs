@@ -2,6 +2,7 @@
 //
 //     words            the fake's arguments
 //     record(ip, n)    the n-th saved device; all of them are the one fake
+//     start(home, n)   in place of these two: starts the fake, and gives it with the list as {fake, saved}
 //     write            if it is timed: what is written to the first device, and what the fake says of it first
 //     polls            if it polls: `good` is said by the fake once for each poll, and a failing one meets the
 //                      first of `ports` once, or `meets` times; `closed` are shut all the time; `devices` poll
@@ -11,6 +12,10 @@
 //                      The fake says {handshake}
 //     television       it is off most of the time
 
+import { startGateway } from "../../tests/trial/enphase.mjs";
+import { detector, startFlo } from "../../tests/trial/flo.mjs";
+import { several } from "../measure.mjs";
+
 const macOf = n => `02:00:00:00:00:${n.toString(16).padStart(2, "0")}`;
 
 export const drivers = {
@@ -19,6 +24,20 @@ export const drivers = {
         record: (host, n) => ({ id: `r${n}`, host, name: `Receiver ${n}` }),
         write: { find: ["Receiver 1", "volume"], values: [20, 30], heard: { octets: /^MV\d/ } },
         polls: { good: { document: /Status/ }, ports: [80], closed: [23] },
+    },
+    enphase: {
+        async start(home, count) {
+            const { fake, account } = await startGateway(home, "Enphase");
+            return { fake, saved: several(count, n => ({ ...account, serial: `${n}`, name: `Roof ${n}` })) };
+        },
+        polls: { good: { request: "https:/production.json" }, ports: [443] },
+    },
+    flo: {
+        async start(home, count) {
+            const { fake, account } = await startFlo(home, several(count, n => ({ ...detector, id: `d${n}`, nickname: `Room ${n}` })));
+            return { fake, saved: [account] };
+        },
+        polls: { good: { read: Boolean }, ports: [443] },
     },
     lgwebos: {
         words: [macOf(1)],

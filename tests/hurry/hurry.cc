@@ -1,8 +1,11 @@
 // Preloaded into the program, this lets its timers run five times as fast: for trials that would
 // spend most of their time waiting. (libfaketime doesn't know the call by which timers wait.)
 // With CALENDAR_AT in the environment, the calendar stands still at so many seconds since 1970.
+// With HURRY_TCP, the timers by which the kernel notices a dead link hurry too.
 
 #include <dlfcn.h>
+#include <netinet/in.h>
+#include <netinet/tcp.h>
 #include <pthread.h>
 
 #include <cstdint>
@@ -41,4 +44,14 @@ extern "C" int pthread_cond_clockwait(pthread_cond_t* condition, pthread_mutex_t
     static const auto wait = original<decltype(pthread_cond_clockwait)>("pthread_cond_clockwait");
     const auto end = clock == CLOCK_MONOTONIC ? timeOf(nanoseconds(*until) / speed + 1) : *until;
     return wait(condition, mutex, clock, &end);
+}
+
+extern "C" int setsockopt(int socket, int level, int name, const void* value,
+                          socklen_t size) noexcept {
+    static const auto set = original<decltype(setsockopt)>("setsockopt");
+    static const bool wanted = std::getenv("HURRY_TCP") != nullptr;
+    const bool isTime = name == TCP_KEEPIDLE || name == TCP_KEEPINTVL || name == TCP_USER_TIMEOUT;
+    if (!wanted || level != IPPROTO_TCP || !isTime) return set(socket, level, name, value, size);
+    const auto shorter = static_cast<int>((*static_cast<const int*>(value) + speed - 1) / speed);
+    return set(socket, level, name, &shorter, size);
 }

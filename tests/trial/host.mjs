@@ -64,13 +64,17 @@ export class Host {
         return fake;
     }
 
-    // The same for a fake that stands on tests/peers/fakes/cloud.mjs, under these names: see `impersonate`.
-    // What it finds wrong fails the trial.
-    async cloud(name, names, ...words) {
-        const { cert, key } = await this.impersonate(...names);
-        const fake = await this.fake(name, cert, key, ...words);
+    // The same, and what the fake finds {wrong} fails the trial.
+    async strictFake(name, ...words) {
+        const fake = await this.fake(name, ...words);
         this.home.atEnd(() => assert.deepEqual(fake.messages.filter(message => "wrong" in message), []));
         return fake;
+    }
+
+    // The same for a fake that stands on tests/peers/fakes/cloud.mjs, under these names: see `impersonate`.
+    async cloud(name, names, ...words) {
+        const { cert, key } = await this.impersonate(...names);
+        return this.strictFake(name, cert, key, ...words);
     }
 
     #start(Kind, name, words, env) {

@@ -58,13 +58,13 @@ trial("it is added both ways, obeys, tells of changes, and keeps its ids", async
 });
 
 trial("a receiver that fails or loses its cable shows as no response, and heals", async home => {
-    const box = home.box({ hurry: true });
+    const box = home.box({ hurry: true, env: { HURRY_TCP: "1" } });
     const all = await fakesToFail(home, "denon", ({ number }) => [macOf(number)], ["cable", "refuse", "stall", "cut", "nonsense", "flood"]);
     const [cable, ...failing] = all;
     box.save("bridge/accounts.json", { denon: all.map(({ failure }) => ({ id: failure, host: failure, name: failure })) });
     await box.start("-bridge");
     await cable.fake.heard({ command: "MU?" });
-    cable.host.unplug();  // the kernel's minute doesn't hurry: the others are tried meanwhile
+    cable.host.unplug();  // the others are tried meanwhile
 
     const phone = await home.homekit(box);
     await forAll(failing, async ({ failure, fake }) => {

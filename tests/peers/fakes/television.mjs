@@ -1,20 +1,15 @@
 // What the fakes of televisions have in common.
 
-import { execFileSync } from "node:child_process";
-import { createHash, X509Certificate } from "node:crypto";
+import { createHash } from "node:crypto";
 
+import { makeCertificate } from "./certificate.mjs";
 import { say, serveDatagrams } from "./device.mjs";
 
 export const sha256 = octets => createHash("sha256").update(octets).digest("hex");
 
 // Gives the https server a new certificate that nobody trusts, and prints its {fingerprint}.
 export function renewCertificate(server) {
-    const pem = execFileSync("openssl", [
-        "req", "-x509", "-newkey", "ec", "-pkeyopt", "ec_paramgen_curve:P-256", "-nodes",
-        "-subj", "/CN=television", "-keyout", "-",
-    ], { stdio: ["ignore", "pipe", "ignore"] });
-    server.setSecureContext({ key: pem, cert: pem });
-    say({ fingerprint: sha256(new X509Certificate(pem).raw) });
+    server.setSecureContext(makeCertificate());
 }
 
 // Prints every Wake-on-LAN packet as {wakeUp: its SHA-256}, and calls `wake` for those that name `mac`.

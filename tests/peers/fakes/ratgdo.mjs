@@ -1,0 +1,97 @@
+// A ratgdo board with the ESPHome firmware: ratgdo SETTINGS, a JSON object with any of
+//
+//     mac, password    none of either without them
+//     identities       "old" (cover-garage_door), "both" (with a name_id, and only that takes commands) or "new"
+//     without          a list of the entities that it lacks
+//
+// Besides those of device.mjs it takes these commands:
+//
+//     set ENTITY JSON    changes what it tells of the entity, and tells it
+//     send TEXT          writes the JSON string into all streams as it is
+//     status CODE        answers commands so
+//
+// It prints {command: PATH}, {stream: "opened"}, and {wrong: WHY} for what a real board would not take.
+
+import { createServer } from "node:http";
+
+import { say, serve, start } from "./device.mjs";
+
+const { mac, password, identities = "old", without = [] } = JSON.parse(process.argv[2] ?? "{}");
+
+const off = { state: "OFF", value: false };
+const entities = {
+    door: { domain: "cover", name: "Garage Door", tells: { state: "CLOSED", current_operation: "IDLE", value: 0, position: 0 } },
+    motion: { domain: "binary_sensor", name: "Motion", tells: off },
+    light: { domain: "light", name: "Light", tells: { state: "OFF" } },
+    lock: { domain: "lock", name: "Lock remotes", tells: { state: "UNLOCKED", value: 2 } },
+    obstruction: { domain: "binary_sensor", name: "Obstruction", tells: off },
+    learn: { domain: "switch", name: "Learn", tells: off },
+    firmware: { domain: "text_sensor", name: "Firmware Version", tells: { state: "2.5.1", value: "2.5.1" } },
+    ...(mac && { mac: { domain: "text_sensor", name: "MAC Address", tells: { state: mac, value: mac } } }),
+};
+for (const name of without) delete entities[name];
+
+const effects = {
+    open: { state: "OPEN", current_operation: "OPENING", position: 0 },
+    close: { state: "OPEN", current_operation: "CLOSING", position: 1 },
+    stop: { state: "OPEN", current_operation: "IDLE", position: 0.5 },
+    turn_on: { state: "ON" },
+    turn_off: { state: "OFF" },
+    lock: { state: "LOCKED", value: 1 },
+    unlock: { state: "UNLOCKED", value: 2 },
+};
+
+const streams = new Set();
+let status = 200;
+
+const objectID = name => name.toLowerCase().replaceAll(" ", "_");
+const pathOf = ({ domain, name }) => `/${domain}/${identities === "old" ? objectID(name) : encodeURIComponent(name)}`;
+const event = (name, data) => `event: ${name}\r\ndata: ${data}\r\n\r\n`;
+const broadcast = text => streams.forEach(stream => stream.write(text));
+
+function stateOf({ domain, name, tells }) {
+    const [old, named] = [`${domain}-${objectID(name)}`, `${domain}/${name}`];
+    const identity = { old: { id: old }, both: { id: old, name_id: named }, new: { id: named } }[identities];
+    return event("state", JSON.stringify({ ...identity, ...tells }));
+}
+
+function change(entity, tells) {
+    entity.tells = tells;
+    broadcast(stateOf(entity));
+}
+
+function openStream({ headers }, response) {
+    if (headers.accept !== "text/event-stream") say({ wrong: `Accept: ${headers.accept}` });
+    response.writeHead(200, { "Content-Type": "text/event-stream" });
+    response.write(`retry: 30000\r\nid: 1\r\n${event("ping", '{"title":"ratgdo 2.5i","ota":true}')}`);
+    response.write(event("log", "[D][ratgdo:101]: not JSON"));
+    for (const entity of Object.values(entities)) response.write(stateOf(entity));
+    streams.add(response.on("close", () => streams.delete(response)));
+    say({ stream: "opened" });
+}
+
+function obey({ method, url, headers }, response) {
+    const [, path, action] = url.match(/^(.*)\/(.*)$/);
+    const entity = Object.values(entities).find(one => pathOf(one) === path);
+    if (method !== "POST" || headers["content-length"] !== "0" || !entity || !effects[action]) {
+        say({ wrong: `${method} ${url} of length ${headers["content-length"]}` });
+        return response.writeHead(404).end();
+    }
+    say({ command: url });
+    response.writeHead(status).end();
+    if (status === 200) change(entity, effects[action]);
+}
+
+serve(80, createServer((request, response) => {
+    if (password && request.headers.authorization !== `Basic ${btoa(`:${password}`)}`) {
+        return response.writeHead(401, { "WWW-Authenticate": 'Basic realm="Login Required"' }).end();
+    }
+    (request.url === "/events" ? openStream : obey)(request, response);
+}));
+setInterval(() => broadcast(event("ping", "")), 10_000);
+
+await start({
+    set: (name, tells) => change(entities[name], JSON.parse(tells)),
+    send: text => broadcast(JSON.parse(text)),
+    status: code => void (status = Number(code)),
+});
