@@ -1,7 +1,7 @@
 // UniFi consoles that fail, or that are no longer who they were.
 
 import { assert, trial } from "../trial.mjs";
-import { forAll, noResponse, received, removeByCard } from "../trial/driver.mjs";
+import { forAll, noResponse, received, removeByCard, visit } from "../trial/driver.mjs";
 import { add, polls, startConsole } from "../trial/unifiprotect.mjs";
 
 async function startBridge(home, accounts) {
@@ -33,7 +33,7 @@ trial("a console with another certificate gets no request, though it would resum
         await assert.rejects(add(box, account.address), /the console's certificate isn't the one it had when it was added/);
         assert.equal((await received(fake, "request")).length, before);
     });
-    await box.logged(/the console's certificate changed since it was added/);
+    assert.match((await visit(box, "/")).text, /the console's certificate changed since it was added/);
 
     await polls(unpinned, 1);
     await unpinned.fake.ask("certificate");
