@@ -141,6 +141,13 @@ driver::SavedEntry savedEntry(const SavedAccount& account) {
             .Label = Format("Ring account {} ({} devices)", account.Email, account.Items.size())};
 }
 
+// No hardware address is saved, but a listing brings all that the account has.
+void linked(const accounts::Lists& lists, discover::Ours& ours) {
+    for (const auto& account : Accounts.In(lists).value_or(std::vector<SavedAccount>())) {
+        if (!account.Items.empty()) ours.Covered.insert("ring");
+    }
+}
+
 }  // namespace
 
 driver::Driver Driver() {
@@ -156,6 +163,7 @@ driver::Driver Driver() {
         .Devices = devicePages,
         .Cameras = savedCameras,
         .CamerasVerb = "devices",
+        .Linked = linked,
     };
 }
 
