@@ -69,9 +69,7 @@ std::vector<std::string> Table::Names() const {
     for (const auto& row : Drivers) {
         if (!row.CamerasOnly) names.emplace_back(row.Name);
     }
-    for (const auto& row : Absent) {
-        if (!row.CamerasOnly) names.emplace_back(row.Name);
-    }
+    for (const auto& row : Absent) names.emplace_back(row.Name);
     std::ranges::sort(names, {}, [&](const std::string& name) {
         return std::pair(Place(Orders.Names, name), std::string_view(name));
     });

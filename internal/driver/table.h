@@ -19,7 +19,6 @@ struct Absent {
     std::vector<std::string_view> MACs;
     std::vector<std::string_view> Services;
     std::vector<cards::ConfigFile> (*Files)() = nullptr;  // that it may have left behind
-    bool CamerasOnly = false;
 };
 
 // The drivers that come first, by name; all others follow in the order of their brands.

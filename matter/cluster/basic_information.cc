@@ -180,11 +180,6 @@ Result<void> BridgedDeviceBasicInformation::Write(const dm::Ctx&, uint32_t attri
     return {};
 }
 
-std::string BridgedDeviceBasicInformation::Label() const {
-    const MutexLock lock(mutex);
-    return label;
-}
-
 void BridgedDeviceBasicInformation::SetLabel(std::string next) {
     {
         const MutexLock lock(mutex);

@@ -62,7 +62,6 @@ public:
     // use.
     std::function<void(const std::string& label)> OnLabel;
 
-    std::string Label() const;
     void SetLabel(std::string label);
     void SetReachable(bool reachable);
 

@@ -97,11 +97,6 @@ bool ColorControl::Moving() const {
     return std::any_of(axes.begin(), axes.end(), [](const colorAxis& one) { return one.on; });
 }
 
-std::optional<uint16_t> ColorControl::StartUp() const {
-    const MutexLock lock(mutex);
-    return startUp;
-}
-
 // Within the limits, and with all three forms in line.
 Color ColorControl::normal(cluster::Color color) const {
     if (color.Mode > ColorMode::Temperature) color.Mode = ColorMode::XY;

@@ -27,7 +27,6 @@ public:
 
     cluster::Color Color() const;
     bool Moving() const;
-    std::optional<uint16_t> StartUp() const;
     // The device itself reports its colour. Ends every change on its way.
     void Set(const cluster::Color& color);
 

@@ -89,11 +89,6 @@ bool LevelControl::Moving() const {
     return moving.has_value();
 }
 
-std::optional<uint8_t> LevelControl::StartUp() const {
-    const MutexLock lock(mutex);
-    return startUp;
-}
-
 Result<void> LevelControl::Read(const dm::Ctx&, uint32_t attribute, tlv::Writer& to, tlv::Tag tag) {
     const MutexLock lock(mutex);
     switch (attribute) {

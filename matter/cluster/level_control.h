@@ -26,7 +26,6 @@ public:
 
     uint8_t Level() const;
     bool Moving() const;
-    std::optional<uint8_t> StartUp() const;
     // The device itself reports its level.
     void Set(uint8_t level);
 

@@ -58,11 +58,6 @@ bool OnOff::On() const {
     return now.on;
 }
 
-std::optional<uint8_t> OnOff::StartUp() const {
-    const MutexLock lock(mutex);
-    return startUp;
-}
-
 void OnOff::Set(bool on) { run(on ? OnCommand : Off, {}, true); }
 void OnOff::Report(bool on) { run(on ? OnCommand : Off, {}, false); }
 

@@ -21,7 +21,6 @@ public:
     std::function<void(bool on)> OnChange;
 
     bool On() const;
-    std::optional<uint8_t> StartUp() const;  // 0 off, 1 on, 2 toggle
     // As if a controller had sent On or Off.
     void Set(bool on);
     // The same without telling the level cluster beside it: the device has already changed.
@@ -58,7 +57,7 @@ private:
 
     mutable Mutex mutex;
     values now GUARDED_BY(mutex);
-    std::optional<uint8_t> startUp GUARDED_BY(mutex);
+    std::optional<uint8_t> startUp GUARDED_BY(mutex);  // 0 off, 1 on, 2 toggle
     std::function<void(bool)> level GUARDED_BY(mutex);
     StepTimer timer GUARDED_BY(mutex);
 };

@@ -103,11 +103,6 @@ void TemperatureMeasurement::SetCelsius(double celsius) {
     Subscribers().Changed({Value});
 }
 
-std::optional<double> TemperatureMeasurement::Celsius() const {
-    const MutexLock lock(mutex);
-    return value ? std::optional(*value / 100.0) : std::nullopt;
-}
-
 Result<void> TemperatureMeasurement::Read(const dm::Ctx&, uint32_t attribute, tlv::Writer& to,
                                           tlv::Tag tag) {
     const MutexLock lock(mutex);
@@ -135,11 +130,6 @@ void RelativeHumidityMeasurement::SetPercent(double percent) {
         if (std::exchange(value, next) == next) return;
     }
     Subscribers().Changed({Value});
-}
-
-std::optional<double> RelativeHumidityMeasurement::Percent() const {
-    const MutexLock lock(mutex);
-    return value ? std::optional(*value / 100.0) : std::nullopt;
 }
 
 Result<void> RelativeHumidityMeasurement::Read(const dm::Ctx&, uint32_t attribute, tlv::Writer& to,

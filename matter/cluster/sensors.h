@@ -53,7 +53,6 @@ public:
     const int16_t Max;
 
     void SetCelsius(double celsius);  // what is no number means unknown
-    std::optional<double> Celsius() const;
 
     const dm::Info& Info() const override;
     Result<void> Read(const dm::Ctx& ctx, uint32_t attribute, tlv::Writer& to,
@@ -68,7 +67,6 @@ private:
 class RelativeHumidityMeasurement final : public Reporting {
 public:
     void SetPercent(double percent);  // what is no number means unknown
-    std::optional<double> Percent() const;
 
     const dm::Info& Info() const override;
     Result<void> Read(const dm::Ctx& ctx, uint32_t attribute, tlv::Writer& to,

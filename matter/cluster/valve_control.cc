@@ -56,11 +56,6 @@ ValveControl::States ValveControl::State() const {
     return {current, target};
 }
 
-ValveControl::Seconds ValveControl::DefaultOpenDuration() const {
-    const MutexLock lock(mutex);
-    return defaultDuration;
-}
-
 ValveControl::Seconds ValveControl::Remaining() const {
     const MutexLock lock(mutex);
     return remaining;

@@ -32,7 +32,6 @@ public:
         std::optional<ValveState> Target;  // none once the device has followed
     };
     States State() const;
-    Seconds DefaultOpenDuration() const;
     Seconds Remaining() const;
 
     // What the device tells.

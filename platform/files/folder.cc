@@ -129,13 +129,6 @@ Result<void> Folder::Rename(std::string_view from, std::string_view to) const {
     return Failed(Format("rename {} {}", from, to), errno);
 }
 
-Result<void> Folder::Remove(std::string_view path) const {
-    TRY(const auto at, place::Find(*this, path, false));
-    if (unlinkat(at.Parent(), at.Name.c_str(), 0) == 0) return {};
-    if (errno == EISDIR && unlinkat(at.Parent(), at.Name.c_str(), AT_REMOVEDIR) == 0) return {};
-    return Failed("remove " + std::string(path), errno);
-}
-
 Result<void> Folder::RemoveTree(std::string_view path) const {
     const auto at = place::Find(*this, path, false);
     if (!at) return Is(at.error(), system::ErrNotFound) ? Result<void>() : at.error();

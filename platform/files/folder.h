@@ -32,7 +32,6 @@ public:
 
     Result<void> MakeFolders(std::string_view path, int mode = 0700) const;  // with all its parents
     Result<void> Rename(std::string_view from, std::string_view to) const;
-    Result<void> Remove(std::string_view path) const;
     Result<void> RemoveTree(std::string_view path) const;  // nothing there is no error
     Result<void> Flush(std::string_view path) const;       // a folder's names, onto the disk
 
