@@ -20,6 +20,7 @@ Account::Account(const Context& context, std::shared_ptr<ring::Client> signedIn,
       client(std::move(signedIn)),
       listing(*client, items, logf),
       cloud{*client, listing, logf, life, calls} {
+    client->SetLife(life);
     for (const auto& item : items) {
         if (item.IsCamera()) {
             polls = true;
@@ -34,6 +35,7 @@ Account::Account(const Context& context, std::shared_ptr<ring::Client> signedIn,
 Account::~Account() {
     life.Cancel();
     calls.Join();
+    client->SetLife(std::nullopt);  // the devices' pages may go on with it
 }
 
 Result<hap::AccessoryPtr> Account::add(const Item& item, hap::IDSource& ids) {

@@ -297,6 +297,20 @@ TEST(CloudDevices, TheThirdMissedPollTakesTheCloudOffline) {
     EXPECT_EQ(home.account.Listing().AwaitCamera(home.root, 7).value().Description, "Yard");
 }
 
+// Cameras ask under contexts of their own and close one after another, so the waits would add up.
+TEST(Account, NoGrantBeginsDuringTheStop) {
+    rig home({"light"});
+    Scope bridge(home.root);
+    {
+        const Account account(bridge, home.client, {}, home.ids, home.log.Print());
+        bridge.Cancel();
+        EXPECT_EQ(fake::Said(home.client->Session(home.root)), "cancelled");
+        EXPECT_EQ(home.tokens.Granted(), 0);
+    }
+    (void)home.client->Session(home.root);
+    EXPECT_EQ(home.tokens.Granted(), 1);
+}
+
 TEST(CloudDevices, Chime) {
     const auto post = "POST " + fake::API + "/clients_api/chimes/7/";
     rig home({kind::Chime});

@@ -23,9 +23,6 @@ constexpr size_t maxErrorBodySize = 120;
 constexpr std::chrono::seconds defaultLifetime = 1h;
 constexpr std::chrono::seconds maxLifetime = 365 * 24h;
 constexpr auto renewEarly = 60s;
-// How long a grant goes on without its caller: Ring may have voided the old refresh token already,
-// and only the answer has the new one. The program's stop waits for it too.
-constexpr auto grantGrace = 1s;
 
 constexpr int statusOK = 200;
 constexpr int minFailureStatus = 300;
@@ -136,10 +133,19 @@ std::shared_ptr<TokenStore> Client::tokenStore() const {
     return store;
 }
 
+void Client::SetLife(std::optional<Context> newLife) {
+    const MutexLock lock(mutex);
+    life = std::move(newLife);
+}
+
+Context Client::lifeOr(const Context& caller) const {
+    const MutexLock lock(mutex);
+    return life.value_or(caller);
+}
+
 // Gives the new access token.
 Result<std::string> Client::grant(const Context& context, json::Value form,
                                   const std::string& code) {
-    if (context.Ended()) return context.Cause();
     form.Set("client_id", setting::ClientID.Get());
     form.Set("scope", "client");
     auto request = jsonRequest("POST", setting::OAuth.Get() + "/oauth/token", form);
@@ -149,9 +155,8 @@ Result<std::string> Client::grant(const Context& context, json::Value form,
     request.Headers.Add("User-Agent", userAgent);
     request.MaxBodySize = maxTokenReplySize;
 
-    Scope lasting(context.Detached());
-    const EndHook grace(context, [&] { lasting.SetLimit(grantGrace, context.Cause()); });
-    TRY(const auto response, web->Do(lasting, request));
+    const driver::Grace grace(context, lifeOr(context));
+    TRY(const auto response, web->Do(grace.Ctx(), request));
     const auto reply = json::Parse(response.Body).value_or(json::Value());
     TRY(checkGrant(response.Status, reply));
     {

@@ -68,6 +68,9 @@ public:
                        const std::string& password, const std::string& code);
     std::string RefreshToken() const;
     void KeepTokenIn(std::shared_ptr<TokenStore> newStore);
+    // Once it has ended, no caller begins a grant that the stop would have to wait for: see
+    // driver::Grace. Without one, each caller's end counts as the stop.
+    void SetLife(std::optional<Context> newLife);
 
     // Both try once more after renewing a refused token, and once more after registering a session
     // that Ring has forgotten. Do sends no body for null, and gives that of the answer.
@@ -90,6 +93,7 @@ private:
     Result<http::Response> send(const Context& context, http::ClientRequest request,
                                 bool mayRegister);
     std::shared_ptr<TokenStore> tokenStore() const;
+    Context lifeOr(const Context& caller) const;
 
     const std::shared_ptr<http::Client> web;
     const Dial dial;
@@ -100,6 +104,7 @@ private:
     std::string access GUARDED_BY(mutex);
     MonoTime expires GUARDED_BY(mutex);
     std::shared_ptr<TokenStore> store GUARDED_BY(mutex);
+    std::optional<Context> life GUARDED_BY(mutex);
     std::function<void()> onSession GUARDED_BY(mutex);
 };
 
