@@ -33,30 +33,28 @@ void feed::run(Source& source) {
                                      .Width = 1920,
                                      .Height = 1080,
                                      .Kbps = 2000});
-    if (!opened) {
-        logf(Format("camera recording: {}", opened.error()));
-        return end();
-    }
+    if (!opened) return logf(Format("camera recording: {}", opened.error()));
     const std::shared_ptr<Stream> running = *std::move(opened);
     {
         const MutexLock lock(mutex);
         stream = running;
     }
     running->KeyFrame();
-    {
-        Signal done;
-        const EndHook hook(running->Done(), [&] { done.Set(); });
-        (void)done.Wait(life);  // whichever ends first
-    }
-    running->Close();
-    end();
+    Signal done;
+    const EndHook hook(running->Done(), [&] { done.Set(); });
+    (void)done.Wait(life);  // whichever ends first
 }
 
 void feed::end() {
     close();
-    const MutexLock lock(mutex);
+    MutexLock lock(mutex);
+    auto last = std::exchange(stream, nullptr);
+    lock.Unlock();
+    if (last) last->Close();  // which waits for the sink, and that for the lock
+    last.reset();
+
+    lock.Lock();
     over = true;
-    stream.reset();  // run still holds it
     pictures.clear();
     sound.clear();
     for (const auto& each : subscribers) each->Close();

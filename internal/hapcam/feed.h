@@ -41,7 +41,7 @@ public:
     // Wakes the camera, and returns when its stream has ended or the feed is closed.
     void run(Source& source);
     void close() { life.Cancel(); }  // doesn't wait
-    void end();                      // run's last step, or in its place
+    void end();                      // after run, or in its place: closes the camera's stream
     bool ended();
 
     subscriber subscribe();  // begins with the buffered sound, then the buffered pictures

@@ -201,7 +201,11 @@ std::shared_ptr<feed> Recorder::renewFeed() {
 }
 
 void Recorder::start(const std::shared_ptr<feed>& woken) {
-    if (!feeds.Start("camera feed", [this, woken] { woken->run(cam.source()); })) woken->end();
+    const auto run = [this, woken] {
+        RunCaught(cam.logf(), "camera recording", [&] { woken->run(cam.source()); });
+        woken->end();
+    };
+    if (!feeds.Start("camera feed", run)) woken->end();
 }
 
 void Recorder::linger() {
@@ -244,7 +248,12 @@ Result<void> Recorder::recording(const Context& context, const hds::SendFragment
     lock.Unlock();
     if (woken) start(woken);
 
-    auto sent = sendClip(context, *from, *items, options, send);
+    // A small board may have no memory for a large fragment.
+    Result<void> sent;
+    if (const auto crash =
+            CrashOf([&] { sent = sendClip(context, *from, *items, options, send); })) {
+        sent = Error("hapcam: crashed: " + *crash);
+    }
 
     lock.Lock();
     from->unsubscribe(items);

@@ -26,6 +26,7 @@ public:
 
     Result<std::unique_ptr<hapcam::Stream>> Live(const Context& context, Sink given) override {
         if (Broken) return Error("asleep");
+        if (Throws) throw std::runtime_error("no memory");
         sink = std::move(given);
         life = std::make_shared<Scope>(context);
         Opened++;
@@ -58,7 +59,7 @@ public:
     void HangUp() { life->Cancel(); }
     bool Ended() const { return life->Ended(); }
 
-    std::atomic<bool> Broken = false;
+    std::atomic<bool> Broken = false, Throws = false;
     std::atomic<int> Opened = 0, Closed = 0, KeyFrames = 0;
 
 private:
@@ -318,6 +319,25 @@ TEST(Recorder, ACameraThatDidNotStartIsTriedAgain) {
     rig.Wake();
 }
 
+TEST(Recorder, AnExceptionEndsOnlyItsRecording) {
+    Rig rig;
+    rig.Select();
+    const auto record = [&] {
+        return kit::Show(rig.recorder->record(
+            Context::Root(rig.clock),
+            [](const hds::Fragment&) -> Result<void> { throw std::runtime_error("too large"); }));
+    };
+    rig.actor.Throws = true;
+    EXPECT_EQ(record(), "hapcam: the camera's stream ended");
+    EXPECT_TRUE(rig.log.Has("camera recording: crashed: no memory"));
+
+    rig.actor.Throws = false;
+    rig.Wake();
+    rig.actor.Play("K0");
+    EXPECT_EQ(record(), "hapcam: crashed: too large");
+    rig.ExpectEndAfter(20s);  // it has left the feed
+}
+
 TEST(Recorder, HomesSwitchesOfAnOrdinaryCamera) {
     Rig rig;
     const auto state = [&] {
@@ -363,7 +383,7 @@ TEST(Feed, SubscribersShareWhatIsBufferedAndASlowOneHoldsNobodyUp) {
         EXPECT_TRUE(quick->TryPop());
     }
     EXPECT_EQ(slow->Size(), 1 + 1000 + 512U);
-    shared.close();
+    shared.end();
 }
 
 }  // namespace
