@@ -1,11 +1,18 @@
 #include <cstdlib>
 
-#include "homekit/hds/message.h"
+#include "homekit/hds/conn.h"
+#include "tests/kit/clock.h"
+#include "tests/kit/stream.h"
 
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t* octets, size_t size) {
     using namespace tarnwel;
     const ByteView input(octets, size);
     (void)hds::decode(input);
+
+    // Anybody can send a first frame; without the key, none opens.
+    kit::FakeClock clock;
+    const auto frame = hds::readFrame(Context::Root(clock), *kit::MemoryStream::Of(input));
+    if (frame && frame->open({}, 0)) std::abort();
 
     // What is read and can be written comes back the same. Only for short inputs: back-references
     // are written out in full.

@@ -19,13 +19,24 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
 
     Reorder reorder(4);
     Depacketizer depacketizer;
+    std::vector<SharedUnit> units;
     for (Cursor in(input); !in.AtEnd();) {
         const auto packet = rtp::Parse(in.Take(in.Octet()));
         if (!packet) continue;
         reorder.Push(*packet, [&](const rtp::Packet& due) {
-            if (const auto unit = depacketizer.Push(due); unit && unit->NALs.empty()) abort();
+            auto unit = depacketizer.Push(due);
+            if (!unit) return;
+            if (unit->NALs.empty()) abort();
+            units.push_back(std::make_shared<AccessUnit>(*std::move(unit)));
         });
     }
+
+    // Whatever their times and sizes, the pictures make two boxes that fill the fragment.
+    const Bytes sps = {0x67, 0x42, 0xc0, 0x0a, 0xda, 0x10, 0x9b, 0x01, 0x10};
+    const Bytes fragment = Muxer::NewMuxer(sps, Bytes{0x68})->Fragment(units, {}, {}, {});
+    Cursor boxes(fragment);
+    for (int n = 0; n < 2 && !units.empty(); n++) boxes.Skip(boxes.Big<uint32_t>() - 4);
+    if (boxes.Failed() || !boxes.AtEnd()) abort();
     return 0;
 }
 

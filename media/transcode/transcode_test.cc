@@ -6,6 +6,7 @@
 #include <thread>
 
 #include "base/text.h"
+#include "base/wait.h"
 #include "media/fmp4/adts.h"
 #include "media/rtp/nal.h"
 #include "media/transcode/live_sound.h"
@@ -19,6 +20,8 @@
 
 namespace tarnwel::transcode {
 namespace {
+
+using namespace std::chrono_literals;
 
 // What a reader delivers, and how it ends. It must be the same for pieces of every size.
 template <class Reader>
@@ -154,6 +157,7 @@ TEST_F(Conversion, PicturesComeOutInOrderWithTheirTimes) {
         const auto timeOf = [](size_t n) { return static_cast<uint32_t>(n * n - 100); };
         for (size_t n = 0; const auto& picture : fade(codec == "H265")) {
             ASSERT_TRUE(video->Frame(picture, timeOf(n++)));
+            ASSERT_TRUE(Sleep(root, 1000ms / 30));  // as a camera gives them
         }
         ASSERT_TRUE(kit::Eventually([&] { return video->Stats().Frames >= 58; })) << log.Text();
         video->Close();
@@ -205,6 +209,31 @@ TEST_F(Conversion, AnFFmpegThatDoesNotReadHoldsNobodyUp) {
     EXPECT_EQ(kit::Show(fed), "transcode: the computer can't keep up");
     EXPECT_TRUE(queued == 50 || queued == 51) << queued;  // one is being written
     video->Close();
+    EXPECT_EQ(log.Text(), "");
+}
+
+TEST_F(Conversion, AnFFmpegThatIsNotReadFromHoldsNobodyUpAndLosesNothing) {
+    const StandIn ffmpeg("exec cat");
+    Scope stalled(root);
+    std::atomic<uint32_t> count = 0;
+    const auto take = [&](ByteView picture, uint32_t time) {
+        (void)Signal().Wait(stalled);
+        EXPECT_EQ(time, count++);
+        EXPECT_EQ(picture.back(), 1 + time);
+    };
+    const auto video = Video::Start(root, {.FPS = 5}, take, note("")).value();
+    const auto feed = [&](uint32_t n) {
+        Bytes picture = kit::FromHex("0000000109f0 0000000141");
+        picture.resize(1 << 20, static_cast<uint8_t>(1 + n));  // more than the pipes hold
+        return video->Frame(picture, n);
+    };
+    uint32_t fed = 0;
+    while (fed < 100 && feed(fed)) fed++;
+    EXPECT_LE(fed, 10U + 2);  // the queue, one that has come out, and one in the pipes
+
+    stalled.Cancel();
+    EXPECT_TRUE(kit::Eventually([&] { return count == fed - 1; })) << count;
+    EXPECT_EQ(kit::Show(feed(fed)), "ok");
     EXPECT_EQ(log.Text(), "");
 }
 
