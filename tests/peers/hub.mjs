@@ -9,13 +9,13 @@
 // camera closes a stream. What is against the protocol ends it.
 
 import { strict as assert } from "node:assert";
-import { createCipheriv, createDecipheriv, hkdfSync, randomBytes } from "node:crypto";
+import { createCipheriv, createDecipheriv, randomBytes } from "node:crypto";
 import { once } from "node:events";
 import { mkdtempSync, writeFileSync } from "node:fs";
 import { connect } from "node:net";
 import { join } from "node:path";
 
-import { Accessory, decode, u16, u32, u64 } from "./camera/accessory.mjs";
+import { Accessory, decode, deriveKey, u16, u32, u64 } from "./camera/accessory.mjs";
 import { marshal, unmarshal } from "./camera/values.mjs";
 import { print, run } from "./command-line.mjs";
 
@@ -117,10 +117,9 @@ const status = await run({
     },
     async connect() {
         const [start, tcp, salt] = [0, 0, randomBytes(32)];
-        const answer = await camera.write(setupDataStream, { 1: start, 2: tcp, 3: salt }, { response: true });
+        const { answer, secret } = await camera.writeWithSecret(setupDataStream, { 1: start, 2: tcp, 3: salt });
         assert.equal(answer[1][0], 0);
-        const key = use => Buffer.from(hkdfSync(
-            "sha512", camera.sharedSecret, Buffer.concat([salt, answer[3]]), `HDS-${use}-Encryption-Key`, 32));
+        const key = use => deriveKey(secret, Buffer.concat([salt, answer[3]]), `HDS-${use}-Encryption-Key`);
         const socket = connect(decode(answer[2])[1].readUInt16LE(), camera.address);
         await once(socket, "connect");
         link = new DataStream(socket, key("Read"), key("Write"), onEvent);

@@ -44,23 +44,32 @@ const encoders = {
         "log-level=none:aud=1:repeat-headers=1:bframes=0:scenecut=0:open-gop=0:info=0:pools=none -f hevc",
 };
 
-// Ten pictures a second, each different, with a key frame every second; it can be played round and round. Files:
-// `video` (Annex B with delimiters, and parameter sets before each key frame), `sound` (AAC-LC in ADTS, mono at
-// 16 kHz, so 64 ms a frame: a tone of `hertz` and a little noise) and `picture` (a JPEG). With `kbps` the
-// pictures are noisy, to fill that rate.
-export async function makeFootage(home, { codec = "h264", seconds = 16, size = "160x96", kbps } = {}) {
-    const host = home.host("studio");
-    const folder = mkdtempSync(join(home.folder, "footage."));
-    const [video, sound, picture] = ["video", "sound", "picture"].map(name => join(folder, name));
-    const hertz = 440;
+const hertz = 440;
+const shot = new Map();  // by what was asked for: the trials of a file share their footage
+
+async function shoot(host, files, { codec, seconds, size, kbps }) {
     const noise = kbps ? `-vf noise=alls=60:allf=t -b:v ${kbps}k -maxrate ${kbps}k -bufsize ${kbps / 4}k ` : "";
     await tool(host,
         `ffmpeg -f lavfi -i testsrc2=s=${size}:r=10:d=${seconds} ` +
         `-f lavfi -i aevalsrc=sin(${hertz}*2*PI*t)/4+random(0)/100:s=16000:d=${seconds} ` +
         `-map 0 -g 10 -threads 1 ${noise}${encoders[codec]} FILE -map 1 -c:a aac -b:a 24k -f adts FILE ` +
         "-map 0 -frames:v 1 -f mjpeg FILE",
-        video, sound, picture);
-    const hashes = await decodedHashes(host, video);
+        ...files);
+    return { contents: files.map(file => readFileSync(file)), hashes: await decodedHashes(host, files[0]) };
+}
+
+// Ten pictures a second, each different, with a key frame every second; it can be played round and round. Files:
+// `video` (Annex B with delimiters, and parameter sets before each key frame), `sound` (AAC-LC in ADTS, mono at
+// 16 kHz, so 64 ms a frame: a tone of `hertz` and a little noise) and `picture` (a JPEG). With `kbps` the
+// pictures are noisy, to fill that rate.
+export async function makeFootage(home, { codec = "h264", seconds = 16, size = "160x96", kbps } = {}) {
+    const folder = mkdtempSync(join(home.folder, "footage."));
+    const files = ["video", "sound", "picture"].map(name => join(folder, name));
+    const asked = `${codec} ${seconds} ${size} ${kbps}`;
+    if (!shot.has(asked)) shot.set(asked, await shoot(home.host("studio"), files, { codec, seconds, size, kbps }));
+    const { contents, hashes } = shot.get(asked);
+    files.forEach((file, n) => writeFileSync(file, contents[n]));
+    const [video, sound, picture] = files;
     return {
         folder, video, sound, picture, hertz,
         hashes,  // of the pictures' pixels
@@ -73,7 +82,7 @@ export async function makeFootage(home, { codec = "h264", seconds = 16, size = "
         },
         // Of the raw frames, as a clip has them.
         soundHashes: async () =>
-            (await tool(host, "ffmpeg -i FILE -c copy -bsf:a aac_adtstoasc -f framemd5 -", sound))
+            (await tool(home.host("studio"), "ffmpeg -i FILE -c copy -bsf:a aac_adtstoasc -f framemd5 -", sound))
                 .map(line => line.split(/, */)[5]),
     };
 }

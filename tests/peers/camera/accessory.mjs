@@ -1,8 +1,10 @@
 // What viewer.mjs and hub.mjs share: the HomeKit session with a camera that is paired already, and TLV8.
 
+import * as crypto from "node:crypto";
 import { readFileSync } from "node:fs";
 import { join } from "node:path";
 import hap from "hap-controller";
+import http from "hap-controller/lib/transport/ip/http-connection.js";
 
 // Whole numbers, least significant octet first.
 const little = size => number => Buffer.from(BigUint64Array.of(BigInt(number)).buffer).subarray(0, size);
@@ -52,9 +54,13 @@ export class Accessory {
         if (response) return decode(Buffer.from(answer.value, "base64"));
     }
 
-    // What the session's keys are made of. The controller has it, but doesn't offer it.
-    get sharedSecret() {
-        return Buffer.from(this.client.pairingProtocol.pairVerify.sharedSecret);
+    // Writes TLV8 items over a new session, and gives the items of the response and that session's secret.
+    async writeWithSecret(type, written) {
+        const { connection, secret } = await openSession(this.address, this.port, this.client.getLongTermData());
+        const [aid, iid] = this.#ids.get(type).split(".").map(Number);
+        const characteristics = [{ aid, iid, value: encode(written).toString("base64"), r: true }];
+        const { body } = await connection.put("/characteristics", JSON.stringify({ characteristics }));
+        return { answer: decode(Buffer.from(checked(JSON.parse(body)).value, "base64")), secret };
     }
 }
 
@@ -62,4 +68,35 @@ function checked(answer) {
     const [own] = answer?.characteristics ?? [];
     if (own?.status) throw new Error(`status ${own.status}`);
     return own;
+}
+
+export const deriveKey = (secret, salt, info) => Buffer.from(crypto.hkdfSync("sha512", secret, salt, info, 32));
+
+// The controller keeps the secrets of its sessions to itself, so this is pair verify by hand, as far as it takes to
+// be let in.
+async function openSession(address, port, { iOSDevicePairingID, iOSDeviceLTSK, iOSDeviceLTPK }) {
+    const [identifier, publicKey, encrypted, state, error, signature] = [1, 3, 5, 6, 7, 10];
+    const connection = new http.default(address, port);
+    const exchange = async items =>
+        decode((await connection.post("/pair-verify", encode(items), "application/pairing+tlv8")).body);
+    const jwk = (crv, x, d) => ({ format: "jwk", key: { kty: "OKP", crv, x: x.toString("base64url"), d: d?.toString("base64url") } });
+
+    const pair = crypto.generateKeyPairSync("x25519");
+    const ours = Buffer.from(pair.publicKey.export({ format: "jwk" }).x, "base64url");
+    const { [publicKey]: theirs } = await exchange({ [state]: 1, [publicKey]: ours });
+    const secret = crypto.diffieHellman({ ...pair, publicKey: crypto.createPublicKey(jwk("X25519", theirs)) });
+
+    const [id, seed, known] = [iOSDevicePairingID, iOSDeviceLTSK, iOSDeviceLTPK].map(hex => Buffer.from(hex, "hex"));
+    const signer = crypto.createPrivateKey(jwk("Ed25519", known, seed.subarray(0, 32)));
+    const proof = encode({ [identifier]: id, [signature]: crypto.sign(null, Buffer.concat([ours, id, theirs]), signer) });
+    const key = deriveKey(secret, "Pair-Verify-Encrypt-Salt", "Pair-Verify-Encrypt-Info");
+    const cipher = crypto.createCipheriv("chacha20-poly1305", key, "\0\0\0\0PV-Msg03", { authTagLength: 16 });
+    const sealed = Buffer.concat([cipher.update(proof), cipher.final(), cipher.getAuthTag()]);
+    if (error in (await exchange({ [state]: 3, [encrypted]: sealed }))) throw new Error("pair verify has failed");
+
+    connection.setSessionKeys({
+        AccessoryToControllerKey: deriveKey(secret, "Control-Salt", "Control-Read-Encryption-Key"),
+        ControllerToAccessoryKey: deriveKey(secret, "Control-Salt", "Control-Write-Encryption-Key"),
+    });
+    return { connection, secret };
 }
