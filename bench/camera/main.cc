@@ -1,16 +1,14 @@
-// What a live view costs, over loopback.
+// What a live view costs, over loopback; then the other figures of a camera.
 
 #include <netinet/in.h>
 #include <srtp2/srtp.h>
 #include <unistd.h>
 
-#include <cstdio>
 #include <cstdlib>
-#include <filesystem>
 
 #include "base/text.h"
-#include "base/wait.h"
 #include "base/worker.h"
+#include "bench/camera/rig.h"
 #include "bench/measure.h"
 #include "internal/hapcam/live_views.h"
 
@@ -34,38 +32,6 @@ using namespace std::chrono_literals;
 
 constexpr int packetsInRound = 5000;
 constexpr size_t payloadSize = 1188;
-
-void say(const std::string& line) { std::puts(line.c_str()); }
-
-void must(bool done, const char* what) {
-    if (done) return;
-    say(Format("failed: {}", what));
-    std::abort();
-}
-
-long threadCount() {
-    return std::distance(std::filesystem::directory_iterator("/proc/self/task"), {});
-}
-
-// Hands the sink to the measurement.
-struct source final : Source {
-    struct stream final : Stream {
-        explicit stream(const Context& context) : life(context) {}
-        void Close() override {}
-        Context Done() const override { return life; }
-        void KeyFrame() override {}
-        void Talk(const rtp::Packet&) override {}
-        const Scope life;
-    };
-
-    Result<std::unique_ptr<Stream>> Live(const Context& context, Sink sink) override {
-        sinks.Offer(std::move(sink));
-        return std::make_unique<stream>(context);
-    }
-    Result<Bytes> Snapshot(const Context&) override { return ErrClosed; }
-
-    Queue<Sink> sinks{1};
-};
 
 // It sends no RTCP, so it lasts 15 s.
 struct view {
@@ -172,7 +138,9 @@ void measureLoss(const Context& context) {
 int main() {
     using namespace tarnwel;
     SystemClock clock;
-    const Scope context(Context::Root(clock), std::chrono::minutes(1));
+    const Scope context(Context::Root(clock), std::chrono::minutes(10));
     hapcam::measureCost(context);
-    hapcam::measureLoss(context);
+    hapcam::measureSound();
+    hapcam::measureRecording(context);
+    hapcam::measureLoss(context);  // last: it narrows the loopback
 }
