@@ -13,6 +13,7 @@ namespace tarnwel::hapcam {
 namespace {
 
 constexpr int seconds = 30;
+constexpr int repeats = 10;  // for ffmpeg, whose start alone costs as much as a minute of sound
 
 double childrensMicroseconds() {
     rusage used{};
@@ -26,7 +27,7 @@ double childrensMicroseconds() {
 // With the options of a live view; the least of some rounds.
 double costOfFFmpeg(ByteView adts) {
     double min = 1e12;
-    for (int round = 0; round < 3; round++) {
+    for (int round = 0; round < 2; round++) {
         const double before = childrensMicroseconds();
         kit::FFmpeg(
             "-f aac -i INPUT -ac 1 -c:a libopus -application voip -b:a 24k -frame_duration 20 -f ogg",
@@ -57,7 +58,9 @@ void measureSound() {
             sound::Sound sound([](const Bytes&) {});
             for (const ByteView frame : frames) must(sound.Frame(frame).has_value(), "a frame");
         });
-        const double theirs = costOfFFmpeg(adts) - costOfFFmpeg(frames.front());
+        Bytes repeated;
+        for (int n = 0; n < repeats; n++) Append(repeated, adts);
+        const double theirs = (costOfFFmpeg(repeated) - costOfFFmpeg(frames.front())) / repeats;
         say(
             Format("a second of AAC at {} kHz to Opus: {:.2f} ms; ffmpeg, less its start: {:.2f} ms; "
                    "factor {:.2f}",
