@@ -4,7 +4,7 @@
 //
 //     snapshot            says {snapshot: the JPEG in base64}
 //     setup               prepares a live view; a refusal is the error "status N", as with the next two
-//     start WIDTH HEIGHT KBPS
+//     start WIDTH HEIGHT KBPS [both|pictures|nothing]     the last is what ffmpeg is to decode
 //     end
 //     reports 0|1         whether it sends receiver reports; at first it does
 //     keyframe            asks for one
@@ -166,10 +166,10 @@ const status = await run({
         video.camera = { address: `${address}`, port: videoPort.readUInt16LE(), ssrc: answer[6].readUInt32LE() };
         audio.camera = { address: `${address}`, port: audioPort.readUInt16LE(), ssrc: answer[7].readUInt32LE() };
     },
-    async start(width, height, kbps) {
+    async start(width, height, kbps, decoded = "both") {
         await Promise.all([
-            video.decode(secure ? "H265/90000" : "H264/90000", pictures),
-            audio.decode(`opus/${rate}/1`, sound),
+            decoded !== "nothing" && video.decode(secure ? "H265/90000" : "H264/90000", pictures),
+            decoded === "both" && audio.decode(`opus/${rate}/1`, sound),
         ]);
         say({ starting: true });
         if (secure) {

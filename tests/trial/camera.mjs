@@ -134,12 +134,12 @@ export class Viewer extends Screen {
         await this.peer.ask("setup");
     }
 
-    // Without `reports` it sends no RTCP.
-    async start({ setUp = true, reports = true, width = 1280, height = 720, kbps = 299 } = {}) {
+    // Without `reports` it sends no RTCP. `decodes` may be "pictures" or "nothing", which saves starts of ffmpeg.
+    async start({ setUp = true, reports = true, decodes = "both", width = 1280, height = 720, kbps = 299 } = {}) {
         if (setUp) await this.setUp();
         await this.peer.ask("reports", Number(reports));
         this.since = this.peer.messages.length;
-        await this.peer.ask("start", width, height, kbps);
+        await this.peer.ask("start", width, height, kbps, decodes);
     }
 
     end() {

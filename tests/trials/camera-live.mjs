@@ -16,7 +16,8 @@ for (const codec of ["h264", "h265"]) {
         await second.setUp();
         await viewer.start();
         await camera.heard({ live: codec === "h264" ? "1280x720 at 299 kbit/s" : "2560x1440 at 3000 kbit/s" });
-        await assert.rejects(second.start({ setUp: false }), codec === "h264" ? /status -70403$/ : /status 4$/);
+        const busy = codec === "h264" ? /status -70403$/ : /status 4$/;
+        await assert.rejects(second.start({ setUp: false, decodes: "nothing" }), busy);
         await assert.rejects(second.setUp(), /status 1$/);
 
         await viewer.hears(footage.hertz);
@@ -38,7 +39,7 @@ for (const codec of ["h264", "h265"]) {
         await camera.heard({ ended: true });
         await camera.logged(/Home closed it/);
 
-        await second.start();
+        await second.start({ decodes: "pictures" });
         footage.assertRun(await second.sees(3));
     });
 }
@@ -68,13 +69,13 @@ trial("a source that changes, loses packets, stops, or doesn't start", async hom
     await status.becomes(available);
 
     await camera.ask("fail", 1);
-    await viewer.start();
+    await viewer.start({ decodes: "nothing" });
     await camera.logged(/camera live view: player: out of order/);
     await status.becomes(available);
 
     // Whoever gives up on a slow start ends that too.
     await camera.ask("delay", 600_000);
-    await viewer.start();
+    await viewer.start({ decodes: "nothing" });
     await camera.until("the third start", () => said(camera, "live")[2]);
     await viewer.end();
     await camera.until("its end", () => said(camera, "ended")[1]);

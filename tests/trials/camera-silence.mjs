@@ -8,7 +8,7 @@ trial("a view outlives 15 s only with RTCP", async home => {
     const [first, second] = [await playCamera(home), await playCamera(home, { host: home.host("garden") })];
     const [answering, silent] = [new Viewer(first.phone), new Viewer(second.phone)];
     const start = performance.now();
-    await Promise.all([answering.start(), silent.start({ reports: false })]);
+    await Promise.all([answering.start({ decodes: "pictures" }), silent.start({ reports: false, decodes: "nothing" })]);
 
     await second.camera.logged(/no RTCP from Home for 5s; stopping/);
     assert(performance.now() - start > 15_000);
