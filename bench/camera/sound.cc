@@ -30,7 +30,8 @@ double costOfFFmpeg(ByteView adts) {
     for (int round = 0; round < 2; round++) {
         const double before = childrensMicroseconds();
         kit::FFmpeg(
-            "-f aac -i INPUT -ac 1 -c:a libopus -application voip -b:a 24k -frame_duration 20 -f ogg",
+            "-f aac -i INPUT -ac 1 -c:a libopus -application voip -b:a 24k -frame_duration 20 -f "
+            "ogg",
             adts);
         min = std::min(min, childrensMicroseconds() - before);
     }
@@ -61,10 +62,10 @@ void measureSound() {
         Bytes repeated;
         for (int n = 0; n < repeats; n++) Append(repeated, adts);
         const double theirs = (costOfFFmpeg(repeated) - costOfFFmpeg(frames.front())) / repeats;
-        say(
-            Format("a second of AAC at {} kHz to Opus: {:.2f} ms; ffmpeg, less its start: {:.2f} ms; "
-                   "factor {:.2f}",
-                   rate / 1000, ours / seconds / 1000, theirs / seconds / 1000, ours / theirs));
+        say(Format(
+            "a second of AAC at {} kHz to Opus: {:.2f} ms; ffmpeg, less its start: {:.2f} ms; "
+            "factor {:.2f}",
+            rate / 1000, ours / seconds / 1000, theirs / seconds / 1000, ours / theirs));
     }
 }
 

@@ -321,7 +321,7 @@ TEST(Recorder, ACameraThatDidNotStartIsTriedAgain) {
 
 TEST(Recorder, AnExceptionEndsOnlyItsRecording) {
     Rig rig;
-    rig.Select();
+    rig.Select(4000, /*sound=*/false);
     const auto record = [&] {
         return kit::Show(rig.recorder->record(
             Context::Root(rig.clock),
