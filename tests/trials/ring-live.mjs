@@ -3,7 +3,7 @@
 import { execFileSync } from "node:child_process";
 
 import { assert, trial } from "../trial.mjs";
-import { assertKeptSecret, received } from "../trial/driver.mjs";
+import { received } from "../trial/driver.mjs";
 import { lan } from "../trial/host.mjs";
 import { watchDoor } from "../trial/ring-cameras.mjs";
 
@@ -37,7 +37,7 @@ trial("picture, sound and talk-back, also with 5 % loss", async home => {
     await fake.heard({ signal: "ping" });
     assert.deepEqual(fake.messages.filter(said => said.signal === "camera_options").map(({ body }) => body.stealth_mode), [false]);
 
-    // Some 150 packets, of which all would arrive by themselves once in two thousand times.
+    // Over 200 packets, which would all arrive by luck once in 30,000 times.
     home.atEnd(() => host.plug());
     execFileSync(lan, ["link", host.name, "loss", "5"]);
     const before = viewer.pictures.length;
@@ -47,8 +47,7 @@ trial("picture, sound and talk-back, also with 5 % loss", async home => {
     await viewer.end();
     await fake.heard({ signal: "close", body: { reason: { code: 0, text: "" } } });
     await fake.heard({ signallingClosed: 1000 });
-    assert.deepEqual(box.process.lines.filter(line => /ring 11:/.test(line)), []);
-    await assertKeptSecret(box, "secret-");
+    assert.deepEqual(box.process.lines.filter(line => /ring 11:|secret-/.test(line)), []);
 });
 
 trial("a camera without Opus shows its picture, and is not played Opus as if it were something else", async home => {

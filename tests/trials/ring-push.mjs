@@ -4,7 +4,7 @@ import { readFileSync } from "node:fs";
 import { join } from "node:path";
 
 import { assert, trial } from "../trial.mjs";
-import { assertKeptSecret, received } from "../trial/driver.mjs";
+import { received } from "../trial/driver.mjs";
 import { camera, cameraItem, cloudItem, startRing } from "../trial/ring.mjs";
 import { notice, quietIsOver, startPush } from "../trial/ring-cameras.mjs";
 
@@ -19,6 +19,11 @@ async function setUp(home, { saved, key, hurry }) {
     const box = home.box({ env: key ? push.env : {}, hurry });
     box.save("bridge/accounts.json", { ring: [{ ...ring.account(...items), ...(saved && { fcm: push.credentials }) }] });
     return { ring, push, box };
+}
+
+function assertNoSecretIsLogged(box, ...fakes) {
+    const secrets = fakes.flatMap(fake => fake.secrets);
+    assert.deepEqual(box.process.lines.filter(line => secrets.some(secret => line.includes(secret))), []);
 }
 
 trial("after a whole registration a ring is one event, also after a restart", async home => {
@@ -55,7 +60,7 @@ trial("after a whole registration a ring is one event, also after a restart", as
     await ring.fake.until("the subscriptions", () => ring.fake.messages.find(said => said.subscribed === gate.id));
     const subscriptions = ring.fake.messages.filter(said => said.subscribed).map(({ subscribed, to }) => `${subscribed} ${to}`);
     assert.deepEqual(subscriptions, ["11 motions_subscribe", "12 subscribe"]);
-    for (const secret of push.secrets) assert(!box.process.lines.some(line => line.includes(secret)), secret);
+    assertNoSecretIsLogged(box, ring, push);
 
     // What is saved is enough, without the key.
     box.env = {};
@@ -122,5 +127,5 @@ trial("a quiet link stays, a dead one is replaced, and so are credentials that t
         await push.fake.ask("heal");
         await box.next(/ring push: connected$/);
     }
-    await assertKeptSecret(box, "secret-");
+    assertNoSecretIsLogged(box, ring, push);
 });

@@ -1,29 +1,11 @@
 // Plays the files of makeFootage (tests/trial/camera.mjs) as a Reolink camera's media packets.
 
-import { readFileSync } from "node:fs";
+import { picturesOf, soundOf } from "./footage.mjs";
 
 const [pictureMS, soundMS, keyInterval] = [100, 64, 10];
 const firstMicros = 2 ** 32 - 1_500_000;  // the camera's clock wraps round early in every view
-const delimiters = { H264: Buffer.from([0, 0, 0, 1, 9]), H265: Buffer.from([0, 0, 0, 1, 0x46, 1]) };
 
 const padded = (head, data) => Buffer.concat([head, data, Buffer.alloc(-data.length & 7)]);
-
-function split(octets, lengthAt) {
-    const pieces = [];
-    for (let at = 0; at < octets.length; at += pieces.at(-1).length) pieces.push(octets.subarray(at, at + lengthAt(at)));
-    return pieces;
-}
-
-export function picturesOf(file, codec) {
-    const octets = readFileSync(file);
-    const endOf = found => (found < 0 ? octets.length : found);
-    return split(octets, at => endOf(octets.indexOf(delimiters[codec], at + 1)) - at);
-}
-
-function soundOf(file) {
-    const octets = file ? readFileSync(file) : Buffer.alloc(0);
-    return split(octets, at => (octets.readUInt32BE(at + 2) >> 5) & 0x1fff);
-}
 
 function infoPacket(width, height) {
     const packet = Buffer.alloc(32);

@@ -7,7 +7,7 @@ import { MediaStreamTrack, RTCPeerConnection, RTCRtpCodecParameters, RtpHeader, 
 
 import { expect, refuse, routeSocket } from "./cloud.mjs";
 import { say } from "./device.mjs";
-import { picturesOf } from "./reolink-media.mjs";
+import { picturesOf } from "./footage.mjs";
 import { authorized, solutions, state, userAgent } from "./ring-cloud.mjs";
 
 const [pictureMS, soundMS, maxPayload] = [100, 20, 1200];
