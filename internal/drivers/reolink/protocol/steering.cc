@@ -15,7 +15,8 @@ using namespace std::chrono_literals;
 
 constexpr int maxTries = 20;
 constexpr auto retryDelay = 300ms;
-constexpr auto stopGrace = 3s;  // how long the stop of a turn may outlast the caller's context
+// How long the stop of a turn may outlast the caller's context. The program's stop waits for it.
+constexpr auto stopGrace = 1s;
 constexpr int maxSpeed = 64;
 constexpr size_t maxNameSize = 31;
 

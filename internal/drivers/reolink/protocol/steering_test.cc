@@ -54,7 +54,7 @@ TEST_F(Steering, StopsWhenTheCallerHasLeftAndDoesNotHoldHimUp) {
     const auto began = clock.Now().Mono;
     EXPECT_EQ(Show(Turn(context, *conn, "down", 32, 1h)), "cancelled");
     EXPECT_TRUE(camera.Heard(command::Steer).ends_with(stop));
-    EXPECT_EQ(clock.Now().Mono - began, 3s);
+    EXPECT_EQ(clock.Now().Mono - began, 1s);
 }
 
 TEST_F(Steering, AsksABusyCameraTwentyTimes) {
