@@ -5,6 +5,7 @@
 #include "base/join.h"
 #include "base/text.h"
 #include "homekit/hap/types.h"
+#include "internal/driver/unsaved.h"
 #include "platform/files/files.h"
 
 namespace tarnwel::bridgerun {
@@ -47,7 +48,11 @@ std::vector<cards::DeviceRef> Served::Devices() const {
 }
 
 Run::Run(const Context& context, Config given)
-    : config(std::move(given)), logf(config.Home.Logf), life(context), health(life, logf) {}
+    : config(std::move(given)),
+      logf(config.Home.Logf),
+      life(context),
+      health(life, logf),
+      saving("unsaved", [this] { config.Home.Shared.Of<driver::Unsaved>()->Run(life); }) {}
 
 Result<std::unique_ptr<Run>> Run::Start(const Context& context, Config config) {
     std::unique_ptr<Run> run(new Run(context, std::move(config)));
@@ -72,6 +77,8 @@ Run::~Run() {
     }
     health.Stop();
     while (!drivers.empty()) drivers.pop_back();
+    saving.Join();
+    config.Home.Shared.Of<driver::Unsaved>()->Flush();
 }
 
 Result<void> Run::startDrivers() {

@@ -96,6 +96,7 @@ private:
     std::vector<matterbridge::Source> sources;
 
     Mutex advertising;  // so that an older list never follows a newer one
+    Thread saving;      // what the disk has refused
 };
 
 }  // namespace tarnwel::bridgerun

@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "base/text.h"
+#include "internal/driver/unsaved.h"
 #include "internal/drivers/ring/cloud/api.h"
 #include "internal/drivers/ring/cloud/exported.h"
 
@@ -61,11 +62,12 @@ protected:
 };
 
 // The token of a shared client, which is saved only over the one that it last read or wrote.
-class sharedStore final : public fileStore {
+class sharedStore final : public fileStore, public std::enable_shared_from_this<sharedStore> {
 public:
     // `turn` is held while the file and `known` are compared or may disagree.
     sharedStore(const Home& from, const SavedAccount& account, std::shared_ptr<Mutex> turn)
         : fileStore(from, account.Email, account.HardwareID),
+          unsaved(from.Shared.Of<driver::Unsaved>()),
           turn(std::move(turn)),
           known(account.Refresh) {}
 
@@ -76,29 +78,44 @@ public:
 
     void Save(const std::string& token) override {
         MutexLock lock(*turn);
-        const auto saved = UpdateAccount(home, email, [&](SavedAccount& account) -> Result<void> {
-            if (!Knows(account)) return errSuperseded;
-            account.Refresh = token;
-            return {};
-        });
-        if (saved) known = token;
+        latest = token;
+        const auto saved = saveLatest();
         lock.Unlock();
 
         if (saved || Is(saved.error(), errSuperseded) || Is(saved.error(), errNoAccount)) return;
         home.Logf(
             "ring: couldn't save the new refresh token; sign in again if the helper restarts");
+        unsaved->Put("ring " + email, [weak = weak_from_this()]() -> Result<void> {
+            const auto self = weak.lock();
+            if (!self) return errSuperseded;
+            const MutexLock again(*self->turn);
+            return self->saveLatest();
+        });
     }
 
     std::string Reload() override {
         const MutexLock lock(*turn);
         auto stored = fileStore::Reload();
-        if (!stored.empty()) known = stored;
+        if (!stored.empty() && stored != known) known = latest = stored;
         return stored;
     }
 
 private:
+    // With the turn held.
+    Result<void> saveLatest() {
+        TRY(UpdateAccount(home, email, [&](SavedAccount& account) -> Result<void> {
+            if (!Knows(account)) return errSuperseded;
+            account.Refresh = latest;
+            return {};
+        }));
+        known = latest;
+        return {};
+    }
+
+    const std::shared_ptr<driver::Unsaved> unsaved;
     const std::shared_ptr<Mutex> turn;
-    std::string known;  // guarded by `turn`
+    std::string known;   // guarded by `turn`
+    std::string latest;  // likewise: the client's, which the disk may have refused
 };
 
 class sharedClients {

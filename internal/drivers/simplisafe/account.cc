@@ -5,6 +5,7 @@
 
 #include "base/text.h"
 #include "base/utf8.h"
+#include "internal/driver/unsaved.h"
 #include "internal/drivers/simplisafe/sensor.h"
 #include "internal/drivers/simplisafe/sign_in.h"
 
@@ -114,6 +115,20 @@ Result<void> saveToken(const driver::Home& home, int64_t userID, const Token& to
     });
 }
 
+// Has the token saved when the disk works again, unless another has been saved by then.
+void saveTokenLater(const driver::Home& home, int64_t userID, const Token& token) {
+    const auto stored = [userID](const driver::Home& in) {
+        for (const auto& account : Accounts.Load(in).value_or(std::vector<Account>())) {
+            if (account.UserID == userID) return account.Token.Refresh;
+        }
+        return std::string();
+    };
+    const auto save = [=, file = driver::Home{.File = home.File}, stale = stored(home)] {
+        return stored(file) == stale ? saveToken(file, userID, token) : Result<void>();
+    };
+    home.Shared.Of<driver::Unsaved>()->Put(Format("simplisafe {}", userID), save);
+}
+
 Result<void> signIn(const Context& context, Client& client, const SignedIn& signedIn) {
     const auto code = CodeFrom(signedIn.Pasted);
     if (!code) {
@@ -193,7 +208,9 @@ std::unique_ptr<Client> Resume(const Context& life, const driver::Home& home,
                                const Account& account) {
     const auto save = [home, userID = account.UserID](const Token& token) {
         const auto saved = saveToken(home, userID, token);
-        if (!saved) home.Logf(Format("simplisafe: {}", saved.error()));
+        if (saved) return;
+        home.Logf(Format("simplisafe: {}", saved.error()));
+        saveTokenLater(home, userID, token);
     };
     return std::make_unique<Client>(life, home.NewClient({}), account.Token, save);
 }
