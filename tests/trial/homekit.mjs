@@ -79,6 +79,11 @@ export class HomeKit {
         return this.#peer.ask(...words);
     }
 
+    // For a box that has restarted by itself: the next command connects anew.
+    hangUp() {
+        this.#server = undefined;
+    }
+
     get peer() {
         return this.#peer;
     }

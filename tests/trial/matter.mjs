@@ -43,6 +43,11 @@ export class Matter {
         return this.#peer.ask(...words);
     }
 
+    // For a box that has restarted by itself: the next command connects anew.
+    hangUp() {
+        this.#server = undefined;
+    }
+
     get peer() {
         return this.#peer;
     }
