@@ -1,12 +1,16 @@
 // Preloaded into the program, this lets its timers run five times as fast: for trials that would
 // spend most of their time waiting. (libfaketime doesn't know the call by which timers wait.)
 // With CALENDAR_AT in the environment, the calendar stands still at so many seconds since 1970.
+// With CALENDAR_SHIFT, it is ahead by the seconds that this file holds at the moment, as an int32_t.
 // With HURRY_TCP, the timers by which the kernel notices a dead link hurry too.
 
 #include <dlfcn.h>
+#include <fcntl.h>
 #include <netinet/in.h>
 #include <netinet/tcp.h>
 #include <pthread.h>
+#include <sys/mman.h>
+#include <unistd.h>
 
 #include <cstdint>
 #include <cstdlib>
@@ -28,12 +32,25 @@ Function* original(const char* name) {
     return reinterpret_cast<Function*>(dlsym(RTLD_NEXT, name));
 }
 
+const volatile int32_t* mapShift() {
+    const char* path = std::getenv("CALENDAR_SHIFT");
+    if (path == nullptr) return nullptr;
+    const int file = open(path, O_RDONLY | O_CLOEXEC);
+    void* mapped = mmap(nullptr, sizeof(int32_t), PROT_READ, MAP_SHARED, file, 0);
+    if (mapped == MAP_FAILED) std::abort();
+    close(file);
+    return static_cast<int32_t*>(mapped);
+}
+
+const volatile int32_t* const shift = mapShift();
+
 }  // namespace
 
 extern "C" int clock_gettime(clockid_t clock, timespec* now) noexcept {
     static const auto read = original<decltype(clock_gettime)>("clock_gettime");
     const int result = read(clock, now);
     if (clock == CLOCK_MONOTONIC) *now = timeOf(nanoseconds(*now) * speed);
+    if (clock == CLOCK_REALTIME && shift != nullptr) now->tv_sec += *shift;
     const char* fixed = clock == CLOCK_REALTIME ? std::getenv("CALENDAR_AT") : nullptr;
     if (fixed != nullptr) *now = timeOf(std::strtoll(fixed, nullptr, 10) * second);
     return result;
