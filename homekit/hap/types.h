@@ -11,13 +11,11 @@ namespace service {
 
 inline constexpr TypeCode AccessoryInformation = "3E";
 inline constexpr TypeCode ProtocolInformation = "A2";
-inline constexpr TypeCode ServiceLabel = "CC";
 inline constexpr TypeCode Battery = "96";
 
 inline constexpr TypeCode Lightbulb = "43";
 inline constexpr TypeCode Outlet = "47";
 inline constexpr TypeCode Switch = "49";
-inline constexpr TypeCode StatelessProgrammableSwitch = "89";
 inline constexpr TypeCode Doorbell = "121";
 
 inline constexpr TypeCode GarageDoorOpener = "41";
@@ -26,7 +24,6 @@ inline constexpr TypeCode SecuritySystem = "7E";
 
 inline constexpr TypeCode Thermostat = "4A";
 inline constexpr TypeCode Fan = "B7";
-inline constexpr TypeCode HumidifierDehumidifier = "BD";
 inline constexpr TypeCode IrrigationSystem = "CF";
 inline constexpr TypeCode Valve = "D0";
 
@@ -72,7 +69,6 @@ inline constexpr TypeCode ConfiguredName = "E3";
 inline constexpr TypeCode ServiceLabelIndex = "CB";
 inline constexpr TypeCode StatusActive = "75";
 inline constexpr TypeCode StatusFault = "77";
-inline constexpr TypeCode StatusTampered = "7A";
 inline constexpr TypeCode BatteryLevel = "68";
 inline constexpr TypeCode StatusLowBattery = "79";
 inline constexpr TypeCode ChargingState = "8F";
@@ -108,7 +104,6 @@ inline constexpr TypeCode LockCurrentState = "1D";
 inline constexpr TypeCode LockTargetState = "1E";
 inline constexpr TypeCode SecurityCurrentState = "66";
 inline constexpr TypeCode SecurityTargetState = "67";
-inline constexpr TypeCode SecurityAlarmType = "8E";
 
 // Climate
 inline constexpr TypeCode CurrentHeatingCooling = "F";
@@ -132,7 +127,6 @@ inline constexpr TypeCode IsConfigured = "D6";
 
 // Televisions and speakers
 inline constexpr TypeCode InputSourceType = "DB";
-inline constexpr TypeCode InputDeviceType = "DC";
 inline constexpr TypeCode PowerModeSelection = "DF";
 inline constexpr TypeCode RemoteKey = "E1";
 inline constexpr TypeCode Identifier = "E6";

@@ -221,11 +221,6 @@ Result<Bytes> DecryptCfb(ByteView key, ByteView iv, ByteView encrypted) {
     return transform(cfb(key), direction::Decrypt, key, iv, encrypted);
 }
 
-// What counter mode adds to a text's first block is its start, encrypted.
-Result<Bytes> AesBlock(ByteView key, ByteView block) {
-    return AesCtr(key, block, std::array<uint8_t, 16>{});
-}
-
 struct CcmKey::state {
     size_t Nonce;
     size_t Tag;

@@ -21,8 +21,6 @@ Result<Bytes> OpenGcm(ByteView key, ByteView nonce, ByteView sealed, ByteView he
 Result<Bytes> SealChaCha(ByteView key, ByteView nonce, ByteView plain, ByteView header);
 Result<Bytes> OpenChaCha(ByteView key, ByteView nonce, ByteView sealed, ByteView header);
 
-// Encrypts one block of 16 octets.
-Result<Bytes> AesBlock(ByteView key, ByteView block);
 // Counter mode from a 16-octet start; the same call encrypts and decrypts.
 Result<Bytes> AesCtr(ByteView key, ByteView start, ByteView text);
 

@@ -116,13 +116,6 @@ TEST(CcmKey, ServesManyMessages) {
     EXPECT_EQ(Show(ready->Seal(Bytes(12), {}, {})), "crypto: wrong length of a key, nonce or tag");
 }
 
-TEST(AesBlock, StandardExample) {  // FIPS 197, C.1
-    const auto key = FromHex("000102030405060708090a0b0c0d0e0f");
-    EXPECT_EQ(Show(AesBlock(key, FromHex("00112233445566778899aabbccddeeff"))),
-              "69c4e0d86a7b0430d8cdb78070b4c55a");
-    EXPECT_FALSE(AesBlock(key, Bytes(15)));
-}
-
 TEST(AesCtr, StandardExample) {
     EXPECT_EQ(Show(AesCtr(FromHex("2b7e151628aed2a6abf7158809cf4f3c"),
                           FromHex("f0f1f2f3f4f5f6f7f8f9fafbfcfdfeff"),

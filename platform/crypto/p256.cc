@@ -144,13 +144,6 @@ Result<P256Key> P256Key::FromPem(std::string_view pem) {
     return fromEvp(key.get());
 }
 
-Result<P256Key> P256Key::FromSec1(ByteView der) {
-    const uint8_t* at = der.data();
-    const evpKey key(d2i_PrivateKey(EVP_PKEY_EC, nullptr, &at, static_cast<long>(der.size())));
-    if (key != nullptr && at != der.data() + der.size()) return ErrKey;
-    return fromEvp(key.get());
-}
-
 Scalar P256Key::Private() const { return key->Secret; }
 
 const PointOctets& P256Key::Public() const { return key->Public; }

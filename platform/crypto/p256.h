@@ -27,7 +27,6 @@ public:
     static P256Key Generate(Random& random = SystemRandom());
     static Result<P256Key> FromScalar(ByteView scalar);    // 1 to order - 1
     static Result<P256Key> FromPem(std::string_view pem);  // "EC PRIVATE KEY" or "PRIVATE KEY"
-    static Result<P256Key> FromSec1(ByteView der);
 
     Scalar Private() const;  // the caller wipes it
     const PointOctets& Public() const;

@@ -77,7 +77,6 @@ XnLwcoqUCpdTRm8cBAtjTsuNqsygBKnUh1OhhMlX+avpufaX/o/vBo5c
     ASSERT_TRUE(key) << key.error();
     EXPECT_EQ("text before\n" + key->Pem(), sec1);
     EXPECT_EQ(P256Key::FromPem(pkcs8)->Public(), key->Public());
-    EXPECT_EQ(P256Key::FromSec1(key->Sec1())->Public(), key->Public());
 
     for (const char* wrong : {"", "PRIVATE KEY",
                               R"(-----BEGIN PRIVATE KEY-----
@@ -101,9 +100,6 @@ CgmXRhK9EggX8fic+1oDkarr1AiAW2v6zqLeEiM+fEVsKCubRbf4BOXIU4uDJhY=
 )"}) {
         EXPECT_EQ(P256Key::FromPem(wrong).error().Text(), "crypto: not a P-256 key") << wrong;
     }
-    Bytes longer = key->Sec1();
-    longer.push_back(0);
-    EXPECT_FALSE(P256Key::FromSec1(longer));
     EXPECT_FALSE(P256Key::FromScalar(FromHex(order)));
     EXPECT_FALSE(P256Key::FromScalar(Bytes(32)));
 }

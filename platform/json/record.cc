@@ -36,18 +36,6 @@ bool Fields::listed(std::string_view name) const {
                        [&](std::string_view listed) { return same(listed, name); });
 }
 
-void Fields::Others(std::map<std::string, Value>& others) {
-    if (from == nullptr) {
-        for (const auto& [name, value] : others) written.push_back({name, value});
-        return;
-    }
-    others.clear();
-    for (const auto& member : from->Members()) {
-        if (!listed(member.Name)) others.insert_or_assign(member.Name, member.Value);
-    }
-    rules.RefuseUnknown = false;
-}
-
 Result<void> Fields::end() {
     if (fault) return *fault;
     if (!rules.RefuseUnknown) return {};

@@ -57,9 +57,6 @@ public:
     template <class T>
     void operator()(std::string_view name, T& member, WhenEmpty empty = WhenEmpty::Written);
 
-    // All other members of the object; written after the listed ones, in the order of their names.
-    void Others(std::map<std::string, Value>& others);
-
     // An inner record whose members stand in this object.
     template <class T>
     void Embed(T& record) {

@@ -128,22 +128,6 @@ TEST(Record, MatchesNamesInAnyCaseWhenAsked) {
     EXPECT_EQ(Encode(*part), R"({"id":4,"name":"a"})");
 }
 
-struct Accounts {
-    std::vector<Part> Known;
-    std::map<std::string, Value> Others;
-};
-void Describe(Fields& fields, Accounts& accounts) {
-    fields("known", accounts.Known, OmitEmpty);
-    fields.Others(accounts.Others);
-}
-
-TEST(Record, KeepsMembersOfOthers) {
-    const auto accounts =
-        Decode<Accounts>(R"({"z":[1e2],"known":[{"id":1}],"a":{"id":1.0}})", Strict);
-    ASSERT_TRUE(accounts) << accounts.error().Text();
-    EXPECT_EQ(Encode(*accounts), R"({"known":[{"id":1}],"a":{"id":1.0},"z":[1e2]})");
-}
-
 TEST(Record, ReadsOnAfterWhatIsMistyped) {
     const auto read = [](auto into, const char* text) {
         const auto outcome = DecodeInto(text, into);

@@ -24,8 +24,6 @@ public:
 
     // Asks for a poll out of turn; the rhythm stays. Any thread may call it.
     void Wake() { ticker.Wake(); }
-    // For `poll` alone: the next poll comes that long (above zero) from now, and so on.
-    void SetPeriod(Duration newPeriod) { ticker.Reset(newPeriod); }
 
 private:
     const Duration period;
