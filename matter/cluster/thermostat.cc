@@ -102,11 +102,6 @@ std::shared_ptr<Thermostat> NewThermostat(ThermostatConfig config) {
     return std::make_shared<Thermostat>(std::move(config));
 }
 
-SystemMode Thermostat::Mode() const {
-    const MutexLock lock(mutex);
-    return mode;
-}
-
 Thermostat::Pair Thermostat::Setpoints() const {
     const MutexLock lock(mutex);
     return {heat, cool};

@@ -53,7 +53,6 @@ public:
         int16_t Min;
         int16_t Max;
     };
-    SystemMode Mode() const;
     Pair Setpoints() const;
     Range Limits(bool heating) const;
     const ThermostatConfig& Features() const { return config; }

@@ -136,15 +136,6 @@ void Node::parts::saveResumptions() {
 
 net::Endpoint Node::LocalAddr() const { return inside->around.conn.Local(); }
 
-Stats Node::Stats() const {
-    const auto& stats = inside->stats;
-    return {.Sent = stats.sent,
-            .Received = stats.received,
-            .Retransmissions = stats.retransmissions,
-            .Duplicates = stats.duplicates,
-            .Dropped = stats.dropped};
-}
-
 std::vector<std::shared_ptr<Session>> Node::Sessions() { return *inside->core.sessions.list(); }
 
 Result<std::shared_ptr<Session>> Node::PASE(const Context& context, const net::Endpoint& to,

@@ -44,14 +44,6 @@ struct GroupKey {
     std::vector<uint16_t> Groups;
 };
 
-struct Stats {
-    int64_t Sent = 0;  // datagrams, with acknowledgements and retransmissions
-    int64_t Received = 0;
-    int64_t Retransmissions = 0;
-    int64_t Duplicates = 0;
-    int64_t Dropped = 0;
-};
-
 struct Config {
     // What a commissioner must know while the commissioning window is open; see SetPASE. Without a
     // verifier PASE requests are not answered.
@@ -98,7 +90,6 @@ public:
     void Close();  // closes the socket too; whoever waits gets ErrNodeClosed
 
     net::Endpoint LocalAddr() const;
-    transport::Stats Stats() const;
     std::vector<std::shared_ptr<Session>> Sessions();  // none once closed
 
     // Open a session to another node. Before Serve they wait for it.
