@@ -21,7 +21,8 @@ async function setUp(home, { name, words = [], record, start }, { count = 1, oth
     const { fake, saved } = start
         ? await start(home, count)
         : { fake: await host.fake(name, ...words), saved: several(count, n => record(host.address, n)) };
-    const box = home.box({ host: `box-${name}`, hurry });
+    // As the service has it. The threads' caches of freed memory fill for hours, which would look like a leak.
+    const box = home.box({ host: `box-${name}`, hurry, env: { GLIBC_TUNABLES: "glibc.malloc.tcache_count=0" } });
     box.save("bridge/accounts.json", { ...others, [name]: saved });
     return { box, fake };
 }
