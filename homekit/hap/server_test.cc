@@ -584,7 +584,7 @@ TEST_F(HapServer, AControllersIdIsShortTextAndQuotedInTheLog) {
 }
 
 TEST_F(HapServer, GoesOnWithoutThreads) {
-    SetThreadStacks(size_t{1} << 46);  // more than there is
+    SetThreadStacks(SIZE_MAX / 16 * 15);  // more than there is
     const auto link = dial();
     SetThreadStacks(size_t{8} << 20);
     uint8_t octet = 0;

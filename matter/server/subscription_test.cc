@@ -160,7 +160,7 @@ TEST_F(SubscriptionTest, PlacesAndReplacement) {
 }
 
 TEST_F(SubscriptionTest, WithoutAThreadItLeavesItsPlace) {
-    SetThreadStacks(size_t{1} << 46);  // more than there is
+    SetThreadStacks(SIZE_MAX / 16 * 15);  // more than there is
     const auto on = admin->Say(Opcode::SubscribeRequest, matter::SubscribeRequest(light1, 0, 600));
     SetThreadStacks(size_t{8} << 20);
     EXPECT_EQ(admin->Hear(on), "nothing");

@@ -118,7 +118,7 @@ class Conversion : public testing::Test {
 protected:
     void TearDown() override { EXPECT_FALSE(hasChildren()); }
 
-    std::function<void(const Error&)> note(std::string prefix) {
+    std::function<void(const Error&)> note(const std::string& prefix) {
         return [print = log.Print(), prefix](const Error& why) { print(prefix + why.Text()); };
     }
 

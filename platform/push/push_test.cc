@@ -76,7 +76,8 @@ protected:
     }
 
     void start(std::optional<Credentials> saved, const std::string& key = "key") {
-        options = {.App = {key, "p", "app"}, .Hosts = {"c", "i", "r", "s"}, .Saved = saved};
+        options = {
+            .App = {key, "p", "app"}, .Hosts = {"c", "i", "r", "s"}, .Saved = std::move(saved)};
         options.Dial = [this](const Context&) -> Result<std::unique_ptr<Stream>> {
             auto [ours, theirs] = kit::MemoryStream::Pair();
             links.Offer(std::move(theirs));

@@ -16,7 +16,9 @@ using namespace std::chrono_literals;
 struct yard {
     explicit yard(std::set<uint8_t> supports = {0x4B, 0x4C})
         : Model(Fake, Clock,
-                {.Serial = "0123456789ABCDEF", .Zones = {1, 2, 3, 4}, .Supports = supports}) {
+                {.Serial = "0123456789ABCDEF",
+                 .Zones = {1, 2, 3, 4},
+                 .Supports = std::move(supports)}) {
         Model.On.Logf = Log.Print();
     }
 

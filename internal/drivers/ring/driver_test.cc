@@ -217,8 +217,8 @@ TEST_F(Ring, InventoryAsksTheHubs) {
                  R"("deviceType":"switch","status":"disabled")",
                  R"("deviceType":"hub.redsky")",
                  R"("deviceType":"switch.beams","name":"A","motionStatus":"clear")",
-                 R"("deviceType":"switch.beams","name":"B","motionStatus":"clear",)"
-                 R"("motionSensorEnabled":false)",
+                 (R"("deviceType":"switch.beams","name":"B","motionStatus":"clear",)"
+                  R"("motionSensorEnabled":false)"),
              }) {
             hub.Tell(fake::Hub::Update(std::to_string(++zid), fields));
         }

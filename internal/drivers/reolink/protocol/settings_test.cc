@@ -218,8 +218,8 @@ TEST_F(CameraSettings, ThatDoNotTakeAreReported) {
                      "Status light: \"2\" isn't one of its values",
                      "Spotlight brightness: \"9\" isn't one of its values",
                      "Frame rate, sharp picture: \"30\" isn't one of its values",
-                     "Set the camera's clock to the helper's: reolink: the camera didn't say its "
-                     "clock's format",
+                     ("Set the camera's clock to the helper's: reolink: the camera didn't say its "
+                      "clock's format"),
                      "Hue: the camera kept its old value",
                      "Speaker volume: the camera kept its old value"}));
 

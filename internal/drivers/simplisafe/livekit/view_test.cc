@@ -23,7 +23,7 @@ using protobuf::Writer;
 // The server's end of a view that is being started.
 template <class AnyClock>
 struct Room : testing::Test {
-    void watch(hapcam::Sink sink = {}) {
+    void watch(const hapcam::Sink& sink = {}) {
         auto ends = kit::MemoryStream::Pair();
         server = std::make_unique<ws::Conn>(std::move(ends.first), Bytes(), clock);
         ours = std::make_unique<ws::Conn>(std::move(ends.second), Bytes(), clock);
