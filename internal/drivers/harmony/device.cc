@@ -43,9 +43,9 @@ Device::Device(const driver::Env& env, const Account& account)
       logf(env.Logf) {}
 
 void Device::Run(const Context& context, const driver::Report& report) {
-    const auto failed = [&](const Result<void>& session) {
-        report(session);
-        logf(Format("harmony: {}", session.error()));
+    const auto failed = [&](const Error& why, Duration) {
+        report(why);
+        logf(Format("harmony: {}", why));
     };
     driver::Reconnect(context, {.First = reconnectPause, .Max = reconnectPause}, failed,
                       [&](Backoff&) { return serve(context, report); });

@@ -76,7 +76,8 @@ private:
 };
 
 void Client::Run(const Context& context, const OnState& onState) {
-    driver::Reconnect(context, pauseRule, onState, [&](Backoff& pauses) {
+    const auto failed = [&](const Error& why, Duration) { onState(why); };
+    driver::Reconnect(context, pauseRule, failed, [&](Backoff& pauses) {
         TRY(const auto accepted, connect(context));
         pauses.Reset();
         return session(accepted, onState);

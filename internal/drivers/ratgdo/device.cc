@@ -2,11 +2,10 @@
 
 #include <algorithm>
 
-#include "base/backoff.h"
 #include "base/text.h"
 #include "base/time_text.h"
-#include "base/wait.h"
 #include "homekit/hap/builder.h"
+#include "internal/driver/kit/reconnect.h"
 
 namespace tarnwel::ratgdo {
 namespace {
@@ -100,25 +99,23 @@ Result<void> Device::send(std::string_view what, std::string_view action) {
 }
 
 void Device::Run(const Context& context, const driver::Report& report) {
-    Backoff pauses(pauseRule);
-    Duration pause{};
-    do {
-        bool heard = false;
-        const auto why = client.Events(context, {.OnState = [&](const Report& state) {
-                                           if (!std::exchange(heard, true)) {
-                                               pauses.Reset();
-                                               fault->SetValue(0);
-                                               report({});
-                                           }
-                                           apply(state);
-                                       }});
-        if (context.Ended()) return;
-
-        pause = pauses.Next();
+    const auto failed = [&](const Error& why, Duration pause) {
         fault->SetValue(1);
         report(why);
         logf(Format("ratgdo: event stream: {}; again in {}", why, DurationText(pause)));
-    } while (Sleep(context, pause));
+    };
+    driver::Reconnect(context, pauseRule, failed, [&](Backoff& pauses) {
+        bool heard = false;
+        const auto onState = [&](const Report& state) {
+            if (!std::exchange(heard, true)) {
+                pauses.Reset();
+                fault->SetValue(0);
+                report({});
+            }
+            apply(state);
+        };
+        return client.Events(context, {.OnState = onState});
+    });
 }
 
 void Device::apply(const Report& report) {

@@ -1,9 +1,8 @@
 #include "internal/drivers/simplisafe/events.h"
 
-#include "base/backoff.h"
 #include "base/text.h"
 #include "base/time_text.h"
-#include "base/wait.h"
+#include "internal/driver/kit/reconnect.h"
 #include "internal/drivers/simplisafe/settings.h"
 #include "platform/websocket/client.h"
 #include "platform/websocket/heartbeat.h"
@@ -86,15 +85,12 @@ void Dispatch(std::string_view message, const Listener& listener) {
 
 void Listen(const Context& context, Client& client, const std::string& address,
             const Listener& listener, const Logf& logf) {
-    Backoff pauses(retries);
-    Duration pause;
-    do {
-        const auto began = context.Time().Now().Mono;
-        const auto why = connect(context, client, address, listener).error();
-        if (context.Ended()) return;
-        pause = pauses.Next(context.Time().Now().Mono - began);
+    const auto failed = [&](const Error& why, Duration pause) {
         logf(Format("simplisafe: event socket: {}; again in {}", why, DurationText(pause)));
-    } while (Sleep(context, pause));
+    };
+    driver::Reconnect(context, retries, failed, [&](Backoff&) {
+        return connect(context, client, address, listener).error();
+    });
 }
 
 }  // namespace tarnwel::simplisafe

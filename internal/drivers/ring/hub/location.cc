@@ -4,10 +4,10 @@
 #include <atomic>
 #include <utility>
 
-#include "base/backoff.h"
 #include "base/text.h"
 #include "base/time_text.h"
 #include "base/wait.h"
+#include "internal/driver/kit/reconnect.h"
 #include "internal/drivers/ring/cloud/api.h"
 #include "platform/websocket/heartbeat.h"
 
@@ -35,16 +35,14 @@ Location::Location(Client& client, std::string id, std::function<void()> changed
     : client(client), id(std::move(id)), changed(std::move(changed)) {}
 
 void Location::Run(const Context& context, const Logf& logf) {
-    Backoff backoff(pauses);
-    while (!context.Ended()) {
-        const auto began = context.Time().Now().Mono;
-        const auto why = Session(context);
-        changed();
-        if (context.Ended()) return;
-        const auto pause = backoff.Next(context.Time().Now().Mono - began);
+    const auto failed = [&](const Error& why, Duration pause) {
         logf(Format("ring location {}: {}; again in {}", id, why, DurationText(pause)));
-        if (!Sleep(context, pause)) return;
-    }
+    };
+    driver::Reconnect(context, pauses, failed, [&](Backoff&) {
+        auto why = Session(context);
+        changed();
+        return why;
+    });
 }
 
 Error Location::Session(const Context& context) { return connect(context).error(); }
