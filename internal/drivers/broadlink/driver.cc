@@ -1,6 +1,7 @@
 #include "internal/drivers/broadlink/driver.h"
 
 #include "base/text.h"
+#include "internal/driver/kit/launch.h"
 #include "internal/drivers/broadlink/account.h"
 #include "internal/drivers/broadlink/device.h"
 
@@ -20,10 +21,7 @@ Result<driver::Running> start(const driver::Env& env) {
                             config.NameOr(config.MAC)));
             continue;
         }
-        running.Accessories.insert(running.Accessories.end(), accessories.begin(),
-                                   accessories.end());
-        auto& health = env.Health.Add("broadlink", config.Label(), accessories);
-        health.Go([&](const Context& context) { device.Run(context, health.Reporter()); });
+        driver::Launch(env, running, "broadlink", config.Label(), accessories, device);
     }
     return running;
 }

@@ -2,6 +2,7 @@
 
 #include "base/text.h"
 #include "base/wait.h"
+#include "internal/driver/kit/host.h"
 #include "internal/drivers/reolink/protocol/device.h"
 #include "internal/drivers/reolink/setup/api.h"
 #include "internal/drivers/reolink/udp/transport.h"
@@ -55,19 +56,13 @@ Result<void> openPorts(const Context& context, protocol::Conn& conn) {
     return {};
 }
 
-std::string hostInUrl(const net::Address& address) {
-    auto text = address.Text();
-    if (const size_t zone = text.find('%'); zone != std::string::npos) text.insert(zone + 1, "25");
-    return address.Is6() ? '[' + text + ']' : text;
-}
-
 // Notes the scheme that worked.
 Result<API> signInToWeb(const Context& context, http::Client& client, std::string_view password,
                         Camera& camera) {
     for (int pass = 1;; pass++) {
         Result<void> last;
         for (const char* scheme : {"https", "http"}) {
-            API api(client, Format("{}://{}/api.cgi", scheme, hostInUrl(camera.Addr)));
+            API api(client, Format("{}://{}/api.cgi", scheme, driver::URLHost(camera.Addr.Text())));
             last = api.Login(context, admin, password);
             if (last) {
                 camera.Scheme = scheme;
