@@ -37,7 +37,8 @@ trial("accessories, the page and a command share the login, and a power cut does
         repeat(() => eventually(() => readCamera().then(() => true))),
         listDevices().then(listDevices).then(listDevices).finally(() => (busy = false)),
     ]);
-    assert((await received(fake, "refused")).length > 0, "nobody was overtaken");
+    // The commands have spent the bridge's token. If they were quick, it learns that only at its next renewal.
+    await eventually(() => readCamera().then(async () => (await received(fake, "refused")).length > 0));
     await readCamera();
     for (const secret of secrets) await assertKeptSecret(box, secret);
 
