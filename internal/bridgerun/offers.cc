@@ -158,7 +158,9 @@ std::string SettingsPage(const driver::Table& drivers, std::string_view maker,
 
 cards::DeviceSettings DeviceSettings(const driver::Table& drivers, const driver::Home& home) {
     const auto all = std::make_shared<const devicePages>(drivers, home);
-    const auto missing = [](const std::string& key) { return Error("no settings for " + key); };
+    const auto noCamera = [](const std::string& key) {
+        return cards::CameraAnswer{.Failure = Error("no camera settings for " + key)};
+    };
     return {
         .List = [all] { return all->List(); },
         .Page =
@@ -169,18 +171,17 @@ cards::DeviceSettings DeviceSettings(const driver::Table& drivers, const driver:
         .Save =
             [=](const std::string& key, const json::Value& values) {
                 const auto& save = all->Of(key).Save;
-                return save ? save(key, values) : missing(key);
+                return save ? save(key, values) : Error("no device " + key);
             },
         .CameraRead =
             [=](const Context& context, const std::string& key) {
                 const auto& read = all->Of(key).CameraRead;
-                return read ? read(context, key) : cards::CameraAnswer{.Failure = missing(key)};
+                return read ? read(context, key) : noCamera(key);
             },
         .CameraWrite =
             [=](const Context& context, const std::string& key, const cards::CameraValues& values) {
                 const auto& write = all->Of(key).CameraWrite;
-                return write ? write(context, key, values)
-                             : cards::CameraAnswer{.Failure = missing(key)};
+                return write ? write(context, key, values) : noCamera(key);
             },
     };
 }
