@@ -57,6 +57,7 @@ Result<StepResult> submit(const Context& context, const Home& home, int step,
         }
         TRY(hardwareID, HardwareIDFor(home, email));
     } else {
+        TRY(Accounts.Load(home));  // before the code is used up
         code = Trim(form.Get("code"));
     }
 

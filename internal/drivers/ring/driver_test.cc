@@ -84,6 +84,10 @@ TEST_F(Ring, LoginByCardIsOneInstallation) {
               "prompt: Ring sent you a verification code. Enter the code sent to +1xx12 by sms. | "
               "fields: [code]");
     EXPECT_EQ(flow.Submit({{"code", "1"}}), "error: that code isn't right; check it and try again");
+    home.SetAccounts("[]");
+    EXPECT_EQ(flow.Submit({{"code", "222222"}}), "error: accounts.json: not a JSON object");
+    EXPECT_EQ(tokens.Granted(), 0);
+    home.SetAccounts("{}");
     EXPECT_EQ(flow.Submit({{"code", "222222 "}}), "found: [Hall (chime)]");
 
     for (const auto& request : home.Web.Requests()) {
