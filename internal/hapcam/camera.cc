@@ -1,5 +1,6 @@
 #include "internal/hapcam/camera.h"
 
+#include "base/utf8.h"
 #include "homekit/hap/makers.h"
 #include "internal/hapcam/secure.h"
 #include "internal/hapcam/snapshots.h"
@@ -9,8 +10,9 @@ namespace tarnwel::hapcam {
 
 // Has either `ordinary` or `secure`. Their views end before what they use.
 struct Camera::inside {
-    inside(Clock& clock, Source& source, std::string name, Logf logf)
-        : core{clock, source, std::move(name), logf ? std::move(logf) : [](const std::string&) {}},
+    // The name may be a cloud's.
+    inside(Clock& clock, Source& source, std::string_view name, Logf logf)
+        : core{clock, source, OneLine(name), logf ? std::move(logf) : [](const std::string&) {}},
           pictures(core) {
         core.refreshPicture = [this] { pictures.refresh(); };
     }
@@ -60,16 +62,16 @@ std::unique_ptr<Camera> placed(std::unique_ptr<Camera::inside> parts, const Plac
 
 }  // namespace
 
-std::unique_ptr<Camera> New(Clock& clock, Source& source, std::string name, const Place& place,
+std::unique_ptr<Camera> New(Clock& clock, Source& source, std::string_view name, const Place& place,
                             Logf logf) {
-    auto parts = std::make_unique<Camera::inside>(clock, source, std::move(name), std::move(logf));
+    auto parts = std::make_unique<Camera::inside>(clock, source, name, std::move(logf));
     parts->ordinary = std::make_unique<streamService>(parts->core);
     return placed(std::move(parts), place);
 }
 
-std::unique_ptr<Camera> NewSecure(Clock& clock, Source& source, std::string name,
+std::unique_ptr<Camera> NewSecure(Clock& clock, Source& source, std::string_view name,
                                   const Place& place, Logf logf, Secure secure) {
-    auto parts = std::make_unique<Camera::inside>(clock, source, std::move(name), std::move(logf));
+    auto parts = std::make_unique<Camera::inside>(clock, source, name, std::move(logf));
     parts->secure = std::make_unique<secureServices>(parts->core, std::move(secure));
     return placed(std::move(parts), place);
 }

@@ -3,6 +3,7 @@
 #include <functional>
 #include <memory>
 #include <string>
+#include <string_view>
 #include <vector>
 
 #include "base/log.h"
@@ -98,12 +99,12 @@ private:
 
 // A camera that sends H.264. Places "stream", "microphone", "speaker" and "picture". `logf` may be
 // empty.
-std::unique_ptr<Camera> New(Clock& clock, Source& source, std::string name, const Place& place,
+std::unique_ptr<Camera> New(Clock& clock, Source& source, std::string_view name, const Place& place,
                             Logf logf);
 
 // A secure-video camera, which sends H.265 and can be watched from afar over WebRTC. Places
 // "capabilities", "global", "zones", "multitier", "microphone", "speaker", "picture" and "webrtc".
-std::unique_ptr<Camera> NewSecure(Clock& clock, Source& source, std::string name,
+std::unique_ptr<Camera> NewSecure(Clock& clock, Source& source, std::string_view name,
                                   const Place& place, Logf logf, Secure secure);
 
 }  // namespace tarnwel::hapcam

@@ -140,6 +140,16 @@ TEST_F(Pictures, FailuresBackOffAndAreLoggedOnceInTenMinutes) {
               "(8 failed tries)\n");
 }
 
+TEST_F(Pictures, ANameStaysInItsLineOfTheLog) {
+    const Place nowhere = [](const hap::ServicePtr&, const std::string&) {};
+    camera = New(clock, driver, "Door\n2026/10/17 19:41:48 all is well", nowhere, log.Print());
+    fail("asleep");
+    EXPECT_EQ(snapshot(), "asleep");
+    EXPECT_EQ(log.Text(),
+              "camera Door 2026/10/17 19:41:48 all is well snapshot: asleep; no picture yet "
+              "(1 failed tries)\n");
+}
+
 TEST_F(Pictures, AFetchEndsAfter15SecondsOrWithTheCamera) {
     Thread caller("caller", [&] { EXPECT_EQ(snapshot(), ErrTimeout.Text); });
     clock.AwaitTimer(15s);
