@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "base/text.h"
+#include "base/utf8.h"
 #include "homekit/hap/connection.h"
 #include "homekit/hap/database.h"
 #include "homekit/hap/setup_payload.h"
@@ -17,6 +18,7 @@ namespace {
 constexpr size_t maxConnections = 128;
 constexpr int maxWrongCodes = 100;
 constexpr Duration pairSetupIdleTimeout = std::chrono::minutes(10);
+constexpr size_t maxModelSize = 252;  // with "md=" 255, which is what an advertised entry holds
 
 std::shared_ptr<const std::string> eventText(const key& name, const Value& value) {
     std::string body = Format("{{\"characteristics\":[{{\"aid\":{},\"iid\":{}", name.aid, name.iid);
@@ -169,7 +171,7 @@ std::vector<std::string> Server::TXT() const {
         Format("c#={}", std::max(ConfigNumber(), 1)),
         "ff=0",
         "id=" + id,
-        "md=" + Name,
+        "md=" + std::string(CutUtf8(Name, maxModelSize)),
         "pv=1.1",
         "s#=1",
         Format("sf={}", Paired() ? 0 : 1),

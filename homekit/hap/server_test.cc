@@ -168,6 +168,9 @@ TEST_F(HapServer, Advertisement) {
     ASSERT_TRUE(camera.SetAccessories({lamp}));
     ASSERT_TRUE(camera.Store->AddPairing({"phone", {1}, true}));
     EXPECT_EQ(ListText(camera.TXT()), "[c#=2 " + fixed + " sf=0 ci=17 sh=qzwG2g==]");
+
+    camera.Name = std::string(251, 'x') + "é";
+    EXPECT_EQ(camera.TXT()[3], "md=" + std::string(251, 'x'));  // an entry has 255 octets at most
 }
 
 TEST_F(HapServer, MessagesHaveNoOtherHeaders) {
