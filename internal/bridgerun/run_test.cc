@@ -199,6 +199,11 @@ TEST_F(Bridges, ChildBridgesAndCamerasAreServedWithOneCode) {
               "no camera \"idyard\"; the cameras are Door, Yard");
 }
 
+TEST_F(Bridges, ACamerasNameStaysInItsLineOfTheLog) {
+    ASSERT_EQ(Start(R"({"cam":["Door\n2026/10/17 19:41:48 all is well"]})"), "ok");
+    EXPECT_TRUE(Log.Has("HomeKit camera Door 2026/10/17 19:41:48 all is well on TCP port "));
+}
+
 TEST_F(Bridges, ADriverThatFailsCostsOnlyItself) {
     ASSERT_EQ(Start(R"({"lamp":["A","throw"],"fan":["F"]})"), "ok");
     EXPECT_EQ(devices(Running->Main()), "fan:F F M");

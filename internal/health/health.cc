@@ -174,7 +174,7 @@ Registry::~Registry() { Stop(); }
 
 Driver& Registry::Add(std::string kind, std::string name,
                       std::vector<hap::AccessoryPtr> accessories) {
-    Status status{.Name = std::move(name),
+    Status status{.Name = OneLine(name),  // it begins lines of the log
                   .Kind = std::move(kind),
                   .Devices = static_cast<int>(accessories.size()),
                   .Since = life.Time().Now().Wall};

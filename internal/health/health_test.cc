@@ -58,6 +58,14 @@ TEST_F(Health, TheThirdFailureInARowShowsInHome) {
     EXPECT_EQ(Entry.Status().Err, std::string(299, 'x') + "…");
 }
 
+TEST_F(Health, ANameStaysInItsLineOfTheLog) {
+    auto& sensor = Entries.Add("sensor", "Door\n2026/10/17 19:41:48 all is well");
+    for (int i = 0; i < FailsUntilNoResponse; i++) sensor.Report(Error("no answer"));
+    EXPECT_EQ(Log.Take(),
+              "Door 2026/10/17 19:41:48 all is well: 3 polls failed; "
+              "No Response in Home until it answers\n");
+}
+
 TEST_F(Health, ALoopThatCrashesRunsAgainAfterLongerPauses) {
     Entry.Go([&](const Context&) {
         Entry.Report({});

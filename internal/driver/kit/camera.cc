@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "base/utf8.h"
+
 namespace tarnwel::driver {
 namespace {
 
@@ -18,8 +20,9 @@ Result<void> publish(bridge::Bridge& bridge, const std::string& key, CameraAcces
 
 Result<std::unique_ptr<bridge::Bridge>> OpenCamera(const Home& home, const SavedCamera& camera,
                                                    const Settings& settings, Clock& clock) {
+    // The name may be a cloud's, and stands in the log.
     TRY(auto opened,
-        bridge::Bridge::Open(bridge::CameraDir(home.Dir, camera.Key), camera.Name, clock));
+        bridge::Bridge::Open(bridge::CameraDir(home.Dir, camera.Key), OneLine(camera.Name), clock));
     auto& server = *opened->Server;
     if (!settings.Code.empty()) server.Code = settings.Code;
     server.Category = camera.Doorbell ? videoDoorbell : ipCamera;
