@@ -12,6 +12,7 @@
 #include "matter/mdns/host.h"
 #include "platform/http/client.h"
 #include "platform/http/server.h"
+#include "platform/net/host_port.h"
 
 // The steps of the start that make the Matter node with the helper's accessories.
 namespace tarnwel {
@@ -206,8 +207,7 @@ Result<undo> homeServer::runWeather() {
 // Nothing ends this server but its undo: it waits out what its listener meets.
 Result<undo> homeServer::serveApi() {
     if (options.apiAddr.empty()) return undo();
-    TRY(const auto address, net::Endpoint::Parse(options.apiAddr));
-    TRY(auto listener, net::TcpListener::Listen(address));
+    TRY(auto listener, net::ListenHostPort(running, options.apiAddr));
     apiAddress = listener->Local().Text();
     logf("settings API on " + apiAddress);
     auto handler = helper->Handler(apiToken);

@@ -6,16 +6,12 @@
 #include "cmd/tarnwel-server/version.h"
 #include "internal/webtls/sniff.h"
 #include "platform/http/server.h"
+#include "platform/net/host_port.h"
 #include "platform/process/self.h"
 
 // The steps of the start that are taken for the web page.
 namespace tarnwel {
 namespace {
-
-Result<std::unique_ptr<net::TcpListener>> listenAt(const std::string& text) {
-    TRY(const auto address, net::Endpoint::Parse(text));
-    return net::TcpListener::Listen(address);
-}
 
 helper::HomeValue valuesOf(const home::State& home) {
     return [&home](const auto& accessory, const auto& control) -> std::optional<helper::Reading> {
@@ -126,7 +122,7 @@ Result<undo> homeServer::servePage() {
     page = std::make_unique<ui::server::Server>(config);
     helper->SetHomeValues(valuesOf(page->Home()));
 
-    auto listening = listenAt(options.uiAddr);
+    auto listening = net::ListenHostPort(running, options.uiAddr);
     if (!listening) return Wrap("-ui", listening.error());
     auto listener = *std::move(listening);
     auto news = Format("web page on port {}", listener->Local().Port);

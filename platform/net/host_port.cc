@@ -1,7 +1,9 @@
 #include "platform/net/host_port.h"
 
+#include <algorithm>
+
 #include "base/text.h"
-#include "platform/net/tcp.h"
+#include "platform/net/lookup.h"
 
 namespace tarnwel::net {
 
@@ -27,11 +29,35 @@ std::optional<uint16_t> ParsePort(std::string_view text) {
     return static_cast<uint16_t>(port);
 }
 
-Result<std::unique_ptr<Stream>> ConnectHostPort(const Context& context, std::string_view text) {
+namespace {
+
+struct place {
+    std::string host;
+    uint16_t port;
+};
+
+Result<place> parse(std::string_view text) {
     const auto halves = SplitHostPort(text);
     const auto port = halves ? ParsePort(halves->Port) : std::nullopt;
     if (!halves || !port) return Error(Quote(text) + " is not an address with a port");
-    return ConnectTcp(context, std::string(halves->Host), *port);
+    return place{std::string(halves->Host), *port};
+}
+
+}  // namespace
+
+Result<std::unique_ptr<Stream>> ConnectHostPort(const Context& context, std::string_view text) {
+    TRY(const auto to, parse(text));
+    return ConnectTcp(context, to.host, to.port);
+}
+
+Result<std::unique_ptr<TcpListener>> ListenHostPort(const Context& context, std::string_view text) {
+    const auto at = Endpoint::Parse(text);
+    if (at) return TcpListener::Listen(*at);
+    const auto named = parse(text);
+    if (!named) return at.error();
+    TRY(const auto addresses, LookUp(context, named->host));
+    const auto ipv4 = std::ranges::find_if(addresses, &Address::Is4);
+    return TcpListener::Listen({ipv4 == addresses.end() ? addresses.front() : *ipv4, named->port});
 }
 
 }  // namespace tarnwel::net

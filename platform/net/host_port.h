@@ -6,7 +6,7 @@
 #include <string>
 #include <string_view>
 
-#include "base/stream.h"
+#include "platform/net/tcp.h"
 
 // "host:port" as a text, where the host may be a name. An IPv6 address stands in brackets.
 namespace tarnwel::net {
@@ -24,5 +24,8 @@ std::optional<uint16_t> ParsePort(std::string_view text);  // 1 to 65535
 
 // As ConnectTcp.
 Result<std::unique_ptr<Stream>> ConnectHostPort(const Context& context, std::string_view text);
+
+// As TcpListener::Listen. ":8750" is every address; of a name it takes one, IPv4 if there is any.
+Result<std::unique_ptr<TcpListener>> ListenHostPort(const Context& context, std::string_view text);
 
 }  // namespace tarnwel::net
