@@ -13,7 +13,7 @@ struct UpdateInfo {
     std::string Latest;  // "" before the first answer
     bool Newer = false;
     WallTime Checked;  // WallTime{} before the first look
-    std::string Err;   // of the last look
+    std::string Err;   // why the last look found nothing, a whole sentence
 
     // How to update: a button of the page, or steps for a person.
     bool Button = false;
