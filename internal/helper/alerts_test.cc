@@ -56,6 +56,7 @@ TEST(Alerts, SendTheirMessage) {
         };
     });
     const auto context = Context::Root(home.Clock);
+    EXPECT_EQ(home.Read(204, 1), "\"Door open\"");
     home.Switch(204, true);
     EXPECT_EQ(kit::Show(sent.Pop(context)), "Door open");
     home.Switch(202, true);

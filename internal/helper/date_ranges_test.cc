@@ -59,6 +59,7 @@ TEST(DateRanges, Settings) {
         EXPECT_EQ(home.IsClosed(301), c.inRange) << c.day;
     }
     EXPECT_EQ(home.Saved, R"({"timers":{},"alerts":{},"dates":{"1":{"from":1017,"until":0}}})");
+    EXPECT_EQ(home.Read(301, 2) + " " + home.Read(301, 3), "1017 0");
 }
 
 }  // namespace

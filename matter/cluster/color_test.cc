@@ -220,5 +220,35 @@ TEST_F(ColorControlTest, ANewModeEndsTheOldWays) {
     EXPECT_EQ(probe.Write(0x4010, Null()), "ok");
 }
 
+TEST_F(ColorControlTest, StopsWhatItIsToldTo) {
+    enum : uint32_t { Hue = 0x01, Saturation = 0x04, XY = 0x08, Temperature = 0x4B };
+    const std::vector<int> up = {1, 10};
+    const std::vector<int> colder = {3, 1, 0, 0};
+    const struct {
+        const char* name;
+        uint32_t move;
+        std::vector<int> way;
+        uint32_t stop;
+        std::vector<int> nothing;
+        bool goesOn;
+    } cases[] = {
+        {"hue", Hue, up, Hue, {0, 0}, false},
+        {"hue with the saturation", Hue, up, Saturation, {0, 0}, false},
+        {"not the hue with the temperature", Hue, up, Temperature, {0, 0, 0, 0}, true},
+        {"temperature", Temperature, colder, Temperature, {0, 0, 0, 0}, false},
+        {"not the temperature with the hue", Temperature, colder, Hue, {0, 0}, true},
+        {"all with x and y", Temperature, colder, XY, {0, 0}, false},
+    };
+    for (const auto& c : cases) {
+        control->Set(HueSatColor(0, 50));
+        EXPECT_EQ(invoke(c.move, c.way), "ok");
+        EXPECT_TRUE(control->Moving()) << c.name;
+        const auto mode = probe.Read(8);
+        EXPECT_EQ(invoke(c.stop, c.nothing), "ok");
+        EXPECT_EQ(control->Moving(), c.goesOn) << c.name;
+        EXPECT_EQ(probe.Read(8), mode) << c.name;
+    }
+}
+
 }  // namespace
 }  // namespace tarnwel::cluster
