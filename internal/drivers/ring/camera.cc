@@ -17,7 +17,6 @@ constexpr auto motionHold = 65s;
 constexpr Duration snapshotLife = 10s;
 constexpr Duration batterySnapshotLife = 10min;
 constexpr int maxLowBattery = 19;
-constexpr int singlePress = 0;
 
 }  // namespace
 
@@ -130,7 +129,7 @@ void CameraAccessory::Event(const PushEvent& event) {
     // Wakes the camera for a while, since the hub records a ring too.
     recorder->Motion(true);
     recorder->Motion(false);
-    if (bell) hap::Press(*bell, singlePress);
+    if (bell) hap::Press(*bell, hap::SinglePress);
 }
 
 }  // namespace tarnwel::ring

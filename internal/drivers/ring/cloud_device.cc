@@ -200,7 +200,7 @@ public:
         const MutexLock lock(mutex);
         if (cloud.Now() >= nextPress) {
             nextPress = cloud.Now() + minPressInterval;
-            bell->Send(singlePress);
+            bell->Send(hap::SinglePress);
         }
         return true;
     }
@@ -209,7 +209,6 @@ private:
     static constexpr auto openTime = 5s;
     static constexpr auto minPressInterval = 15s;
     static constexpr int minGoodBattery = 20;
-    static constexpr int singlePress = 0;
 
     Result<void> write(int64_t state) {
         if (state == bolt::Secured) {

@@ -22,7 +22,6 @@ constexpr Duration shutterOpenAfterMotion = 5s;
 constexpr Duration snapshotLife = 60s;
 constexpr Duration batterySnapshotLife = 10min;
 constexpr Duration dialTimeout = 20s;
-constexpr int singlePress = 0;
 
 bool isOffline(const CameraInfo& info) { return !info.Status.empty() && info.Status != "online"; }
 
@@ -135,7 +134,7 @@ void CameraAccessory::Moved() {
 }
 
 void CameraAccessory::Rang() {
-    if (bell) hap::Press(*bell, singlePress);
+    if (bell) hap::Press(*bell, hap::SinglePress);
 }
 
 }  // namespace tarnwel::simplisafe

@@ -10,7 +10,6 @@ namespace {
 
 constexpr auto pollPeriod = std::chrono::seconds(3);
 constexpr int missesUntilFault = 3;
-constexpr int singlePress = 0;
 
 std::string firmware(const std::string& text) {
     return text.find_first_not_of("0123456789.") == text.npos ? text : "";
@@ -50,7 +49,7 @@ void HomeCamera::Follow(const Bootstrap& bootstrap) {
 
     // What began and ended between two polls shows for one.
     motion->SetValue(now->IsMotionDetected || (last && now->LastMotion > last->LastMotion));
-    if (bell && last && now->LastRing > last->LastRing) hap::Press(*bell, singlePress);
+    if (bell && last && now->LastRing > last->LastRing) hap::Press(*bell, hap::SinglePress);
     last = *now;
 }
 
