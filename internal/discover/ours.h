@@ -4,6 +4,7 @@
 #include <map>
 #include <set>
 #include <string>
+#include <utility>
 #include <vector>
 
 namespace tarnwel::discover {
@@ -28,6 +29,13 @@ struct Ours {
     std::set<std::string> Linked;                  // drivers that have an account
     std::map<std::string, discover::Known> Known;  // by hardware address
     std::set<std::string> Covered;                 // drivers whose accounts bring all their devices
+
+    // A device that is in the home. Without a hardware address it can't be told from others.
+    void Add(const std::string& mac, discover::Known device) {
+        if (mac.empty()) return;
+        Bridged.insert(mac);
+        Known[mac] = std::move(device);
+    }
 };
 
 }  // namespace tarnwel::discover

@@ -28,13 +28,11 @@ driver::SavedEntry savedEntry(const Account& account) {
 
 void linked(const accounts::Lists& lists, discover::Ours& ours) {
     for (const auto& account : Accounts.In(lists).value_or(std::vector<Account>())) {
-        if (account.MAC.empty()) continue;
-        ours.Bridged.insert(account.MAC);
-        ours.Known[account.MAC] = {.Brand = account.BrandOrDenon(),
-                                   .Name = account.Label(),
-                                   .Model = account.Model,
-                                   .Kind = "AV receiver",
-                                   .Driver = "denon"};
+        ours.Add(account.MAC, {.Brand = account.BrandOrDenon(),
+                               .Name = account.Label(),
+                               .Model = account.Model,
+                               .Kind = "AV receiver",
+                               .Driver = "denon"});
     }
 }
 

@@ -56,14 +56,11 @@ driver::SavedEntry savedEntry(const Account& account) {
 void linked(const accounts::Lists& lists, discover::Ours& ours) {
     for (const auto& account : Accounts.In(lists).value_or(std::vector<Account>())) {
         for (const auto& device : account.Devices) {
-            const auto mac = net::MAC(device.MAC);
-            if (mac.empty()) continue;
-            ours.Bridged.insert(mac);
-            ours.Known[mac] = {.Brand = "Moen Flo",
-                               .Name = device.Name,
-                               .Model = device.Model,
-                               .Kind = device.Product(),
-                               .Driver = "flo"};
+            ours.Add(net::MAC(device.MAC), {.Brand = "Moen Flo",
+                                            .Name = device.Name,
+                                            .Model = device.Model,
+                                            .Kind = device.Product(),
+                                            .Driver = "flo"});
         }
     }
 }

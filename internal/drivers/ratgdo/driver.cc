@@ -27,13 +27,11 @@ driver::SavedEntry savedEntry(const Account& account) {
 
 void linked(const accounts::Lists& lists, discover::Ours& ours) {
     for (const auto& account : Accounts.In(lists).value_or(std::vector<Account>())) {
-        if (account.MAC.empty()) continue;
-        ours.Bridged.insert(account.MAC);
-        ours.Known[account.MAC] = {.Brand = "ratgdo",
-                                   .Name = account.Label(),
-                                   .Model = "ratgdo",
-                                   .Kind = "Garage door",
-                                   .Driver = "ratgdo"};
+        ours.Add(account.MAC, {.Brand = "ratgdo",
+                               .Name = account.Label(),
+                               .Model = "ratgdo",
+                               .Kind = "Garage door",
+                               .Driver = "ratgdo"});
     }
 }
 

@@ -38,14 +38,11 @@ driver::SavedEntry savedEntry(const Account& account) {
 void linked(const accounts::Lists& lists, discover::Ours& ours) {
     for (const auto& account : Accounts.In(lists).value_or(std::vector<Account>())) {
         for (const auto& player : account.Players) {
-            const auto mac = MACOf(player.ID);
-            if (mac.empty()) continue;
-            ours.Bridged.insert(mac);
-            ours.Known[mac] = {.Brand = "Sonos",
-                               .Name = player.Name(),
-                               .Model = player.Model,
-                               .Kind = "Speaker",
-                               .Driver = "sonos"};
+            ours.Add(MACOf(player.ID), {.Brand = "Sonos",
+                                        .Name = player.Name(),
+                                        .Model = player.Model,
+                                        .Kind = "Speaker",
+                                        .Driver = "sonos"});
         }
     }
 }

@@ -36,14 +36,11 @@ void linked(const accounts::Lists& lists, discover::Ours& ours) {
     for (const auto& account : Accounts.In(lists).value_or(std::vector<Account>())) {
         ours.Covered.insert("unifiprotect");
         for (const auto& camera : account.Cameras) {
-            const auto mac = net::MAC(camera.Mac);
-            if (mac.empty()) continue;
-            ours.Bridged.insert(mac);
-            ours.Known[mac] = {.Brand = "UniFi Protect",
-                               .Name = camera.Name,
-                               .Model = camera.Model,
-                               .Kind = camera.Kind(),
-                               .Driver = "unifiprotect"};
+            ours.Add(net::MAC(camera.Mac), {.Brand = "UniFi Protect",
+                                            .Name = camera.Name,
+                                            .Model = camera.Model,
+                                            .Kind = camera.Kind(),
+                                            .Driver = "unifiprotect"});
         }
     }
 }
