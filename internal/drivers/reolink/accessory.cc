@@ -2,8 +2,8 @@
 
 #include <utility>
 
-#include "base/backoff.h"
 #include "base/text.h"
+#include "internal/driver/kit/reconnect.h"
 #include "internal/drivers/reolink/protocol/settings.h"
 #include "internal/hapcam/recorder.h"
 
@@ -144,24 +144,23 @@ void Accessory::Push(const protocol::Event& event) {
 }
 
 void Accessory::keepAwake(const Context& context) {
-    Backoff backoff(alarmRetries);
     std::string logged;
-    do {
-        bool wasAwake = false;
-        const auto why = listenForAlarms(context, wasAwake);
-        if (life.Ended()) return;
-        if (wasAwake) backoff.Reset();
+    const auto failed = [&](const Error& why, Duration) {
         motion->SetFault(true);
         if (std::exchange(logged, why.Text()) != why.Text()) {
             logf(Format("kept awake for motion, but: {}; trying again", why));
         }
-    } while (Sleep(context, backoff.Next()));
+    };
+    driver::Reconnect(context, alarmRetries, failed,
+                      [&](Backoff& pauses) { return listenForAlarms(context, pauses); });
 }
 
-Error Accessory::listenForAlarms(const Context& context, bool& wasAwake) {
+Error Accessory::listenForAlarms(const Context& context, Backoff& pauses) {
     TRY(const auto conn, sessions.Dial(context));
+    bool awake = false;
     return protocol::Alarms(context, *conn, maxAlarmSilence, [&](const protocol::Event& event) {
-        if (event.Awake && !std::exchange(wasAwake, true)) {
+        if (event.Awake && !std::exchange(awake, true)) {
+            pauses.Reset();
             motion->SetFault(false);
             logf("kept awake, listening for motion");
         }

@@ -3,6 +3,7 @@
 #include <memory>
 #include <optional>
 
+#include "base/backoff.h"
 #include "base/worker.h"
 #include "internal/driver/kit/camera.h"
 #include "internal/driver/kit/motion.h"
@@ -52,7 +53,7 @@ public:
 private:
     void addServices(const Logf& plainLog);
     void keepAwake(const Context& context);
-    Error listenForAlarms(const Context& context, bool& wasAwake);
+    Error listenForAlarms(const Context& context, Backoff& pauses);
 
     const Logf logf;  // puts the camera's name in front
     Scope life;
