@@ -4,6 +4,7 @@
 
 #include "base/text.h"
 #include "cmd/tarnwel-server/version.h"
+#include "internal/drivers/all/all.h"
 #include "internal/update/site.h"
 #include "platform/files/files.h"
 #include "platform/zone/zone.h"
@@ -58,13 +59,15 @@ std::vector<Option> tableOf(options& to, bool& showVersion) {
          "ntfy topic URL that alerts' messages are also posted to (default: off)"},
         {"ntfy-token-file", &to.ntfyTokenFile, "with -ntfy: file holding an ntfy access token"},
         {"bridge", &settings.Bridge,
-         "also run the HomeKit bridge for the devices in bridge/accounts.json (tarnwel-server "
-         "rainbird add, ring login, flo add)"},
+         Format("also run the HomeKit bridge for the devices in bridge/accounts.json "
+                "(tarnwel-server {})",
+                all::FirstCommands)},
         {"bridge-port", &settings.BridgePort, "with -bridge: the HomeKit bridge's TCP port"},
         {"camera-picture", &settings.CameraPicture,
-         "with -bridge: minutes a Reolink battery camera's picture in Home is kept before the "
-         "camera is woken for a new one (at night that turns on a camera's spotlight); 0 wakes it "
-         "every 10 seconds while Home looks"},
+         Format("with -bridge: minutes a {}'s picture in Home is kept before the camera is "
+                "woken for a new one (at night that turns on a camera's spotlight); 0 wakes it "
+                "every 10 seconds while Home looks",
+                all::BatteryCamera)},
         {"check-updates", &settings.CheckUpdates, aboutUpdates(update::OwnSite())},
         {"history-hours", &settings.HistoryHours,
          Format("hours of the web page's graphs (dashboard and Home tab) to keep, across restarts "
