@@ -123,7 +123,7 @@ struct Integration {
     bool Local = false;                // stays in the home network: no notes on waiting and privacy
     std::vector<Start> Starts;         // in place of the card's one button
     std::function<bool()> Shown;       // whether it is listed now; missing: always
-    std::vector<std::string> Drivers;  // whose discovered devices it can add, given "addr"
+    std::vector<std::string> Drivers;  // whose found devices it can add, given "addr" or "host"
     std::vector<AddField> Fields;      // of the first step
     std::function<std::vector<AddField>()> Form;  // in place of Fields, where they change
 

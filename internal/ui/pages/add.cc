@@ -38,6 +38,8 @@ void keepTyped(std::vector<AddField>& fields, const cards::Submitted& typed, sou
             }
         } else if (!IsSecret(field.Type) && typed.Has(field.Name)) {
             field.Value = typed.Get(field.Name);
+        } else if (from == source::Link && field.Name == "host" && typed.Has("addr")) {
+            field.Value = typed.Get("addr");  // of a discovered device
         }
     }
 }
