@@ -26,9 +26,9 @@ SettingsLinks::SettingsLinks(const Config& config) : config(config) {
             const auto path = "/device/" + http::EscapePath(device.Key);
             byKey[device.Key] = path;
             for (const auto& like : likenessesOf(device)) {
-                if (const auto [entry, first] = byLikeness.emplace(like, path); !first) {
-                    entry->second.clear();
-                }
+                const auto [entry, first] = byLikeness.emplace(like, path);
+                // Two accounts may list the same device.
+                if (!first && entry->second != path) entry->second.clear();
             }
         }
     }

@@ -12,7 +12,8 @@ TEST(SettingsLinks, LeadToADeviceOnlyWhenNoOtherFits) {
     page.Config.Devices.emplace().List = [] {
         return std::vector<cards::DeviceRef>{{"plug:a/1", "Lamp", "Acme", "P1"},
                                              {"plug:2", "Lamp", "Acme", "P2"},
-                                             {"plug:3", "Fan", "Acme", "P2"}};
+                                             {"plug:3", "Fan", "Acme", "P2"},
+                                             {"plug:a/1", "Lamp", "Acme", "P1"}};
     };
     page.Config.CameraSettings.emplace().Names = [] {
         return std::vector<std::string>{"Yard", "front door", "Front Door"};
