@@ -23,7 +23,7 @@ trial("the update button leaves word for the system", async home => {
 
     const page = await signedInBrowser(box, "/settings");
     await press(page, "Look now");
-    await shows(page, /^127\.0\.0\.1 didn't answer /);
+    await shows(page, "The last look didn't get through: 127.0.0.1 didn't answer");
 
     const site = join(home.folder, "site");
     mkdirSync(join(site, "download"), { recursive: true });

@@ -71,7 +71,7 @@ std::string lastLook(const Frame& frame, const UpdateInfo& update) {
     const bool looked = update.Checked != WallTime();
     std::string text;
     if (!update.Err.empty()) {
-        text = update.Err + " ";
+        text = Format("The last look didn't get through: {} ", update.Err);
     } else if (looked) {
         text = Format("Last looked {}. ", look::Since(update.Checked, frame.Config.Now()));
     }

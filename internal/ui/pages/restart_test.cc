@@ -75,7 +75,7 @@ TEST(Update, TheCardSaysWhatTheLookFound) {
         {{.Latest = "1", .Checked = now - 5min},
          "It's the latest. Look now Looking… Last looked 5 min ago."},
         {{.Checked = now, .Err = "a.test didn't answer (no route)."},
-         "Look now Looking… a.test didn't answer (no route)."},
+         "The last look didn't get through: a.test didn't answer (no route)."},
         {{.Latest = "2", .Newer = true, .Button = true}, "Version 2 is out. Update to 2"},
         {{.Latest = "2", .Newer = true, .Steps = "Run this:", .Command = "get it"},
          "is out. Run this: get it Look now"},
