@@ -47,7 +47,7 @@ HomeDevice::HomeDevice(const driver::Env& env, Client& client, Device device, st
       secondCheck(env.Ctx.Time(), [this] { poller.Wake(); }),
       restore(env.Ctx.Time(), [this] { update(); }),
       wish(env.Ctx.Time(), "flo valve", valveTimeout,
-           [this](const Context& context, bool open) { relay(context, open); }) {}
+           [this](const Context& context, const command& sent) { relay(context, sent); }) {}
 
 Result<hap::AccessoryPtr> HomeDevice::Build(hap::IDSource& ids) {
     const bool shutoff = device.Kind() == Kind::Shutoff;
@@ -100,6 +100,11 @@ void HomeDevice::Run(const Context& context, const driver::Report& report) {
 }
 
 Result<void> HomeDevice::poll(const Context& context) {
+    uint64_t doneBefore = 0;
+    {
+        const MutexLock lock(mutex);
+        doneBefore = done;
+    }
     const auto pinged = client.Ping(context);
     const auto info = client.Device(context, device.ID);
     if (context.Ended()) return context.Cause();
@@ -109,7 +114,8 @@ Result<void> HomeDevice::poll(const Context& context) {
     {
         const MutexLock lock(mutex);
         before = std::exchange(missed, info ? 0 : std::min(missed + 1, missesUntilDown));
-        if (info) latest = *info;
+        // What a command may have overtaken would show the valve as it was. Polls follow each command.
+        if (info && given == doneBefore) latest = *info;
     }
     if (info && before == missesUntilDown) logf(Format("flo {}: answering again", device.ID));
     if (!info && before == missesUntilDown - 1) logf(Format("flo {}: {}", device.ID, info.error()));
@@ -129,16 +135,18 @@ Result<void> HomeDevice::setValve(bool open) {
         return hap::Fail(hap::Status::ReadOnly);
     }
     logf(Format("flo {}: Home asked to {} the valve", device.ID, verb(open)));
-    wish.Set(open);
+    const MutexLock lock(mutex);
+    wish.Set({open, ++given});
     return {};
 }
 
-void HomeDevice::relay(const Context& context, bool open) {
-    const auto info = client.SetValve(context, device.ID, open);
-    if (!info) logf(Format("flo {}: {} the valve: {}", device.ID, verb(open), info.error()));
-    if (info && *info) {
+void HomeDevice::relay(const Context& context, const command& sent) {
+    const auto info = client.SetValve(context, device.ID, sent.open);
+    if (!info) logf(Format("flo {}: {} the valve: {}", device.ID, verb(sent.open), info.error()));
+    {
         const MutexLock lock(mutex);
-        latest = *info;
+        done = sent.number;
+        if (info && *info) latest = *info;
     }
     update();
     firstCheck.Set(untilFirstCheck);

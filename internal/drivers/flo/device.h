@@ -22,11 +22,16 @@ public:
     void Run(const Context& context, const driver::Report& report);  // until the context ends
 
 private:
+    struct command {
+        bool open;
+        uint64_t number;
+    };
+
     void addShutoff(hap::Builder& builder, const std::string& name);
     void addDetector(hap::Builder& builder, const std::string& name);
     Result<void> poll(const Context& context);
     Result<void> setValve(bool open);
-    void relay(const Context& context, bool open);
+    void relay(const Context& context, const command& sent);
     void update();
     void show(const Info& info) REQUIRES(showing);
 
@@ -52,12 +57,15 @@ private:
     Mutex mutex;
     std::optional<Info> latest GUARDED_BY(mutex);
     int missed GUARDED_BY(mutex) = 0;  // polls in a row
+    // The numbers of two commands for the valve: the last that Home gave, and the last that is through.
+    uint64_t given GUARDED_BY(mutex) = 0;
+    uint64_t done GUARDED_BY(mutex) = 0;
 
     driver::Poller poller;
     Timer firstCheck;  // of a valve that is moving
     Timer secondCheck;
     driver::Restore restore;
-    driver::LatestWish<bool> wish;
+    driver::LatestWish<command> wish;
 };
 
 }  // namespace tarnwel::flo

@@ -128,6 +128,34 @@ TEST_F(Flo, TheValveOnlyClosesUnlessMoreWasChosen) {
     EXPECT_EQ(asked(""), 0);
 }
 
+TEST_F(Flo, APollDoesNotUndoACommandThatOvertookIt) {
+    const auto valve = [](std::string_view state) {
+        return Reply(
+            Format(R"({{"id":"d","isConnected":true,"valve":{{"target":"{}","lastKnown":"{}"}}}})",
+                   state, state));
+    };
+    const auto shows = [&](const char* values) {
+        return kit::ValuesText(accessory()).starts_with(values);
+    };
+    home.Web.Answer(api + "devices/d", valve("open"));
+    start("flo_device_v2", "control");
+    ASSERT_TRUE(shows("18=1 19=1"));
+
+    bool written = false;
+    home.Web.Handle(api + "devices/d", [&](const Context&, const http::ClientRequest& request) {
+        if (request.Method == "POST") return valve("closed");
+        if (!std::exchange(written, true)) {
+            EXPECT_EQ(kit::WriteCharacteristic(accessory(), active, 0), "ok");
+            EXPECT_TRUE(kit::Eventually([&] { return shows("18=0 19=0"); }));
+        }
+        return valve("open");  // as it was when the poll asked
+    });
+    poll();
+    EXPECT_TRUE(shows("18=0 19=0"));
+    poll();
+    EXPECT_TRUE(shows("18=1 19=1"));  // somebody has opened it again
+}
+
 TEST_F(Flo, TheLastWishIsSentEvenAtTheStop) {
     tell("");
     start("flo_device_v2", "control");
