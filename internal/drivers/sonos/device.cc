@@ -77,8 +77,10 @@ Client HomeDevice::coordinator() const {
 }
 
 Result<void> HomeDevice::write(const std::string& what,
-                               const std::function<Result<void>(const Context&)>& request) const {
+                               const std::function<Result<void>(const Context&)>& request) {
+    writesBegun++;
     auto done = request(Scope(common.Life, RequestTimeout));
+    writesEnded++;
     if (!done) common.Logf(Format("sonos {}: {}: {}", player.Room, what, done.error()));
     return done;
 }
@@ -94,9 +96,11 @@ Result<void> HomeDevice::Poll(const Context& context) {
 }
 
 Result<void> HomeDevice::read(const Context& context) {
+    const uint64_t ended = writesEnded;
     TRY(const bool plays, coordinator().Playing(context));
     TRY(const int level, own().Volume(context));
     TRY(const bool muted, own().Muted(context));
+    if (writesBegun != ended) return {};  // a write may have overtaken this; the next poll shows it
     playing->SetValue(plays);
     audible->SetValue(!muted);
     volume->SetValue(level);

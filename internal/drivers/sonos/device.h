@@ -1,5 +1,6 @@
 #pragma once
 
+#include <atomic>
 #include <memory>
 #include <string>
 #include <vector>
@@ -40,7 +41,7 @@ private:
     Client coordinator() const;
     Result<void> read(const Context& context);
     Result<void> write(const std::string& what,
-                       const std::function<Result<void>(const Context&)>& request) const;
+                       const std::function<Result<void>(const Context&)>& request);
 
     const Common& common;
     const Player player;
@@ -52,6 +53,8 @@ private:
     hap::AccessoryPtr accessory;
 
     int missed = 0;  // polls in a row
+    std::atomic<uint64_t> writesBegun = 0;
+    std::atomic<uint64_t> writesEnded = 0;
 };
 
 // The rooms of one account, and the loop that keeps them current.

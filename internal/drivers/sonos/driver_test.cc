@@ -175,6 +175,24 @@ TEST_F(Sonos, PlayGoesToTheCoordinatorAndVolumeToTheRoom) {
     EXPECT_EQ(write(playing, false), "ok, d Pause 0, d Stop 0");
 }
 
+TEST_F(Sonos, APollDoesNotUndoAWriteThatOvertookIt) {
+    plugIn("a", group("A", member("A", "a")) + group("B", member("B", "b")));
+    plugIn("b", "", "STOPPED", 40);
+    home.SetAccounts(twoRooms);
+    ASSERT_EQ(home.Start(), "ok");
+    poll(0s);
+
+    bool written = false;
+    home.Web.Handle("http://b:1400/", [&](const Context&, const http::ClientRequest& request) {
+        if (request.Body.find("GetVolume") != std::string::npos && !std::exchange(written, true)) {
+            EXPECT_EQ(kit::WriteCharacteristic(room(1), volume, 25), "ok");
+        }
+        return Reply("<CurrentVolume>40</CurrentVolume>");  // as it was when the poll asked
+    });
+    EXPECT_TRUE(poll().ends_with(" 35=25"));
+    EXPECT_TRUE(poll().ends_with(" 35=40"));  // somebody has turned it back
+}
+
 TEST_F(Sonos, OneUnpluggedSpeakerLeavesTheOthersAlone) {
     const auto groups = group("A", member("A", "a")) + group("B", member("B", "b"));
     home.Web.Answer("http://a:1400/", ErrTimeout);
