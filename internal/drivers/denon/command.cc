@@ -38,6 +38,7 @@ Result<void> runCommand(const Call& call) {
                     {"name", &name, "with add: its name in Home (default: brand and model)"}},
         .Verbs = {{"add", [&](const Home& home) { return add(call, home, host, name); }},
                   {"list", [&](const Home& home) { return list(call, home); }, driver::ReadOnly}},
+        .NoVerb = "denon add or denon list",
     };
     return command.Run(call);
 }

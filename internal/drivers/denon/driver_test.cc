@@ -76,6 +76,7 @@ TEST(Add, TheControlPortAloneWillDo) {
     EXPECT_EQ(home.Run({"add", "-host", "127.0.0.1"}),
               "saved Den at 127.0.0.1; restart the helper to bring it into Home\n");
     EXPECT_EQ(home.Run({"list"}), "Den  127.0.0.1  denon:d1\n");
+    EXPECT_EQ(home.Run({}), "error: denon add or denon list");
     EXPECT_EQ(Accounts.Load(home.Home).value()[0].Inputs.size(), 3);
 }
 
