@@ -56,7 +56,7 @@ async function startBroker(home) {
 
 async function startRing(home) {
     const door = camera(11, "Door");
-    const ring = await startCameras(home, { listing: { doorbots: [door] }, devices: [panel, ringRoom] });
+    const ring = await startCameras(home, { listing: { doorbots: [door] }, devices: [panel, ringRoom], forgives: true });
     const items = [cameraItem(door, { doorbell: true }), hubItem("security-panel", panel), hubItem("temperature", ringRoom)];
     return { ...ring, account: ring.account(...items) };
 }
@@ -75,7 +75,8 @@ const obeys = (where, value, heard) => async ({ fake, find }, turn) => {
     await fake.until("the command", () => fake.messages.slice(first).find(heard));
 };
 
-// A row for each driver, by the name of its list in the accounts.
+// A row for each driver, by the name of its list in the accounts. Clouds that void a refresh token once it was used
+// forgive here: else a pulled cable that swallows their answer would end the sign-in for good.
 //
 //     start(home)           gives {host, fake, account, secrets}
 //     works(device, turn)   waits until something that differs from turn to turn has got through
@@ -156,7 +157,7 @@ const drivers = {
         works: shows(["Samsung", "active", "television"], turn => ["set", { power: odd(turn) ? "on" : "standby" }], turn => turn % 2),
     },
     simplisafe: {
-        start: home => startSimpliSafe(home, { cameras: [doorbell] }),
+        start: home => startSimpliSafe(home, { cameras: [doorbell], forgives: true }),
         works: shows(["Back Door", "6A"], turn => ["change", "s-door", { status: { triggered: odd(turn) } }], turn => turn % 2),
     },
     sonos: {

@@ -43,13 +43,13 @@ async function makeFilm(home) {
 
 // `more` are further systems, listed ahead of the usual one. Gives {host, fake, account, secrets, footage, env}. With
 // another `domain` than the real one, the program needs the settings in `env`.
-export async function startSimpliSafe(home, { host = home.host("simplisafe"), domain = "simplisafe.com", cameras = [], more = [] } = {}) {
+export async function startSimpliSafe(home, { host = home.host("simplisafe"), domain = "simplisafe.com", cameras = [], more = [], forgives } = {}) {
     const footage = cameras.length > 0 ? await makeFilm(home) : {};
     const keypad = sensor("s-keypad", 1, "Keypad");
     const systems = [...more, { sid, serial: base, sensors: [keypad, ...sensors], cameras }]
         .map(system => ({ version: 3, alarmState: "OFF", isAlarming: false, isOffline: false, sensors: [], cameras: [], ...system }));
     const names = ["auth", "api", "media", "app-hub.prd.aser", "socketlink.prd.aser", "livestream"].map(name => `${name}.${domain}`);
-    const state = { domain, userID, systems, code, secret, picture: footage.picture, film: footage.film };
+    const state = { domain, userID, systems, code, secret, picture: footage.picture, film: footage.film, forgives };
     const fake = await host.cloud("simplisafe", names, JSON.stringify(state));
 
     const account = {

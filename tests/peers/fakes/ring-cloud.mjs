@@ -15,6 +15,7 @@ export const state = {
     code: undefined,  // of the second factor, if the account has one
     refresh: "",  // a token from an earlier sign-in
     lifetime: 3600,  // of access tokens, in seconds
+    forgives: false,  // whether the refresh token that was used last counts again: its answer may be lost
     listing: {},  // {doorbots, stickup_cams, chimes, other, ...}; hubs are added to it
     locations: {},  // by id: {name, mode, hubs: [{uuid, kind, devices: [{zid, deviceType, ...}]}]}
     obeys: true,  // whether devices do what they are told
@@ -22,6 +23,7 @@ export const state = {
 };
 
 const refreshTokens = new Set([state.refresh]);  // each holds once
+let usedLast;  // of them
 const accessTokens = new Map();  // to when they end
 const sessions = new Set();  // hardware ids
 let grants = 0;
@@ -40,7 +42,10 @@ const grantChecks = {
         if (state.code && code !== state.code) refuse(400, { error: "Verification Code is invalid or expired" });
     },
     refresh_token({ refresh_token: token }) {
-        if (refreshTokens.delete(token)) return;
+        if (refreshTokens.delete(token) || (state.forgives && token === usedLast)) {
+            usedLast = token;
+            return;
+        }
         say({ refused: token });
         refuse(401, { error: "invalid_grant", error_description: "token is invalid or does not exist" });
     },

@@ -4,9 +4,10 @@
 //     event DATA               is pushed to whoever has identified himself
 //     expire                   the access token no longer counts
 //
-// A refresh token counts once. Its sign-in page lets everybody in at once. It prints {issued: REFRESH-TOKEN},
-// {identified}, {ping}, {closed: CODE}, {state}, {lock, serial}, {woken}, {film: WIDTH} and {filmEnded}; for the
-// cameras' rooms see simplisafe-room.mjs.
+// A refresh token counts once, but if the state says that it `forgives`, the one that was used last counts again: its
+// answer may be lost. Its sign-in page lets everybody in at once. It prints {issued: REFRESH-TOKEN}, {identified},
+// {ping}, {closed: CODE}, {state}, {lock, serial}, {woken}, {film: WIDTH} and {filmEnded}; for the cameras' rooms see
+// simplisafe-room.mjs.
 
 import { spawn } from "node:child_process";
 import { createHash } from "node:crypto";
@@ -18,7 +19,7 @@ import { expect, refuse, route, routeSocket, startCloud, words } from "./cloud.m
 import { say } from "./device.mjs";
 import { Room, roomCommands } from "./simplisafe-room.mjs";
 
-const { domain, userID, systems, code, secret, picture, film } = JSON.parse(words[0]);
+const { domain, userID, systems, code, secret, picture, film, forgives } = JSON.parse(words[0]);
 const [auth, api, media, appHub] = ["auth", "api", "media", "app-hub.prd.aser"].map(name => `${name}.${domain}`);
 
 const userAgent = "Mozilla/5.0 (Macintosh; Intel Mac OS X 10_15_7) AppleWebKit/605.1.15 (KHTML, like Gecko) Version/15.0 Safari/605.1.15";
@@ -29,6 +30,7 @@ const audience = "https://api.simplisafe.com/";
 
 let generation = 0;
 let tokens = { access_token: `${secret}-access-0`, refresh_token: `${secret}-refresh-0` };
+let usedLast;  // of the refresh tokens
 let challenge;  // of the sign-in whose code is not yet used
 const listeners = new Set();
 
@@ -58,7 +60,9 @@ const grants = {
     },
     refresh_token(json) {
         demand(json, { client_id: clientID, grant_type: json.grant_type, refresh_token: json.refresh_token });
-        return json.refresh_token === tokens.refresh_token;
+        if (json.refresh_token !== tokens.refresh_token && !(forgives && json.refresh_token === usedLast)) return false;
+        usedLast = json.refresh_token;
+        return true;
     },
 };
 
