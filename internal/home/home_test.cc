@@ -105,7 +105,7 @@ Snapshot homeWith(const std::string& value, const std::string& members = "") {
 }
 
 struct HomeState : testing::Test {
-    State State;
+    home::State State;
 
     // Sends one change, `after` the start; gives how many it made.
     std::string Send(const std::string& change, Duration after, const char* sender = "phone") {

@@ -4,6 +4,7 @@
 
 #include <cstdlib>
 #include <ctime>
+#include <utility>
 
 #include "base/text.h"
 #include "base/time_text.h"
@@ -28,6 +29,7 @@ WallTime at(std::string_view rfc3339) {
 
 // What the C library shows at this time, where the zone shows anything else.
 std::string difference(const Zone& zone, int64_t seconds) {
+    if (!std::in_range<std::time_t>(seconds)) return "";  // some boards' library ends in 2038
     const auto time = static_cast<std::time_t>(seconds);
     std::tm shown{};
     localtime_r(&time, &shown);
