@@ -8,6 +8,7 @@
 
 #include "base/options.h"
 #include "internal/driver/call.h"
+#include "internal/driver/kit/saved.h"
 
 // The kit holds what several drivers need. It shares the contract's namespace.
 namespace tarnwel::driver {
@@ -25,7 +26,7 @@ struct Verb {
 //         .Name = "lamp",
 //         .Options = {{"host", &host, "with add: the lamp's address"}},
 //         .Verbs = {{"add", [&](const Home& home) { return add(call, home, host); }},
-//                   {"list", [&](const Home& home) { return list(call, home); }, ReadOnly}},
+//                   ListVerb(call, Lamps, show)},
 //     }.Run(call);
 struct Command {
     std::string_view Name;
@@ -48,5 +49,16 @@ struct Command {
 };
 
 inline constexpr bool ReadOnly = true;
+
+// The verb "list": `show` prints what there is to say of one saved record.
+template <class T>
+Verb ListVerb(const Call& call, const SavedList<T>& saved, void (*show)(const Call&, const T&)) {
+    const auto list = [&call, saved, show](const Home& home) -> Result<void> {
+        TRY(const auto records, saved.Load(home));
+        for (const auto& record : records) show(call, record);
+        return {};
+    };
+    return {"list", list, ReadOnly};
+}
 
 }  // namespace tarnwel::driver

@@ -88,15 +88,11 @@ Result<void> enter(const Call& call, const Home& home, const request& asked) {
     return {};
 }
 
-Result<void> list(const Call& call, const Home& home) {
-    TRY(const auto saved, Accounts.Load(home));
-    for (const auto& config : saved) {
-        call.Say(Format("{}  {}  {}", config.NameOr("Broadlink"), config.IP, config.MAC));
-        for (const auto& code : config.Codes) {
-            call.Say(Format("  {} ({})", code.Name, code.Off.empty() ? "button" : "on/off"));
-        }
+void show(const Call& call, const Config& config) {
+    call.Say(Format("{}  {}  {}", config.NameOr("Broadlink"), config.IP, config.MAC));
+    for (const auto& code : config.Codes) {
+        call.Say(Format("  {} ({})", code.Name, code.Off.empty() ? "button" : "on/off"));
     }
-    return {};
 }
 
 }  // namespace
@@ -111,7 +107,7 @@ Result<void> runCommand(const Call& call) {
                 {"add", [&](const Home& home) { return add(call, home, asked); }},
                 {"learn", [&](const Home& home) { return learn(call, home, asked); }},
                 {"code", [&](const Home& home) { return enter(call, home, asked); }},
-                {"list", [&](const Home& home) { return list(call, home); }, driver::ReadOnly},
+                driver::ListVerb(call, Accounts, show),
             },
         .Unknown =
             [](const std::string& verb) {

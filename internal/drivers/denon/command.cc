@@ -19,12 +19,8 @@ Result<void> add(const Call& call, const Home& home, std::string_view host, std:
     return {};
 }
 
-Result<void> list(const Call& call, const Home& home) {
-    TRY(const auto saved, Accounts.Load(home));
-    for (const auto& account : saved) {
-        call.Say(Format("{}  {}  {}", account.Label(), account.Host, account.DeviceKey()));
-    }
-    return {};
+void show(const Call& call, const Account& account) {
+    call.Say(Format("{}  {}  {}", account.Label(), account.Host, account.DeviceKey()));
 }
 
 }  // namespace
@@ -37,7 +33,7 @@ Result<void> runCommand(const Call& call) {
         .Options = {{"host", &host, "with add: the receiver's IP address"},
                     {"name", &name, "with add: its name in Home (default: brand and model)"}},
         .Verbs = {{"add", [&](const Home& home) { return add(call, home, host, name); }},
-                  {"list", [&](const Home& home) { return list(call, home); }, driver::ReadOnly}},
+                  driver::ListVerb(call, Accounts, show)},
         .NoVerb = "denon add or denon list",
     };
     return command.Run(call);

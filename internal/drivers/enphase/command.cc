@@ -22,12 +22,8 @@ Result<void> add(const Call& call, const Home& home, Typed typed) {
     return {};
 }
 
-Result<void> list(const Call& call, const Home& home) {
-    TRY(const auto saved, Accounts.Load(home));
-    for (const auto& account : saved) {
-        call.Say(Format("{}  {}  {}", account.Label(), account.Host, account.DeviceKey()));
-    }
-    return {};
+void show(const Call& call, const Account& account) {
+    call.Say(Format("{}  {}  {}", account.Label(), account.Host, account.DeviceKey()));
 }
 
 }  // namespace
@@ -44,7 +40,7 @@ Result<void> runCommand(const Call& call) {
         .Verbs =
             {
                 {"add", [&](const Home& home) { return add(call, home, typed); }},
-                {"list", [&](const Home& home) { return list(call, home); }, driver::ReadOnly},
+                driver::ListVerb(call, Accounts, show),
             },
         .NoVerb = "enphase add or enphase list",
     };

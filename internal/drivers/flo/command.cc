@@ -26,16 +26,12 @@ Result<void> add(const Call& call, const Home& home, std::string_view email,
     return {};
 }
 
-Result<void> list(const Call& call, const Home& home) {
-    TRY(const auto saved, Accounts.Load(home));
-    for (const auto& account : saved) {
-        call.Say(Format("{} (valve {})", account.Email, account.Mode()));
-        for (const auto& device : account.Devices) {
-            call.Say(Format("  {}  {}  {}  {}", device.Name, KindText(device.Kind()), device.Model,
-                            device.ID));
-        }
+void show(const Call& call, const Account& account) {
+    call.Say(Format("{} (valve {})", account.Email, account.Mode()));
+    for (const auto& device : account.Devices) {
+        call.Say(Format("  {}  {}  {}  {}", device.Name, KindText(device.Kind()), device.Model,
+                        device.ID));
     }
-    return {};
 }
 
 }  // namespace
@@ -52,7 +48,7 @@ Result<void> runCommand(const Call& call) {
         .Verbs =
             {
                 {"add", [&](const Home& home) { return add(call, home, email, mode); }},
-                {"list", [&](const Home& home) { return list(call, home); }, driver::ReadOnly},
+                driver::ListVerb(call, Accounts, show),
             },
         .NoVerb = "flo add or flo list",
         .Unknown =

@@ -19,13 +19,9 @@ Result<void> add(const Call& call, const Home& home, std::string_view host, std:
     return {};
 }
 
-Result<void> list(const Call& call, const Home& home) {
-    TRY(const auto saved, Accounts.Load(home));
-    for (const auto& account : saved) {
-        call.Say(Format("{}  {}  {}  {} activities", account.Label(), account.Host,
-                        account.DeviceKey(), account.ActivityCount()));
-    }
-    return {};
+void show(const Call& call, const Account& account) {
+    call.Say(Format("{}  {}  {}  {} activities", account.Label(), account.Host, account.DeviceKey(),
+                    account.ActivityCount()));
 }
 
 }  // namespace
@@ -43,7 +39,7 @@ Result<void> runCommand(const Call& call) {
         .Verbs =
             {
                 {"add", [&](const Home& home) { return add(call, home, host, name); }},
-                {"list", [&](const Home& home) { return list(call, home); }, driver::ReadOnly},
+                driver::ListVerb(call, Accounts, show),
             },
         .NoVerb = "harmony add or harmony list",
     };

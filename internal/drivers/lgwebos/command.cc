@@ -21,13 +21,9 @@ Result<void> add(const Call& call, const Home& home, const Account& typed) {
     return {};
 }
 
-Result<void> list(const Call& call, const Home& home) {
-    TRY(const auto saved, Accounts.Load(home));
-    for (const auto& account : saved) {
-        call.Say(Format("{}  {}  {}  {}", account.NameOr("LG TV"), account.IP, account.MAC,
-                        account.Credentials.Key.empty() ? "not paired" : "paired"));
-    }
-    return {};
+void show(const Call& call, const Account& account) {
+    call.Say(Format("{}  {}  {}  {}", account.NameOr("LG TV"), account.IP, account.MAC,
+                    account.Credentials.Key.empty() ? "not paired" : "paired"));
 }
 
 }  // namespace
@@ -40,7 +36,7 @@ Result<void> runCommand(const Call& call) {
                     {"mac", &typed.MAC, "with add: the TV's MAC address, to turn it on"},
                     {"name", &typed.Name, "with add: the TV's name in Home"}},
         .Verbs = {{"add", [&](const Home& home) { return add(call, home, typed); }},
-                  {"list", [&](const Home& home) { return list(call, home); }, driver::ReadOnly}},
+                  driver::ListVerb(call, Accounts, show)},
         .NoVerb = "lgwebos add or lgwebos list",
         .Unknown =
             [](const auto& verb) { return "unknown command lgwebos " + verb + ": add, list"; },

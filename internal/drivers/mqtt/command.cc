@@ -69,16 +69,12 @@ Result<void> removeThing(const Call& call, const Home& home, const request& aske
     return {};
 }
 
-Result<void> list(const Call& call, const Home& home) {
-    TRY(const auto saved, Accounts.Load(home));
-    for (const auto& account : saved) {
-        call.Say(Format("{}  {}  broker {}", account.Label(), account.Host, account.ID));
-        for (const auto& thing : account.Things) {
-            call.Say(Format("  {} ({})  get {}  set {}  {}", thing.Name, thing.Type,
-                            Quote(thing.Get), Quote(thing.Set), account.DeviceKey(thing)));
-        }
+void show(const Call& call, const Account& account) {
+    call.Say(Format("{}  {}  broker {}", account.Label(), account.Host, account.ID));
+    for (const auto& thing : account.Things) {
+        call.Say(Format("  {} ({})  get {}  set {}  {}", thing.Name, thing.Type, Quote(thing.Get),
+                        Quote(thing.Set), account.DeviceKey(thing)));
     }
-    return {};
 }
 
 }  // namespace
@@ -93,7 +89,7 @@ Result<void> runCommand(const Call& call) {
                 {"add", [&](const Home& home) { return add(call, home, asked); }},
                 {"add-thing", [&](const Home& home) { return addThing(call, home, asked); }},
                 {"remove-thing", [&](const Home& home) { return removeThing(call, home, asked); }},
-                {"list", [&](const Home& home) { return list(call, home); }, driver::ReadOnly},
+                driver::ListVerb(call, Accounts, show),
             },
     };
     return command.Run(call);

@@ -77,15 +77,11 @@ Result<void> devices(const Call& call, const Home& home, std::string_view email)
     return Error("no Ring account saved; run tarnwel-server ring login -email ...");
 }
 
-Result<void> list(const Call& call, const Home& home) {
-    TRY(const auto saved, Accounts.Load(home));
-    for (const auto& account : saved) {
-        call.Say(OneLine(account.Email));
-        for (const auto& item : account.Items) {
-            call.Say(itemLine(item) + (item.Hidden ? " (not in Home)" : ""));
-        }
+void show(const Call& call, const SavedAccount& account) {
+    call.Say(OneLine(account.Email));
+    for (const auto& item : account.Items) {
+        call.Say(itemLine(item) + (item.Hidden ? " (not in Home)" : ""));
     }
-    return {};
 }
 
 }  // namespace
@@ -113,7 +109,7 @@ Result<void> runCommand(const Call& unlimited) {
                      return (withToken ? loginWithToken : login)(call, home, email);
                  }},
                 {"devices", [&](const Home& home) { return devices(call, home, email); }},
-                {"list", [&](const Home& home) { return list(call, home); }, driver::ReadOnly},
+                driver::ListVerb(call, Accounts, show),
             },
         .NoVerb = "ring login, ring devices or ring list",
         .Unknown =

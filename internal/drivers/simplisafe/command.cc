@@ -40,19 +40,15 @@ Result<void> add(const Call& call, const Home& home, const std::string& control)
     return {};
 }
 
-Result<void> list(const Call& call, const Home& home) {
-    TRY(const auto saved, Accounts.Load(home));
-    for (const auto& account : saved) {
-        call.Say(Format("user {} ({})", account.UserID, account.ControlWord()));
-        for (const auto& system : account.Systems) {
-            call.Say(Format("  {}  {}", OneLine(system.Name), OneLine(system.Serial)));
-            for (const auto& sensor : system.Sensors) {
-                call.Say(Format("    {}  {}  {}", sensor.Name.empty() ? "-" : OneLine(sensor.Name),
-                                KindName(sensor.Type), OneLine(sensor.Serial)));
-            }
+void show(const Call& call, const Account& account) {
+    call.Say(Format("user {} ({})", account.UserID, account.ControlWord()));
+    for (const auto& system : account.Systems) {
+        call.Say(Format("  {}  {}", OneLine(system.Name), OneLine(system.Serial)));
+        for (const auto& sensor : system.Sensors) {
+            call.Say(Format("    {}  {}  {}", sensor.Name.empty() ? "-" : OneLine(sensor.Name),
+                            KindName(sensor.Type), OneLine(sensor.Serial)));
         }
     }
-    return {};
 }
 
 }  // namespace
@@ -64,7 +60,7 @@ Result<void> runCommand(const Call& call) {
         .Options = {{"control", &control,
                      "with add: what Home may do: control (default), arm-only or read-only"}},
         .Verbs = {{"add", [&](const Home& home) { return add(call, home, control); }},
-                  {"list", [&](const Home& home) { return list(call, home); }, driver::ReadOnly}},
+                  driver::ListVerb(call, Accounts, show)},
         .NoVerb = "simplisafe add or simplisafe list",
         .Unknown =
             [](const std::string& verb) {

@@ -19,15 +19,11 @@ Result<void> add(const Call& call, const Home& home, std::string_view host) {
     return {};
 }
 
-Result<void> list(const Call& call, const Home& home) {
-    TRY(const auto saved, Accounts.Load(home));
-    for (const auto& account : saved) {
-        for (const auto& player : account.Players) {
-            call.Say(Format("{}  {}  {}  {}", player.Name(), player.Model, player.Host,
-                            player.DeviceKey()));
-        }
+void show(const Call& call, const Account& account) {
+    for (const auto& player : account.Players) {
+        call.Say(
+            Format("{}  {}  {}  {}", player.Name(), player.Model, player.Host, player.DeviceKey()));
     }
-    return {};
 }
 
 }  // namespace
@@ -40,7 +36,7 @@ Result<void> runCommand(const Call& call) {
         .Verbs =
             {
                 {"add", [&](const Home& home) { return add(call, home, host); }},
-                {"list", [&](const Home& home) { return list(call, home); }, driver::ReadOnly},
+                driver::ListVerb(call, Accounts, show),
             },
         .NoVerb = "sonos add or sonos list",
     };

@@ -25,16 +25,11 @@ Result<void> add(const Call& call, const Home& home, Access typed) {
     return {};
 }
 
-Result<void> list(const Call& call, const Home& home) {
-    TRY(const auto saved, Accounts.Load(home));
-    for (const auto& account : saved) {
-        call.Say(Format("{} ({}, user {})", account.Label(), account.Address, account.Username));
-        for (const auto& camera : account.Cameras) {
-            call.Say(
-                Format("  {}  {}  {}  {}", camera.Name, camera.Kind(), camera.Model, camera.ID));
-        }
+void show(const Call& call, const Account& account) {
+    call.Say(Format("{} ({}, user {})", account.Label(), account.Address, account.Username));
+    for (const auto& camera : account.Cameras) {
+        call.Say(Format("  {}  {}  {}  {}", camera.Name, camera.Kind(), camera.Model, camera.ID));
     }
-    return {};
 }
 
 }  // namespace
@@ -49,7 +44,7 @@ Result<void> runCommand(const Call& call) {
         .Verbs =
             {
                 {"add", [&](const Home& home) { return add(call, home, typed); }},
-                {"list", [&](const Home& home) { return list(call, home); }, driver::ReadOnly},
+                driver::ListVerb(call, Accounts, show),
             },
         .NoVerb = "unifiprotect add or unifiprotect list",
         .Unknown =

@@ -19,12 +19,8 @@ Result<void> add(const Call& call, const Home& home, const Account& typed) {
     return {};
 }
 
-Result<void> list(const Call& call, const Home& home) {
-    TRY(const auto saved, Accounts.Load(home));
-    for (const auto& account : saved) {
-        call.Say(Format("{}\t{}\t{}", account.ID, account.Address, account.NameInHome()));
-    }
-    return {};
+void show(const Call& call, const Account& account) {
+    call.Say(Format("{}\t{}\t{}", account.ID, account.Address, account.NameInHome()));
 }
 
 }  // namespace
@@ -38,8 +34,7 @@ Result<void> runCommand(const Call& call) {
     const driver::Command command{
         .Name = "xbox",
         .Options = {{"name", &name, "the name in Home"}},
-        .Verbs = {{"add", addTyped},
-                  {"list", [&](const Home& home) { return list(call, home); }, driver::ReadOnly}},
+        .Verbs = {{"add", addTyped}, driver::ListVerb(call, Accounts, show)},
         .NoVerb = usage,
         .Unknown = [](const auto&) { return usage; },
         .Rest = &words,
