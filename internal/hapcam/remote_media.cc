@@ -85,7 +85,9 @@ Bytes lengthPrefixed(ByteView accessUnit) {
 }
 
 protectedTrack::protectedTrack(sframe::Key key, Send send)
-    : send(std::move(send)), sender(std::move(key)), sequence(static_cast<uint16_t>(randSSRC())) {}
+    : send(std::move(send)),
+      sender(sframe::NewSender(std::move(key))),
+      sequence(static_cast<uint16_t>(randSSRC())) {}
 
 Result<void> protectedTrack::write(ByteView frame, uint32_t timestamp, bool marker) {
     const MutexLock lock(mutex);
