@@ -1,9 +1,10 @@
 // The independent HomeKit controller (tests/peers/hap-controller.mjs), paired with one of the box's bridges.
 
-import { mkdtempSync, readFileSync, writeFileSync } from "node:fs";
+import { readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { inspect } from "node:util";
 
+import { Controller } from "./controller.mjs";
 import { require } from "./host.mjs";
 import { eventually, matches } from "./process.mjs";
 
@@ -42,24 +43,14 @@ function pick(list, wanted) {
     throw new Error(`${found.length} are "${wanted}" among: ${list.map(({ name, kind }) => name ?? kind).join(", ")}`);
 }
 
-export class HomeKit {
-    #peer;
-    #server;  // the box's process that #peer talks to
-
+export class HomeKit extends Controller {
     // Pairs with the main bridge, or with the child bridge or camera that is called `bridge`. The code is
     // by default the one that the program prints for people, the port the one in its log.
     static async pair(host, box, { bridge, code, port } = {}) {
-        const phone = Object.assign(new HomeKit(), { host, box, bridge, port });
-        phone.folder = mkdtempSync(join(host.home.folder, "homekit."));
+        const phone = Object.assign(new HomeKit("hap-controller", host, box), { bridge, port });
         code ??= (await box.command(["bridge", "pin"])).stdout.match(/setup code: (\S+)/)[1];
-        phone.#connect();
         await phone.ask("pair", code, `${box.host.address}:${await phone.#port()}`);
         return phone;
-    }
-
-    #connect() {
-        this.#peer = this.host.peer("hap-controller", this.folder);
-        this.#server = this.box.process;
     }
 
     async #port() {
@@ -67,25 +58,9 @@ export class HomeKit {
         return this.port ?? Number((await this.box.logged(new RegExp(`HomeKit ${server} on TCP port (\\d+)`)))[1]);
     }
 
-    // Any command of the controller; see Peer.ask. After a restart of the box it connects anew, and its
-    // subscriptions are gone.
-    async ask(...words) {
-        if (this.#server !== this.box.process) {
-            const file = join(this.folder, "pairing.json");
-            await this.#peer.kill();
-            writeFileSync(file, JSON.stringify({ ...JSON.parse(readFileSync(file)), port: await this.#port() }));
-            this.#connect();
-        }
-        return this.#peer.ask(...words);
-    }
-
-    // For a box that has restarted by itself: the next command connects anew.
-    hangUp() {
-        this.#server = undefined;
-    }
-
-    get peer() {
-        return this.#peer;
+    async restarting() {
+        const file = join(this.folder, "pairing.json");
+        writeFileSync(file, JSON.stringify({ ...JSON.parse(readFileSync(file)), port: await this.#port() }));
     }
 
     // [{aid, name, services: [{iid, type, kind, name, characteristics: [{iid, type, kind, perms, ...}]}]}]

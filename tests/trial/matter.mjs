@@ -1,10 +1,9 @@
 // The independent Matter controller (tests/peers/matter-controller.mjs), with the box in its home. Clusters,
 // attributes and commands go by that controller's names ("OnOff", "onOff", "toggle") or by number.
 
-import { mkdtempSync } from "node:fs";
-import { join } from "node:path";
 import { inspect } from "node:util";
 
+import { Controller } from "./controller.mjs";
 import { eventually, matches } from "./process.mjs";
 
 // What a refused request throws: assert.rejects(hub.read(...), { status: "UnsupportedEndpoint" }).
@@ -14,42 +13,13 @@ function check(answer, what) {
     throw Object.assign(new Error(`${what.join(" ")}: ${answer.status}`), { status: answer.status });
 }
 
-export class Matter {
-    #peer;
-    #server;  // the box's process that #peer talks to
-
+export class Matter extends Controller {
     // The code is by default the one that the program prints for people.
     static async commission(host, box, { code } = {}) {
-        const hub = Object.assign(new Matter(), { host, box });
-        hub.folder = mkdtempSync(join(host.home.folder, "matter."));
-        hub.#connect();
+        const hub = new Matter("matter-controller", host, box);
         code ??= (await box.command(["-pin"])).stdout.match(/^Setup code: (\S+)/m)[1];
         await hub.ask("commission", code.replaceAll("-", ""));
         return hub;
-    }
-
-    #connect() {
-        this.#peer = this.host.peer("matter-controller", this.folder);
-        this.#server = this.box.process;
-    }
-
-    // Any command of the controller; see Peer.ask. After a restart of the box it starts anew, and its
-    // subscriptions are gone. (`peer.ask` keeps them.)
-    async ask(...words) {
-        if (this.#server !== this.box.process) {
-            await this.#peer.kill();
-            this.#connect();
-        }
-        return this.#peer.ask(...words);
-    }
-
-    // For a box that has restarted by itself: the next command connects anew.
-    hangUp() {
-        this.#server = undefined;
-    }
-
-    get peer() {
-        return this.#peer;
     }
 
     async #answers(words) {
@@ -101,6 +71,6 @@ export class Matter {
     // Waits for a subscription's report, after the one that the last call found. The first ones tell how
     // things stood: hub.reported({ endpoint: 1000, attribute: "onOff", value: true }).
     reported(wanted) {
-        return this.#peer.heard({ reported: true, ...wanted });
+        return this.peer.heard({ reported: true, ...wanted });
     }
 }
