@@ -10,7 +10,6 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
     static_cast<void>(crypto::ReadSigningRequest(octets));
     static_cast<void>(crypto::Point::Parse(octets));
     static_cast<void>(crypto::P256Key::FromPem(AsText(octets)));
-    crypto::FromPemBlocks(AsText(octets), "CERTIFICATE");
     if (const auto raw = crypto::SignatureFromDer(octets)) crypto::SignatureToDer(*raw);
     return 0;
 }

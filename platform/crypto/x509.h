@@ -39,8 +39,7 @@ struct Certificate {
     Bytes AuthorityKeyId;
 };
 
-// PEM blocks of one kind ("CERTIFICATE"), in order; text around them is passed over.
-std::vector<Bytes> FromPemBlocks(std::string_view text, std::string_view kind);
+// A PEM block of that kind ("CERTIFICATE").
 std::string ToPem(std::string_view kind, ByteView der);
 
 // A PKCS#10 request signed by the key; `organization` may be empty.

@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include "base/base64.h"
 #include "platform/crypto/openssl.h"
 #include "tests/kit/octets.h"
 
@@ -36,11 +37,7 @@ TEST(Certificate, SelfSigned) {
 
 // Made with `openssl req -x509`: RSA, key IDs, and a last day that WallTime can't hold.
 TEST(Certificate, MadeByOthers) {
-    const auto blocks = FromPemBlocks(R"(ignored
------BEGIN EC PRIVATE KEY-----
-AAEC
------END EC PRIVATE KEY-----
------BEGIN CERTIFICATE-----
+    std::string text = R"(
 MIICADCCAWmgAwIBAgIULmKLqd34kM5uQIF8B7DfFuaa5L0wDQYJKoZIhvcNAQEL
 BQAwETEPMA0GA1UEAwwGS8O8Y2hlMCAXDTI2MTIyNjA5MzIxOVoYDzk5NjYxMjAx
 MDkzMjE5WjARMQ8wDQYDVQQDDAZLw7xjaGUwgZ8wDQYJKoZIhvcNAQEBBQADgY0A
@@ -52,11 +49,11 @@ nzanP3tKOF1u63v+5EKy2jAPBgNVHRMBAf8EBTADAQH/MA0GCSqGSIb3DQEBCwUA
 A4GBAEPzl4hBCL/1ZIA1TJiY67aMG2odNG9mtu0/xPKJIKS0dPUhqdTDls8e6ffB
 1hYX2oPl8c4/jzMnBmiC3Rh7DsyGRp9AOwogWczrj8gL3cdIoM6DjMdW6esozGyG
 7DKcjB5+SSEsp4xIvhd5+bFBGhcmADHq3MkbkXxpQnBJWDp0
------END CERTIFICATE-----
-)",
-                                      "CERTIFICATE");
-    ASSERT_EQ(blocks.size(), 1U);
-    const auto parsed = Certificate::Parse(blocks[0]);
+)";
+    std::erase(text, '\n');
+    Bytes der;
+    ASSERT_TRUE(DecodeBase64(text, der));
+    const auto parsed = Certificate::Parse(der);
     ASSERT_TRUE(parsed) << parsed.error();
     EXPECT_EQ(parsed->CommonName, "Küche");
     EXPECT_TRUE(parsed->PublicPoint.empty());
@@ -74,13 +71,9 @@ TEST(SigningRequest, ProvesItsKey) {
     EXPECT_FALSE(ReadSigningRequest({}));
 }
 
-TEST(Pem, Blocks) {
-    const std::string text = ToPem("CERTIFICATE", FromHex("000102")) + "between\r\n" +
-                             ToPem("OTHER", FromHex("03")) + ToPem("CERTIFICATE", Bytes(50, 0xff));
-    EXPECT_EQ(text.substr(0, 59), "-----BEGIN CERTIFICATE-----\nAAEC\n-----END CERTIFICATE-----\n");
-    EXPECT_EQ(FromPemBlocks(text, "CERTIFICATE"),
-              (std::vector<Bytes>{FromHex("000102"), Bytes(50, 0xff)}));
-    EXPECT_TRUE(FromPemBlocks(AsText(Bytes()), "CERTIFICATE").empty());
+TEST(Pem, BreaksItsLines) {
+    EXPECT_EQ(ToPem("LAMP", Bytes(50, 0)),
+              "-----BEGIN LAMP-----\n" + std::string(64, 'A') + "\nAAA=\n-----END LAMP-----\n");
     EXPECT_FALSE(P256Key::FromPem(AsText(Bytes())));
 }
 

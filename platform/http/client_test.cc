@@ -199,7 +199,8 @@ TEST_F(HttpClient, RedirectsCarryNoSecretsToAnotherHost) {
 }
 
 TEST_F(HttpClient, ChecksTheCertificateBeforeItAsks) {
-    const std::string pin(kit::ServerFingerprint);
+    tls::Pin pin(kit::ServerFingerprint);
+    tls::Pin another("00");
     tls::Trust authority;
     authority.Authorities = kit::ServerPem;
     const struct {
@@ -208,8 +209,8 @@ TEST_F(HttpClient, ChecksTheCertificateBeforeItAsks) {
         const char* host;
         const char* want;
     } cases[] = {
-        {"pinned", tls::Pinned(pin), "127.0.0.1", "200 OK ok"},
-        {"pinned to another", tls::Pinned("00"), "127.0.0.1", "certificate not trusted"},
+        {"pinned", pin.Trust(), "127.0.0.1", "200 OK ok"},
+        {"pinned to another", another.Trust(), "127.0.0.1", "certificate not trusted"},
         {"authority", authority, "localhost", "200 OK ok"},
         {"the system's authorities", {}, "localhost", "certificate"},
     };

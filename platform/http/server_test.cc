@@ -327,8 +327,8 @@ Result<std::unique_ptr<Stream>> visit(const Context& context, const exampleServe
                                       bool secret) {
     TRY(auto stream, net::ConnectTcp(context, secret ? server.Secure : server.Plain));
     if (!secret) return stream;
-    TRY(auto hidden, tls::Connect(context, std::move(stream),
-                                  {"", tls::Pinned(std::string(kit::ServerFingerprint))}));
+    static tls::Pin pin(kit::ServerFingerprint);
+    TRY(auto hidden, tls::Connect(context, std::move(stream), {"", pin.Trust()}));
     return std::unique_ptr<Stream>(std::move(hidden));
 }
 

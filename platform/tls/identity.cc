@@ -63,12 +63,6 @@ Result<Identity> Identity::FromPem(std::string_view text) {
     return Identity(std::make_shared<state>(state{std::move(context), chain.front()}));
 }
 
-Result<Identity> Identity::FromDer(ByteView certificate, ByteView key) {
-    const auto der = Copy(certificate);
-    TRY(auto context, serverContext({der}, key));
-    return Identity(std::make_shared<state>(state{std::move(context), der}));
-}
-
 const Bytes& Identity::Certificate() const { return what->Certificate; }
 
 std::string Fingerprint(ByteView certificate) { return Hex(crypto::Sha256(certificate)); }

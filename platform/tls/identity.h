@@ -15,7 +15,6 @@ class Identity {
 public:
     // PEM blocks in any order in one text; the first certificate is the one of the key.
     static Result<Identity> FromPem(std::string_view text);
-    static Result<Identity> FromDer(ByteView certificate, ByteView key);
 
     const Bytes& Certificate() const;  // DER
 

@@ -16,6 +16,11 @@ using std::chrono::seconds;
 
 Identity serverIdentity() { return *Identity::FromPem(kit::ServerPem); }
 
+Trust pinned() {
+    static Pin pin(kit::ServerFingerprint);
+    return pin.Trust();
+}
+
 Trust trusting(std::string_view authorities) {
     Trust trust;
     trust.Authorities = authorities;
@@ -52,6 +57,7 @@ std::string meet(const Context& context, const ClientOptions& options) {
 
 TEST_F(Tls, NothingLeavesForAServerThatIsNotTrusted) {
     const ErrorKind changed("lamp: another certificate");
+    Pin another("9e4d");
     Trust refusing;
     refusing.Check = [&](const std::vector<Bytes>& chain) -> Result<void> {
         EXPECT_EQ(Fingerprint(chain.at(0)), kit::ServerFingerprint);
@@ -76,9 +82,9 @@ TEST_F(Tls, NothingLeavesForAServerThatIsNotTrusted) {
         {"the system's authorities",
          {"lamp.test", {}},
          "certificate not trusted: self-signed certificate (certificate) | nothing"},
-        {"pinned", {"x", Pinned(std::string(kit::ServerFingerprint))}, "connected | secret"},
+        {"pinned", {"x", pinned()}, "connected | secret"},
         {"pinned to another",
-         {"x", Pinned("9e4d")},
+         {"x", another.Trust()},
          "certificate not trusted (certificate) | nothing"},
         {"own check", {"x", refusing}, "lamp: another certificate | nothing"},
     };
@@ -95,8 +101,7 @@ ends connect(const Context& context, size_t held) {
     ends both;
     both.Server = Accept(std::move(far), serverIdentity());
     Thread shaking("server", [&] { EXPECT_TRUE(both.Server->Handshake(context)); });
-    auto client =
-        Connect(context, std::move(near), {"", Pinned(std::string(kit::ServerFingerprint))});
+    auto client = Connect(context, std::move(near), {"", pinned()});
     shaking.Join();
     if (client) both.Client = *std::move(client);
     return both;
@@ -126,7 +131,7 @@ TEST_F(Tls, TellsAnOrderlyEndFromACut) {
     auto* wire = near.get();
     auto server = Accept(std::move(far), serverIdentity());
     Thread shaking("server", [&] { EXPECT_TRUE(server->Handshake(Root)); });
-    auto client = Connect(Root, std::move(near), {"", Pinned(std::string(kit::ServerFingerprint))});
+    auto client = Connect(Root, std::move(near), {"", pinned()});
     shaking.Join();
     wire->Close();
     EXPECT_EQ(kit::Show(server->Read(Root, octet)), "unexpected end of input");

@@ -47,15 +47,6 @@ void allowLegacy(SSL_CTX* context) {
 
 }  // namespace
 
-Trust Pinned(std::string fingerprint) {
-    Trust trust;
-    trust.Check = [pin = std::move(fingerprint)](const std::vector<Bytes>& chain) -> Result<void> {
-        if (!SameIgnoringCase(Fingerprint(chain.front()), pin)) return ErrCertificate;
-        return {};
-    };
-    return trust;
-}
-
 Pin::Pin(std::string_view fingerprint, Error changed)
     : changed(std::move(changed)), pinned(LowerCase(fingerprint)) {}
 

@@ -26,9 +26,6 @@ struct Trust {
     bool Legacy = false;
 };
 
-// Only the certificate with this Fingerprint, of either case.
-Trust Pinned(std::string fingerprint);
-
 // Trust on first use, for devices that sign their own certificates. Until there is a pin, any
 // certificate passes. Learn makes the one last seen the pin: call it when the device has proved
 // itself over that connection, and save the Fingerprint if it says so.

@@ -57,8 +57,8 @@ TEST(API, StaysWithTheFirstCertificate) {
     Scope context(Context::Root(clock), kit::Patience);
     const auto key = crypto::P256Key::Generate();
     const auto camera = *tls::Identity::FromPem(kit::ServerPem);
-    const auto intruder =
-        *tls::Identity::FromDer(crypto::SelfSigned(key, {.CommonName = "cam"}), key.Sec1());
+    const auto intruder = *tls::Identity::FromPem(
+        crypto::ToPem("CERTIFICATE", crypto::SelfSigned(key, {.CommonName = "cam"})) + key.Pem());
 
     kit::Log asked;
     http::Server server(context, [&](auto&&...) {
