@@ -81,12 +81,6 @@ private:
 
 }  // namespace
 
-Result<Response> Client::Get(const Context& context, const std::string& url) {
-    ClientRequest request;
-    request.Url = url;
-    return Do(context, request);
-}
-
 std::unique_ptr<Client> NewClient(ClientOptions options) {
     return std::make_unique<client>(std::move(options));
 }

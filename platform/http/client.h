@@ -42,8 +42,6 @@ public:
     // The same, but it returns when the head is there; the context and the client's Limit count only
     // until then, and MaxBodySize not at all. The answer may outlive the client.
     virtual Result<StreamedResponse> Open(const Context& context, const ClientRequest& request) = 0;
-
-    Result<Response> Get(const Context& context, const std::string& url);
 };
 
 struct ClientOptions {

@@ -138,7 +138,7 @@ TEST_F(HttpClient, GivesAnyStatusAndAsMuchOfTheBodyAsWanted) {
                           "HTTP/1.1 429 Slow Down\r\nRetry-After: 7\r\nContent-Length: 8\r\n\r\n"
                           "too many");
     const auto client = NewClient();
-    const auto answer = client->Get(Root, server.Url("/"));
+    const auto answer = client->Do(Root, {.Url = server.Url("/")});
     EXPECT_EQ(show(answer), "429 Slow Down too many");
     EXPECT_EQ(answer->Headers.Get("retry-after") + answer->Headers.Get("X"), "7");
     EXPECT_EQ(show(client->Do(Root, {.Url = server.Url("/"), .MaxBodySize = 3})),
@@ -150,12 +150,14 @@ TEST_F(HttpClient, GivesAnyStatusAndAsMuchOfTheBodyAsWanted) {
 TEST_F(HttpClient, KeepsAConnectionForTheNextRequest) {
     scriptedServer server(Root, fine);
     const auto client = NewClient();
-    for (int i = 0; i < 3; i++) EXPECT_EQ(show(client->Get(Root, server.Url("/"))), "200 OK ok");
+    for (int i = 0; i < 3; i++) {
+        EXPECT_EQ(show(client->Do(Root, {.Url = server.Url("/")})), "200 OK ok");
+    }
     EXPECT_EQ(server.Connections(), 1);
     scriptedServer forgotten(Root, fine);
     const auto forgetful = NewClient({.KeepIdle = 0s});
     for (int i = 0; i < 3; i++)
-        EXPECT_EQ(show(forgetful->Get(Root, forgotten.Url("/"))), "200 OK ok");
+        EXPECT_EQ(show(forgetful->Do(Root, {.Url = forgotten.Url("/")})), "200 OK ok");
     EXPECT_EQ(forgotten.Connections(), 3);
 }
 
@@ -218,7 +220,7 @@ TEST_F(HttpClient, ChecksTheCertificateBeforeItAsks) {
         scriptedServer server(Root, fine, true);
         const auto client = NewClient({.Trust = c.trust});
         for (int i = 0; i < 2; i++) {
-            const auto answer = client->Get(Root, server.Url("/", c.host));
+            const auto answer = client->Do(Root, {.Url = server.Url("/", c.host)});
             EXPECT_NE(show(answer).find(c.want), std::string::npos)
                 << c.name << ": " << show(answer);
             if (!answer) {
@@ -236,7 +238,8 @@ TEST_F(HttpClient, OwnAuthoritiesTakeThePlaceOfTheSystems) {
     const auto other = crypto::SelfSigned(crypto::P256Key::Generate(), {.CommonName = "Other"});
     scriptedServer server(Root, fine, true);
     const auto ask = [&](const std::string& authorities) {
-        return NewClient({.Trust = {.Authorities = authorities}})->Get(Root, server.Url("/"));
+        return NewClient({.Trust = {.Authorities = authorities}})
+            ->Do(Root, {.Url = server.Url("/")});
     };
     const Thread apart("other mounts", [&] {  // which no other thread sees
         ASSERT_EQ(unshare(CLONE_NEWNS), 0);
@@ -260,7 +263,7 @@ TEST_F(HttpClient, ReadsOnlyTheAuthorityThatACertificateNames) {
     scriptedServer server(Root, fine, true);
     const auto before = octetsRead();
     for (int i = 0; i < 10; i++) {
-        const auto refused = NewClient()->Get(Root, server.Url("/"));
+        const auto refused = NewClient()->Do(Root, {.Url = server.Url("/")});
         EXPECT_TRUE(!refused && Is(refused.error(), tls::ErrCertificate)) << show(refused);
     }
     EXPECT_LT(octetsRead() - before, 100'000U);  // the bundle of all has 200 KB
@@ -271,8 +274,8 @@ TEST_F(HttpClient, TheEnvironmentNamesAuthoritiesAndTheHostIsStillChecked) {
     folder.Write("own.pem", kit::ServerPem);
     setenv("SSL_CERT_FILE", (folder / "own.pem").c_str(), 1);
     scriptedServer server(Root, fine, true);
-    EXPECT_EQ(show(NewClient()->Get(Root, server.Url("/"))), "200 OK ok");
-    const auto refused = NewClient()->Get(Root, server.Url("/", "other.localhost"));
+    EXPECT_EQ(show(NewClient()->Do(Root, {.Url = server.Url("/")})), "200 OK ok");
+    const auto refused = NewClient()->Do(Root, {.Url = server.Url("/", "other.localhost")});
     EXPECT_TRUE(!refused && Is(refused.error(), tls::ErrCertificate)) << show(refused);
 }
 
@@ -280,7 +283,8 @@ TEST_F(HttpClient, APinIsLearnedOnceAndThenKeepsOtherCertificatesOut) {
     scriptedServer server(Root, fine, true);
     tls::Pin fresh("");
     EXPECT_FALSE(fresh.Learn());
-    EXPECT_EQ(show(NewClient({.Trust = fresh.Trust()})->Get(Root, server.Url("/"))), "200 OK ok");
+    EXPECT_EQ(show(NewClient({.Trust = fresh.Trust()})->Do(Root, {.Url = server.Url("/")})),
+              "200 OK ok");
     EXPECT_EQ(fresh.Fingerprint(), "");
     EXPECT_TRUE(fresh.Learn());
     EXPECT_FALSE(fresh.Learn());
@@ -288,7 +292,7 @@ TEST_F(HttpClient, APinIsLearnedOnceAndThenKeepsOtherCertificatesOut) {
 
     scriptedServer impostor(Root, fine, true);
     tls::Pin saved(std::string(64, 'A'), Error("lamp: another certificate"));
-    EXPECT_EQ(show(NewClient({.Trust = saved.Trust()})->Get(Root, impostor.Url("/"))),
+    EXPECT_EQ(show(NewClient({.Trust = saved.Trust()})->Do(Root, {.Url = impostor.Url("/")})),
               "lamp: another certificate");
     EXPECT_FALSE(saved.Learn());
     const auto probed = tls::ProbeFingerprint(
@@ -310,9 +314,10 @@ TEST_F(HttpClient, OnlyALegacyClientSpeaksWithAnOldDevice) {
 
     tls::Pin pin("");
     auto trust = pin.Trust();
-    EXPECT_FALSE(NewClient({.Trust = trust})->Get(Root, "https://127.0.0.1:4433/"));
+    EXPECT_FALSE(NewClient({.Trust = trust})->Do(Root, {.Url = "https://127.0.0.1:4433/"}));
     trust.Legacy = true;
-    const auto page = show(NewClient({.Trust = trust})->Get(Root, "https://127.0.0.1:4433/"));
+    const auto page =
+        show(NewClient({.Trust = trust})->Do(Root, {.Url = "https://127.0.0.1:4433/"}));
     EXPECT_NE(page.find("Cipher is AES128-SHA"), std::string::npos) << page;
 }
 
@@ -363,13 +368,14 @@ TEST_F(HttpClient, AStreamedAnswerComesPieceByPiece) {
 
 TEST_F(HttpClient, AHandshakeThatStallsEndsWithTheLimitForConnecting) {
     const auto deaf = *net::TcpListener::Listen({net::Address::Loopback4(), 4434});
-    EXPECT_EQ(show(NewClient({.ConnectLimit = 50ms})->Get(Root, "https://127.0.0.1:4434/")),
+    EXPECT_EQ(show(NewClient({.ConnectLimit = 50ms})->Do(Root, {.Url = "https://127.0.0.1:4434/"})),
               "connect to 127.0.0.1:4434: time limit exceeded");
 }
 
 TEST_F(HttpClient, EndsWithItsLimitAndWithTheContext) {
     scriptedServer silent(Root, "");
-    EXPECT_EQ(show(NewClient({.Limit = 50ms})->Get(Root, silent.Url("/"))), "time limit exceeded");
+    EXPECT_EQ(show(NewClient({.Limit = 50ms})->Do(Root, {.Url = silent.Url("/")})),
+              "time limit exceeded");
 
     scriptedServer other(Root, "");
     Scope context(Root);
@@ -377,7 +383,7 @@ TEST_F(HttpClient, EndsWithItsLimitAndWithTheContext) {
         (void)Sleep(Root, 50ms);
         context.Cancel();
     });
-    EXPECT_EQ(show(NewClient()->Get(context, other.Url("/"))), "cancelled");
+    EXPECT_EQ(show(NewClient()->Do(context, {.Url = other.Url("/")})), "cancelled");
 }
 
 TEST_F(HttpClient, ErrorsNameTheHostAlone) {
@@ -399,7 +405,7 @@ TEST_F(HttpClient, ErrorsNameTheHostAlone) {
         {"secret", "http: not an http or https address"},
         {broken.Url("/secret?key=secret"), "127.0.0.1: Received HTTP/0.9 when not allowed"},
     };
-    for (const auto& c : cases) EXPECT_EQ(show(client->Get(Root, c.url)), c.want);
+    for (const auto& c : cases) EXPECT_EQ(show(client->Do(Root, {.Url = c.url})), c.want);
 }
 
 }  // namespace

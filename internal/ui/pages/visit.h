@@ -30,7 +30,6 @@ public:
     const http::Form& Form();
     Result<void> ReadForm();
     std::string Value(std::string_view name) { return Form().Get(name); }
-    std::vector<std::string> All(std::string_view name) { return Form().All(name); }
     bool Has(std::string_view name) { return Form().Has(name); }
 
     std::string Client() const { return Request.PeerHost(); }
