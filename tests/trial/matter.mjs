@@ -14,11 +14,11 @@ function check(answer, what) {
 }
 
 export class Matter extends Controller {
-    // The code is by default the one that the program prints for people.
+    // The code is by default the one that the program prints for people; a QR code's text may hold hyphens.
     static async commission(host, box, { code } = {}) {
         const hub = new Matter("matter-controller", host, box);
-        code ??= (await box.command(["-pin"])).stdout.match(/^Setup code: (\S+)/m)[1];
-        await hub.ask("commission", code.replaceAll("-", ""));
+        code ??= (await box.command(["-pin"])).stdout.match(/^Setup code: (\S+)/m)[1].replaceAll("-", "");
+        await hub.ask("commission", code);
         return hub;
     }
 
