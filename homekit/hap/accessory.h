@@ -178,7 +178,7 @@ using AccessoryPtr = std::shared_ptr<Accessory>;
 Result<Value> WriteAsController(const Accessory& accessory, Characteristic& characteristic,
                                 const Value& value, const Session& writer = {});
 
-// Presses the service's button: once, or 1 for twice, 2 for long. False when it has no such button or press.
+// Presses the service's button: 0 once, 1 twice, 2 long. False when it has no such button or press.
 inline constexpr int SinglePress = 0;
 bool Press(const Service& service, int event);
 
