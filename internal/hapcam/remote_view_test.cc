@@ -228,5 +228,12 @@ TEST_F(RemoteView, Refusals) {
     EXPECT_EQ(log.Count("camera remote view: no ICE candidates"), 7U);  // none kept its place
 }
 
+TEST_F(RemoteView, KeepsNoPlaceWithoutAThread) {
+    SetThreadStacks(SIZE_MAX / 16 * 15);  // more than there is
+    for (int i = 0; i < 7; i++) EXPECT_EQ(solicit().Byte(4), 2);
+    SetThreadStacks(size_t{8} << 20);
+    EXPECT_EQ(solicit().Byte(4), 0) << log.Text();
+}
+
 }  // namespace
 }  // namespace tarnwel::hapcam

@@ -83,7 +83,11 @@ bool remoteViews::reservePlace() {
 
 Result<camera::Offer> remoteViews::open() {
     const auto view = std::make_shared<remoteView>(core, settings);
-    auto offer = view->offer();
+    // The system may have no thread for the connection.
+    Result<camera::Offer> offer;
+    if (const auto crash = CrashOf([&] { offer = view->offer(); })) {
+        offer = Error("hapcam: crashed: " + *crash);
+    }
     {
         const MutexLock lock(mutex);
         reserved--;
