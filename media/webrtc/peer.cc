@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "base/mutex.h"
-#include "base/thread.h"
+#include "base/worker.h"
 #include "media/webrtc/servers.h"
 #include "media/webrtc/session.h"
 #include "platform/net/interfaces.h"
@@ -67,7 +67,10 @@ public:
         });
         reaching = !servers.empty();
         if (reaching) {
-            helper = Thread("webrtc servers", [this, list = std::move(servers)] { reach(list); });
+            helper.emplace(serving, "webrtc servers",
+                           [this, list = std::move(servers)](const Context& context) {
+                               reach(context, list);
+                           });
         }
         loop = Thread("webrtc", [this] { run(); });
     }
@@ -299,10 +302,10 @@ private:
     }
 
     // Runs on `helper`. Of the relays over TCP and TLS the first that can be reached serves.
-    void reach(const std::vector<server>& servers) {
+    void reach(const Context& context, const std::vector<server>& servers) {
         for (const auto& one : servers) {
             if (one.over != server::carrier::udp) continue;
-            for (const auto& at : lookUpServer(serving, one)) {
+            for (const auto& at : lookUpServer(context, one)) {
                 const MutexLock lock(mutex);
                 addServer(one, ice::Link::Socket, at);
             }
@@ -310,7 +313,7 @@ private:
         Stream* connected = nullptr;
         for (const auto& one : servers) {
             if (one.over == server::carrier::udp || connected != nullptr) continue;
-            auto stream = connectServer(serving, one);
+            auto stream = connectServer(context, one);
             if (!stream) continue;
             const MutexLock lock(mutex);
             relay = *std::move(stream);
@@ -322,12 +325,12 @@ private:
             reaching = false;
             settle();
         }
-        if (connected != nullptr) readRelay(*connected);
+        if (connected != nullptr) readRelay(context, *connected);
     }
 
     // When the connection breaks, ICE notices the silence.
-    void readRelay(Stream& from) {
-        while (auto frame = readFrame(serving, from)) {
+    void readRelay(const Context& context, Stream& from) {
+        while (auto frame = readFrame(context, from)) {
             const MutexLock lock(mutex);
             if (fromRelaySize >= maxRelayBacklog) continue;
             fromRelaySize += frame->size();
@@ -359,7 +362,7 @@ private:
     std::vector<Bytes> fromRelay GUARDED_BY(mutex);
     size_t fromRelaySize GUARDED_BY(mutex) = 0;
 
-    Thread helper;
+    std::optional<Worker> helper;  // also ends when there is no thread for the loop
     Thread loop;
 };
 
