@@ -52,7 +52,10 @@ Bytes SupportedConfiguration() {
     return tlv8::Encode({tlv8::Item(itemTransportConfiguration, tcp)});
 }
 
-Server::Server(Clock& clock, ServerOptions options) : clock(clock), options(std::move(options)) {}
+Server::Server(Clock& clock, ServerOptions options)
+    : clock(clock),
+      options(std::move(options)),
+      logStranger(LimitLog(clock, [this](const std::string& line) { log(line); })) {}
 
 Server::~Server() {
     Close();
@@ -148,7 +151,7 @@ ConnPtr Server::bind(const Context& context, const Context& waiting,
     if (!first || context.Ended()) return nullptr;
     const auto found = claim(*first);
     if (!found) {
-        log(Format("hds: {}: a connection no session expects", link->Peer()));
+        logStranger(Format("hds: {}: a connection no session expects", link->Peer()));
         return nullptr;
     }
     const auto hello = decode(found->payload);

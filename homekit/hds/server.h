@@ -6,7 +6,7 @@
 #include <optional>
 #include <string>
 
-#include "base/log.h"
+#include "base/log_limit.h"
 #include "base/threads.h"
 #include "homekit/hap/accessory.h"
 #include "homekit/hds/conn.h"
@@ -71,6 +71,7 @@ private:
 
     Clock& clock;
     const ServerOptions options;
+    const Logf logStranger;  // for lines that anybody can cause
 
     Mutex mutex;
     std::shared_ptr<listening> current GUARDED_BY(mutex);

@@ -197,7 +197,9 @@ TEST_F(DataStream, ASetupAdmitsOneHelloWithinTenSeconds) {
     clock.Advance(11s);
     EXPECT_EQ(late.hello(), hungUp);
     EXPECT_EQ(log.Count("a connection no session expects"), 2U);
-    EXPECT_EQ(second.open(snapshotType, 1), "open 6: status=4");  // no limit once it is bound
+    for (int i = 0; i < 20; i++) EXPECT_EQ(late.hello(), hungUp);
+    EXPECT_EQ(log.Count("a connection no session expects"), 20U);  // strangers can't fill the log
+    EXPECT_EQ(second.open(snapshotType, 1), "open 6: status=4");   // no limit once it is bound
 }
 
 TEST_F(DataStream, BadFramesEndTheConnection) {
