@@ -111,6 +111,25 @@ Result<void> putInPlace(const files::Folder& state, const Snapshot& snapshot) {
     return names.Flush(state);
 }
 
+Result<void> writeStaged(const files::Folder& state, const Snapshot& snapshot) {
+    TRY(state.MakeFolders(staged));
+    TRY(state.Flush(""));
+    folderNames names;
+    for (const auto& [path, content] : snapshot.Files) {
+        TRY(writePrivate(state, beneath(staged, path), content));
+        names.Add(beneath(staged, path));
+    }
+    TRY(names.Flush(state));
+    return mark(state, ready);
+}
+
+// The marker goes first: a start must never find it beside half of the files.
+Result<void> discardStaged(const files::Folder& state) {
+    TRY(state.RemoveTree(ready));
+    TRY(state.Flush(staged));
+    return state.RemoveTree(staged);
+}
+
 // Every step can be taken again after an interruption.
 Result<void> restore(const files::Folder& state, const Snapshot& snapshot) {
     TRY(checkDestinations(state, snapshot));
@@ -144,15 +163,9 @@ Result<void> Stage(const std::string& stateFolder, const Snapshot& snapshot) {
     TRY(inventory(state, "", Reading::Live));  // would the restore fail, it is said now
     TRY(inspect(state, backup));
 
-    TRY(state.MakeFolders(staged));
-    TRY(state.Flush(""));
-    folderNames names;
-    for (const auto& [path, content] : snapshot.Files) {
-        TRY(writePrivate(state, beneath(staged, path), content));
-        names.Add(beneath(staged, path));
-    }
-    TRY(names.Flush(state));
-    return mark(state, ready);
+    auto done = writeStaged(state, snapshot);
+    if (!done) (void)discardStaged(state);  // else it would fill the disk and block the next try
+    return done;
 }
 
 bool Staged(const std::string& stateFolder) {
@@ -171,11 +184,7 @@ Result<void> Unstage(const std::string& stateFolder) {
     TRY(const bool late, begun(state));
     if (late) return Error("the restore has already begun; restart the helper to finish it");
     TRY(const auto waiting, inspect(state, staged));
-    if (!waiting) return {};
-    // The marker goes first: a start must never find it beside half of the files.
-    TRY(state.RemoveTree(ready));
-    TRY(state.Flush(staged));
-    return state.RemoveTree(staged);
+    return waiting ? discardStaged(state) : Result<void>();
 }
 
 Result<std::vector<std::string>> Apply(const std::string& stateFolder) {

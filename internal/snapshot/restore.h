@@ -10,7 +10,8 @@
 // Whenever that is interrupted, the start after it goes on.
 namespace tarnwel::snapshot {
 
-// Changes no live file. After a failure Unstage, or the next start, removes what was staged.
+// Changes no live file. After a failure it removes what it has staged; when that fails too, Unstage
+// or the next start does.
 Result<void> Stage(const std::string& stateFolder, const Snapshot& snapshot);
 
 // Whether the next start restores something.

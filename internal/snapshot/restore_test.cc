@@ -1,7 +1,9 @@
 #include "internal/snapshot/restore.h"
 
 #include <gtest/gtest.h>
+#include <sys/resource.h>
 
+#include <csignal>
 #include <filesystem>
 
 #include "tests/kit/crash.h"
@@ -114,6 +116,38 @@ TEST(Restore, RefusesWhatItCannotPutInPlace) {
         EXPECT_EQ(kit::Show(Stage(state.Path(), snapshotOf(other))), c.want) << c.name;
         EXPECT_EQ(treeOf(state), c.there) << c.name;
     }
+}
+
+// While it lives, this process can make no file longer than that, as on a full disk.
+class Limited {
+public:
+    explicit Limited(rlim_t octets) {
+        getrlimit(RLIMIT_FSIZE, &usual);
+        const rlimit low{octets, usual.rlim_max};
+        setrlimit(RLIMIT_FSIZE, &low);
+    }
+    ~Limited() {
+        setrlimit(RLIMIT_FSIZE, &usual);
+        std::signal(SIGXFSZ, before);
+    }
+
+private:
+    void (*const before)(int) = std::signal(SIGXFSZ, SIG_IGN);
+    rlimit usual{};
+};
+
+TEST(Restore, StagesNothingWhenTheDiskIsFull) {
+    const kit::TemporaryFolder state(kit::TemporaryFolder::Place::Memory);
+    writeTree(state, live);
+    auto large = other;
+    large["state.json"] = '"' + std::string(1000, 'x') + '"';  // the last to be staged
+    {
+        const Limited disk(100);
+        EXPECT_EQ(kit::Show(Stage(state.Path(), snapshotOf(large))),
+                  "write restore/state.json: file too large");
+    }
+    EXPECT_FALSE(fs::exists(state / "restore"));
+    EXPECT_EQ(kit::Show(Stage(state.Path(), snapshotOf(large))), "ok");
 }
 
 TEST(Restore, DiscardsNothingWhenItsMarkersAreOdd) {
