@@ -1,6 +1,7 @@
 #include "internal/health/health.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "base/join.h"
 #include "base/text.h"
@@ -140,8 +141,11 @@ void Driver::showReachability() {
 }
 
 void Driver::Ready() {
-    const MutexLock lock(mutex);
+    MutexLock lock(mutex);
     status.State = State::OK;
+    const bool back = std::exchange(down, false);  // after a crash
+    lock.Unlock();
+    if (back) showReachability();
 }
 
 Status Driver::Status() const {
@@ -174,7 +178,8 @@ Registry::~Registry() { Stop(); }
 
 Driver& Registry::Add(std::string kind, std::string name,
                       std::vector<hap::AccessoryPtr> accessories) {
-    Status status{.Name = OneLine(name),  // it begins lines of the log
+    name = OneLine(name);  // it begins lines of the log
+    Status status{.Name = std::move(name),
                   .Kind = std::move(kind),
                   .Devices = static_cast<int>(accessories.size()),
                   .Since = life.Time().Now().Wall};

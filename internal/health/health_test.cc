@@ -91,6 +91,18 @@ TEST_F(Health, ALoopThatCrashesRunsAgainAfterLongerPauses) {
     EXPECT_TRUE(Ran(7));
 }
 
+TEST_F(Health, ALoopThatNeverReportsAnswersAgainAfterACrash) {
+    Entry.Go([&](const Context& context) {
+        if (++Runs == 1) throw std::runtime_error("no thread");
+        Entry.Ready();
+        (void)Signal().Wait(context);
+    });
+    Clock.AwaitTimer(10s);
+    EXPECT_EQ(Shown(), "crashed, unreachable");
+    Clock.Advance(10s);
+    EXPECT_TRUE(kit::Eventually([&] { return Shown() == "ok"; })) << Shown();
+}
+
 TEST_F(Health, RestartsOfASlowLoopStartItOnceWhenItHasEnded) {
     Entry.Go([&](const Context& context) {
         if (++Runs == 1) (void)Release.Wait(context.Detached());
