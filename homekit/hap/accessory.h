@@ -84,8 +84,8 @@ public:
     size_t MaxLen = 0;                 // of a text in octets; 0 is HomeKit's own limit
     std::vector<int64_t> ValidValues;  // none allows any
 
-    // The first that is set takes what a controller writes. The value that the last two return is
-    // the one kept, and the answer to a write with WriteResponse.
+    // The first that is set takes what a controller writes. What the first two return is kept, and
+    // answers a write with WriteResponse; of OnWriteFrom's values each writer reads back his own.
     std::function<Result<hap::Value>(const hap::Value&, const Session&)> OnWriteFrom;
     std::function<Result<hap::Value>(const hap::Value&)> OnWriteValue;
     std::function<Result<void>(const hap::Value&)> OnWrite;

@@ -116,11 +116,12 @@ Status connection::readOne(const key& name, const details& wanted, json::Value& 
     if (!found.reachable()) return Status::Unreachable;
     const auto value = characteristic->read();
     if (!value) return StatusOf(value.error());
+    const auto own = answers.find(name);
 
     if (wanted.type) item.Set("type", characteristic->Type);
     if (wanted.perms) addPermissions(item, *characteristic);
     if (wanted.meta) addFormat(item, *characteristic);
-    addValue(item, *value);
+    addValue(item, own != answers.end() ? own->second : *value);
     if (wanted.meta) addUnit(item, *characteristic);
     if (wanted.ev) item.Set("ev", events.contains(name));
     return Status::Ok;
@@ -175,6 +176,7 @@ connection::outcome connection::writeValue(const key& name, Characteristic& char
         return {StatusOf(done.error())};
     }
     if (done->changed) server.sendEvent(characteristic, {}, this);
+    if (characteristic.OnWriteFrom) answers[name] = done->value;
     const bool fromDriver = characteristic.OnWriteFrom || characteristic.OnWriteValue;
     if (!fromDriver || (characteristic.Perms & WriteResponse) == 0) return {};
     return {Status::Ok, done->value};

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <map>
 #include <memory>
 #include <optional>
 #include <set>
@@ -77,6 +78,7 @@ private:
     std::unique_ptr<pair::Verify> verify;
     std::unique_ptr<secure::Conn> session;
     secure::Secret shared;
+    std::map<key, Value> answers;  // what OnWriteFrom made for this controller
 };
 
 }  // namespace tarnwel::hap

@@ -383,6 +383,28 @@ TEST_F(HapServer, AWriteCanBeAnswered) {
     EXPECT_EQ(put(phone, R"({"aid":1,"iid":10,"value":1,"r":true})"), "204") << "not offered";
 }
 
+TEST_F(HapServer, WhoeverWroteReadsTheAnswerToThat) {
+    const auto endpoints = SetupEndpoints();
+    endpoints->OnWriteFrom = [](const Value&, const Session& from) {
+        return Value("for " + from.Controller);
+    };
+    lamp->Services[1]->Chars.push_back(endpoints);
+    lamp->Number();
+    ASSERT_TRUE(server->SetAccessories({lamp}));
+    Controller phone("phone");
+    Controller tablet("tablet");
+    pairAndJoin(phone);
+    ASSERT_EQ(phone.Admit(tablet, true), "ok");
+    join(tablet);
+    for (auto* each : {&phone, &tablet}) {
+        EXPECT_EQ(put(*each, R"({"aid":1,"iid":11,"value":"AA=="})"), "204");
+    }
+    for (auto* each : {&phone, &tablet}) {
+        EXPECT_EQ(each->Ask("GET", "/characteristics?id=1.11"),
+                  "200 " + items(R"({"aid":1,"iid":11,"value":"for )" + each->ID + "\"}"));
+    }
+}
+
 TEST_F(HapServer, WhatTheDriverStoresDuringAWriteStays) {
     level->OnWrite = [this](const Value&) -> Result<void> {
         level->SetValue(100);  // the lamp didn't follow
