@@ -224,6 +224,8 @@ TEST(Makers, BoundsAndFirstValues) {
     }
     EXPECT_EQ(text(NewInfo({})->Char("20")->Value()), "\"Default-Manufacturer\"");
     EXPECT_TRUE(NewInfo({})->Char("14")->OnWrite(true));
+    const std::string longest = std::string(63, 'x') + "é";
+    EXPECT_EQ(Name(longest + "é")->Value(), Value(longest));
 }
 
 }  // namespace

@@ -2,6 +2,8 @@
 
 #include <utility>
 
+#include "base/utf8.h"
+
 namespace tarnwel::hap {
 
 namespace {
@@ -59,8 +61,10 @@ CharacteristicPtr NumberMaker::operator()(std::vector<int64_t> validValues) cons
     return made;
 }
 
+// HomeKit's limit for a text whose characteristic tells no other: a name may be a cloud's.
 CharacteristicPtr TextMaker::operator()(const std::string& text) const {
-    return NewChar(Type, ValueFormat::String, Perms, text);
+    constexpr size_t maxCharacters = 64;
+    return NewChar(Type, ValueFormat::String, Perms, FirstCharacters(text, maxCharacters));
 }
 
 CharacteristicPtr TlvMaker::operator()(const Bytes& initial) const {
