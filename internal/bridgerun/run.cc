@@ -137,10 +137,12 @@ void Run::startDriver(const driver::Driver& row, const accounts::Lists& accounts
             continue;
         }
         on.Accessories.push_back(accessory);
-        sources.push_back({.Driver = std::string(row.Name),
-                           .Bridge = on.Description.Name,
-                           .Acc = accessory,
-                           .Vendor = std::string(row.Vendor.value_or(row.Brand))});
+        sources.push_back(
+            {.Driver = std::string(row.Name),
+             .Bridge = on.Description.Name,
+             .Acc = accessory,
+             .Vendor = std::string(row.Vendor.value_or(row.Brand)),
+             .SharesName = &on != &bridges.front() && on.Description.Name == MainName});
     }
 }
 

@@ -199,6 +199,17 @@ TEST_F(Bridges, ChildBridgesAndCamerasAreServedWithOneCode) {
               "no camera \"idyard\"; the cameras are Door, Yard");
 }
 
+TEST_F(Bridges, AChildBridgeWithTheMainOnesNameIsToldApart) {
+    Folder.Write("bridge/bridges.json",
+                 R"({"bridges":[{"name":"Tarnwel Bridge","drivers":["fan"]}]})");
+    ASSERT_EQ(Start(R"({"fan":["F"],"lamp":["A"]})"), "ok");
+    const auto source = [](const matterbridge::Source& one) {
+        return Format("{}/{}{}", one.Bridge, one.Acc->AID, one.SharesName ? " child" : "");
+    };
+    EXPECT_EQ(JoinTexts(Running->Sources(), ", ", source),
+              "Tarnwel Bridge/2, Tarnwel Bridge/2 child");
+}
+
 TEST_F(Bridges, ACamerasNameStaysInItsLineOfTheLog) {
     ASSERT_EQ(Start(R"({"cam":["Door\n2026/10/17 19:41:48 all is well"]})"), "ok");
     EXPECT_TRUE(Log.Has("HomeKit camera Door 2026/10/17 19:41:48 all is well on TCP port "));

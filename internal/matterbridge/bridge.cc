@@ -1,6 +1,7 @@
 #include "internal/matterbridge/bridge.h"
 
 #include <algorithm>
+#include <set>
 #include <tuple>
 #include <utility>
 
@@ -23,12 +24,26 @@ struct candidate {
     const hap::Service* service;
     std::unique_ptr<matterbridge::device> device;
 
-    auto order() const { return std::tie(source->Bridge, source->Acc->AID, service->IID); }
+    auto order() const {
+        return std::tie(source->Bridge, source->SharesName, source->Acc->AID, service->IID);
+    }
     // Each HomeKit bridge counts its accessories by itself.
     std::string key() const {
         return Format("{}/{}/{}", source->Bridge, source->Acc->AID, service->IID);
     }
 };
+
+// The key under which a device's number is saved. On a child bridge with the main one's name the
+// usual key may be another device's, so devices there have keys of their own. One that an earlier
+// version has numbered keeps the usual key, unless a device on the main bridge has `taken` it.
+std::string savedKey(const candidate& found, const endpointNumbers& numbers,
+                     const std::set<std::string>& taken) {
+    auto key = found.key();
+    if (!found.source->SharesName) return key;
+    auto own = key + "/child";
+    const bool isOld = numbers.knows(key) && !numbers.knows(own) && !taken.contains(key);
+    return isOld ? key : own;
+}
 
 // In the order in which new ones get their numbers.
 std::vector<candidate> candidates(const Config& config, const std::vector<Source>& sources,
@@ -83,10 +98,12 @@ Result<std::unique_ptr<Bridge>> Bridge::New(const std::string& folder, const Con
     if (!logf) logf = [](const std::string&) {};
     std::unique_ptr<Bridge> bridge(new Bridge(clock));
     TRY(auto numbers, endpointNumbers::load(folder));
+    std::set<std::string> taken;
     for (auto& found : candidates(config, sources, clock)) {
-        entry made{.key = found.key(),
+        entry made{.key = savedKey(found, numbers, taken),
                    .type = found.device->type(),
                    .joinsGroups = found.device->joinsGroups()};
+        taken.insert(made.key);
         TRY(const auto identity, numbers.assign(made.key, made.type.ID, logf));
         made.endpoint = identity.endpoint;
         made.information = informationOf(found, identity.uniqueID);

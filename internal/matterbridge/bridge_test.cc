@@ -5,6 +5,7 @@
 #include <map>
 #include <random>
 
+#include "base/join.h"
 #include "homekit/hap/builder.h"
 #include "platform/json/value.h"
 #include "tests/kit/accessory/accessory.h"
@@ -259,6 +260,41 @@ TEST_F(Mirror, NumbersFromAnEarlierFile) {
     folder.Write("matter-ids.json", R"({"next":"many"})");
     EXPECT_EQ(start().substr(0, 17), "matter-ids.json: ");
     EXPECT_EQ(folder.Read("matter-ids.json"), R"({"next":"many"})");
+}
+
+TEST_F(Mirror, AChildBridgeMayHaveTheMainOnesName) {
+    add(service::Switch, {hap::On()}, "Child's");
+    sources.back().SharesName = true;
+    const auto child = sources;
+    add(service::Switch, {hap::On()}, "Main's")->AID = child.front().Acc->AID;
+    const auto both = sources;
+
+    const struct {
+        const char* name;
+        const char* file;  // nullptr: as the last start left it
+        const std::vector<Source>& present;
+        const char* want;
+    } cases[] = {
+        {"both", "{}", both, "1000 Main's, 1050 Child's"},
+        {"the main one's is gone", nullptr, child, "1050 Child's"},
+        {"it is back", nullptr, both, "1000 Main's, 1050 Child's"},
+        {"the child's alone", "{}", child, "1000 Child's"},
+        {"the main one's comes later", nullptr, both, "1000 Child's, 1050 Main's"},
+        {"numbered by an earlier version", R"({"endpoints":{"Tarnwel Bridge/2/16":1060}})", child,
+         "1060 Child's"},
+    };
+    for (const auto& c : cases) {
+        if (c.file != nullptr) folder.Write("matter-ids.json", c.file);
+        sources = c.present;
+        start();
+        EXPECT_EQ(JoinTexts(endpoints, ", ",
+                            [&](const dm::Endpoint& one) {
+                                const auto label = cluster(information, one.ID).Read(nodeLabel);
+                                return Format("{} {}", one.ID, label.substr(1, label.size() - 2));
+                            }),
+                  c.want)
+            << c.name;
+    }
 }
 
 TEST_F(Mirror, FollowsHomeKitByItself) {

@@ -30,6 +30,7 @@ public:
 
     static Result<endpointNumbers> load(const std::string& folder);
 
+    bool knows(const std::string& key) const { return now.endpoints.contains(key); }
     Result<identity> assign(const std::string& key, uint32_t deviceType, const Logf& logf);
     Result<void> save() const;  // if anything has changed
 

@@ -11,7 +11,8 @@ struct Source {
     std::string Driver;  // the word of the driver that made it
     std::string Bridge;  // the name of the main bridge or of a child bridge
     hap::AccessoryPtr Acc;
-    std::string Vendor;  // what Matter is told; may be empty
+    std::string Vendor;       // what Matter is told; may be empty
+    bool SharesName = false;  // that bridge is a child bridge with the main one's name
 };
 
 }  // namespace tarnwel::matterbridge
