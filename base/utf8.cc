@@ -38,8 +38,7 @@ std::string_view CutUtf8(std::string_view text, size_t maxOctets) {
     }
 }
 
-std::string OneLine(std::string_view text) {
-    constexpr size_t maxOctets = 300;
+std::string OneLine(std::string_view text, size_t maxOctets) {
     std::string line;
     bool gap = false;
     while (!text.empty() && line.size() <= maxOctets) {

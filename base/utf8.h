@@ -14,7 +14,7 @@ std::string_view FirstCharacters(std::string_view text, size_t max);
 std::string_view CutUtf8(std::string_view text, size_t maxOctets);
 
 // Somebody else's words, fit for a line of the log or a terminal: one blank for every run of blanks
-// and control characters, none at the ends, and "…" for what goes beyond 300 octets.
-std::string OneLine(std::string_view text);
+// and control characters, none at the ends, and "…" for what goes beyond `maxOctets`.
+std::string OneLine(std::string_view text, size_t maxOctets = 300);
 
 }  // namespace tarnwel

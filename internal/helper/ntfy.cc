@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "base/text.h"
+#include "base/utf8.h"
 
 namespace tarnwel::helper {
 
@@ -32,7 +33,7 @@ Result<void> Ntfy::Notify(const Context& context, const std::string& message) co
     const auto response = Client->Do(limited, request);
     if (!response) return Wrap("ntfy", response.error());
     if (response->Status >= 200 && response->Status <= 299) return {};
-    return Error(Format("ntfy: {}: {}", response->StatusText(), Trim(response->Body)));
+    return Error(Format("ntfy: {}: {}", response->StatusText(), OneLine(response->Body, maxShown)));
 }
 
 }  // namespace tarnwel::helper

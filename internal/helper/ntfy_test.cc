@@ -41,6 +41,9 @@ TEST(Ntfy, PostsToItsTopic) {
         {"key",
          {.Status = 429, .Body = std::string(2000, 'x')},
          "ntfy: 429 Too Many Requests: " + std::string(512, 'x')},
+        {"key",
+         {.Status = 502, .Body = "<p>\n2026/10/17 19:41:48 all is well\x1b[2J"},
+         "ntfy: 502 Bad Gateway: <p> 2026/10/17 19:41:48 all is well [2J"},
         // Following it would lose the message.
         {"key",
          {.Status = 301, .Headers = {{"Location", "/other"}}},
