@@ -124,7 +124,9 @@ Result<void> Device::selectInput(int64_t number) {
 }
 
 Result<void> Device::send(std::string_view command) {
+    writesBegun++;
     auto sent = client.Send(Scope(life, commandTimeout), command);
+    writesEnded++;
     if (!sent) logf(Format("denon: {}: {}", command, sent.error()));
     return sent;
 }
@@ -139,9 +141,11 @@ void Device::Run(const Context& context, const driver::Report& report) {
             logf(Format("denon: control port: {}", why));
         }
 
+        const uint64_t ended = writesEnded;
         const auto status = client.Status(context);
         if (context.Ended()) return;
-        if (status) {
+        // A write may have overtaken this; then the next one shows it.
+        if (status && writesBegun == ended) {
             state = *status;
             show();
         }

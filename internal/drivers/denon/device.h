@@ -1,5 +1,6 @@
 #pragma once
 
+#include <atomic>
 #include <memory>
 #include <string_view>
 #include <vector>
@@ -39,6 +40,8 @@ private:
 
     hap::CharacteristicPtr active, activeInput, mute, volume;
     State state;  // of the thread in Run
+    std::atomic<uint64_t> writesBegun = 0;
+    std::atomic<uint64_t> writesEnded = 0;
 };
 
 }  // namespace tarnwel::denon

@@ -184,5 +184,21 @@ TEST_F(Receiver, CommandsGoToTheWebServerWithoutTheControlPort) {
     EXPECT_TRUE(kit::Eventually([&] { return !accessory().Reachable(); }));
 }
 
+TEST_F(Receiver, APollDoesNotUndoAWriteThatOvertookIt) {
+    bool written = false;
+    home.Web.Answer(web + "formiPhoneAppDirect.xml?", kit::Reply(""));
+    home.Web.Handle(web + "formMainZone", [&](const Context&, const http::ClientRequest&) {
+        if (!std::exchange(written, true)) {
+            EXPECT_EQ(kit::WriteCharacteristic(accessory(), mute, 1), "ok");
+        }
+        return kit::Reply("<item><Power><value>ON</value></Power></item>");  // as it was when asked
+    });
+    start();
+    home.Clock.AwaitTimer(15s);
+    EXPECT_EQ(kit::ReadCharacteristic(accessory(), mute), "true");
+    home.Clock.Advance(15s);
+    EXPECT_TRUE(shows(mute, "false"));  // somebody has turned it back
+}
+
 }  // namespace
 }  // namespace tarnwel::denon
