@@ -9,6 +9,9 @@
 namespace tarnwel {
 
 inline constexpr ErrorKind ErrNoPassword{"no password given"};
+inline constexpr ErrorKind ErrLineCut{
+    "a terminal cuts a line off after 4095 characters; put this one into a file, and add <FILE to "
+    "the command"};
 
 // How a command talks with the person or script that runs it: process::Terminal in the program,
 // kit::FakeConsole in tests. For one thread at a time.

@@ -15,6 +15,8 @@ namespace tarnwel::process {
 
 namespace {
 
+constexpr size_t maxTypedLine = 4096;  // with its end: the system drops the rest (termios(3))
+
 constexpr int endsOrStops[] = {SIGINT, SIGTERM, SIGHUP, SIGQUIT, SIGTSTP};
 
 // What the signal handler needs, which can't be handed anything.
@@ -85,6 +87,7 @@ Result<std::string> readLine(const Context& context, int input) {
             return system::Failed("read input", errno);
         }
     }
+    if (line.size() >= maxTypedLine && isatty(input) != 0) return ErrLineCut;
     return line;
 }
 

@@ -54,6 +54,16 @@ TEST_F(TerminalTest, APasswordIsNotShown) {
     EXPECT_EQ(shown, "Password: \r\n");
 }
 
+TEST_F(TerminalTest, ALineThatTheTerminalCutIsRefused) {
+    for (const size_t length : {4094, 4096}) {
+        const auto typed = std::string(length, 'x') + '\n';
+        const auto line = Ask([&] {
+            EXPECT_EQ(write(Person.Number(), typed.data(), typed.size()), std::ssize(typed));
+        });
+        EXPECT_EQ(line ? "whole" : line.error().Text(), length == 4094 ? "whole" : ErrLineCut.Text);
+    }
+}
+
 TEST_F(TerminalTest, TheEchoComesBackOnEveryWayOut) {
     EXPECT_EXIT(static_cast<void>(Ask([] { raise(SIGTERM); })), testing::KilledBySignal(SIGTERM),
                 "");

@@ -31,6 +31,7 @@ Result<void> takeInventory(const Call& call, const Home& home, const std::string
 
 Result<void> loginWithToken(const Call& call, const Home& home, std::string_view email) {
     const auto token = call.Console.ReadPassword(call.Ctx, "Ring refresh token: ");
+    if (!token && Is(token.error(), ErrLineCut)) return token.error();
     TRY(const auto linked, LinkToken(call.Ctx, home, token.value_or(""), email));
     if (linked.TookPush) call.Say("Took over the push registration (dings and motion).");
     call.Say(Format("Logged in to Ring as {} with the refresh token.", OneLine(linked.Email)));
