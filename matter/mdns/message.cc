@@ -256,10 +256,18 @@ std::vector<Bytes> Response::Packets() const {
         packet.Answers.push_back(record);
         size += record.Size();
     }
-    for (const auto& record : Additional) {
-        if (size + record.Size() > maxPacketSize) continue;
-        packet.Additional.push_back(record);
-        size += record.Size();
+    // All records of one name and type, or none: whoever hears some of them forgets the others.
+    for (auto first = Additional.begin(); first != Additional.end();) {
+        const auto end = std::find_if(first, Additional.end(), [&](const Record& record) {
+            return record.Type != first->Type || !record.Name.Equal(first->Name);
+        });
+        size_t more = 0;
+        for (auto record = first; record != end; ++record) more += record->Size();
+        if (size + more <= maxPacketSize) {
+            packet.Additional.insert(packet.Additional.end(), first, end);
+            size += more;
+        }
+        first = end;
     }
     packets.push_back(packet.Marshal());
     return packets;

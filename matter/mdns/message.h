@@ -90,7 +90,7 @@ struct Response {
 
     Bytes Marshal() const;
     // Cut so that each fits an Ethernet frame. The questions travel in the first; additional
-    // records that don't fit the last are left out.
+    // records that don't fit the last are left out, all of one name and type together.
     std::vector<Bytes> Packets() const;
 };
 

@@ -146,6 +146,19 @@ TEST_F(Zone, AnswersWithEachRecordOnce) {
     EXPECT_EQ(ask({{{"H", "local"}, TypeA}}), "H.local. A 120! 10.0.0.7\n\n");
 }
 
+// There is room for some of the IPv6 addresses. Whoever heard these would forget the others.
+TEST_F(Zone, TellsAllAddressesOfAKindOrNone) {
+    for (const auto* address : {"fd00::2", "fd00::3", "fd00::4", "fd00::5"}) {
+        what.addresses.push_back(*net::Address::Parse(address));
+    }
+    what.services = {{"Lamp", hap, 80, {4, std::string(255, 'a')}}, {"Door", hap, 81, {}}};
+    const auto answer = ask({{hap, TypePTR}});
+    EXPECT_TRUE(
+        answer.ends_with("+ Door._hap._tcp.local. TXT 4500! \"\\x00\"\n"
+                         "+ H.local. A 120! 10.0.0.7\n\n"))
+        << answer;
+}
+
 // A plain client gets its questions back, written out: compressed ones would make a small query
 // with a forged sender a large answer to somebody else.
 TEST_F(Zone, IsNoAmplifier) {
