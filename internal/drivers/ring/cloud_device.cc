@@ -3,6 +3,7 @@
 #include <utility>
 
 #include "base/text.h"
+#include "base/wait.h"
 #include "internal/drivers/ring/cloud/api.h"
 #include "internal/drivers/ring/parts.h"
 
@@ -335,11 +336,15 @@ private:
 Result<void> Cloud::Start(const std::function<void()>& before,
                           std::function<void(const Context&)> call) const {
     if (!Listing.Latest()->Online) return hap::Fail(hap::Status::Unreachable);
-    before();
-    if (!Calls.Start("ring call",
-                     [this, call = std::move(call)] { call(Scope(Life, callTimeout)); })) {
+    const auto ready = std::make_shared<Signal>();
+    if (!Calls.Start("ring call", [this, ready, call = std::move(call)] {
+            (void)ready->Wait(Life);  // when that has ended, the call fails by itself
+            call(Scope(Life, callTimeout));
+        })) {
         return hap::Fail(hap::Status::OutOfResources);
     }
+    before();
+    ready->Set();
     return {};
 }
 

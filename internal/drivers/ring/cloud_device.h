@@ -20,8 +20,8 @@ struct Cloud {
     const Context Life;  // of the calls
     Threads& Calls;      // joined before the devices go
 
-    // Runs `call` on a thread of its own with a time limit. Fails with a status for Home, without
-    // calling `before`, when the cloud is not online.
+    // Calls `before`, and then `call` on a thread of its own with a time limit. When the cloud is not
+    // online or there is no thread to give, it calls neither and fails with a status for Home.
     Result<void> Start(const std::function<void()>& before,
                        std::function<void(const Context&)> call) const;
     MonoTime Now() const { return Life.Time().Now().Mono; }

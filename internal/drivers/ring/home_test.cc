@@ -270,6 +270,15 @@ TEST(CloudDevices, ALightIsHeldAndTakenBack) {
     EXPECT_EQ(home.Poll(dark), "18=false");
 }
 
+TEST(CloudDevices, AWriteForWhichThereIsNoThreadShowsNowhere) {
+    rig home({kind::Light});
+    home.Poll(camera(R"("led_status":"off")"));
+    SetThreadStacks(SIZE_MAX / 16 * 15);  // more than there is
+    EXPECT_EQ(home.Write(18, true), "-70407");
+    SetThreadStacks(size_t{8} << 20);
+    EXPECT_EQ(home.Poll(camera(R"("led_status":"off")")), "18=false");
+}
+
 TEST(CloudDevices, TheThirdMissedPollTakesTheCloudOffline) {
     const auto down = Reply("", 503);
     const auto loud = [](int rssi, const char* category) {
