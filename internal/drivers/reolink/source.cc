@@ -11,6 +11,18 @@ namespace {
 
 void awaitEnd(const Context& context) { std::ignore = Signal().Wait(context); }
 
+// One more, for as long as it exists.
+class count {
+public:
+    explicit count(std::atomic<int>& number) : number(number) { number++; }
+    ~count() { number--; }
+    count(const count&) = delete;
+    count& operator=(const count&) = delete;
+
+private:
+    std::atomic<int>& number;
+};
+
 // One live view. Whoever wants it over (Home, the camera, the reader, ffmpeg, the accessory) only ends
 // the relay's context. One thread then takes it apart, the reader first: after that nothing can start
 // a transcoder, and nobody waits for himself.
@@ -21,11 +33,8 @@ public:
     ~stream() override { relay.Life.Cancel(); }
 
     Result<void> Start(const Context& context) {
-        sessions.LiveViews++;
-        if (const auto opened = open(context); !opened) {
-            sessions.LiveViews--;
-            return opened.error();
-        }
+        counted.emplace(sessions.LiveViews);
+        TRY(open(context));
         closer = Thread("reolink view", [this] { closeAtEnd(); });
         return {};
     }
@@ -55,7 +64,7 @@ private:
         }
         const auto failure = view->Err();
         view.reset();
-        sessions.LiveViews--;
+        counted.reset();
         relay.Finish(failure);
         done.Cancel();
     }
@@ -63,7 +72,9 @@ private:
     Sessions& sessions;
     Relay relay;
     Scope done;
-    std::unique_ptr<protocol::LiveView> view;  // the closer's, once that runs
+    // These two are the closer's, once that runs.
+    std::optional<count> counted;
+    std::unique_ptr<protocol::LiveView> view;
     Thread closer;
 };
 

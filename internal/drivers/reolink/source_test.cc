@@ -143,6 +143,12 @@ TEST_F(LiveView, AFailedStartLeavesPicturesPossible) {
     EXPECT_EQ(Source->Live(Life, {}).error().Text(),
               "reolink: the camera turned the video down (400)");
     EXPECT_TRUE(Source->Snapshot(Life));
+
+    Camera.Answer(protocol::command::StartLive, "");
+    SetThreadStacks(SIZE_MAX / 16 * 15);  // more than there is
+    EXPECT_THROW((void)Source->Live(Life, {}), std::system_error);
+    SetThreadStacks(size_t{8} << 20);
+    EXPECT_TRUE(Source->Snapshot(Life));
 }
 
 TEST_F(LiveView, ReportsAnUnexpectedSizeOnce) {
