@@ -30,8 +30,10 @@ trial("a wired camera's main stream is passed through", async home => {
     await viewer.start();
     await viewer.sees(1);
     await assertKeptSecret(box, password);
+    const program = box.process;
     await box.stop();
     await fake.heard({ stopped: "mainStream" });
+    await program.logged(/camera Porch: live view ended after .+ \(the helper stopped\);/);
 });
 
 trial("a battery camera's H.265 is transcoded; once the transcoder has died, the sub stream is shown", async home => {
