@@ -213,9 +213,13 @@ Result<Found> dial(const Context& context, std::unique_ptr<net::UdpSocket> socke
     if (said.response < 0) {
         return Error(Format("reolink: the camera turned the connection down ({})", said.response));
     }
-    return Found{.Stream = std::make_unique<connection>(context.Time(), std::move(socket),
-                                                        said.from, said.caller, said.camera),
-                 .Address = said.from.Host};
+    Found found{.Address = said.from.Host};
+    const auto crash = CrashOf([&] {
+        found.Stream = std::make_unique<connection>(context.Time(), std::move(socket), said.from,
+                                                    said.caller, said.camera);
+    });
+    if (crash) return Error("reolink: can't listen to the camera: " + *crash);  // without a thread
+    return found;
 }
 
 std::optional<net::Address> broadcast(const net::Prefix& network) {

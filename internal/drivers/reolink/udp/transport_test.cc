@@ -110,6 +110,15 @@ TEST_F(Transport, GivesUpWithItsCaller) {
               "awake?): cancelled");
 }
 
+TEST_F(Transport, FailsWithoutAThreadForTheConnection) {
+    dial();
+    hearCall();
+    SetThreadStacks(SIZE_MAX / 16 * 15);  // more than there is
+    answer(*camera, self, 0);
+    EXPECT_EQ(outcome(), "reolink: can't listen to the camera: Resource temporarily unavailable");
+    SetThreadStacks(size_t{8} << 20);
+}
+
 TEST_F(Transport, FindsACameraByBroadcast) {
     Result<Found> found;
     caller = Thread("caller", [&] {
