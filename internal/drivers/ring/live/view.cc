@@ -18,7 +18,11 @@ public:
 
     Result<void> Start() {
         TRY(nextCall());
-        thread = Thread("ring live view", [this] { life.Cancel(serve()); });
+        thread = Thread("ring live view", [this] {
+            // The system may have no threads for a call.
+            RunCaught(logf, Format("ring {}: live view", name), [this] { life.Cancel(serve()); });
+            life.Cancel();
+        });
         return {};
     }
 

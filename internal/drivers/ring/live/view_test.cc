@@ -4,6 +4,7 @@
 
 #include <cstdlib>
 
+#include "base/thread.h"
 #include "internal/drivers/ring/cloud/fixture_test.h"
 #include "tests/kit/clock.h"
 #include "tests/kit/log.h"
@@ -99,6 +100,18 @@ TEST_F(LiveView, EndsWhenTheSocketHasBeenSilentForTwoMinutes) {
         return stream->Done().Ended();
     }));
     EXPECT_EQ(log.Text(), "ring 7: ring: no answer to pings\n");
+}
+
+TEST_F(LiveView, EndsWhenTheSystemHasNoThreadForIt) {
+    socket.Accept();
+    closeWith(8);
+    ASSERT_TRUE(log.Await("asking again"));
+    clock.AwaitTimer(2s);
+    SetThreadStacks(SIZE_MAX / 16 * 15);  // more than there is
+    clock.Advance(2s);
+    EXPECT_TRUE(kit::Eventually([&] { return stream->Done().Ended(); }));
+    SetThreadStacks(size_t{8} << 20);
+    EXPECT_TRUE(log.Has("ring Porch: live view: crashed: ")) << log.Text();
 }
 
 TEST_F(LiveView, EndsForAnyOtherReason) {
