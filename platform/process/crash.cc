@@ -33,11 +33,7 @@ void say(const char* text) {
     toBoth([&](int to) { [[maybe_unused]] const auto done = write(to, text, std::strlen(text)); });
 }
 
-void report(int signal, siginfo_t*, void*) {
-    static std::atomic_flag reporting;
-    // Of threads that crash together the first one reports; its end is everybody's.
-    if (reporting.test_and_set()) pause();
-
+void describe(int signal) {
     char thread[16] = "?";
     pthread_getname_np(pthread_self(), thread, sizeof thread);
     const char* name = sigdescr_np(signal);
@@ -49,6 +45,16 @@ void report(int signal, siginfo_t*, void*) {
     void* calls[64];
     const int depth = backtrace(calls, 64);
     toBoth([&](int to) { backtrace_symbols_fd(calls, depth, to); });
+}
+
+void report(int signal, siginfo_t*, void*) {
+    static std::atomic<pid_t> reporter;
+    const pid_t own = gettid();
+    pid_t nobody = 0;
+    if (reporter.compare_exchange_strong(nobody, own)) describe(signal);
+    // Of threads that crash together the first one reports; its end is everybody's. A broken stack
+    // can crash its report as well, which then ends there.
+    while (reporter != own) pause();
 
     std::signal(signal, SIG_DFL);
     raise(signal);  // comes when this function returns, and ends the program as it would have

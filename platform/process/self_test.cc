@@ -2,6 +2,7 @@
 
 #include <fcntl.h>
 #include <gtest/gtest.h>
+#include <sys/wait.h>
 #include <unistd.h>
 
 #include <csignal>
@@ -66,6 +67,12 @@ int sink(int depth) {
     return depth < 0 ? 0 : sink(depth + 1) + room[depth % 4096];
 }
 
+// Ends the program where its list of calls leads nowhere, as after a write past a buffer's end.
+[[gnu::noinline]] void abortWithBrokenStack() {
+    static_cast<void**>(__builtin_frame_address(0))[1] = reinterpret_cast<void*>(16);
+    std::abort();
+}
+
 TEST(ReportCrashes, SaysWhatAndWhere) {
     const kit::TemporaryFolder folder;
     const auto crashing = [&](const std::function<void()>& crash) {
@@ -88,6 +95,18 @@ TEST(ReportCrashes, SaysWhatAndWhere) {
         crashing([] { const Thread thrower("t", [] { throw std::runtime_error("no valve"); }); }),
         testing::KilledBySignal(SIGABRT), "crash: ");
     EXPECT_EQ(report(), "crash: nobody caught: no valve");
+}
+
+TEST(ReportCrashes, EndsTheProgramThoughTheReportCrashes) {
+    const auto byItself = [](int status) {
+        return WIFSIGNALED(status) && WTERMSIG(status) != SIGALRM;
+    };
+    EXPECT_EXIT(
+        {
+            alarm(30);
+            if (ReportCrashes()) abortWithBrokenStack();
+        },
+        byItself, "crash: Aborted");
 }
 
 }  // namespace
