@@ -148,17 +148,46 @@ TEST_F(HttpClient, GivesAnyStatusAndAsMuchOfTheBodyAsWanted) {
 }
 
 TEST_F(HttpClient, KeepsAConnectionForTheNextRequest) {
-    scriptedServer server(Root, fine);
-    const auto client = NewClient();
-    for (int i = 0; i < 3; i++) {
-        EXPECT_EQ(show(client->Do(Root, {.Url = server.Url("/")})), "200 OK ok");
+    tls::Pin pin("");
+    for (const bool secret : {false, true}) {
+        scriptedServer server(Root, fine, secret);
+        const auto client = NewClient({.Trust = pin.Trust()});
+        for (int i = 0; i < 3; i++) {
+            EXPECT_EQ(show(client->Do(Root, {.Url = server.Url("/")})), "200 OK ok");
+        }
+        EXPECT_EQ(server.Connections(), 1);
     }
-    EXPECT_EQ(server.Connections(), 1);
     scriptedServer forgotten(Root, fine);
     const auto forgetful = NewClient({.KeepIdle = 0s});
     for (int i = 0; i < 3; i++)
         EXPECT_EQ(show(forgetful->Do(Root, {.Url = forgotten.Url("/")})), "200 OK ok");
     EXPECT_EQ(forgotten.Connections(), 3);
+}
+
+TEST_F(HttpClient, TakesWhatComesUnaskedForNoAnswer) {
+    Scope end(Root);
+    Signal answered;
+    Signal said;
+    const auto listener = *net::TcpListener::Listen({net::Address::Loopback4(), 0});
+    const Thread server("impatient", [&] {
+        while (const auto stream = listener->Accept(end)) {
+            ReadBuffer buffer;
+            while (ReadRequest(end, **stream, buffer)) {
+                (void)(*stream)->Write(end, AsBytes(fine));
+                (void)answered.Wait(end);
+                (void)(*stream)->Write(end, AsBytes("HTTP/1.1 408 Too Late\r\n\r\n"));
+                said.Set();
+            }
+        }
+    });
+    const auto client = NewClient();
+    const auto url = Format("http://{}/", listener->Local().Text());
+    for (int i = 0; i < 2; i++) {
+        EXPECT_EQ(show(client->Do(Root, {.Url = url})), "200 OK ok");
+        answered.Set();
+        ASSERT_TRUE(said.Wait(Scope(Root, 30s)));
+    }
+    end.Cancel();
 }
 
 // The answer of the first server sends the client on to the second.

@@ -60,14 +60,17 @@ Result<StreamedResponse> exchanges::Open(const Context& context, const ClientReq
 }
 
 std::unique_ptr<lane> exchanges::take() {
+    std::unique_ptr<lane> last;
     {
         const MutexLock lock(mutex);
         if (!idle.empty()) {
-            auto last = std::move(idle.back());
+            last = std::move(idle.back());
             idle.pop_back();
-            return last;
         }
     }
+    // A server may say that it has waited too long, or answer twice: that is no answer to the next
+    // request.
+    if (last && !last->HasUnasked()) return last;
     return std::make_unique<lane>(options);
 }
 

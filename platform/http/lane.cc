@@ -41,11 +41,19 @@ bool isNear(const std::string& host) {
     return address && (address->IsLoopback() || address->IsPrivate() || address->IsLinkLocal());
 }
 
-int setUpSocket(void*, curl_socket_t socket, curlsocktype) {
+using openSockets = std::set<curl_socket_t>;
+
+int setUpSocket(void* open, curl_socket_t socket, curlsocktype) {
+    static_cast<openSockets*>(open)->insert(socket);
     system::Descriptor lent(socket);
     const auto done = net::setUpOutgoingTcp(lent);
     lent.Release();
     return done ? CURL_SOCKOPT_OK : CURL_SOCKOPT_ERROR;
+}
+
+int closeSocket(void* open, curl_socket_t socket) {
+    static_cast<openSockets*>(open)->erase(socket);
+    return system::Descriptor(socket).Close() ? 0 : 1;
 }
 
 CURLcode setUpTls(CURL*, void* context, void* verifier) {
@@ -101,6 +109,9 @@ void lane::setConnection() {
     if (hasOwnCheck || isNear(url.Host)) set(CURLOPT_NOPROXY, "*");
     set(CURLOPT_SUPPRESS_CONNECT_HEADERS, 1L);  // a proxy's answer is not the server's
     set(CURLOPT_SOCKOPTFUNCTION, setUpSocket);
+    set(CURLOPT_SOCKOPTDATA, &sockets);
+    set(CURLOPT_CLOSESOCKETFUNCTION, closeSocket);
+    set(CURLOPT_CLOSESOCKETDATA, &sockets);
     set(CURLOPT_CONNECTTIMEOUT_MS,
         static_cast<long>(std::chrono::ceil<std::chrono::milliseconds>(connectLimit).count()));
 
@@ -193,6 +204,13 @@ void lane::end(CURLcode code) {
 void lane::Close() {
     closed = true;
     curl_multi_wakeup(multi.get());
+}
+
+bool lane::HasUnasked() const {
+    return std::ranges::any_of(sockets, [](curl_socket_t socket) {
+        char octet = 0;
+        return recv(socket, &octet, 1, MSG_PEEK | MSG_DONTWAIT) > 0;
+    });
 }
 
 // Never with more of the address than its host.

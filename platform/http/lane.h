@@ -5,6 +5,7 @@
 #include <atomic>
 #include <functional>
 #include <optional>
+#include <set>
 
 #include "platform/http/client.h"
 #include "platform/http/url.h"
@@ -26,6 +27,8 @@ public:
     // when there isn't enough. After the context's end it can go on with another.
     Result<void> Work(const Context& context, const std::function<bool()>& enough);
     void Close();  // Work fails with ErrClosed, now and from now on
+    // Whether a server has sent something after its answer: the next one would begin with it.
+    bool HasUnasked() const;
 
     bool HasHead() const { return hasHead; }
 
@@ -49,6 +52,7 @@ private:
     const bool hasOwnCheck;
     tls::Verifier verifier;
     std::atomic<bool> closed = false;
+    std::set<curl_socket_t> sockets;  // that are open
 
     // Of the latest exchange.
     Url url;
