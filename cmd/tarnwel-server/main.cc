@@ -37,6 +37,7 @@ int main(int count, char** words) {
     process::ConfigureHeap();
     SetThreadStacks(stackOfThread);
     process::IgnoreBrokenPipes();
+    process::AllowManyFiles();
     auto ended = process::ReportCrashes();
     if (ended) ended = runOrRestart({words, words + count});
     if (ended) return 0;

@@ -45,6 +45,14 @@ void FillStandardStreams() {
     }
 }
 
+void AllowManyFiles() {
+    constexpr rlim_t enough = 65536;  // some child processes visit every possible descriptor
+    rlimit files{};
+    if (getrlimit(RLIMIT_NOFILE, &files) != 0 || files.rlim_cur >= enough) return;
+    files.rlim_cur = std::min(files.rlim_max, enough);
+    setrlimit(RLIMIT_NOFILE, &files);
+}
+
 uint32_t EffectiveUser() { return geteuid(); }
 
 bool IsTerminal(int descriptor) { return isatty(descriptor) != 0; }

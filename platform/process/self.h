@@ -43,6 +43,10 @@ void FillStandardStreams();
 // Writing to a peer that left is an error, no signal. To be called once, by main.
 void IgnoreBrokenPipes();
 
+// Makes room for more open files than the usual 1024, as far as the system allows: every connection
+// takes two or three, also one of a stranger. To be called once, by main.
+void AllowManyFiles();
+
 // From now on a crash writes why and where (the addresses of the calls) to standard error and to
 // this descriptor too; -1 for none. A copy of it is kept.
 Result<void> ReportCrashes(int descriptor = -1);

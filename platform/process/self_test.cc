@@ -2,6 +2,7 @@
 
 #include <fcntl.h>
 #include <gtest/gtest.h>
+#include <sys/resource.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -42,6 +43,21 @@ TEST(Become, AnotherProgramWithoutOurFiles) {
         },
         testing::ExitedWithCode(7), "");
     EXPECT_EQ(Become("/no/such", {"such"}).Text(), "start /no/such: no such file or directory");
+}
+
+TEST(AllowManyFiles, BeyondWhatTheProgramWasStartedWith) {
+    EXPECT_EXIT(
+        {
+            rlimit files;
+            getrlimit(RLIMIT_NOFILE, &files);
+            files.rlim_cur = 64;
+            setrlimit(RLIMIT_NOFILE, &files);
+            AllowManyFiles();
+            int last = 0;
+            for (int i = 0; i < 2000; i++) last = open("/dev/null", O_RDONLY);
+            _exit(last < 0 ? 1 : 0);
+        },
+        testing::ExitedWithCode(0), "");
 }
 
 TEST(OwnPath, AfterAnUpdate) {
