@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <memory>
 #include <optional>
+#include <system_error>
 #include <thread>
 
 #include "base/mutex.h"
@@ -60,7 +61,11 @@ Result<std::vector<Address>> LookUp(const Context& context, const std::string& h
     // The one thread that nobody joins: a name server that is silent would hold its owner for
     // longer than any context allows. It touches only what it shares.
     const auto asked = std::make_shared<question>(host);
-    std::thread([asked] { answer(*asked); }).detach();
+    try {
+        std::thread([asked] { answer(*asked); }).detach();
+    } catch (const std::system_error&) {
+        return Error(Format("look up {}: no thread for it", host));
+    }
     const MutexLock lock(asked->mutex);
     if (!asked->answered.Wait(context, asked->mutex,
                               [&]() REQUIRES(asked->mutex) { return asked->answer.has_value(); })) {

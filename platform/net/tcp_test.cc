@@ -156,5 +156,13 @@ TEST_F(Tcp, ConnectByName) {
     EXPECT_EQ(kit::Show(ConnectTcp(ended, "localhost", 80).error().Text()), "time limit exceeded");
 }
 
+TEST_F(Tcp, ANameWithoutAThreadToLookItUpIsAFailure) {
+    SetThreadStacks(SIZE_MAX / 16 * 15);  // more than there is
+    const auto client = ConnectTcp(context, "localhost", listener->Local().Port);
+    SetThreadStacks(size_t{8} << 20);
+    ASSERT_FALSE(client);
+    EXPECT_EQ(client.error().Text(), "look up localhost: no thread for it");
+}
+
 }  // namespace
 }  // namespace tarnwel::net
