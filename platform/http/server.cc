@@ -3,6 +3,7 @@
 #include <optional>
 #include <system_error>
 
+#include "base/log_limit.h"
 #include "base/text.h"
 #include "platform/tls/connection.h"
 
@@ -92,6 +93,7 @@ struct Server::door {
 Server::Server(const Context& context, Handler handler, ServerOptions options)
     : handler(std::move(handler)),
       options(std::move(options)),
+      logStranger(LimitLog(context.Time(), [this](const std::string& line) { log(line); })),
       answering(context),
       reading(static_cast<const Context&>(answering)) {}
 
@@ -127,7 +129,7 @@ void Server::Serve(std::unique_ptr<Stream> stream) {
     try {
         served.Runner = Thread("http", [this, &served] { run(served); });
     } catch (const std::system_error& error) {
-        log(Format("http: no thread for a connection: {}", error.what()));
+        logStranger(Format("http: no thread for a connection: {}", error.what()));
         return;
     }
     connections.emplace(&served, std::move(arrived));

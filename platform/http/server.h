@@ -69,8 +69,9 @@ private:
 
     const Handler handler;
     const ServerOptions options;
-    Scope answering;  // ends all work
-    Scope reading;    // ends, within it, the waiting for requests
+    const Logf logStranger;  // for lines that anybody can cause
+    Scope answering;         // ends all work
+    Scope reading;           // ends, within it, the waiting for requests
 
     Mutex mutex;
     Condition changed;

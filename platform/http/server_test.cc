@@ -103,6 +103,16 @@ TEST_F(HttpServer, AnswersOneRequestAfterTheOther) {
     EXPECT_EQ(log.Text(), "http: crashed: no lamp\n");
 }
 
+TEST_F(HttpServer, WithoutThreadsItDropsConnectionsAndLogsFewOfThem) {
+    kit::Log log;
+    Server server(Root, echo, {.Logf = log.Print()});
+    SetThreadStacks(SIZE_MAX / 16 * 15);  // more than there is
+    for (int i = 0; i < 100; i++) Connect(server, "GET / HTTP/1.1\r\n\r\n");
+    SetThreadStacks(size_t{8} << 20);
+    EXPECT_EQ(log.Count("http: no thread for a connection"), 20U);
+    EXPECT_EQ(NextAnswer(*Connect(server, "GET / HTTP/1.1\r\n\r\n")), "200 OK");
+}
+
 TEST_F(HttpServer, DropsWhoeverKeepsItWaiting) {
     const struct {
         const char* name;
