@@ -131,8 +131,13 @@ Markup driverRow(const dashData& data, const health::Status& driver, size_t numb
                  restart);
 }
 
-Markup driverTable(const dashData& data, const std::vector<health::Status>& drivers) {
+Markup driverTable(const dashData& data, const BridgeStatus& bridge) {
+    const auto& drivers = bridge.Drivers;
     if (drivers.empty()) {
+        // Virtual devices have no driver that could fail, so the table leaves them out.
+        const bool isEmpty =
+            bridge.Devices.empty() && bridge.Cameras.empty() && bridge.Children.empty();
+        if (!isEmpty) return {};
         return emptyCard(
             "plug", Text("No devices are bridged yet."),
             Markup(R"(<a class="button secondary" id="add-first" href="/add">Add a device</a>)"));
@@ -161,7 +166,7 @@ Markup bridgeCard(const dashData& data) {
     }
     return Draw(Card{"HomeKit bridge", pairedPill(bridge->Paired), Width::Major},
                 Write("<small>TCP port {} · {}</small>{}", bridge->Port, JoinTexts(facts, " · "),
-                      driverTable(data, bridge->Drivers)));
+                      driverTable(data, *bridge)));
 }
 
 }  // namespace

@@ -67,6 +67,14 @@ TEST_F(DashboardPage, ShowsWhatIsGoingOn) {
     }
 }
 
+TEST_F(DashboardPage, SaysThatNothingIsBridgedOnlyWhileThatIsTrue) {
+    constexpr auto nothing = "No devices are bridged yet.";
+    auto& bridge = Page.Status.Bridge.emplace();
+    EXPECT_THAT(kit::TextOf(Page.Get("/")), HasSubstr(nothing));
+    bridge.Devices = {{.Name = "Virtual switch"}};
+    EXPECT_THAT(kit::TextOf(Page.Get("/")), Not(HasSubstr(nothing)));
+}
+
 TEST_F(DashboardPage, ShowsWhatStrangersNamedAsText) {
     const std::string hostile = R"("'><img src=x>)";
     StartTimer(1, hostile);
