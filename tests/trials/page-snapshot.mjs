@@ -30,6 +30,10 @@ trial("a snapshot of one helper is restored into another", async home => {
     await restore(tooBig);
     await page.getByText("That file is too big for a snapshot").waitFor();
     page.problems.length = 0;  // that answer's status
+    await page.getByRole("link", { name: "Devices", exact: true }).click();
+    await page.getByRole("heading", { name: "Devices" }).waitFor();
+    await page.goBack();
+    await page.getByRole("heading", { name: "Restore a snapshot" }).waitFor();
     assert.deepEqual(await flaws(page), []);
 
     await restore(snapshot.path);

@@ -105,6 +105,9 @@ std::vector<route> routes(site& site) {
         {"GET /snapshot", Owner, noBody, to(site.Frame, SnapshotPage)},
         {"POST /snapshot/download", Owner, aForm, to(site.Frame, SnapshotDownload)},
         {"POST /snapshot/restore", Owner, MaxSnapshotUpload, to(site.Frame, SnapshotRestore)},
+        // A page that answers a form keeps the form's address, and "Back" asks for that.
+        {"GET /snapshot/download", Owner, noBody, to(site.Frame, SnapshotPage)},
+        {"GET /snapshot/restore", Owner, noBody, to(site.Frame, SnapshotPage)},
         {"POST /snapshot/cancel", Owner, aForm, to(site.Frame, SnapshotCancel)},
         {"POST /restart", Owner, aForm, to(site.Frame, RestartPost)},
         {"GET /part/restart", Owner, noBody, to(site.Frame, RestartWait)},
