@@ -31,4 +31,11 @@ trial("no request fails silently, and none is sent twice", async home => {
     await page.goto(`${pageOf(box)}/login`);
     page.problems.length = 0;
     assert.deepEqual(await flaws(page), []);
+
+    await page.goto(`${pageOf(box)}/account`);
+    await page.getByRole("link", { name: "Add a device" }).click();
+    await page.getByRole("heading", { name: "Make a virtual device" }).waitFor();
+    await box.stop();
+    await page.goBack();
+    await trouble("The helper doesn’t answer. Try again in a moment.").waitFor();
 });

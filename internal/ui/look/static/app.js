@@ -68,15 +68,22 @@ function tell(text, element) {
   if (notice && notice.textContent !== text) notice.textContent = text;
 }
 
-on("htmx:responseError", ({detail: {elt, xhr}}) => {
+const refused = ({detail: {elt, xhr}}) => {
   const plain = xhr.getResponseHeader("Content-Type")?.startsWith("text/plain");
   tell(`That didn’t work: ${plain ? xhr.responseText.trim().slice(0, 200) : `error ${xhr.status}`}`, elt);
-});
+};
 
-on("htmx:sendError", ({detail: {elt}}) => {
+const unanswered = ({detail: {elt}}) => {
   if (document.querySelector('[hx-get^="/part/restart"]')) return; // it is expected to be away
   tell(`The helper doesn’t answer. ${polls(elt) ? "This page keeps trying." : "Try again in a moment."}`, elt);
-});
+};
+
+on("htmx:responseError", refused);
+on("htmx:sendError", unanswered);
+
+// Going back asks for the earlier page again, of which htmx tells in another way.
+on("htmx:historyCacheMissLoadError", refused);
+on("htmx:historyCacheMiss", (event) => event.detail.xhr.addEventListener("error", () => unanswered(event)));
 
 // A poll that works says nothing about a button that didn't.
 on("htmx:beforeOnLoad", ({detail: {elt, xhr}}) => {
