@@ -35,9 +35,15 @@ Tile matterTile(const Status& status) {
             Puck("house-wifi")};
 }
 
-Tile bridgeTile(const std::optional<BridgeStatus>& bridge) {
+Tile bridgeTile(const dashData& data) {
+    const auto& bridge = data.Status.Bridge;
     Tile tile{"HomeKit bridge", "Off", Tone::Off,
               Markup(R"(<a id="bridge-on" href="/settings">Turn it on</a>)"), Puck("waypoints")};
+    if (!bridge && data.Config.Running.Bridge) {
+        tile.Value = "Not running";
+        tile.Tone = Tone::Bad;
+        tile.Line = Markup(R"(<a id="why-no-bridge" href="/logs?q=bridge">See the log</a>)");
+    }
     if (bridge) {
         tile.Value = pairedWord(bridge->Paired);
         tile.Tone = pairedTone(bridge->Paired);
@@ -153,6 +159,12 @@ Markup driverTable(const dashData& data, const BridgeStatus& bridge) {
 
 Markup bridgeCard(const dashData& data) {
     const auto& bridge = data.Status.Bridge;
+    if (!bridge && data.Config.Running.Bridge) {
+        const Markup advice(
+            R"(It couldn’t start. The <a id="bridge-log" href="/logs?q=bridge">log</a> says why.)");
+        return Draw(Card{"HomeKit bridge", look::Pill("Not running", Tone::Bad), Width::Major},
+                    emptyCard("waypoints", advice));
+    }
     if (!bridge) {
         const Markup advice(
             "The bridge brings devices into Home that can’t get there by themselves. "
@@ -173,9 +185,8 @@ Markup bridgeCard(const dashData& data) {
 
 Markup dashboardTiles(const dashData& data) {
     return Write(R"(<ul class="tiles">{}{}{}{}{}</ul>)", Draw(matterTile(data.Status)),
-                 Draw(bridgeTile(data.Status.Bridge)),
-                 data.Config.Helper ? helperTiles(data) : Markup(), Draw(runsTile(data.Timeline)),
-                 Draw(uptimeTile(data)));
+                 Draw(bridgeTile(data)), data.Config.Helper ? helperTiles(data) : Markup(),
+                 Draw(runsTile(data.Timeline)), Draw(uptimeTile(data)));
 }
 
 Markup statusCards(const dashData& data) { return matterCard(data) += bridgeCard(data); }

@@ -8,6 +8,7 @@ namespace tarnwel::ui::pages {
 namespace {
 
 using namespace std::chrono_literals;
+using testing::AllOf;
 using testing::HasSubstr;
 using testing::Not;
 
@@ -58,8 +59,8 @@ TEST_F(DashboardPage, ShowsWhatIsGoingOn) {
              "child bridge Cameras (not paired)",
              "Valve no answer failing 3 min ago",
              "Water under the sink Alert 2 · today 19:41 showing",
-             "Date ranges 1 Apr to 31 Oct in range On the network 1 can be added Scanned 47 min "
-             "ago",
+             "Date ranges 1 Apr to 31 Oct in range",
+             "On the network 1 can be added Scanned 47 min ago",
              "today 19:39 Hall light running 2m30s left",
              "The whole log line 2 failed",
          }) {
@@ -128,6 +129,16 @@ TEST(Dashboard, DoesWithoutWhatTheProgramLacks) {
     EXPECT_THAT(text, Not(HasSubstr("Running now")));
     EXPECT_EQ(page.Post("/timers/1/cancel").Status, 404);
     EXPECT_EQ(page.Post("/drivers/restart", {{"driver", "Valve"}}).Status, 404);
+}
+
+TEST(Dashboard, TellsABridgeThatCouldNotStartFromOneThatIsOff) {
+    kit::WebPage page;
+    page.Config.Running.Bridge = true;
+    EXPECT_THAT(kit::TextOf(page.Get("/")),
+                AllOf(HasSubstr("HomeKit bridge Not running See the log"),
+                      HasSubstr("HomeKit bridge Not running It couldn’t start."),
+                      Not(HasSubstr("Turn it on"))));
+    EXPECT_THAT(kit::TextOf(page.Get("/devices")), HasSubstr("The HomeKit bridge couldn’t start."));
 }
 
 TEST(Dashboard, LeadsToTheWizardUntilThatIsDone) {

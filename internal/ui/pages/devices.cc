@@ -81,6 +81,10 @@ Markup otherCameraPages(const Config& config, const gears& gears) {
 
 Markup onTheBridge(const Config& config) {
     const auto bridge = config.Status().Bridge;
+    if (!bridge && config.Running.Bridge) {
+        return Write(
+            R"(<p>The HomeKit bridge couldn’t start. The <a href="/logs?q=bridge">log</a> says why.</p>)");
+    }
     if (!bridge) {
         return Write(
             R"(<p class="muted">The HomeKit bridge is off. Turn it on in <a href="/settings">Settings</a>.</p>)");
