@@ -62,6 +62,8 @@ std::vector<step> homeServer::steps() {
         {"web certificate", [this] { return loadCertificate(); }},
         {"helper", [this] { return makeHelper(); }},
         {"node", [this] { return makeNode(); }},
+        // Before a HomeKit bridge that was given the same port: that can be mended on the page.
+        {"web page's port", [this] { return openPagePort(); }},
         {"HomeKit", [this] { return runBridge(); }},
         // Before the node answers: a hub forgets the devices that it finds missing.
         {"Matter mirror", [this] { return runMirror(); }},

@@ -64,6 +64,7 @@ private:
     // home_web.cc
     Result<undo> runDiscovery();
     Result<undo> loadCertificate();
+    Result<undo> openPagePort();
     Result<undo> watchReleases();
     Result<undo> servePage();
 
@@ -111,8 +112,9 @@ private:
     std::unique_ptr<discover::Runner> discovery;  // with -discover
     ui::Logs& logs;
     home::Codes pairCodes;
-    std::optional<webtls::Cert> certificate;  // without one it is plain HTTP only
-    std::unique_ptr<updater> updates;         // may be missing
+    std::optional<webtls::Cert> certificate;     // without one it is plain HTTP only
+    std::unique_ptr<net::TcpListener> pagePort;  // until the page is served
+    std::unique_ptr<updater> updates;            // may be missing
 
     Timer restartSoon;
 };

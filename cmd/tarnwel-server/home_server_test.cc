@@ -103,6 +103,21 @@ TEST_F(Server, RemovesWhatKillsHaveLeft) {
     for (const char* name : leftovers) EXPECT_FALSE(files::Exists(Folder / name)) << name;
 }
 
+TEST_F(Server, KeepsThePageWhenABridgeWasGivenItsPort) {
+    Folder.Write("bridge/accounts.json",
+                 R"({"virtual":[{"id":"fan","name":"Fan","kind":"switch"}]})");
+    Folder.Write("bridge/bridges.json",
+                 R"({"bridges":[{"name":"Den","port":8750,"drivers":["virtual"]}]})");
+    for (const auto& [arguments, refused] : {
+             std::pair("-bridge", "child bridge Den: [::]:8750: address already in use\n"),
+             std::pair("-bridge -bridge-port 8750", "bridge: [::]:8750: address already in use; "),
+         }) {
+        EXPECT_EQ(Run(arguments), "ok");
+        EXPECT_NE(Log.Text().find(refused), std::string::npos) << Log.Text();
+        EXPECT_NE(Log.Text().find("\nweb page on port 8750"), std::string::npos) << Log.Text();
+    }
+}
+
 TEST_F(Server, MakesACertificateForThePageOnlyAndCanDoWithout) {
     EXPECT_EQ(Run("-ui off"), "ok");
     EXPECT_FALSE(files::Exists(Folder / "web-tls.pem"));

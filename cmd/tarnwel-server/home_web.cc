@@ -52,6 +52,14 @@ Result<undo> homeServer::loadCertificate() {
     return undo();
 }
 
+Result<undo> homeServer::openPagePort() {
+    if (!hasPage()) return undo();
+    auto listening = net::ListenHostPort(running, options.uiAddr);
+    if (!listening) return Wrap("-ui", listening.error());
+    pagePort = *std::move(listening);
+    return undo([this] { pagePort.reset(); });
+}
+
 Result<undo> homeServer::watchReleases() {
     if (hasPage()) updates = newUpdater(options, update::OwnSite(), logf);
     if (!updates) return undo();
@@ -122,9 +130,7 @@ Result<undo> homeServer::servePage() {
     page = std::make_unique<ui::server::Server>(config);
     helper->SetHomeValues(valuesOf(page->Home()));
 
-    auto listening = net::ListenHostPort(running, options.uiAddr);
-    if (!listening) return Wrap("-ui", listening.error());
-    auto listener = *std::move(listening);
+    auto listener = std::move(pagePort);
     auto news = Format("web page on port {}", listener->Local().Port);
     if (pageStore->NeedsPassword()) {
         news += Format(": the first visit asks for a one-time code; {} ui code{} prints it",
