@@ -10,9 +10,12 @@
 namespace tarnwel::reolink {
 namespace {
 
+using namespace std::chrono_literals;
 using protocol::MediaKind;
 
 constexpr uint8_t payloadType = 96;
+constexpr Duration maxPause = 1s;  // between pictures, while the network is well
+constexpr Duration catchUpTime = 10s;
 
 rtp::Packetizer newPacketizer() {
     auto& random = crypto::SystemRandom();
@@ -107,7 +110,20 @@ Result<void> Relay::sharpen(const protocol::Media& frame) {
         const auto failed = [this](const Error& why) { sharperFailed(why); };
         TRY(video, transcode::Video::Start(Life, format, out, failed));
     }
-    return video->Frame(frame.Data, videoTime());
+    const bool catchingUp = isCatchingUp();
+    if (skipping && frame.Kind != MediaKind::KeyFrame) return {};
+    auto taken = video->Frame(frame.Data, videoTime());
+    skipping = catchingUp && !taken && Is(taken.error(), transcode::ErrTooSlow);
+    return skipping ? Result<void>() : taken;
+}
+
+// After a gap in the network, all that the camera has saved up comes at once. That ffmpeg's queue
+// is full then says nothing about the computer.
+bool Relay::isCatchingUp() {
+    const auto now = Life.Time().Now().Mono;
+    const auto last = std::exchange(lastCame, now);
+    if (last && now - *last > maxPause) resumed = now;
+    return resumed && now - *resumed < catchUpTime;
 }
 
 // Also on ffmpeg's thread. What fails because the view is being closed says nothing about ffmpeg.

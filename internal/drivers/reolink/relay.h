@@ -63,6 +63,7 @@ private:
     void advanceTime(const protocol::Media& frame);
     uint32_t videoTime() const;
     Result<void> sharpen(const protocol::Media& frame);
+    bool isCatchingUp();
     void sharperFailed(const Error& why);
     void sendH264(ByteView picture, uint32_t time);
 
@@ -75,6 +76,10 @@ private:
     std::optional<uint32_t> lastMicros;  // of the camera's clock, from the first frame on
     uint64_t elapsedMicros = 0;
     int fps = 0;
+
+    std::optional<MonoTime> lastCame;  // a picture to sharpen
+    std::optional<MonoTime> resumed;   // after the latest gap
+    bool skipping = false;             // up to the next key frame
 
     rtp::Packetizer packetizer;  // for ffmpeg's thread when `sharper`
     std::atomic<bool> sharperReported = false;

@@ -175,6 +175,34 @@ TEST_F(LiveView, FallsBackToTheSubStreamOnceFFmpegHasFailed) {
               "from now on\n");
 }
 
+TEST_F(LiveView, SkipsWhatComesAtOnceAfterAGapAndStillNoticesASlowComputer) {
+    InstallFFmpeg("exec /bin/sleep 100");
+    Use({});
+    const hapcam::Sink sink{.AAC = [this](ByteView, uint32_t) { Got.Print()("taken"); }};
+    const auto stream = Source->Live(Life, sink).value();
+    const auto take = [&](int pictures) {
+        const Bytes large(70'000);  // more than a pipe holds
+        for (int i = 0; i < pictures; i++) Camera.SendFrame(H265, i == 0, 0, large);
+        Camera.SendAAC(frame);
+        const bool taken = Got.Await("taken");
+        Got.Take();
+        return taken;
+    };
+    ASSERT_TRUE(take(1));
+    Clock.Advance(2s);
+    ASSERT_TRUE(take(40));
+    for (int i = 0; i < 9; i++) {
+        Clock.Advance(1s);
+        ASSERT_TRUE(take(1));
+    }
+    EXPECT_EQ(Log.Text(), "");
+
+    Clock.Advance(1s);
+    Camera.SendFrame(H265, true, 0, frame);
+    ASSERT_TRUE(Ends(*stream));
+    EXPECT_TRUE(Log.Has("the sharper picture stopped (transcode: the computer can't keep up)"));
+}
+
 TEST_F(LiveView, SoundThatFailsStaysOffAndTheVideoGoesOn) {
     Use({});
     for (size_t view = 1; view <= 2; view++) {
