@@ -25,7 +25,7 @@
 import { ControllerBehavior, Environment, Logger, Seconds, ServerNode } from "@matter/main";
 import * as clusters from "@matter/main/clusters";
 import { Invoke, PhysicalDeviceProperties, Read, Subscribe, Write } from "@matter/main/protocol";
-import { Global, QrPairingCodeCodec, Status, TlvAny, TlvString, TlvUInt64 } from "@matter/main/types";
+import { Global, QrPairingCodeCodec, Status, TlvAny, TlvInt64, TlvString, TlvUInt64 } from "@matter/main/types";
 
 import { parse, print, run } from "./command-line.mjs";
 
@@ -92,7 +92,8 @@ function named({ endpointId, clusterId, attributeId, eventId, commandId }) {
 
 // The attributes of a maker's own cluster have no types here: numbers and texts do.
 function makersValue(value) {
-    return typeof value === "number" ? TlvUInt64.encodeTlv(value) : TlvString.encodeTlv(value);
+    if (typeof value !== "number") return TlvString.encodeTlv(value);
+    return (value < 0 ? TlvInt64 : TlvUInt64).encodeTlv(value);
 }
 
 function plainValue(value) {
