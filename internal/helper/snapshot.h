@@ -2,6 +2,7 @@
 
 #include <cstdint>
 #include <map>
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -17,6 +18,9 @@ struct Running {
     int64_t Seconds = 0;  // the whole run
     int64_t Left = 0;
     WallTime Deadline;
+    // The same by the monotonic clock, unless the run began before a restart. Whoever sets the wall
+    // clock moves Deadline, and not this.
+    std::optional<MonoTime> Due;
 
     // For a bar that shows how far it is.
     int64_t Total() const { return Left > Seconds ? Left : Seconds; }

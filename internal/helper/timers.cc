@@ -259,11 +259,14 @@ void timers::Show(Snapshot& to, const Moment& now) {
         const auto whole = timer.Started
                                ? std::chrono::round<seconds>(*timer.Deadline - *timer.Started)
                                : seconds(timer.Seconds);
-        to.Running.push_back({.Timer = n,
-                              .Label = timer.Label,
-                              .Seconds = whole.count(),
-                              .Left = secondsLeft(endOf(n, timer, now), now.Mono),
-                              .Deadline = *timer.Deadline});
+        const auto due = ends.find(n);
+        to.Running.push_back(
+            {.Timer = n,
+             .Label = timer.Label,
+             .Seconds = whole.count(),
+             .Left = secondsLeft(endOf(n, timer, now), now.Mono),
+             .Deadline = *timer.Deadline,
+             .Due = due == ends.end() ? std::nullopt : std::optional(due->second)});
     }
     std::sort(to.Running.begin(), to.Running.end(),
               [](const Running& a, const Running& b) { return a.Deadline < b.Deadline; });

@@ -102,6 +102,7 @@ TEST(Timers, MeasureTimeWhateverTheWallClockDoes) {
     Trial home(three,
                {.Timers = {{1, {.Seconds = 60}}, {2, {.Seconds = 60, .Deadline = began + 60s}}}});
     home.Switch(102, true);
+    const auto due = home.Clock.Now().Mono + 60s;
     home.Advance(10s);
     home.Happened();
     home.Clock.StepWall(-1h);
@@ -109,6 +110,7 @@ TEST(Timers, MeasureTimeWhateverTheWallClockDoes) {
     // What a restart would go by has moved along.
     EXPECT_EQ(home.Happened(), "saved");
     EXPECT_EQ(home.Own->State().Timers[1].Deadline, began - 1h + 60s);
+    EXPECT_EQ(home.Own->Snapshot().Running.front().Due, due);
     EXPECT_EQ(home.Read(102, 5), "49");
     home.Advance(49s);
     EXPECT_EQ(home.Happened(), "saved, timer 1: done, 102:5, 103 pressed");

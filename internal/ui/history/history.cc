@@ -35,6 +35,19 @@ WallTime startOf(const helper::Running& running, const helper::State& state) {
     return running.Deadline - std::chrono::seconds(running.Total());
 }
 
+TimerRun runOf(const helper::Running& running, const helper::State& state, WallTime now) {
+    return {.Timer = running.Timer,
+            .Label = running.Label,
+            .Start = std::min(startOf(running, state), now),
+            .Deadline = running.Deadline,
+            .Due = running.Due};
+}
+
+// Whoever sets the clock moves a run's deadline.
+bool isSame(const TimerRun& run, const helper::Running& running) {
+    return run.Deadline == running.Deadline || (run.Due && run.Due == running.Due);
+}
+
 }  // namespace
 
 std::string_view NameOf(RunState state) {
@@ -109,19 +122,16 @@ void History::trackRuns(WallTime now, const helper::Snapshot& helper) {
         const auto found = unseen.find(run.Timer);
         if (found == unseen.end()) {
             end(run, now, RunState::Stopped);
-        } else if (found->second->Deadline != run.Deadline) {
+        } else if (!isSame(run, *found->second)) {
             end(run, now, RunState::Restarted);
         } else {
-            run.Label = found->second->Label;
+            run = runOf(*found->second, helper.State, now);
             unseen.erase(found);
         }
     }
     for (const auto& running : helper.Running) {
         if (!unseen.contains(running.Timer)) continue;
-        events.Runs.push_back({.Timer = running.Timer,
-                               .Label = running.Label,
-                               .Start = std::min(startOf(running, helper.State), now),
-                               .Deadline = running.Deadline});
+        events.Runs.push_back(runOf(running, helper.State, now));
     }
 }
 

@@ -41,6 +41,7 @@ struct TimerRun {
     WallTime End;  // never, while it runs
     WallTime Deadline;
     RunState State = RunState::Running;
+    std::optional<MonoTime> Due;  // as in helper::Running
 
     bool IsOpen() const { return State == RunState::Running; }
 };

@@ -98,7 +98,7 @@ TEST(History, TellsHowRunsEnd) {
         {{{2, 60}, {62, 120}}, "1: 0 to 60 finished, 1: 60 to 120 running"},
         {{{2, 90}}, "1: 2 to 90 running"},  // it never starts in the future
         {{{2, 60}, {62, 0}, {3661, 0}}, ""},
-        // The clock goes back, and the timer's deadline with it.
+        // The clock goes back, and then the timer starts again.
         {{{2, 60}, {-593, -540}}, "1: 0 to 0 restarted, 1: -600 to -540 running"},
     };
     for (const auto& c : cases) {
@@ -109,6 +109,24 @@ TEST(History, TellsHowRunsEnd) {
         }
         EXPECT_EQ(runsOf(history), c.want);
     }
+}
+
+TEST(History, FollowsARunWhenTheClockIsSet) {
+    History history(1h);
+    auto helper = timerUntil(60);
+    helper.Running[0].Due = MonoTime(90s);
+    history.Record({noon + 2s, &helper});
+    helper.Running[0].Deadline += 30min;
+    history.Record({noon + 30min + 7s, &helper});
+    EXPECT_EQ(runsOf(history), "1: 1800 to 1860 running");
+}
+
+TEST(History, FindsTheStartOfARunOnceTheClockIsRight) {
+    History history(1h);
+    const auto helper = timerUntil(1860);  // since before a power cut
+    history.Record({noon, &helper});
+    history.Record({noon + 1810s, &helper});
+    EXPECT_EQ(runsOf(history), "1: 1800 to 1860 running");
 }
 
 TEST(History, BelievesTheStartOfARunThatChanceMadeLonger) {
