@@ -146,7 +146,7 @@ async function ids({ phones, hub }) {
 // The process stays the same. Gives the lines that it had logged before.
 async function restartByPage({ box, phones, hub }, page) {
     const before = box.process.lines.splice(0);
-    assert((await page.request.post(`${pageOf(box)}/restart`)).ok());
+    assert.match(await (await page.request.post(`${pageOf(box)}/restart`)).text(), /Restarting/);
     await Promise.all([box.logged(/paired; serving/), box.logged(/HomeKit bridge on TCP port/)]);
     for (const controller of [hub, ...Object.values(phones)]) controller.hangUp();
     return before;
@@ -179,6 +179,7 @@ trial("a home with everything in it gets over every fault", async home => {
     tell(inWords(await backAt(before, pid)));
     assert.deepEqual(page.problems, []);
 
+    await page.request.post(`${pageOf(box)}/login`, { form: { password } });  // a session ends after an hour
     const texts = [...await allPages(box, page), ...await demoPages(box)];
     tell(`${texts.length} pages are read; a restart`);
     const logs = [await restartByPage(whole, page), box.process.lines];

@@ -2,6 +2,9 @@
 
 #include <gtest/gtest.h>
 
+#include <atomic>
+#include <memory>
+
 #include "base/line_reader.h"
 #include "base/text.h"
 #include "internal/drivers/denon/account.h"
@@ -185,17 +188,17 @@ TEST_F(Receiver, CommandsGoToTheWebServerWithoutTheControlPort) {
 }
 
 TEST_F(Receiver, APollDoesNotUndoAWriteThatOvertookIt) {
-    bool written = false;
+    const auto polls = std::make_shared<std::atomic<int>>(0);
     home.Web.Answer(web + "formiPhoneAppDirect.xml?", kit::Reply(""));
-    home.Web.Handle(web + "formMainZone", [&](const Context&, const http::ClientRequest&) {
-        if (!std::exchange(written, true)) {
-            EXPECT_EQ(kit::WriteCharacteristic(accessory(), mute, 1), "ok");
-        }
+    home.Web.Handle(web + "formMainZone", [this, polls](auto&&...) {
+        if (++*polls == 1) EXPECT_EQ(kit::WriteCharacteristic(accessory(), mute, 1), "ok");
         return kit::Reply("<item><Power><value>ON</value></Power></item>");  // as it was when asked
     });
     start();
-    home.Clock.AwaitTimer(15s);
+    ASSERT_TRUE(kit::Eventually(
+        [&] { return home.Health->List()[0].State == health::State::OK; }));  // it has polled
     EXPECT_EQ(kit::ReadCharacteristic(accessory(), mute), "true");
+    home.Clock.AwaitTimer(15s);
     home.Clock.Advance(15s);
     EXPECT_TRUE(shows(mute, "false"));  // somebody has turned it back
 }
