@@ -29,11 +29,25 @@ struct served {
         : socket(std::move(socket)), group(group), interface(interface) {}
     ~served() { socket->Close(); }
 
-    void announce(const std::vector<Bytes>& packets) const {
+    void announce(const std::vector<Bytes>& packets) {
+        const MutexLock lock(order);
         // What can't leave now is heard by those who ask.
         for (const auto& packet : packets) (void)socket->Send(packet, group);
     }
+    Result<void> answer(const Current<zone>& known, ByteView query, const net::Endpoint& from) {
+        const MutexLock lock(order);
+        const auto reply = known.Get()->answer(query, from);
+        const auto& to = reply.unicast ? from : group;
+        Result<void> done;
+        for (const auto& packet : reply.packets) {
+            const auto sent = socket->Send(packet, to);
+            if (!sent) done = Wrap("reply to " + to.Text(), sent.error());
+        }
+        return done;
+    }
 
+    // An answer that was made before a goodbye must not leave after it: it would bring back what went.
+    Mutex order;
     const std::unique_ptr<net::UdpSocket> socket;
     const net::Endpoint group;
     const uint32_t interface;  // its index, which is another when it comes back
@@ -44,7 +58,7 @@ struct served {
 }  // namespace
 
 // One mutex guards all changes and is held while they are sent, so that the network hears of them
-// in their order; sending never waits. Readers take no lock: they answer with the zone as it is.
+// in their order; sending never waits. Readers don't take it: they answer with the zone as it is.
 struct Responder::parts {
     parts(Clock& clock, ResponderConfig given);
     ~parts() { close(); }
@@ -176,15 +190,9 @@ void Responder::parts::answer(served& on) {
             return;
         }
         if (!isFromOurNetwork(*datagram, on)) continue;
-        const auto reply =
-            known.Get()->answer(ByteView(buffer).first(datagram->Length), datagram->From);
-        const auto& to = reply.unicast ? datagram->From : on.group;
-        for (const auto& packet : reply.packets) {
-            const auto sent = on.socket->Send(packet, to);
-            if (!sent && config.Trace) {
-                config.Trace(Format("mdns: reply to {}: {}", to.Text(), sent.error()));
-            }
-        }
+        const auto query = ByteView(buffer).first(datagram->Length);
+        const auto sent = on.answer(known, query, datagram->From);
+        if (!sent && config.Trace) config.Trace(Format("mdns: {}", sent.error()));
     }
 }
 
@@ -192,6 +200,7 @@ void Responder::parts::close() {
     const MutexLock lock(mutex);
     if (std::exchange(closed, true)) return;
     const auto goodbyes = known.Get()->announcement(true);
+    known.Set({});
     for (const auto& [family, one] : sockets) one->announce(goodbyes);
     sockets.clear();
 }

@@ -95,6 +95,26 @@ TEST_P(ResponderOnWire, SaysWhatComesAndGoes) {
     EXPECT_EQ(log.Text(), "");
 }
 
+// An answer would bring back what has just gone.
+TEST_P(ResponderOnWire, AnswersNothingAfterItsGoodbye) {
+    constexpr uint16_t end = 7;
+    for (int i = 0; i < 100; i++) {
+        const auto leaving = std::move(*Responder::New(clock, onEthernet(log.Print())));
+        ASSERT_TRUE(leaving->Start());
+        ASSERT_TRUE(neighbour->Send(BrowseQuery(1, {{host, TypeA}}), group));
+        leaving->Close();
+        ASSERT_TRUE(neighbour->Send(BrowseQuery(end, {{host, TypeA}}), group));
+        uint32_t last = 1;
+        for (;;) {
+            const auto message = receive(real, *neighbour);
+            ASSERT_TRUE(message);
+            if (const auto query = ParseQuery(*message); query && query->ID == end) break;
+            if (const auto heard = Response::Parse(*message)) last = heard->Answers.back().TTL;
+        }
+        ASSERT_EQ(last, 0U) << i;
+    }
+}
+
 TEST_P(ResponderOnWire, FollowsTheAddressesOfItsInterface) {
     ASSERT_TRUE(responder->Start());
     EXPECT_EQ(hear(), "SRV:I TXT A AAAA AAAA ");
