@@ -16,6 +16,7 @@
 #include "tests/kit/log.h"
 #include "tests/kit/octets.h"
 #include "tests/kit/stream.h"
+#include "tests/kit/threads.h"
 
 namespace tarnwel::hap {
 namespace {
@@ -609,9 +610,7 @@ TEST_F(HapServer, AControllersIdIsShortTextAndQuotedInTheLog) {
 }
 
 TEST_F(HapServer, GoesOnWithoutThreads) {
-    SetThreadStacks(SIZE_MAX / 16 * 15);  // more than there is
-    const auto link = dial();
-    SetThreadStacks(size_t{8} << 20);
+    const auto link = kit::WithoutThreads([&] { return dial(); });
     uint8_t octet = 0;
     const Scope patience(Context::Root(clock));
     EXPECT_EQ(kit::Show(link->Read(patience, {&octet, 1})), "end of input");

@@ -3,6 +3,7 @@
 #include "internal/hapcam/remote_media.h"
 #include "media/webrtc/peer.h"
 #include "tests/kit/interface.h"
+#include "tests/kit/threads.h"
 
 namespace tarnwel::hapcam {
 namespace {
@@ -229,9 +230,9 @@ TEST_F(RemoteView, Refusals) {
 }
 
 TEST_F(RemoteView, KeepsNoPlaceWithoutAThread) {
-    SetThreadStacks(SIZE_MAX / 16 * 15);  // more than there is
-    for (int i = 0; i < 7; i++) EXPECT_EQ(solicit().Byte(4), 2);
-    SetThreadStacks(size_t{8} << 20);
+    kit::WithoutThreads([&] {
+        for (int i = 0; i < 7; i++) EXPECT_EQ(solicit().Byte(4), 2);
+    });
     EXPECT_EQ(solicit().Byte(4), 0) << log.Text();
 }
 

@@ -1,5 +1,6 @@
 #include "matter/server/trial.h"
 #include "platform/json/record.h"
+#include "tests/kit/threads.h"
 
 namespace tarnwel::server {
 namespace {
@@ -160,9 +161,9 @@ TEST_F(SubscriptionTest, PlacesAndReplacement) {
 }
 
 TEST_F(SubscriptionTest, WithoutAThreadItLeavesItsPlace) {
-    SetThreadStacks(SIZE_MAX / 16 * 15);  // more than there is
-    const auto on = admin->Say(Opcode::SubscribeRequest, matter::SubscribeRequest(light1, 0, 600));
-    SetThreadStacks(size_t{8} << 20);
+    const auto request = matter::SubscribeRequest(light1, 0, 600);
+    const auto on =
+        kit::WithoutThreads([&] { return admin->Say(Opcode::SubscribeRequest, request); });
     EXPECT_EQ(admin->Hear(on), "nothing");
     EXPECT_EQ(server->Subscriptions(), 0U);
     establish(*admin, light1, 0, 600);

@@ -13,6 +13,7 @@
 #include "tests/kit/log.h"
 #include "tests/kit/octets.h"
 #include "tests/kit/stream.h"
+#include "tests/kit/threads.h"
 
 namespace tarnwel::http {
 namespace {
@@ -106,9 +107,9 @@ TEST_F(HttpServer, AnswersOneRequestAfterTheOther) {
 TEST_F(HttpServer, WithoutThreadsItDropsConnectionsAndLogsFewOfThem) {
     kit::Log log;
     Server server(Root, echo, {.Logf = log.Print()});
-    SetThreadStacks(SIZE_MAX / 16 * 15);  // more than there is
-    for (int i = 0; i < 100; i++) Connect(server, "GET / HTTP/1.1\r\n\r\n");
-    SetThreadStacks(size_t{8} << 20);
+    kit::WithoutThreads([&] {
+        for (int i = 0; i < 100; i++) Connect(server, "GET / HTTP/1.1\r\n\r\n");
+    });
     EXPECT_EQ(log.Count("http: no thread for a connection"), 20U);
     EXPECT_EQ(NextAnswer(*Connect(server, "GET / HTTP/1.1\r\n\r\n")), "200 OK");
 }

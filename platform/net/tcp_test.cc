@@ -9,6 +9,7 @@
 #include "platform/system/error.h"
 #include "tests/kit/clock.h"
 #include "tests/kit/octets.h"
+#include "tests/kit/threads.h"
 
 namespace tarnwel::net {
 namespace {
@@ -157,9 +158,8 @@ TEST_F(Tcp, ConnectByName) {
 }
 
 TEST_F(Tcp, ANameWithoutAThreadToLookItUpIsAFailure) {
-    SetThreadStacks(SIZE_MAX / 16 * 15);  // more than there is
-    const auto client = ConnectTcp(context, "localhost", listener->Local().Port);
-    SetThreadStacks(size_t{8} << 20);
+    const auto client = kit::WithoutThreads(
+        [&] { return ConnectTcp(context, "localhost", listener->Local().Port); });
     ASSERT_FALSE(client);
     EXPECT_EQ(client.error().Text(), "look up localhost: no thread for it");
 }

@@ -10,6 +10,7 @@
 #include "tests/kit/eventually.h"
 #include "tests/kit/folder.h"
 #include "tests/kit/octets.h"
+#include "tests/kit/threads.h"
 
 namespace tarnwel::reolink {
 namespace {
@@ -145,9 +146,7 @@ TEST_F(LiveView, AFailedStartLeavesPicturesPossible) {
     EXPECT_TRUE(Source->Snapshot(Life));
 
     Camera.Answer(protocol::command::StartLive, "");
-    SetThreadStacks(SIZE_MAX / 16 * 15);  // more than there is
-    EXPECT_THROW((void)Source->Live(Life, {}), std::system_error);
-    SetThreadStacks(size_t{8} << 20);
+    kit::WithoutThreads([&] { EXPECT_THROW((void)Source->Live(Life, {}), std::system_error); });
     EXPECT_TRUE(Source->Snapshot(Life));
 }
 

@@ -7,6 +7,7 @@
 #include "tests/kit/accessory/accessory.h"
 #include "tests/kit/clock.h"
 #include "tests/kit/log.h"
+#include "tests/kit/threads.h"
 
 namespace tarnwel::ring {
 namespace {
@@ -273,9 +274,7 @@ TEST(CloudDevices, ALightIsHeldAndTakenBack) {
 TEST(CloudDevices, AWriteForWhichThereIsNoThreadShowsNowhere) {
     rig home({kind::Light});
     home.Poll(camera(R"("led_status":"off")"));
-    SetThreadStacks(SIZE_MAX / 16 * 15);  // more than there is
-    EXPECT_EQ(home.Write(18, true), "-70407");
-    SetThreadStacks(size_t{8} << 20);
+    EXPECT_EQ(kit::WithoutThreads([&] { return home.Write(18, true); }), "-70407");
     EXPECT_EQ(home.Poll(camera(R"("led_status":"off")")), "18=false");
 }
 

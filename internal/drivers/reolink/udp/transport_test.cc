@@ -8,6 +8,7 @@
 #include "tests/kit/clock.h"
 #include "tests/kit/eventually.h"
 #include "tests/kit/octets.h"
+#include "tests/kit/threads.h"
 
 namespace tarnwel::reolink::udp {
 namespace {
@@ -113,10 +114,11 @@ TEST_F(Transport, GivesUpWithItsCaller) {
 TEST_F(Transport, FailsWithoutAThreadForTheConnection) {
     dial();
     hearCall();
-    SetThreadStacks(SIZE_MAX / 16 * 15);  // more than there is
-    answer(*camera, self, 0);
-    EXPECT_EQ(outcome(), "reolink: can't listen to the camera: Resource temporarily unavailable");
-    SetThreadStacks(size_t{8} << 20);
+    kit::WithoutThreads([&] {
+        answer(*camera, self, 0);
+        EXPECT_EQ(outcome(),
+                  "reolink: can't listen to the camera: Resource temporarily unavailable");
+    });
 }
 
 TEST_F(Transport, FindsACameraByBroadcast) {

@@ -8,6 +8,7 @@
 #include "internal/drivers/ring/cloud/fixture_test.h"
 #include "tests/kit/clock.h"
 #include "tests/kit/log.h"
+#include "tests/kit/threads.h"
 
 namespace tarnwel::ring {
 namespace {
@@ -107,10 +108,10 @@ TEST_F(LiveView, EndsWhenTheSystemHasNoThreadForIt) {
     closeWith(8);
     ASSERT_TRUE(log.Await("asking again"));
     clock.AwaitTimer(2s);
-    SetThreadStacks(SIZE_MAX / 16 * 15);  // more than there is
-    clock.Advance(2s);
-    EXPECT_TRUE(kit::Eventually([&] { return stream->Done().Ended(); }));
-    SetThreadStacks(size_t{8} << 20);
+    kit::WithoutThreads([&] {
+        clock.Advance(2s);
+        EXPECT_TRUE(kit::Eventually([&] { return stream->Done().Ended(); }));
+    });
     EXPECT_TRUE(log.Has("ring Porch: live view: crashed: ")) << log.Text();
 }
 
