@@ -176,10 +176,9 @@ Registry::Registry(const Context& context, tarnwel::Logf logf)
 
 Registry::~Registry() { Stop(); }
 
-Driver& Registry::Add(std::string kind, std::string name,
+Driver& Registry::Add(std::string kind, std::string_view name,
                       std::vector<hap::AccessoryPtr> accessories) {
-    name = OneLine(name);  // it begins lines of the log
-    Status status{.Name = std::move(name),
+    Status status{.Name = OneLine(name),  // it begins lines of the log
                   .Kind = std::move(kind),
                   .Devices = static_cast<int>(accessories.size()),
                   .Since = life.Time().Now().Wall};

@@ -77,7 +77,7 @@ public:
     Registry(const Context& context, tarnwel::Logf logf);
     ~Registry();  // Stop
 
-    Driver& Add(std::string kind, std::string name,
+    Driver& Add(std::string kind, std::string_view name,
                 std::vector<hap::AccessoryPtr> accessories = {});
     // Loops that are given during `add` begin only when it has succeeded; otherwise its entries are
     // dropped. So no loop runs on what a failed start has destroyed. `add` must not throw, and

@@ -4,7 +4,6 @@
 
 #include <cstdlib>
 
-#include "base/thread.h"
 #include "internal/drivers/ring/cloud/fixture_test.h"
 #include "tests/kit/clock.h"
 #include "tests/kit/log.h"
