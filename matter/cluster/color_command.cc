@@ -38,52 +38,52 @@ Result<ColorControl::command> ColorControl::parse(uint32_t id, const tlv::Node& 
     wanted.id = id;
     switch (id) {
         case MoveToHue:
-            wanted.first = octet();
+            wanted.hue = octet();
             wanted.direction = octet();
             wanted.time = word();
             break;
         case MoveHue:
         case MoveSaturation:
             wanted.mode = octet();
-            wanted.first = octet();
+            wanted.amount = octet();
             break;
         case StepHue:
         case StepSaturation:
             wanted.mode = octet();
-            wanted.first = octet();
+            wanted.amount = octet();
             wanted.time = octet();
             break;
         case MoveToSaturation:
-            wanted.first = octet();
+            wanted.sat = octet();
             wanted.time = word();
             break;
         case MoveToHueAndSaturation:
-            wanted.first = octet();
-            wanted.second = octet();
+            wanted.hue = octet();
+            wanted.sat = octet();
             wanted.time = word();
             break;
         case MoveToColor:
-            wanted.first = word();
-            wanted.second = word();
+            wanted.x = word();
+            wanted.y = word();
             wanted.time = word();
             break;
         case MoveColor:
-            wanted.first = rate();
-            wanted.second = rate();
+            wanted.x = rate();
+            wanted.y = rate();
             break;
         case StepColor:
-            wanted.first = rate();
-            wanted.second = rate();
+            wanted.x = rate();
+            wanted.y = rate();
             wanted.time = word();
             break;
         case MoveToColorTemperature:
-            wanted.first = word();
+            wanted.mireds = word();
             wanted.time = word();
             break;
         case MoveColorTemperature:
         case StepColorTemperature:
             wanted.mode = octet();
-            wanted.first = word();
+            wanted.amount = word();
             if (id == StepColorTemperature) wanted.time = word();
             wanted.min = word();
             wanted.max = word();
@@ -99,11 +99,11 @@ Result<ColorControl::command> ColorControl::parse(uint32_t id, const tlv::Node& 
 bool ColorControl::command::inRange() const {
     if (time == noTime) return false;
     switch (id) {
-        case MoveToHue: return first <= maxHue;
-        case MoveToSaturation: return first <= maxSat;
-        case MoveToHueAndSaturation: return first <= maxHue && second <= maxSat;
-        case MoveToColor: return first <= maxXY && second <= maxXY;
-        case MoveToColorTemperature: return first <= maxMireds;
+        case MoveToHue: return hue <= maxHue;
+        case MoveToSaturation: return sat <= maxSat;
+        case MoveToHueAndSaturation: return hue <= maxHue && sat <= maxSat;
+        case MoveToColor: return x <= maxXY && y <= maxXY;
+        case MoveToColorTemperature: return mireds <= maxMireds;
         case MoveColorTemperature:
         case StepColorTemperature:
             return min <= maxMireds && max <= maxMireds && (max == 0 || min <= max);
@@ -112,7 +112,7 @@ bool ColorControl::command::inRange() const {
 }
 
 bool ColorControl::command::makesSense() const {
-    const bool moves = (mode == up || mode == down) && first != 0;
+    const bool moves = (mode == up || mode == down) && amount != 0;
     switch (id) {
         case MoveToHue: return direction <= downward;
         case MoveHue:
@@ -121,7 +121,7 @@ bool ColorControl::command::makesSense() const {
         case StepHue:
         case StepSaturation:
         case StepColorTemperature: return moves;
-        case StepColor: return first != 0 || second != 0;
+        case StepColor: return x != 0 || y != 0;
         default: return true;
     }
 }
@@ -176,16 +176,16 @@ void ColorControl::runHue(const command& wanted, MonoTime at) {
         axes[hue] = {.on = true,
                      .rate = true,
                      .from = now.Hue,
-                     .delta = sign * wanted.first * 256,
+                     .delta = sign * wanted.amount * 256,
                      .start = at};
         return;
     }
     if (wanted.id == StepHue) {
-        go(hue, sign * wanted.first * 256, wanted.Time(), at);
+        go(hue, sign * wanted.amount * 256, wanted.Time(), at);
         return;
     }
-    go(hue, turn(now.Hue, wanted.first * 256, wanted.direction), wanted.Time(), at);
-    if (wanted.id == MoveToHueAndSaturation) go(sat, wanted.second - now.Sat, wanted.Time(), at);
+    go(hue, turn(now.Hue, wanted.hue * 256, wanted.direction), wanted.Time(), at);
+    if (wanted.id == MoveToHueAndSaturation) go(sat, wanted.sat - now.Sat, wanted.Time(), at);
 }
 
 void ColorControl::runSat(const command& wanted, MonoTime at) {
@@ -195,24 +195,24 @@ void ColorControl::runSat(const command& wanted, MonoTime at) {
     }
     switchMode(ColorMode::HueSat);
     if (wanted.id == MoveSaturation) {
-        goAtRate(sat, wanted.mode == up ? maxSat : 0, wanted.first, at);
+        goAtRate(sat, wanted.mode == up ? maxSat : 0, wanted.amount, at);
         return;
     }
-    int64_t target = wanted.first;
+    int64_t target = wanted.sat;
     if (wanted.id == StepSaturation) {
-        target = now.Sat + (wanted.mode == up ? wanted.first : -wanted.first);
+        target = now.Sat + (wanted.mode == up ? wanted.amount : -wanted.amount);
     }
     go(sat, std::clamp<int64_t>(target, 0, maxSat) - now.Sat, wanted.Time(), at);
 }
 
 void ColorControl::runXY(const command& wanted, MonoTime at) {
-    if (wanted.id == MoveColor && wanted.first == 0 && wanted.second == 0) {
+    if (wanted.id == MoveColor && wanted.x == 0 && wanted.y == 0) {
         stopAll();
         return;
     }
     switchMode(ColorMode::XY);
     for (const axis which : {x, y}) {
-        const int64_t value = which == x ? wanted.first : wanted.second;
+        const int64_t value = which == x ? wanted.x : wanted.y;
         if (wanted.id == MoveColor) {
             axes[which].on = false;
             if (value != 0) goAtRate(which, value > 0 ? maxXY : 0, std::abs(value), at);
@@ -234,13 +234,13 @@ void ColorControl::runTemperature(const command& wanted, MonoTime at) {
     const int64_t upper = wanted.max != 0 ? std::clamp<int64_t>(wanted.max, lo, hi) : hi;
     switchMode(ColorMode::Temperature);
     if (wanted.id == MoveColorTemperature) {
-        goAtRate(mireds, wanted.mode == up ? upper : lower, wanted.first, at);
+        goAtRate(mireds, wanted.mode == up ? upper : lower, wanted.amount, at);
         return;
     }
-    int64_t target = std::clamp<int64_t>(wanted.first, lo, hi);
+    int64_t target = std::clamp<int64_t>(wanted.mireds, lo, hi);
     if (wanted.id == StepColorTemperature) {
-        target = wanted.mode == up ? std::min(now.Mireds + wanted.first, upper)
-                                   : std::max(now.Mireds - wanted.first, lower);
+        target = wanted.mode == up ? std::min(now.Mireds + wanted.amount, upper)
+                                   : std::max(now.Mireds - wanted.amount, lower);
     }
     go(mireds, target - now.Mireds, wanted.Time(), at);
 }

@@ -141,11 +141,11 @@ public:
 
     Result<void> Read(const dm::Ctx& ctx, uint32_t attribute, tlv::Writer& to,
                       tlv::Tag tag) override {
-        const MutexLock lock(home->mutex);
+        const MutexLock lock(shared->mutex);
         switch (attribute) {
             case attribute::ACL:
                 to.StartArray(tag);
-                for (const ACLEntry& entry : home->acl) {
+                for (const ACLEntry& entry : shared->acl) {
                     const bool own = entry.FabricIndex == ctx.Subject.FabricIndex;
                     if (own || !ctx.FabricFiltered) write(to, tlv::Anonymous, entry, own);
                 }
@@ -169,20 +169,20 @@ public:
             next.push_back(std::move(entry));
         }
 
-        change now(*home, &ctx);
-        auto* const own = home->find(fabric);
+        change now(*shared, &ctx);
+        auto* const own = shared->find(fabric);
         if (own == nullptr) return im::Status::UnsupportedAccess;
-        const entries before = entriesOf(*home, fabric);
+        const entries before = entriesOf(*shared, fabric);
         if (value.Append) next.insert(next.begin(), before.begin(), before.end());
         if (next.size() > maxEntries) return im::Status::ResourceExhausted;
 
-        replace(now, *home, *own, next);
+        replace(now, *shared, *own, next);
         if (hasAdministrator(next)) {
             own->standInACL.clear();
         } else if (hasAdministrator(before)) {
             own->standInACL = before;
-            now.afterAnswer([home = home, by = ctx.Subject, brokenOff = ctx.BrokenOff] {
-                endRewrite(*home, by, brokenOff && brokenOff());
+            now.afterAnswer([shared = shared, by = ctx.Subject, brokenOff = ctx.BrokenOff] {
+                endRewrite(*shared, by, brokenOff && brokenOff());
             });
         }
         recordChanges(now, ctx.Subject, before, next, value.Append ? before.size() : 0);
@@ -199,35 +199,36 @@ private:
         });
     }
 
-    static entries entriesOf(const core& home, uint8_t fabric) REQUIRES(home.mutex) {
-        entries own = home.acl;
+    static entries entriesOf(const core& shared, uint8_t fabric) REQUIRES(shared.mutex) {
+        entries own = shared.acl;
         std::erase_if(own, [&](const ACLEntry& entry) { return entry.FabricIndex != fabric; });
         return own;
     }
 
-    static void replace(change& now, core& home, const fabric& of, const entries& next)
-        REQUIRES(home.mutex) {
-        std::erase_if(home.acl, [&](const auto& entry) { return entry.FabricIndex == of.index(); });
-        home.acl.insert(home.acl.end(), next.begin(), next.end());
-        home.save(of);
+    static void replace(change& now, core& shared, const fabric& of, const entries& next)
+        REQUIRES(shared.mutex) {
+        std::erase_if(shared.acl,
+                      [&](const auto& entry) { return entry.FabricIndex == of.index(); });
+        shared.acl.insert(shared.acl.end(), next.begin(), next.end());
+        shared.save(of);
         now.tell(accessControlID, {attribute::ACL});
     }
 
     // The request is over. If the list still has no administrator, that is how it was meant, unless
     // the rest of it never came: then the earlier list counts again.
-    static void endRewrite(core& home, const dm::Subject& by, bool brokenOff) {
+    static void endRewrite(core& shared, const dm::Subject& by, bool brokenOff) {
         {
-            change now(home);
-            auto* const own = home.find(by.FabricIndex);
+            change now(shared);
+            auto* const own = shared.find(by.FabricIndex);
             if (own == nullptr || own->standInACL.empty()) return;
             const entries earlier = std::exchange(own->standInACL, {});
-            home.save(*own);
+            shared.save(*own);
             if (brokenOff) {
-                recordChanges(now, by, entriesOf(home, by.FabricIndex), earlier, 0);
-                replace(now, home, *own, earlier);
+                recordChanges(now, by, entriesOf(shared, by.FabricIndex), earlier, 0);
+                replace(now, shared, *own, earlier);
             }
         }
-        home.commit();
+        shared.commit();
     }
 
     // One event for each place in the list, from the first that was written.
@@ -263,8 +264,8 @@ private:
 
 }  // namespace
 
-std::shared_ptr<dm::Cluster> newAccessControl(std::shared_ptr<core> home) {
-    return std::make_shared<accessControl>(std::move(home));
+std::shared_ptr<dm::Cluster> newAccessControl(std::shared_ptr<core> shared) {
+    return std::make_shared<accessControl>(std::move(shared));
 }
 
 }  // namespace tarnwel::device

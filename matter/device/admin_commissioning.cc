@@ -38,16 +38,16 @@ public:
 
     // The start window is no administrator's and isn't shown here.
     Result<void> Read(const dm::Ctx&, uint32_t attribute, tlv::Writer& to, tlv::Tag tag) override {
-        const MutexLock lock(home->mutex);
-        const bool open = home->window && home->window->code.ByAdministrator;
+        const MutexLock lock(shared->mutex);
+        const bool open = shared->window && shared->window->code.ByAdministrator;
         std::optional<uint64_t> value;
         switch (attribute) {
             case attribute::WindowStatus: to.Uint(tag, open ? 1 : 0); return {};
             case attribute::AdminFabricIndex:
-                if (open && home->window->adminFabric != 0) value = home->window->adminFabric;
+                if (open && shared->window->adminFabric != 0) value = shared->window->adminFabric;
                 break;
             case attribute::AdminVendorID:
-                if (open) value = home->window->adminVendor;
+                if (open) value = shared->window->adminVendor;
                 break;
             default: return im::Status::UnsupportedAttribute;
         }
@@ -75,10 +75,10 @@ private:
         code.Salt = args.Octets(4, 0, 256);
         TRY(args.Err());
 
-        change now(*home, &ctx);
-        const auto* const admin = home->find(ctx.Subject.FabricIndex);
+        change now(*shared, &ctx);
+        const auto* const admin = shared->find(ctx.Subject.FabricIndex);
         if (admin == nullptr) return refused(badParameters);
-        if (home->failSafe || home->window) return refused(busy);
+        if (shared->failSafe || shared->window) return refused(busy);
         if (code.Iterations < spake2p::MinIterations || code.Iterations > spake2p::MaxIterations ||
             code.Salt.size() < spake2p::MinSalt || code.Salt.size() > spake2p::MaxSalt) {
             return refused(badParameters);
@@ -90,27 +90,27 @@ private:
         const auto verifier = spake2p::Verifier::UnmarshalBinary(secret);
         if (!verifier) return refused(badParameters);
         code.Verifier = *verifier;
-        home->open(now, {std::move(code), admin->index(), admin->kept.VendorID}, time);
+        shared->open(now, {std::move(code), admin->index(), admin->kept.VendorID}, time);
         if (now.finish()) return dm::Response();
 
-        change undo(*home);
-        home->closeWindow(undo);
+        change undo(*shared);
+        shared->closeWindow(undo);
         return im::Status::Failure;
     }
 
     Result<dm::Response> revoke(const dm::Ctx& ctx) {
-        change now(*home, &ctx);
-        if (!home->window) return refused(windowNotOpen);
-        home->revert(now);
-        home->closeWindow(now);
+        change now(*shared, &ctx);
+        if (!shared->window) return refused(windowNotOpen);
+        shared->revert(now);
+        shared->closeWindow(now);
         return dm::Response();
     }
 };
 
 }  // namespace
 
-std::shared_ptr<dm::Cluster> newAdminCommissioning(std::shared_ptr<core> home) {
-    return std::make_shared<adminCommissioning>(std::move(home));
+std::shared_ptr<dm::Cluster> newAdminCommissioning(std::shared_ptr<core> shared) {
+    return std::make_shared<adminCommissioning>(std::move(shared));
 }
 
 }  // namespace tarnwel::device

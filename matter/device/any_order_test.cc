@@ -4,7 +4,7 @@
 
 #include <random>
 
-#include "matter/device/trial.h"
+#include "matter/device/trial_test.h"
 
 namespace tarnwel::device {
 namespace {

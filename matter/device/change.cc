@@ -53,8 +53,8 @@ Result<void> change::finish() {
 }
 
 void rootCluster::Bind(const dm::Notifier& notifier) {
-    const MutexLock lock(home->mutex);
-    home->notifiers[Info().ID] = notifier;
+    const MutexLock lock(shared->mutex);
+    shared->notifiers[Info().ID] = notifier;
 }
 
 }  // namespace tarnwel::device

@@ -1,7 +1,7 @@
 #include <gtest/gtest.h>
 
 #include "matter/cert/chain.h"
-#include "matter/device/trial.h"
+#include "matter/device/trial_test.h"
 
 namespace tarnwel::device {
 namespace {

@@ -174,11 +174,11 @@ private:
 
 // One change of the core: holds its mutex and, once that is released, lets everybody know.
 //
-//     change now(*home, &ctx);
-//     auto* const own = home->find(ctx.Subject.FabricIndex);
+//     change now(*shared, &ctx);
+//     auto* const own = shared->find(ctx.Subject.FabricIndex);
 //     if (own == nullptr) return im::Status::UnsupportedAccess;
 //     own->kept.Label = label;
-//     home->save(*own);
+//     shared->save(*own);
 //     now.tell(operationalCredentialsID, {attribute::Fabrics});
 class SCOPED_CAPABILITY change {
 public:
@@ -228,18 +228,18 @@ private:
 // A cluster of the root endpoint.
 class rootCluster : public dm::Cluster {
 public:
-    explicit rootCluster(std::shared_ptr<core> home) : home(std::move(home)) {}
+    explicit rootCluster(std::shared_ptr<core> shared) : shared(std::move(shared)) {}
 
     void Bind(const dm::Notifier& notifier) final;
 
 protected:
-    const std::shared_ptr<core> home;
+    const std::shared_ptr<core> shared;
 };
 
-std::shared_ptr<dm::Cluster> newAccessControl(std::shared_ptr<core> home);
-std::shared_ptr<dm::Cluster> newGeneralCommissioning(std::shared_ptr<core> home);
-std::shared_ptr<dm::Cluster> newAdminCommissioning(std::shared_ptr<core> home);
-std::shared_ptr<dm::Cluster> newOperationalCredentials(std::shared_ptr<core> home);
-std::shared_ptr<dm::Cluster> newGroupKeys(std::shared_ptr<core> home);
+std::shared_ptr<dm::Cluster> newAccessControl(std::shared_ptr<core> shared);
+std::shared_ptr<dm::Cluster> newGeneralCommissioning(std::shared_ptr<core> shared);
+std::shared_ptr<dm::Cluster> newAdminCommissioning(std::shared_ptr<core> shared);
+std::shared_ptr<dm::Cluster> newOperationalCredentials(std::shared_ptr<core> shared);
+std::shared_ptr<dm::Cluster> newGroupKeys(std::shared_ptr<core> shared);
 
 }  // namespace tarnwel::device

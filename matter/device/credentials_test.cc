@@ -1,6 +1,6 @@
 #include <gtest/gtest.h>
 
-#include "matter/device/trial.h"
+#include "matter/device/trial_test.h"
 
 namespace tarnwel::device {
 namespace {

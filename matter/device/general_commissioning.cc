@@ -56,16 +56,16 @@ public:
     }
 
     Result<void> Read(const dm::Ctx&, uint32_t attribute, tlv::Writer& to, tlv::Tag tag) override {
-        const MutexLock lock(home->mutex);
+        const MutexLock lock(shared->mutex);
         switch (attribute) {
-            case attribute::Breadcrumb: to.Uint(tag, home->breadcrumb); return {};
+            case attribute::Breadcrumb: to.Uint(tag, shared->breadcrumb); return {};
             case BasicCommissioningInfo:
                 to.StartStruct(tag);
                 to.Uint(0, usualFailSafe.count());
                 to.Uint(1, longestFailSafe.count());
                 to.End();
                 return {};
-            case attribute::RegulatoryConfig: to.Uint(tag, home->regulatory); return {};
+            case attribute::RegulatoryConfig: to.Uint(tag, shared->regulatory); return {};
             case LocationCapability: to.Uint(tag, anywhere); return {};
             case SupportsConcurrentConnection: to.Bool(tag, true); return {};
             default: return im::Status::UnsupportedAttribute;
@@ -75,8 +75,8 @@ public:
     Result<void> Write(const dm::Ctx&, uint32_t attribute, const dm::WriteValue& value) override {
         if (attribute != attribute::Breadcrumb) return im::Status::UnsupportedWrite;
         TRY(const auto next, cluster::WriteUint(value, UINT64_MAX));
-        change now(*home);
-        home->breadcrumb = next;
+        change now(*shared);
+        shared->breadcrumb = next;
         now.tell(generalCommissioningID, {attribute::Breadcrumb});
         return {};
     }
@@ -98,16 +98,16 @@ private:
         TRY(args.Err());
 
         const auto& by = ctx.Subject;
-        change now(*home, &ctx);
+        change now(*shared, &ctx);
         // While a window is open, its commissioner goes first.
-        const bool busy = home->failSafe ? home->failSafe->fabric != by.FabricIndex
-                                         : home->window && by.AuthMode == dm::AuthMode::CASE;
+        const bool busy = shared->failSafe ? shared->failSafe->fabric != by.FabricIndex
+                                           : shared->window && by.AuthMode == dm::AuthMode::CASE;
         if (busy) return answer(ArmFailSafe, outcome::BusyWithOtherAdmin);
         if (time == Duration()) {
-            home->revert(now);
+            shared->revert(now);
         } else {
-            home->arm(by.FabricIndex, time);
-            home->setBreadcrumb(now, breadcrumb);
+            shared->arm(by.FabricIndex, time);
+            shared->setBreadcrumb(now, breadcrumb);
         }
         return answer(ArmFailSafe, outcome::OK);
     }
@@ -120,11 +120,11 @@ private:
         if (country.size() != 2) return im::Status::ConstraintError;
         if (location > anywhere) return answer(SetRegulatoryConfig, outcome::ValueOutsideRange);
 
-        change now(*home, &ctx);
-        home->regulatory = location;
-        home->country = country;
-        home->breadcrumb = breadcrumb;
-        home->save();
+        change now(*shared, &ctx);
+        shared->regulatory = location;
+        shared->country = country;
+        shared->breadcrumb = breadcrumb;
+        shared->save();
         now.tell(generalCommissioningID, {attribute::RegulatoryConfig, attribute::Breadcrumb});
         return answer(SetRegulatoryConfig, outcome::OK);
     }
@@ -132,21 +132,21 @@ private:
     // Whoever joined must show that he reaches the device with his new fabric's certificates.
     outcome complete(const dm::Ctx& ctx) {
         const auto& by = ctx.Subject;
-        change now(*home, &ctx);
-        if (!home->failSafe) return outcome::NoFailSafe;
-        if (by.AuthMode != dm::AuthMode::CASE || by.FabricIndex != home->failSafe->fabric) {
+        change now(*shared, &ctx);
+        if (!shared->failSafe) return outcome::NoFailSafe;
+        if (by.AuthMode != dm::AuthMode::CASE || by.FabricIndex != shared->failSafe->fabric) {
             return outcome::InvalidAuthentication;
         }
-        home->complete(now);
-        now.later(home->config.OnCommissioned, by.FabricIndex);
+        shared->complete(now);
+        now.later(shared->config.OnCommissioned, by.FabricIndex);
         return outcome::OK;
     }
 };
 
 }  // namespace
 
-std::shared_ptr<dm::Cluster> newGeneralCommissioning(std::shared_ptr<core> home) {
-    return std::make_shared<generalCommissioning>(std::move(home));
+std::shared_ptr<dm::Cluster> newGeneralCommissioning(std::shared_ptr<core> shared) {
+    return std::make_shared<generalCommissioning>(std::move(shared));
 }
 
 }  // namespace tarnwel::device

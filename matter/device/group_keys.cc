@@ -119,10 +119,10 @@ private:
 
 Result<void> groupKeys::Read(const dm::Ctx& ctx, uint32_t attribute, tlv::Writer& to,
                              tlv::Tag tag) {
-    const MutexLock lock(home->mutex);
-    const auto eachFabric = [&](auto&& writeEntries) REQUIRES(home->mutex) {
+    const MutexLock lock(shared->mutex);
+    const auto eachFabric = [&](auto&& writeEntries) REQUIRES(shared->mutex) {
         to.StartArray(tag);
-        for (const fabric& one : home->fabrics) {
+        for (const fabric& one : shared->fabrics) {
             if (!ctx.FabricFiltered || one.index() == ctx.Subject.FabricIndex) writeEntries(one);
         }
         to.End();
@@ -169,8 +169,8 @@ Result<void> groupKeys::Write(const dm::Ctx& ctx, uint32_t attribute, const dm::
         entries.push_back(key);
     }
 
-    change now(*home, &ctx);
-    auto* const own = home->find(ctx.Subject.FabricIndex);
+    change now(*shared, &ctx);
+    auto* const own = shared->find(ctx.Subject.FabricIndex);
     if (own == nullptr) return im::Status::UnsupportedAccess;
     std::vector<GroupKey> next;
     if (value.Append) next = own->kept.GroupKeyMap;
@@ -180,7 +180,7 @@ Result<void> groupKeys::Write(const dm::Ctx& ctx, uint32_t attribute, const dm::
         next.push_back(key);
     }
     own->kept.GroupKeyMap = std::move(next);
-    home->save(*own);
+    shared->save(*own);
     now.tell(groupKeysID, {attribute::GroupKeyMap});
     return {};
 }
@@ -201,12 +201,12 @@ Result<dm::Response> groupKeys::writeSet(const dm::Ctx& ctx, const tlv::Node& fi
     if (!given || (*given)->Type != tlv::Type::Struct) return im::Status::InvalidCommand;
     TRY(auto set, decodeKeySet(*given));
 
-    change now(*home, &ctx);
-    auto* const own = home->find(ctx.Subject.FabricIndex);
+    change now(*shared, &ctx);
+    auto* const own = shared->find(ctx.Subject.FabricIndex);
     if (own == nullptr) return im::Status::UnsupportedAccess;
     if (set.ID == ipkID) {
-        TRY(home->setIPK(*own, std::move(set.Keys)));
-        home->save(*own);
+        TRY(shared->setIPK(*own, std::move(set.Keys)));
+        shared->save(*own);
         return dm::Response();
     }
     if (auto* const same = findSet(*own, set.ID)) {
@@ -216,14 +216,14 @@ Result<dm::Response> groupKeys::writeSet(const dm::Ctx& ctx, const tlv::Node& fi
     } else {
         return im::Status::ResourceExhausted;
     }
-    home->save(*own);
+    shared->save(*own);
     now.tell(groupKeysID, {});
     return dm::Response();
 }
 
 Result<dm::Response> groupKeys::readSet(const dm::Ctx& ctx, uint16_t id) {
-    const MutexLock lock(home->mutex);
-    auto* const own = home->find(ctx.Subject.FabricIndex);
+    const MutexLock lock(shared->mutex);
+    auto* const own = shared->find(ctx.Subject.FabricIndex);
     if (own == nullptr) return im::Status::NotFound;
     const auto* const set = findSet(*own, id);
     if (id != ipkID && set == nullptr) return im::Status::NotFound;
@@ -235,13 +235,13 @@ Result<dm::Response> groupKeys::readSet(const dm::Ctx& ctx, uint16_t id) {
 // Groups that spoke with its keys stay, and wait for others.
 Result<dm::Response> groupKeys::removeSet(const dm::Ctx& ctx, uint16_t id) {
     if (id == ipkID) return im::Status::InvalidCommand;
-    change now(*home, &ctx);
-    auto* const own = home->find(ctx.Subject.FabricIndex);
+    change now(*shared, &ctx);
+    auto* const own = shared->find(ctx.Subject.FabricIndex);
     if (own == nullptr || findSet(*own, id) == nullptr) return im::Status::NotFound;
     std::erase_if(own->kept.GroupKeySets, [&](const auto& set) { return set.ID == id; });
     const auto unmapped =
         std::erase_if(own->kept.GroupKeyMap, [&](const auto& key) { return key.KeySet == id; });
-    home->save(*own);
+    shared->save(*own);
     now.tell(groupKeysID, {});
     if (unmapped > 0) now.tell(groupKeysID, {attribute::GroupKeyMap});
     return dm::Response();
@@ -250,8 +250,8 @@ Result<dm::Response> groupKeys::removeSet(const dm::Ctx& ctx, uint16_t id) {
 dm::Response groupKeys::allSets(const dm::Ctx& ctx) {
     std::vector<uint16_t> ids{ipkID};
     {
-        const MutexLock lock(home->mutex);
-        if (const auto* const own = home->find(ctx.Subject.FabricIndex)) {
+        const MutexLock lock(shared->mutex);
+        if (const auto* const own = shared->find(ctx.Subject.FabricIndex)) {
             for (const GroupKeySet& set : own->kept.GroupKeySets) ids.push_back(set.ID);
         }
     }
@@ -264,8 +264,8 @@ dm::Response groupKeys::allSets(const dm::Ctx& ctx) {
 
 }  // namespace
 
-std::shared_ptr<dm::Cluster> newGroupKeys(std::shared_ptr<core> home) {
-    return std::make_shared<groupKeys>(std::move(home));
+std::shared_ptr<dm::Cluster> newGroupKeys(std::shared_ptr<core> shared) {
+    return std::make_shared<groupKeys>(std::move(shared));
 }
 
 }  // namespace tarnwel::device

@@ -54,8 +54,8 @@ bool leave(FabricState& of, uint16_t endpoint, std::optional<uint16_t> group) {
 // The groups that an endpoint is in.
 class groups final : public dm::Cluster {
 public:
-    groups(std::shared_ptr<core> home, std::function<bool()> identifying)
-        : home(std::move(home)), identifying(std::move(identifying)) {}
+    groups(std::shared_ptr<core> shared, std::function<bool()> identifying)
+        : shared(std::move(shared)), identifying(std::move(identifying)) {}
 
     const dm::Info& Info() const override {
         using dm::Privilege;
@@ -94,7 +94,7 @@ private:
     im::Status remove(const dm::Ctx& ctx, std::optional<uint16_t> id);  // none: all
     Result<dm::Response> memberships(const dm::Ctx& ctx, const tlv::Node& fields);
 
-    const std::shared_ptr<core> home;
+    const std::shared_ptr<core> shared;
     const std::function<bool()> identifying;
 };
 
@@ -137,8 +137,8 @@ Result<dm::Response> groups::join(const dm::Ctx& ctx, uint32_t command, cluster:
 
 dm::Response groups::view(const dm::Ctx& ctx, uint16_t id) {
     if (id == 0) return answer(ViewGroup, im::Status::ConstraintError, id, "");
-    const MutexLock lock(home->mutex);
-    const auto* const own = home->find(ctx.Subject.FabricIndex);
+    const MutexLock lock(shared->mutex);
+    const auto* const own = shared->find(ctx.Subject.FabricIndex);
     const auto* const group = own != nullptr ? findGroup(own->kept, id) : nullptr;
     if (group == nullptr || !has(*group, ctx.Endpoint)) {
         return answer(ViewGroup, im::Status::NotFound, id, "");
@@ -148,8 +148,8 @@ dm::Response groups::view(const dm::Ctx& ctx, uint16_t id) {
 
 im::Status groups::add(const dm::Ctx& ctx, uint16_t id, const std::string& name) {
     if (id == 0 || name.size() > maxNameSize) return im::Status::ConstraintError;
-    change now(*home, &ctx);
-    auto* const own = home->find(ctx.Subject.FabricIndex);
+    change now(*shared, &ctx);
+    auto* const own = shared->find(ctx.Subject.FabricIndex);
     if (own == nullptr || !hasKeys(own->kept, id)) return im::Status::UnsupportedAccess;
     auto& table = own->kept.Groups;
     auto group =
@@ -160,17 +160,17 @@ im::Status groups::add(const dm::Ctx& ctx, uint16_t id, const std::string& name)
     }
     group->Name = name;
     if (!has(*group, ctx.Endpoint)) group->Endpoints.push_back(ctx.Endpoint);
-    home->save(*own);
+    shared->save(*own);
     now.tell(groupKeysID, {attribute::GroupTable});
     return im::Status::Success;
 }
 
 im::Status groups::remove(const dm::Ctx& ctx, std::optional<uint16_t> id) {
     if (id == 0) return im::Status::ConstraintError;
-    change now(*home, &ctx);
-    auto* const own = home->find(ctx.Subject.FabricIndex);
+    change now(*shared, &ctx);
+    auto* const own = shared->find(ctx.Subject.FabricIndex);
     if (own == nullptr || !leave(own->kept, ctx.Endpoint, id)) return im::Status::NotFound;
-    home->save(*own);
+    shared->save(*own);
     now.tell(groupKeysID, {attribute::GroupTable});
     return im::Status::Success;
 }
@@ -187,8 +187,8 @@ Result<dm::Response> groups::memberships(const dm::Ctx& ctx, const tlv::Node& fi
         wanted.push_back(one->Uint);
     }
     std::vector<uint16_t> found;
-    const MutexLock lock(home->mutex);
-    if (const auto* const own = home->find(ctx.Subject.FabricIndex)) {
+    const MutexLock lock(shared->mutex);
+    if (const auto* const own = shared->find(ctx.Subject.FabricIndex)) {
         for (const Group& group : own->kept.Groups) {
             if (has(group, ctx.Endpoint) &&
                 (wanted.empty() ||

@@ -63,11 +63,11 @@ public:
                                 const tlv::Node& fields) override;
 
 private:
-    std::vector<Bytes> roots() REQUIRES(home->mutex);
-    bool mayGoOn(const dm::Ctx& ctx) REQUIRES(home->mutex);
+    std::vector<Bytes> roots() REQUIRES(shared->mutex);
+    bool mayGoOn(const dm::Ctx& ctx) REQUIRES(shared->mutex);
     dm::Response attested(const dm::Ctx& ctx, uint32_t response, Bytes elements) const;
     verdict check(const FabricState& next, std::shared_ptr<const sigma::Fabric>& identity)
-        REQUIRES(home->mutex);
+        REQUIRES(shared->mutex);
 
     Result<dm::Response> attest(const dm::Ctx& ctx, cluster::Args args);
     Result<dm::Response> certificate(cluster::Args args);
@@ -110,10 +110,10 @@ const dm::Info& operationalCredentials::Info() const {
 Result<void> operationalCredentials::Read(const dm::Ctx& ctx, uint32_t attribute, tlv::Writer& to,
                                           tlv::Tag tag) {
     const uint8_t reader = ctx.Subject.FabricIndex;
-    const MutexLock lock(home->mutex);
-    const auto eachFabric = [&](auto&& write) REQUIRES(home->mutex) {
+    const MutexLock lock(shared->mutex);
+    const auto eachFabric = [&](auto&& write) REQUIRES(shared->mutex) {
         to.StartArray(tag);
-        for (const fabric& one : home->fabrics) {
+        for (const fabric& one : shared->fabrics) {
             if (ctx.FabricFiltered && one.index() != reader) continue;
             to.StartStruct();
             write(one);
@@ -143,8 +143,8 @@ Result<void> operationalCredentials::Read(const dm::Ctx& ctx, uint32_t attribute
                 to.String(5, one.kept.Label);
             });
             return {};
-        case SupportedFabrics: to.Uint(tag, home->config.SupportedFabrics); return {};
-        case attribute::CommissionedFabrics: to.Uint(tag, home->fabrics.size()); return {};
+        case SupportedFabrics: to.Uint(tag, shared->config.SupportedFabrics); return {};
+        case attribute::CommissionedFabrics: to.Uint(tag, shared->fabrics.size()); return {};
         case attribute::TrustedRootCertificates:
             to.StartArray(tag);
             for (const Bytes& root : roots()) to.OctetString(tlv::Anonymous, root);
@@ -161,8 +161,8 @@ std::vector<Bytes> operationalCredentials::roots() {
     const auto add = [&](const Bytes& root) {
         if (std::find(list.begin(), list.end(), root) == list.end()) list.push_back(root);
     };
-    for (const fabric& one : home->fabrics) add(one.kept.Root);
-    if (home->failSafe && !home->failSafe->root.empty()) add(home->failSafe->root);
+    for (const fabric& one : shared->fabrics) add(one.kept.Root);
+    if (shared->failSafe && !shared->failSafe->root.empty()) add(shared->failSafe->root);
     return list;
 }
 
@@ -186,7 +186,7 @@ Result<dm::Response> operationalCredentials::Invoke(const dm::Ctx& ctx, uint32_t
 dm::Response operationalCredentials::attested(const dm::Ctx& ctx, uint32_t response,
                                               Bytes elements) const {
     const auto signature =
-        home->config.Attestation.Sign(elements, ctx.Session->AttestationChallenge());
+        shared->config.Attestation.Sign(elements, ctx.Session->AttestationChallenge());
     return {response, cluster::Struct([elements = std::move(elements), signature](tlv::Writer& to) {
                 to.OctetString(0, elements);
                 to.OctetString(1, signature);
@@ -197,7 +197,7 @@ Result<dm::Response> operationalCredentials::attest(const dm::Ctx& ctx, cluster:
     const auto nonce = args.Octets(0, nonceSize, nonceSize);
     TRY(args.Err());
     if (ctx.Session == nullptr) return im::Status::Failure;
-    TRY(auto elements, attest::AttestationElements(home->config.Attestation.CD, nonce, 0));
+    TRY(auto elements, attest::AttestationElements(shared->config.Attestation.CD, nonce, 0));
     return attested(ctx, AttestationResponse, std::move(elements));
 }
 
@@ -205,7 +205,7 @@ Result<dm::Response> operationalCredentials::certificate(cluster::Args args) {
     const auto type = args.Uint<uint8_t>(0);
     TRY(args.Err());
     if (type != DAC && type != PAI) return im::Status::InvalidCommand;
-    const auto& own = home->config.Attestation;
+    const auto& own = shared->config.Attestation;
     return dm::Response{CertificateChainResponse,
                         cluster::Struct([found = type == DAC ? own.DAC : own.PAI](tlv::Writer& to) {
                             to.OctetString(0, found);
@@ -214,7 +214,7 @@ Result<dm::Response> operationalCredentials::certificate(cluster::Args args) {
 
 // Only the fabric, or the session without one, that armed the fail-safe.
 bool operationalCredentials::mayGoOn(const dm::Ctx& ctx) {
-    return home->failSafe && home->failSafe->fabric == ctx.Subject.FabricIndex;
+    return shared->failSafe && shared->failSafe->fabric == ctx.Subject.FabricIndex;
 }
 
 Result<dm::Response> operationalCredentials::makeKey(const dm::Ctx& ctx, cluster::Args args) {
@@ -223,26 +223,27 @@ Result<dm::Response> operationalCredentials::makeKey(const dm::Ctx& ctx, cluster
     TRY(args.Err());
     if (ctx.Session == nullptr) return im::Status::Failure;
 
-    const MutexLock lock(home->mutex);
+    const MutexLock lock(shared->mutex);
     if (!mayGoOn(ctx)) return im::Status::FailsafeRequired;
     if (forUpdate && ctx.Subject.FabricIndex == 0) return im::Status::InvalidCommand;
-    if (home->failSafe->hasNOC) return im::Status::ConstraintError;
+    if (shared->failSafe->hasNOC) return im::Status::ConstraintError;
     const auto key = attest::NewOperationalKey();
     TRY(auto elements, attest::NOCSRElements(attest::CSR(key), nonce));
-    home->failSafe->key = key;
-    home->failSafe->keyIsForUpdate = forUpdate;
+    shared->failSafe->key = key;
+    shared->failSafe->keyIsForUpdate = forUpdate;
     return attested(ctx, CSRResponse, std::move(elements));
 }
 
 Result<dm::Response> operationalCredentials::addRoot(const dm::Ctx& ctx, cluster::Args args) {
     const auto root = args.Octets(0, 1, maxCertificateSize);
     TRY(args.Err());
-    change now(*home, &ctx);
+    change now(*shared, &ctx);
     if (!mayGoOn(ctx)) return im::Status::FailsafeRequired;
-    if (!home->failSafe->root.empty() || home->failSafe->hasNOC) return im::Status::ConstraintError;
+    if (!shared->failSafe->root.empty() || shared->failSafe->hasNOC)
+        return im::Status::ConstraintError;
     const auto parsed = cert::Cert::Parse(root);
     if (!parsed || !cert::ValidateRoot(*parsed)) return im::Status::InvalidCommand;
-    home->failSafe->root = root;
+    shared->failSafe->root = root;
     now.tell(operationalCredentialsID, {attribute::TrustedRootCertificates});
     return dm::Response();
 }
@@ -252,9 +253,9 @@ verdict operationalCredentials::check(const FabricState& next,
                                       std::shared_ptr<const sigma::Fabric>& identity) {
     const auto noc = cert::Cert::Parse(next.NOC);
     if (!noc || noc->Type() != cert::Type::Node) return verdict::InvalidNOC;
-    if (noc->PublicKey != home->failSafe->key->Public()) return verdict::InvalidPublicKey;
+    if (noc->PublicKey != shared->failSafe->key->Public()) return verdict::InvalidPublicKey;
     if (!isNode(noc->NodeID().value_or(0))) return verdict::InvalidNodeOpID;
-    auto made = identityOf(next, cert::Today(home->clock));
+    auto made = identityOf(next, cert::Today(shared->clock));
     if (!made) return verdict::InvalidNOC;
     identity = *std::move(made);
     return verdict::OK;
@@ -269,37 +270,37 @@ Result<dm::Response> operationalCredentials::addNOC(const dm::Ctx& ctx, cluster:
     next.VendorID = args.Uint<uint16_t>(4);
     TRY(args.Err());
 
-    change now(*home, &ctx);
+    change now(*shared, &ctx);
     if (!mayGoOn(ctx)) return im::Status::FailsafeRequired;
-    auto& pending = *home->failSafe;
+    auto& pending = *shared->failSafe;
     if (pending.hasNOC) return im::Status::ConstraintError;
     if (!pending.key || pending.keyIsForUpdate) return nocResponse(verdict::MissingCSR);
     if (pending.root.empty()) return nocResponse(verdict::InvalidNOC);
-    if (home->fabrics.size() >= home->config.SupportedFabrics) {
+    if (shared->fabrics.size() >= shared->config.SupportedFabrics) {
         return nocResponse(verdict::TableFull);
     }
     if (!isNode(admin) && !isTag(admin)) return nocResponse(verdict::InvalidAdminSubject);
-    next.Index = home->freeIndex();
+    next.Index = shared->freeIndex();
     next.Root = pending.root;
     next.Key = Copy(pending.key->Private());
     std::shared_ptr<const sigma::Fabric> identity;
     if (const auto found = check(next, identity); found != verdict::OK) return nocResponse(found);
     const bool known =
-        std::any_of(home->fabrics.begin(), home->fabrics.end(), [&](const fabric& one) {
+        std::any_of(shared->fabrics.begin(), shared->fabrics.end(), [&](const fabric& one) {
             return one.identity->Root.PublicKey == identity->Root.PublicKey &&
                    one.identity->FabricID == identity->FabricID;
         });
     if (known) return nocResponse(verdict::FabricConflict);
 
     const uint8_t index = next.Index;
-    home->fabrics.push_back(
+    shared->fabrics.push_back(
         {.kept = std::move(next), .identity = std::move(identity), .joining = true});
     pending = {.fabric = index, .limit = pending.limit, .hasNOC = true};
     if (ctx.Session != nullptr) ctx.Session->BindFabric(index);
-    home->acl.push_back({.FabricIndex = index,
-                         .Privilege = dm::Privilege::Administer,
-                         .AuthMode = dm::AuthMode::CASE,
-                         .Subjects = {admin}});
+    shared->acl.push_back({.FabricIndex = index,
+                           .Privilege = dm::Privilege::Administer,
+                           .AuthMode = dm::AuthMode::CASE,
+                           .Subjects = {admin}});
     now.tellFabrics();
     now.tell(accessControlID, {attribute::ACL});
     return nocResponse(verdict::OK, index);
@@ -310,11 +311,11 @@ Result<dm::Response> operationalCredentials::updateNOC(const dm::Ctx& ctx, clust
     const auto icac = args.OptOctets(1, 0, maxCertificateSize).value_or(Bytes());
     TRY(args.Err());
 
-    change now(*home, &ctx);
+    change now(*shared, &ctx);
     if (!mayGoOn(ctx)) return im::Status::FailsafeRequired;
-    auto& pending = *home->failSafe;
+    auto& pending = *shared->failSafe;
     if (pending.hasNOC || !pending.root.empty()) return im::Status::ConstraintError;
-    auto* const own = home->find(ctx.Subject.FabricIndex);
+    auto* const own = shared->find(ctx.Subject.FabricIndex);
     if (own == nullptr) return nocResponse(verdict::InvalidFabricIndex);
     if (!pending.key || !pending.keyIsForUpdate) return nocResponse(verdict::MissingCSR);
     FabricState next = own->kept;
@@ -335,16 +336,16 @@ Result<dm::Response> operationalCredentials::updateNOC(const dm::Ctx& ctx, clust
 Result<dm::Response> operationalCredentials::setLabel(const dm::Ctx& ctx, cluster::Args args) {
     const auto label = args.Str(0, maxLabelSize);
     TRY(args.Err());
-    change now(*home, &ctx);
-    auto* const own = home->find(ctx.Subject.FabricIndex);
+    change now(*shared, &ctx);
+    auto* const own = shared->find(ctx.Subject.FabricIndex);
     if (own == nullptr) return im::Status::UnsupportedAccess;
     const bool taken =
         !label.empty() &&
-        std::any_of(home->fabrics.begin(), home->fabrics.end(),
+        std::any_of(shared->fabrics.begin(), shared->fabrics.end(),
                     [&](const fabric& one) { return &one != own && one.kept.Label == label; });
     if (taken) return nocResponse(verdict::LabelConflict);
     own->kept.Label = label;
-    home->save(*own);
+    shared->save(*own);
     now.tell(operationalCredentialsID, {attribute::Fabrics});
     return nocResponse(verdict::OK, own->index());
 }
@@ -353,16 +354,16 @@ Result<dm::Response> operationalCredentials::setLabel(const dm::Ctx& ctx, cluste
 Result<dm::Response> operationalCredentials::removeFabric(const dm::Ctx& ctx, cluster::Args args) {
     const auto index = args.Uint<uint8_t>(0);
     TRY(args.Err());
-    change now(*home, &ctx);
-    if (home->find(index) == nullptr) return nocResponse(verdict::InvalidFabricIndex);
-    home->removeFabric(now, index);
+    change now(*shared, &ctx);
+    if (shared->find(index) == nullptr) return nocResponse(verdict::InvalidFabricIndex);
+    shared->removeFabric(now, index);
     return nocResponse(verdict::OK, index);
 }
 
 }  // namespace
 
-std::shared_ptr<dm::Cluster> newOperationalCredentials(std::shared_ptr<core> home) {
-    return std::make_shared<operationalCredentials>(std::move(home));
+std::shared_ptr<dm::Cluster> newOperationalCredentials(std::shared_ptr<core> shared) {
+    return std::make_shared<operationalCredentials>(std::move(shared));
 }
 
 }  // namespace tarnwel::device

@@ -3,7 +3,7 @@
 #include <atomic>
 
 #include "base/thread.h"
-#include "matter/device/trial.h"
+#include "matter/device/trial_test.h"
 
 namespace tarnwel::device {
 namespace {

@@ -4,7 +4,7 @@
 
 #include "matter/mdns/browsed.h"
 #include "matter/mdns/resolved.h"
-#include "matter/mdns/show.h"
+#include "matter/mdns/show_test.h"
 #include "tests/kit/clock.h"
 #include "tests/kit/octets.h"
 

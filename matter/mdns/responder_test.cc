@@ -6,7 +6,7 @@
 #include "base/wait.h"
 #include "matter/mdns/browser.h"
 #include "matter/mdns/group.h"
-#include "matter/mdns/show.h"
+#include "matter/mdns/show_test.h"
 #include "tests/kit/clock.h"
 #include "tests/kit/interface.h"
 #include "tests/kit/log.h"

@@ -2,7 +2,7 @@
 
 #include <gtest/gtest.h>
 
-#include "matter/mdns/show.h"
+#include "matter/mdns/show_test.h"
 #include "tests/kit/octets.h"
 
 namespace tarnwel::mdns {

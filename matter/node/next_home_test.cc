@@ -1,7 +1,7 @@
 #include <gtest/gtest.h>
 
 #include "base/current.h"
-#include "matter/node/trial.h"
+#include "matter/node/trial_test.h"
 #include "tests/kit/clock.h"
 #include "tests/kit/eventually.h"
 #include "tests/matter/cluster_probe.h"

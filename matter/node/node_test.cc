@@ -3,7 +3,7 @@
 #include <gmock/gmock.h>
 
 #include "matter/cluster/switch.h"
-#include "matter/node/trial.h"
+#include "matter/node/trial_test.h"
 #include "tests/kit/clock.h"
 #include "tests/kit/interface.h"
 #include "tests/kit/octets.h"

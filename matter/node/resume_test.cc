@@ -1,6 +1,6 @@
 #include <gtest/gtest.h>
 
-#include "matter/node/trial.h"
+#include "matter/node/trial_test.h"
 #include "tests/kit/clock.h"
 
 namespace tarnwel::node {

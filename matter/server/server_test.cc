@@ -1,5 +1,5 @@
 #include "matter/server/shape.h"
-#include "matter/server/trial.h"
+#include "matter/server/trial_test.h"
 
 namespace tarnwel::server {
 namespace {

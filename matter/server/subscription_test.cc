@@ -1,4 +1,4 @@
-#include "matter/server/trial.h"
+#include "matter/server/trial_test.h"
 #include "platform/json/record.h"
 #include "tests/kit/threads.h"
 

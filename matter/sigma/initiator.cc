@@ -1,4 +1,4 @@
-#include "matter/sigma/exchange.h"
+#include "matter/sigma/key_agreement.h"
 #include "matter/sigma/report.h"
 #include "matter/sigma/resume.h"
 #include "platform/crypto/secret.h"
@@ -25,7 +25,7 @@ private:
     Result<pase::Reply> onSigma2(ByteView payload);
     Result<pase::Reply> onSigma2Resume(ByteView payload);
 
-    exchange keys;
+    keyAgreement keys;
     nonce asked{};  // the random octets of our Sigma1
 };
 
@@ -77,7 +77,7 @@ Result<pase::Reply> Initiator::state::Start() {
         request.ResumeMac = OfInitiator.Make(*Given.Resume, asked, Given.Resume->ID);
     }
     TRY(auto payload, request.Marshal());
-    keys.Hear(payload);
+    keys.AddToTranscript(payload);
     Agreed.LocalSessionID = Given.SessionID;
     Agreed.Initiator = true;
     Agreed.Fabric = Given.Fabric;
@@ -105,16 +105,16 @@ Result<pase::Reply> Initiator::state::onSigma2(ByteView payload) {
     TRY(const auto message, sigma2::Unmarshal(payload));
     TRY(keys.Agree(message.ResponderKey));
     TRY(const auto peer,
-        keys.Check(*Given.Fabric, FromResponder, message.Sealed, Given.Now, Given.PeerNodeID,
-                   {message.ResponderRandom, message.ResponderKey}));
-    keys.Hear(payload);
+        keys.OpenIdentity(*Given.Fabric, FromResponder, message.Sealed, Given.Now, Given.PeerNodeID,
+                          {message.ResponderRandom, message.ResponderKey}));
+    keys.AddToTranscript(payload);
     Agreed.PeerSessionID = message.ResponderSessionID;
     Agreed.PeerParams = message.Params;
     Agreed.PeerCATs = peer.NOC.Subject.CATs();
     sigma3 proof;
-    TRY(proof.Sealed, keys.Show(*Given.Fabric, FromInitiator, std::nullopt));
+    TRY(proof.Sealed, keys.SealIdentity(*Given.Fabric, FromInitiator, std::nullopt));
     TRY(auto answer, proof.Marshal());
-    keys.Hear(answer);
+    keys.AddToTranscript(answer);
     keys.Complete(Agreed, *peer.Resume);
     At = step::AwaitsReport;
     return pase::Reply{Sigma3Opcode, std::move(answer)};

@@ -57,7 +57,7 @@ struct sigma2Resume {
     static Result<sigma2Resume> Unmarshal(ByteView payload);
 };
 
-// What a side shows of itself, sealed for the other one.
+// What a side shows of itself, sealed for the other one: TBEData2 and TBEData3.
 struct identity {
     Bytes NOC;
     Bytes ICAC;                          // empty when there is none
@@ -67,7 +67,8 @@ struct identity {
     Result<Bytes> Marshal() const;
     static Result<identity> Unmarshal(ByteView plain);
 
-    // The certificates together with the keys that both sides made for this handshake.
+    // TBSData2 or TBSData3: the certificates together with the keys that both sides made for this
+    // handshake.
     Result<Bytes> SignedText(const crypto::PointOctets& ownKey,
                              const crypto::PointOctets& otherKey) const;
 };

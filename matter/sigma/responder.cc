@@ -1,6 +1,6 @@
 #include <algorithm>
 
-#include "matter/sigma/exchange.h"
+#include "matter/sigma/key_agreement.h"
 #include "matter/sigma/report.h"
 #include "matter/sigma/resume.h"
 #include "platform/crypto/secret.h"
@@ -27,7 +27,7 @@ private:
     Result<pase::Reply> introduce(const sigma1& request, ByteView payload);
     Result<pase::Reply> onSigma3(ByteView payload);
 
-    std::optional<exchange> keys;
+    std::optional<keyAgreement> keys;
     ResumptionID next{};
 };
 
@@ -115,7 +115,7 @@ Result<pase::Reply> Responder::state::resume(const sigma1& request, const Resump
 Result<pase::Reply> Responder::state::introduce(const sigma1& request, ByteView payload) {
     keys.emplace(Random);
     TRY(keys->Agree(request.InitiatorKey));
-    keys->Hear(payload);
+    keys->AddToTranscript(payload);
     sigma2 message{
         .ResponderSessionID = Given.SessionID,
         .ResponderKey = keys->OwnKey(),
@@ -123,10 +123,10 @@ Result<pase::Reply> Responder::state::introduce(const sigma1& request, ByteView 
     };
     Random.Fill(message.ResponderRandom);
     Random.Fill(next);
-    TRY(message.Sealed, keys->Show(*Agreed.Fabric, FromResponder, next,
-                                   {message.ResponderRandom, message.ResponderKey}));
+    TRY(message.Sealed, keys->SealIdentity(*Agreed.Fabric, FromResponder, next,
+                                           {message.ResponderRandom, message.ResponderKey}));
     TRY(auto answer, message.Marshal());
-    keys->Hear(answer);
+    keys->AddToTranscript(answer);
     At = step::AwaitsSigma3;
     return pase::Reply{Sigma2Opcode, std::move(answer)};
 }
@@ -134,8 +134,8 @@ Result<pase::Reply> Responder::state::introduce(const sigma1& request, ByteView 
 Result<pase::Reply> Responder::state::onSigma3(ByteView payload) {
     TRY(const auto message, sigma3::Unmarshal(payload));
     TRY(const auto peer,
-        keys->Check(*Agreed.Fabric, FromInitiator, message.Sealed, Given.Now, std::nullopt));
-    keys->Hear(payload);
+        keys->OpenIdentity(*Agreed.Fabric, FromInitiator, message.Sealed, Given.Now, std::nullopt));
+    keys->AddToTranscript(payload);
     Agreed.PeerNodeID = peer.NOC.NodeID().value_or(0);
     Agreed.PeerCATs = peer.NOC.Subject.CATs();
     keys->Complete(Agreed, next);

@@ -3,7 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "matter/cert/chain.h"
-#include "matter/sigma/exchange.h"
+#include "matter/sigma/key_agreement.h"
 #include "tests/kit/fabric/administrator.h"
 #include "tests/kit/octets.h"
 #include "tests/kit/outcome.h"
@@ -265,10 +265,10 @@ TEST(Case, RefusesAKeyThatIsNoPoint) {
 
 TEST(Case, ResponderMustNameAResumption) {
     const home h;
-    exchange device(crypto::SystemRandom()), controller(crypto::SystemRandom());
+    keyAgreement device(crypto::SystemRandom()), controller(crypto::SystemRandom());
     ASSERT_TRUE(device.Agree(controller.OwnKey()) && controller.Agree(device.OwnKey()));
-    const auto sealed = device.Show(h.DeviceFabric, FromResponder, std::nullopt);
-    const auto peer = controller.Check(h.OwnFabric, FromResponder, *sealed, h.Now, deviceID);
+    const auto sealed = device.SealIdentity(h.DeviceFabric, FromResponder, std::nullopt);
+    const auto peer = controller.OpenIdentity(h.OwnFabric, FromResponder, *sealed, h.Now, deviceID);
     ASSERT_FALSE(peer);
     EXPECT_EQ(peer.error().Text(), "sigma: malformed message");
 }

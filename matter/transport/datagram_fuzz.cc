@@ -1,6 +1,6 @@
 #include <cstdlib>
 
-#include "matter/transport/simulation.h"
+#include "matter/transport/simulation_test.h"
 
 using namespace tarnwel;
 using namespace tarnwel::transport;

@@ -1,6 +1,6 @@
 #include <gtest/gtest.h>
 
-#include "matter/transport/simulation.h"
+#include "matter/transport/simulation_test.h"
 #include "tests/kit/octets.h"
 
 namespace tarnwel::transport {

@@ -3,7 +3,7 @@
 #include <set>
 
 #include "matter/transport/resend.h"
-#include "matter/transport/simulation.h"
+#include "matter/transport/simulation_test.h"
 #include "tests/kit/octets.h"
 
 namespace tarnwel::transport {

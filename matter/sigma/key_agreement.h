@@ -23,22 +23,23 @@ inline constexpr direction FromInitiator{"Sigma3", "NCASE_Sigma3N", false};
 
 // One handshake with certificates, seen from either side: each makes a key for this time only, both
 // get the same secret out of them, and each proves who it is by signing the two keys.
-class exchange {
+class keyAgreement {
 public:
-    explicit exchange(crypto::Random& random);
-    ~exchange();
+    explicit keyAgreement(crypto::Random& random);
+    ~keyAgreement();
 
     const crypto::PointOctets& OwnKey() const { return own.Public(); }
     Result<void> Agree(const crypto::PointOctets& peerKey);
 
-    // All messages are heard, sent or received, in their order: the keys depend on them.
-    void Hear(ByteView message) { heard.Add(message); }
+    // To be called with every message, sent or received, in their order: the keys depend on them.
+    void AddToTranscript(ByteView message) { transcript.Add(message); }
 
     using Salt = std::initializer_list<ByteView>;
 
-    // Our identity on the fabric, sealed for the peer.
-    Result<Bytes> Show(const Fabric& fabric, const direction& to,
-                       const std::optional<ResumptionID>& resume, Salt extra = {}) const;
+    // Our identity on the fabric, sealed for the peer: TBEData2 of a responder, TBEData3 of an
+    // initiator.
+    Result<Bytes> SealIdentity(const Fabric& fabric, const direction& to,
+                               const std::optional<ResumptionID>& resume, Salt extra = {}) const;
 
     struct Peer {
         cert::Cert NOC;
@@ -46,21 +47,22 @@ public:
     };
     // The peer's identity, once it has proved that it belongs to the fabric and, if one is wanted,
     // that it is this node.
-    Result<Peer> Check(const Fabric& fabric, const direction& from, ByteView sealed,
-                       std::optional<WallTime> now, std::optional<uint64_t> wanted,
-                       Salt extra = {}) const;
+    Result<Peer> OpenIdentity(const Fabric& fabric, const direction& from, ByteView sealed,
+                              std::optional<WallTime> now, std::optional<uint64_t> wanted,
+                              Salt extra = {}) const;
 
     // Gives the session its keys and what is needed to resume it. The secret is wiped.
     void Complete(sigma::Session& session, const ResumptionID& resume);
 
 private:
     Bytes salt(const Fabric& fabric, Salt extra) const;
+    // S2K for the responder's identity, S3K for the initiator's.
     Bytes sealingKey(const Fabric& fabric, const direction& way, Salt extra) const;
 
     const crypto::P256Key own;
     crypto::PointOctets peer{};
     crypto::Scalar secret{};
-    crypto::Sha256Stream heard;
+    crypto::Sha256Stream transcript;
 };
 
 }  // namespace tarnwel::sigma

@@ -1,4 +1,4 @@
-#include "matter/sigma/exchange.h"
+#include "matter/sigma/key_agreement.h"
 
 #include "base/text.h"
 #include "matter/cert/chain.h"
@@ -29,11 +29,11 @@ Result<cert::Cert> checkCertificates(const identity& who, const Fabric& fabric,
 
 }  // namespace
 
-exchange::exchange(crypto::Random& random) : own(crypto::P256Key::Generate(random)) {}
+keyAgreement::keyAgreement(crypto::Random& random) : own(crypto::P256Key::Generate(random)) {}
 
-exchange::~exchange() { crypto::Wipe(secret); }
+keyAgreement::~keyAgreement() { crypto::Wipe(secret); }
 
-Result<void> exchange::Agree(const crypto::PointOctets& peerKey) {
+Result<void> keyAgreement::Agree(const crypto::PointOctets& peerKey) {
     auto agreed = own.SharedSecret(peerKey);
     if (!agreed) return ErrMalformed;
     const crypto::Wiper wiper(*agreed);
@@ -42,20 +42,21 @@ Result<void> exchange::Agree(const crypto::PointOctets& peerKey) {
     return {};
 }
 
-Bytes exchange::salt(const Fabric& fabric, Salt extra) const {
+Bytes keyAgreement::salt(const Fabric& fabric, Salt extra) const {
     Bytes all = Copy(fabric.IPK);
     for (const ByteView part : extra) Append(all, part);
-    Append(all, heard.Sum());
+    Append(all, transcript.Sum());
     return all;
 }
 
-Bytes exchange::sealingKey(const Fabric& fabric, const direction& way, Salt extra) const {
+Bytes keyAgreement::sealingKey(const Fabric& fabric, const direction& way, Salt extra) const {
     return crypto::HkdfSha256(secret, salt(fabric, extra), AsBytes(way.Name),
                               std::tuple_size_v<message::Key>);
 }
 
-Result<Bytes> exchange::Show(const Fabric& fabric, const direction& to,
-                             const std::optional<ResumptionID>& resume, Salt extra) const {
+Result<Bytes> keyAgreement::SealIdentity(const Fabric& fabric, const direction& to,
+                                         const std::optional<ResumptionID>& resume,
+                                         Salt extra) const {
     identity who{.NOC = fabric.NOC, .ICAC = fabric.ICAC.value_or(Bytes()), .Resume = resume};
     TRY(const auto text, who.SignedText(own.Public(), peer));
     who.Signature = cert::SignRaw(fabric.Key, text);
@@ -65,9 +66,10 @@ Result<Bytes> exchange::Show(const Fabric& fabric, const direction& to,
     return crypto::SealCcm(key, AsBytes(to.Nonce), plain, {}, tagLength);
 }
 
-Result<exchange::Peer> exchange::Check(const Fabric& fabric, const direction& from, ByteView sealed,
-                                       std::optional<WallTime> now, std::optional<uint64_t> wanted,
-                                       Salt extra) const {
+Result<keyAgreement::Peer> keyAgreement::OpenIdentity(const Fabric& fabric, const direction& from,
+                                                      ByteView sealed, std::optional<WallTime> now,
+                                                      std::optional<uint64_t> wanted,
+                                                      Salt extra) const {
     Bytes key = sealingKey(fabric, from, extra);
     const crypto::Wiper wiper(key);
     const auto plain = crypto::OpenCcm(key, AsBytes(from.Nonce), sealed, {}, tagLength);
@@ -84,7 +86,7 @@ Result<exchange::Peer> exchange::Check(const Fabric& fabric, const direction& fr
     return Peer{std::move(node), who.Resume};
 }
 
-void exchange::Complete(sigma::Session& session, const ResumptionID& resume) {
+void keyAgreement::Complete(sigma::Session& session, const ResumptionID& resume) {
     const Fabric& fabric = *session.Fabric;
     session.Resumption = {
         .ID = resume,
