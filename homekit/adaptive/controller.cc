@@ -110,7 +110,7 @@ void Controller::start(Schedule next, WallTime arrived, bool save) {
         received = arrived;
         notified.reset();  // the first change goes out at once
     }
-    tell(save);
+    report(save);
     if (save)
         log(renewed ? "adaptive lighting: Home renewed the schedule" : "adaptive lighting: on");
     wake.Set();
@@ -122,22 +122,22 @@ void Controller::Disable() {
         if (!schedule) return;
         schedule.reset();
     }
-    tellOff();
+    reportOff();
 }
 
-void Controller::tellOff() {
-    tell(true);
+void Controller::reportOff() {
+    report(true);
     log("adaptive lighting: off");
 }
 
 // Home may renew the schedule just when a person chooses a colour. The thread that is reporting
 // one change then reports the other too, so Count and Saved always end with the current state.
-void Controller::tell(bool save) {
+void Controller::report(bool save) {
     MutexLock lock(mutex);
-    untold = true;
+    unreported = true;
     unsaved = unsaved || save;
-    if (std::exchange(telling, true)) return;
-    while (std::exchange(untold, false)) {
+    if (std::exchange(reporting, true)) return;
+    while (std::exchange(unreported, false)) {
         const bool saves = std::exchange(unsaved, false);
         const auto now = kept();
         lock.Unlock();
@@ -145,7 +145,7 @@ void Controller::tell(bool save) {
         if (saves && Saved) Saved(now);
         lock.Lock();
     }
-    telling = false;
+    reporting = false;
 }
 
 std::optional<std::string> Controller::kept() const {
@@ -178,7 +178,7 @@ std::optional<Controller::step> Controller::next() {
         schedule.reset();
         lock.Unlock();
         log("adaptive lighting: the schedule has ended");
-        tellOff();
+        reportOff();
         return {};
     }
     int mireds = whole(*value);

@@ -55,8 +55,8 @@ private:
     Result<hap::Value> write(const hap::Value& written);
     void start(Schedule schedule, WallTime arrived, bool save);
     std::optional<step> next();
-    void tellOff();
-    void tell(bool save);
+    void reportOff();
+    void report(bool save);
     std::optional<std::string> kept() const REQUIRES(mutex);
     void log(const std::string& line) const;
 
@@ -70,9 +70,9 @@ private:
     int last GUARDED_BY(mutex) = 0;                      // the value that was sent last
 
     // The change not yet reported to Count and Saved, and whether a thread is reporting.
-    bool untold GUARDED_BY(mutex) = false;
+    bool unreported GUARDED_BY(mutex) = false;
     bool unsaved GUARDED_BY(mutex) = false;
-    bool telling GUARDED_BY(mutex) = false;
+    bool reporting GUARDED_BY(mutex) = false;
 };
 
 }  // namespace tarnwel::adaptive

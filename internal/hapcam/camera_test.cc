@@ -1,7 +1,7 @@
 #include "internal/hapcam/camera.h"
 
 #include "base/thread.h"
-#include "internal/hapcam/fake_home.h"
+#include "internal/hapcam/fake_home_test.h"
 
 namespace tarnwel::hapcam {
 namespace {

@@ -1,6 +1,6 @@
 #include <filesystem>
 
-#include "internal/hapcam/fake_home.h"
+#include "internal/hapcam/fake_home_test.h"
 #include "media/rtp/rtcp.h"
 #include "platform/net/udp.h"
 #include "platform/srtp/srtp.h"

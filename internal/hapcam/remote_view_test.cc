@@ -1,5 +1,5 @@
 #include "base/threads.h"
-#include "internal/hapcam/fake_home.h"
+#include "internal/hapcam/fake_home_test.h"
 #include "internal/hapcam/remote_media.h"
 #include "media/webrtc/peer.h"
 #include "tests/kit/interface.h"

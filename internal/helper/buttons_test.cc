@@ -2,7 +2,7 @@
 
 #include <gtest/gtest.h>
 
-#include "internal/helper/trial.h"
+#include "internal/helper/trial_test.h"
 
 namespace tarnwel::helper {
 namespace {

@@ -7,7 +7,7 @@
 
 #include "base/text.h"
 #include "base/time_text.h"
-#include "internal/helper/fake_forecast.h"
+#include "internal/helper/fake_forecast_test.h"
 #include "internal/meteo/site.h"
 #include "platform/http/server.h"
 #include "tests/kit/clock.h"

@@ -6,7 +6,7 @@
 
 #include "base/thread.h"
 #include "base/wait.h"
-#include "internal/helper/trial.h"
+#include "internal/helper/trial_test.h"
 
 namespace tarnwel::helper {
 namespace {

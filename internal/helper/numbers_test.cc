@@ -4,7 +4,7 @@
 
 #include "base/thread.h"
 #include "base/wait.h"
-#include "internal/helper/trial.h"
+#include "internal/helper/trial_test.h"
 #include "tests/matter/fields.h"
 
 namespace tarnwel::helper {

@@ -3,7 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "base/thread.h"
-#include "internal/helper/trial.h"
+#include "internal/helper/trial_test.h"
 
 namespace tarnwel::helper {
 namespace {

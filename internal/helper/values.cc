@@ -5,10 +5,10 @@ namespace tarnwel::helper {
 using namespace std::chrono_literals;
 
 values::values(core& shared, numbers& numbers, weather& weather)
-    : shared(shared), own(numbers), outside(weather) {
+    : shared(shared), numberKind(numbers), weatherKind(weather) {
     Follow([this](const Moment& now, change& after) {
-        outside.Held();
-        outside.Report(now, after);
+        weatherKind.Held();
+        weatherKind.Report(now, after);
     });
 }
 
@@ -22,15 +22,15 @@ std::optional<double> values::Of(const alternatives& from, const Moment& now) co
 }
 
 std::optional<Reading> values::read(const source& from, const Moment& now) const {
-    own.Held();
-    outside.Held();
+    numberKind.Held();
+    weatherKind.Held();
     std::optional<Reading> reading;
     switch (from.From) {
         case source::Kind::Number:
-            reading = own.Value(from.Number);
+            reading = numberKind.Value(from.Number);
             if (reading) reading->Value /= from.Divisor;
             break;
-        case source::Kind::Weather: reading = outside.Temperature(now); break;
+        case source::Kind::Weather: reading = weatherKind.Temperature(now); break;
         case source::Kind::Home:
             if (home) reading = home(from.Accessory, from.Control);
             if (reading && now.Wall - reading->At > 2h) reading.reset();

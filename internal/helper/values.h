@@ -34,8 +34,8 @@ private:
     std::optional<Reading> read(const source& from, const Moment& now) const REQUIRES(shared.mutex);
 
     core& shared;
-    numbers& own;
-    weather& outside;
+    numbers& numberKind;
+    weather& weatherKind;
     HomeValue home GUARDED_BY(shared.mutex);
     std::vector<Update> followers;
     std::optional<MonoTime> updated GUARDED_BY(shared.mutex);

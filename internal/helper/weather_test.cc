@@ -2,8 +2,8 @@
 
 #include "base/thread.h"
 #include "base/wait.h"
-#include "internal/helper/fake_forecast.h"
-#include "internal/helper/trial.h"
+#include "internal/helper/fake_forecast_test.h"
+#include "internal/helper/trial_test.h"
 #include "tests/kit/http.h"
 
 namespace tarnwel::helper {

@@ -14,7 +14,7 @@ constexpr int missesUntilDown = 3;
 
 }  // namespace
 
-HomeDevice::HomeDevice(Client client, const Config& config, hap::IDSource& ids, Logf logf)
+Device::Device(Client client, const Config& config, hap::IDSource& ids, Logf logf)
     : mac(LowerCase(config.MAC)),
       type(config.Type),
       logf(std::move(logf)),
@@ -27,7 +27,7 @@ HomeDevice::HomeDevice(Client client, const Config& config, hap::IDSource& ids, 
     if (config.Sensors) logFailure(addSensors(config.NameOr("Broadlink"), ids));
 }
 
-Result<void> HomeDevice::addSwitch(const Code& code, hap::IDSource& ids) {
+Result<void> Device::addSwitch(const Code& code, hap::IDSource& ids) {
     const auto on = ParseCode(code.On);
     if (!on) return Wrap("code " + Quote(code.Name), on.error());
 
@@ -52,7 +52,7 @@ Result<void> HomeDevice::addSwitch(const Code& code, hap::IDSource& ids) {
     return {};
 }
 
-Result<void> HomeDevice::addSensors(const std::string& name, hap::IDSource& ids) {
+Result<void> Device::addSensors(const std::string& name, hap::IDSource& ids) {
     hap::Builder builder(ids, "broadlink:" + mac, info(name));
     temperature = hap::CurrentTemperature();
     builder.AddPrimary(
@@ -69,7 +69,7 @@ Result<void> HomeDevice::addSensors(const std::string& name, hap::IDSource& ids)
     return {};
 }
 
-hap::Info HomeDevice::info(const std::string& name) const {
+hap::Info Device::info(const std::string& name) const {
     return {.Name = name,
             .Manufacturer = "Broadlink",
             .Model = Format("RM {:04x}", type),
@@ -77,12 +77,12 @@ hap::Info HomeDevice::info(const std::string& name) const {
             .Firmware = "1.0.0"};
 }
 
-Result<void> HomeDevice::enqueue(const job& wanted) {
+Result<void> Device::enqueue(const job& wanted) {
     if (!jobs.Offer(wanted)) return Error("broadlink: too many codes waiting to be sent");
     return {};
 }
 
-void HomeDevice::Run(const Context& context, const driver::Report& report) {
+void Device::Run(const Context& context, const driver::Report& report) {
     while (!context.Ended()) {
         const Scope untilNextPoll(context, pollPeriod);
         Poll(context, report);
@@ -90,7 +90,7 @@ void HomeDevice::Run(const Context& context, const driver::Report& report) {
     }
 }
 
-void HomeDevice::send(const Context& context, const job& wanted) {
+void Device::send(const Context& context, const job& wanted) {
     const auto sent = client.SendCode(context, wanted.code);
     if (!sent) log(Format("send {}: {}", Quote(wanted.name), sent.error()));
     if (wanted.button == nullptr) return;
@@ -99,7 +99,7 @@ void HomeDevice::send(const Context& context, const job& wanted) {
     wanted.button->SetValue(false);
 }
 
-void HomeDevice::Poll(const Context& context, const driver::Report& report) {
+void Device::Poll(const Context& context, const driver::Report& report) {
     const auto outcome = read(context);
     if (context.Ended()) return;
 
@@ -114,7 +114,7 @@ void HomeDevice::Poll(const Context& context, const driver::Report& report) {
     report(outcome);
 }
 
-Result<void> HomeDevice::read(const Context& context) {
+Result<void> Device::read(const Context& context) {
     if (!temperature) return client.Auth(context);  // only to see that it answers
 
     TRY(const auto reading, client.Sensors(context));
@@ -123,6 +123,6 @@ Result<void> HomeDevice::read(const Context& context) {
     return {};
 }
 
-void HomeDevice::log(std::string_view line) const { logf(Format("broadlink {}: {}", mac, line)); }
+void Device::log(std::string_view line) const { logf(Format("broadlink {}: {}", mac, line)); }
 
 }  // namespace tarnwel::broadlink

@@ -14,10 +14,10 @@ namespace tarnwel::broadlink {
 // A blaster in Home: an accessory with a switch for each code, and one for its sensors.
 //
 // Home's writes only queue their codes. The thread in Run sends them and polls, one thing at a time.
-class HomeDevice {
+class Device {
 public:
     // What can't be made an accessory is logged and left out.
-    HomeDevice(Client client, const Config& config, hap::IDSource& ids, Logf logf);
+    Device(Client client, const Config& config, hap::IDSource& ids, Logf logf);
 
     const std::vector<hap::AccessoryPtr>& Accessories() const { return accessories; }
 

@@ -238,7 +238,7 @@ TEST_F(Broadlink, Switches) {
 
 TEST_F(Broadlink, DownFromTheThirdMissedPoll) {
     den.Sensors = true;
-    HomeDevice device(client(den), den, home.IDs, home.Log.Print());
+    Device device(client(den), den, home.IDs, home.Log.Print());
     const std::pair<const char*, const char*> polls[] = {
         {"0800 24000000 1532 2800", "18=21.5 19=0 34=40 35=0"},
         {"lost", "18=21.5 19=0 34=40 35=0"},

@@ -44,30 +44,30 @@ double Lux(double watts) {
     return std::isnan(watts) ? minLux : std::clamp(std::round(watts), minLux, maxLux);
 }
 
-HomeDevice::sensor::sensor(hap::TypeCode powerType, hap::TypeCode energyType)
+Device::sensor::sensor(hap::TypeCode powerType, hap::TypeCode energyType)
     : light(currentLight()),
       fault(hap::StatusFault()),
       power(amount(powerType)),
       energy(amount(energyType)) {}
 
-std::vector<hap::CharacteristicPtr> HomeDevice::sensor::named(const std::string& name) const {
+std::vector<hap::CharacteristicPtr> Device::sensor::named(const std::string& name) const {
     return {hap::Name(name), light, fault, power, energy};
 }
 
-void HomeDevice::sensor::show(const Meter& meter) const {
+void Device::sensor::show(const Meter& meter) const {
     light->SetValue(Lux(meter.Watts));
     power->SetValue(std::max(meter.Watts, 0.0));
     if (meter.LifetimeWh > 0) energy->SetValue(meter.LifetimeWh / 1000);
 }
 
-HomeDevice::HomeDevice(const driver::Home& home, Account saved)
+Device::Device(const driver::Home& home, Account saved)
     : account(std::move(saved)),
       logf(home.Logf),
       client(home, account, tokenSaver(home, account.Serial)),
       production(producedWatts, producedEnergy),
       consumption(consumedWatts, consumedEnergy) {}
 
-Result<hap::AccessoryPtr> HomeDevice::Build(hap::IDSource& ids) const {
+Result<hap::AccessoryPtr> Device::Build(hap::IDSource& ids) const {
     const auto name = account.Name.empty() ? "Solar" : account.Name;
     hap::Builder builder(
         ids, account.DeviceKey(),
@@ -83,13 +83,13 @@ Result<hap::AccessoryPtr> HomeDevice::Build(hap::IDSource& ids) const {
     return builder.Build();
 }
 
-void HomeDevice::Run(const Context& context, const driver::Report& report) {
+void Device::Run(const Context& context, const driver::Report& report) {
     driver::Poller(context.Time(), pollPeriod).Run(context, report, [this](const Context& life) {
         return poll(life);
     });
 }
 
-Result<void> HomeDevice::poll(const Context& context) {
+Result<void> Device::poll(const Context& context) {
     const auto reading = client.Read(context);
     if (context.Ended()) return context.Cause();
     if (!reading) {
@@ -108,7 +108,7 @@ Result<void> HomeDevice::poll(const Context& context) {
     return {};
 }
 
-void HomeDevice::showFault(bool fault) const {
+void Device::showFault(bool fault) const {
     for (const auto& status : {production.fault, consumption.fault, producingFault}) {
         status->SetValue(fault ? 1 : 0);
     }

@@ -14,9 +14,9 @@ double Lux(double watts);
 
 // A gateway as an accessory. Home has no sensor for power, so each meter is a light sensor; other apps
 // also find its watts and kilowatt-hours. After Build only the loop calls it.
-class HomeDevice {
+class Device {
 public:
-    HomeDevice(const driver::Home& home, Account account);
+    Device(const driver::Home& home, Account account);
 
     Result<hap::AccessoryPtr> Build(hap::IDSource& ids) const;
     void Run(const Context& context, const driver::Report& report);  // until the context ends

@@ -10,7 +10,7 @@ Result<driver::Running> start(const driver::Env& env) {
     TRY(const auto saved, Accounts.In(env.Accounts));
     driver::Running running;
     for (const auto& account : saved) {
-        auto& device = running.Devices.Make<HomeDevice>(env, account);
+        auto& device = running.Devices.Make<Device>(env, account);
         TRY(const auto accessory, device.Build(env.IDs));
         driver::Launch(env, running, "enphase", account.Label(), {accessory}, device);
     }

@@ -9,7 +9,7 @@
 namespace tarnwel::flo {
 namespace {
 
-Device saved(const Info& info, const Location& home) {
+SavedDevice saved(const Info& info, const Location& home) {
     return {.ID = info.ID,
             .Location = info.Location.empty() ? home.ID : info.Location,
             .MAC = net::MAC(info.MAC),
@@ -22,10 +22,10 @@ Device saved(const Info& info, const Location& home) {
 }
 
 // One that can't be read has only its id.
-std::vector<Device> readDevices(const Context& context, Client& client,
-                                const std::vector<Location>& homes,
-                                const std::function<void(const std::string&)>& found) {
-    std::vector<Device> devices;
+std::vector<SavedDevice> readDevices(const Context& context, Client& client,
+                                     const std::vector<Location>& homes,
+                                     const std::function<void(const std::string&)>& found) {
+    std::vector<SavedDevice> devices;
     for (const auto& home : homes) {
         for (const auto& [id] : home.Devices) {
             const auto info = client.Device(context, id);
@@ -48,7 +48,7 @@ std::vector<Device> readDevices(const Context& context, Client& client,
 void inherit(Account& fresh, const Account& old) {
     if (fresh.Valve.empty()) fresh.Valve = old.Valve;
     for (auto& device : fresh.Devices) {
-        const auto known = std::ranges::find(old.Devices, device.ID, &Device::ID);
+        const auto known = std::ranges::find(old.Devices, device.ID, &SavedDevice::ID);
         if (device.Type.empty() && known != old.Devices.end()) device = *known;
     }
 }
@@ -58,7 +58,7 @@ void put(std::vector<Account>& list, Account& fresh) {
     for (const auto& old : list) {
         if (same(old)) inherit(fresh, old);
     }
-    std::erase_if(fresh.Devices, [](const Device& device) { return device.Type.empty(); });
+    std::erase_if(fresh.Devices, [](const SavedDevice& device) { return device.Type.empty(); });
     if (std::ranges::none_of(list, same)) list.push_back(fresh);
     std::ranges::replace_if(list, same, fresh);
 }
@@ -73,7 +73,7 @@ Result<std::string_view> ValveMode(std::string_view text) {
     return Error(Format("flo: valve mode {}: want control, close-only or read-only", Quote(text)));
 }
 
-void Describe(json::Fields& fields, Device& device) {
+void Describe(json::Fields& fields, SavedDevice& device) {
     fields("id", device.ID);
     fields("location_id", device.Location, json::OmitEmpty);
     fields("mac", device.MAC, json::OmitEmpty);

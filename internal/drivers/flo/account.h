@@ -20,7 +20,7 @@ inline constexpr std::string_view ReadOnly = "read-only";
 Result<std::string_view> ValveMode(std::string_view text);  // no text is Control
 
 // A device as it is saved.
-struct Device {
+struct SavedDevice {
     std::string ID;
     std::string Location;
     std::string MAC;
@@ -40,12 +40,12 @@ struct Device {
 
 struct Account : Login {
     std::string Valve;  // as it was chosen, if it was
-    std::vector<Device> Devices;
+    std::vector<SavedDevice> Devices;
 
     std::string Mode() const { return Valve.empty() ? std::string(valve::CloseOnly) : Valve; }
 };
 
-void Describe(json::Fields& fields, Device& device);
+void Describe(json::Fields& fields, SavedDevice& device);
 void Describe(json::Fields& fields, Account& account);
 
 inline constexpr driver::SavedList<Account> Accounts{"flo"};

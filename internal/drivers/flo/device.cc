@@ -37,7 +37,7 @@ const char* verb(bool open) { return open ? "open" : "close"; }
 
 }  // namespace
 
-HomeDevice::HomeDevice(const driver::Env& env, Client& client, Device device, std::string_view mode)
+Device::Device(const driver::Env& env, Client& client, SavedDevice device, std::string_view mode)
     : client(client),
       device(std::move(device)),
       logf(env.Logf),
@@ -49,7 +49,7 @@ HomeDevice::HomeDevice(const driver::Env& env, Client& client, Device device, st
       wish(env.Ctx.Time(), "flo valve", valveTimeout,
            [this](const Context& context, const command& sent) { relay(context, sent); }) {}
 
-Result<hap::AccessoryPtr> HomeDevice::Build(hap::IDSource& ids) {
+Result<hap::AccessoryPtr> Device::Build(hap::IDSource& ids) {
     const bool shutoff = device.Kind() == Kind::Shutoff;
     const std::string product = shutoff ? "Smart Water Shutoff" : "Smart Water Detector";
     const auto name = device.Name.empty() ? product : device.Name;
@@ -67,7 +67,7 @@ Result<hap::AccessoryPtr> HomeDevice::Build(hap::IDSource& ids) {
     return builder.Build();
 }
 
-void HomeDevice::addShutoff(hap::Builder& builder, const std::string& name) {
+void Device::addShutoff(hap::Builder& builder, const std::string& name) {
     if (mode == valve::ReadOnly) {
         active->Perms = hap::ReadNotify;
     } else {
@@ -84,7 +84,7 @@ void HomeDevice::addShutoff(hap::Builder& builder, const std::string& name) {
     }
 }
 
-void HomeDevice::addDetector(hap::Builder& builder, const std::string& name) {
+void Device::addDetector(hap::Builder& builder, const std::string& name) {
     const auto charging = hap::ChargingState();
     charging->Update(notChargeable);
     builder.AddPrimary("leak", hap::service::LeakSensor, {hap::Name(name), leak, leakFault});
@@ -95,11 +95,11 @@ void HomeDevice::addDetector(hap::Builder& builder, const std::string& name) {
     builder.Add("battery", hap::service::Battery, {batteryLevel, charging, lowBattery});
 }
 
-void HomeDevice::Run(const Context& context, const driver::Report& report) {
+void Device::Run(const Context& context, const driver::Report& report) {
     poller.Run(context, report, [this](const Context& life) { return poll(life); });
 }
 
-Result<void> HomeDevice::poll(const Context& context) {
+Result<void> Device::poll(const Context& context) {
     uint64_t doneBefore = 0;
     {
         const MutexLock lock(mutex);
@@ -124,7 +124,7 @@ Result<void> HomeDevice::poll(const Context& context) {
     return {};
 }
 
-Result<void> HomeDevice::setValve(bool open) {
+Result<void> Device::setValve(bool open) {
     {
         const MutexLock lock(mutex);
         if (missed == missesUntilDown) return hap::Fail(hap::Status::Unreachable);
@@ -140,7 +140,7 @@ Result<void> HomeDevice::setValve(bool open) {
     return {};
 }
 
-void HomeDevice::relay(const Context& context, const command& sent) {
+void Device::relay(const Context& context, const command& sent) {
     const auto info = client.SetValve(context, device.ID, sent.open);
     if (!info) logf(Format("flo {}: {} the valve: {}", device.ID, verb(sent.open), info.error()));
     {
@@ -153,7 +153,7 @@ void HomeDevice::relay(const Context& context, const command& sent) {
     secondCheck.Set(untilSecondCheck);
 }
 
-void HomeDevice::update() {
+void Device::update() {
     const MutexLock inTurn(showing);
     std::optional<Info> info;
     bool fault = false;
@@ -169,7 +169,7 @@ void HomeDevice::update() {
     if (info) show(*info);
 }
 
-void HomeDevice::show(const Info& info) {
+void Device::show(const Info& info) {
     active->SetValue(bit(info.TargetOpen()));
     inUse->SetValue(bit(info.Open()));
     leak->SetValue(bit(device.Kind() == Kind::Shutoff ? info.Alert() : info.Water));

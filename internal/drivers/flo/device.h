@@ -13,10 +13,10 @@ namespace tarnwel::flo {
 
 // A shutoff or a detector as an accessory. A write to the valve succeeds before the cloud has heard
 // of it, and is sent even when the bridge stops meanwhile.
-class HomeDevice {
+class Device {
 public:
     // `client` must outlive it. A `mode` that is none makes the valve read-only.
-    HomeDevice(const driver::Env& env, Client& client, Device device, std::string_view mode);
+    Device(const driver::Env& env, Client& client, SavedDevice device, std::string_view mode);
 
     Result<hap::AccessoryPtr> Build(hap::IDSource& ids);
     void Run(const Context& context, const driver::Report& report);  // until the context ends
@@ -36,7 +36,7 @@ private:
     void show(const Info& info) REQUIRES(showing);
 
     Client& client;
-    const Device device;
+    const SavedDevice device;
     const Logf logf;
     const std::string_view mode;
 

@@ -32,7 +32,7 @@ Result<driver::Running> start(const driver::Env& env) {
                                 device.Label()));
                 continue;
             }
-            auto& made = running.Devices.Make<HomeDevice>(env, client, device, account.Mode());
+            auto& made = running.Devices.Make<Device>(env, client, device, account.Mode());
             TRY(const auto accessory, made.Build(env.IDs));
             driver::Launch(env, running, "flo", "Flo " + device.Label(), {accessory}, made);
         }

@@ -16,7 +16,7 @@ struct things : mqtt::Publisher {
         for (const auto type : mqtt::Types) {
             mqtt::Thing thing{.Name = "N", .Type = std::string(type), .Get = "+/#"};
             if (type == "lightbulb") thing.GetBrightness = "#";
-            devices.push_back(mqtt::HomeDevice::New(*this, thing, thing.Type, ids, {}).value());
+            devices.push_back(mqtt::Device::New(*this, thing, thing.Type, ids, {}).value());
         }
     }
 
@@ -32,7 +32,7 @@ struct things : mqtt::Publisher {
         }
     }
 
-    std::vector<std::unique_ptr<mqtt::HomeDevice>> devices;
+    std::vector<std::unique_ptr<mqtt::Device>> devices;
 };
 
 }  // namespace

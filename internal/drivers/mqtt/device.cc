@@ -47,7 +47,7 @@ reading readTemperature(const Thing&, std::string_view payload) {
 }  // namespace
 
 // How a type of thing shows in Home.
-struct HomeDevice::kind {
+struct Device::kind {
     std::string_view name;
     hap::TypeCode service;
     hap::CharacteristicPtr (*makeState)();
@@ -56,7 +56,7 @@ struct HomeDevice::kind {
     static const kind& named(std::string_view name);
 };
 
-const HomeDevice::kind& HomeDevice::kind::named(std::string_view name) {
+const Device::kind& Device::kind::named(std::string_view name) {
     namespace service = hap::service;
     static constexpr std::array<kind, Types.size()> all = {{
         {"switch", service::Switch, [] { return hap::On(); }, readOnOff},
@@ -72,11 +72,11 @@ const HomeDevice::kind& HomeDevice::kind::named(std::string_view name) {
     return *std::ranges::find(all, name, &kind::name);
 }
 
-Result<std::unique_ptr<HomeDevice>> HomeDevice::New(Publisher& publisher, const Thing& thing,
-                                                    const std::string& key, hap::IDSource& ids,
-                                                    const Logf& logf) {
+Result<std::unique_ptr<Device>> Device::New(Publisher& publisher, const Thing& thing,
+                                            const std::string& key, hap::IDSource& ids,
+                                            const Logf& logf) {
     TRY(thing.Check());
-    std::unique_ptr<HomeDevice> device(new HomeDevice(publisher, thing, logf));
+    std::unique_ptr<Device> device(new Device(publisher, thing, logf));
 
     const auto inUse = thing.Type == "outlet" ? hap::OutletInUse() : nullptr;
     if (inUse) inUse->Update(true);  // nothing tells us otherwise
@@ -95,7 +95,7 @@ Result<std::unique_ptr<HomeDevice>> HomeDevice::New(Publisher& publisher, const 
     return device;
 }
 
-HomeDevice::HomeDevice(Publisher& publisher, Thing described, Logf logf)
+Device::Device(Publisher& publisher, Thing described, Logf logf)
     : publisher(publisher),
       thing(std::move(described)),
       type(kind::named(thing.Type)),
@@ -116,7 +116,7 @@ HomeDevice::HomeDevice(Publisher& publisher, Thing described, Logf logf)
     SetOffline();
 }
 
-void HomeDevice::Message(std::string_view topic, std::string_view payload) {
+void Device::Message(std::string_view topic, std::string_view payload) {
     const auto isOn = [&](const std::string& own) { return !own.empty() && Match(own, topic); };
     payload = Trim(payload);
 
@@ -129,18 +129,18 @@ void HomeDevice::Message(std::string_view topic, std::string_view payload) {
     }
 }
 
-void HomeDevice::SetOffline() {
+void Device::SetOffline() {
     if (fault) fault->SetValue(generalFault);
 }
 
-Result<void> HomeDevice::setBrightness(int64_t level) {
+Result<void> Device::setBrightness(int64_t level) {
     if (thing.SetBrightness.empty()) {
         return Error(Format("mqtt: {} has no brightness set topic", thing.Name));
     }
     return publish(thing.SetBrightness, std::to_string(level));
 }
 
-Result<void> HomeDevice::publish(const std::string& topic, std::string_view payload) {
+Result<void> Device::publish(const std::string& topic, std::string_view payload) {
     auto sent = publisher.Publish(topic, payload, thing.Retain);
     if (!sent) logf(Format("mqtt: {}: {}", thing.Name, sent.error()));
     return sent;
@@ -149,7 +149,7 @@ Result<void> HomeDevice::publish(const std::string& topic, std::string_view payl
 Broker::Broker(const Account& account, hap::IDSource& ids, const Logf& logf)
     : client(clientOptions(account, logf)) {
     for (const auto& thing : account.Things) {
-        if (auto device = HomeDevice::New(client, thing, account.DeviceKey(thing), ids, logf)) {
+        if (auto device = Device::New(client, thing, account.DeviceKey(thing), ids, logf)) {
             devices.push_back(*std::move(device));
         } else {
             logf(Format("{}; skipped", device.error()));

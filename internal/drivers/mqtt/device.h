@@ -13,12 +13,12 @@
 namespace tarnwel::mqtt {
 
 // A thing as an accessory. It has no state but its characteristics, so any thread may call it.
-class HomeDevice {
+class Device {
 public:
     // Fails for a thing that doesn't pass its Check. `publisher` must outlive the device.
-    static Result<std::unique_ptr<HomeDevice>> New(Publisher& publisher, const Thing& thing,
-                                                   const std::string& key, hap::IDSource& ids,
-                                                   const Logf& logf);
+    static Result<std::unique_ptr<Device>> New(Publisher& publisher, const Thing& thing,
+                                               const std::string& key, hap::IDSource& ids,
+                                               const Logf& logf);
 
     const hap::AccessoryPtr& Accessory() const { return accessory; }
 
@@ -30,7 +30,7 @@ public:
 private:
     struct kind;
 
-    HomeDevice(Publisher& publisher, Thing described, Logf logf);
+    Device(Publisher& publisher, Thing described, Logf logf);
     Result<void> setBrightness(int64_t level);
     Result<void> publish(const std::string& topic, std::string_view payload);
 
@@ -60,7 +60,7 @@ private:
     ClientOptions clientOptions(const Account& account, const Logf& logf);
 
     Client client;
-    std::vector<std::unique_ptr<HomeDevice>> devices;
+    std::vector<std::unique_ptr<Device>> devices;
 };
 
 }  // namespace tarnwel::mqtt

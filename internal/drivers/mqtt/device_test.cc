@@ -11,7 +11,7 @@ namespace {
 
 struct bench : Publisher {
     explicit bench(const Thing& thing)
-        : Device(HomeDevice::New(*this, thing, "mqtt:a:b", IDs, Log.Print()).value()) {}
+        : Device(mqtt::Device::New(*this, thing, "mqtt:a:b", IDs, Log.Print()).value()) {}
 
     Result<void> Publish(std::string_view topic, std::string_view payload, bool retain) override {
         if (!Connected) return Error("no broker");
@@ -28,11 +28,11 @@ struct bench : Publisher {
     std::string Published;
     kit::MemoryIDs IDs;
     kit::Log Log;
-    const std::unique_ptr<HomeDevice> Device;
+    const std::unique_ptr<mqtt::Device> Device;
 };
 
 // A home remembers these ids and types.
-TEST(HomeDevice, Accessories) {
+TEST(Device, Accessories) {
     std::string text;
     for (const auto type : Types) {
         Thing thing{.ID = "b", .Name = "N", .Type = std::string(type), .Get = "g"};
@@ -77,7 +77,7 @@ TEST(HomeDevice, Accessories) {
 )");
 }
 
-TEST(HomeDevice, Messages) {
+TEST(Device, Messages) {
     const auto of = [](const char* type) { return Thing{.Name = "N", .Type = type, .Get = "t/+"}; };
     const Thing door = {.Name = "N", .Type = "contact", .Get = "t/1", .OnValue = "open"};
     const Thing lamp = {.Name = "N", .Type = "lightbulb", .Get = "t/1", .GetBrightness = "t/#"};
@@ -115,7 +115,7 @@ TEST(HomeDevice, Messages) {
     }
 }
 
-TEST(HomeDevice, Writes) {
+TEST(Device, Writes) {
     bench lamp({.Name = "Lamp",
                 .Type = "lightbulb",
                 .Set = "power",

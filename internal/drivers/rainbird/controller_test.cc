@@ -3,7 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "base/worker.h"
-#include "internal/drivers/rainbird/fake_controller.h"
+#include "internal/drivers/rainbird/fake_controller_test.h"
 #include "tests/kit/clock.h"
 #include "tests/kit/eventually.h"
 #include "tests/kit/log.h"

@@ -3,7 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "internal/drivers/rainbird/account.h"
-#include "internal/drivers/rainbird/fake_controller.h"
+#include "internal/drivers/rainbird/fake_controller_test.h"
 #include "tests/kit/driver/card.h"
 #include "tests/kit/driver/driver.h"
 

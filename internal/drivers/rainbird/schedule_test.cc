@@ -2,7 +2,7 @@
 
 #include <gtest/gtest.h>
 
-#include "internal/drivers/rainbird/fake_controller.h"
+#include "internal/drivers/rainbird/fake_controller_test.h"
 #include "platform/files/files.h"
 #include "tests/kit/clock.h"
 #include "tests/kit/folder.h"

@@ -1,6 +1,6 @@
 #include "internal/drivers/reolink/accessory.h"
 
-#include "internal/drivers/reolink/simulated_camera.h"
+#include "internal/drivers/reolink/simulated_camera_test.h"
 #include "tests/kit/accessory/accessory.h"
 #include "tests/kit/clock.h"
 #include "tests/kit/eventually.h"

@@ -1,6 +1,6 @@
 #include "internal/drivers/reolink/alerts.h"
 
-#include "internal/drivers/reolink/simulated_camera.h"
+#include "internal/drivers/reolink/simulated_camera_test.h"
 #include "tests/kit/clock.h"
 #include "tests/kit/octets.h"
 

@@ -3,7 +3,7 @@
 #include <gmock/gmock.h>
 
 #include "internal/drivers/reolink/driver.h"
-#include "internal/drivers/reolink/protocol/fake_camera.h"
+#include "internal/drivers/reolink/protocol/fake_camera_test.h"
 #include "tests/kit/console.h"
 #include "tests/kit/driver/driver.h"
 

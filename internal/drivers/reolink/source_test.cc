@@ -4,7 +4,7 @@
 #include <filesystem>
 
 #include "internal/drivers/reolink/sharper.h"
-#include "internal/drivers/reolink/simulated_camera.h"
+#include "internal/drivers/reolink/simulated_camera_test.h"
 #include "tests/kit/clock.h"
 #include "tests/kit/console.h"
 #include "tests/kit/eventually.h"

@@ -18,7 +18,7 @@ constexpr ErrorKind errSuperseded{"ring: a newer sign-in is saved"};
 
 std::string identityOf(std::string_view email) { return LowerCaseUtf8(Trim(email)); }
 
-Result<SavedAccount> loadAccount(const Home& home, std::string_view email) {
+Result<Account> loadAccount(const Home& home, std::string_view email) {
     auto saved = Accounts.Load(home);
     if (!saved) return Error("ring: couldn't read saved accounts", saved.error());
     for (auto& account : *saved) {
@@ -43,7 +43,7 @@ public:
           hardwareID(std::move(hardwareID)) {}
 
     void Save(const std::string& token) override {
-        const auto saved = UpdateAccount(home, email, [&](SavedAccount& account) -> Result<void> {
+        const auto saved = UpdateAccount(home, email, [&](Account& account) -> Result<void> {
             account.Refresh = token;
             return {};
         });
@@ -65,14 +65,14 @@ protected:
 class sharedStore final : public fileStore, public std::enable_shared_from_this<sharedStore> {
 public:
     // `turn` is held while the file and `known` are compared or may disagree.
-    sharedStore(const Home& from, const SavedAccount& account, std::shared_ptr<Mutex> turn)
+    sharedStore(const Home& from, const Account& account, std::shared_ptr<Mutex> turn)
         : fileStore(from, account.Email, account.HardwareID),
           unsaved(from.Shared.Of<driver::Unsaved>()),
           turn(std::move(turn)),
           known(account.Refresh) {}
 
     // With the turn held.
-    bool Knows(const SavedAccount& account) const {
+    bool Knows(const Account& account) const {
         return account.HardwareID == hardwareID && account.Refresh == known;
     }
 
@@ -103,7 +103,7 @@ public:
 private:
     // With the turn held.
     Result<void> saveLatest() {
-        TRY(UpdateAccount(home, email, [&](SavedAccount& account) -> Result<void> {
+        TRY(UpdateAccount(home, email, [&](Account& account) -> Result<void> {
             if (!Knows(account)) return errSuperseded;
             account.Refresh = latest;
             return {};
@@ -149,15 +149,15 @@ private:
 // The items of a saved entry of that email stay, and its push credentials if it `keepsPush`.
 Result<void> putLogin(const Home& home, const std::string& email, Client& client,
                       const std::optional<push::Credentials>& fcm,
-                      const std::function<bool(const SavedAccount& saved)>& keepsPush) {
+                      const std::function<bool(const Account& saved)>& keepsPush) {
     TRY(Accounts.Put(
         home,
         {.Email = email,
          .HardwareID = client.HardwareID,
          .Refresh = client.RefreshToken(),
          .FCM = fcm},
-        [&](const SavedAccount& saved) { return saved.Is(email); },
-        [&](SavedAccount& account, const SavedAccount& saved) {
+        [&](const Account& saved) { return saved.Is(email); },
+        [&](Account& account, const Account& saved) {
             account.Items = saved.Items;
             if (keepsPush(saved)) account.FCM = saved.FCM;
         }));
@@ -167,11 +167,9 @@ Result<void> putLogin(const Home& home, const std::string& email, Client& client
 
 }  // namespace
 
-bool SavedAccount::Is(std::string_view email) const {
-    return identityOf(Email) == identityOf(email);
-}
+bool Account::Is(std::string_view email) const { return identityOf(Email) == identityOf(email); }
 
-void Describe(json::Fields& fields, SavedAccount& account) {
+void Describe(json::Fields& fields, Account& account) {
     fields("email", account.Email);
     fields("hardware_id", account.HardwareID);
     fields("refresh_token", account.Refresh);
@@ -180,8 +178,8 @@ void Describe(json::Fields& fields, SavedAccount& account) {
 }
 
 Result<void> UpdateAccount(const Home& home, std::string_view email,
-                           const std::function<Result<void>(SavedAccount&)>& edit) {
-    return Accounts.Update(home, [&](std::vector<SavedAccount>& saved) -> Result<void> {
+                           const std::function<Result<void>(Account&)>& edit) {
+    return Accounts.Update(home, [&](std::vector<Account>& saved) -> Result<void> {
         for (auto& account : saved) {
             if (account.Is(email)) return edit(account);
         }
@@ -193,7 +191,7 @@ Result<std::shared_ptr<Client>> SharedClient(const Home& home, std::string_view 
     return home.Shared.Of<sharedClients>()->Get(home, email);
 }
 
-std::unique_ptr<Client> OwnClient(const Home& home, const SavedAccount& account) {
+std::unique_ptr<Client> OwnClient(const Home& home, const Account& account) {
     auto client = newClient(home, account.HardwareID, account.Refresh);
     client->KeepTokenIn(std::make_shared<fileStore>(home, account.Email, account.HardwareID));
     return client;
@@ -213,7 +211,7 @@ std::unique_ptr<Client> SignInClient(const Home& home, const std::string& hardwa
 }
 
 Result<void> SaveLogin(const Home& home, const std::string& email, Client& client) {
-    return putLogin(home, email, client, std::nullopt, [](const SavedAccount&) { return true; });
+    return putLogin(home, email, client, std::nullopt, [](const Account&) { return true; });
 }
 
 Result<LinkedToken> LinkToken(const Context& context, const Home& home, std::string_view token,
@@ -228,7 +226,7 @@ Result<LinkedToken> LinkToken(const Context& context, const Home& home, std::str
     TRY(linked.Email, Email(context, *linked.Client));
     if (!Trim(email).empty()) linked.Email = Trim(email);
 
-    TRY(putLogin(home, linked.Email, *linked.Client, exported.Push, [&](const SavedAccount& saved) {
+    TRY(putLogin(home, linked.Email, *linked.Client, exported.Push, [&](const Account& saved) {
         return !exported.Push && saved.HardwareID == hardwareID;
     }));
     return linked;

@@ -20,7 +20,7 @@
 // saved one. It does both during a grant: nothing may ask for a token while it changes the file.
 namespace tarnwel::ring {
 
-struct SavedAccount {
+struct Account {
     std::string Email;
     std::string HardwareID;
     std::string Refresh;
@@ -30,18 +30,18 @@ struct SavedAccount {
     bool Is(std::string_view email) const;  // whatever the case, and blanks around it
 };
 
-void Describe(json::Fields& fields, SavedAccount& account);
+void Describe(json::Fields& fields, Account& account);
 
-inline constexpr driver::SavedList<SavedAccount> Accounts{"ring"};
+inline constexpr driver::SavedList<Account> Accounts{"ring"};
 
 Result<void> UpdateAccount(const driver::Home& home, std::string_view email,
-                           const std::function<Result<void>(SavedAccount&)>& edit);
+                           const std::function<Result<void>(Account&)>& edit);
 
 // The one client of a login for the bridge and the devices' pages. After a new sign-in it is
 // another.
 Result<std::shared_ptr<Client>> SharedClient(const driver::Home& home, std::string_view email);
 // One for a subcommand alone.
-std::unique_ptr<Client> OwnClient(const driver::Home& home, const SavedAccount& account);
+std::unique_ptr<Client> OwnClient(const driver::Home& home, const Account& account);
 
 // Signing in with a password. An email that is saved already keeps its hardware id.
 Result<std::string> HardwareIDFor(const driver::Home& home, std::string_view email);

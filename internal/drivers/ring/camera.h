@@ -11,10 +11,10 @@
 
 namespace tarnwel::ring {
 
-// A camera's pictures and live views. `account` must outlive it.
+// A camera's pictures and live views. `home` must outlive it.
 class CameraSource final : public hapcam::TimedSource {
 public:
-    CameraSource(Account& account, const Item& item, Logf logf);
+    CameraSource(Home& home, const Item& item, Logf logf);
 
     Result<std::unique_ptr<hapcam::Stream>> Live(const Context& context,
                                                  hapcam::Sink sink) override;
@@ -28,7 +28,7 @@ private:
     Result<Camera> known() const;
     Result<Picture> nextPicture(const Context& context);
 
-    Account& account;
+    Home& home;
     const std::string name;
     const Logf logf;
 
@@ -37,11 +37,11 @@ private:
     WallTime taken GUARDED_BY(mutex);  // of the last picture that was no event's
 };
 
-// A camera or doorbell in Home. The account's polls and its notifications call it on their threads.
+// A camera or doorbell in Home. The polls and its notifications call it on their threads.
 class CameraAccessory final : public driver::CameraAccessory {
 public:
-    // `account`, `ids` and `clock` must outlive it.
-    CameraAccessory(Account& account, const Item& item, hap::IDSource& ids, Clock& clock,
+    // `home`, `ids` and `clock` must outlive it.
+    CameraAccessory(Home& home, const Item& item, hap::IDSource& ids, Clock& clock,
                     const Logf& logf);
     ~CameraAccessory() override { motion.Close(); }
 

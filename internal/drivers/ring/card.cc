@@ -66,7 +66,7 @@ Result<StepResult> submit(const Context& context, const Home& home, int step,
     return outcome ? finish(context, home, email, *client) : refused(step > 0, outcome.error());
 }
 
-std::string linked(const std::vector<SavedAccount>& saved) {
+std::string linked(const std::vector<Account>& saved) {
     size_t devices = 0;
     for (const auto& account : saved) devices += account.Items.size();
     return driver::LinkedText(saved.size(), devices);

@@ -78,7 +78,7 @@ Result<void> devices(const Call& call, const Home& home, std::string_view email)
     return Error("no Ring account saved; run tarnwel-server ring login -email ...");
 }
 
-void show(const Call& call, const SavedAccount& account) {
+void show(const Call& call, const Account& account) {
     call.Say(OneLine(account.Email));
     for (const auto& item : account.Items) {
         call.Say(itemLine(item) + (item.Hidden ? " (not in Home)" : ""));

@@ -18,7 +18,7 @@ constexpr auto pictureTimeout = std::chrono::seconds(15);
 using Claims = std::map<std::string, std::string>;
 
 // The items that are not hidden, nor shown by an earlier account.
-std::vector<Item> claimItems(const SavedAccount& saved, Claims& claims, const Logf& logf) {
+std::vector<Item> claimItems(const Account& saved, Claims& claims, const Logf& logf) {
     std::vector<Item> items;
     for (const auto& item : saved.Items) {
         if (item.Hidden) continue;
@@ -38,30 +38,28 @@ driver::SavedCamera savedCamera(const Item& item) {
 
 using Cameras = std::map<int64_t, CameraAccessory*>;  // by their ids
 
-Cameras publishCameras(const driver::Env& env, const std::vector<Item>& items, Account& account,
+Cameras publishCameras(const driver::Env& env, const std::vector<Item>& items, Home& home,
                        driver::Running& running) {
     Cameras cameras;
     for (const auto& item : items) {
         if (!item.IsCamera()) continue;
         const auto published = driver::PublishCamera(
             env, running, savedCamera(item), pictureTimeout, [&](bridge::IDs& ids) {
-                return std::make_unique<CameraAccessory>(account, item, ids, env.Ctx.Time(),
-                                                         env.Logf);
+                return std::make_unique<CameraAccessory>(home, item, ids, env.Ctx.Time(), env.Logf);
             });
         if (!published) {
             env.Logf(Format("ring {}: {}", item.Name, published.error()));
             continue;
         }
         auto* camera = static_cast<CameraAccessory*>(*published);
-        account.Follow([camera](const Polled& polled) { camera->Update(polled); });
+        home.Follow([camera](const Polled& polled) { camera->Update(polled); });
         cameras[item.Number().value_or(0)] = camera;
     }
     return cameras;
 }
 
-void listenForPushes(const driver::Env& env, const SavedAccount& saved,
-                     const std::vector<Item>& items, const Cameras& cameras, Account& account,
-                     driver::Running& running) {
+void listenForPushes(const driver::Env& env, const Account& saved, const std::vector<Item>& items,
+                     const Cameras& cameras, Home& home, driver::Running& running) {
     std::set<int64_t> ids;
     for (const auto& item : items) {
         const auto id = item.Number().value_or(0);
@@ -69,18 +67,18 @@ void listenForPushes(const driver::Env& env, const SavedAccount& saved,
     }
     if (ids.empty()) return;
 
-    const auto pushed = [cameras, &account, logf = env.Logf](const PushEvent& event) {
+    const auto pushed = [cameras, &home, logf = env.Logf](const PushEvent& event) {
         if (const auto found = cameras.find(event.Camera); found != cameras.end()) {
             found->second->Event(event);
-        } else if (event.What != PushEvent::Kind::Ding || !account.PressBell(event.Camera)) {
+        } else if (event.What != PushEvent::Kind::Ding || !home.PressBell(event.Camera)) {
             logf(Format("ring: push for camera {}, not in Home", event.Camera));
         }
     };
-    auto& push = running.Devices.Make<Push>(env, saved, account.Client(), ids, pushed);
-    account.RunBeside("ring push", [&push](const Context& context) { push.Run(context); });
+    auto& push = running.Devices.Make<Push>(env, saved, home.Client(), ids, pushed);
+    home.RunBeside("ring push", [&push](const Context& context) { push.Run(context); });
 }
 
-void startAccount(const driver::Env& env, const SavedAccount& saved, Claims& claims,
+void startAccount(const driver::Env& env, const Account& saved, Claims& claims,
                   driver::Running& running) {
     if (saved.Items.empty()) {
         env.Logf(Format("ring {}: no devices saved; run tarnwel-server ring devices", saved.Email));
@@ -98,17 +96,17 @@ void startAccount(const driver::Env& env, const SavedAccount& saved, Claims& cla
     }
     LearnBatteries(env.Ctx, env, saved.Email, **client, items);
 
-    auto& account = running.Devices.Make<Account>(env.Ctx, *client, items, env.IDs, env.Logf);
-    const auto& accessories = account.Accessories();
+    auto& home = running.Devices.Make<Home>(env.Ctx, *client, items, env.IDs, env.Logf);
+    const auto& accessories = home.Accessories();
     running.Accessories.insert(running.Accessories.end(), accessories.begin(), accessories.end());
 
-    const auto cameras = publishCameras(env, items, account, running);
-    listenForPushes(env, saved, items, cameras, account, running);
+    const auto cameras = publishCameras(env, items, home, running);
+    listenForPushes(env, saved, items, cameras, home, running);
 
     auto& health = env.Health.Add("ring", "Ring " + saved.Email, accessories);
     health.Go([&](const Context& context) {
-        if (!account.Polls()) health.Ready();
-        account.Run(context, health.Reporter());
+        if (!home.Polls()) health.Ready();
+        home.Run(context, health.Reporter());
     });
 }
 
@@ -122,7 +120,7 @@ Result<driver::Running> start(const driver::Env& env) {
 
 std::vector<driver::SavedCamera> savedCameras(const accounts::Lists& lists) {
     std::vector<driver::SavedCamera> cameras;
-    for (const auto& account : Accounts.In(lists).value_or(std::vector<SavedAccount>())) {
+    for (const auto& account : Accounts.In(lists).value_or(std::vector<Account>())) {
         for (const auto& item : account.Items) {
             if (item.IsCamera() && !item.Hidden) cameras.push_back(savedCamera(item));
         }
@@ -130,20 +128,20 @@ std::vector<driver::SavedCamera> savedCameras(const accounts::Lists& lists) {
     return cameras;
 }
 
-cards::Account accountRow(const SavedAccount& account) {
+cards::Account accountRow(const Account& account) {
     return {.Kind = "Ring",
             .Name = account.Email,
             .Detail = Plural(account.Items.size(), "device", "devices")};
 }
 
-driver::SavedEntry savedEntry(const SavedAccount& account) {
+driver::SavedEntry savedEntry(const Account& account) {
     return {.Ident = account.Email,
             .Label = Format("Ring account {} ({} devices)", account.Email, account.Items.size())};
 }
 
 // No hardware address is saved, but a listing brings all that the account has.
 void linked(const accounts::Lists& lists, discover::Ours& ours) {
-    for (const auto& account : Accounts.In(lists).value_or(std::vector<SavedAccount>())) {
+    for (const auto& account : Accounts.In(lists).value_or(std::vector<Account>())) {
         if (!account.Items.empty()) ours.Covered.insert("ring");
     }
 }

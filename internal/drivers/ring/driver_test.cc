@@ -33,7 +33,7 @@ struct Ring : testing::Test {
                          R"("items":[)" +
                          items + "]" + more + "}]}");
     }
-    SavedAccount Saved() { return Accounts.Load(home.Home).value().at(0); }
+    Account Saved() { return Accounts.Load(home.Home).value().at(0); }
     std::string LastToken() { return Format("r{}", tokens.Granted()); }
     std::string Ask(Client& client) { return Said(RingDevices(root, client)); }
 

@@ -14,8 +14,8 @@ constexpr auto pollPeriod = std::chrono::seconds(20);
 
 }  // namespace
 
-Account::Account(const Context& context, std::shared_ptr<ring::Client> signedIn,
-                 const std::vector<Item>& items, hap::IDSource& ids, const Logf& logf)
+Home::Home(const Context& context, std::shared_ptr<ring::Client> signedIn,
+           const std::vector<Item>& items, hap::IDSource& ids, const Logf& logf)
     : life(context),
       client(std::move(signedIn)),
       listing(*client, items, logf),
@@ -32,13 +32,13 @@ Account::Account(const Context& context, std::shared_ptr<ring::Client> signedIn,
     }
 }
 
-Account::~Account() {
+Home::~Home() {
     life.Cancel();
     calls.Join();
     client->SetLife(std::nullopt);  // the devices' pages may go on with it
 }
 
-Result<hap::AccessoryPtr> Account::add(const Item& item, hap::IDSource& ids) {
+Result<hap::AccessoryPtr> Home::add(const Item& item, hap::IDSource& ids) {
     auto builder = NewBuilder(ids, item);
     auto device = NewCloudDevice(builder, item, cloud);
     if (!device) return addToHub(item, ids);
@@ -49,7 +49,7 @@ Result<hap::AccessoryPtr> Account::add(const Item& item, hap::IDSource& ids) {
     return accessory;
 }
 
-Result<hap::AccessoryPtr> Account::addToHub(const Item& item, hap::IDSource& ids) {
+Result<hap::AccessoryPtr> Home::addToHub(const Item& item, hap::IDSource& ids) {
     auto& at = sites[item.Location];
     if (!at.location) {
         at.location = std::make_unique<Location>(*client, item.Location, [&at] {
@@ -60,21 +60,21 @@ Result<hap::AccessoryPtr> Account::addToHub(const Item& item, hap::IDSource& ids
     return at.devices.emplace_back(std::move(device))->Accessory();
 }
 
-void Account::Follow(std::function<void(const Polled&)> follower) {
+void Home::Follow(std::function<void(const Polled&)> follower) {
     followers.push_back(std::move(follower));
 }
 
-void Account::RunBeside(std::string name, std::function<void(const Context&)> loop) {
+void Home::RunBeside(std::string name, std::function<void(const Context&)> loop) {
     sideLoops.push_back({std::move(name), std::move(loop)});
 }
 
-bool Account::PressBell(int64_t id) {
+bool Home::PressBell(int64_t id) {
     const auto found =
         cloudDevices.find(Item{.Kind = kind::Intercom, .ID = std::to_string(id)}.Key());
     return found != cloudDevices.end() && found->second->PressBell();
 }
 
-void Account::Run(const Context& context, const driver::Report& report) {
+void Home::Run(const Context& context, const driver::Report& report) {
     std::list<Worker> workers;
     for (const auto& [id, at] : sites) {
         if (at.devices.empty()) continue;
@@ -93,7 +93,7 @@ void Account::Run(const Context& context, const driver::Report& report) {
     }
 }
 
-Result<void> Account::poll(const Context& context) {
+Result<void> Home::poll(const Context& context) {
     auto listed = listing.Poll(context);
     if (!listed && !context.Ended()) cloud.Logf(Format("ring cameras: {}", listed.error()));
 

@@ -16,13 +16,13 @@ namespace tarnwel::ring {
 // cloud. Cameras are paired by themselves, so they are not among the accessories; they Follow it.
 //
 // Follow and RunBeside are for the thread that made it, before Run. Any thread may call the rest.
-class Account {
+class Home {
 public:
     // No two items have one key. One that can't be made an accessory is logged and left out. Writes
     // that are still on their way end with `context`.
-    Account(const Context& context, std::shared_ptr<ring::Client> client,
-            const std::vector<Item>& items, hap::IDSource& ids, const Logf& logf);
-    ~Account();
+    Home(const Context& context, std::shared_ptr<ring::Client> client,
+         const std::vector<Item>& items, hap::IDSource& ids, const Logf& logf);
+    ~Home();
 
     const std::vector<hap::AccessoryPtr>& Accessories() const { return accessories; }
     ring::Client& Client() const { return *client; }

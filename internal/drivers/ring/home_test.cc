@@ -18,7 +18,7 @@ using kit::Reply;
 
 // An account with one item, whose id is 7.
 struct rig {
-    explicit rig(Item item) : account(root, client, {named(std::move(item))}, ids, log.Print()) {}
+    explicit rig(Item item) : home(root, client, {named(std::move(item))}, ids, log.Print()) {}
 
     static Item named(Item item) {
         item.ID = "7";
@@ -27,8 +27,8 @@ struct rig {
     }
 
     void Start() {
-        runner.emplace(root, "account", [this](const Context& context) {
-            account.Run(context, [this](const Result<void>& how) { polls.Offer(fake::Said(how)); });
+        runner.emplace(root, "home", [this](const Context& context) {
+            home.Run(context, [this](const Result<void>& how) { polls.Offer(fake::Said(how)); });
         });
     }
     void Connect() {
@@ -54,7 +54,7 @@ struct rig {
         return Values();
     }
 
-    const hap::Accessory& Accessory() const { return *account.Accessories().at(0); }
+    const hap::Accessory& Accessory() const { return *home.Accessories().at(0); }
     std::string Values() const { return kit::ValuesText(Accessory()); }
     std::string Write(uint64_t iid, const hap::Value& value) const {
         return kit::WriteCharacteristic(Accessory(), iid, value);
@@ -80,7 +80,7 @@ struct rig {
     const std::shared_ptr<Client> client =
         std::make_shared<Client>(fake::Borrow(web), "hw", "r0", hub.Dial());
     Queue<std::string> polls{8};
-    Account account;
+    Home home;
     std::optional<Worker> runner;
 };
 
@@ -159,13 +159,13 @@ TEST(HubDevices, EveryKindFollowsItsDocument) {
          "18=0 19=1 20=0 21=38 22=1 23=0"},
     };
     for (const auto& c : cases) {
-        rig home(c.item);
-        EXPECT_EQ(layout(home.Accessory()), c.layout) << c.item.Kind;
-        home.Connect();
-        EXPECT_EQ(home.Tell(c.fields), c.values) << c.item.Kind;
+        rig at(c.item);
+        EXPECT_EQ(layout(at.Accessory()), c.layout) << c.item.Kind;
+        at.Connect();
+        EXPECT_EQ(at.Tell(c.fields), c.values) << c.item.Kind;
 
-        kit::Events events(home.Accessory());
-        home.Tell(c.fields);
+        kit::Events events(at.Accessory());
+        at.Tell(c.fields);
         EXPECT_EQ(events.Take(), "") << c.item.Kind;
     }
 }
@@ -190,58 +190,58 @@ TEST(HubDevices, Writes) {
         {"thermostat", 21, 21.5, R"({"setPoint":21.5})"},
     };
     for (const auto& c : cases) {
-        rig home({c.kind});
-        EXPECT_EQ(home.Write(c.iid, c.value), "-70402") << c.kind;
-        home.Connect();
-        home.Tell(R"("deviceType":"security-panel")");
-        ASSERT_EQ(home.Write(c.iid, c.value), "ok") << c.kind;
-        EXPECT_PRED_FORMAT2(testing::IsSubstring, c.want, home.hub.Next());
+        rig at({c.kind});
+        EXPECT_EQ(at.Write(c.iid, c.value), "-70402") << c.kind;
+        at.Connect();
+        at.Tell(R"("deviceType":"security-panel")");
+        ASSERT_EQ(at.Write(c.iid, c.value), "ok") << c.kind;
+        EXPECT_PRED_FORMAT2(testing::IsSubstring, c.want, at.hub.Next());
     }
 }
 
 TEST(HubDevices, AWriteIsHeldUntilItIsReportedOrAMinuteIsOver) {
-    rig home({"valve"});
-    home.Connect();
-    home.Tell(R"("valveState":"closed")");
+    rig at({"valve"});
+    at.Connect();
+    at.Tell(R"("valveState":"closed")");
     const auto open = [&] {
-        EXPECT_EQ(home.Write(18, 1), "ok");
-        home.hub.Next();
+        EXPECT_EQ(at.Write(18, 1), "ok");
+        at.hub.Next();
     };
 
     open();
-    EXPECT_EQ(home.Tell(R"("valveState":"closed")"), "18=1 19=0 20=0 21=0");
-    EXPECT_EQ(home.Tell(R"("valveState":"open")"), "18=1 19=1 20=0 21=0");
-    EXPECT_EQ(home.Tell(R"("valveState":"closed")"), "18=0 19=0 20=0 21=0");
+    EXPECT_EQ(at.Tell(R"("valveState":"closed")"), "18=1 19=0 20=0 21=0");
+    EXPECT_EQ(at.Tell(R"("valveState":"open")"), "18=1 19=1 20=0 21=0");
+    EXPECT_EQ(at.Tell(R"("valveState":"closed")"), "18=0 19=0 20=0 21=0");
 
     open();
-    home.clock.Advance(59s);
-    EXPECT_EQ(home.Values(), "18=1 19=0 20=0 21=0");
-    home.clock.Advance(1s);
-    EXPECT_EQ(home.Values(), "18=0 19=0 20=0 21=0");
+    at.clock.Advance(59s);
+    EXPECT_EQ(at.Values(), "18=1 19=0 20=0 21=0");
+    at.clock.Advance(1s);
+    EXPECT_EQ(at.Values(), "18=0 19=0 20=0 21=0");
 
-    home.hub.HangUp();
-    EXPECT_TRUE(home.Becomes("18=0 19=0 20=0 21=1"));
-    EXPECT_EQ(home.Write(18, 1), "-70402");
+    at.hub.HangUp();
+    EXPECT_TRUE(at.Becomes("18=0 19=0 20=0 21=1"));
+    EXPECT_EQ(at.Write(18, 1), "-70402");
 }
 
 TEST(HubDevices, AJammedLockKeepsItsTarget) {
-    rig home({"lock"});
-    home.Connect();
-    home.Tell(R"("locked":"locked")");
-    EXPECT_EQ(home.Tell(R"("locked":"jammed")"), "18=2 19=1 33=0 34=2 35=0");
-    EXPECT_EQ(home.Tell(R"("locked":"?")"), "18=3 19=1 33=0 34=2 35=0");
+    rig at({"lock"});
+    at.Connect();
+    at.Tell(R"("locked":"locked")");
+    EXPECT_EQ(at.Tell(R"("locked":"jammed")"), "18=2 19=1 33=0 34=2 35=0");
+    EXPECT_EQ(at.Tell(R"("locked":"?")"), "18=3 19=1 33=0 34=2 35=0");
 }
 
 TEST(HubDevices, AThermostatHasASensorAndBoundsOfItsOwn) {
-    rig home({"thermostat"});
-    home.Connect();
-    home.hub.Tell(
+    rig at({"thermostat"});
+    at.Connect();
+    at.hub.Tell(
         Hub::Update("8", R"("parentZid":"7","deviceType":"sensor.temperature","celsius":20.05)"));
-    EXPECT_EQ(home.Tell(R"("mode":"heat","setPoint":22,"setPointMin":15,"setPointMax":30)"),
+    EXPECT_EQ(at.Tell(R"("mode":"heat","setPoint":22,"setPointMin":15,"setPointMax":30)"),
               "18=1 19=1 20=20.1 21=22 22=1 23=0");
-    EXPECT_EQ(home.Write(21, 31.0), "-70402");
-    EXPECT_EQ(home.log.Last(), "ring Thing: hap: status -70410");
-    EXPECT_EQ(home.Tell(R"("mode":"cool","setPoint":18)"), "18=2 19=2 20=20.1 21=18 22=1 23=0");
+    EXPECT_EQ(at.Write(21, 31.0), "-70402");
+    EXPECT_EQ(at.log.Last(), "ring Thing: hap: status -70410");
+    EXPECT_EQ(at.Tell(R"("mode":"cool","setPoint":18)"), "18=2 19=2 20=20.1 21=18 22=1 23=0");
 }
 
 http::Response camera(const std::string& members) {
@@ -252,30 +252,30 @@ TEST(CloudDevices, ALightIsHeldAndTakenBack) {
     const auto dark = camera(R"("led_status":"off")");
     const auto lit = camera(R"("led_status":"on")");
     const auto address = fake::API + "/clients_api/doorbots/7/floodlight_light_on";
-    rig home({kind::Light});
-    home.Poll(dark);
+    rig at({kind::Light});
+    at.Poll(dark);
 
-    EXPECT_EQ(home.Write(18, true), "ok");
-    ASSERT_TRUE(home.log.Await("ring camera 7: light: ring: HTTP 404"));
-    EXPECT_EQ(home.Values(), "18=false");
+    EXPECT_EQ(at.Write(18, true), "ok");
+    ASSERT_TRUE(at.log.Await("ring camera 7: light: ring: HTTP 404"));
+    EXPECT_EQ(at.Values(), "18=false");
 
-    home.web.Answer(address, Reply(""));
-    EXPECT_EQ(home.WriteThrough(18, true), "PUT " + address);
-    EXPECT_EQ(home.Poll(dark), "18=true");
-    EXPECT_EQ(home.Poll(camera(R"("led_status":"off","alerts":{"connection":"offline"})")),
+    at.web.Answer(address, Reply(""));
+    EXPECT_EQ(at.WriteThrough(18, true), "PUT " + address);
+    EXPECT_EQ(at.Poll(dark), "18=true");
+    EXPECT_EQ(at.Poll(camera(R"("led_status":"off","alerts":{"connection":"offline"})")),
               "18=false");
-    EXPECT_EQ(home.Poll(dark), "18=false");
+    EXPECT_EQ(at.Poll(dark), "18=false");
 
-    home.WriteThrough(18, true);
-    EXPECT_EQ(home.Poll(lit), "18=true");
-    EXPECT_EQ(home.Poll(dark), "18=false");
+    at.WriteThrough(18, true);
+    EXPECT_EQ(at.Poll(lit), "18=true");
+    EXPECT_EQ(at.Poll(dark), "18=false");
 }
 
 TEST(CloudDevices, AWriteForWhichThereIsNoThreadShowsNowhere) {
-    rig home({kind::Light});
-    home.Poll(camera(R"("led_status":"off")"));
-    EXPECT_EQ(kit::WithoutThreads([&] { return home.Write(18, true); }), "-70407");
-    EXPECT_EQ(home.Poll(camera(R"("led_status":"off")")), "18=false");
+    rig at({kind::Light});
+    at.Poll(camera(R"("led_status":"off")"));
+    EXPECT_EQ(kit::WithoutThreads([&] { return at.Write(18, true); }), "-70407");
+    EXPECT_EQ(at.Poll(camera(R"("led_status":"off")")), "18=false");
 }
 
 TEST(CloudDevices, TheThirdMissedPollTakesTheCloudOffline) {
@@ -285,110 +285,110 @@ TEST(CloudDevices, TheThirdMissedPollTakesTheCloudOffline) {
             R"("siren_status":{{"seconds_remaining":9}},"health":{{"rssi":{},"rssi_category":"{}"}})",
             rssi, category));
     };
-    rig home({kind::Siren});
-    home.Poll(down);
-    EXPECT_EQ(home.Write(18, true), "-70402");
-    EXPECT_EQ(home.log.Take(), "ring cameras: ring: HTTP 503 \n");
+    rig at({kind::Siren});
+    at.Poll(down);
+    EXPECT_EQ(at.Write(18, true), "-70402");
+    EXPECT_EQ(at.log.Take(), "ring cameras: ring: HTTP 503 \n");
 
-    home.Poll(loud(-50, "good"));
-    home.Poll(loud(-55, "good"));
-    home.Poll(loud(-80, "poor"));
-    EXPECT_EQ(home.log.Take(),
+    at.Poll(loud(-50, "good"));
+    at.Poll(loud(-55, "good"));
+    at.Poll(loud(-80, "poor"));
+    EXPECT_EQ(at.log.Take(),
               "ring camera Yard (7): signal -50 dBm (good)\n"
               "ring camera Yard (7): signal -80 dBm (poor)\n");
-    home.Poll(down);
-    EXPECT_EQ(home.Poll(down), "18=true");
-    EXPECT_EQ(home.Poll(down), "18=false");
-    EXPECT_EQ(home.Write(18, true), "-70402");
-    EXPECT_FALSE(home.account.Listing().AwaitCamera(Scope(home.root, 0s), 7));
-    home.Poll(loud(-80, "poor"));
-    EXPECT_EQ(home.account.Listing().AwaitCamera(home.root, 7).value().Description, "Yard");
+    at.Poll(down);
+    EXPECT_EQ(at.Poll(down), "18=true");
+    EXPECT_EQ(at.Poll(down), "18=false");
+    EXPECT_EQ(at.Write(18, true), "-70402");
+    EXPECT_FALSE(at.home.Listing().AwaitCamera(Scope(at.root, 0s), 7));
+    at.Poll(loud(-80, "poor"));
+    EXPECT_EQ(at.home.Listing().AwaitCamera(at.root, 7).value().Description, "Yard");
 }
 
 // Cameras ask under contexts of their own and close one after another, so the waits would add up.
-TEST(Account, NoGrantBeginsDuringTheStop) {
-    rig home({"light"});
-    Scope bridge(home.root);
+TEST(Home, NoGrantBeginsDuringTheStop) {
+    rig at({"light"});
+    Scope bridge(at.root);
     {
-        const Account account(bridge, home.client, {}, home.ids, home.log.Print());
+        const Home closing(bridge, at.client, {}, at.ids, at.log.Print());
         bridge.Cancel();
-        EXPECT_EQ(fake::Said(home.client->Session(home.root)), "cancelled");
-        EXPECT_EQ(home.tokens.Granted(), 0);
+        EXPECT_EQ(fake::Said(at.client->Session(at.root)), "cancelled");
+        EXPECT_EQ(at.tokens.Granted(), 0);
     }
-    (void)home.client->Session(home.root);
-    EXPECT_EQ(home.tokens.Granted(), 1);
+    (void)at.client->Session(at.root);
+    EXPECT_EQ(at.tokens.Granted(), 1);
 }
 
 TEST(CloudDevices, Chime) {
     const auto post = "POST " + fake::API + "/clients_api/chimes/7/";
-    rig home({kind::Chime});
-    EXPECT_EQ(layout(home.Accessory()), "49: 23 25 | 49: 23 25 | 49: 23 25");
-    EXPECT_EQ(home.Write(34, false), "-70402");
-    home.web.Answer(fake::API, Reply(""));
-    EXPECT_EQ(home.Poll(Reply(R"({"chimes":[{"id":7,"do_not_disturb":{"seconds_left":0.5}}]})")),
+    rig at({kind::Chime});
+    EXPECT_EQ(layout(at.Accessory()), "49: 23 25 | 49: 23 25 | 49: 23 25");
+    EXPECT_EQ(at.Write(34, false), "-70402");
+    at.web.Answer(fake::API, Reply(""));
+    EXPECT_EQ(at.Poll(Reply(R"({"chimes":[{"id":7,"do_not_disturb":{"seconds_left":0.5}}]})")),
               "18=true 34=false 50=false");
 
-    EXPECT_EQ(home.WriteThrough(18, false), post + "do_not_disturb");
-    EXPECT_EQ(home.WriteThrough(18, true), post + R"(do_not_disturb {"time":1440})");
-    EXPECT_EQ(home.WriteThrough(34, true), post + R"(play_sound {"kind":"ding"})");
-    EXPECT_EQ(home.WriteThrough(50, true), post + R"(play_sound {"kind":"motion"})");
-    EXPECT_EQ(home.Values(), "18=true 34=true 50=true");
-    home.clock.Advance(1s);
-    EXPECT_EQ(home.Values(), "18=true 34=false 50=false");
+    EXPECT_EQ(at.WriteThrough(18, false), post + "do_not_disturb");
+    EXPECT_EQ(at.WriteThrough(18, true), post + R"(do_not_disturb {"time":1440})");
+    EXPECT_EQ(at.WriteThrough(34, true), post + R"(play_sound {"kind":"ding"})");
+    EXPECT_EQ(at.WriteThrough(50, true), post + R"(play_sound {"kind":"motion"})");
+    EXPECT_EQ(at.Values(), "18=true 34=true 50=true");
+    at.clock.Advance(1s);
+    EXPECT_EQ(at.Values(), "18=true 34=false 50=false");
 }
 
 TEST(CloudDevices, Intercom) {
     const std::string rest = " 34=null 49=19 50=2 51=1";
-    rig home({kind::Intercom});
-    EXPECT_EQ(layout(home.Accessory()), "45: 23 1D 1E | 121: 23 73 | 96: 68 8F 79");
-    EXPECT_EQ(home.Poll(Reply(
-                  R"({"other":[{"id":7,"kind":"intercom_handset_audio","battery_life":19}]})")),
-              "18=1 19=1" + rest);
-
-    EXPECT_EQ(home.Write(19, 0), "ok");
-    ASSERT_TRUE(home.log.Await("ring Thing: unlock: ring: HTTP 404"));
-    EXPECT_EQ(home.Values(), "18=1 19=1" + rest);
-
-    home.web.Answer(fake::API, Reply(""));
+    rig at({kind::Intercom});
+    EXPECT_EQ(layout(at.Accessory()), "45: 23 1D 1E | 121: 23 73 | 96: 68 8F 79");
     EXPECT_EQ(
-        home.WriteThrough(19, 0),
+        at.Poll(Reply(R"({"other":[{"id":7,"kind":"intercom_handset_audio","battery_life":19}]})")),
+        "18=1 19=1" + rest);
+
+    EXPECT_EQ(at.Write(19, 0), "ok");
+    ASSERT_TRUE(at.log.Await("ring Thing: unlock: ring: HTTP 404"));
+    EXPECT_EQ(at.Values(), "18=1 19=1" + rest);
+
+    at.web.Answer(fake::API, Reply(""));
+    EXPECT_EQ(
+        at.WriteThrough(19, 0),
         "PUT " + fake::API +
             R"(/commands/v1/devices/7/device_rpc {"command_name":"device_rpc","request":)"
             R"({"jsonrpc":"2.0","method":"unlock_door","params":{"door_id":0,"user_id":0}}})");
-    ASSERT_TRUE(home.log.Await("ring Thing: unlocked from Home"));
-    EXPECT_EQ(home.Values(), "18=0 19=0" + rest);
-    home.clock.Advance(5s);
-    EXPECT_EQ(home.Values(), "18=1 19=1" + rest);
+    ASSERT_TRUE(at.log.Await("ring Thing: unlocked from Home"));
+    EXPECT_EQ(at.Values(), "18=0 19=0" + rest);
+    at.clock.Advance(5s);
+    EXPECT_EQ(at.Values(), "18=1 19=1" + rest);
 
-    kit::Events events(home.Accessory());
-    EXPECT_FALSE(home.account.PressBell(8));
+    kit::Events events(at.Accessory());
+    EXPECT_FALSE(at.home.PressBell(8));
     for (const auto& [pause, want] : {std::pair{0s, "34=0"}, {10s, ""}, {5s, "34=0"}}) {
-        home.clock.Advance(pause);
-        EXPECT_TRUE(home.account.PressBell(7));
+        at.clock.Advance(pause);
+        EXPECT_TRUE(at.home.PressBell(7));
         EXPECT_EQ(events.Take(), want);
     }
 }
 
 TEST(CloudDevices, APollThatAWriteOvertookDoesNotUndoIt) {
     const auto address = fake::AppAPI + "/api/v1/mode/location/7";
-    rig home({kind::Mode});
-    home.web.Answer(address, Reply(R"({"mode":"home"})"));
-    EXPECT_EQ(home.Poll(Reply("{}")), "18=0 19=0");
+    rig at({kind::Mode});
+    at.web.Answer(address, Reply(R"({"mode":"home"})"));
+    EXPECT_EQ(at.Poll(Reply("{}")), "18=0 19=0");
 
-    home.web.Handle(address, [&](const Context&, const http::ClientRequest& request) {
+    at.web.Handle(address, [&](const Context&, const http::ClientRequest& request) {
         if (request.Method == "GET") {
-            EXPECT_EQ(home.Write(19, 1), "ok");
-            EXPECT_TRUE(home.Becomes("18=1 19=1"));
+            EXPECT_EQ(at.Write(19, 1), "ok");
+            EXPECT_TRUE(at.Becomes("18=1 19=1"));
         }
         return Reply(R"({"mode":"home"})");
     });
-    EXPECT_EQ(home.Poll(Reply("{}")), "18=1 19=1");
-    EXPECT_EQ(fake::TakeWrites(home.web), "POST " + address + R"( {"mode":"away"})");
+    EXPECT_EQ(at.Poll(Reply("{}")), "18=1 19=1");
+    EXPECT_EQ(fake::TakeWrites(at.web), "POST " + address + R"( {"mode":"away"})");
 
-    home.web.Answer(address, Reply("", 500));
-    EXPECT_EQ(home.Write(19, 3), "ok");
-    ASSERT_TRUE(home.log.Await("ring Thing: ring: HTTP 500"));
-    EXPECT_EQ(home.Values(), "18=1 19=1");
+    at.web.Answer(address, Reply("", 500));
+    EXPECT_EQ(at.Write(19, 3), "ok");
+    ASSERT_TRUE(at.log.Await("ring Thing: ring: HTTP 500"));
+    EXPECT_EQ(at.Values(), "18=1 19=1");
 }
 
 }  // namespace

@@ -200,7 +200,7 @@ Result<std::vector<Item>> SaveInventory(const Context& context, const driver::Ho
                                         std::string_view email, Client& client) {
     TRY(const auto found, Discover(context, client));
     std::vector<Item> items;
-    TRY(UpdateAccount(home, email, [&](SavedAccount& account) -> Result<void> {
+    TRY(UpdateAccount(home, email, [&](Account& account) -> Result<void> {
         items = account.Items = keepChoices(account.Items, found);
         return {};
     }));
@@ -219,7 +219,7 @@ void LearnBatteries(const Context& context, const driver::Home& home, std::strin
     const auto cameras = listing->Cameras();
     if (!markBatteries(cameras, items)) return;
 
-    const auto saved = UpdateAccount(home, email, [&](SavedAccount& account) -> Result<void> {
+    const auto saved = UpdateAccount(home, email, [&](Account& account) -> Result<void> {
         markBatteries(cameras, account.Items);
         return {};
     });

@@ -48,12 +48,12 @@ std::string labelOf(const Item& item) {
 }
 
 struct owned {
-    SavedAccount* account = nullptr;
+    Account* account = nullptr;
     Item* item = nullptr;
 };
 
 // The first with that key, or none.
-owned findItem(std::vector<SavedAccount>& saved, const std::string& key) {
+owned findItem(std::vector<Account>& saved, const std::string& key) {
     for (auto& account : saved) {
         const auto item = std::ranges::find(account.Items, key, &Item::Key);
         if (item != account.Items.end()) return {&account, &*item};
@@ -63,7 +63,7 @@ owned findItem(std::vector<SavedAccount>& saved, const std::string& key) {
 
 std::vector<cards::DeviceRef> listDevices(const Home& home) {
     std::vector<cards::DeviceRef> devices;
-    for (const auto& account : Accounts.Load(home).value_or(std::vector<SavedAccount>())) {
+    for (const auto& account : Accounts.Load(home).value_or(std::vector<Account>())) {
         for (const auto& item : account.Items) {
             devices.push_back(
                 {.Key = item.Key(), .Name = item.Name, .Maker = "Ring", .Model = item.Model()});
@@ -73,7 +73,7 @@ std::vector<cards::DeviceRef> listDevices(const Home& home) {
 }
 
 std::optional<cards::DevicePage> pageOf(const Home& home, const std::string& key) {
-    auto saved = Accounts.Load(home).value_or(std::vector<SavedAccount>());
+    auto saved = Accounts.Load(home).value_or(std::vector<Account>());
     const auto [account, item] = findItem(saved, key);
     if (item == nullptr) return std::nullopt;
 
@@ -94,7 +94,7 @@ std::optional<cards::DevicePage> pageOf(const Home& home, const std::string& key
 }
 
 Result<void> save(const Home& home, const std::string& key, const driver::Choices& choices) {
-    return Accounts.Update(home, [&](std::vector<SavedAccount>& saved) -> Result<void> {
+    return Accounts.Update(home, [&](std::vector<Account>& saved) -> Result<void> {
         auto* account = findItem(saved, key).account;
         if (account == nullptr) return Error(Format("no Ring device {} in accounts.json", key));
         for (auto& item : account->Items) {

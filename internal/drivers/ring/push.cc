@@ -75,8 +75,8 @@ bool PushFilter::Passes(const PushEvent& event, MonoTime now) {
     return event.DingID.empty() || seen.insert_or_assign({event.What, event.DingID}, now).second;
 }
 
-Push::Push(driver::Home home, const SavedAccount& account, Client& client,
-           std::set<int64_t> devices, std::function<void(const PushEvent&)> on)
+Push::Push(driver::Home home, const Account& account, Client& client, std::set<int64_t> devices,
+           std::function<void(const PushEvent&)> on)
     : home(std::move(home)),
       email(account.Email),
       client(client),
@@ -133,7 +133,7 @@ void Push::save(const push::Credentials& fresh) {
         const MutexLock lock(mutex);
         credentials = fresh;
     }
-    const auto saved = UpdateAccount(home, email, [&](SavedAccount& account) -> Result<void> {
+    const auto saved = UpdateAccount(home, email, [&](Account& account) -> Result<void> {
         account.FCM = fresh;
         return {};
     });

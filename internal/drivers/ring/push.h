@@ -40,7 +40,7 @@ private:
 class Push {
 public:
     // `client` must outlive it. `on` is called on the thread of Run.
-    Push(driver::Home home, const SavedAccount& account, Client& client, std::set<int64_t> devices,
+    Push(driver::Home home, const Account& account, Client& client, std::set<int64_t> devices,
          std::function<void(const PushEvent&)> on);
     ~Push();
 

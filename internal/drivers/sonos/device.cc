@@ -27,9 +27,9 @@ std::string firmware(std::string_view text) {
 
 }  // namespace
 
-Result<std::unique_ptr<HomeDevice>> HomeDevice::New(const Common& common, const Player& player,
-                                                    hap::IDSource& ids) {
-    std::unique_ptr<HomeDevice> device(new HomeDevice(common, player));
+Result<std::unique_ptr<Device>> Device::New(const Common& common, const Player& player,
+                                            hap::IDSource& ids) {
+    std::unique_ptr<Device> device(new Device(common, player));
     const auto name = player.Name();
     hap::Builder builder(ids, player.DeviceKey(),
                          {.Name = name,
@@ -45,7 +45,7 @@ Result<std::unique_ptr<HomeDevice>> HomeDevice::New(const Common& common, const 
     return device;
 }
 
-HomeDevice::HomeDevice(const Common& common, Player player)
+Device::Device(const Common& common, Player player)
     : common(common),
       player(std::move(player)),
       playing(hap::On()),
@@ -70,14 +70,14 @@ HomeDevice::HomeDevice(const Common& common, Player player)
     };
 }
 
-Client HomeDevice::own() const { return {*common.Web, common.Topology.HostOf(player.ID)}; }
+Client Device::own() const { return {*common.Web, common.Topology.HostOf(player.ID)}; }
 
-Client HomeDevice::coordinator() const {
+Client Device::coordinator() const {
     return {*common.Web, common.Topology.CoordinatorHostOf(player.ID)};
 }
 
-Result<void> HomeDevice::write(const std::string& what,
-                               const std::function<Result<void>(const Context&)>& request) {
+Result<void> Device::write(const std::string& what,
+                           const std::function<Result<void>(const Context&)>& request) {
     writesBegun++;
     auto done = request(Scope(common.Life, RequestTimeout));
     writesEnded++;
@@ -85,7 +85,7 @@ Result<void> HomeDevice::write(const std::string& what,
     return done;
 }
 
-Result<void> HomeDevice::Poll(const Context& context) {
+Result<void> Device::Poll(const Context& context) {
     const auto outcome = read(Scope(context, RequestTimeout));
     if (context.Ended()) return context.Cause();  // which says nothing about the player
 
@@ -95,7 +95,7 @@ Result<void> HomeDevice::Poll(const Context& context) {
     return {};
 }
 
-Result<void> HomeDevice::read(const Context& context) {
+Result<void> Device::read(const Context& context) {
     const uint64_t ended = writesEnded;
     TRY(const bool plays, coordinator().Playing(context));
     TRY(const int level, own().Volume(context));
@@ -107,7 +107,7 @@ Result<void> HomeDevice::read(const Context& context) {
     return {};
 }
 
-void HomeDevice::ShowReachability() {
+void Device::ShowReachability() {
     const bool down = missed >= missesUntilDown;
     fault->SetValue(down ? 1 : 0);
     accessory->SetReachable(!down);
@@ -116,7 +116,7 @@ void HomeDevice::ShowReachability() {
 Household::Household(const driver::Env& env, const Account& account)
     : common{env.Ctx, NewWebClient(env), Topology(account), env.Logf} {
     for (const auto& player : account.Players) {
-        if (auto device = HomeDevice::New(common, player, env.IDs)) {
+        if (auto device = Device::New(common, player, env.IDs)) {
             devices.push_back(*std::move(device));
         } else {
             env.Logf(Format("sonos {}: {}; skipped", player.Room, device.error()));

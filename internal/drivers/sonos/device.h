@@ -24,11 +24,11 @@ struct Common {
 // brightness is its own volume and that is off while it is muted.
 //
 // Home's writes wait for the player's answer on their own threads. The rest is for the poll's thread.
-class HomeDevice {
+class Device {
 public:
     // `common` must outlive the device.
-    static Result<std::unique_ptr<HomeDevice>> New(const Common& common, const Player& player,
-                                                   hap::IDSource& ids);
+    static Result<std::unique_ptr<Device>> New(const Common& common, const Player& player,
+                                               hap::IDSource& ids);
 
     const hap::AccessoryPtr& Accessory() const { return accessory; }
 
@@ -36,7 +36,7 @@ public:
     void ShowReachability();  // by its own count of missed polls
 
 private:
-    HomeDevice(const Common& common, Player player);
+    Device(const Common& common, Player player);
     Client own() const;
     Client coordinator() const;
     Result<void> read(const Context& context);
@@ -73,7 +73,7 @@ private:
     Result<void> readTopology(const Context& context);
 
     Common common;
-    std::vector<std::unique_ptr<HomeDevice>> devices;
+    std::vector<std::unique_ptr<Device>> devices;
 };
 
 }  // namespace tarnwel::sonos

@@ -81,15 +81,16 @@ Result<Reply> Conn::ChannelCommand(const Context& context, uint32_t command,
     return awaitReply(context, command);
 }
 
-Result<Reply> Conn::Read(const Context& context, uint32_t command, bool host) {
-    return host ? HostCommand(context, command) : ChannelCommand(context, command);
+Result<Reply> Conn::Read(const Context& context, Channel channel, uint32_t command) {
+    return channel == Channel::Host ? HostCommand(context, command)
+                                    : ChannelCommand(context, command);
 }
 
 Result<Reply> Conn::Abilities(const Context& context) {
     const auto extension =
         std::string(declaration) +
         record("Extension", field("userName", "admin") + field("token", "image, video"));
-    TRY(send(context, command::Abilities, nextHostID(Channel::Host), extension, ""));
+    TRY(writeEnciphered(context, command::Abilities, nextHostID(Channel::Host), extension, ""));
     return awaitReply(context, command::Abilities);
 }
 
@@ -97,7 +98,7 @@ Result<uint32_t> Conn::Send(const Context& context, Channel channel, uint32_t co
                             std::string_view extension, std::string_view document) {
     counter = (counter + 1) & 0xFFFF;
     const uint32_t id = counter << 16 | static_cast<uint8_t>(channel);
-    TRY(send(context, command, id, extension, document));
+    TRY(writeEnciphered(context, command, id, extension, document));
     return id;
 }
 
@@ -134,8 +135,8 @@ Result<Message> Conn::awaitHostReply(const Context& context, uint32_t command, u
     return noAnswer(command);
 }
 
-Result<void> Conn::send(const Context& context, uint32_t command, uint32_t id,
-                        std::string_view extension, std::string_view document) {
+Result<void> Conn::writeEnciphered(const Context& context, uint32_t command, uint32_t id,
+                                   std::string_view extension, std::string_view document) {
     if (key.empty()) return Error("reolink: not signed in");
     return write(Scope(context, Timeout),
                  EncodeMessage(command, id, Class::Modern, Encrypt(key, AsBytes(extension)),

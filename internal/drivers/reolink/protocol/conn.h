@@ -59,7 +59,7 @@ public:
     Result<Reply> ChannelCommand(const Context& context, uint32_t command,
                                  std::string_view document = "");
     // A HostCommand or a ChannelCommand without a document.
-    Result<Reply> Read(const Context& context, uint32_t command, bool host);
+    Result<Reply> Read(const Context& context, Channel channel, uint32_t command);
     Result<Reply> Abilities(const Context& context);
 
     // For exchanges with several replies or none. Send gives the request's id. It may run while
@@ -78,8 +78,8 @@ private:
     Result<uint32_t> sendToHost(const Context& context, Channel channel, uint32_t command,
                                 Class kind, std::string_view document);
     Result<Message> awaitHostReply(const Context& context, uint32_t command, uint32_t id);
-    Result<void> send(const Context& context, uint32_t command, uint32_t id,
-                      std::string_view extension, std::string_view document);
+    Result<void> writeEnciphered(const Context& context, uint32_t command, uint32_t id,
+                                 std::string_view extension, std::string_view document);
     Result<void> write(const Context& context, ByteView message);
     Result<Message> next(const Context& context);
     Result<void> fill(const Context& context);

@@ -29,9 +29,9 @@ Result<Battery> batteryOf(std::string_view document) {
                    .Low = low != 0};
 }
 
-Result<std::string> videoDocument(const Context& context, Conn& conn, uint32_t command, bool host,
-                                  std::string_view what) {
-    TRY(auto reply, conn.Read(context, command, host));
+Result<std::string> videoDocument(const Context& context, Conn& conn, Channel channel,
+                                  uint32_t command, std::string_view what) {
+    TRY(auto reply, conn.Read(context, channel, command));
     if (reply.Status == status::Ok) return std::move(reply.Document);
     return Error(Format("reolink: the camera didn't say its video {} ({})", what, reply.Status));
 }
@@ -109,10 +109,11 @@ Result<Battery> ParseBattery(std::string_view document) {
 }
 
 Result<Encoding> ReadEncoding(const Context& context, Conn& conn) {
-    TRY(auto current, videoDocument(context, conn, command::GetCompression, false, "settings"));
+    TRY(auto current,
+        videoDocument(context, conn, Channel::Video, command::GetCompression, "settings"));
     return Encoding{
         .Current = std::move(current),
-        .Choices = videoDocument(context, conn, command::StreamChoices, true, "choices")};
+        .Choices = videoDocument(context, conn, Channel::Host, command::StreamChoices, "choices")};
 }
 
 }  // namespace tarnwel::reolink::protocol

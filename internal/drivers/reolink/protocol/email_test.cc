@@ -1,6 +1,6 @@
 #include "internal/drivers/reolink/protocol/email.h"
 
-#include "internal/drivers/reolink/protocol/fake_camera.h"
+#include "internal/drivers/reolink/protocol/fake_camera_test.h"
 
 namespace tarnwel::reolink::protocol {
 namespace {

@@ -14,8 +14,8 @@ namespace tarnwel::reolink::protocol {
 // One of the camera's documents, by its commands.
 struct settingDoc {
     uint32_t get = 0;
-    uint32_t set = 0;   // 0 for those that are only read
-    bool host = false;  // about the camera itself, not its video channel
+    uint32_t set = 0;  // 0 for those that are only read
+    Channel channel = Channel::Video;
 
     auto operator<=>(const settingDoc&) const = default;
 };
@@ -28,10 +28,10 @@ inline constexpr settingDoc aiDoc{command::GetTracking, command::SetTracking};
 inline constexpr settingDoc sirenDoc{command::GetSiren, command::SetSiren};
 inline constexpr settingDoc audioDoc{command::GetAudio, command::SetAudio};
 inline constexpr settingDoc compressionDoc{command::GetCompression, command::SetCompression};
-inline constexpr settingDoc clockDoc{command::GetClock, command::SetClock, true};
-inline constexpr settingDoc streamsDoc{command::StreamChoices, 0, true};
-inline constexpr settingDoc supportDoc{command::Support, 0, true};
-inline constexpr settingDoc abilityDoc{command::Abilities, 0, true};
+inline constexpr settingDoc clockDoc{command::GetClock, command::SetClock, Channel::Host};
+inline constexpr settingDoc streamsDoc{command::StreamChoices, 0, Channel::Host};
+inline constexpr settingDoc supportDoc{command::Support, 0, Channel::Host};
+inline constexpr settingDoc abilityDoc{command::Abilities, 0, Channel::Host};
 
 // In the order in which they are read and written.
 inline constexpr settingDoc allDocs[] = {imageDoc, ledDoc,     floodlightDoc, pirDoc,

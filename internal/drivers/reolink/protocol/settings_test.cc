@@ -1,7 +1,7 @@
 #include "internal/drivers/reolink/protocol/settings.h"
 
 #include "internal/drivers/reolink/protocol/document.h"
-#include "internal/drivers/reolink/protocol/fake_camera.h"
+#include "internal/drivers/reolink/protocol/fake_camera_test.h"
 
 namespace tarnwel::reolink::protocol {
 namespace {

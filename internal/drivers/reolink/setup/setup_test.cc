@@ -3,7 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "base/thread.h"
-#include "internal/drivers/reolink/protocol/fake_camera.h"
+#include "internal/drivers/reolink/protocol/fake_camera_test.h"
 #include "internal/drivers/reolink/setup/diagnose.h"
 #include "tests/kit/http.h"
 
