@@ -31,4 +31,23 @@ private:
     Ticker ticker;
 };
 
+// Counts a device's failed polls in a row. One lost answer says little; the third takes it down.
+class Misses {
+public:
+    enum class Change : uint8_t { None, Down, Back };
+
+    Change Count(bool answered);
+
+    bool Down() const { return missed >= maxMissed; }
+    // What StatusFault shows. It also stands until the first answer, since the values beside it are
+    // made up till then.
+    bool Fault() const { return !heard || Down(); }
+
+private:
+    static constexpr int maxMissed = 3;
+
+    int missed = 0;
+    bool heard = false;
+};
+
 }  // namespace tarnwel::driver

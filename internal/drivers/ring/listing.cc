@@ -9,8 +9,6 @@
 namespace tarnwel::ring {
 namespace {
 
-constexpr int missesUntilOffline = 3;
-
 template <class Record>
 void keep(const std::vector<Record>& listed, const std::set<int64_t>& wanted,
           std::map<int64_t, Record>& kept) {
@@ -37,11 +35,9 @@ Result<void> Listing::Poll(const Context& context) {
         keep(devices->Intercoms(), wanted, next->Intercoms);
         keep(devices->Chimes, wanted, next->Chimes);
         logHealth(cameras);
-        missed = 0;
-        next->Online = true;
-    } else if (++missed >= missesUntilOffline) {
-        next->Online = false;
     }
+    misses.Count(devices.has_value());
+    next->Online = !misses.Fault();
 
     const MutexLock lock(mutex);
     latest = std::move(next);

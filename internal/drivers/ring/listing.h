@@ -8,6 +8,7 @@
 #include <vector>
 
 #include "base/log.h"
+#include "internal/driver/kit/poll.h"
 #include "internal/drivers/ring/cloud/client.h"
 #include "internal/drivers/ring/cloud/records.h"
 #include "internal/drivers/ring/item.h"
@@ -45,7 +46,7 @@ private:
     std::set<int64_t> wanted;
 
     // Of the thread that polls.
-    int missed = 0;
+    driver::Misses misses;
     std::map<int64_t, std::string> loggedHealth;
 
     mutable Mutex mutex;
