@@ -115,6 +115,19 @@ TEST_F(Pictures, AStaleOneIsServedWhileTheNextIsFetched) {
     EXPECT_EQ(driver.Fetches, 4);
 }
 
+// The picture of a ring must not wait behind one that was asked for before the bell was pressed.
+TEST_F(Pictures, OneAskedForBeforeTheLatestRefreshIsStale) {
+    Scope impatient(patient);
+    impatient.Cancel();
+    EXPECT_FALSE(camera->Snapshot(impatient));
+    ASSERT_TRUE(kit::Eventually([&] { return driver.Fetches == 1; }));
+    camera->Refresh();
+    offer("before the ring");
+    EXPECT_EQ(snapshot(), "before the ring");
+    offer("ringing");
+    EXPECT_TRUE(becomes("ringing"));
+}
+
 TEST_F(Pictures, FailuresBackOffAndAreLoggedOnceInTenMinutes) {
     int fetches = 0;
     for (const auto wait : {5s, 10s, 20s, 40s, 60s, 60s}) {

@@ -53,6 +53,7 @@ void snapshotCache::refresh() {
     const MutexLock lock(mutex);
     fetchedAt.reset();
     retryAt = MonoTime::min();
+    outdated = fetching;
 }
 
 WallTime snapshotCache::taken() const {
@@ -79,6 +80,10 @@ void snapshotCache::fetch() {
 
     MutexLock lock(mutex);
     const auto line = fetched ? keep(*std::move(fetched), now) : noteFailure(fetched.error(), now);
+    if (std::exchange(outdated, false)) {  // its picture may show what was before
+        fetchedAt.reset();
+        retryAt = MonoTime::min();
+    }
     fetching = false;
     fetches++;
     lock.Unlock();

@@ -37,7 +37,8 @@ private:
     mutable Mutex mutex;
     Condition fetchEnded;
     bool fetching GUARDED_BY(mutex) = false;
-    uint64_t fetches GUARDED_BY(mutex) = 0;  // that have ended
+    bool outdated GUARDED_BY(mutex) = false;  // the fetch that runs began before a refresh
+    uint64_t fetches GUARDED_BY(mutex) = 0;   // that have ended
 
     TimedPicture picture GUARDED_BY(mutex);               // empty until a fetch succeeds
     std::optional<MonoTime> fetchedAt GUARDED_BY(mutex);  // none: stale whatever its age
