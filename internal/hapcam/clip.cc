@@ -31,7 +31,7 @@ public:
           clock(clock),
           send(send) {}
 
-    Result<void> add(const sharedFrame& frame);
+    Result<void> add(const fmp4::SharedSound& frame);
     Result<void> add(const fmp4::SharedUnit& picture);
     Result<void> finish() { return cut(std::nullopt); }
 
@@ -41,7 +41,7 @@ public:
 private:
     Result<void> sendInit();  // unless it has been sent
     Result<void> cut(std::optional<uint32_t> end);
-    std::vector<Bytes> takeSound(std::optional<uint32_t> end);
+    std::vector<fmp4::SharedSound> takeSound(std::optional<uint32_t> end);
 
     feed& from;
     const bool withAudio;
@@ -52,12 +52,12 @@ private:
     std::optional<fmp4::Muxer> muxer;
     std::vector<fmp4::SharedUnit> pictures;  // with a muxer never empty; the first is a key frame
     size_t memory = 0;                       // theirs
-    std::deque<sharedFrame> sound;
+    std::deque<fmp4::SharedSound> sound;
     bool soundBegun = false;
     bool initSent = false;
 };
 
-Result<void> cutter::add(const sharedFrame& frame) {
+Result<void> cutter::add(const fmp4::SharedSound& frame) {
     if (initSent ? !muxer->Audio : !withAudio) return {};
     if (sound.size() == maxPendingFrames) sound.pop_front();
     sound.push_back(frame);
@@ -96,15 +96,15 @@ Result<void> cutter::cut(std::optional<uint32_t> end) {
     return send({fragment, !end});
 }
 
-std::vector<Bytes> cutter::takeSound(std::optional<uint32_t> end) {
+std::vector<fmp4::SharedSound> cutter::takeSound(std::optional<uint32_t> end) {
     const uint32_t start = pictures.front()->Time;
-    std::vector<Bytes> taken;
+    std::vector<fmp4::SharedSound> taken;
     for (; !sound.empty(); sound.pop_front()) {
-        const audioFrame& frame = *sound.front();
-        if (!soundBegun && rtp::Ahead(frame.time, start) < 0) continue;
-        if (end && rtp::Ahead(frame.time, *end) >= 0) break;
-        if (!std::exchange(soundBegun, true)) muxer->AudioStart(frame.time, start);
-        taken.push_back(frame.raw);
+        const uint32_t time = sound.front()->Time;
+        if (!soundBegun && rtp::Ahead(time, start) < 0) continue;
+        if (end && rtp::Ahead(time, *end) >= 0) break;
+        soundBegun = true;
+        taken.push_back(std::move(sound.front()));
     }
     return taken;
 }

@@ -135,7 +135,8 @@ void feed::logFirstPicture() const {
 void feed::audio(ByteView adts, uint32_t time) {
     const auto parsed = fmp4::ParseADTS(adts);
     if (!parsed || parsed->Format.Object != aacLowComplexity) return;
-    const sharedFrame frame = std::make_shared<audioFrame>(audioFrame{time, Copy(parsed->Payload)});
+    const fmp4::SharedSound frame =
+        std::make_shared<fmp4::SoundFrame>(fmp4::SoundFrame{time, Copy(parsed->Payload)});
     const MutexLock lock(mutex);
     if (!aac) aac = parsed->Format;
     if (*aac != parsed->Format) return;

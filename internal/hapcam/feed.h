@@ -16,13 +16,7 @@ namespace tarnwel::hapcam {
 
 inline constexpr std::chrono::milliseconds prebufferLength{4000};  // as Home is told
 
-struct audioFrame {
-    uint32_t time;  // at 90 kHz, as the pictures'
-    Bytes raw;      // AAC without its ADTS header
-};
-
-using sharedFrame = std::shared_ptr<const audioFrame>;
-using feedItem = std::variant<fmp4::SharedUnit, sharedFrame>;
+using feedItem = std::variant<fmp4::SharedUnit, fmp4::SharedSound>;
 
 size_t memoryOf(const fmp4::AccessUnit& unit);  // in octets, about
 
@@ -80,7 +74,7 @@ private:
 
     std::vector<fmp4::SharedUnit> pictures GUARDED_BY(mutex);  // the first is a key frame
     size_t picturesMemory GUARDED_BY(mutex) = 0;
-    std::vector<sharedFrame> sound GUARDED_BY(mutex);
+    std::vector<fmp4::SharedSound> sound GUARDED_BY(mutex);
 };
 
 }  // namespace tarnwel::hapcam

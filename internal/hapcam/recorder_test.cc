@@ -180,7 +180,7 @@ TEST(Recorder, CutsClips) {
         {"not below a second", 0, true, "K0", "K999 K1000", "init, 0:2, 90000:1 last"},
         {"not above ten", 30'000, true, "K0", "K9999 K10000", "init, 0:2, 900000:1 last"},
         {"sound is cut where the pictures are", 1000, true, "a0 K100 a99 a150 a1099",
-         "a1100 K1100 a1090 a1200", "init+sound, 0:1/800:2, 90000:1/2848:3 last"},
+         "a1100 K1100 a1090 a1200", "init+sound, 0:1/800:2, 90000:1/17008:3 last"},
         {"sound that Home doesn't want", 1000, false, "K0 a0", "a64", "init, 0:1 last"},
         {"sound of one format only", 1000, true, "K0 m0 a0 b32", "b40 a64",
          "init+sound, 0:1/0:2 last"},

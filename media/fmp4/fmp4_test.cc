@@ -48,11 +48,12 @@ std::vector<Bytes> pictures(ByteView stream, uint8_t delimiter) {
     return all;
 }
 
-Bytes record(Muxer& muxer, std::span<const AccessUnit> units, std::span<const Bytes> aac = {}) {
+Bytes record(Muxer& muxer, std::span<const AccessUnit> units,
+             std::span<const SharedSound> sound = {}) {
     Bytes file = muxer.Init();
-    Append(file,
-           muxer.Fragment(shared(units.first(4)), units[4].Time, aac.first(aac.size() / 2), {}));
-    Append(file, muxer.Fragment(shared(units.subspan(4)), {}, aac.subspan(aac.size() / 2), {}));
+    const size_t half = sound.size() / 2;
+    Append(file, muxer.Fragment(shared(units.first(4)), units[4].Time, sound.first(half), {}));
+    Append(file, muxer.Fragment(shared(units.subspan(4)), {}, sound.subspan(half), {}));
     return file;
 }
 
@@ -97,12 +98,14 @@ TEST(Recording, H264FromDisorderedRTPWithSound) {
     EXPECT_EQ(Format("{}x{}", muxer->Width(), muxer->Height()), "100x76");
 
     const Bytes sound = FFmpeg("-f lavfi -i sine=r=16000:d=1 -c:a aac -f adts");
-    std::vector<Bytes> aac;
-    for (ByteView rest = sound; !rest.empty(); rest = rest.subspan(7 + aac.back().size())) {
+    std::vector<SharedSound> aac;
+    time = units.front().Time;
+    for (ByteView rest = sound; !rest.empty(); rest = rest.subspan(7 + aac.back()->Raw.size())) {
         const auto frame = ParseADTS(rest);
         ASSERT_TRUE(frame);
         muxer->Audio = frame->Format;
-        aac.push_back(Copy(frame->Payload));
+        aac.push_back(std::make_shared<SoundFrame>(SoundFrame{time, Copy(frame->Payload)}));
+        time += 5760;
     }
     const Bytes file = record(*muxer, units, aac);
     const auto want = checksums(video);
@@ -191,7 +194,10 @@ TEST(Muxer, Durations) {
 
 TEST(Muxer, Sound) {
     const AccessUnit units[] = {{0, {{0x65}}, true}};
-    const Bytes aac[] = {{0xaa}};
+    const auto at = [](uint32_t time) {
+        return std::make_shared<SoundFrame>(SoundFrame{time, {0xaa}});
+    };
+    const SharedSound aac[] = {at(9000)};
     auto muxer = tinyMuxer();
     EXPECT_EQ(muxer.Init().size(), 630U + 6 + 2);
     const Bytes silent = muxer.Fragment(shared(units), {}, aac, {});
@@ -203,12 +209,48 @@ TEST(Muxer, Sound) {
     muxer.Audio = AAC{2, 3, 2};
     EXPECT_EQ(contentOf(muxer.Init(), "esds"),
               hex("00000000 0319 000200 0411 4015 000000 00000000 00000000 0502 1190 060102"));
-    muxer.AudioStart(8999, 0xffffffff);
-    muxer.AudioStart(0, 9000);
     EXPECT_EQ(contentOf(muxer.Fragment(shared(units), {}, aac, {}), "tfdt"),
               "0100000000000000000012c0");
     EXPECT_EQ(contentOf(muxer.Fragment(shared(units), {}, aac, {}), "tfdt"),
               "0100000000000000000016c0");
+}
+
+// Where a fragment's sound begins and how long each frame lasts: "0: 1024 1024", in samples.
+std::string soundOf(const Bytes& fragment) {
+    const Bytes begin = FromHex(contentOf(fragment, "tfdt")),
+                run = FromHex(contentOf(fragment, "trun"));
+    std::string text = Format("{}:", ReadBig<uint64_t>(ByteView(begin).subspan(4)));
+    for (size_t row = 12; row < run.size(); row += 8) {
+        text += Format(" {}", ReadBig<uint32_t>(ByteView(run).subspan(row)));
+    }
+    return text;
+}
+
+TEST(Muxer, SoundStaysWithItsPicturesAfterALoss) {
+    const struct {
+        const char* name;
+        std::vector<uint32_t> pictures, sound;  // in milliseconds
+        const char* want;
+    } cases[] = {
+        {"rounded times", {0}, {0, 21, 43, 64}, "0: 1024 1024 1024 1024"},
+        {"a late frame", {0}, {0, 42}, "0: 1024 1024"},
+        {"two frames lost", {0}, {0, 64}, "0: 3072 1024"},
+        {"earlier than the pictures", {1000}, {0, 21}, "0: 1024 1024"},
+        {"sound lost over two pictures", {0, 1000}, {100, 1500}, "4800: 67200 1024"},
+        // The gap between such pictures is closed, and so is that of their sound.
+        {"everything lost for 20 s", {0, 20'000}, {0, 20'100}, "0: 6400 1024"},
+    };
+    for (const auto& c : cases) {
+        auto muxer = tinyMuxer();
+        muxer.Audio = AAC{2, 3, 2};
+        std::vector<AccessUnit> units;
+        for (const auto time : c.pictures) units.push_back({90 * time, {}, true});
+        std::vector<SharedSound> sound;
+        for (const auto time : c.sound) {
+            sound.push_back(std::make_shared<SoundFrame>(SoundFrame{90 * time, {0xaa}}));
+        }
+        EXPECT_EQ(soundOf(muxer.Fragment(shared(units), {}, sound, {})), c.want) << c.name;
+    }
 }
 
 TEST(ParseADTS, Frames) {

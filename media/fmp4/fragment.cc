@@ -44,6 +44,29 @@ uint32_t durationOf(std::span<const SharedUnit> units, size_t i, std::optional<u
     return duration > maxDuration ? defaultDuration : duration;
 }
 
+// Where the moments of the camera's clock lie on the video's track. It is asked for them in order.
+class timeline {
+public:
+    timeline(std::span<const SharedUnit> units, std::optional<uint32_t> end, uint64_t start)
+        : units(units), end(end), shown(static_cast<int64_t>(start)) {}
+
+    int64_t at(uint32_t time) {
+        for (; current + 1 < units.size(); current++) {
+            if (rtp::Ahead(time, units[current + 1]->Time) < 0) break;
+            shown += durationOf(units, current, end);
+        }
+        const int64_t since = rtp::Ahead(time, units[current]->Time);
+        const bool isLast = current + 1 == units.size() && !end;
+        return shown + (isLast ? since : std::min<int64_t>(since, durationOf(units, current, end)));
+    }
+
+private:
+    const std::span<const SharedUnit> units;
+    const std::optional<uint32_t> end;
+    size_t current = 0;
+    int64_t shown;  // since when `current` is
+};
+
 run videoRun(std::span<const SharedUnit> units, std::optional<uint32_t> end, uint64_t time) {
     constexpr uint32_t independent = 0x02000000, dependent = 0x01010000;
     run video{videoTrack, hasDurations | hasSizes | hasFlags, time, units.size()};
@@ -54,6 +77,28 @@ run videoRun(std::span<const SharedUnit> units, std::optional<uint32_t> end, uin
         AppendBig(video.table, units[i]->Key ? independent : dependent);
     }
     return video;
+}
+
+// `next` is where the frame after the last one begins, in samples, if there was one. The frames' own
+// times are rounded, so each begins where the one before it ends, unless some between them are lost.
+run audioRun(std::span<const SharedSound> sound, timeline pictures, uint32_t rate,
+             std::optional<uint64_t>& next) {
+    std::vector<uint64_t> starts;
+    for (const auto& frame : sound) {
+        const auto own =
+            std::max<int64_t>(pictures.at(frame->Time), 0) * rate / rtp::VideoClockRate;
+        const auto placed = static_cast<uint64_t>(own);
+        if (!next || placed > *next + samplesPerFrame) next = placed;
+        starts.push_back(*next);
+        *next += samplesPerFrame;
+    }
+    starts.push_back(next.value_or(0));
+
+    run audio{audioTrack, hasDurations | hasSizes, starts.front(), sound.size()};
+    for (size_t i = 0; i < sound.size(); i++) {
+        audio.add(static_cast<uint32_t>(starts[i + 1] - starts[i]), sound[i]->Raw.size());
+    }
+    return audio;
 }
 
 Bytes traf(const run& samples, size_t offset) {
@@ -81,19 +126,13 @@ Duration fromTicks(uint64_t ticks) {
 
 }  // namespace
 
-void Muxer::AudioStart(uint32_t audio, uint32_t video) {
-    const auto delay = rtp::Ahead(audio, video);
-    if (!Audio || delay <= 0) return;
-    audioTime = static_cast<uint64_t>(delay) * Audio->Rate() / rtp::VideoClockRate;
-}
-
 Bytes Muxer::Fragment(std::span<const SharedUnit> units, std::optional<uint32_t> end,
-                      std::span<const Bytes> aac, WallTime now) {
+                      std::span<const SharedSound> sound, WallTime now) {
     if (units.empty()) return {};
-    if (!Audio) aac = {};
+    if (!Audio) sound = {};
     const run video = videoRun(units, end, videoTime);
-    run audio{audioTrack, hasDurations | hasSizes, audioTime, aac.size()};
-    for (const auto& frame : aac) audio.add(samplesPerFrame, frame.size());
+    const run audio =
+        audioRun(sound, {units, end, videoTime}, Audio ? Audio->Rate() : 0, audioTime);
     if (++sequence == 1) {
         const uint32_t guessed = !end ? durationOf(units, units.size() - 1, end) : 0;
         start = now - fromTicks(video.duration - guessed);
@@ -108,9 +147,8 @@ Bytes Muxer::Fragment(std::span<const SharedUnit> units, std::optional<uint32_t>
             Append(out, nal);
         }
     }
-    for (const auto& frame : aac) Append(out, frame);
+    for (const auto& frame : sound) Append(out, frame->Raw);
     videoTime += video.duration;
-    audioTime += audio.duration;
     return out;
 }
 

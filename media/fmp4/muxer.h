@@ -14,6 +14,14 @@ namespace tarnwel::fmp4 {
 inline constexpr ErrorKind ErrNoVPS{"fmp4: no VPS"};
 inline constexpr ErrorKind ErrNoPPS{"fmp4: no PPS"};
 
+// One raw frame of AAC, without its ADTS header.
+struct SoundFrame {
+    uint32_t Time = 0;  // at 90 kHz, by the clock of the pictures
+    Bytes Raw;
+};
+
+using SharedSound = std::shared_ptr<const SoundFrame>;
+
 // Writes one recording as fragmented MP4: Init once, then a Fragment at a time. The video has no
 // B-frames, and its times are at 90 kHz. For one thread at a time.
 class Muxer {
@@ -25,17 +33,13 @@ public:
 
     Bytes Init() const;
 
-    // Delays the sound, if its first frame is later than the first picture. Call it before the first
-    // fragment with sound.
-    void AudioStart(uint32_t audio, uint32_t video);
-
-    // `end` is the time of the unit after the last, if there is one; `aac` are raw frames.
-    // Without units nothing is written. A picture that would last more than 10 s, or less than
-    // nothing, lasts a thirtieth of a second.
+    // `end` is the time of the unit after the last, if there is one. Without units nothing is
+    // written. A picture that would last more than 10 s, or less than nothing, lasts a thirtieth of a
+    // second. Sound frames follow one another, but for a gap where some were lost.
     //
     // H.265 fragments tell the time of day, counted on from the `now` of the first.
     Bytes Fragment(std::span<const SharedUnit> units, std::optional<uint32_t> end,
-                   std::span<const Bytes> aac, WallTime now);
+                   std::span<const SharedSound> sound, WallTime now);
 
     int Width() const { return width; }
     int Height() const { return height; }
@@ -48,10 +52,10 @@ private:
     int width, height;
     Bytes configuration;  // the decoder's, as a box
 
-    uint32_t sequence = 0;   // of the last fragment
-    WallTime start;          // of the video
-    uint64_t videoTime = 0;  // of the next fragment
-    uint64_t audioTime = 0;  // the same, in samples
+    uint32_t sequence = 0;              // of the last fragment
+    WallTime start;                     // of the video
+    uint64_t videoTime = 0;             // of the next fragment
+    std::optional<uint64_t> audioTime;  // the same, in samples; none before the first frame
 };
 
 }  // namespace tarnwel::fmp4
