@@ -3,6 +3,7 @@
 #include "cmd/tarnwel-server/version.h"
 #include "internal/bridgerun/offers.h"
 #include "internal/helper/kind.h"
+#include "internal/matterbridge/shown.h"
 
 // The steps of the start that run the HomeKit bridge and its Matter mirror, and what the web page
 // learns of them.
@@ -66,7 +67,6 @@ Result<undo> homeServer::runBridge() {
 
 // HomeKit goes on without it.
 Result<undo> homeServer::runMirror() {
-    if (!bridgeRun) return undo();
     if (const auto started = startMatterBridge(); !started) {
         logf(Format("matter bridge: {}; the bridged devices aren't in Matter", started.error()));
     }
@@ -76,12 +76,18 @@ Result<undo> homeServer::runMirror() {
 Result<void> homeServer::startMatterBridge() {
     TRY(const auto config, matterbridge::Load(driversHome.Dir, drivers.Names()));
     if (!config) return {};
-    TRY(mirror, matterbridge::Bridge::New(driversHome.Dir, *config, bridgeRun->Sources(),
-                                          root.Time(), logf));
+    TRY(const auto sources, mirrorSources());
+    TRY(mirror, matterbridge::Bridge::New(driversHome.Dir, *config, sources, root.Time(), logf));
     TRY(mirror->Add(std::bind_front(&node::Node::AddEndpoint, node.get()), helper::bridgeEndpoint,
                     std::bind_front(&device::Device::Groups, &node->Device())));
-    logf(Format("matter: {} bridged devices from {}", mirror->Len(), ListText(config->Drivers)));
+    logf(Format("matter: {} bridged devices from {}{}", mirror->Len(), ListText(config->Drivers),
+                bridgeRun ? "" : ", unreachable without the HomeKit bridge"));
     return {};
+}
+
+Result<std::vector<matterbridge::Source>> homeServer::mirrorSources() const {
+    if (bridgeRun) return bridgeRun->Sources();
+    return matterbridge::LastShown(driversHome.Dir);
 }
 
 std::optional<ui::BridgeStatus> homeServer::bridgeStatus() const {

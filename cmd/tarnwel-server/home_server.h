@@ -74,6 +74,7 @@ private:
     ui::Status pageStatus(const std::string& zoneName) const;
     std::optional<ui::BridgeStatus> bridgeStatus() const;
     Result<void> startMatterBridge();
+    Result<std::vector<matterbridge::Source>> mirrorSources() const;
     void offerBridge(ui::Config& config);
     Result<zone::Zone> timeZone() const;
     Result<void> grow(const std::string& option, int count);

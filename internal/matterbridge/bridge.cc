@@ -9,6 +9,7 @@
 #include "base/utf8.h"
 #include "internal/matterbridge/endpoints.h"
 #include "internal/matterbridge/link.h"
+#include "internal/matterbridge/shown.h"
 #include "matter/cluster/identify.h"
 
 namespace tarnwel::matterbridge {
@@ -68,15 +69,36 @@ std::string textOf(const hap::Service* service, hap::TypeCode type) {
     return found ? found->Value().TextOr() : "";
 }
 
-std::shared_ptr<cluster::BridgedDeviceBasicInformation> informationOf(const candidate& found,
-                                                                      const std::string& uniqueID) {
-    const auto cut = [](const std::string& text) { return std::string(CutUtf8(text, maxName)); };
+std::string cut(std::string_view text, size_t max = maxName) {
+    return std::string(CutUtf8(text, max));
+}
+
+// The parts of an accessory are called "Garage Light" and "Garage Motion". Where that is too long,
+// the accessory's name gives way, so that they still differ.
+std::string labelOf(const std::string& service, const std::string& accessory) {
+    if (service.empty()) return cut(accessory);
+    if (service.size() <= maxName || !service.starts_with(accessory + " ")) return cut(service);
+    const auto part = service.substr(accessory.size());
+    if (part.size() >= maxName) return cut(service);
+    return std::string(Trim(cut(accessory, maxName - part.size()))) + part;
+}
+
+// What Matter is told of it.
+shownService shownAs(const candidate& found) {
     const auto about = found.source->Acc->Service(hap::service::AccessoryInformation);
-    std::string label = textOf(found.service, hap::characteristic::Name);
-    if (label.empty()) label = textOf(about.get(), hap::characteristic::Name);
-    return std::make_shared<cluster::BridgedDeviceBasicInformation>(
-        cut(found.source->Vendor), cut(textOf(about.get(), hap::characteristic::Model)), uniqueID,
-        cut(label));
+    return {*found.source, *found.service,
+            labelOf(textOf(found.service, hap::characteristic::Name),
+                    textOf(about.get(), hap::characteristic::Name)),
+            cut(textOf(about.get(), hap::characteristic::Model))};
+}
+
+// HomeKit gives lights, locks and switches no fault: they go by that of the accessory's primary service.
+hap::CharacteristicPtr faultOf(const candidate& found) {
+    if (auto own = found.service->Char(hap::characteristic::StatusFault)) return own;
+    const auto& services = found.source->Acc->Services;
+    const auto primary = std::ranges::find_if(services, &hap::Service::Primary);
+    if (primary == services.end()) return nullptr;
+    return (*primary)->Char(hap::characteristic::StatusFault);
 }
 
 }  // namespace
@@ -90,15 +112,17 @@ struct Bridge::entry {
     std::unique_ptr<matterbridge::link> link;
 };
 
-Bridge::Bridge(Clock& clock) : root(Context::Root(clock)) {}
+Bridge::Bridge(const std::string& folder, Clock& clock, const Logf& logf)
+    : root(Context::Root(clock)), times(folder, root, logf) {}
 
 Result<std::unique_ptr<Bridge>> Bridge::New(const std::string& folder, const Config& config,
                                             const std::vector<Source>& sources, Clock& clock,
                                             Logf logf) {
     if (!logf) logf = [](const std::string&) {};
-    std::unique_ptr<Bridge> bridge(new Bridge(clock));
+    std::unique_ptr<Bridge> bridge(new Bridge(folder, clock, logf));
     TRY(auto numbers, endpointNumbers::load(folder));
     std::set<std::string> taken;
+    std::vector<shownService> shown;
     for (auto& found : candidates(config, sources, clock)) {
         entry made{.key = savedKey(found, numbers, taken),
                    .type = found.device->type(),
@@ -106,13 +130,20 @@ Result<std::unique_ptr<Bridge>> Bridge::New(const std::string& folder, const Con
         taken.insert(made.key);
         TRY(const auto identity, numbers.assign(made.key, made.type.ID, logf));
         made.endpoint = identity.endpoint;
-        made.information = informationOf(found, identity.uniqueID);
-        made.link = std::make_unique<link>(link::parts{made.endpoint, found.source->Acc,
-                                                       std::move(found.device), made.information},
-                                           bridge->root, bridge->changed, logf);
+        found.device->keepTimeIn(bridge->times, made.key);
+        const auto& as = shown.emplace_back(shownAs(found));
+        made.information = std::make_shared<cluster::BridgedDeviceBasicInformation>(
+            cut(found.source->Vendor), as.model, identity.uniqueID, as.name);
+        made.link =
+            std::make_unique<link>(link::parts{made.endpoint, found.source->Acc, faultOf(found),
+                                               std::move(found.device), made.information},
+                                   bridge->root, bridge->changed, logf);
         bridge->entries.push_back(std::move(made));
     }
     TRY(numbers.save());
+    if (const auto saved = saveShown(folder, shown); !saved) {
+        logf(Format("matter: {}", saved.error()));
+    }
     std::sort(bridge->entries.begin(), bridge->entries.end(),
               [](const entry& a, const entry& b) { return a.endpoint < b.endpoint; });
     return bridge;

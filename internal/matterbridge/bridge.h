@@ -11,6 +11,7 @@
 #include "base/worker.h"
 #include "internal/matterbridge/config.h"
 #include "internal/matterbridge/source.h"
+#include "internal/matterbridge/valve_times.h"
 #include "matter/dm/node.h"
 
 namespace tarnwel::matterbridge {
@@ -45,11 +46,12 @@ public:
 private:
     struct entry;
 
-    explicit Bridge(Clock& clock);
+    Bridge(const std::string& folder, Clock& clock, const Logf& logf);
     void copyChanges();
 
     const Context root;
     Signal changed;
+    valveTimes times;
     std::vector<entry> entries;  // by endpoint
     std::optional<Worker> copier;
 };

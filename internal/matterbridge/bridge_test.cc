@@ -7,6 +7,7 @@
 
 #include "base/join.h"
 #include "homekit/hap/builder.h"
+#include "internal/matterbridge/shown.h"
 #include "platform/json/value.h"
 #include "tests/kit/accessory/accessory.h"
 #include "tests/kit/clock.h"
@@ -211,6 +212,27 @@ TEST_F(Mirror, NamesAndWhoIsLeftOut) {
     EXPECT_EQ(cluster(information, 1050).Read(nodeLabel), "\"Its own\"");
 }
 
+TEST_F(Mirror, PartsOfADeviceKeepWhatTellsThemApart) {
+    const struct {
+        std::string accessory;
+        std::string service;
+        std::string want;
+    } cases[] = {
+        {"Ворота гаража справа", "Ворота гаража справа Light", "Ворота гаража Light"},
+        {"Ворота гаража справа", "Ворота гаража справа Motion", "Ворота гаража Motion"},
+        {"Garage", "Garage Light", "Garage Light"},
+        {"Lamp", "Lampadario della sala da pranzo grande", "Lampadario della sala da pranzo "},
+        {"Lamp", "Lamp " + std::string(40, 'x'), "Lamp " + std::string(27, 'x')},
+    };
+    for (const auto& c : cases) {
+        sources.clear();
+        folder.Write("matter-ids.json", "{}");
+        add(service::Switch, {hap::Name(c.service), hap::On()}, c.accessory);
+        start();
+        EXPECT_EQ(read(information, nodeLabel), Quote(c.want));
+    }
+}
+
 TEST_F(Mirror, NumbersStayAndAreNeverReused) {
     for (int i = 0; i < 3; i++) add(service::Switch, {hap::On()});
     std::swap(sources[0], sources[2]);
@@ -225,6 +247,38 @@ TEST_F(Mirror, NumbersStayAndAreNeverReused) {
     EXPECT_EQ(start(), "[1000 1051 1052]");
     sources.back().Bridge = "Den";
     EXPECT_EQ(start(), "[1000 1051 1053]");
+}
+
+TEST_F(Mirror, AStartWithoutHomeKitShowsTheSameDevices) {
+    add(service::Thermostat, thermostatOf({0, 1}), "Heater");
+    add(service::Lightbulb, {hap::On(), hap::Brightness(), hap::ColorTemperature(153, 454)});
+    add(service::Switch, {hap::On()}, "Child's")->AID = sources.front().Acc->AID;
+    sources.back().SharesName = true;
+    const auto shown = [&] {
+        start();
+        std::string text;
+        for (const auto& endpoint : endpoints) {
+            text += Format("{} {:x}", endpoint.ID, endpoint.DeviceTypes[0].ID);
+            for (const auto& one : std::span(endpoint.Clusters).subspan(2)) {
+                text += Format(" {:x}/{}", one->Info().ID, one->Info().FeatureMap);
+            }
+            for (const uint32_t known : {vendorName, productName, nodeLabel, uniqueID}) {
+                text += " " + cluster(information, endpoint.ID).Read(known);
+            }
+            text += "\n";
+        }
+        return text;
+    };
+    const auto before = shown();
+    sources = LastShown(folder.Path()).value();
+    EXPECT_EQ(shown(), before);
+    EXPECT_EQ(read(information, reachable), "false");
+    EXPECT_EQ(cluster(onOff, 1050).Invoke(on), "ok");
+    mirror->Sync();
+    EXPECT_EQ(cluster(onOff, 1050).Read(0), "false");
+    EXPECT_EQ(log.Text(), "matter endpoint 1050: turning on: hap: status -70402\n");
+    sources = LastShown(folder.Path()).value();
+    EXPECT_EQ(shown(), before) << "again";
 }
 
 TEST_F(Mirror, NumbersFromAnEarlierFile) {
@@ -325,15 +379,115 @@ TEST_F(Mirror, FollowsHomeKitByItself) {
     EXPECT_EQ(written(), "");
 }
 
-TEST_F(Mirror, ALightComesOnAsMatterShowsIt) {
-    const auto brightness = hap::Brightness();
-    startWith(service::Lightbulb, {hap::On(), brightness});
-    kit::Events events(*accessory);
-    brightness->Update(40);  // not copied while it is off
-    invoke(onOff, on);
-    EXPECT_EQ(written(), "25=true 8=100");
-    EXPECT_EQ(events.Take(), "17=true 18=100");
+// Also when the device tells of itself for the first time: then a subscriber hears of the new
+// values, but of no event.
+TEST_F(Mirror, NothingIsKnownBeforeTheFirstReport) {
+    const auto jammed = hap::LockCurrentState();
+    jammed->Update(2);
+    const auto door = hap::ContactState();
+    const auto flows = hap::Active();
+    flows->Update(1);
+    const struct {
+        hap::TypeCode type;
+        std::vector<CharacteristicPtr> characteristics;
+        uint32_t cluster;
+        uint32_t attribute;
+        const char* unknown;
+        const char* known;
+    } cases[] = {
+        {service::ContactSensor, {door}, booleanState, 0, "false", "true"},
+        {service::TemperatureSensor, {hap::CurrentTemperature()}, temperature, 0, "null", "0"},
+        {service::HumiditySensor, {hap::CurrentHumidity()}, humidity, 0, "null", "0"},
+        {service::Thermostat, thermostatOf({}), thermostat, 0, "null", "0"},
+        {service::Valve, {flows}, valve, currentState, "null", "1"},
+        {service::LockMechanism, {jammed, hap::LockTargetState()}, doorLock, 0, "null", "0"},
+    };
+    for (const auto& c : cases) {
+        for (const bool byFault : {true, false}) {
+            const auto fault = hap::StatusFault();
+            auto characteristics = c.characteristics;
+            characteristics.push_back(fault);
+            sources.clear();
+            folder.Write("matter-ids.json", "{}");
+            accessory = add(c.type, characteristics);
+            const auto showThere = [&](bool there) {
+                byFault ? fault->SetValue(there ? 0 : 1) : accessory->SetReachable(there);
+            };
+            showThere(false);
+            start();
+            EXPECT_EQ(read(information, reachable), "false") << c.type;
+            EXPECT_EQ(read(c.cluster, c.attribute), c.unknown) << c.type;
+            showThere(true);
+            EXPECT_EQ(read(information, reachable), "true") << c.type;
+            EXPECT_EQ(read(c.cluster, c.attribute), c.known) << c.type;
+            EXPECT_EQ(cluster(c.cluster).Told().find("event"), std::string::npos) << c.type;
+            showThere(false);
+            EXPECT_EQ(read(information, reachable), "false") << c.type;
+            EXPECT_EQ(read(c.cluster, c.attribute), c.known) << "the last that was told";
+        }
+    }
+}
 
+TEST_F(Mirror, ALightHasItsAccessorysFault) {
+    const auto fault = hap::StatusFault();
+    hap::Builder builder(ids, "test:door", {.Name = "Door"});
+    builder.Add("light", service::Lightbulb, {hap::On()});
+    builder.AddPrimary("door", service::GarageDoorOpener, {fault});
+    sources.push_back({"virtual", "Tarnwel Bridge", *builder.Build(), ""});
+    start();
+    EXPECT_EQ(read(information, reachable), "true");
+    fault->SetValue(1);
+    EXPECT_EQ(read(information, reachable), "false");
+}
+
+TEST_F(Mirror, ALightComesOnAsItWasLeft) {
+    const auto brightness = hap::Brightness();
+    const auto hue = hap::Hue();
+    const auto chooseLevel = [&](int level) {  // also while it is off
+        invoke(levelControl, moveToLevel, With(level, 0, 1, 1));
+    };
+    const struct {
+        const char* name;
+        std::function<void()> whileOff;
+        const char* written;
+    } cases[] = {
+        {"dimmed in HomeKit", [&] { brightness->SetValue(40); }, "25=true"},
+        {"coloured in HomeKit", [&] { hue->SetValue(200); }, "25=true"},
+        {"slid to nothing in HomeKit", [&] { brightness->SetValue(0); }, "25=true 8=1"},
+        {"slid to nothing in Matter",
+         [&] {
+             invoke(onOff, on);
+             EXPECT_EQ(written(), "25=true");
+             invoke(levelControl, moveToLevelWithOnOff, With(0, 0, 0, 0));
+             EXPECT_EQ(written(), "25=false");
+         },
+         "25=true 8=1"},
+        {"dimmed in Matter", [&] { chooseLevel(127); }, "25=true 8=50"},
+        {"in Matter, then in HomeKit",
+         [&] {
+             chooseLevel(127);
+             brightness->SetValue(70);
+         },
+         "25=true"},
+        {"a device that knows better",
+         [&] {
+             chooseLevel(127);
+             driver = [&](const hap::Value&) { return brightness->SetValue(30), Result<void>(); };
+         },
+         "25=true"},
+    };
+    for (const auto& c : cases) {
+        driver = {};
+        brightness->Update(100);
+        startWith(service::Lightbulb, {hap::On(), brightness, hue, hap::Saturation()});
+        c.whileOff();
+        mirror->Sync();
+        invoke(onOff, on);
+        EXPECT_EQ(written(), c.written) << c.name;
+        EXPECT_NEAR(std::stod(read(levelControl)) / 2.54,
+                    static_cast<double>(brightness->Value().WholeOr()), 1)
+            << c.name;
+    }
     invoke(onOff, onWithTimedOff, With(0, 10, 0));
     clock.Advance(1s);
     EXPECT_EQ(written(), "25=false");
@@ -565,6 +719,67 @@ TEST_F(Mirror, Valve) {
     EXPECT_EQ(log.Text(), "matter endpoint 1000: opening: no answer\n");
     fault->SetValue(1);
     EXPECT_EQ(read(valve, valveFault), "1");
+}
+
+TEST_F(Mirror, AValveIsClosedAtTheEndOfItsTimeWhateverComesBetween) {
+    const auto active = hap::Active();
+    const auto restart = [&] {
+        accessory->SetReachable(false);
+        active->Update(0);  // a driver that hasn't heard of it yet
+        start();
+    };
+    const auto hear = [&] {
+        active->Update(1);
+        accessory->SetReachable(true);
+        mirror->Sync();
+        clock.Advance(1ms);
+    };
+    const struct {
+        const char* name;
+        std::function<void()> between;
+        Duration left;
+    } cases[] = {
+        {"a restart", [&] { restart(), clock.Advance(10s), hear(); }, 30s},
+        {"a restart that outlasts it", [&] { restart(), clock.Advance(1h), hear(); }, 0s},
+        {"a restart with a wrong clock",
+         [&] { mirror.reset(), clock.StepWall(-24h * 365), restart(), hear(); }, 60s},
+        {"a long silence",
+         [&] {
+             accessory->SetReachable(false);
+             clock.Advance(1h);
+             EXPECT_EQ(written(), "");
+             accessory->SetReachable(true);
+             mirror->Sync();
+             clock.Advance(1ms);
+         },
+         0s},
+        {"a close that failed",
+         [&] {
+             driver = refuse;
+             clock.Advance(40s);
+             EXPECT_EQ(written(), "B0=0");
+             driver = {};
+         },
+         60s},
+    };
+    for (const auto& c : cases) {
+        active->Update(0);
+        startWith(service::Valve, {active});
+        invoke(valve, openValve, With(60));
+        EXPECT_EQ(written(), "B0=1") << c.name;
+        clock.Advance(20s);
+        c.between();
+        if (c.left > 0s) {
+            clock.Advance(c.left - 1s);
+            EXPECT_EQ(written(), "") << c.name;
+            clock.Advance(1s);
+        }
+        EXPECT_EQ(written(), "B0=0") << c.name;
+        restart();
+        hear();
+        clock.Advance(1h);
+        EXPECT_EQ(written(), "") << c.name << ": whoever opens it next isn't disturbed";
+    }
 }
 
 TEST_F(Mirror, Lock) {

@@ -105,9 +105,10 @@ std::optional<write> lightColor::temperatureWrite(const cluster::Color& wanted) 
                  putBack(true)};
 }
 
-void lightColor::copy() {
+void lightColor::copy(bool lit) {
     const values before = std::exchange(seen, snap());
     if (seen != before) return colorControl->Set(fromHK(seen.mireds != before.mireds));
+    if (!lit) return;
     const cluster::Color shown = colorControl->Color();
     if (hueWrite(shown) || saturationWrite(shown) || temperatureWrite(shown)) {
         colorControl->Set(fromHK(isTemperature(shown)));

@@ -29,7 +29,9 @@ public:
     std::optional<write> saturationWrite(const cluster::Color& wanted) const;
     std::optional<write> temperatureWrite(const cluster::Color& wanted) const;
 
-    void copy();
+    // HomeKit's colour has changed since the last copy.
+    bool isStale() const { return snap() != seen; }
+    void copy(bool lit);
     void wrote() { seen = snap(); }  // a change of ours says nothing about the mode
 
 private:

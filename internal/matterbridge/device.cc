@@ -30,7 +30,9 @@ public:
 
     dm::DeviceType type() const override { return kind; }
     clusterList connect(const wishSink&) override { return {cluster}; }
-    void copy() override { show(*cluster, source->Value()); }
+    void copy(presence now) override {
+        if (now != presence::Unheard) show(*cluster, source->Value());
+    }
 
 private:
     const dm::DeviceType kind;
@@ -50,20 +52,20 @@ std::unique_ptr<device> newSensor(dm::DeviceType kind, const hap::Characteristic
 std::unique_ptr<device> newContact(const hap::Service& service, Clock&) {
     return newSensor(
         contactSensor, service.Char(characteristic::ContactState),
-        std::make_shared<cluster::BooleanState>(false),
+        std::make_shared<cluster::BooleanState>(std::nullopt),
         [](auto& contact, const hap::Value& open) { contact.Set(open.WholeOr() == 0); });
 }
 
 std::unique_ptr<device> newLeak(const hap::Service& service, Clock&) {
     return newSensor(waterLeakDetector, service.Char(characteristic::LeakDetected),
-                     std::make_shared<cluster::BooleanState>(false),
+                     std::make_shared<cluster::BooleanState>(std::nullopt),
                      [](auto& leak, const hap::Value& wet) { leak.Set(wet.WholeOr() == 1); });
 }
 
 std::unique_ptr<device> newMotion(const hap::Service& service, Clock&) {
     return newSensor(
         occupancySensor, service.Char(characteristic::MotionDetected),
-        std::make_shared<cluster::OccupancySensing>(false),
+        std::make_shared<cluster::OccupancySensing>(std::nullopt),
         [](auto& occupancy, const hap::Value& moves) { occupancy.Set(moves.TruthOr()); });
 }
 

@@ -12,6 +12,7 @@
 
 namespace tarnwel::matterbridge {
 
+class valveTimes;
 using clusterList = std::vector<std::shared_ptr<dm::Cluster>>;
 
 // One write to HomeKit.
@@ -31,6 +32,9 @@ using wish = std::function<std::optional<write>()>;
 // thread may call it, also after the device is gone: then it does nothing.
 using wishSink = std::function<void(int rank, wish)>;
 
+// What is known of a device: nothing since the start, that it doesn't answer, or that it is there.
+enum class presence : uint8_t { Unheard, Away, There };
+
 // One HomeKit service as a Matter device: its clusters, and how values translate in both directions.
 // It knows nothing of threads: its link makes one call at a time, those of wishes included.
 class device {
@@ -44,10 +48,15 @@ public:
     // the device, so a callback itself must not touch it: only its wish may.
     virtual clusterList connect(const wishSink& want) = 0;
 
-    virtual void copy() = 0;  // makes the clusters show what HomeKit does
+    // Makes the clusters show what HomeKit does. For a device that is unheard that is made up: then
+    // they show that nothing is known, where Matter can.
+    virtual void copy(presence now) = 0;
     // A transition is under way, which `copy` leaves alone. This one may be asked at any time.
     virtual bool moving() const { return false; }
-    virtual void wrote() {}  // the driver has taken a write
+    virtual void wrote(const write&) {}  // the driver has taken it
+
+    // Where a valve keeps its time over a restart, and under which key. Called before all others.
+    virtual void keepTimeIn(valveTimes&, const std::string&) {}
 };
 
 // Each gives nothing for a service that lacks what it needs. `clock` must outlive the clusters.

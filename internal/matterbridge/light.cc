@@ -25,9 +25,11 @@ uint8_t levelOf(int percent) {
     return static_cast<uint8_t>(std::max((percent * maxLevel + 50) / 100, 1));
 }
 
-int percentOf(uint8_t level) { return (level * 100 + maxLevel / 2) / maxLevel; }
+// At 0 % a light that is on would be dark.
+int percentOf(uint8_t level) { return std::max((level * 100 + maxLevel / 2) / maxLevel, 1); }
 
-// Level and colour travel only while the light is on, in either direction.
+// Level and colour travel to HomeKit only while the light is on. Those that a controller chooses
+// before it turns the light on stay in the clusters until then, unless HomeKit's change meanwhile.
 class switched final : public device {
 public:
     switched(const hap::Service& service, bool isLight, Clock& clock);
@@ -35,19 +37,21 @@ public:
     dm::DeviceType type() const override;
     bool joinsGroups() const override { return true; }
     clusterList connect(const wishSink& want) override;
-    void copy() override;
+    void copy(presence now) override;
     bool moving() const override;
-    void wrote() override;
+    void wrote(const write& what) override;
 
 private:
     enum rank : uint8_t { powerRank, brightnessRank, hueRank, saturationRank, temperatureRank };
 
-    // Without a value: whatever the cluster shows when the wish's turn comes.
+    // Without a value: what the cluster shows when the wish's turn comes, unless the device has come
+    // on with another one.
     static void wantLevel(const wishSink& want, switched* self, std::optional<uint8_t> wanted);
     static void wantColor(const wishSink& want, switched* self,
                           std::optional<cluster::Color> wanted);
     std::optional<write> powerWrite(bool wanted) const;
     std::optional<write> brightnessWrite(uint8_t wanted) const;
+    void copyLevel(bool lit);
 
     bool isOn() const { return on->Value().TruthOr(); }
     bool isOnInBoth() const { return isOn() && onOff->On(); }
@@ -61,6 +65,7 @@ private:
     const std::shared_ptr<cluster::OnOff> onOff;
     std::shared_ptr<cluster::LevelControl> level;  // with `brightness`
     std::unique_ptr<lightColor> color;             // may be missing
+    int seenPercent = 0;                           // HomeKit's at the last copy
 };
 
 switched::switched(const hap::Service& service, bool isLight, Clock& clock)
@@ -69,6 +74,7 @@ switched::switched(const hap::Service& service, bool isLight, Clock& clock)
       brightness(isLight ? service.Char(characteristic::Brightness) : nullptr),
       onOff(std::make_shared<cluster::OnOff>(isOn(), clock)) {
     if (!brightness) return;
+    seenPercent = percent();
     level = cluster::LevelControl::New(onOff, levelOf(percent()), clock);
     color = lightColor::of(service, onOff, clock);
 }
@@ -104,6 +110,7 @@ clusterList switched::connect(const wishSink& want) {
 void switched::wantLevel(const wishSink& want, switched* self, std::optional<uint8_t> wanted) {
     want(brightnessRank, [self, wanted]() -> std::optional<write> {
         if (!self->level || !self->isOnInBoth()) return {};
+        if (!wanted && self->percent() != self->seenPercent) return {};
         return self->brightnessWrite(wanted.value_or(self->level->Level()));
     });
 }
@@ -113,6 +120,7 @@ void switched::wantColor(const wishSink& want, switched* self,
     const auto wantPart = [&](rank place, auto part) {
         want(place, [self, wanted, part]() -> std::optional<write> {
             if (!self->color || !self->isOnInBoth()) return {};
+            if (!wanted && self->color->isStale()) return {};
             return std::invoke(part, *self->color,
                                wanted.value_or(self->color->control()->Color()));
         });
@@ -134,23 +142,28 @@ std::optional<write> switched::brightnessWrite(uint8_t wanted) const {
     return write{brightness, target, Format("dimming to {}%", target), endTransition};
 }
 
-void switched::copy() {
+void switched::copy(presence) {
     const bool lit = isOn();
     // First, since switching may move the level.
     if (lit != onOff->On()) onOff->Set(lit);
-    if (!lit) return;
+    if (level && !level->Moving()) copyLevel(lit);
+    if (color && !color->control()->Moving()) color->copy(lit);
+}
+
+void switched::copyLevel(bool lit) {
+    const int now = percent();
+    const bool changed = std::exchange(seenPercent, now) != now;
     // Compared in percent, the coarser scale: a level that a controller chose stays as it is.
-    if (level && !level->Moving() && percentOf(level->Level()) != percent()) {
-        level->Set(levelOf(percent()));
-    }
-    if (color && !color->control()->Moving()) color->copy();
+    if ((lit || changed) && percentOf(level->Level()) != now) level->Set(levelOf(now));
 }
 
 bool switched::moving() const {
     return (level && level->Moving()) || (color && color->control()->Moving());
 }
 
-void switched::wrote() {
+void switched::wrote(const write& what) {
+    if (what.to == on) return;  // whatever else has changed is the device's own
+    if (what.to == brightness) seenPercent = percent();
     if (color) color->wrote();
 }
 

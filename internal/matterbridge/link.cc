@@ -70,7 +70,8 @@ link::~link() {
 
 clusterList link::connect() {
     const MutexLock lock(turn);
-    of.device->copy();
+    lookForDevice();
+    of.device->copy(seen);
     auto clusters = of.device->connect([owner = self.Get()](int rank, wish wanted) {
         if (const auto live = owner.lock()) live->want(rank, std::move(wanted));
     });
@@ -96,15 +97,25 @@ void link::copyIfStale() {
 
 void link::copy() {
     stale = false;  // first: what changes from here on asks for another copy
-    of.information->SetReachable(of.accessory->Reachable());
+    lookForDevice();
     MutexLock lock(mutex);
     if (writing || !wishes.empty()) return;
     lock.Unlock();
 
     copier = std::this_thread::get_id();
-    of.device->copy();
+    of.device->copy(seen);
     copier = std::thread::id();
     if (of.device->moving()) afterTransition.Set(transitionCheckPeriod);
+}
+
+void link::lookForDevice() {
+    const bool isThere = of.accessory->Reachable() && (!of.fault || whole(*of.fault) == 0);
+    of.information->SetReachable(isThere);
+    if (isThere) {
+        seen = presence::There;
+    } else if (seen == presence::There) {
+        seen = presence::Away;
+    }
 }
 
 // Runs on the clock's thread, as the transition's steps do: when it finds the transition over, the
@@ -165,7 +176,7 @@ Result<void> link::carry(const write& what) const {
 void link::finish(const job& done, bool refused) {
     const MutexLock inTurn(turn);
     writing = false;
-    if (!refused) of.device->wrote();
+    if (!refused) of.device->wrote(done.write);
 
     MutexLock lock(mutex);
     if (refused) {

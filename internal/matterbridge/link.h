@@ -37,6 +37,7 @@ public:
     struct parts {
         uint16_t endpoint = 0;
         hap::AccessoryPtr accessory;
+        hap::CharacteristicPtr fault;  // may be missing
         std::unique_ptr<matterbridge::device> device;
         std::shared_ptr<cluster::BridgedDeviceBasicInformation> information;
     };
@@ -69,6 +70,7 @@ private:
     auto inTurn(const Command& command);
     void want(int rank, wish wanted);
     void copy() REQUIRES(turn);
+    void lookForDevice() REQUIRES(turn);
     void checkTransition();
     void writeWishes();
     std::optional<job> nextJob();
@@ -84,6 +86,7 @@ private:
     // the clusters' callbacks nor a driver's stores take it.
     Mutex turn;
     bool writing GUARDED_BY(turn) = false;
+    presence seen GUARDED_BY(turn) = presence::Unheard;
     std::atomic<std::thread::id> copier;  // the thread that is in a copy
 
     Mutex mutex;  // may be taken under `turn`; nothing is called under it

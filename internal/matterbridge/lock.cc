@@ -32,7 +32,7 @@ public:
     lock(const hap::Service& service, Clock& clock)
         : current(service.Char(characteristic::LockCurrentState)),
           target(service.Char(characteristic::LockTargetState)),
-          control(std::make_shared<cluster::DoorLock>(otherLockType, lockState(*current), clock)) {}
+          control(std::make_shared<cluster::DoorLock>(otherLockType, std::nullopt, clock)) {}
 
     dm::DeviceType type() const override { return doorLock; }
 
@@ -46,11 +46,10 @@ public:
         return {control};
     }
 
-    void copy() override {
-        const auto before = control->State();
-        const auto now = lockState(*current);
-        control->SetState(now);
-        if (now == LockState::NotFullyLocked && before != now) control->Alarm(lockJammedAlarm);
+    void copy(presence now) override {
+        const auto state = now != presence::Unheard ? lockState(*current) : std::nullopt;
+        const bool moved = control->SetState(state);
+        if (moved && state == LockState::NotFullyLocked) control->Alarm(lockJammedAlarm);
     }
 
 private:

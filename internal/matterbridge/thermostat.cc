@@ -78,7 +78,7 @@ public:
 
     dm::DeviceType type() const override { return thermostatType; }
     clusterList connect(const wishSink& want) override;
-    void copy() override;
+    void copy(presence now) override;
 
 private:
     enum rank : uint8_t { modeRank, setpointRank };
@@ -118,8 +118,9 @@ std::optional<write> thermostat::setpointWrite(int16_t wanted) const {
     return write{setpoint, celsius, Format("set point {} °C", ShortestNumber(celsius))};
 }
 
-void thermostat::copy() {
-    control->SetLocalTemperature(hundredths(temperature->Value().RealOr(NAN)));
+void thermostat::copy(presence now) {
+    const bool heard = now != presence::Unheard;
+    control->SetLocalTemperature(hundredths(heard ? temperature->Value().RealOr(NAN) : NAN));
     uint16_t stages = 0;
     for (const auto& row : modes) {
         if (row.state == whole(*mode)) control->SetMode(row.mode);

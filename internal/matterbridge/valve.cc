@@ -3,6 +3,7 @@
 
 #include "base/text.h"
 #include "internal/matterbridge/device.h"
+#include "internal/matterbridge/valve_times.h"
 #include "matter/cluster/valve_control.h"
 
 namespace tarnwel::matterbridge {
@@ -16,13 +17,18 @@ constexpr dm::DeviceType waterValve{0x0042, 1};
 constexpr uint8_t generalFault = 0x01;
 constexpr double minSeconds = 1;
 constexpr double usualMaxSeconds = 3600;
+constexpr Duration untilNextTry = std::chrono::minutes(1);
 
 // HomeKit's Active is what was asked for and InUse whether water flows: Matter's target and current
 // state.
+//
+// Water that a controller turned on for a time must not flow on. The cluster counts that time; what
+// it forgets by a restart or a close that failed is kept aside until the valve is seen closed.
 class valve final : public device {
 public:
     valve(const hap::Service& service, Clock& clock)
-        : active(service.Char(characteristic::Active)),
+        : clock(clock),
+          active(service.Char(characteristic::Active)),
           inUse(service.Char(characteristic::InUse)),
           duration(service.Char(characteristic::SetDuration)),
           fault(service.Char(characteristic::StatusFault)),
@@ -30,14 +36,25 @@ public:
 
     dm::DeviceType type() const override { return waterValve; }
     clusterList connect(const wishSink& want) override;
-    void copy() override;
+    void copy(presence now) override;
+    void keepTimeIn(valveTimes& kept, const std::string& by) override {
+        times = &kept;
+        key = by;
+    }
 
 private:
     enum rank : uint8_t { durationRank, activeRank };
 
     std::optional<write> durationWrite(cluster::ValveControl::Seconds wanted) const;
-    std::optional<write> activeWrite(bool open) const;
+    std::optional<write> activeWrite(bool open);
     void settle();
+    void keepTime();
+
+    Clock& clock;
+    valveTimes* times = nullptr;
+    std::string key;
+    presence seen = presence::Unheard;
+    MonoTime nextTry;  // to close it at the end of its time
 
     const hap::CharacteristicPtr active;
     const hap::CharacteristicPtr inUse;  // these three may be missing
@@ -47,9 +64,11 @@ private:
 };
 
 clusterList valve::connect(const wishSink& want) {
-    // The cluster counts the time of this opening itself, and closes at its end.
-    control->OnOpen = [want, this](auto) {
-        want(activeRank, [this] { return activeWrite(true); });
+    control->OnOpen = [want, this](cluster::ValveControl::Seconds time) {
+        want(activeRank, [this, time] {
+            times->set(key, time);
+            return activeWrite(true);
+        });
     };
     control->OnClose = [want, this] { want(activeRank, [this] { return activeWrite(false); }); };
     control->OnDefault = [want, this](cluster::ValveControl::Seconds wanted) {
@@ -68,13 +87,16 @@ std::optional<write> valve::durationWrite(cluster::ValveControl::Seconds wanted)
     return write{duration, seconds, Format("duration {} s", seconds)};
 }
 
-std::optional<write> valve::activeWrite(bool open) const {
+std::optional<write> valve::activeWrite(bool open) {
     const int wanted = open ? 1 : 0;
     if (wanted == whole(*active)) return {};
-    return write{active, wanted, open ? "opening" : "closing"};
+    if (open) return write{active, wanted, "opening"};
+    return write{active, wanted, "closing", [this] { nextTry = clock.Now().Mono + untilNextTry; }};
 }
 
-void valve::copy() {
+void valve::copy(presence now) {
+    const presence before = std::exchange(seen, now);
+    if (now == presence::Unheard) return control->Report({});
     control->SetFault(fault && whole(*fault) != 0 ? generalFault : 0);
     if (duration) {
         const int64_t seconds =
@@ -82,6 +104,8 @@ void valve::copy() {
         control->SetDefaultOpenDuration(static_cast<uint32_t>(seconds));
     }
     settle();
+    if (before != presence::There) nextTry = {};
+    if (now == presence::There) keepTime();
 }
 
 // Matter shows "transitioning" for as long as HomeKit is asked for the same and the water hasn't
@@ -93,6 +117,15 @@ void valve::settle() {
     const auto [current, target] = control->State();
     const bool underWay = target && asked == (target == ValveState::Open) && target != now;
     if (!underWay && (target || current != now)) control->Report(now);
+}
+
+void valve::keepTime() {
+    const auto state = control->State().Current;
+    // While it is asked to open, the water may still come.
+    if (state == ValveState::Closed && whole(*active) == 0) return times->set(key, {});
+    const auto time = times->get(key);
+    if (!time || state != ValveState::Open || control->Remaining()) return;
+    control->Resume(time->seconds, std::max(time->end, nextTry) - clock.Now().Mono);
 }
 
 }  // namespace

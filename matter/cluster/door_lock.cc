@@ -109,19 +109,23 @@ std::optional<Requester> DoorLock::take(LockOperationType operation) {
     return clock.Now().Mono <= taken.until ? std::optional(taken.who) : std::nullopt;
 }
 
-void DoorLock::SetState(std::optional<LockState> next) {
+bool DoorLock::SetState(std::optional<LockState> next) {
     const auto operation = operationTo(next);
     std::optional<Requester> source;
     bool changed = false;
+    bool moved = false;
     {
         const MutexLock lock(mutex);
         if (operation) source = take(*operation);
         changed = std::exchange(state, next) != next;
+        if (next) {
+            const auto before = std::exchange(lastKnown, next);
+            moved = before && before != next;
+        }
     }
-    if (!changed && !source) return;
     const auto to = Subscribers();
     if (changed) to.Changed({LockStateNow});
-    if (!operation) return;
+    if (!operation || !(moved || source)) return moved;
     to.Emit(LockOperation, dm::Priority::Critical,
             Struct([operation = *operation, source](tlv::Writer& data) {
                 data.Uint(0, static_cast<uint8_t>(operation));
@@ -129,6 +133,7 @@ void DoorLock::SetState(std::optional<LockState> next) {
                 data.Null(2);
                 write(data, 3, source.value_or(Requester()));
             }));
+    return moved;
 }
 
 void DoorLock::Alarm(uint8_t code) const {

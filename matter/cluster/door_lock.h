@@ -24,7 +24,7 @@ class DoorLock final : public Reporting {
 public:
     // `type` is as Matter numbers them; `clock` must outlive the cluster.
     DoorLock(uint8_t type, std::optional<LockState> state, Clock& clock)
-        : clock(clock), type(type), state(state) {}
+        : clock(clock), type(type), state(state), lastKnown(state) {}
 
     // What the device has to do. Called with no lock held; to be set before the cluster is in use.
     std::function<void(const Requester& who)> OnLock;
@@ -33,8 +33,9 @@ public:
     std::optional<LockState> State() const;
     std::optional<LockOperationType> Pending() const;  // a command that the device hasn't followed
 
-    // What the device tells.
-    void SetState(std::optional<LockState> state);
+    // What the device tells. The first known state is no event. True when the lock has moved since
+    // its state was last known.
+    bool SetState(std::optional<LockState> state);
     void Alarm(uint8_t code) const;
     void Failed(LockOperationType operation);  // it could not follow
 
@@ -60,6 +61,7 @@ private:
 
     mutable Mutex mutex;
     std::optional<LockState> state GUARDED_BY(mutex);
+    std::optional<LockState> lastKnown GUARDED_BY(mutex);
     std::optional<request> pending GUARDED_BY(mutex);
 };
 

@@ -35,15 +35,18 @@ const dm::Info& BooleanState::Info() const {
 
 bool BooleanState::State() const {
     const MutexLock lock(mutex);
-    return state;
+    return state.value_or(false);
 }
 
 void BooleanState::Set(bool next) {
+    std::optional<bool> before;
     {
         const MutexLock lock(mutex);
-        if (std::exchange(state, next) == next) return;
+        before = std::exchange(state, next);
     }
+    if (before == next) return;
     Subscribers().Changed({Value});
+    if (!before) return;
     Subscribers().Emit(changedEvent, dm::Priority::Info,
                        Struct([next](tlv::Writer& data) { data.Bool(0, next); }));
 }
@@ -65,15 +68,18 @@ const dm::Info& OccupancySensing::Info() const {
 
 bool OccupancySensing::Occupied() const {
     const MutexLock lock(mutex);
-    return occupied;
+    return occupied.value_or(false);
 }
 
 void OccupancySensing::Set(bool next) {
+    std::optional<bool> before;
     {
         const MutexLock lock(mutex);
-        if (std::exchange(occupied, next) == next) return;
+        before = std::exchange(occupied, next);
     }
+    if (before == next) return;
     Subscribers().Changed({Value});
+    if (!before) return;
     Subscribers().Emit(changedEvent, dm::Priority::Info,
                        Struct([next](tlv::Writer& data) { data.Uint(0, next ? 1 : 0); }));
 }

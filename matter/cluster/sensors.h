@@ -8,12 +8,13 @@
 namespace tarnwel::cluster {
 
 // Sensors: their owner sets the value, controllers read it and subscribe to it. Any thread may
-// call them.
+// call them. The first two may begin with no known state, which reads as false; the first one that
+// is set is no event then.
 
 // A contact, open or closed.
 class BooleanState final : public Reporting {
 public:
-    explicit BooleanState(bool state) : state(state) {}
+    explicit BooleanState(std::optional<bool> state) : state(state) {}
 
     bool State() const;
     void Set(bool state);
@@ -24,12 +25,12 @@ public:
 
 private:
     mutable Mutex mutex;
-    bool state GUARDED_BY(mutex);
+    std::optional<bool> state GUARDED_BY(mutex);
 };
 
 class OccupancySensing final : public Reporting {
 public:
-    explicit OccupancySensing(bool occupied) : occupied(occupied) {}
+    explicit OccupancySensing(std::optional<bool> occupied) : occupied(occupied) {}
 
     bool Occupied() const;
     void Set(bool occupied);
@@ -40,7 +41,7 @@ public:
 
 private:
     mutable Mutex mutex;
-    bool occupied GUARDED_BY(mutex);
+    std::optional<bool> occupied GUARDED_BY(mutex);
 };
 
 // In hundredths of a degree Celsius; unknown until it is set.

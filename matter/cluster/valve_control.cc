@@ -29,6 +29,10 @@ std::optional<uint64_t> number(std::optional<ValveState> state) {
     return state ? std::optional<uint64_t>(static_cast<uint8_t>(*state)) : std::nullopt;
 }
 
+uint32_t wholeSeconds(Duration left) {
+    return static_cast<uint32_t>((left + seconds(1) - Duration(1)) / seconds(1));
+}
+
 dm::Encoder one(uint64_t value) {
     return Struct([value](tlv::Writer& to) { to.Uint(0, value); });
 }
@@ -61,13 +65,15 @@ ValveControl::Seconds ValveControl::Remaining() const {
     return remaining;
 }
 
-void ValveControl::Report(ValveState state) {
+void ValveControl::Report(std::optional<ValveState> state) {
     effects out;
     {
         const MutexLock lock(mutex);
+        const bool isFirst = !current;
         setState(state, out);
+        if (isFirst) out.states.clear();
         if (std::exchange(target, std::nullopt)) out.changed.Add(TargetState);
-        if (state == ValveState::Closed) stopCountdown(out);
+        if (state.value_or(ValveState::Closed) == ValveState::Closed) stopCountdown(out);
     }
     apply(out);
 }
@@ -144,14 +150,21 @@ Result<dm::Response> ValveControl::Invoke(const dm::Ctx&, uint32_t command,
 
 void ValveControl::open(Seconds duration, effects& out) {
     aim(ValveState::Open, out);
-    if (std::exchange(openDuration, duration) != duration) out.changed.Add(OpenDuration);
-    timer.Stop();
-    setRemaining(duration, out);
     if (duration) {
-        deadline = clock.Now().Mono + seconds(*duration);
-        arm();
+        startCountdown(*duration, seconds(*duration), out);
+    } else {
+        stopCountdown(out);
     }
     out.open = duration;
+}
+
+void ValveControl::Resume(uint32_t duration, Duration left) {
+    effects out;
+    {
+        const MutexLock lock(mutex);
+        startCountdown(duration, std::max(left, Duration()), out);
+    }
+    apply(out);
 }
 
 void ValveControl::close(effects& out) {
@@ -166,10 +179,17 @@ void ValveControl::aim(ValveState at, effects& out) {
     setState(ValveState::Transitioning, out);
 }
 
-void ValveControl::setState(ValveState next, effects& out) {
+void ValveControl::setState(std::optional<ValveState> next, effects& out) {
     if (std::exchange(current, next) == next) return;
     out.changed.Add(CurrentState);
-    out.states.push_back(next);
+    if (next) out.states.push_back(*next);
+}
+
+void ValveControl::startCountdown(uint32_t duration, Duration left, effects& out) {
+    if (std::exchange(openDuration, duration) != duration) out.changed.Add(OpenDuration);
+    setRemaining(wholeSeconds(left), out);
+    deadline = clock.Now().Mono + left;
+    arm();
 }
 
 void ValveControl::stopCountdown(effects& out) {
@@ -204,8 +224,7 @@ void ValveControl::step() {
             setRemaining(0, out);
             close(out);
         } else {
-            setRemaining(static_cast<uint32_t>((left + seconds(1) - Duration(1)) / seconds(1)),
-                         out);
+            setRemaining(wholeSeconds(left), out);
             arm();
         }
     }

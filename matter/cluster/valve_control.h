@@ -34,10 +34,13 @@ public:
     States State() const;
     Seconds Remaining() const;
 
-    // What the device tells.
-    void Report(ValveState state);
+    // What the device tells; none: not known. The first known state is no event.
+    void Report(std::optional<ValveState> state);
     void SetFault(uint8_t bits);                    // while there is one, nobody can move the valve
     void SetDefaultOpenDuration(uint32_t seconds);  // 0: none
+    // An opening of so many seconds that has begun earlier goes on: the device will be closed when
+    // `left` is over.
+    void Resume(uint32_t duration, Duration left);
 
     const dm::Info& Info() const override;
     Result<dm::Response> Invoke(const dm::Ctx& ctx, uint32_t command,
@@ -59,7 +62,8 @@ private:
     void open(Seconds duration, effects& out) REQUIRES(mutex);
     void close(effects& out) REQUIRES(mutex);
     void aim(ValveState at, effects& out) REQUIRES(mutex);
-    void setState(ValveState next, effects& out) REQUIRES(mutex);
+    void setState(std::optional<ValveState> next, effects& out) REQUIRES(mutex);
+    void startCountdown(uint32_t duration, Duration left, effects& out) REQUIRES(mutex);
     void stopCountdown(effects& out) REQUIRES(mutex);
     void setRemaining(Seconds next, effects& out) REQUIRES(mutex);
     void arm() REQUIRES(mutex);

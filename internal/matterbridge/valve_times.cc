@@ -1,0 +1,78 @@
+#include "internal/matterbridge/valve_times.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "base/text.h"
+#include "platform/jsonfile/jsonfile.h"
+
+namespace tarnwel::matterbridge {
+
+namespace {
+
+// Without ".json", so that no snapshot holds it: a restored one would close valves long after.
+constexpr std::string_view fileName = "matter-valves";
+
+struct record {
+    uint32_t seconds = 0;
+    WallTime until;
+};
+
+void Describe(json::Fields& fields, record& opening) {
+    fields("seconds", opening.seconds);
+    fields("until", opening.until);
+}
+
+}  // namespace
+
+valveTimes::valveTimes(const std::string& folder, const Context& context, Logf logf)
+    : path(files::Join(folder, fileName)),
+      clock(context.Time()),
+      logf(std::move(logf)),
+      saver(context, "valve times", [this](const Context&) { save(); }) {
+    load();
+}
+
+// The clock may be wrong after a power cut: no valve gets more than its whole time once more.
+void valveTimes::load() {
+    const auto saved = jsonfile::Load<std::map<std::string, record>>(path);
+    if (!saved) return logf(Format("matter: {}", saved.error()));
+    const Moment now = clock.Now();
+    const MutexLock lock(mutex);
+    for (const auto& [key, opening] : *saved) {
+        const Duration whole = std::chrono::seconds(opening.seconds);
+        openings[key] = {opening.seconds,
+                         now.Mono + std::clamp(opening.until - now.Wall, Duration(), whole)};
+    }
+}
+
+void valveTimes::set(const std::string& key, std::optional<uint32_t> seconds) {
+    const MutexLock lock(mutex);
+    if (seconds) {
+        openings[key] = {*seconds, clock.Now().Mono + std::chrono::seconds(*seconds)};
+    } else if (openings.erase(key) == 0) {
+        return;
+    }
+    saver.Set({});
+}
+
+std::optional<valveTimes::opening> valveTimes::get(const std::string& key) const {
+    const MutexLock lock(mutex);
+    const auto found = openings.find(key);
+    return found != openings.end() ? std::optional(found->second) : std::nullopt;
+}
+
+void valveTimes::save() {
+    std::map<std::string, record> records;
+    {
+        const Moment now = clock.Now();
+        const MutexLock lock(mutex);
+        for (const auto& [key, opening] : openings) {
+            records[key] = {opening.seconds, now.Wall + (opening.end - now.Mono)};
+        }
+    }
+    const auto saved = jsonfile::Save(path, records);
+    if (!saved) logf(Format("matter: a valve's time isn't saved: {}", saved.error()));
+}
+
+}  // namespace tarnwel::matterbridge
