@@ -37,6 +37,8 @@ Limiter::Verdict Limiter::Check(std::string_view address, const std::function<bo
     {
         const MutexLock lock(mutex);
         if (const Verdict verdict{.Wait = wait(key)}; verdict.Blocked()) return verdict;
+        if (running >= maxRunning) return {.Wait = waitForPending, .Busy = true};
+        running++;
         clients[key].Pending++;
     }
     bool passed = false;
@@ -70,6 +72,7 @@ Duration Limiter::wait(const std::string& key) {
 void Limiter::finish(const std::string& key, bool passed) {
     const MutexLock lock(mutex);
     const auto now = clock.Now().Mono;
+    running--;
     auto& own = clients[key];
     own.Pending--;
     if (!passed) own.Misses.push_back(now);

@@ -14,14 +14,19 @@ namespace tarnwel::ui {
 // Slows down guessing: a client has 5 wrong attempts in any 15 minutes. Attempts that are still
 // running count as wrong. A client is an address, or a public IPv6 network of 64 bits.
 //
+// Any device can have many addresses, so where an attempt is costly, `maxRunning` of them run at once
+// over all clients.
+//
 // Any thread may call it.
 class Limiter {
 public:
-    explicit Limiter(Clock& clock) : clock(clock) {}
+    explicit Limiter(Clock& clock, size_t maxRunning = SIZE_MAX)
+        : clock(clock), maxRunning(maxRunning) {}
 
     struct Verdict {
         Duration Wait{};  // more than zero: the attempt was not made
         bool Passed = false;
+        bool Busy = false;  // it must wait only for other clients' attempts
 
         bool Blocked() const { return Wait > Duration::zero(); }
         int64_t Minutes() const { return Wait / std::chrono::minutes(1) + 1; }  // to tell people
@@ -43,7 +48,9 @@ private:
     void finish(const std::string& key, bool passed);
 
     Clock& clock;
+    const size_t maxRunning;
     Mutex mutex;
+    size_t running GUARDED_BY(mutex) = 0;
     std::map<std::string, client> clients GUARDED_BY(mutex);
 };
 

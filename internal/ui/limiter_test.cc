@@ -57,6 +57,25 @@ TEST_F(Guessing, AttemptsThatStillRunCount) {
     EXPECT_FALSE(Limiter.Wait(client).Blocked());
 }
 
+TEST_F(Guessing, OnlyAFewCostlyAttemptsRunAtOnceOverAllClients) {
+    ui::Limiter limiter(Clock, 2);
+    const auto ask = [&](const char* address, const std::function<bool()>& attempt) {
+        return limiter.Check(address, attempt);
+    };
+    const auto pass = [] { return true; };
+    Limiter::Verdict third;
+    ask("fe80::1", [&] {
+        return ask("fe80::2",
+                   [&] {
+                       third = ask(client, pass);
+                       return false;
+                   })
+            .Passed;
+    });
+    EXPECT_TRUE(third.Busy && third.Blocked() && !third.Passed);
+    EXPECT_TRUE(ask(client, pass).Passed) << "at once, as the refusal was no miss";
+}
+
 TEST_F(Guessing, APublicIPv6NetworkIsOneClient) {
     const struct {
         const char *one, *other;

@@ -25,9 +25,14 @@ constexpr size_t senderIDSize = 6;
 constexpr size_t maxSenders = 8;
 
 // A session's token is a payload and its HMAC, both in base64url, with a dot between them. The
-// payload is the expiry in Unix seconds and a nonce.
+// payload is the expiry in Unix seconds, a nonce, and the ID of the app that opened the session.
 constexpr size_t nonceSize = 16;
-constexpr size_t payloadSize = sizeof(int64_t) + nonceSize;
+constexpr size_t beforeOpener = sizeof(int64_t) + nonceSize;
+
+struct session {
+    int64_t Expires = 0;
+    std::string Opener;  // "" for one that a password opened
+};
 
 struct storedSender : Sender {
     Bytes Hash;  // of its token
@@ -83,15 +88,15 @@ Result<content> hashPassword(std::string_view password, uint32_t iterations) {
 }
 
 // Nothing unless the token was signed with this key.
-std::optional<int64_t> expiryOf(std::string_view token, const Bytes& key) {
+std::optional<session> decodeSession(std::string_view token, const Bytes& key) {
     const auto parts = Split(token, '.');
     Bytes payload;
     Bytes signature;
     const bool genuine = parts.size() == 2 && DecodeBase64Url(parts[0], payload) &&
-                         payload.size() == payloadSize && DecodeBase64Url(parts[1], signature) &&
+                         payload.size() >= beforeOpener && DecodeBase64Url(parts[1], signature) &&
                          crypto::SameSecret(signature, crypto::HmacSha256(key, {payload}));
     if (!genuine) return std::nullopt;
-    return ReadBig<int64_t>(payload);
+    return session{ReadBig<int64_t>(payload), std::string(AsText(payload).substr(beforeOpener))};
 }
 
 // Tells that a file has changed.
@@ -152,9 +157,27 @@ struct Store::state {
         return Current();
     }
 
-    Bytes Key() {
-        const MutexLock lock(Lock);
-        return Current().Key;
+    std::string NewSession(WallTime now, std::string_view opener) REQUIRES(Lock) {
+        Bytes payload;
+        AppendBig(payload, UnixSeconds(now + SessionLifetime));
+        Append(payload, randomOctets(nonceSize));
+        Append(payload, AsBytes(opener));
+        const auto signature = crypto::HmacSha256(Current().Key, {payload});
+        return EncodeBase64Url(payload) + "." + EncodeBase64Url(signature);
+    }
+
+    // Nothing once the key has changed or the app that opened the session is unpaired.
+    std::optional<session> FindSession(std::string_view token) REQUIRES(Lock) {
+        const auto& file = Current();
+        auto session = decodeSession(token, file.Key);
+        const bool unpaired = session && !session->Opener.empty() &&
+                              std::ranges::count(file.Senders, session->Opener, &Sender::ID) == 0;
+        return unpaired ? std::nullopt : session;
+    }
+
+    std::optional<session> ValidSession(std::string_view token, WallTime now) REQUIRES(Lock) {
+        auto session = FindSession(token);
+        return session && UnixSeconds(now) < session->Expires ? session : std::nullopt;
     }
 
     // Ends the setup code, the sessions and the pairings.
@@ -227,7 +250,7 @@ Result<void> Store::SetPassword(std::string_view password) {
 Result<void> Store::ChangePassword(std::string_view password, std::string_view session) {
     TRY(auto hashed, hashPassword(password, own->Iterations));
     const MutexLock lock(own->Lock);
-    if (!expiryOf(session, own->Current().Key)) return ErrSignedOut;
+    if (!own->FindSession(session)) return ErrSignedOut;
     return own->TakePassword(std::move(hashed));
 }
 
@@ -239,17 +262,20 @@ bool Store::CheckPassword(std::string_view password) {
     return crypto::SameSecret(hash, own->Copy().Hash);  // it may have changed meanwhile
 }
 
-std::string Store::NewSession(WallTime now) {
-    Bytes payload;
-    AppendBig(payload, UnixSeconds(now + SessionLifetime));
-    Append(payload, randomOctets(nonceSize));
-    const auto signature = crypto::HmacSha256(own->Key(), {payload});
-    return EncodeBase64Url(payload) + "." + EncodeBase64Url(signature);
+std::string Store::NewSession(WallTime now, std::string_view opener) {
+    const MutexLock lock(own->Lock);
+    return own->NewSession(now, opener);
+}
+
+std::string Store::RenewSession(std::string_view token, WallTime now) {
+    const MutexLock lock(own->Lock);
+    const auto session = own->ValidSession(token, now);
+    return session ? own->NewSession(now, session->Opener) : "";
 }
 
 bool Store::ValidSession(std::string_view token, WallTime now) {
-    const auto expiry = expiryOf(token, own->Key());
-    return expiry && UnixSeconds(now) < *expiry;
+    const MutexLock lock(own->Lock);
+    return own->ValidSession(token, now).has_value();
 }
 
 Result<void> Store::SignOutEverywhere() {

@@ -53,7 +53,9 @@ public:
     Result<void> ChangePassword(std::string_view password, std::string_view session);
     bool CheckPassword(std::string_view password);
 
-    std::string NewSession(WallTime now);
+    // One that a paired app has opened ends with its pairing; `opener` is the app's ID.
+    std::string NewSession(WallTime now, std::string_view opener = "");
+    std::string RenewSession(std::string_view token, WallTime now);  // "" once it has ended
     bool ValidSession(std::string_view token, WallTime now);
     Result<void> SignOutEverywhere();
 

@@ -76,7 +76,7 @@ http::Response Account::Post(Visit& visit) {
 
 http::Response Account::changePassword(Visit& visit) {
     const auto verdict = frame.CheckPassword(visit, visit.Value("current"));
-    if (verdict.Blocked()) return draw(frame, {.Error = TooManyPasswords(verdict)});
+    if (verdict.Blocked()) return draw(frame, {.Error = TryLater(verdict)});
     if (!verdict.Passed) {
         return draw(frame, {.Error = "The current password isn't right.", .WrongField = "current"});
     }

@@ -29,7 +29,8 @@ http::Response refuseBody(const Visit& visit, const Error& error) {
 }
 
 http::Response tooManyAttempts(const Limiter::Verdict& verdict) {
-    auto refusal = http::JsonError(429, "too many wrong passwords; try again later");
+    auto refusal = http::JsonError(429, verdict.Busy ? "busy with other attempts; try again"
+                                                     : "too many wrong passwords; try again later");
     refusal.Headers.Add("Retry-After", std::to_string(verdict.Seconds()));
     return refusal;
 }
@@ -119,14 +120,12 @@ void Companion::forgetHomeOfUnpairedApp() {
 http::Response Companion::SignIn(Visit& visit) {
     auto& store = frame.Config.Store;
     const auto target = LocalPath(visit.Request.QueryValue("next"));
-    // Made before the check, so that a new password that ends the pairing also ends the session.
-    auto signedIn = frame.SignedIn(visit, visit.Redirect(target));
     const auto app = store.SenderFor(visit.BearerToken());
     if (!app || store.NeedsPassword()) {
         return visit.Redirect("/login?next=" + http::EscapeQuery(target));
     }
     frame.Config.Logf(Format("ui: {} opened the web page with its pairing", Quote(app->Name)));
-    return signedIn;
+    return frame.SignedIn(visit, visit.Redirect(target), app->ID);
 }
 
 http::Response Companion::PutHome(Visit& visit) {

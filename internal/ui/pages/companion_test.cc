@@ -50,6 +50,9 @@ struct CompanionApp : testing::Test {
         return "Bearer " +
                json::Decode<std::map<std::string, json::Value>>(answer.Body)->at("token").Text();
     }
+    http::Response Visit(const std::string& cookie) {
+        return Page.Send({.Target = "/logs", .Headers = {{"Cookie", cookie}}});
+    }
     bool HoldsHome() { return Page.Server().Home().Latest("a", "c").has_value(); }
     bool FileHoldsHome() {
         return history::ReadGraphs(Page.Folder / "graphs.json.gz").value().Home.has_value();
@@ -127,7 +130,7 @@ TEST_F(CompanionApp, ChangesCountOnlyFromTheAppWhoseHomeIsHeld) {
     EXPECT_EQ(Page.Server().Home().Latest("a", "c")->Number, 7);
 }
 
-TEST_F(CompanionApp, AHomeGoesWithThePairingThatSentIt) {
+TEST_F(CompanionApp, ItsHomeAndItsBrowserGoWithThePairing) {
     const struct {
         const char* name;
         std::function<void(const std::string& bearer)> end;
@@ -152,9 +155,14 @@ TEST_F(CompanionApp, AHomeGoesWithThePairingThatSentIt) {
     for (const auto& c : cases) {
         const auto bearer = Pair("Phone");
         Send("PUT", "/v1/home", bearer, aHome);
+        const auto opened = Send("GET", "/v1/home/signin", bearer).Headers.Get("Set-Cookie");
+        const auto visited = Visit(opened);
         Send("DELETE", "/v1/home/pair", Pair("Mac"));
         ASSERT_TRUE(HoldsHome() && FileHoldsHome()) << c.name;
+        ASSERT_EQ(Visit(opened).Status, 200) << c.name;
         c.end(bearer);
+        EXPECT_EQ(Visit(opened).Status, 303) << c.name;
+        EXPECT_EQ(Visit(visited.Headers.Get("Set-Cookie")).Status, 303) << c.name << ", renewed";
         EXPECT_FALSE(HoldsHome()) << c.name;
         EXPECT_FALSE(FileHoldsHome()) << c.name;
         EXPECT_EQ(Send("PUT", "/v1/home", bearer, aHome).Status, 401) << c.name;
@@ -195,9 +203,7 @@ TEST_F(CompanionApp, OpensThePageSignedIn) {
     for (const auto& c : cases) {
         const auto answer = Send("GET", "/v1/home/signin?next=" + c.next, c.authorization);
         EXPECT_EQ(answer.Headers.Get("Location"), c.want);
-        const auto cookie = answer.Headers.Get("Set-Cookie");
-        const auto page = Page.Send({.Target = "/logs", .Headers = {{"Cookie", cookie}}});
-        EXPECT_EQ(page.Status == 200, c.signedIn) << c.next;
+        EXPECT_EQ(Visit(answer.Headers.Get("Set-Cookie")).Status == 200, c.signedIn) << c.next;
     }
 }
 
@@ -206,7 +212,7 @@ TEST_F(CompanionApp, TakesNoSessionAlongWhenANewPasswordComesJustThen) {
         if (line.find("opened") != line.npos) (void)Page.Store->SetPassword("another password");
     };
     const auto cookie = Send("GET", "/v1/home/signin", Pair("Phone")).Headers.Get("Set-Cookie");
-    EXPECT_EQ(Page.Send({.Target = "/logs", .Headers = {{"Cookie", cookie}}}).Status, 303);
+    EXPECT_EQ(Visit(cookie).Status, 303);
 }
 
 }  // namespace

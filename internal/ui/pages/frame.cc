@@ -8,6 +8,7 @@ namespace tarnwel::ui::pages {
 namespace {
 
 constexpr size_t bootIDSize = 8;
+constexpr size_t maxPasswordChecks = 2;  // at once; each costs a small board's core about a second
 
 // Browsers keep cookies by host alone: the port keeps two helpers on one host apart. And they let
 // plain HTTP set no cookie that has the name of a secure one, so these two differ as well.
@@ -24,7 +25,7 @@ std::string cookieName(const http::Request& request, bool secure) {
 Frame::Frame(ui::Config config)
     : Config(std::move(config)),
       Boot(Hex(crypto::SystemRandom().Octets(bootIDSize))),
-      Passwords(Config.Clock) {}
+      Passwords(Config.Clock, maxPasswordChecks) {}
 
 Frame::Upcoming Frame::Next() const {
     const auto saved = LoadSettings(files::Join(Config.Dir, SettingsFile));
@@ -51,11 +52,22 @@ bool Frame::HasSession(const Visit& visit) const {
     return Config.Store.ValidSession(SessionOf(visit), Config.Now());
 }
 
-http::Response Frame::SignedIn(const Visit& visit, http::Response answer) const {
+http::Response Frame::withSession(const Visit& visit, http::Response answer,
+                                  std::string token) const {
     const bool secure = visit.Request.Secure;
-    http::SetCookie(answer, {cookieName(visit.Request, secure),
-                             Config.Store.NewSession(Config.Now()), SessionLifetime, secure});
+    http::SetCookie(answer,
+                    {cookieName(visit.Request, secure), std::move(token), SessionLifetime, secure});
     return answer;
+}
+
+http::Response Frame::SignedIn(const Visit& visit, http::Response answer,
+                               std::string_view opener) const {
+    return withSession(visit, std::move(answer), Config.Store.NewSession(Config.Now(), opener));
+}
+
+http::Response Frame::Renewed(const Visit& visit, http::Response answer) const {
+    return withSession(visit, std::move(answer),
+                       Config.Store.RenewSession(SessionOf(visit), Config.Now()));
 }
 
 http::Response Frame::SignedOut(const Visit& visit, http::Response answer) {
@@ -79,8 +91,9 @@ http::Response Download(std::string_view name, std::string contentType, std::str
             .Body = std::move(content)};
 }
 
-std::string TooManyPasswords(const Limiter::Verdict& blocked) {
-    return Format("Too many wrong passwords. Try again in {} minutes.", blocked.Minutes());
+std::string TryLater(const Limiter::Verdict& blocked, std::string_view wrong) {
+    if (blocked.Busy) return "The helper is busy with other attempts. Try again in a moment.";
+    return Format("Too many wrong {}. Try again in {} minutes.", wrong, blocked.Minutes());
 }
 
 }  // namespace tarnwel::ui::pages

@@ -76,15 +76,22 @@ public:
     Limiter::Verdict CheckPassword(const Visit& visit, std::string_view password);
     static std::string SessionOf(const Visit& visit);  // its token, unchecked
     bool HasSession(const Visit& visit) const;
-    // The answer with the cookie of a fresh session, or with one that ends it.
-    http::Response SignedIn(const Visit& visit, http::Response answer) const;
+    // The answer with the cookie of a fresh session (`opener` is as the Store takes it), with one that
+    // makes the visit's own last longer, or with one that ends it.
+    http::Response SignedIn(const Visit& visit, http::Response answer,
+                            std::string_view opener = "") const;
+    http::Response Renewed(const Visit& visit, http::Response answer) const;
     static http::Response SignedOut(const Visit& visit, http::Response answer);
+
+private:
+    http::Response withSession(const Visit& visit, http::Response answer, std::string token) const;
 };
 
 http::Response Fragment(Markup markup);  // for htmx to put into a page
 // A file for the browser to save. Its name is the program's own, or made of letters and digits.
 http::Response Download(std::string_view name, std::string contentType, std::string content);
 
-std::string TooManyPasswords(const Limiter::Verdict& blocked);  // what the person is told
+// What the person is told. `wrong` is what was tried: "passwords".
+std::string TryLater(const Limiter::Verdict& blocked, std::string_view wrong = "passwords");
 
 }  // namespace tarnwel::ui::pages

@@ -75,10 +75,7 @@ http::Response SignIn::SetupPost(Visit& visit) {
 
     const auto verdict =
         frame.Passwords.Check(visit.Client(), [&] { return store.CheckSetupCode(code); });
-    if (verdict.Blocked()) {
-        return setup(frame, code,
-                     Format("Too many wrong codes. Try again in {} minutes.", verdict.Minutes()));
-    }
+    if (verdict.Blocked()) return setup(frame, code, TryLater(verdict, "codes"));
     if (!verdict.Passed) return setup(frame, code, "That isn't the setup code.");
     if (password != visit.Value("confirm")) return setup(frame, code, "The passwords don't match.");
 
@@ -104,7 +101,7 @@ http::Response SignIn::LoginPost(Visit& visit) {
     const auto next = LocalPath(visit.Value("next"));
     const auto verdict = frame.CheckPassword(visit, visit.Value("password"));
     if (verdict.Passed) return frame.SignedIn(visit, visit.Redirect(next));
-    if (verdict.Blocked()) return login(frame, next, TooManyPasswords(verdict));
+    if (verdict.Blocked()) return login(frame, next, TryLater(verdict));
     frame.Config.Logf("ui: wrong password from " + visit.Client());
     return login(frame, next, "That isn't the password.");
 }

@@ -114,7 +114,7 @@ http::Response fail(const Frame& frame, const Visit& visit, const Error& error) 
 Result<void> checkAgain(Frame& frame, const Visit& visit, std::string_view password) {
     const auto verdict = frame.CheckPassword(visit, password);
     if (verdict.Passed) return {};
-    if (verdict.Blocked()) return Error(TooManyPasswords(verdict));
+    if (verdict.Blocked()) return Error(TryLater(verdict));
     frame.Config.Logf("ui: wrong password from " + visit.Client());
     return Error("That isn't the password.");
 }

@@ -55,7 +55,7 @@ http::Response admit(const pages::Frame& frame, const route& route, Visit& visit
     }
     // Made before the check, so that whatever ends the old session also ends the new one.
     const bool renews = route.Who == access::Owner && !isPoll(visit.Request);
-    const auto renewal = renews ? frame.SignedIn(visit, {}).Headers.Get("Set-Cookie") : "";
+    const auto renewal = renews ? frame.Renewed(visit, {}).Headers.Get("Set-Cookie") : "";
     if (auto refused = refusal(frame, route.Who, visit)) return *std::move(refused);
 
     auto answer = route.Handle(visit);
