@@ -25,6 +25,7 @@ constexpr auto profiles = "SRTP_AEAD_AES_128_GCM:SRTP_AES128_CM_SHA1_80";
 constexpr auto ciphers = "ECDHE+AESGCM:ECDHE+AES";
 constexpr size_t minSealedSize = 8 + 16;  // GCM's nonce and tag; CBC adds more
 constexpr size_t maxSealedSize = 2048;    // only alerts and the handshake's end matter
+constexpr size_t maxMessageSize = 16 << 10;
 constexpr std::string_view exporterLabel = "EXTRACTOR-dtls_srtp";
 
 struct hashRow {
@@ -48,23 +49,53 @@ unsigned nextResend(SSL* /*ssl*/, unsigned last) {
     return last == 0 ? firstResendMicroseconds : std::min(2 * last, maxResendMicroseconds);
 }
 
-// The records of a datagram that the peer can have sealed. The library drops other forgeries, but
-// takes one that is too short for its cipher as fatal, also within a record whose head it refuses.
+// Whether a record holds messages of a handshake, or pieces of them, and nothing else:
+//
+//     type(8)   length(24)   number(16)   offset(24)   size(24)   piece
+bool holdsMessages(ByteView content) {
+    Cursor in(content);
+    const auto big24 = [&] { return uint32_t{in.Octet()} << 16 | in.Big<uint16_t>(); };
+    do {
+        in.Skip(1);
+        const auto length = big24();
+        in.Skip(2);
+        const auto offset = big24();
+        const auto size = big24();
+        if (length > maxMessageSize || offset + size > length) in.Fail();
+        in.Skip(size);
+    } while (!in.AtEnd());
+    return !in.Failed();
+}
+
+// A record as it can come before there are keys.
+bool isClear(uint8_t type, ByteView content) {
+    switch (type) {
+        case SSL3_RT_CHANGE_CIPHER_SPEC: return content.size() == 1 && content[0] == 1;
+        case SSL3_RT_ALERT:
+            return content.size() == 2 &&
+                   (content[0] == SSL3_AL_WARNING || content[0] == SSL3_AL_FATAL);
+        case SSL3_RT_HANDSHAKE: return holdsMessages(content);
+        default: return false;
+    }
+}
+
+// The records of a datagram that the peer can have sent. The library takes others as fatal, also
+// within a record whose head it refuses, and anybody can send them.
 //
 //     type(8)   version(16)   epoch(16)   number(48)   length(16)   content
-std::vector<ByteView> sealedRecords(ByteView datagram) {
+std::vector<ByteView> soundRecords(ByteView datagram, bool established) {
     std::vector<ByteView> records;
     for (Cursor in(datagram); !in.AtEnd();) {
         const auto rest = in.Rest();
-        in.Skip(1);
+        const auto type = in.Octet();
         const auto version = in.Big<uint16_t>();
         const auto epoch = in.Big<uint16_t>();
         in.Skip(6);
-        const auto size = in.Take(in.Big<uint16_t>()).size();
-        if (version == DTLS1_2_VERSION && epoch == 1 && size >= minSealedSize &&
-            size <= maxSealedSize) {
-            records.push_back(rest.first(rest.size() - in.Left()));
-        }
+        const auto content = in.Take(in.Big<uint16_t>());
+        const bool sealed = version == DTLS1_2_VERSION && epoch == 1 &&
+                            content.size() >= minSealedSize && content.size() <= maxSealedSize;
+        const bool clear = !established && epoch == 0 && isClear(type, content);
+        if (sealed || clear) records.push_back(rest.first(rest.size() - in.Left()));
     }
     return records;
 }
@@ -243,8 +274,7 @@ Result<void> Connection::Start(Role role, std::vector<std::string> fingerprints)
 }
 
 Result<void> Connection::Receive(ByteView datagram) {
-    if (!own->established) return own->take(datagram);
-    for (const auto record : sealedRecords(datagram)) TRY(own->take(record));
+    for (const auto record : soundRecords(datagram, own->established)) TRY(own->take(record));
     return {};
 }
 

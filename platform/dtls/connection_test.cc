@@ -74,6 +74,31 @@ TEST_F(Handshake, SurvivesLostFlightsGivesKeysAndCloses) {
     EXPECT_EQ(server.outcome, ErrEnd.Text);
 }
 
+// Anybody can send under the peer's address, also while there are no keys yet.
+TEST_F(Handshake, SurvivesMalformedRecords) {
+    const auto disturb = [](side& victim) {
+        for (const auto* head : {"14 fefd 0000", "14 fefd 0001", "15 fefd 0000", "16 feff 0000",
+                                 "16 fefd 0000", "16 fefd 0001", "17 fefd 0000", "17 fefd 0001"}) {
+            for (uint16_t size = 0; size <= 80; size++) {
+                auto record = kit::FromHex(std::string(head) + "000000000009");
+                AppendBig(record, size);
+                record.resize(record.size() + size, 3);
+                victim.take(record);
+                victim.take(ByteView(record).first(record.size() - 1));
+                ASSERT_EQ(victim.outcome, "ok") << Hex(record);
+            }
+        }
+    };
+    start(client.connection.Fingerprint(), server.connection.Fingerprint());
+    while (!client.sent.empty() || !server.sent.empty()) {
+        disturb(server);
+        server.takeFrom(client);
+        disturb(client);
+        client.takeFrom(server);
+    }
+    EXPECT_TRUE(client.protection && server.protection);
+}
+
 TEST_F(Handshake, AClientRefusesAnotherCertificate) {
     start(client.connection.Fingerprint(), client.connection.Fingerprint());
     exchange();
