@@ -10,8 +10,9 @@
 #include "platform/net/udp.h"
 
 // The session lives under one mutex and is called by whichever thread has something for it. What it
-// sends over UDP leaves at once, since that never waits. All that may wait is left to the loop: the
-// handlers, and writing to a relay's connection.
+// sends over UDP leaves at once, since that never waits: who sends media waits for room before it
+// takes the mutex. All else that may wait is left to the loop: the handlers, and writing to a relay's
+// connection.
 //
 // The loop works in turns. It does what is due, then reads the socket until the turn's context ends:
 // at the session's next deadline, or sooner because somebody has left it work (`settle`).
@@ -22,7 +23,8 @@ namespace {
 using namespace std::chrono_literals;
 
 constexpr size_t maxDatagramSize = 2048;
-constexpr int socketBuffer = 1 << 20;  // a key frame comes in one burst
+constexpr int socketBuffer = 1 << 20;     // a key frame comes in one burst
+constexpr Duration burstTimeout = 200ms;  // for room in it, when the frame is larger still
 constexpr size_t maxHosts = 16;
 constexpr size_t maxRelayBacklog = 512 << 10;  // octets each way; beyond it packets are lost
 constexpr Duration relayWriteTimeout = 5s;
@@ -111,6 +113,7 @@ public:
     }
 
     Result<void> Send(Kind kind, const rtp::Packet& packet) override {
+        socket->AwaitRoom(burstTimeout);  // here, where it holds up only the caller
         return change([&](session& it) -> Result<void> {
             if (it.Streams() == nullptr) return ErrNotConnected;
             return it.Streams()->Send(kind, packet);

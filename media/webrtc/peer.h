@@ -15,7 +15,8 @@ namespace tarnwel::webrtc {
 //     TRY(const auto offer, peer->Offer());       or:  TRY(const auto answer, peer->Answer(offer));
 //     TRY(peer->Accept(answer));
 //
-// Any thread may call it, handlers included, and nothing but AwaitCandidates waits for the network.
+// Any thread may call it, handlers included. Nothing but AwaitCandidates waits for the network, and
+// Send for a moment, when the system has no room for the rest of a large frame.
 // It has one UDP socket and one thread, and a second thread for servers that have names or are
 // reached over TCP. The destructor closes it; that one must not run within a handler.
 class Peer {

@@ -72,6 +72,21 @@ TEST_F(Call, CarriesPacketsOneWayAndRequestsTheOther) {
     EXPECT_EQ(kit::Show(viewer->Send(Kind::Video, {})), ErrNotConnected.Text);
 }
 
+TEST_F(Call, AFrameLargerThanTheSocketsBufferArrivesWhole) {
+    const auto shape = [](const std::string& how) {
+        ASSERT_EQ(std::system(("tc qdisc " + how).c_str()), 0);
+    };
+    connect({.OnPacket = [&](const Track&, const rtp::Packet&) { packets++; }});
+    shape("add dev lo root tbf rate 40mbit burst 4k limit 4m");
+    constexpr int count = 600;
+    const Bytes payload(1100);
+    for (int i = 0; i < count; i++) {
+        ASSERT_TRUE(camera->Send(Kind::Video, {.Sequence = sequence++, .Payload = payload}));
+    }
+    EXPECT_TRUE(kit::Eventually([&] { return packets == count; })) << packets;
+    shape("del dev lo root");
+}
+
 TEST_F(Call, AHandlerMayCloseItAndIsTheLast) {
     connect({.OnTrack = [&](const Track&) { viewer->Close(); },
              .OnPacket = [&](const Track&, const rtp::Packet&) { packets++; }});

@@ -84,13 +84,17 @@ public:
         // A socket with a Peer reports the refusal of an earlier datagram in place of sending.
         if (sent < 0 && errno == ECONNREFUSED) sent = send();
         if (sent < 0 && errno == EAGAIN && sendTimeout > Duration::zero()) {
-            if (!awaitRoom(*open))
+            if (!awaitRoom(*open, sendTimeout))
                 return Error(to.Text() + ": the network is too slow", ErrTimeout);
             sent = send();
         }
         const int code = errno;
         if (sent >= 0 || code == EAGAIN || code == ENOBUFS) return {};
         return system::Failed(to.Text(), code);
+    }
+
+    void AwaitRoom(Duration limit) override {
+        if (const auto open = socket.Take()) (void)awaitRoom(*open, limit);
     }
 
     void Close() override { socket.Close(); }
@@ -119,13 +123,13 @@ public:
     }
 
 private:
-    bool awaitRoom(const system::Descriptor& open) {
+    bool awaitRoom(const system::Descriptor& open, Duration timeout) {
         constexpr int pauseFactor = 10;
         if (std::chrono::steady_clock::now() < noWaitUntil.load()) return false;
         pollfd wanted{.fd = open.Number(), .events = POLLOUT, .revents = 0};
-        const auto limit = std::chrono::ceil<std::chrono::milliseconds>(sendTimeout);
+        const auto limit = std::chrono::ceil<std::chrono::milliseconds>(timeout);
         if (poll(&wanted, 1, static_cast<int>(limit.count())) != 0) return true;
-        noWaitUntil = std::chrono::steady_clock::now() + pauseFactor * sendTimeout;
+        noWaitUntil = std::chrono::steady_clock::now() + pauseFactor * timeout;
         return false;
     }
 

@@ -46,6 +46,8 @@ public:
     // Without a SendTimeout it never waits: when the system has no room for the datagram, it is lost
     // like one on the way.
     virtual Result<void> Send(ByteView octets, const Endpoint& to) = 0;
+    // For those who send bursts and can't wait within Send: waits for room as a SendTimeout does.
+    virtual void AwaitRoom(Duration /*limit*/) {}
     virtual void Close() = 0;
     virtual Endpoint Local() const = 0;
 
