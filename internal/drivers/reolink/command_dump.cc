@@ -8,48 +8,49 @@
 namespace tarnwel::reolink {
 namespace {
 
-enum class asks : uint8_t { Channel, Host };
+using protocol::Channel;
+
 enum class when : uint8_t { Always, Named };
 
 struct reading {
     uint32_t command;
-    asks whom;
+    Channel channel;
     when dumped;
     std::string_view label;
 };
 
 // Nothing else can be named, so that no slip of the finger changes a camera.
 constexpr reading readings[] = {
-    {26, asks::Channel, when::Always, "picture (Image/Isp)"},
-    {44, asks::Channel, when::Always, "on-screen text (Osd)"},
-    {46, asks::Channel, when::Always, "motion (MdAlarm)"},
-    {52, asks::Channel, when::Always, "privacy mask"},
-    {54, asks::Channel, when::Always, "recording (RecordCfg)"},
-    {81, asks::Channel, when::Always, "recording on (Record)"},
-    {208, asks::Channel, when::Always, "lights (LED, infrared)"},
-    {212, asks::Channel, when::Always, "motion sensor (PIR)"},
-    {217, asks::Channel, when::Always, "email times"},
-    {232, asks::Channel, when::Always, "siren on alarm (AudioAlarm)"},
-    {253, asks::Channel, when::Always, "battery"},
-    {264, asks::Channel, when::Always, "sound (AudioCfg)"},
-    {289, asks::Channel, when::Always, "spotlight (WhiteLed)"},
-    {296, asks::Channel, when::Always, "day and night"},
-    {299, asks::Channel, when::Always, "AI detection (AiCfg)"},
-    {594, asks::Channel, when::Always, "pre-recording"},
-    {626, asks::Channel, when::Always, "battery mode"},
-    {655, asks::Channel, when::Always, "longer recording for AI"},
-    {102, asks::Host, when::Always, "SD card (HddInfo)"},
-    {104, asks::Host, when::Always, "clock (General)"},
-    {574, asks::Channel, when::Always, "privacy mode"},
-    {56, asks::Channel, when::Named, "video (Enc)"},
-    {146, asks::Host, when::Named, "video choices (StreamInfoList)"},
-    {151, asks::Host, when::Named, "picture and video abilities (AbilityInfo)"},
-    {190, asks::Channel, when::Named, "pan and tilt views (PtzPreset)"},
-    {199, asks::Host, when::Named, "support"},
-    {433, asks::Channel, when::Named, "pan and tilt position"},
-    {252, asks::Host, when::Named, "battery list"},
-    {628, asks::Channel, when::Named, "AI settings"},
-    {763, asks::Channel, when::Named, "tamper alarm"},
+    {26, Channel::Video, when::Always, "picture (Image/Isp)"},
+    {44, Channel::Video, when::Always, "on-screen text (Osd)"},
+    {46, Channel::Video, when::Always, "motion (MdAlarm)"},
+    {52, Channel::Video, when::Always, "privacy mask"},
+    {54, Channel::Video, when::Always, "recording (RecordCfg)"},
+    {81, Channel::Video, when::Always, "recording on (Record)"},
+    {208, Channel::Video, when::Always, "lights (LED, infrared)"},
+    {212, Channel::Video, when::Always, "motion sensor (PIR)"},
+    {217, Channel::Video, when::Always, "email times"},
+    {232, Channel::Video, when::Always, "siren on alarm (AudioAlarm)"},
+    {253, Channel::Video, when::Always, "battery"},
+    {264, Channel::Video, when::Always, "sound (AudioCfg)"},
+    {289, Channel::Video, when::Always, "spotlight (WhiteLed)"},
+    {296, Channel::Video, when::Always, "day and night"},
+    {299, Channel::Video, when::Always, "AI detection (AiCfg)"},
+    {594, Channel::Video, when::Always, "pre-recording"},
+    {626, Channel::Video, when::Always, "battery mode"},
+    {655, Channel::Video, when::Always, "longer recording for AI"},
+    {102, Channel::Host, when::Always, "SD card (HddInfo)"},
+    {104, Channel::Host, when::Always, "clock (General)"},
+    {574, Channel::Video, when::Always, "privacy mode"},
+    {56, Channel::Video, when::Named, "video (Enc)"},
+    {146, Channel::Host, when::Named, "video choices (StreamInfoList)"},
+    {151, Channel::Host, when::Named, "picture and video abilities (AbilityInfo)"},
+    {190, Channel::Video, when::Named, "pan and tilt views (PtzPreset)"},
+    {199, Channel::Host, when::Named, "support"},
+    {433, Channel::Video, when::Named, "pan and tilt position"},
+    {252, Channel::Host, when::Named, "battery list"},
+    {628, Channel::Video, when::Named, "AI settings"},
+    {763, Channel::Video, when::Named, "tamper alarm"},
 };
 
 Result<std::vector<reading>> readingsOf(std::string_view list) {
@@ -77,7 +78,7 @@ Result<std::vector<reading>> readingsOf(std::string_view list) {
 Result<void> dump(const driver::Call& call, protocol::Conn& conn, const reading& one) {
     const auto reply = one.command == protocol::command::Abilities
                            ? conn.Abilities(call.Ctx)
-                           : conn.Read(call.Ctx, one.command, one.whom == asks::Host);
+                           : conn.Read(call.Ctx, one.channel, one.command);
     if (reply) {
         call.Say(
             Format("== {} {}: {}\n{}", one.command, one.label, reply->Status, reply->Document));
