@@ -84,10 +84,16 @@ void Home::Run(const Context& context, const driver::Report& report) {
     }
     for (const auto& loop : sideLoops) workers.emplace_back(context, loop.name, loop.run);
 
+    // The cloud's failures say nothing about the hubs, whose devices the report takes along.
+    const auto reported = [&](const Result<void>& outcome) {
+        report(outcome);
+        for (const auto& [id, at] : sites) {
+            for (const auto& device : at.devices) device->Update();
+        }
+    };
     if (polls) {
-        driver::Poller(context.Time(), pollPeriod).Run(context, report, [this](const Context& own) {
-            return poll(own);
-        });
+        driver::Poller(context.Time(), pollPeriod)
+            .Run(context, reported, [this](const Context& own) { return poll(own); });
     } else {
         (void)Signal().Wait(context);
     }

@@ -224,6 +224,40 @@ TEST(HubDevices, AWriteIsHeldUntilItIsReportedOrAMinuteIsOver) {
     EXPECT_EQ(at.Write(18, 1), "-70402");
 }
 
+// The cloud's socket opens also when their hub is without power, or when only another one answers.
+TEST(HubDevices, AreThereWhenTheirHubHasReportedThemOnThisSocket) {
+    const struct {
+        const char* kind;
+        uint64_t iid;  // to write
+        const char* away;
+        const char* there;
+    } cases[] = {
+        {"security-panel", 19, "18=3 19=3 20=1", "18=3 19=3 20=0"},
+        {"lock", 19, "unreachable 18=3 19=0 33=0 34=2 35=0", "18=3 19=0 33=0 34=2 35=0"},
+        {"switch", 18, "unreachable 18=false", "18=false"},
+    };
+    for (const auto& c : cases) {
+        rig at({c.kind});
+        EXPECT_EQ(at.Values(), c.away);
+        at.Connect();
+        for (const bool again : {false, true}) {
+            at.hub.Tell(Hub::Update("8", R"("on":true)"));
+            EXPECT_EQ(at.Values(), c.away) << again;
+            EXPECT_EQ(at.Write(c.iid, 1), "-70402") << again;
+            at.Tell("");
+            EXPECT_EQ(at.Values(), c.there) << again;
+            if (again) break;
+
+            at.hub.HangUp();
+            EXPECT_TRUE(at.Becomes(c.away));
+            at.clock.AwaitTimer(5s);
+            at.clock.Advance(5s);
+            at.hub.Accept();
+            at.hub.Next();
+        }
+    }
+}
+
 TEST(HubDevices, AJammedLockKeepsItsTarget) {
     rig at({"lock"});
     at.Connect();

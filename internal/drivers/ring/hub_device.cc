@@ -14,6 +14,7 @@ Result<std::unique_ptr<HubDevice>> HubDevice::New(const Item& item, Location& lo
     TRY(auto tied, AddHubServices(builder, item, location));
     std::unique_ptr<HubDevice> device(new HubDevice(item, location, std::move(tied), clock, logf));
     TRY(device->accessory, builder.Build());
+    device->Update();
     return device;
 }
 
@@ -33,6 +34,10 @@ HubDevice::HubDevice(Item item, Location& location, std::vector<Binding> tied, C
 
 void HubDevice::Update() {
     const MutexLock lock(mutex);
+    // What has no fault to show, such as a light or a lock, doesn't respond.
+    const bool showsFault = !std::ranges::all_of(bindings, &Binding::NeedsDocument);
+    accessory->SetReachable(showsFault || location.Reported(item.ID));
+
     const auto document = location.Device(item.ID);
     const auto now = clock.Now().Mono;
     for (size_t i = 0; i < bindings.size(); i++) {
@@ -56,7 +61,7 @@ void HubDevice::awaitHolds() {
 }
 
 Result<void> HubDevice::write(size_t index, const hap::Value& value) {
-    if (!location.Online()) return hap::Fail(hap::Status::Unreachable);
+    if (!location.Reported(item.ID)) return hap::Fail(hap::Status::Unreachable);
     const auto& binding = bindings[index];
 
     // Held before it is sent, since the hub's report may come before Send returns.

@@ -30,9 +30,10 @@ struct plan {
 
     // Also of a hub that was never reached: else its doors would pass for closed.
     CharacteristicPtr Fault() {
-        auto fault = Bind(hap::StatusFault(), [&at = location](const LocDevice& device) {
-            return !at.Online() || device.Tamper == "tamper";
-        });
+        auto fault =
+            Bind(hap::StatusFault(), [&at = location, zid = item.ID](const LocDevice& device) {
+                return !at.Reported(zid) || device.Tamper == "tamper";
+            });
         bindings.back().NeedsDocument = false;
         return fault;
     }

@@ -127,6 +127,15 @@ bool Documents::store(const json::Value& element, const std::string& hub, bool i
     return true;
 }
 
+void Documents::Age() {
+    for (auto& [zid, kept] : byZID) kept.isFresh = false;
+}
+
+bool Documents::IsFresh(const std::string& zid) const {
+    const auto found = byZID.find(zid);
+    return found != byZID.end() && found->second.isFresh;
+}
+
 LocDevicePtr Documents::Find(const std::string& zid) const {
     const auto found = byZID.find(zid);
     return found == byZID.end() ? nullptr : found->second.decoded;

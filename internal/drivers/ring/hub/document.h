@@ -76,13 +76,18 @@ public:
     // Whether the message stored a document. A failure ends the socket's use.
     Result<bool> Handle(std::string_view message);
 
+    // All that is known is old now, until its hub reports it again.
+    void Age();
+
     LocDevicePtr Find(const std::string& zid) const;  // null when no hub has reported it
+    bool IsFresh(const std::string& zid) const;
     std::vector<LocDevicePtr> All() const;
 
 private:
     struct document {
         json::Value fields;
         LocDevicePtr decoded;
+        bool isFresh = true;
     };
 
     bool store(const json::Value& element, const std::string& hub, bool isWhole);

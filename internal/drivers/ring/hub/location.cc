@@ -57,6 +57,7 @@ Result<void> Location::connect(const Context& context) {
     const std::shared_ptr<socket> own(new socket{context, std::move(conn)});
     MutexLock lock(mutex);
     open = own;
+    documents.Age();
     lock.Unlock();
 
     auto why = serve(context, *own->conn, hubs);
@@ -87,9 +88,9 @@ Result<bool> Location::handle(std::string_view message) {
     return documents.Handle(message);
 }
 
-bool Location::Online() const {
+bool Location::Reported(const std::string& zid) const {
     const MutexLock lock(mutex);
-    return open != nullptr;
+    return open != nullptr && documents.IsFresh(zid);
 }
 
 LocDevicePtr Location::Device(const std::string& zid) const {

@@ -26,8 +26,10 @@ public:
     // One ticket and one socket; gives why it is over. Without a hub that is the context's end.
     Error Session(const Context& context);
 
-    bool Online() const;                                // a socket is open
-    LocDevicePtr Device(const std::string& zid) const;  // null when no hub has reported it
+    // Its hub has reported the device on the socket that is open. The cloud's socket says nothing
+    // about a hub: it may be without power while another one of the location answers.
+    bool Reported(const std::string& zid) const;
+    LocDevicePtr Device(const std::string& zid) const;  // null when no hub has ever reported it
     std::vector<LocDevicePtr> Devices() const;
 
     // These return when the message has left. The hub answers with the changed document, if at all.

@@ -98,10 +98,8 @@ TEST_F(Socket, AQuietLinkStaysOpenAndADeadOneIsClosed) {
     }
     EXPECT_EQ(pass(60s), "ping");
     EXPECT_EQ(pass(60s), "ping");
-    EXPECT_TRUE(location.Online());
     EXPECT_EQ(pass(10s), "close");
     EXPECT_TRUE(log.Await("ring location home: ring: no answer to pings; again in 5s"));
-    EXPECT_FALSE(location.Online());
 }
 
 }  // namespace
