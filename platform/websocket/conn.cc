@@ -85,24 +85,13 @@ Result<void> Conn::write(const Context& context, Opcode opcode, ByteView payload
     Bytes frame;
     AppendFrame(frame, opcode, payload, key);
 
-    MutexLock lock(mutex);
-    if (!turnEnded.Wait(context, mutex, [&]() REQUIRES(mutex) { return !writing; })) {
-        return context.Cause();
-    }
+    TRY(const auto mine, writing.Take(context));
     if (closed) return ErrClosed;
-    if (context.Ended()) return context.Cause();
-    writing = true;
-    lock.Unlock();
-
     const auto written = stream->Write(context, frame);
-    if (!written) stream->Close();  // half a frame may have left
-
-    lock.Lock();
-    writing = false;
     closed = !written || opcode == Opcode::Close;
-    turnEnded.NotifyAll();
-    if (!written) return ofStream(written.error());
-    return {};
+    if (written) return {};
+    stream->Close();  // half a frame may have left
+    return ofStream(written.error());
 }
 
 void Conn::Close() { closeWith(normalClosure); }

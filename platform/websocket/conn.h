@@ -5,8 +5,8 @@
 #include <string>
 #include <string_view>
 
-#include "base/mutex.h"
 #include "base/stream.h"
+#include "base/turns.h"
 #include "platform/websocket/frame.h"
 
 namespace tarnwel::ws {
@@ -58,11 +58,8 @@ private:
     std::optional<Message> unfinished;
     MonoTime lastHeard = clock.Now().Mono;
 
-    // Writers take turns by a flag, so that waiting for one's turn can end with a context.
-    Mutex mutex;
-    Condition turnEnded;
-    bool writing GUARDED_BY(mutex) = false;
-    bool closed GUARDED_BY(mutex) = false;  // no frame may follow
+    Turns writing;
+    bool closed = false;  // no frame may follow; whoever has the turn has this too
 };
 
 }  // namespace tarnwel::ws

@@ -130,12 +130,11 @@ void Controller::Run(const Context& context, const driver::Report& report) {
 }
 
 Result<void> Controller::Poll(const Context& context) {
-    return turns.Take(context, [&] {
-        auto outcome = poll(Client(link, context));
-        if (!outcome && !context.Ended()) noteFailure(outcome.error());
-        changed();
-        return outcome;
-    });
+    TRY(const auto mine, turns.Take(context));
+    auto outcome = poll(Client(link, context));
+    if (!outcome && !context.Ended()) noteFailure(outcome.error());
+    changed();
+    return outcome;
 }
 
 Result<void> Controller::poll(const Client& client) {
@@ -204,9 +203,8 @@ Result<void> Controller::Start(const Context& context, int zone, int64_t seconds
         return Error(Format("rainbird: no zone {}", zone));
     }
     const auto minutes = (std::clamp<int64_t>(seconds, 1, maxMinutes * 60) + 59) / 60;
-    return turns.Take(context, [&] {
-        return start(Client(link, context), {zone, static_cast<int>(minutes)});
-    });
+    TRY(const auto mine, turns.Take(context));
+    return start(Client(link, context), {zone, static_cast<int>(minutes)});
 }
 
 Result<void> Controller::start(const Client& client, run wanted) {
@@ -272,7 +270,8 @@ void Controller::noteStart(run started) {
 }
 
 Result<void> Controller::StopZone(const Context& context, int zone) {
-    return turns.Take(context, [&] { return stop(Client(link, context), zone); });
+    TRY(const auto mine, turns.Take(context));
+    return stop(Client(link, context), zone);
 }
 
 Result<void> Controller::stop(const Client& client, int zone) {
@@ -326,14 +325,13 @@ Result<void> Controller::advanceOrStop(const Client& client) {
 }
 
 Result<void> Controller::Maintain(const Context& context, const Work& work) {
-    return turns.Take(context, [&]() -> Result<void> {
-        if (isBusy()) return irrigation::ErrZoneBusy;
-        const Client client(link, context);
-        TRY(identify(client));
-        TRY(CheckIdle(client));
-        Schedule schedule(link);
-        return work(schedule);
-    });
+    TRY(const auto mine, turns.Take(context));
+    if (isBusy()) return irrigation::ErrZoneBusy;
+    const Client client(link, context);
+    TRY(identify(client));
+    TRY(CheckIdle(client));
+    Schedule schedule(link);
+    return work(schedule);
 }
 
 }  // namespace tarnwel::rainbird

@@ -6,10 +6,11 @@
 #include <optional>
 #include <set>
 
+#include "base/turns.h"
+#include "base/wait.h"
 #include "internal/driver/kit/poll.h"
 #include "internal/drivers/rainbird/client.h"
 #include "internal/drivers/rainbird/irrigation/target.h"
-#include "internal/drivers/rainbird/turn.h"
 
 namespace tarnwel::rainbird {
 

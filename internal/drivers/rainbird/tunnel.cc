@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "base/text.h"
+#include "base/wait.h"
 #include "internal/driver/kit/host.h"
 #include "platform/crypto/aes_modes.h"
 #include "platform/crypto/hash.h"
@@ -146,16 +147,15 @@ void Tunnel::SetAddress(const std::string& address) {
 }
 
 Result<Bytes> Tunnel::Sip(const Context& context, ByteView command) {
-    return turns.Take(context, [&]() -> Result<Bytes> {
-        const auto& clock = context.Time();
-        const auto now = clock.Now().Mono;
-        if (quietUntil > now) TRY(Sleep(context, quietUntil - now));
-        // When a kept connection dies, the web client sends its request again; never on a new one.
-        if (isUnrepeatable(command[0])) web.reset();
-        auto reply = exchange(context, command);
-        if (isChange(command[0])) quietUntil = clock.Now().Mono + pauseAfterChange;
-        return reply;
-    });
+    TRY(const auto mine, turns.Take(context));
+    const auto& clock = context.Time();
+    const auto now = clock.Now().Mono;
+    if (quietUntil > now) TRY(Sleep(context, quietUntil - now));
+    // When a kept connection dies, the web client sends its request again; never on a new one.
+    if (isUnrepeatable(command[0])) web.reset();
+    auto reply = exchange(context, command);
+    if (isChange(command[0])) quietUntil = clock.Now().Mono + pauseAfterChange;
+    return reply;
 }
 
 Result<Bytes> Tunnel::exchange(const Context& context, ByteView command) {

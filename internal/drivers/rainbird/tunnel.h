@@ -5,9 +5,9 @@
 #include <string>
 #include <string_view>
 
+#include "base/turns.h"
 #include "internal/driver/home.h"
 #include "internal/drivers/rainbird/client.h"
-#include "internal/drivers/rainbird/turn.h"
 #include "platform/http/client.h"
 
 namespace tarnwel::rainbird {

@@ -3,6 +3,7 @@
 #include <utility>
 
 #include "base/text.h"
+#include "base/wait.h"
 #include "internal/drivers/reolink/protocol/device.h"
 
 namespace tarnwel::reolink {

@@ -33,18 +33,6 @@ bool brokeConnection(const Context& context, const Result<void>& outcome) {
 
 }  // namespace
 
-// Lets go of a lock that was taken.
-class Sessions::turn {
-public:
-    explicit turn(Queue<bool>& lock) : lock(lock) {}
-    ~turn() { lock.TryPop(); }
-    turn(const turn&) = delete;
-    turn& operator=(const turn&) = delete;
-
-private:
-    Queue<bool>& lock;
-};
-
 Error Final(const Error& error) { return {error.Text(), error, Error(errFinal)}; }
 
 Sessions::Sessions(const Context& life, Dialer dial)
@@ -58,8 +46,7 @@ Result<std::unique_ptr<protocol::Conn>> Sessions::Dial(const Context& context) {
 
 Result<void> Sessions::Run(const Context& context, const Request& request) {
     const joint call(context, life);
-    TRY(requests.Push(call.Ctx, true));
-    const turn mine(requests);
+    TRY(const auto mine, requests.Take(call.Ctx));
     if (life.Ended()) return life.Cause();  // which `call` may not have heard yet
     return WithCamera(call.Ctx, dial, request);
 }
@@ -73,11 +60,9 @@ Result<void> Sessions::RunSettings(const Context& context, const Request& reques
 
 Result<void> Sessions::Steer(const Context& context, Keep keep, const Request& request) {
     const joint call(context, life);
-    TRY(requests.Push(call.Ctx, true));
-    const turn mine(requests);
+    TRY(const auto mine, requests.Take(call.Ctx));
     if (life.Ended()) return life.Cause();
-    TRY(holding.Push(call.Ctx, true));
-    const turn holder(holding);
+    TRY(const auto holder, holding.Take(call.Ctx));
 
     if (held) {
         auto outcome = steerHeld(call.Ctx, keep, request);
@@ -102,8 +87,8 @@ void Sessions::hangUp(const Context& context) {
 }
 
 void Sessions::checkHeld(const Context& context) {
-    if (!holding.Offer(true)) return check.Set(checkPeriod);
-    const turn holder(holding);
+    const auto holder = holding.TryTake();
+    if (!holder) return check.Set(checkPeriod);
     if (!held) return;
     if (context.Time().Now().Mono - lastKept >= maxIdle || !protocol::Views(context, *held)) {
         return hangUp(context);
@@ -113,8 +98,7 @@ void Sessions::checkHeld(const Context& context) {
 
 void Sessions::Close() {
     life.Cancel();
-    if (!holding.Push(life.Detached(), true)) return;
-    const turn holder(holding);
+    const auto holder = holding.Take(life.Detached());
     if (held) hangUp(life);
 }
 

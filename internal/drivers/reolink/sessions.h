@@ -4,7 +4,7 @@
 #include <memory>
 
 #include "base/late_work.h"
-#include "base/wait.h"
+#include "base/turns.h"
 #include "internal/drivers/reolink/dial.h"
 
 namespace tarnwel::reolink {
@@ -42,8 +42,6 @@ public:
     void Close();  // ends all calls, and hangs up
 
 private:
-    class turn;
-
     Result<void> steerHeld(const Context& context, Keep keep, const Request& request);
     void hangUp(const Context& context);
     void checkHeld(const Context& context);
@@ -51,9 +49,8 @@ private:
     const Dialer dial;
     Scope life;
 
-    // Locks whose waits end with a context: who has put the one value in holds it.
-    Queue<bool> requests{1};
-    Queue<bool> holding{1};  // taken second; guards the two below
+    Turns requests;
+    Turns holding;  // taken second; guards the two below
     std::unique_ptr<protocol::Conn> held;
     MonoTime lastKept;
 

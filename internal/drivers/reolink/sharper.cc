@@ -3,6 +3,7 @@
 #include <utility>
 
 #include "base/text.h"
+#include "base/wait.h"
 #include "internal/drivers/reolink/source.h"
 #include "media/fmp4/access_unit.h"
 #include "platform/files/files.h"

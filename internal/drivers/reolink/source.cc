@@ -3,6 +3,7 @@
 #include <utility>
 
 #include "base/text.h"
+#include "base/wait.h"
 #include "internal/drivers/reolink/protocol/live.h"
 #include "internal/drivers/reolink/protocol/snapshot.h"
 

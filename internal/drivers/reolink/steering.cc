@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "base/text.h"
+#include "base/wait.h"
 #include "internal/drivers/reolink/protocol/snapshot.h"
 
 namespace tarnwel::reolink {

@@ -167,20 +167,9 @@ Reply Conn::replyOf(const Message& message) const {
 }
 
 Result<void> Conn::write(const Context& context, ByteView message) {
-    MutexLock lock(mutex);
-    if (context.Ended() ||
-        !written.Wait(context, mutex, [&]() REQUIRES(mutex) { return !writing; })) {
-        return context.Cause();
-    }
-    writing = true;
-    lock.Unlock();
-
+    TRY(const auto mine, writing.Take(context));
     auto result = stream->Write(context, message);
     if (!result) Close();  // a part of it may have left
-
-    lock.Lock();
-    writing = false;
-    written.NotifyAll();
     return result;
 }
 

@@ -5,8 +5,8 @@
 #include <string_view>
 
 #include "base/log.h"
-#include "base/mutex.h"
 #include "base/stream.h"
+#include "base/turns.h"
 #include "internal/drivers/reolink/protocol/message.h"
 
 namespace tarnwel::reolink::protocol {
@@ -94,9 +94,7 @@ private:
     size_t start = 0;
     size_t end = 0;
 
-    Mutex mutex;
-    Condition written;
-    bool writing GUARDED_BY(mutex) = false;  // messages of two threads must not mix
+    Turns writing;  // messages of two threads must not mix
 };
 
 // For a status that an exchange didn't expect: ErrPassword if it means that, else `otherwise`.
