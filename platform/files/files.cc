@@ -164,8 +164,8 @@ Result<void> RemoveLeftovers(const std::string& folder, Depth depth) {
     return {};
 }
 
-Result<Descriptor> OpenLog(const std::string& path, size_t max) {
-    TRY(auto file, openAt(AT_FDCWD, path, O_WRONLY | O_APPEND | O_CREAT, 0600));
+Result<Descriptor> OpenLog(const std::string& path, size_t max, int mode) {
+    TRY(auto file, openAt(AT_FDCWD, path, O_WRONLY | O_APPEND | O_CREAT, mode));
     struct stat about {};
     if (fstat(file.Number(), &about) != 0) return Failed("stat " + path, errno);
     if (static_cast<uint64_t>(about.st_size) > max && ftruncate(file.Number(), 0) != 0) {

@@ -41,7 +41,7 @@ Result<void> RemoveLeftovers(const std::string& folder, Depth depth);
 
 // For a log that grows: what is written goes to its end. A file above `max` octets is emptied
 // first, a missing one made with mode 0600.
-Result<system::Descriptor> OpenLog(const std::string& path, size_t max);
+Result<system::Descriptor> OpenLog(const std::string& path, size_t max, int mode = 0600);
 
 enum class Kind { File, Folder, Link, Other };
 

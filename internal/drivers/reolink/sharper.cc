@@ -54,7 +54,8 @@ private:
 Result<void> ProbeSharper(const Context& context, const Dialer& dial, const std::string& file,
                           Console& console) {
     if (!transcode::Available()) return Error("-sharper needs ffmpeg");
-    TRY(const auto output, files::OpenLog(file, 0));
+    constexpr int forAll = 0666;  // less the mask: who ran it with sudo wants to watch it too
+    TRY(const auto output, files::OpenLog(file, 0, forAll));
     capture captured(ToDescriptor(output.Number()));
 
     Mutex printing;

@@ -9,7 +9,7 @@ namespace tarnwel::reolink::protocol {
 
 ByteView binaryData::data(const Message& message) {
     const bool split = !message.Payload.empty();
-    if (!split && !message.Deciphered.empty()) return {};  // nothing but a document
+    if (!split && Trim(message.Deciphered).starts_with("<?xml")) return {};  // only a document
     const ByteView content = split ? message.Payload : message.Raw;
     if (content.empty() || key.empty()) return content;
 

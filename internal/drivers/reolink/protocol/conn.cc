@@ -12,6 +12,7 @@ using namespace std::chrono_literals;
 
 constexpr size_t keySize = 16;
 constexpr size_t minInputSize = 16 << 10;
+constexpr Duration logoutTimeout = 1s;
 constexpr int maxOtherMessages = 64;  // before the reply to a request to the host
 
 Error noAnswer(uint32_t command) {
@@ -51,10 +52,11 @@ Result<void> Conn::Login(const Context& context, std::string_view user, std::str
 
 void Conn::Logout(const Context& context) {
     if (key.empty()) return;
-    const auto id = sendToHost(Scope(context.Detached(), 1s), Channel::Host, command::Logout,
-                               Class::Modern, body(record("LoginUser", field("userVer", 1))));
+    const auto id =
+        sendToHost(Scope(context.Detached(), logoutTimeout), Channel::Host, command::Logout,
+                   Class::Modern, body(record("LoginUser", field("userVer", 1))));
     // The caller hangs up next, whatever the camera says.
-    if (id) (void)awaitHostReply(Scope(context, Timeout), command::Logout, *id);
+    if (id) (void)awaitHostReply(Scope(context, logoutTimeout), command::Logout, *id);
 }
 
 Result<Reply> Conn::HostCommand(const Context& context, uint32_t command, std::string_view document,

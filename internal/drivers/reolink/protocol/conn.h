@@ -45,7 +45,7 @@ public:
     // Fails with ErrPassword or ErrAccountOnly, among others.
     Result<void> Login(const Context& context, std::string_view user, std::string_view password);
     // Does nothing unless signed in. It is sent even when the context has ended, which only cuts
-    // the wait for the answer short.
+    // the wait for the answer short: a second, since some cameras give none.
     void Logout(const Context& context);
     void Close();  // wakes an exchange with ErrClosed
 

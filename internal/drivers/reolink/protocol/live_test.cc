@@ -118,6 +118,14 @@ TEST_F(Video, ComesPlainOrEncipheredWhollyOrInPart) {
         {"plain", [&](ByteView part) { send(part); }},
         {"plain behind an extension", [&](ByteView part) { send(extension(""), part); }},
         {"enciphered", [&](ByteView part) { send(FakeCamera::Sealed(AsText(part))); }},
+        {"enciphered in the older class",
+         [&](ByteView part) {
+             auto message = EncodeMessage(command::StartLive, 0, Class::LegacyReply, {},
+                                          FakeCamera::Sealed(AsText(part)));
+             message[16] = 0x02;
+             message[17] = 0xDD;
+             camera.SendOctets(message);
+         }},
         {"first 20 octets",
          [&](ByteView part) {
              auto mixed = FakeCamera::Sealed(AsText(part.first(20)));
