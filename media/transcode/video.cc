@@ -4,6 +4,7 @@
 #include "media/rtp/packet.h"
 #include "media/transcode/filter.h"
 #include "media/transcode/output.h"
+#include "platform/files/files.h"
 
 namespace tarnwel::transcode {
 namespace {
@@ -20,23 +21,28 @@ VideoFormat withDefaults(const VideoFormat& given) {
             .FPS = std::min(either(given.FPS, 15), maxFPS),
             .Width = either(given.Width, 1920),
             .Height = either(given.Height, 1080),
-            .Kbps = either(given.Kbps, 2000)};
-}
-
-// Where there is no such device, ffmpeg doesn't fall back to software but ends. So it is tried, once.
-bool hardwareWorks(const Context& context) {
-    static const bool works =
-        process::Run(Scope(context.Detached(), 5s), program,
-                     words("-loglevel error -nostdin -hwaccel drm -f lavfi -i nullsrc=s=16x16 "
-                           "-frames:v 1 -f null -"))
-            .has_value();
-    return works;
+            .Kbps = either(given.Kbps, 2000),
+            .Hardware = given.Hardware};
 }
 
 }  // namespace
 
-std::vector<std::string> Args(const VideoFormat& format, bool hardware) {
-    const auto [codec, fps, width, height, kbps] = withDefaults(format);
+// Without such a device ffmpeg doesn't fall back to software but ends. So it is tried, once.
+bool DecodesInHardware(const Context& context) {
+    enum answer : uint8_t { Unknown, No, Yes };
+    static std::atomic<answer> known = Unknown;
+    if (known != Unknown) return known == Yes;
+    const bool works = files::Exists("/dev/dri") &&
+                       process::Run(Scope(context, 5s), program,
+                                    words("-loglevel error -nostdin -hwaccel drm -f lavfi -i "
+                                          "nullsrc=s=16x16 -frames:v 1 -f null -"))
+                           .has_value();
+    if (!context.Ended()) known = works ? Yes : No;
+    return works;
+}
+
+std::vector<std::string> Args(const VideoFormat& format) {
+    const auto [codec, fps, width, height, kbps, hardware] = withDefaults(format);
     return words(
         Format("-hide_banner -loglevel error -nostdin {}-flags low_delay -probesize 32 "
                "-f {} -framerate {} -i pipe:0 -an "
@@ -62,7 +68,7 @@ Result<std::unique_ptr<Video>> Video::Start(const Context& context, const VideoF
         reader.take(piece, [&](ByteView picture) { out(picture, self->nextTime()); });
         return {};
     };
-    TRY(video->ffmpeg, filter::start(context, {.arguments = Args(format, hardwareWorks(context)),
+    TRY(video->ffmpeg, filter::start(context, {.arguments = Args(format),
                                                .maxQueued = size_t{2} * fps,
                                                .output = std::move(output),
                                                .failed = std::move(failed)}));

@@ -27,10 +27,14 @@ struct VideoFormat {
     int Width = 0;
     int Height = 0;
     int Kbps = 0;
+    bool Hardware = false;  // decodes through DRM; see DecodesInHardware
 };
 
-// ffmpeg's arguments; `hardware` asks for decoding through DRM.
-std::vector<std::string> Args(const VideoFormat& format, bool hardware);
+// Whether ffmpeg can decode through DRM on this computer. Where there may be such a device the first
+// call takes a moment, 5 s at most: it runs ffmpeg. When its context ends sooner, the answer is no.
+bool DecodesInHardware(const Context& context);
+
+std::vector<std::string> Args(const VideoFormat& format);  // ffmpeg's
 
 class filter;
 

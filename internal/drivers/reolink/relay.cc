@@ -29,6 +29,22 @@ std::string chosenStream(const Account& camera) {
 
 }  // namespace
 
+uint32_t cameraClock::videoTime() const {
+    return static_cast<uint32_t>(elapsed * (rtp::VideoClockRate / 1000) / 1000);
+}
+
+bool backlog::skips(bool isKeyFrame, MonoTime now) {
+    if (last && now - *last > maxPause) expected = now;
+    last = now;
+    return skipping && !isKeyFrame;
+}
+
+bool backlog::excuses(const Result<void>& taken) {
+    const bool isExpected = expected && *last - *expected < catchUpTime;
+    skipping = isExpected && !taken && Is(taken.error(), transcode::ErrTooSlow);
+    return skipping;
+}
+
 Relay::Relay(const Context& parent, Streaming& shared, hapcam::Sink sink)
     : Life(parent),
       shared(shared),
@@ -40,6 +56,10 @@ Relay::Relay(const Context& parent, Streaming& shared, hapcam::Sink sink)
 bool Relay::canSharpen() const {
     return chosenStream(shared.Camera) == protocol::SubStream && !shared.SharperFailed &&
            transcode::Available();
+}
+
+void Relay::Prepare(const Context& context) {
+    hardware = canSharpen() && transcode::DecodesInHardware(context);
 }
 
 std::string Relay::CameraStream() const {
@@ -63,9 +83,10 @@ void Relay::takeInfo(const protocol::Media& info) {
 }
 
 void Relay::takeVideo(const protocol::Media& frame) {
-    const bool first = !lastMicros;
-    advanceTime(frame);
-    if (passesH265 && frame.Codec == protocol::H265) return sink.H265(frame.Data, videoTime());
+    const bool first = !clock.begun();
+    clock.advance(frame.Micros);
+    if (passesH265 && frame.Codec == protocol::H265)
+        return sink.H265(frame.Data, clock.videoTime());
     if (shared.Camera.SecureVideo) {
         shared.Logf(
             "the camera's big stream is H.264, and secure video shows only H.265: turn it off with "
@@ -81,49 +102,32 @@ void Relay::takeVideo(const protocol::Media& frame) {
     if (sharper) {
         if (const auto taken = sharpen(frame); !taken) sharperFailed(taken.error());
     } else if (frame.Codec == protocol::H264) {
-        sendH264(frame.Data, videoTime());
+        sendH264(frame.Data, clock.videoTime());
     } else {
         unfit = true;
         Life.Cancel();
     }
 }
 
-// The difference is unsigned, and so also right when the camera's clock wraps.
-void Relay::advanceTime(const protocol::Media& frame) {
-    elapsedMicros += frame.Micros - lastMicros.value_or(frame.Micros);
-    lastMicros = frame.Micros;
-}
-
-uint32_t Relay::videoTime() const {
-    return static_cast<uint32_t>(elapsedMicros * (rtp::VideoClockRate / 1000) / 1000);
-}
-
 Result<void> Relay::sharpen(const protocol::Media& frame) {
+    const bool isKeyFrame = frame.Kind == MediaKind::KeyFrame;
+    const auto now = Life.Time().Now().Mono;
     if (!video) {
-        if (frame.Kind != MediaKind::KeyFrame) return {};
+        if (!isKeyFrame) return {};
         const transcode::VideoFormat format{.Codec = std::string(frame.Codec),
                                             .FPS = fps,
                                             .Width = sink.Width,
                                             .Height = sink.Height,
-                                            .Kbps = sink.Kbps};
+                                            .Kbps = sink.Kbps,
+                                            .Hardware = hardware};
         const auto out = [this](ByteView picture, uint32_t time) { sendH264(picture, time); };
         const auto failed = [this](const Error& why) { sharperFailed(why); };
         TRY(video, transcode::Video::Start(Life, format, out, failed));
+        savedUp.expect(now);
     }
-    const bool catchingUp = isCatchingUp();
-    if (skipping && frame.Kind != MediaKind::KeyFrame) return {};
-    auto taken = video->Frame(frame.Data, videoTime());
-    skipping = catchingUp && !taken && Is(taken.error(), transcode::ErrTooSlow);
-    return skipping ? Result<void>() : taken;
-}
-
-// After a gap in the network, all that the camera has saved up comes at once. That ffmpeg's queue
-// is full then says nothing about the computer.
-bool Relay::isCatchingUp() {
-    const auto now = Life.Time().Now().Mono;
-    const auto last = std::exchange(lastCame, now);
-    if (last && now - *last > maxPause) resumed = now;
-    return resumed && now - *resumed < catchUpTime;
+    if (savedUp.skips(isKeyFrame, now)) return {};
+    auto taken = video->Frame(frame.Data, clock.videoTime());
+    return savedUp.excuses(taken) ? Result<void>() : taken;
 }
 
 // Also on ffmpeg's thread. What fails because the view is being closed says nothing about ffmpeg.
@@ -140,7 +144,7 @@ void Relay::sendH264(ByteView picture, uint32_t time) {
 }
 
 void Relay::takeSound(ByteView adts) {
-    if (sink.AAC) return sink.AAC(adts, videoTime());
+    if (sink.AAC) return sink.AAC(adts, clock.videoTime());
     if (!sink.Audio || shared.SoundFailed) return;
     if (!sound) {
         const auto ffmpegFailed = [this](const Error& why) {

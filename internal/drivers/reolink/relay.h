@@ -36,6 +36,38 @@ struct Streaming {
     std::atomic<bool> SoundFailed = false;
 };
 
+// The time of a camera's frames. Its clock counts microseconds, and wraps.
+class cameraClock {
+public:
+    void advance(uint32_t micros) {
+        elapsed += micros - last.value_or(micros);  // unsigned, and so right when it wraps
+        last = micros;
+    }
+    bool begun() const { return last.has_value(); }
+    uint32_t videoTime() const;  // at 90 kHz, from the first frame on
+
+private:
+    std::optional<uint32_t> last;
+    uint64_t elapsed = 0;
+};
+
+// While ffmpeg starts, and when after a gap in the network all that the camera has saved up comes at
+// once, a full queue says nothing about the computer. The pictures up to the next key frame are left
+// out then.
+class backlog {
+public:
+    void expect(MonoTime now) { expected = now; }
+    // To be told of every picture. Whether it is one to leave out.
+    bool skips(bool isKeyFrame, MonoTime now);
+    // To be told what became of the others. Whether that is no failure.
+    bool excuses(const Result<void>& taken);
+
+private:
+    std::optional<MonoTime> last;      // when the latest picture came
+    std::optional<MonoTime> expected;  // since when
+    bool skipping = false;
+};
+
 // Takes the packets of one live view to a sink. The video goes one of three ways:
 //
 //   - H.265 of the main stream as it is, for a recording or secure video;
@@ -50,7 +82,9 @@ public:
 
     Scope Life;
 
-    std::string CameraStream() const;  // the one to open; to be asked first
+    // Before the camera's stream is opened: finds out what takes time.
+    void Prepare(const Context& context);
+    std::string CameraStream() const;  // the one to open
     void Take(const protocol::Media& media);
     // After the last Take: stops ffmpeg, and logs why the view ended if that wasn't by a close.
     void Finish(const std::optional<Error>& failure);
@@ -60,10 +94,7 @@ private:
     void takeInfo(const protocol::Media& info);
     void takeVideo(const protocol::Media& frame);
     void takeSound(ByteView adts);
-    void advanceTime(const protocol::Media& frame);
-    uint32_t videoTime() const;
     Result<void> sharpen(const protocol::Media& frame);
-    bool isCatchingUp();
     void sharperFailed(const Error& why);
     void sendH264(ByteView picture, uint32_t time);
 
@@ -71,15 +102,12 @@ private:
     const hapcam::Sink sink;
     const bool passesH265;
     bool sharper;
-    bool unfit = false;  // ended because of the camera's codec
+    bool hardware = false;  // ffmpeg decodes with it
+    bool unfit = false;     // ended because of the camera's codec
 
-    std::optional<uint32_t> lastMicros;  // of the camera's clock, from the first frame on
-    uint64_t elapsedMicros = 0;
+    cameraClock clock;
     int fps = 0;
-
-    std::optional<MonoTime> lastCame;  // a picture to sharpen
-    std::optional<MonoTime> resumed;   // after the latest gap
-    bool skipping = false;             // up to the next key frame
+    backlog savedUp;  // pictures to sharpen
 
     rtp::Packetizer packetizer;  // for ffmpeg's thread when `sharper`
     std::atomic<bool> sharperReported = false;

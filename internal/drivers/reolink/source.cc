@@ -52,6 +52,7 @@ private:
     Result<void> open(const Context& context) {
         Scope opening(context);
         const EndHook closed(relay.Life, [&] { opening.Cancel(); });
+        relay.Prepare(opening);
         TRY(auto conn, sessions.Dial(opening));
         TRY(view, protocol::Live(opening, std::move(conn), relay.CameraStream(),
                                  [this](const protocol::Media& media) { relay.Take(media); }));

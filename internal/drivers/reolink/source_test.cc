@@ -174,7 +174,7 @@ TEST_F(LiveView, FallsBackToTheSubStreamOnceFFmpegHasFailed) {
               "from now on\n");
 }
 
-TEST_F(LiveView, SkipsWhatComesAtOnceAfterAGapAndStillNoticesASlowComputer) {
+TEST_F(LiveView, ForgivesAFullQueueAtTheStartAndAfterAGapAndStillNoticesASlowComputer) {
     InstallFFmpeg("exec /bin/sleep 100");
     Use({});
     const hapcam::Sink sink{.AAC = [this](ByteView, uint32_t) { Got.Print()("taken"); }};
@@ -187,7 +187,7 @@ TEST_F(LiveView, SkipsWhatComesAtOnceAfterAGapAndStillNoticesASlowComputer) {
         Got.Take();
         return taken;
     };
-    ASSERT_TRUE(take(1));
+    ASSERT_TRUE(take(40));  // while ffmpeg has yet to start
     Clock.Advance(2s);
     ASSERT_TRUE(take(40));
     for (int i = 0; i < 9; i++) {
