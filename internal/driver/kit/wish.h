@@ -6,6 +6,7 @@
 #include <utility>
 
 #include "base/late_work.h"
+#include "internal/driver/kit/hold.h"
 
 // For writes that Home gets an answer to before the device has heard of them.
 namespace tarnwel::driver {
@@ -45,6 +46,37 @@ private:
     std::optional<Wish> unsent GUARDED_BY(mutex);
 
     LateWork sending;
+};
+
+// A LatestWish for a held value: Home's writes are accepted at once, and what the device reports of
+// the time before doesn't show. Declare it after the Hold and all that `send` uses.
+class HeldWish {
+public:
+    using Send = std::function<Result<void>(const Context&, const hap::Value&)>;
+
+    // A failure of `send` is for it to log; then the reported value shows again.
+    HeldWish(Hold& held, Clock& clock, std::string name, Duration timeout, Send send)
+        : held(held),
+          wishes(clock, std::move(name), timeout,
+                 [&held, send = std::move(send)](const Context& context, const wish& wanted) {
+                     if (!send(context, wanted.value)) held.Fail(wanted.write);
+                 }) {}
+
+    // Never waits. Any thread may call it, such as the characteristic's OnWrite.
+    void Set(const hap::Value& value) {
+        const MutexLock lock(mutex);
+        wishes.Set({value, held.Write(value)});
+    }
+
+private:
+    struct wish {
+        hap::Value value;
+        uint64_t write;  // its number
+    };
+
+    Hold& held;
+    Mutex mutex;  // so that both take the same write for the last
+    LatestWish<wish> wishes;
 };
 
 // Shows the device's true state again after a write that was not passed on: a moment later, when

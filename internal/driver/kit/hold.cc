@@ -1,0 +1,62 @@
+#include "internal/driver/kit/hold.h"
+
+#include <algorithm>
+#include <utility>
+
+namespace tarnwel::driver {
+
+Hold::Hold(Clock& clock, hap::CharacteristicPtr shown, Duration patience)
+    : Char(std::move(shown)), clock(clock), patience(patience) {}
+
+uint64_t Hold::Write(const hap::Value& value) {
+    const MutexLock lock(mutex);
+    if (awaited.empty()) awaited.push_back(reported);
+    const auto written = hap::Normalize(Char->Format, value);
+    if (awaited.back() != written) awaited.push_back(written);
+    until = clock.Now().Mono + patience;
+    patienceOver.SetAt(until);
+    overtaken = true;
+    return ++writes;
+}
+
+void Hold::Fail(uint64_t write) {
+    const MutexLock lock(mutex);
+    if (write == writes) release();
+}
+
+void Hold::Report(const hap::Value& value) {
+    const MutexLock lock(mutex);
+    overtaken = true;
+    take(value);
+}
+
+void Hold::Ask() {
+    const MutexLock lock(mutex);
+    overtaken = false;
+}
+
+void Hold::Answer(const hap::Value& value) {
+    const MutexLock lock(mutex);
+    if (!overtaken) take(value);
+}
+
+// A device that was told "on" and "off" may say "off" first, which is how it was before. So each value
+// is taken for the oldest that it can be.
+void Hold::take(const hap::Value& value) {
+    reported = hap::Normalize(Char->Format, value);
+    const auto reached = std::ranges::find(awaited, reported);
+    if (reached != awaited.end()) awaited.erase(awaited.begin(), reached);
+    if (awaited.size() <= 1) release();
+}
+
+void Hold::release() {
+    awaited.clear();
+    if (!reported.IsNothing()) Char->SetValue(reported);
+}
+
+void Hold::expire() {
+    const MutexLock lock(mutex);
+    if (!awaited.empty() && clock.Now().Mono >= until) release();
+}
+
+}  // namespace tarnwel::driver
