@@ -109,6 +109,8 @@ void Accessory::addServices(const Logf& plainLog) {
     if (Saved.Records()) {
         motion.emplace(builder, Saved.Label(), clock,
                        [this](bool moving) { recorder->Motion(moving); });
+        // Others tell of motion by mail, and their silence is no fault.
+        motion->SetFault(Saved.KeepAwake);
         recorder = cam->EnableRecording(place, motion->Service);
     }
     if (Saved.HasBattery()) battery.AddTo(builder);

@@ -91,6 +91,8 @@ TEST_F(Camera, ADoorbellRingsMovesAndFails) {
     }
     EXPECT_EQ(layout, "1 16 32 48 64 80 96! ");
     kit::Events events(accessory);
+    poll("OFF", R"("status":"online")");
+    EXPECT_EQ(events.Take(), "83=0");
 
     system.OnEvent({1170, 5, "another"});
     system.OnEvent({1458, 5, "c"});

@@ -257,7 +257,7 @@ void System::Poll(const Context& context, const driver::Report& report) {
         }
     } else if (pollsSensors) {
         showSensors(*list);
-    } else if (missedBefore >= missedForFault) {
+    } else {
         setSensorFaults(false);
     }
     report(outcome);

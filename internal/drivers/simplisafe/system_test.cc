@@ -50,7 +50,7 @@ TEST_F(Alarm, States) {
     build(SensorType::Entry);
     kit::Events events(*accessories[0]);
     const std::pair<const char*, const char*> steps[] = {
-        {R"("alarmState":"AWAY_COUNT")", "19=1"},
+        {R"("alarmState":"AWAY_COUNT")", "19=1 20=0"},
         {R"("alarmState":"AWAY")", "18=1"},
         {R"("alarmState":"ALARM")", "18=4"},
         {R"("alarmState":"AWAY","isAlarming":true)", ""},
@@ -68,6 +68,7 @@ TEST_F(Alarm, States) {
 
 TEST_F(Alarm, Events) {
     build(SensorType::Lock);
+    poll();
     const std::pair<Event, const char*> steps[] = {
         {{9407, 5}, "18=3 19=1 20=0 | 18=3 19=0"},
         {{3401, 0}, "18=1 19=1 20=0 | 18=3 19=0"},
@@ -122,6 +123,8 @@ TEST_F(Alarm, Readings) {
 
 TEST_F(Alarm, MotionLastsTenSecondsAfterTheLastEvent) {
     build(SensorType::NewerMotion);
+    poll();
+    web->TakeRequests();
     system->OnEvent({1409, 5, "s"});
     clock.Advance(6s);
     system->OnEvent({1409, 5, "s"});
@@ -136,6 +139,7 @@ TEST_F(Alarm, MotionLastsTenSecondsAfterTheLastEvent) {
 TEST_F(Alarm, TheThirdFailureIsAFaultUntilAPollSucceeds) {
     for (const auto type : {SensorType::GlassBreak, SensorType::Motion}) {
         build(type);
+        poll();
         web->Answer(apiUrl + "subscriptions/5/", kit::Reply("", 502));
         std::string story;
         for (int i = 0; i < 4; i++) {
