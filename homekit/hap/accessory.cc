@@ -5,7 +5,15 @@
 #include <limits>
 #include <utility>
 
+#include "base/utf8.h"
+
 namespace tarnwel::hap {
+
+std::optional<Value> Session::AlsoWrites(const Characteristic& other) const {
+    const auto last = std::find_if(Request.rbegin(), Request.rend(),
+                                   [&](const Written& one) { return one.To == &other; });
+    return last != Request.rend() ? std::optional(last->Value) : std::nullopt;
+}
 
 void watcherList::add(std::weak_ptr<Watcher> watcher) {
     const MutexLock lock(mutex);
@@ -114,7 +122,11 @@ Result<Value> Characteristic::callDriver(const hap::Value& next, const Session& 
         TRY(const auto taken, OnWriteValue(next));
         return Normalize(Format, taken);
     }
-    if (OnWrite) TRY(OnWrite(next));
+    if (OnWriteWith) {
+        TRY(OnWriteWith(next, writer));
+    } else if (OnWrite) {
+        TRY(OnWrite(next));
+    }
     return next;
 }
 
@@ -133,14 +145,16 @@ std::optional<Value> Characteristic::coerce(const hap::Value& written) const {
         case ValueFormat::String:
         case ValueFormat::Tlv8:
         case ValueFormat::Data: {
-            if (!written.Text()) return {};
-            const size_t max = MaxLen > 0                      ? MaxLen
-                               : Format == ValueFormat::String ? 64
-                                                               : std::numeric_limits<size_t>::max();
-            return written.Text()->size() <= max ? std::optional(written) : std::nullopt;
+            if (!written.Text() || CountCharacters(*written.Text()) > maxCharacters()) return {};
+            return written;
         }
         default: return coerceWhole(written);
     }
+}
+
+size_t Characteristic::maxCharacters() const {
+    if (MaxLen > 0) return MaxLen;
+    return Format == ValueFormat::String ? 64 : std::numeric_limits<size_t>::max();
 }
 
 std::optional<Value> Characteristic::coerceWhole(const hap::Value& written) const {

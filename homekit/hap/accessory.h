@@ -8,6 +8,7 @@
 #include <utility>
 #include <vector>
 
+#include "base/context.h"
 #include "base/mutex.h"
 #include "base/result.h"
 #include "homekit/hap/status.h"
@@ -26,11 +27,26 @@ inline constexpr Permissions Notify = 4;         // "ev"
 inline constexpr Permissions WriteResponse = 8;  // "wr": a write is answered with a value
 inline constexpr Permissions TimedWrite = 16;    // "tw"
 
-// Who is writing: the controller's pairing id and the secret that its connection shares with us.
+// A value on its way to a characteristic.
+struct Written {
+    const Characteristic* To;
+    hap::Value Value;
+};
+
+// Who is writing: the controller's pairing id and the secret that its connection shares with us; and
+// what else it writes with the same request.
 struct Session {
     std::string Controller;
     Bytes Shared;
     std::string Peer = {};  // where it connected from: "10.0.0.7:51820", "[fe80::1%eth0]:51820"
+    std::optional<Context> Pairing = {};  // see Paired
+    std::vector<Written> Request = {};    // all that it writes to this accessory, in order
+
+    // Ends when the controller is removed. What a write opens for it, such as a camera's view, is to
+    // end with this, also long after the connection.
+    Context Paired(Clock& clock) const { return Pairing ? *Pairing : Context::Root(clock); }
+    // What the same request writes to another characteristic, before or after this one.
+    std::optional<hap::Value> AlsoWrites(const Characteristic& other) const;
 };
 
 // Who sends the events of published characteristics: the accessory server.
@@ -81,13 +97,15 @@ public:
     std::optional<double> Min;
     std::optional<double> Max;
     std::optional<double> Step;
-    size_t MaxLen = 0;                 // of a text in octets; 0 is HomeKit's own limit
+    size_t MaxLen = 0;                 // of a text in characters; 0 is HomeKit's own limit
     std::vector<int64_t> ValidValues;  // none allows any
 
     // The first that is set takes what a controller writes. What the first two return is kept, and
     // answers a write with WriteResponse; of OnWriteFrom's values each writer reads back his own.
+    // OnWriteWith is for what depends on the rest of the request: see Session::AlsoWrites.
     std::function<Result<hap::Value>(const hap::Value&, const Session&)> OnWriteFrom;
     std::function<Result<hap::Value>(const hap::Value&)> OnWriteValue;
+    std::function<Result<void>(const hap::Value&, const Session&)> OnWriteWith;
     std::function<Result<void>(const hap::Value&)> OnWrite;
     // Asked at every read by a controller.
     std::function<Result<hap::Value>()> OnRead;
@@ -126,6 +144,7 @@ private:
     std::shared_ptr<Publisher> publishedBy() const;
     std::optional<hap::Value> coerceWhole(const hap::Value& written) const;
     bool inRange(double number) const;
+    size_t maxCharacters() const;
 
     mutable Mutex mutex;
     hap::Value value GUARDED_BY(mutex);

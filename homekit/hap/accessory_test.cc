@@ -54,6 +54,8 @@ TEST(Characteristic, ControllersValuesAreChecked) {
     const auto large = std::make_shared<Characteristic>("1", ValueFormat::Uint64, Write, 0);
     const auto chosen = TargetHeatingCooling({0, 2});
     const std::string long65(65, 'x');
+    std::string wide64;
+    for (int i = 0; i < 64; i++) wide64 += "門";
     const struct {
         const char* name;
         CharacteristicPtr to;
@@ -76,7 +78,8 @@ TEST(Characteristic, ControllersValuesAreChecked) {
         {"2^63", large, 0x1p63, "refused"},
         {"infinite", large, HUGE_VAL, "refused"},
         {"number as text", plain, 5, "refused"},
-        {"65 octets", plain, long65, "refused"},
+        {"65 characters", plain, long65, "refused"},
+        {"64 characters of 3 octets", plain, wide64, Quote(wide64)},
         {"65 of 100", limited, long65, Quote(long65)},
         {"any length of octets", octets, long65, Quote(long65)},
         {"null", On(), Value(), "refused"},

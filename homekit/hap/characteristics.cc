@@ -1,8 +1,11 @@
 // Reads and writes of characteristics by controllers.
 
+#include <algorithm>
+#include <atomic>
 #include <utility>
 
 #include "base/text.h"
+#include "base/thread.h"
 #include "homekit/hap/connection.h"
 #include "homekit/hap/wire.h"
 #include "platform/crypto/secret.h"
@@ -40,9 +43,13 @@ struct connection::details {
     const bool ev;
 };
 
-struct connection::outcome {
-    hap::Status Status = hap::Status::Ok;
-    std::optional<hap::Value> Value = {};  // to answer with
+// An item of a request to write, on its way.
+struct connection::step {
+    key name;
+    Status status = Status::Ok;
+    bool wantsAnswer = false;
+    CharacteristicPtr to = {};  // none when there is nothing to write
+    Value value = {};           // checked, then as the driver took it
 };
 
 namespace {
@@ -72,6 +79,11 @@ json::Value itemOf(const key& name) {
     if (name.aid != 0) item.Set("aid", name.aid);
     item.Set("iid", name.iid);
     return item;
+}
+
+bool answersWrites(const Characteristic& characteristic) {
+    return (characteristic.OnWriteFrom || characteristic.OnWriteValue) &&
+           (characteristic.Perms & WriteResponse) != 0;
 }
 
 bool isEmptyText(const Value& value) { return value.Text() != nullptr && value.Text()->empty(); }
@@ -127,34 +139,39 @@ Status connection::readOne(const key& name, const details& wanted, json::Value& 
     return Status::Ok;
 }
 
+// Each accessory's driver is called on a thread of its own if need be: one that is slow to answer
+// holds up no other.
 bool connection::writeCharacteristics(const std::string& body) {
-    const auto request = json::Decode<itemList<written>>(body);
+    const auto request = json::Decode<itemList<written>>(body, bodyRules);
     if (!request || request->characteristics.empty()) return sendStatus(400, Status::InvalidValue);
-    std::vector<json::Value> items;
-    bool silent = true;  // nothing to tell but that all went well
-    for (const auto& item : request->characteristics) {
-        const auto result = writeOne(item);
-        auto& answer = items.emplace_back(itemOf({item.aid, item.iid}));
-        const bool tells = item.r && result.Value && !isEmptyText(*result.Value);
-        if (tells) addValue(answer, *result.Value);
-        answer.Set("status", static_cast<int>(result.Status));
-        silent = silent && !tells && result.Status == Status::Ok;
+    std::vector<step> steps;
+    steps.reserve(request->characteristics.size());
+    for (const auto& item : request->characteristics) steps.push_back(prepare(item));
+
+    std::vector<std::vector<step*>> batches;  // one for each accessory, in the request's order
+    for (auto& next : steps) {
+        if (!next.to) continue;
+        const auto same = [&](const auto& batch) { return batch[0]->name.aid == next.name.aid; };
+        const auto found = std::ranges::find_if(batches, same);
+        (found != batches.end() ? *found : batches.emplace_back()).push_back(&next);
     }
-    return silent ? send(204) : send(207, hapJson, bodyOf(std::move(items)));
+    return callDrivers(batches) && answerWrites(steps);
 }
 
-connection::outcome connection::writeOne(const written& item) {
+// Does what needs no driver.
+connection::step connection::prepare(const written& item) {
     const key name{item.aid, item.iid};
     const auto found = server.published()->find(name);
     const auto& characteristic = found.characteristic;
-    if (!characteristic) return {Status::NoSuchResource};
+    if (!characteristic) return {name, Status::NoSuchResource};
     if (item.ev) {
-        if ((characteristic->Perms & Notify) == 0) return {Status::NoEvents};
+        if ((characteristic->Perms & Notify) == 0) return {name, Status::NoEvents};
         subscribe(name, *item.ev);  // whatever becomes of the value
     }
-    if (item.value.IsNull()) return {};
-    const auto value = characteristic->checkWrite(fromJson(item.value), found.reachable());
-    return value ? writeValue(name, *characteristic, *value) : outcome{StatusOf(value.error())};
+    if (item.value.IsNull()) return {name};
+    auto value = characteristic->checkWrite(fromJson(item.value), found.reachable());
+    if (!value) return {name, StatusOf(value.error())};
+    return {name, Status::Ok, item.r, characteristic, *std::move(value)};
 }
 
 void connection::subscribe(const key& name, bool wanted) {
@@ -166,20 +183,50 @@ void connection::subscribe(const key& name, bool wanted) {
     }
 }
 
-connection::outcome connection::writeValue(const key& name, Characteristic& characteristic,
-                                           const Value& value) {
-    Session writer{controller->ID, Copy(shared), link->Peer()};
-    const crypto::Wiper wiper(writer.Shared);
-    const auto done = characteristic.write(value, writer);
-    if (!done) {
-        server.log(Format("hap: write {}.{}: {}", name.aid, name.iid, done.error()));
-        return {StatusOf(done.error())};
+// False when a driver threw: that costs the connection.
+bool connection::callDrivers(const std::vector<std::vector<step*>>& batches) {
+    std::atomic<bool> good = true;
+    std::vector<std::function<void()>> jobs;
+    for (const auto& batch : batches) {
+        jobs.emplace_back([&] {
+            const auto log = [this](const std::string& line) { server.log(line); };
+            if (!RunCaught(log, "hap", [&] { writeBatch(batch); })) good = false;
+        });
     }
-    if (done->changed) server.sendEvent(characteristic, {}, this);
-    if (characteristic.OnWriteFrom) answers[name] = done->value;
-    const bool fromDriver = characteristic.OnWriteFrom || characteristic.OnWriteValue;
-    if (!fromDriver || (characteristic.Perms & WriteResponse) == 0) return {};
-    return {Status::Ok, done->value};
+    server.drivers.run(jobs);
+    return good;
+}
+
+void connection::writeBatch(const std::vector<step*>& batch) const {
+    Session writer{controller->ID, Copy(shared), link->Peer(), pairing};
+    const crypto::Wiper wiper(writer.Shared);
+    for (const auto* one : batch) writer.Request.push_back({one->to.get(), one->value});
+    for (auto* one : batch) {
+        const auto done = one->to->write(one->value, writer);
+        if (done) {
+            one->value = done->value;
+            if (done->changed) server.sendEvent(*one->to, {}, this);
+        } else {
+            one->status = StatusOf(done.error());
+            server.log(Format("hap: write {}.{}: {}", one->name.aid, one->name.iid, done.error()));
+        }
+    }
+}
+
+bool connection::answerWrites(const std::vector<step>& steps) {
+    std::vector<json::Value> items;
+    bool silent = true;  // nothing to tell but that all went well
+    for (const auto& done : steps) {
+        auto& answer = items.emplace_back(itemOf(done.name));
+        const bool taken = done.to && done.status == Status::Ok;
+        if (taken && done.to->OnWriteFrom) answers[done.name] = done.value;
+        const bool tells =
+            taken && done.wantsAnswer && answersWrites(*done.to) && !isEmptyText(done.value);
+        if (tells) addValue(answer, done.value);
+        answer.Set("status", static_cast<int>(done.status));
+        silent = silent && !tells && done.status == Status::Ok;
+    }
+    return silent ? send(204) : send(207, hapJson, bodyOf(std::move(items)));
 }
 
 }  // namespace tarnwel::hap

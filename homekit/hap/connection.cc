@@ -160,8 +160,9 @@ bool connection::beginSession(const pair::Keys& keys) {
     {
         const MutexLock lock(server.mutex);
         controller = keys.Controller;
+        pairing = server.pairingOf(controller->ID);
     }
-    // A removal of this controller just before that line has not closed this connection.
+    // A removal of this controller just before these lines has not closed this connection.
     const auto stored = server.Store->Pairing(controller->ID);
     if (!stored || stored->PublicKey != controller->PublicKey) return false;
     if (!server.startThread("hap events", shared_from_this(), &connection::writeEvents)) {
@@ -180,7 +181,7 @@ bool connection::administer(const std::string& body) {
 }
 
 bool connection::resource(const std::string& body) {
-    auto request = json::Decode<resourceRequest>(body);
+    auto request = json::Decode<resourceRequest>(body, bodyRules);
     if (!request) return sendStatus(400, Status::InvalidValue);
     if (request->type != "image" || !server.Snapshot) {
         return sendStatus(404, Status::OutOfResources);

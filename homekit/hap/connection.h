@@ -19,7 +19,8 @@ namespace tarnwel::hap {
 
 // One controller's connection: in clear and unverified at first, encrypted after pair-verify.
 //
-// One thread reads requests and answers them; after pair-verify a second one writes events.
+// One thread reads requests and answers them; after pair-verify a second one writes events. Only
+// `writeBatch` runs on others too, while the first one waits.
 class connection : public std::enable_shared_from_this<connection> {
 public:
     static constexpr size_t maxEvents = 64;
@@ -40,7 +41,7 @@ public:
 private:
     struct details;
     struct written;
-    struct outcome;
+    struct step;
 
     void writeEvents();
 
@@ -57,9 +58,11 @@ private:
     bool resource(const std::string& body);
 
     Status readOne(const key& name, const details& wanted, json::Value& item);
-    outcome writeOne(const written& item);
+    step prepare(const written& item);
     void subscribe(const key& name, bool wanted);
-    outcome writeValue(const key& name, Characteristic& characteristic, const Value& value);
+    bool callDrivers(const std::vector<std::vector<step*>>& batches);
+    void writeBatch(const std::vector<step*>& batch) const;
+    bool answerWrites(const std::vector<step>& steps);
 
     bool send(int status, std::string_view type = "", std::string_view body = "");
     bool sendAccessories();
@@ -78,6 +81,7 @@ private:
     std::unique_ptr<pair::Verify> verify;
     std::unique_ptr<secure::Conn> session;
     secure::Secret shared;
+    std::optional<Context> pairing;
     std::map<key, Value> answers;  // what OnWriteFrom made for this controller
 };
 

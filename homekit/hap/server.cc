@@ -1,7 +1,6 @@
 #include "homekit/hap/server.h"
 
 #include <algorithm>
-#include <map>
 #include <utility>
 
 #include "base/text.h"
@@ -252,7 +251,7 @@ pair::Administered Server::administer(const connection& by, const std::string& c
     // As the store has it now: its rights may have changed since the connection began.
     auto result = pair::Pairings(*Store, Store->Pairing(controller), request);
     const bool unpaired = !result.Removed.empty() && !Paired();
-    closeConnectionsOf(result.Removed, by);
+    cutOff(result.Removed, by);
     alone.Unlock();
     if (unpaired) {
         log("hap: unpaired");
@@ -261,11 +260,17 @@ pair::Administered Server::administer(const connection& by, const std::string& c
     return result;
 }
 
-void Server::closeConnectionsOf(const std::vector<std::string>& controllers,
-                                const connection& except) {
+Context Server::pairingOf(const std::string& controller) {
+    return pairings.try_emplace(controller, Context::Root(clock)).first->second;
+}
+
+// Ends the controllers' connections, and what they opened over any.
+void Server::cutOff(const std::vector<std::string>& controllers, const connection& except) {
     std::vector<std::shared_ptr<connection>> gone;
+    std::vector<decltype(pairings)::node_type> ended;
     {
         const MutexLock lock(mutex);
+        for (const auto& id : controllers) ended.push_back(pairings.extract(id));
         for (const auto& one : connections) {
             if (one.get() != &except && one->controller &&
                 std::find(controllers.begin(), controllers.end(), one->controller->ID) !=
@@ -273,6 +278,9 @@ void Server::closeConnectionsOf(const std::vector<std::string>& controllers,
                 gone.push_back(one);
             }
         }
+    }
+    for (auto& one : ended) {
+        if (one) one.mapped().Cancel(Error("the controller was removed"));
     }
     for (const auto& one : gone) one->close();
 }

@@ -2,6 +2,7 @@
 
 #include <functional>
 #include <list>
+#include <map>
 #include <memory>
 #include <optional>
 #include <string>
@@ -12,6 +13,7 @@
 #include "base/log.h"
 #include "base/threads.h"
 #include "homekit/hap/accessory.h"
+#include "homekit/hap/side_by_side.h"
 #include "homekit/hap/store.h"
 #include "platform/net/tcp.h"
 
@@ -22,8 +24,9 @@ class database;
 
 // One accessory, or one bridge with up to 149 more behind it, as Home sees it on the network.
 //
-// The callbacks are set before it serves; all run with no lock held. The driver's write callbacks
-// run on the thread of the connection that wrote. Any thread may call the operations.
+// The callbacks are set before it serves; all run with no lock held. What one request writes to one
+// accessory is handed to its driver in order, on one thread; accessories go side by side. Any thread
+// may call the operations.
 class Server final : public Publisher {
 public:
     // `clock` must outlive the server.
@@ -79,7 +82,8 @@ private:
     void leaveSetup(const connection& by, bool wrongCode);
     pair::Administered administer(const connection& by, const std::string& controller,
                                   ByteView request);
-    void closeConnectionsOf(const std::vector<std::string>& controllers, const connection& except);
+    Context pairingOf(const std::string& controller) REQUIRES(mutex);
+    void cutOff(const std::vector<std::string>& controllers, const connection& except);
     void log(const std::string& line) const;
     void changed() const;
 
@@ -99,11 +103,15 @@ private:
     int config GUARDED_BY(mutex) = 0;
     connectionList connections GUARDED_BY(mutex);  // the oldest first
     std::shared_ptr<net::TcpListener> listener GUARDED_BY(mutex);
+    std::map<std::string, Scope> pairings GUARDED_BY(mutex);  // by controller; see Session::Paired
 
     // Only one connection at a time can be in pair-setup; after an idle timeout another may.
     const connection* settingUp GUARDED_BY(mutex) = nullptr;
     MonoTime setUpAsked GUARDED_BY(mutex);
     int wrongCodes GUARDED_BY(mutex) = 0;
+
+    static constexpr int maxDriverThreads = 64;
+    sideBySide drivers{maxDriverThreads};  // for writes
 
     Lent<Publisher> self{*this};  // for the characteristics, which live longer
     Threads threads;              // of the connections

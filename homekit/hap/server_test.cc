@@ -406,6 +406,67 @@ TEST_F(HapServer, WhoeverWroteReadsTheAnswerToThat) {
     }
 }
 
+// A scene: a lamp that answers late is no reason for the others to stay dark.
+TEST_F(HapServer, AccessoriesAreWrittenSideBySide) {
+    constexpr int count = 100;
+    Controller phone("phone");
+    std::vector<AccessoryPtr> lamps = {lamp};
+    Signal lastIsOn;
+    std::string scene;
+    std::string want;
+    for (int aid = 2; aid <= count; aid++) {
+        auto& made = lamps.emplace_back(std::make_shared<Accessory>());
+        const auto light = On();
+        light->OnWrite = [&, aid](const Value&) -> Result<void> {
+            if (aid == count) lastIsOn.Set();
+            if (aid > 12) return {};
+            TRY(lastIsOn.Wait(phone.Life()));
+            lastIsOn.Set();
+            return aid == 7 ? Result<void>(Fail(Status::Busy)) : Result<void>();
+        };
+        made->AID = aid;
+        made->Services = {NewInfo({}), NewService(service::Lightbulb, {light})};
+        made->Number();
+        const auto id = Format(R"({{"aid":{},"iid":{},)", aid, light->IID);
+        scene += (scene.empty() ? "" : ",") + id + R"("value":true})";
+        want += (want.empty() ? "" : ",") + id + Format(R"("status":{}}})", aid == 7 ? -70403 : 0);
+    }
+    ASSERT_TRUE(server->SetAccessories(lamps));
+    pairAndJoin(phone);
+    EXPECT_EQ(put(phone, scene), "207 " + items(want));
+    EXPECT_EQ(kit::WithoutThreads([&] { return put(phone, scene); }), "207 " + items(want));
+}
+
+TEST_F(HapServer, ADriverSeesWhatBelongsTogether) {
+    std::string told;
+    const auto tell = [&](const Value& value, const Session& from) -> Result<void> {
+        told += Format("{} at {}; ", value.TruthOr() ? "on" : "off",
+                       from.AlsoWrites(*level).value_or(level->Value()).WholeOr());
+        return {};
+    };
+    on->OnWriteWith = tell;
+    Controller phone("phone");
+    pairAndJoin(phone);
+    put(phone, R"({"aid":1,"iid":9,"value":1},{"aid":1,"iid":10,"value":20})");
+    put(phone, R"({"aid":1,"iid":9,"value":0})");
+    put(phone, R"({"aid":1,"iid":10,"value":30},{"aid":1,"iid":9,"value":1})");
+    put(phone, R"({"aid":1,"iid":10,"value":999},{"aid":1,"iid":9,"value":1})");
+    EXPECT_EQ(told, "on at 20; off at 20; on at 30; on at 30; ");
+}
+
+// 350,000 of them took 128 MB.
+TEST_F(HapServer, ABodyOfEmptyItemsIsRefused) {
+    Controller phone("phone");
+    pairAndJoin(phone);
+    const auto repeated = [](int count, const std::string& item) {
+        std::string list = item;
+        for (int i = 1; i < count; i++) list += "," + item;
+        return list;
+    };
+    EXPECT_EQ(put(phone, repeated(30'000, "{}")), R"(400 {"status":-70410})");
+    EXPECT_EQ(put(phone, repeated(2'500, R"({"aid":1,"iid":10,"ev":true})")), "204");
+}
+
 TEST_F(HapServer, WhatTheDriverStoresDuringAWriteStays) {
     level->OnWrite = [this](const Value&) -> Result<void> {
         level->SetValue(100);  // the lamp didn't follow
@@ -471,10 +532,18 @@ TEST_F(HapServer, RemovedControllersAreCutOff) {
     pairAndJoin(phone);
     EXPECT_EQ(phone.Admit(tablet, true), "ok");
     join(tablet);
+    std::map<std::string, Context> views;  // what a write opened for its controller
+    on->OnWriteWith = [&](const Value&, const Session& from) -> Result<void> {
+        views.insert_or_assign(from.Controller, from.Paired(clock));
+        return {};
+    };
+    for (auto* each : {&phone, &tablet}) put(*each, R"({"aid":1,"iid":9,"value":true})");
     EXPECT_EQ(phone.Admit(tablet, false), "ok");
     EXPECT_EQ(tablet.Remove("phone"), "2: 2") << "no administrator any more";
     const int before = changes;
+    EXPECT_FALSE(views.at("phone").Ended() || views.at("tablet").Ended());
     EXPECT_EQ(phone.Remove("phone"), "ok") << "its own answer still leaves";
+    EXPECT_TRUE(views.at("phone").Ended() && views.at("tablet").Ended());
     EXPECT_EQ(phone.Ask("GET", "/accessories"), "closed");
     EXPECT_EQ(tablet.Ask("GET", "/accessories"), "closed") << "no administrator is left";
     EXPECT_TRUE(log.Text().ends_with("hap: unpaired\n"));

@@ -11,6 +11,10 @@ namespace tarnwel::hap {
 
 inline constexpr std::string_view hapJson = "application/hap+json";
 
+// Of what controllers send. A home's hub subscribes to 2500 characteristics in one request, which
+// has 10,000 values; a body of empty items alone could have 350,000.
+inline constexpr json::Rules bodyRules{.MaxValues = 20'000};
+
 // The status line and headers: Content-Length, and Content-Type unless the body is empty.
 std::string head(std::string_view protocol, int status, std::string_view type, size_t length);
 
