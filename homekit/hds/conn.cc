@@ -45,9 +45,13 @@ Result<frame> readFrame(const Context& context, Stream& link) {
     return read;
 }
 
-Conn::Conn(const Context& context, std::shared_ptr<Stream> link, std::string controller,
-           const StreamKeys& keys)
-    : Controller(std::move(controller)), life(context), link(std::move(link)), keys(keys) {}
+Conn::Conn(const Context& context, const Context& pairing, std::shared_ptr<Stream> link,
+           std::string controller, const StreamKeys& keys)
+    : Controller(std::move(controller)),
+      life(context),
+      link(std::move(link)),
+      keys(keys),
+      withPairing(pairing, [this] { Close(); }) {}
 
 Result<void> Conn::SendEvent(std::string_view protocol, std::string_view topic, Dictionary body) {
     return write({{"protocol", protocol}, {"event", topic}}, std::move(body));

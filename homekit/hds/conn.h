@@ -37,9 +37,9 @@ Result<frame> readFrame(const Context& context, Stream& link);
 // A hub's connection, from its second frame on. Any thread may send and close.
 class Conn {
 public:
-    // It ends with `context` at the latest.
-    Conn(const Context& context, std::shared_ptr<Stream> link, std::string controller,
-         const StreamKeys& keys);
+    // It ends with `context` at the latest, and with the hub's `pairing`.
+    Conn(const Context& context, const Context& pairing, std::shared_ptr<Stream> link,
+         std::string controller, const StreamKeys& keys);
 
     const std::string Controller;  // the hub's pairing id
 
@@ -64,6 +64,8 @@ private:
 
     Mutex writing;  // held for a whole frame: they leave in the order of their numbers
     uint64_t framesWritten GUARDED_BY(writing) = 0;
+
+    const EndHook withPairing;  // last, since it closes the connection
 };
 
 using ConnPtr = std::shared_ptr<Conn>;

@@ -81,8 +81,7 @@ Result<hap::Value> Server::Setup(const hap::Value& written, const hap::Session& 
         request->GetOrEmpty(itemSalt).size() != saltSize || session.Shared.empty()) {
         return hap::Fail(hap::Status::InvalidValue);
     }
-    TRY(const auto invitation,
-        Prepare(session.Controller, session.Shared, request->GetOrEmpty(itemSalt)));
+    TRY(const auto invitation, Prepare(session, request->GetOrEmpty(itemSalt)));
     Bytes port;
     AppendLittle(port, invitation.Port);
     return hap::Value(tlv8::Encode({tlv8::Byte(itemStatus, statusSuccess),
@@ -90,15 +89,14 @@ Result<hap::Value> Server::Setup(const hap::Value& written, const hap::Session& 
                                     {itemSalt, invitation.Salt}}));
 }
 
-Result<Server::Invitation> Server::Prepare(const std::string& controller, ByteView shared,
-                                           ByteView controllerSalt) {
+Result<Server::Invitation> Server::Prepare(const hap::Session& session, ByteView controllerSalt) {
     const Bytes salt = crypto::SystemRandom().Octets(saltSize);
-    const StreamKeys keys = Keys(shared, controllerSalt, salt);
+    const StreamKeys keys = Keys(session.Shared, controllerSalt, salt);
     const MonoTime now = clock.Now().Mono;
     const MutexLock lock(mutex);
     if (!current) TRY(listen());
-    pending.remove_if([&](const prepared& session) { return session.expires <= now; });
-    pending.push_back({controller, keys, now + setupLifetime});
+    pending.remove_if([&](const prepared& one) { return one.expires <= now; });
+    pending.push_back({session.Controller, session.Paired(clock), keys, now + setupLifetime});
     return Invitation{salt, current->listener->Local().Port};
 }
 
@@ -159,8 +157,9 @@ ConnPtr Server::bind(const Context& context, const Context& waiting,
         log("hds: the first message wasn't hello");
         return nullptr;
     }
+    const auto& session = found->session;
     auto conn =
-        std::make_shared<Conn>(context, link, found->session.controller, found->session.keys);
+        std::make_shared<Conn>(context, session.pairing, link, session.controller, session.keys);
     if (!conn->SendResponse("control", "hello", hello->ID, statusSuccess, {})) return nullptr;
     return conn;
 }
@@ -170,7 +169,7 @@ std::optional<Server::claimed> Server::claim(const frame& first) {
     const MonoTime now = clock.Now().Mono;
     const MutexLock lock(mutex);
     for (auto session = pending.begin(); session != pending.end(); ++session) {
-        if (session->expires < now) continue;
+        if (session->expires < now || session->pairing.Ended()) continue;
         if (auto payload = first.open(session->keys.Write, 0)) {
             claimed found{std::move(*session), *std::move(payload)};
             pending.erase(session);

@@ -43,8 +43,7 @@ public:
     hap::ServicePtr Service();
     Result<hap::Value> Setup(const hap::Value& written, const hap::Session& session);
     // Expects a connection of this controller, and begins to listen if need be.
-    Result<Invitation> Prepare(const std::string& controller, ByteView shared,
-                               ByteView controllerSalt);
+    Result<Invitation> Prepare(const hap::Session& session, ByteView controllerSalt);
 
     // Ends the listener and every connection, without waiting. The next Prepare listens anew.
     void Close();
@@ -53,6 +52,7 @@ private:
     struct listening;
     struct prepared {
         std::string controller;
+        Context pairing;
         StreamKeys keys;
         MonoTime expires;
     };

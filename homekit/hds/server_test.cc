@@ -105,7 +105,7 @@ struct DataStream : testing::Test {
 
     Result<hap::Value> write(const std::string& hex, const Bytes& shared) {
         const auto setup = server.Service()->Char("131");
-        return setup->OnWriteFrom(EncodeBase64(FromHex(hex)), {"hub", shared});
+        return setup->OnWriteFrom(EncodeBase64(FromHex(hex)), {"hub", shared, "", pairing});
     }
 
     hub setUpHub() {
@@ -140,6 +140,7 @@ struct DataStream : testing::Test {
     SystemClock realTime;
     Scope patient{Context::Root(realTime), kit::Patience};
     kit::FakeClock clock;
+    Scope pairing{Context::Root(clock)};
     kit::Log log;
     std::atomic<int> calls = 0;
     Signal settled;
@@ -200,6 +201,16 @@ TEST_F(DataStream, ASetupAdmitsOneHelloWithinTenSeconds) {
     for (int i = 0; i < 20; i++) EXPECT_EQ(late.hello(), hungUp);
     EXPECT_EQ(log.Count("a connection no session expects"), 20U);  // strangers can't fill the log
     EXPECT_EQ(second.open(snapshotType, 1), "open 6: status=4");   // no limit once it is bound
+}
+
+TEST_F(DataStream, AllOfAHubsStreamsEndWithItsPairing) {
+    start({});
+    hub bound = boundHub();
+    hub waiting = setUpHub();
+    pairing.Cancel();
+    EXPECT_EQ(bound.next(), hungUp);
+    EXPECT_EQ(waiting.hello(), hungUp);
+    EXPECT_EQ(setUpHub().hello(), hungUp) << "asked for by a write that was on its way";
 }
 
 TEST_F(DataStream, BadFramesEndTheConnection) {
@@ -342,7 +353,7 @@ TEST_F(DataStream, AStalledWriteClosesTheConnection) {
         }
         void Close() override {}
     };
-    Conn conn(Context::Root(clock), std::make_shared<stalled>(), "hub", {});
+    Conn conn(Context::Root(clock), pairing, std::make_shared<stalled>(), "hub", {});
     EXPECT_EQ(kit::Show(conn.SendEvent("p", "t", {{"data", Bytes(MaxPayload)}})),
               "hds: message too long");
     EXPECT_FALSE(conn.Done().Ended());

@@ -17,8 +17,9 @@ struct Camera::inside {
         core.refreshPicture = [this] { pictures.refresh(); };
     }
 
-    liveViews& views() { return secure ? secure->views : ordinary->views; }
-    bool streaming() { return views().any() || (secure && secure->remote.any()); }
+    bool streaming() const {
+        return secure ? secure->views.any() || secure->remote.any() : ordinary->views.any();
+    }
     bool picturesAllowed() const { return secure ? secure->cameraOn() : ordinary->allowed(); }
 
     cameraCore core;
@@ -116,10 +117,7 @@ void Camera::Refresh() { parts->pictures.refresh(); }
 WallTime Camera::Taken() const { return parts->pictures.taken(); }
 void Camera::SetSnapshotLife(Duration life) { parts->pictures.setLife(life); }
 
-void Camera::Close() {
-    stopAll(ending::helperStopped);
-    if (parts->secure) parts->secure->remote.stopAll(ending::helperStopped);
-}
+void Camera::Close() { stopAll(ending::helperStopped); }
 
 Clock& Camera::clock() const { return parts->core.clock; }
 Source& Camera::source() const { return parts->core.source; }
@@ -129,7 +127,25 @@ void Camera::setHomeOff(std::function<bool()> homeOff) {
     if (parts->ordinary) parts->ordinary->homeOff = std::move(homeOff);
 }
 
-void Camera::stopAll(const std::string& reason) { parts->views().stopAll(reason); }
+void Camera::setTurned(std::function<void(bool on)> turned) {
+    parts->secure->turned = std::move(turned);
+}
+
+void Camera::switchFromRecorder(bool on) {
+    if (parts->secure) {
+        parts->secure->switchFromRecorder(on);
+    } else if (!on) {
+        stopAll(ending::cameraOff);
+    }
+}
+
+void Camera::stopAll(const std::string& reason) {
+    if (parts->secure) {
+        parts->secure->stopAll(reason);
+    } else {
+        parts->ordinary->views.stopAll(reason);
+    }
+}
 bool Camera::cameraOn() const { return !parts->secure || parts->secure->cameraOn(); }
 const crypto::Uuid& Camera::sensor() const { return parts->secure->sensor; }
 

@@ -88,9 +88,12 @@ public:
     // Before publication. While it gives true, an ordinary camera refuses views and pictures. It
     // may outlive the recorder, so it must own what it reads.
     void setHomeOff(std::function<bool()> homeOff);
-    void stopAll(
-        const std::string& reason);      // the live views; never waits for a thread or a driver
-    bool cameraOn() const;               // Home's switch of a secure-video camera, else true
+    // Before publication. Told what `cameraOn` gives when Home writes a secure-video camera's own
+    // switch.
+    void setTurned(std::function<void(bool on)> turned);
+    void switchFromRecorder(bool on);         // Home has written the recorder's camera switch
+    void stopAll(const std::string& reason);  // the views; never waits for a thread or a driver
+    bool cameraOn() const;               // by both switches of a secure-video camera, else true
     const crypto::Uuid& sensor() const;  // of a secure-video camera
 
 private:

@@ -28,6 +28,7 @@ inline constexpr Duration minKeyFrameGap = std::chrono::seconds(2);  // of those
 // Why a view of either kind ended, as the log tells it.
 namespace ending {
 inline constexpr char closedByHome[] = "Home closed it";
+inline constexpr char cameraOff[] = "Home turned the camera off";
 inline constexpr char notStarted[] = "the camera didn't start it";
 inline constexpr char endedByCamera[] = "the camera ended it";
 inline constexpr char helperStopped[] = "the helper stopped";

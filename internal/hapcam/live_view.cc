@@ -27,14 +27,14 @@ camera::SelectedVideo videoOf(const camera::Selected& selected) {
 
 }  // namespace
 
-liveView::liveView(cameraCore& core, channels opened, const camera::Selected& selected,
-                   rtp::Codec codec)
+liveView::liveView(cameraCore& core, const Context& viewer, channels opened,
+                   const camera::Selected& selected, rtp::Codec codec)
     : core(core),
       link(std::move(opened)),
       selected(selected),
       codec(codec),
       began(core.clock.Now().Mono),
-      life(Context::Root(core.clock)),
+      life(viewer),
       video(core.clock, *link.video, videoOf(selected).RTP, rtpFailures),
       audio(*link.audio, selected.Audio.value_or(camera::SelectedAudio()), rtpFailures),
       lastControl(began) {}
@@ -47,7 +47,7 @@ void liveView::run(const Stop& stop) {
     auto started = core.source.Live(life, sink());
     if (!started) {
         if (!life.Ended()) core.logf(Format("camera live view: {}", started.error()));
-        stop(ending::notStarted);
+        stop(reasonOr(ending::notStarted));
         return;
     }
     stream = *std::move(started);
@@ -98,7 +98,7 @@ std::string liveView::watch(Stream& stream) {
         tick += reportPeriod;
         const Scope turn(watching, tick - core.clock.Now().Mono);
         while (readOne(turn, *link.video)) continue;
-        if (watching.Ended()) return ending::endedByCamera;  // or it has a reason already
+        if (watching.Ended()) return reasonOr(ending::endedByCamera);
         if (!turn.Ended()) return ending::helperFailed;
 
         // Reports that were missed count as one.
@@ -111,6 +111,11 @@ std::string liveView::watch(Stream& stream) {
             return "Home stopped answering";
         }
     }
+}
+
+// After `end` it doesn't matter: the view has had its reason.
+std::string liveView::reasonOr(const char* own) const {
+    return life.Ended() ? life.Cause().Text() : own;
 }
 
 void liveView::report() {

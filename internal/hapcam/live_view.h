@@ -22,8 +22,9 @@ class liveView {
 public:
     using Stop = std::function<void(const std::string& reason)>;
 
-    // The selection has video.
-    liveView(cameraCore& core, channels opened, const camera::Selected& selected, rtp::Codec codec);
+    // The selection has video. `viewer` ends the view with the text of its cause.
+    liveView(cameraCore& core, const Context& viewer, channels opened,
+             const camera::Selected& selected, rtp::Codec codec);
 
     const camera::SessionID& id() const { return selected.Session; }
 
@@ -42,6 +43,7 @@ private:
 
     Sink sink();
     std::string watch(Stream& stream);  // gives the reason for the end
+    std::string reasonOr(const char* own) const;
     void report();
     void askForKeyFrameIfDue(Stream& stream, keyFrames& last, MonoTime now);
     bool homeIsSilent(MonoTime now) const;

@@ -327,6 +327,8 @@ TEST_F(LiveView, EveryEndFreesTheCamera) {
         return std::distance(std::filesystem::directory_iterator("/proc/self/fd"), {});
     };
     viewer phone(1);
+    Scope pairing(Context::Root(clock));
+    writer.Pairing = pairing;
     const struct {
         const char* reason;
         std::function<void()> cause;
@@ -336,6 +338,7 @@ TEST_F(LiveView, EveryEndFreesTheCamera) {
         {"the camera ended it", [&] { driver.EndStream(); }},
         {"the helper stopped", [&] { camera->Close(); }},
         {"switched off", [&] { camera->stopAll("switched off"); }},
+        {"the phone was removed", [&] { pairing.Cancel(Error("the phone was removed")); }},
     };
     std::optional<std::ptrdiff_t> afterFirst;
     for (const auto& c : cases) {
@@ -351,6 +354,8 @@ TEST_F(LiveView, EveryEndFreesTheCamera) {
     }
     EXPECT_TRUE(kit::Eventually([&] { return descriptors() <= *afterFirst; }));
     EXPECT_EQ(log.Lines().size(), std::size(cases));
+    ASSERT_EQ(setUp(phone), 0);
+    EXPECT_EQ(start(phone), "-70410") << "set up by a write that was on its way";
 }
 
 TEST_F(LiveView, ADriverThatFailsOrStallsHoldsUpNobody) {
@@ -515,6 +520,11 @@ TEST_F(SecureLiveView, Refusals) {
     EXPECT_EQ(control(second, 1), 1);
     clock.AwaitTimer(500ms);
     EXPECT_EQ(driver.Starts, 1);
+
+    Write(camera->Global, "8041", 0);
+    EXPECT_EQ(log.Count("ended"), 0U);
+    Write(camera->Global, "21B", 0);
+    EXPECT_TRUE(log.Has("(Home turned the camera off)"));
 }
 
 }  // namespace

@@ -52,7 +52,9 @@ Bytes liveViews::setUp(const camera::Endpoints& request, const hap::Session& wri
     stop(request.Session, "Home started it again");
 
     const MutexLock lock(mutex);
-    waiting[request.Session] = {*std::move(link), core.clock.Now().Mono + startTimeout};
+    waiting.insert_or_assign(request.Session,
+                             prepared{*std::move(link), core.clock.Now().Mono + startTimeout,
+                                      writer.Paired(core.clock)});
     expire();
     return answer;
 }
@@ -65,10 +67,11 @@ liveViews::outcome liveViews::start(const camera::Selected& selected, ssrcs want
     expire();
     if (running) return outcome::busy;
 
-    auto& link = found.mapped().link;
+    auto& [link, expires, viewer] = found.mapped();
+    if (viewer.Ended()) return outcome::unknown;
     if (wanted.video != 0) link.video->ssrc = wanted.video;
     if (wanted.audio != 0) link.audio->ssrc = wanted.audio;
-    const auto view = std::make_shared<liveView>(core, std::move(link), selected, codec);
+    const auto view = std::make_shared<liveView>(core, viewer, std::move(link), selected, codec);
     running = view;
     inUse(true);
     lock.Unlock();
@@ -79,7 +82,7 @@ liveViews::outcome liveViews::start(const camera::Selected& selected, ssrcs want
 void liveViews::launch(const std::shared_ptr<liveView>& view) {
     // Not by its id, which a successor may have by then.
     const auto stopIt = [this, view](const std::string& reason) {
-        stopRunning([&](const liveView& one) { return &one == view.get(); }, reason);
+        stopIf([&](const liveView& one) { return &one == view.get(); }, reason);
     };
     const bool launched = threads.Start("live view", [this, view, stopIt] {
         if (!RunCaught(core.logf, "camera live view", [&] { view->run(stopIt); })) {
@@ -94,7 +97,7 @@ bool liveViews::stop(const camera::SessionID& id, const std::string& reason) {
     const bool waited = waiting.erase(id) > 0;
     expire();
     lock.Unlock();
-    return stopRunning([&](const liveView& one) { return one.id() == id; }, reason) || waited;
+    return stopIf([&](const liveView& one) { return one.id() == id; }, reason) || waited;
 }
 
 void liveViews::stopAll(const std::string& reason) {
@@ -102,11 +105,14 @@ void liveViews::stopAll(const std::string& reason) {
     waiting.clear();
     expire();
     lock.Unlock();
-    stopRunning([](const liveView&) { return true; }, reason);
+    stopRunning(reason);
 }
 
-bool liveViews::stopRunning(const std::function<bool(const liveView&)>& is,
-                            const std::string& reason) {
+void liveViews::stopRunning(const std::string& reason) {
+    stopIf([](const liveView&) { return true; }, reason);
+}
+
+bool liveViews::stopIf(const std::function<bool(const liveView&)>& is, const std::string& reason) {
     MutexLock lock(mutex);
     if (!running || !is(*running)) return false;
     const auto view = std::exchange(running, nullptr);

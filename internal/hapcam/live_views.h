@@ -34,7 +34,8 @@ public:
     Bytes setUp(const camera::Endpoints& request, const hap::Session& writer);
     outcome start(const camera::Selected& selected, ssrcs wanted = {});
     bool stop(const camera::SessionID& id, const std::string& reason);  // false: there is none
-    void stopAll(const std::string& reason);
+    void stopRunning(const std::string& reason);
+    void stopAll(const std::string& reason);  // those that wait, too
 
     bool has(const camera::SessionID& id) const;
     bool any() const;
@@ -43,13 +44,14 @@ private:
     struct prepared {
         channels link;
         MonoTime expires;
+        Context viewer;  // ends with his pairing
     };
 
     bool runs(const camera::SessionID& id) const REQUIRES(mutex);
     bool anotherRuns(const camera::SessionID& id) const;
     void launch(const std::shared_ptr<liveView>& view);
     // Ends the running view, if `is` says that it is the one.
-    bool stopRunning(const std::function<bool(const liveView&)>& is, const std::string& reason);
+    bool stopIf(const std::function<bool(const liveView&)>& is, const std::string& reason);
     void expire() REQUIRES(mutex);  // and sets the timer for the next
 
     cameraCore& core;

@@ -106,7 +106,10 @@ void Recorder::buildServices() {
         {active, hap::SupportedRecording(supported), hap::SupportedVideoRecording(supportedVideo()),
          hap::SupportedAudioRecording(supportedAudio()), selected, audioOn});
 
-    camActive = onSwitch(hap::HomeKitCameraActive(), [this](bool on) { switchCamera(on); });
+    camActive = onSwitch(hap::HomeKitCameraActive(), [this](bool on) {
+        cam.switchFromRecorder(on);
+        cameraTurned(on && cam.cameraOn());
+    });
     Operating =
         hap::NewService(hap::service::CameraOperatingMode,
                         {hap::EventSnapshotsActive(), camActive, hap::PeriodicSnapshotsActive()});
@@ -124,6 +127,7 @@ void Recorder::wireOrdinary() {
 void Recorder::wireSecure(const hap::ServicePtr& motion) {
     cam.MultiTier->Linked.push_back(DataStream);
     cam.WebRTC->Linked.push_back(DataStream);
+    cam.setTurned([this](bool on) { cameraTurned(on); });
     if (!motion) return;
     contributing = hap::ContributingSensors(camera::ContributingSensors({}));
     append(*motion, contributing);
@@ -141,11 +145,9 @@ Result<void> Recorder::select(const hap::Value& written) {
     return {};
 }
 
-void Recorder::switchCamera(bool on) {
+void Recorder::cameraTurned(bool on) {
     if (sensorOn) sensorOn->SetValue(on);
-    if (on) return;
-    forbidRecording();
-    if (!cam.Secure()) cam.stopAll("Home turned the camera off");
+    if (!on) forbidRecording();
 }
 
 // Telling the hub can take seconds, and Home's write is to be answered at once.
@@ -165,7 +167,7 @@ const char* Recorder::refusal() const {
                "Stream & Allow Recording)";
     }
     if (!isOn(active)) return "Home has recording off";
-    if (!isOn(camActive)) return "Home has the camera off";
+    if (!isOn(camActive) || !cam.cameraOn()) return "Home has the camera off";
     return nullptr;
 }
 

@@ -47,7 +47,7 @@ private:
     void wireOrdinary();
     void wireSecure(const hap::ServicePtr& motion);
     Result<void> select(const hap::Value& written);
-    void switchCamera(bool on);
+    void cameraTurned(bool on);
     void forbidRecording();
     void log(const std::string& line) const;
 

@@ -354,6 +354,21 @@ TEST(Recorder, HomesSwitchesOfAnOrdinaryCamera) {
     EXPECT_EQ(state(), "hapcam: Home has the camera off, true");
 }
 
+// It has the camera's switch twice.
+TEST(Recorder, EitherSwitchOfASecureCameraEndsARecording) {
+    Rig rig(true);
+    rig.Select();
+    for (const auto& service : {rig.camera->Global, rig.recorder->Operating}) {
+        EXPECT_TRUE(rig.recorder->allowed());
+        rig.Write(service, "21B", 0);
+        EXPECT_FALSE(rig.recorder->allowed());
+        EXPECT_FALSE(rig.camera->cameraOn());
+        EXPECT_EQ(kit::ValueText(rig.motion->Char("75")->Value()), "false");
+        rig.Write(service, "21B", 1);
+        EXPECT_EQ(kit::ValueText(rig.motion->Char("75")->Value()), "true");
+    }
+}
+
 TEST(Recorder, ASecureCameraTellsWhichSensorSeesMotion) {
     Rig rig(true);
     const auto contributing = rig.motion->Char("8086");

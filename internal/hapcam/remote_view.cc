@@ -39,8 +39,8 @@ std::vector<webrtc::Media> sentMedia() {
 
 }  // namespace
 
-remoteView::remoteView(cameraCore& core, const Secure& settings)
-    : id(randomID()), core(core), settings(settings), life(Context::Root(core.clock)) {}
+remoteView::remoteView(cameraCore& core, const Secure& settings, const Context& viewer)
+    : id(randomID()), core(core), settings(settings), life(viewer) {}
 
 Result<camera::Offer> remoteView::offer() {
     TRY(peer, webrtc::Peer::Open(core.clock, config()));

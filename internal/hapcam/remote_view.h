@@ -20,7 +20,8 @@ class remoteView {
 public:
     using Stop = std::function<void(const std::string& reason)>;
 
-    remoteView(cameraCore& core, const Secure& settings);  // both outlive it
+    // The core and the settings outlive it. `viewer` ends the view with the text of its cause.
+    remoteView(cameraCore& core, const Secure& settings, const Context& viewer);
 
     // Opens the connection and gathers candidates. The viewer then has 60 s to connect.
     Result<camera::Offer> offer();

@@ -180,11 +180,22 @@ TEST_F(RemoteView, TakesRequestsWhileItRuns) {
     EXPECT_EQ(ask("8056", Byte(2, 1)), 1);
 }
 
-TEST_F(RemoteView, EndsWithTheCamerasStream) {
-    connect();
-    driver.EndStream();
-    EXPECT_TRUE(log.Await("ended (the camera ended it)"));
-    EXPECT_TRUE(kit::Eventually([&] { return state == webrtc::State::Closed; }));
+TEST_F(RemoteView, EndsWithTheCamerasStreamItsSwitchOrThePairing) {
+    Scope pairing(Context::Root(clock));
+    writer.Pairing = pairing;
+    const std::pair<const char*, std::function<void()>> cases[] = {
+        {"the camera ended it", [&] { driver.EndStream(); }},
+        {"Home turned the camera off", [&] { Write(camera->Global, "21B", 0); }},
+        {"removed", [&] { pairing.Cancel(Error("removed")); }},
+    };
+    for (const auto& [reason, cause] : cases) {
+        Write(camera->Global, "21B", 1);
+        driver.KeyFrames = 0;
+        connect();
+        cause();
+        EXPECT_TRUE(log.Await(Format("ended ({})", reason)));
+        EXPECT_TRUE(kit::Eventually([&] { return state == webrtc::State::Closed; }));
+    }
 }
 
 TEST_F(RemoteView, OfSevenAtOnceOneIsRefusedAndTheRestExpire) {

@@ -53,8 +53,7 @@ hap::ServicePtr remoteViews::buildService(const crypto::Uuid& sensor, const Byte
             count,
             controlPoint(point::provideAnswer, camera::ParseAnswer, &remoteViews::provideAnswer),
             controlPoint(point::reoffer, camera::ParseReoffer, &remoteViews::reoffer),
-            controlPoint(point::solicitOffer, camera::ParseSolicitOffer,
-                         &remoteViews::solicitOffer),
+            solicitationPoint(),
             controlPoint(point::control, camera::ParseWebRTCControl, &remoteViews::control),
             hap::WebRTCSupportedAudio(audioTiers),
             hap::WebRTCSupportedVideo(videoTiers),
@@ -64,11 +63,21 @@ hap::ServicePtr remoteViews::buildService(const crypto::Uuid& sensor, const Byte
 }
 
 // Frames are protected whether or not the controller asks for that.
-Bytes remoteViews::solicitOffer(const bool& /*wantsSFrame*/) {
+hap::CharacteristicPtr remoteViews::solicitationPoint() {
+    auto made = hap::WebRTCControl(point::solicitOffer);
+    made->OnWriteFrom = [this](const hap::Value& written,
+                               const hap::Session& writer) -> Result<hap::Value> {
+        TRY(parseWritten(written, camera::ParseSolicitOffer));
+        return hap::Value(solicitOffer(writer.Paired(core.clock)));
+    };
+    return made;
+}
+
+Bytes remoteViews::solicitOffer(const Context& viewer) {
     if (const auto status = allowed(); status != camera::OfferStatus::Success)
         return refusal(status);
     if (!on) return refusal(camera::OfferStatus::Unavailable);
-    const auto offer = reservePlace() ? open() : Error(Format("{} already", maxViews));
+    const auto offer = reservePlace() ? open(viewer) : Error(Format("{} already", maxViews));
     if (offer) return offer->Encode();
     core.logf(Format("camera remote view: {}", offer.error()));
     return refusal(camera::OfferStatus::Unavailable);
@@ -81,8 +90,8 @@ bool remoteViews::reservePlace() {
     return true;
 }
 
-Result<camera::Offer> remoteViews::open() {
-    const auto view = std::make_shared<remoteView>(core, settings);
+Result<camera::Offer> remoteViews::open(const Context& viewer) {
+    const auto view = std::make_shared<remoteView>(core, settings, viewer);
     // The system may have no thread for the connection.
     Result<camera::Offer> offer;
     if (const auto crash = CrashOf([&] { offer = view->offer(); })) {

@@ -114,11 +114,15 @@ hap::ServicePtr secureServices::buildCapabilities() const {
 }
 
 hap::ServicePtr secureServices::buildGlobal() {
+    const auto cameraSwitch = onSwitch(hap::HomeKitCameraActive(), [this](bool on) {
+        set(camOn, on);
+        stopViewsIfOff();
+        if (turned) turned(cameraOn());
+    });
     return hap::NewService(
         hap::service::CameraGlobalOperatingMode,
-        {hap::OperatingModeIndicator(), bindSwitch(hap::HomeKitCameraActive(), camOn),
-         bindSwitch(hap::StreamingEnabled(), globalOn), hap::ThirdPartyCameraActive(),
-         hap::ManuallyDisabled()});
+        {hap::OperatingModeIndicator(), cameraSwitch, bindSwitch(hap::StreamingEnabled(), globalOn),
+         hap::ThirdPartyCameraActive(), hap::ManuallyDisabled()});
 }
 
 hap::ServicePtr secureServices::buildMultiTier(const Bytes& videoTiers, const Bytes& audioTiers) {
@@ -145,15 +149,33 @@ hap::ServicePtr secureServices::buildMultiTier(const Bytes& videoTiers, const By
 
 hap::CharacteristicPtr secureServices::bindSwitch(hap::CharacteristicPtr characteristic,
                                                   std::atomic<bool>& on) {
-    return onSwitch(std::move(characteristic), [this, &on](bool written) {
-        const MutexLock lock(switching);
-        on = written;
-        status->SetValue(streamingAllowed());
-    });
+    return onSwitch(std::move(characteristic), [this, &on](bool written) { set(on, written); });
+}
+
+void secureServices::set(std::atomic<bool>& homeSwitch, bool on) {
+    const MutexLock lock(switching);
+    homeSwitch = on;
+    status->SetValue(streamingAllowed());
+}
+
+void secureServices::switchFromRecorder(bool on) {
+    set(recorderOn, on);
+    stopViewsIfOff();
+}
+
+void secureServices::stopViewsIfOff() {
+    if (cameraOn()) return;
+    views.stopRunning(ending::cameraOff);
+    remote.stopAll(ending::cameraOff);
+}
+
+void secureServices::stopAll(const std::string& reason) {
+    views.stopAll(reason);
+    remote.stopAll(reason);
 }
 
 camera::OfferStatus secureServices::remoteAllowed() const {
-    if (!camOn) return camera::OfferStatus::CameraOff;
+    if (!cameraOn()) return camera::OfferStatus::CameraOff;
     return globalOn ? camera::OfferStatus::Success : camera::OfferStatus::Unavailable;
 }
 
