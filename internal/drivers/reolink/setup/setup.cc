@@ -14,8 +14,10 @@ namespace {
 
 constexpr std::string_view admin = "admin";
 
-// The web ports take a while to come up.
+// The web ports take a while to come up, and not together. What goes there are passwords: they are sent
+// in the clear only to a camera that has had time for HTTPS and doesn't offer it.
 constexpr int maxWebPasses = 8;
+constexpr int firstPlainPass = 5;
 constexpr Duration webPause = std::chrono::seconds(2);
 
 Result<void> explained(std::string_view what, const Result<void>& result) {
@@ -61,7 +63,8 @@ Result<API> signInToWeb(const Context& context, http::Client& client, std::strin
                         Camera& camera) {
     for (int pass = 1;; pass++) {
         Result<void> last;
-        for (const char* scheme : {"https", "http"}) {
+        for (const std::string_view scheme : {"https", "http"}) {
+            if (scheme == "http" && pass < firstPlainPass) break;
             API api(client, Format("{}://{}/api.cgi", scheme, driver::URLHost(camera.Addr.Text())));
             last = api.Login(context, admin, password);
             if (last) {

@@ -127,13 +127,10 @@ TEST(Run, GoesOnWhereAnEarlierOneStopped) {
     } cases[] = {
         {[](world& w) { w.answer("GetLocalLink", R"({"LocalLink":{"activeLink":"WiFi"}})"); },
          "Yard E1  over https", "Login GetDevInfo GetLocalLink Logout"},
-        {[&](world& w) { w.web.Answer(httpsLogin, ErrTimeout); },
-         "Yard E1 ec:71 over http, Wi-Fi set",
-         "Login Login GetDevInfo GetLocalLink SetWifi Logout"},
         {[&](world& w) { w.web.Answer(httpsLogin, tls::ErrCertificate); },
          "reolink: the camera's web API: reolink: Login: couldn't reach the camera", "Login"},
         {[](world& w) { w.answer("Login", "null", 1); },
-         "reolink: the camera's web API: reolink: the camera refused the password", "Login Login"},
+         "reolink: the camera's web API: reolink: the camera refused the password", "Login"},
         {[](world& w) { w.answer("SetWifi", "null", 1); },
          "reolink: giving the camera the Wi-Fi: reolink: SetWifi: camera refused the request (0)",
          "Login GetDevInfo GetLocalLink SetWifi Logout"},
@@ -156,18 +153,33 @@ TEST(Run, GoesOnWhereAnEarlierOneStopped) {
     }
 }
 
-TEST(Run, GivesTheWebPortsEightPasses) {
-    world w({status::Ok});
-    w.answer("Login", "{}");
-    const Thread time("time", [&] {
-        for (size_t pass = 1; pass < 8; pass++) {
-            ASSERT_TRUE(w.web.AwaitRequests(2 * pass));
-            w.clock.AwaitTimer(2s);
-            w.clock.Advance(2s);
-        }
-    });
-    EXPECT_EQ(w.run(), "reolink: the camera's web API: reolink: the camera's login had no token");
-    EXPECT_EQ(w.web.Requests().size(), 16U);
+// Somebody who refuses HTTPS for a moment mustn't get the passwords in the clear.
+TEST(Run, GivesTheWebPortsEightPassesAndPlainHTTPOnlyTheLastFour) {
+    const struct {
+        std::function<void(world&)> prepare;
+        const char* want;
+        const char* commands;
+        int pauses;
+    } cases[] = {
+        {[](world& w) { w.answer("Login", "{}"); },
+         "reolink: the camera's web API: reolink: the camera's login had no token",
+         "Login Login Login Login Login Login Login Login Login Login Login Login", 7},
+        {[](world& w) { w.web.Answer("https://192.168.1.9/api.cgi?cmd=Login", ErrTimeout); },
+         "Yard E1 ec:71 over http, Wi-Fi set",
+         "Login Login Login Login Login Login GetDevInfo GetLocalLink SetWifi Logout", 4},
+    };
+    for (const auto& c : cases) {
+        world w({status::Unauthorized, status::Ok});
+        c.prepare(w);
+        const Thread time("time", [&] {
+            for (int pause = 0; pause < c.pauses; pause++) {
+                w.clock.AwaitTimer(2s);
+                w.clock.Advance(2s);
+            }
+        });
+        EXPECT_EQ(w.run(), c.want);
+        EXPECT_EQ(w.webCommands(), c.commands);
+    }
 }
 
 TEST(RunUDP, BelievesOnlyALoginWithTheNewPassword) {
