@@ -17,18 +17,22 @@ auto sameAs(const Account& camera) {
 
 std::string Account::Label() const { return Name.empty() ? "Reolink" : Name; }
 
-std::string Account::DeviceKey() const { return "reolink:" + (UID.empty() ? Serial : UID); }
+std::string Account::DeviceKey() const {
+    if (!Key.empty()) return Key;
+    return "reolink:" + (UID.empty() ? Serial : UID);
+}
 
 net::Address Account::Addr() const { return net::Address::Parse(Address).value_or(net::Address()); }
 
 bool Account::Same(const Account& other) const {
-    if (!UID.empty() || !other.UID.empty()) return SameIgnoringCase(UID, other.UID);
+    if (!UID.empty() && !other.UID.empty()) return SameIgnoringCase(UID, other.UID);
     return !Serial.empty() && Serial == other.Serial;
 }
 
 void Describe(json::Fields& fields, Account& account) {
     fields("uid", account.UID, json::OmitEmpty);
     fields("serial", account.Serial, json::OmitEmpty);
+    fields("key", account.Key, json::OmitEmpty);
     fields("address", account.Address);
     fields("name", account.Name, json::OmitEmpty);
     fields("model", account.Model, json::OmitEmpty);
@@ -46,6 +50,7 @@ void Describe(json::Fields& fields, Account& account) {
 
 Result<void> Put(const driver::Home& home, const Account& camera) {
     TRY(Accounts.Put(home, camera, sameAs(camera), [](Account& account, const Account& saved) {
+        if (account.DeviceKey() != saved.DeviceKey()) account.Key = saved.DeviceKey();
         account.SecureVideo = saved.SecureVideo;
         account.MainWidth = saved.MainWidth;
         account.MainHeight = saved.MainHeight;
@@ -62,13 +67,19 @@ Account Kept(const driver::Home& home, const Account& camera) {
 }
 
 Result<Account*> Find(std::vector<Account>& saved, std::string_view typed) {
+    std::vector<Account*> named;
     for (auto& account : saved) {
-        if (SameIgnoringCaseUtf8(account.Name, typed) || SameIgnoringCase(account.UID, typed) ||
-            account.Serial == typed) {
-            return &account;
-        }
+        if (SameIgnoringCase(account.UID, typed) || account.Serial == typed) return &account;
+        if (SameIgnoringCaseUtf8(account.Name, typed)) named.push_back(&account);
     }
-    return Error(Format("no Reolink camera {} in accounts.json", Quote(typed)));
+    if (named.empty()) {
+        return Error(Format("no Reolink camera {} in accounts.json", Quote(typed)));
+    }
+    if (named.size() > 1) {
+        return Error(Format("{} cameras are called {}: give the UID or serial number of one",
+                            named.size(), Quote(typed)));
+    }
+    return named.front();
 }
 
 Result<bool> Amend(const driver::Home& home, const Account& camera,

@@ -14,6 +14,8 @@ namespace tarnwel::reolink {
 struct Account {
     std::string UID;  // from the label; only a battery camera has one, and is reached over UDP
     std::string Serial;
+    std::string
+        Key;  // in Home, if it was set up again in another way: over the network, by its UID
     std::string Address;  // where it was last found
     std::string Name;
     std::string Model;
@@ -36,19 +38,20 @@ struct Account {
     net::Address Addr() const;  // none when Address isn't one
     bool HasBattery() const { return !UID.empty(); }
     bool Records() const { return !Hook.empty() || !Mail.empty() || KeepAwake || SecureVideo; }
-    bool Same(const Account& other) const;  // by the UID, or without one by the serial number
+    // By the UIDs, or by the serial numbers when one of them is missing.
+    bool Same(const Account& other) const;
 };
 
 void Describe(json::Fields& fields, Account& account);
 
 inline constexpr driver::SavedList<Account> Accounts{"reolink"};
 
-// Saves a camera that was set up. One that is saved already keeps its place, its choice of secure
-// video, the size of its main stream and, unless there are new ones, its views.
+// Saves a camera that was set up. One that is saved already keeps its place, its key in Home, its
+// choice of secure video, the size of its main stream and, unless there are new ones, its views.
 Result<void> Put(const driver::Home& home, const Account& camera);
 // What is saved of the same camera; empty when there is nothing, or the file can't be read.
 Account Kept(const driver::Home& home, const Account& camera);
-// The first with this name, UID or serial number, as a person typed it.
+// The one with this UID, serial number or name, as a person typed it. Fails when several have the name.
 Result<Account*> Find(std::vector<Account>& saved, std::string_view typed);
 
 // Changes what is saved of the same camera, if anything still is. Says whether that changed the file.

@@ -93,6 +93,18 @@ TEST_F(ReolinkCommand, SecureVideo) {
     EXPECT_THAT(home.AccountsText(), HasSubstr(R"("secure_video":true)"));
 }
 
+TEST_F(ReolinkCommand, OfTwoCamerasWithOneNameItAsksForTheSerialNumber) {
+    home.SetAccounts(R"({"reolink":[{"serial":"1","name":"E1","address":"10.0.0.7","password":""},)"
+                     R"({"serial":"2","name":"E1","address":"10.0.0.8","password":""}]})");
+    EXPECT_EQ(run("secure-video -camera e1 on"),
+              "error: 2 cameras are called \"e1\": give the UID or serial number of one");
+    EXPECT_THAT(run("secure-video -camera 2 on"), StartsWith("E1: secure video on."));
+    EXPECT_THAT(
+        home.AccountsText(),
+        HasSubstr(
+            R"("serial":"2","address":"10.0.0.8","name":"E1","password":"","secure_video":true)"));
+}
+
 TEST_F(ReolinkCommand, DumpGoesOnUntilTheCameraHangsUp) {
     camera.Answer(56, status::Ok, "<Compression/>");
     camera.Answer(146, status::Unsupported);

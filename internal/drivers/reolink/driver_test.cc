@@ -33,16 +33,34 @@ TEST(ReolinkAccount, SettingACameraUpAgainKeepsWhatWasLearned) {
                      R"("secure_video":true,"main_fps":15,"views":[{"id":1,"name":"Gate"}]}]})");
     EXPECT_EQ(Kept(home.Home, {.UID = "abcd1234"}).Hook, "k");
     ASSERT_TRUE(Put(home.Home, {.UID = "abcd1234", .Serial = "7", .Password = "new"}));
-    ASSERT_TRUE(Put(home.Home, {.Serial = "7"}));  // another: it has no UID
+    ASSERT_TRUE(Put(home.Home, {.Serial = "8"}));
     EXPECT_EQ(home.AccountsText(),
-              R"({"reolink":[{"uid":"abcd1234","serial":"7","address":"","password":"new",)"
+              R"({"reolink":[{"uid":"abcd1234","serial":"7","key":"reolink:ABCD1234","address":"",)"
+              R"("password":"new",)"
               R"("secure_video":true,"main_fps":15,"views":[{"id":1,"name":"Gate"}]},)"
-              R"({"serial":"7","address":"","password":""}]})");
+              R"({"serial":"8","address":"","password":""}]})");
 
     const auto move = [](Account& saved) { saved.Address = "10.0.0.7"; };
-    EXPECT_EQ(kit::Show(Amend(home.Home, {.Serial = "7"}, move)), "true");
-    EXPECT_EQ(kit::Show(Amend(home.Home, {.Serial = "7"}, move)), "false");
+    EXPECT_EQ(kit::Show(Amend(home.Home, {.Serial = "8"}, move)), "true");
+    EXPECT_EQ(kit::Show(Amend(home.Home, {.Serial = "8"}, move)), "false");
     EXPECT_EQ(kit::Show(Amend(home.Home, {.Serial = "removed"}, move)), "false");
+}
+
+// It would be in Home twice otherwise, or forgotten there.
+TEST(ReolinkAccount, ACameraKeepsItsKeyHoweverItIsReached) {
+    const Account ways[] = {{.Serial = "7", .Address = "10.0.0.7"},
+                            {.UID = "abcd1234", .Serial = "7", .Address = "10.0.0.7"}};
+    for (const bool overTheNetworkFirst : {true, false}) {
+        const kit::DriverHome home(Driver());
+        const auto& first = ways[overTheNetworkFirst ? 0 : 1];
+        for (const auto* way : {&first, &ways[0], &ways[1], &first}) {
+            ASSERT_TRUE(Put(home.Home, *way));
+            const auto saved = Accounts.Load(home.Home).value();
+            ASSERT_EQ(saved.size(), 1U);
+            EXPECT_EQ(saved[0].UID, way->UID);
+            EXPECT_EQ(saved[0].DeviceKey(), first.DeviceKey());
+        }
+    }
 }
 
 TEST(ReolinkDriver, ACameraThatCannotStartCostsOnlyItself) {
