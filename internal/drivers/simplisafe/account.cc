@@ -49,7 +49,10 @@ void addCameras(SavedSystem& system, const std::vector<CameraInfo>& cameras, con
 
 struct survey {
     std::vector<SavedSystem> systems;
-    std::set<int64_t> withoutSensors;  // those whose list could not be read
+    // Of these the cloud has told too little, and what is saved stays.
+    std::set<int64_t> unread;
+    std::set<int64_t> withoutSensors;
+    std::set<int64_t> withoutCameras;
 };
 
 Result<survey> findSystems(const Context& context, Client& client, const Say& say) {
@@ -60,6 +63,11 @@ Result<survey> findSystems(const Context& context, Client& client, const Say& sa
     survey found;
     for (const auto& subscription : *subscriptions) {
         const auto& base = subscription.Location.System;
+        if (base.Version == 0 || base.Serial.empty()) {
+            say(Format("system {}: the cloud tells nothing of it", subscription.SID));
+            found.unread.insert(subscription.SID);
+            continue;
+        }
         if (base.Version != supportedGeneration) {
             say(Format("skipped system {}: only SimpliSafe 3 systems work with the helper",
                        OneLine(base.Serial)));
@@ -75,33 +83,45 @@ Result<survey> findSystems(const Context& context, Client& client, const Say& sa
                        sensors.error()));
             found.withoutSensors.insert(system.SID);
         }
-        addCameras(system, base.Cameras, say);
+        if (base.Cameras) {
+            addCameras(system, *base.Cameras, say);
+        } else {
+            found.withoutCameras.insert(system.SID);
+        }
         found.systems.push_back(std::move(system));
     }
     return found;
 }
 
-void keepChoices(SavedSystem& system, const SavedSystem& old) {
+// The names and choices that the cloud doesn't tell.
+void keepWhatWasKnown(SavedSystem& system, const SavedSystem& old) {
     for (auto& sensor : system.Sensors) {
         const auto was = std::ranges::find(old.Sensors, sensor.Serial, &SavedSensor::Serial);
-        if (was != old.Sensors.end()) sensor.Hidden = was->Hidden;
+        if (was == old.Sensors.end()) continue;
+        sensor.Hidden = was->Hidden;
+        if (sensor.Name.empty()) sensor.Name = was->Name;
     }
     for (auto& camera : system.Cameras) {
         const auto was = std::ranges::find(old.Cameras, camera.UUID, &SavedCamera::UUID);
         if (was == old.Cameras.end()) continue;
         camera.Hidden = was->Hidden;
         camera.SaveBattery = was->SaveBattery;
+        if (camera.Name.empty()) camera.Name = was->Name;
+        if (camera.Model.empty()) camera.Model = was->Model;
     }
 }
 
-void inherit(Account& account, const Account& old, const std::set<int64_t>& withoutSensors) {
+void inherit(Account& account, const Account& old, const survey& found) {
     if (account.Control.empty()) account.Control = old.Control;
     for (auto& system : account.Systems) {
         const auto was = std::ranges::find(old.Systems, system.SID, &SavedSystem::SID);
         if (was == old.Systems.end()) continue;
-        if (withoutSensors.contains(system.SID)) system.Sensors = was->Sensors;
-        keepChoices(system, *was);
+        if (found.withoutSensors.contains(system.SID)) system.Sensors = was->Sensors;
+        if (found.withoutCameras.contains(system.SID)) system.Cameras = was->Cameras;
+        keepWhatWasKnown(system, *was);
     }
+    std::ranges::copy_if(old.Systems, std::back_inserter(account.Systems),
+                         [&](const auto& system) { return found.unread.contains(system.SID); });
 }
 
 Result<void> saveToken(const driver::Home& home, int64_t userID, const Token& token) {
@@ -115,16 +135,19 @@ Result<void> saveToken(const driver::Home& home, int64_t userID, const Token& to
     });
 }
 
+Token savedToken(const driver::Home& home, int64_t userID) {
+    for (const auto& account : Accounts.Load(home).value_or(std::vector<Account>())) {
+        if (account.UserID == userID) return account.Token;
+    }
+    return {};
+}
+
 // Has the token saved when the disk works again, unless another has been saved by then.
 void saveTokenLater(const driver::Home& home, int64_t userID, const Token& token) {
-    const auto stored = [userID](const driver::Home& in) {
-        for (const auto& account : Accounts.Load(in).value_or(std::vector<Account>())) {
-            if (account.UserID == userID) return account.Token.Refresh;
-        }
-        return std::string();
-    };
-    const auto save = [=, file = driver::Home{.File = home.File}, stale = stored(home)] {
-        return stored(file) == stale ? saveToken(file, userID, token) : Result<void>();
+    const auto save = [=, file = driver::Home{.File = home.File},
+                       stale = savedToken(home, userID).Refresh] {
+        const bool same = savedToken(file, userID).Refresh == stale;
+        return same ? saveToken(file, userID, token) : Result<void>();
     };
     home.Shared.Of<driver::Unsaved>()->Put(Format("simplisafe {}", userID), save);
 }
@@ -212,7 +235,9 @@ std::unique_ptr<Client> Resume(const Context& life, const driver::Home& home,
         home.Logf(Format("simplisafe: {}", saved.error()));
         saveTokenLater(home, userID, token);
     };
-    return std::make_unique<Client>(life, home.NewClient({}), account.Token, save);
+    const auto load = [home, userID = account.UserID] { return savedToken(home, userID); };
+    return std::make_unique<Client>(life, home.NewClient({}), account.Token,
+                                    Client::Keeper{save, load});
 }
 
 Result<Account> Link(const Context& context, const driver::Home& home, const SignedIn& signedIn,
@@ -229,7 +254,7 @@ Result<Account> Link(const Context& context, const driver::Home& home, const Sig
          .Control = signedIn.Control,
          .Systems = found.systems},
         [&](const Account& saved) { return saved.UserID == token.UserID; },
-        [&](Account& account, const Account& old) { inherit(account, old, found.withoutSensors); });
+        [&](Account& account, const Account& old) { inherit(account, old, found); });
 }
 
 }  // namespace tarnwel::simplisafe

@@ -161,7 +161,9 @@ Result<Base> State(const Context& context, Client& client, int64_t sid) {
     const Request request{.Operation = "subscription",
                           .Url = Format("{}/subscriptions/{}/", setting::API.Get(), sid)};
     TRY(auto subscription, client.Ask<Subscription>(context, request, "subscription"));
-    return std::move(subscription.Location.System);
+    auto& base = subscription.Location.System;
+    if (base.AlarmState.empty()) return Error("simplisafe: subscription: no alarm state");
+    return std::move(base);
 }
 
 Result<std::vector<SensorInfo>> Sensors(const Context& context, Client& client, int64_t sid) {
@@ -175,12 +177,8 @@ Result<void> SetState(const Context& context, Client& client, int64_t sid, std::
     if (state != "off" && state != "home" && state != "away") {
         return Error("simplisafe: state " + Quote(state));
     }
-    const Request request{
-        .Operation = "set state",
-        .Method = "POST",
-        .Url = Format("{}/ss3/subscriptions/{}/state/{}", setting::API.Get(), sid, state)};
-    TRY(client.Ask<std::string>(context, request, "state"));
-    return {};
+    return post(context, client, "set state",
+                Format("{}/ss3/subscriptions/{}/state/{}", setting::API.Get(), sid, state), {});
 }
 
 Result<void> SetLock(const Context& context, Client& client, int64_t sid, std::string_view serial,

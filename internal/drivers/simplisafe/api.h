@@ -83,7 +83,7 @@ struct Base {
     bool IsAlarming = false;
     int Version = 0;  // its generation
     bool IsOffline = false;
-    std::vector<CameraInfo> Cameras;
+    std::optional<std::vector<CameraInfo>> Cameras;  // missing when the cloud doesn't tell
 };
 
 struct Location {

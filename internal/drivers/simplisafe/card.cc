@@ -1,3 +1,5 @@
+#include <algorithm>
+
 #include "base/text.h"
 #include "internal/drivers/simplisafe/account.h"
 #include "internal/drivers/simplisafe/driver.h"
@@ -56,6 +58,25 @@ std::string count(const std::vector<Account>& saved) {
     return driver::LinkedText(saved.size(), devices);
 }
 
+// Begins with what is saved. Where several accounts differ, with the most careful.
+cards::AddField controlField(const driver::Home& home) {
+    auto mode = Control::Full;
+    for (const auto& account : Accounts.Load(home).value_or(std::vector<Account>())) {
+        mode = std::max(mode, ControlMode(account.Control).value_or(Control::ReadOnly));
+    }
+    constexpr const char* words[] = {"control", "arm-only", "read-only"};
+    return {
+        .Name = "control",
+        .Label = "What the Home app may do",
+        .Type = Input::Select,
+        .Options = {{"control", "Arm, disarm, lock and unlock"},
+                    {"arm-only",
+                     "Only arm and lock (disarming and unlocking stay in the SimpliSafe app)"},
+                    {"read-only", "Only show it"}},
+        .Value = words[static_cast<size_t>(mode)],
+    };
+}
+
 }  // namespace
 
 std::vector<cards::Integration> makeCards(const driver::Home& home) {
@@ -66,16 +87,7 @@ std::vector<cards::Integration> makeCards(const driver::Home& home) {
                  "smoke, carbon monoxide, water and temperature sensors and the smart lock.",
         .Action = "Start signing in",
         .Icon = cards::Icon::Alarm,
-        .Fields = {{
-            .Name = "control",
-            .Label = "What the Home app may do",
-            .Type = Input::Select,
-            .Options = {{"control", "Arm, disarm, lock and unlock"},
-                        {"arm-only",
-                         "Only arm and lock (disarming and unlocking stay in the SimpliSafe app)"},
-                        {"read-only", "Only show it"}},
-            .Value = "control",
-        }},
+        .Form = [home] { return std::vector{controlField(home)}; },
         .Submit =
             [home](const Context& context, int step, const cards::Submitted& form,
                    cards::Carried& carried) {

@@ -14,6 +14,8 @@ constexpr size_t maxReplySize = 4 << 20;
 constexpr Duration renewalLead = 60s;                     // before the token expires
 constexpr std::chrono::seconds maxTokenLife = 24h * 365;  // so that no sum overflows
 
+constexpr Backoff::Rule refusedSignIn{.First = 1min, .Max = 4h};
+
 constexpr std::string_view signingIn = "sign-in";
 constexpr std::string_view refreshing = "sign-in refresh";
 
@@ -79,10 +81,11 @@ Error Failed(std::string_view operation, const Error& cause) {
 }
 
 Client::Client(Context life, std::shared_ptr<http::Client> web, simplisafe::Token token,
-               std::function<void(const simplisafe::Token&)> saved)
+               Keeper keeper)
     : life(std::move(life)),
       web(std::move(web)),
-      saved(std::move(saved)),
+      keeper(std::move(keeper)),
+      refusals(refusedSignIn),
       token(std::move(token)) {}
 
 Result<void> Client::Exchange(const Context& context, const std::string& code,
@@ -164,14 +167,30 @@ Result<std::string> Client::accessOtherThan(const Context& context, const std::s
 }
 
 Result<std::string> Client::refresh(const Context& context) {
+    if (refusals.WasRefused() && takeNewerSignIn()) refusals.End();
+    TRY(refusals.MayTry(context.Time().Now().Mono));
     const auto refreshToken = Token().Refresh;
     if (refreshToken.empty()) return refusal(refreshing, unauthorized);
 
     const driver::Grace grace(context, life);
-    return grant(grace.Ctx(), refreshing, "refresh",
-                 json::Value::Object({{"client_id", setting::ClientID.Get()},
-                                      {"grant_type", "refresh_token"},
-                                      {"refresh_token", refreshToken}}));
+    auto renewed = grant(grace.Ctx(), refreshing, "refresh",
+                         json::Value::Object({{"client_id", setting::ClientID.Get()},
+                                              {"grant_type", "refresh_token"},
+                                              {"refresh_token", refreshToken}}));
+    if (renewed) {
+        refusals.End();
+    } else if (BadLogin(renewed.error())) {
+        refusals.Refused(renewed.error(), context.Time().Now().Mono);
+    }
+    return renewed;
+}
+
+bool Client::takeNewerSignIn() {
+    const auto saved = keeper.Load ? keeper.Load() : simplisafe::Token();
+    const MutexLock lock(mutex);
+    if (saved.Refresh.empty() || saved.Refresh == token.Refresh) return false;
+    token = saved;
+    return true;
 }
 
 // Asks for tokens, stores them, and gives the access token.
@@ -218,7 +237,7 @@ void Client::store(const simplisafe::Token& changed) {
         const MutexLock lock(mutex);
         token = changed;
     }
-    if (saved) saved(changed);
+    if (keeper.Save) keeper.Save(changed);
 }
 
 }  // namespace tarnwel::simplisafe

@@ -2,11 +2,13 @@
 
 #include <functional>
 #include <memory>
+#include <optional>
 #include <string>
 #include <string_view>
 
 #include "base/text.h"
 #include "internal/driver/kit/renewal.h"
+#include "internal/driver/kit/sign_in_pause.h"
 #include "platform/http/client.h"
 #include "platform/json/record.h"
 
@@ -41,10 +43,16 @@ struct Request {
 // Any thread may call it.
 class Client {
 public:
-    // `life` ends when the program stops. `saved` gets the token after each change, one at a time.
-    // It must not call the client.
+    // What the client has to do with the saved account. Either may be missing, and neither may call
+    // the client.
+    struct Keeper {
+        std::function<void(const simplisafe::Token&)> Save;  // each new token, one at a time
+        std::function<simplisafe::Token()> Load;  // for when a person has signed in again
+    };
+
+    // `life` ends when the program stops.
     Client(Context life, std::shared_ptr<http::Client> web, simplisafe::Token token = {},
-           std::function<void(const simplisafe::Token&)> saved = {});
+           Keeper keeper = {});
 
     // Signs in with what sign_in.h has got.
     Result<void> Exchange(const Context& context, const std::string& code,
@@ -56,13 +64,15 @@ public:
 
     // The reply's body.
     Result<std::string> Call(const Context& context, const Request& request);
-    // One member of the reply; empty where there is none.
+    // One member of the reply. A reply without it says nothing: an empty one must not pass for an
+    // empty list.
     template <class T>
     Result<T> Ask(const Context& context, const Request& request, std::string_view name) {
         TRY(const auto body, Call(context, request));
         oneMember<T> reply{.name = name};
         TRY(decode(request.Operation, body, reply));
-        return std::move(reply.value);
+        if (reply.value) return *std::move(reply.value);
+        return Failed(request.Operation, Error(Format("no {} in the reply", name)));
     }
     // A reply that may go on for ever. The context counts until it has begun.
     Result<std::unique_ptr<Stream>> Open(const Context& context, std::string_view operation,
@@ -72,7 +82,7 @@ private:
     template <class T>
     struct oneMember {
         std::string_view name;
-        T value{};
+        std::optional<T> value;
 
         friend void Describe(json::Fields& fields, oneMember& one) { fields(one.name, one.value); }
     };
@@ -90,6 +100,7 @@ private:
                          const std::function<Result<T>(const std::string& access)>& attempt);
     Result<std::string> accessOtherThan(const Context& context, const std::string& refused);
     Result<std::string> refresh(const Context& context);
+    bool takeNewerSignIn();  // only within `renewal`, as is what `refusals` holds
     Result<std::string> grant(const Context& context, std::string_view operation,
                               std::string_view shortName, json::Value form);
     Result<std::string> send(const Context& context, const Request& request, http::Header identity);
@@ -97,8 +108,9 @@ private:
 
     const Context life;
     const std::shared_ptr<http::Client> web;
-    const std::function<void(const simplisafe::Token&)> saved;
+    const Keeper keeper;
     driver::Renewal renewal;
+    driver::SignInPause refusals;
 
     mutable Mutex mutex;
     simplisafe::Token token GUARDED_BY(mutex);

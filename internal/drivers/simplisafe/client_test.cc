@@ -59,18 +59,35 @@ TEST_F(Cloud, Renewal) {
         web->Handle(apiUrl, [&](const Context&, const http::ClientRequest& request) {
             const auto access = request.Headers.Get("Authorization").substr(sizeof "Bearer");
             story += access + " ";
-            return kit::Reply("", access == c.takes ? 200 : 401);
+            return kit::Reply(R"({"sensors":[]})", access == c.takes ? 200 : 401);
         });
-        Client resumed(root, web, tokenFor(c.life), [&](const Token& token) {
+        const auto save = [&](const Token& token) {
             story += Format("saved({} {} {}) ", token.Access, token.Refresh,
                             (token.Expires - clock.Now().Wall) / 1s);
-        });
+        };
+        Client resumed(root, web, tokenFor(c.life), {.Save = save});
         const auto got = api::Sensors(root, resumed, 1);
         story += "| " + (got ? "ok" : got.error().Text());
         if (!got && BadLogin(got.error())) story += " (bad login)";
         EXPECT_EQ(story, c.want) << c.name;
         EXPECT_FALSE(!got && RateLimited(got.error())) << c.name;
     }
+}
+
+TEST_F(Cloud, AVoidSignInIsLeftAloneUntilAPersonSignsInAgain) {
+    web->Handle(tokenUrl, [&](const Context&, const http::ClientRequest& request) {
+        const bool isNew = request.Body.find("r1") != std::string::npos;
+        return kit::Reply(R"({"access_token":"a1","expires_in":3600})", isNew ? 200 : 403);
+    });
+    web->Answer(apiUrl, kit::Reply(R"({"sensors":[]})"));
+    Token saved = tokenFor(0s);
+    Client client(root, web, saved, {.Load = [&] { return saved; }});
+    for (const Duration end = 24h; clock.Now().Mono < MonoTime(1h) + end; clock.Advance(20s)) {
+        EXPECT_TRUE(BadLogin(api::Sensors(root, client, 1).error()));
+    }
+    EXPECT_EQ(web->TakeRequests().size(), 13);
+    saved.Refresh = "r1";
+    EXPECT_TRUE(api::Sensors(root, client, 1));
 }
 
 TEST_F(Cloud, ACallerWhoLeavesLosesNoRotatedToken) {

@@ -77,8 +77,36 @@ TEST_F(Driving, ANewSignInKeepsWhatWasChosen) {
     }
 }
 
+TEST_F(Driving, AnAnswerWithoutTheListDeletesNothing) {
+    const std::string sensors = apiUrl + "ss3/subscriptions/5/sensors";
+    const std::string systems = apiUrl + "users/7/";
+    const auto subscription = [](const std::string& base) {
+        return R"({"subscriptions":[{"sid":5,"sStatus":20,"location":{"system":)" + base + "}}]}";
+    };
+    const std::pair<std::string, std::string> answers[] = {
+        {sensors, ""},
+        {sensors, "{}"},
+        {sensors, R"({"sensors":null})"},
+        {systems, subscription("null")},
+        {systems, subscription(R"({"serial":"B0001234","version":3})")},
+        {systems, ""},
+        {systems, R"({"subscriptions":null})"},
+    };
+    for (const auto& [url, answer] : answers) {
+        save("control");
+        home.Web.Answer(url, kit::Reply(answer));
+        home.Run({"add"}, pasted);
+        const auto system = saved().Systems.at(0);
+        EXPECT_EQ(Format("{} {}", system.Sensors.size(), system.Cameras.size()), "2 2") << answer;
+    }
+}
+
 TEST_F(Driving, TheCardAsksAgainAfterAFailure) {
     const auto card = home.Card("simplisafe");
+    save("read-only");
+    EXPECT_EQ(card.Form().at(0).Value, "read-only");
+    home.SetAccounts("{}");
+    EXPECT_EQ(card.Form().at(0).Value, "control");
     kit::CardFlow flow(card);
     EXPECT_EQ(flow.Submit({{"control", "all"}}), "error: pick what the Home app may do");
     EXPECT_TRUE(flow.Submit({{"control", "arm-only"}}).starts_with("prompt: "));

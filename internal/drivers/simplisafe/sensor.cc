@@ -76,11 +76,12 @@ std::string_view KindLabel(SensorType type) { return kindOf(type).label; }
 bool IsPolled(SensorType type) { return kindOf(type).value != nullptr; }
 
 Sensor::Sensor(hap::Builder& builder, const SavedSensor& saved, Clock& clock)
-    : type(saved.Type), clock(clock), reading(kindOf(type).reading()) {
+    : type(saved.Type), clock(clock), reading(clock, kindOf(type).reading()) {
     const auto name = saved.Label();
-    std::vector all{hap::Name(name), reading};
+    std::vector all{hap::Name(name), reading.Char};
     if (type == SensorType::Lock) {
-        all.push_back(hap::LockTargetState());
+        lockTarget.emplace(clock, hap::LockTargetState());
+        all.push_back(lockTarget->Char);
     } else {
         all.push_back(hap::StatusFault());
         all.push_back(hap::StatusLowBattery());
@@ -94,19 +95,36 @@ Sensor::Sensor(hap::Builder& builder, const SavedSensor& saved, Clock& clock)
         {hap::Name(name + " CO"), coReading, hap::StatusFault(), hap::StatusLowBattery()}));
 }
 
-void Sensor::Show(const SensorInfo& info, bool systemFaulted) const {
-    const auto& status = info.Status;
-    SetFault(systemFaulted || info.Flags.Offline || status.Malfunction);
-    setOnAll(hap::characteristic::StatusLowBattery, info.Flags.LowBattery || status.LockLowBattery);
-    if (!IsPolled(type)) return;
-
-    const auto value = kindOf(type).value(status);
-    if (type == SensorType::Lock) return ShowLock(static_cast<int>(value.WholeOr()));
-    if (!value.IsNothing()) reading->SetValue(value);
-    if (coReading) coReading->SetValue(int{status.COTriggered});
+void Sensor::Join(hap::AccessoryPtr built) {
+    accessory = std::move(built);
+    SetFault(true);
 }
 
-void Sensor::SetFault(bool fault) const { setOnAll(hap::characteristic::StatusFault, fault); }
+void Sensor::Ask() {
+    reading.Ask();
+    if (lockTarget) lockTarget->Ask();
+}
+
+void Sensor::Show(const SensorInfo& info, bool systemFaulted) {
+    const auto& status = info.Status;
+    const bool broken = status.Malfunction && !lockTarget;  // such a lock may still obey
+    setOnAll(hap::characteristic::StatusLowBattery, info.Flags.LowBattery || status.LockLowBattery);
+    if (IsPolled(type)) {
+        const auto value = kindOf(type).value(status);
+        if (lockTarget) {
+            showLock(static_cast<int>(value.WholeOr()), &driver::Hold::Answer);
+        } else if (!value.IsNothing()) {
+            reading.Answer(value);
+        }
+        if (coReading) coReading->SetValue(int{status.COTriggered});
+    }
+    SetFault(systemFaulted || info.Flags.Offline || broken);
+}
+
+void Sensor::SetFault(bool fault) const {
+    setOnAll(hap::characteristic::StatusFault, fault);
+    if (lockTarget) accessory->SetReachable(!fault);
+}
 
 void Sensor::setOnAll(hap::TypeCode flag, bool value) const {
     for (const auto& part : services) {
@@ -119,27 +137,23 @@ bool Sensor::ShowMotion() {
     const MutexLock lock(mutex);
     motionUntil = clock.Now().Mono + motionHold;
     motionEnd.SetAt(motionUntil);
-    reading->SetValue(true);
+    reading.Report(true);
     return true;
 }
 
 void Sensor::endMotion() {
     const MutexLock lock(mutex);
-    if (clock.Now().Mono >= motionUntil) reading->SetValue(false);
+    if (clock.Now().Mono >= motionUntil) reading.Report(false);
 }
 
-void Sensor::ShowLock(int state) const {
-    if (type != SensorType::Lock) return;
-    reading->SetValue(state);
-    if (state == lock::Secured || state == lock::Unsecured) LockTarget()->SetValue(state);
+void Sensor::ReportLock(int state) { showLock(state, &driver::Hold::Report); }
+
+void Sensor::showLock(int state, void (driver::Hold::*tell)(const hap::Value&)) {
+    if (!lockTarget) return;
+    (reading.*tell)(state);
+    if (state == lock::Secured || state == lock::Unsecured) ((*lockTarget).*tell)(state);
 }
 
-hap::CharacteristicPtr Sensor::LockCurrent() const {
-    return services[0]->Char(hap::characteristic::LockCurrentState);
-}
-
-hap::CharacteristicPtr Sensor::LockTarget() const {
-    return services[0]->Char(hap::characteristic::LockTargetState);
-}
+driver::Hold* Sensor::LockTarget() { return lockTarget ? &*lockTarget : nullptr; }
 
 }  // namespace tarnwel::simplisafe

@@ -5,6 +5,7 @@
 #include <string_view>
 
 #include "homekit/hap/builder.h"
+#include "internal/driver/kit/hold.h"
 #include "internal/drivers/simplisafe/account.h"
 
 namespace tarnwel::simplisafe {
@@ -29,25 +30,32 @@ public:
     // Adds its services. `clock` must outlive it.
     Sensor(hap::Builder& builder, const SavedSensor& saved, Clock& clock);
 
-    void Show(const SensorInfo& info, bool systemFaulted) const;
+    // To be called when it is built. HomeKit gives locks no fault, so until one was heard it is
+    // unreachable.
+    void Join(hap::AccessoryPtr built);
+
+    void Ask();  // before the question that Show answers
+    void Show(const SensorInfo& info, bool systemFaulted);
     void SetFault(bool fault) const;
 
     // Of events. Each is false, or does nothing, for another kind of sensor.
     bool ShowMotion();
-    void ShowLock(int state) const;
+    void ReportLock(int state);
 
-    hap::CharacteristicPtr LockCurrent() const;  // null unless it is a lock
-    hap::CharacteristicPtr LockTarget() const;
+    driver::Hold* LockTarget();  // null unless it is a lock
 
 private:
     void setOnAll(hap::TypeCode flag, bool value) const;
+    void showLock(int state, void (driver::Hold::*tell)(const hap::Value&));
     void endMotion();
 
     const SensorType type;
     Clock& clock;
-    hap::CharacteristicPtr reading;    // the main one
+    driver::Hold reading;              // the main one
     hap::CharacteristicPtr coReading;  // of a combined detector
+    std::optional<driver::Hold> lockTarget;
     std::vector<hap::ServicePtr> services;
+    hap::AccessoryPtr accessory;
 
     Mutex mutex;
     MonoTime motionUntil GUARDED_BY(mutex);

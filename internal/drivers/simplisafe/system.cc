@@ -15,10 +15,10 @@ constexpr Duration periodWithout = 60s;
 constexpr Duration settleTime = 1s;  // the cloud's answers lag behind its events
 constexpr Duration rateLimitPause = 5min;
 constexpr Duration writeTimeout = 30s;
+constexpr Duration writeTimeoutAtStop = 2s;
 constexpr Duration pollAfterRefusal = 100ms;
 constexpr Duration firstReread = 3s;
 constexpr Duration secondReread = 15s;
-constexpr int missedForFault = 3;
 
 // HomeKit's states of an alarm.
 constexpr int stayArm = 0;
@@ -73,9 +73,21 @@ std::optional<int> lockStateAfter(int code) {
     return std::nullopt;
 }
 
-void apply(const alarmChange& change, hap::Characteristic& current, hap::Characteristic& target) {
-    if (change.current) current.SetValue(*change.current);
-    if (change.target) target.SetValue(*change.target);
+// `tell` is Hold::Report or Hold::Answer.
+void apply(const alarmChange& change, driver::Hold& current, driver::Hold& target,
+           void (driver::Hold::*tell)(const hap::Value&)) {
+    if (change.current) (current.*tell)(*change.current);
+    if (change.target) (target.*tell)(*change.target);
+}
+
+std::string lockingText(const std::string& serial, bool locking) {
+    return Format("{} {}", locking ? "lock" : "unlock", OneLine(serial));
+}
+
+std::string_view wordOf(int64_t target) {
+    if (target == stayArm) return "home";
+    if (target == awayArm) return "away";
+    return target == disarmed ? "off" : "";
 }
 
 bool isShown(const SavedSensor& sensor) {
@@ -94,16 +106,6 @@ hap::Info InfoOf(std::string name, std::string_view model, std::string serial) {
             .Firmware = "1.0.0"};
 }
 
-// A write that Home was told is accepted.
-struct System::order {
-    std::string what;  // for the log, when it fails
-    std::function<Result<void>(const Context&)> send;
-    // After a failure the target returns to the current state, if that is one of the `settled`.
-    hap::CharacteristicPtr current;
-    hap::CharacteristicPtr target;
-    std::vector<int64_t> settled;
-};
-
 System::System(const Context& context, Client& client, SavedSystem saved, Control control,
                Logf logf)
     : Cloud(client),
@@ -111,19 +113,27 @@ System::System(const Context& context, Client& client, SavedSystem saved, Contro
       life(context),
       control(control),
       logf(std::move(logf)),
+      failures(life.Time(), "simplisafe " + OneLine(Saved.Serial), this->logf),
       pollsSensors(std::ranges::any_of(Saved.Sensors, needsPolls)),
-      poller(context.Time(), pollsSensors ? periodWithSensors : periodWithout, settleTime) {}
+      poller(context.Time(), pollsSensors ? periodWithSensors : periodWithout, settleTime),
+      alarm(target, context.Time(), "simplisafe alarm", writeTimeout,
+            [this](const Context& writing, const hap::Value& state) {
+                const auto word = wordOf(state.WholeOr());
+                return carryOut(writing, Format("setting {}", word), [&](const Context& request) {
+                    return api::SetState(request, Cloud, Saved.SID, word);
+                });
+            }) {}
 
 System::~System() { life.Cancel(); }
 
 Result<std::vector<hap::AccessoryPtr>> System::Build(hap::IDSource& ids) {
-    onWrite(*target, [this](int64_t state) { return setAlarm(state); });
+    onWrite(*target.Char, [this](int64_t state) { return setAlarm(state); });
     hap::Builder builder(ids, Saved.Key(), InfoOf(Saved.Label(), AlarmModel, Saved.Serial));
     builder.AddPrimary("alarm", hap::service::SecuritySystem,
-                       {hap::Name(Saved.Label()), current, target, fault});
-    TRY(auto alarm, builder.Build());
+                       {hap::Name(Saved.Label()), current.Char, target.Char, fault});
+    TRY(auto base, builder.Build());
 
-    std::vector accessories{std::move(alarm)};
+    std::vector accessories{std::move(base)};
     for (const auto& saved : Saved.Sensors) {
         if (!isShown(saved) || sensors.contains(saved.Serial)) continue;
         TRY(auto accessory, buildSensor(ids, saved));
@@ -137,11 +147,26 @@ Result<hap::AccessoryPtr> System::buildSensor(hap::IDSource& ids, const SavedSen
                          InfoOf(saved.Label(), KindName(saved.Type), saved.Serial));
     auto& sensor = sensors[saved.Serial];
     sensor = std::make_unique<Sensor>(builder, saved, life.Time());
-    if (const auto lockTarget = sensor->LockTarget()) {
-        onWrite(*lockTarget,
-                [this, serial = saved.Serial](int64_t state) { return setLock(serial, state); });
+    if (auto* const target = sensor->LockTarget()) {
+        auto& bolt = bolts.emplace_back(newBolt(saved.Serial, *target));
+        onWrite(*target->Char, [this, serial = saved.Serial, &wishes = *bolt](int64_t state) {
+            return setLock(serial, wishes, state);
+        });
     }
-    return builder.Build();
+    TRY(const auto accessory, builder.Build());
+    sensor->Join(accessory);
+    return accessory;
+}
+
+std::unique_ptr<driver::HeldWish> System::newBolt(const std::string& serial, driver::Hold& target) {
+    return std::make_unique<driver::HeldWish>(
+        target, life.Time(), "simplisafe lock", writeTimeout,
+        [this, serial](const Context& writing, const hap::Value& state) {
+            const bool locking = state.WholeOr() == lock::Secured;
+            return carryOut(writing, lockingText(serial, locking), [&](const Context& request) {
+                return api::SetLock(request, Cloud, Saved.SID, serial, locking);
+            });
+        });
 }
 
 // Writes.
@@ -158,42 +183,22 @@ void System::onWrite(hap::Characteristic& written,
 }
 
 Result<void> System::setAlarm(int64_t state) {
-    std::string_view word;
-    if (state == stayArm) word = "home";
-    if (state == awayArm) word = "away";
-    if (state == disarmed) word = "off";
+    const auto word = wordOf(state);
     if (word.empty()) return Fail(hap::Status::InvalidValue);
 
     TRY(admit(state == disarmed, "disarm"));
     log(Format("Home asked for {}", word));
-    return dispatch({
-        .what = Format("setting {}", word),
-        .send =
-            [this, word](const Context& context) {
-                return api::SetState(context, Cloud, Saved.SID, word);
-            },
-        .current = current,
-        .target = target,
-        .settled = {stayArm, awayArm, disarmed},
-    });
+    alarm.Set(state);
+    return {};
 }
 
-Result<void> System::setLock(const std::string& serial, int64_t state) {
+Result<void> System::setLock(const std::string& serial, driver::HeldWish& bolt, int64_t state) {
     const bool locking = state == lock::Secured;
-    const auto what = Format("{} {}", locking ? "lock" : "unlock", OneLine(serial));
+    const auto what = lockingText(serial, locking);
     TRY(admit(!locking, what));
     log("Home asked to " + what);
-    const auto& sensor = *sensors.at(serial);
-    return dispatch({
-        .what = what,
-        .send =
-            [this, serial, locking](const Context& context) {
-                return api::SetLock(context, Cloud, Saved.SID, serial, locking);
-            },
-        .current = sensor.LockCurrent(),
-        .target = sensor.LockTarget(),
-        .settled = {lock::Secured, lock::Unsecured},
-    });
+    bolt.Set(state);
+    return {};
 }
 
 Result<void> System::admit(bool lowersGuard, const std::string& what) {
@@ -205,24 +210,19 @@ Result<void> System::admit(bool lowersGuard, const std::string& what) {
     return Fail(hap::Status::ReadOnly);
 }
 
-Result<void> System::dispatch(order given) {
-    if (!writes.Start("simplisafe set", [this, given = std::move(given)] { carryOut(given); })) {
-        return Fail(hap::Status::OutOfResources);
-    }
-    return {};
-}
-
-void System::carryOut(const order& given) {
-    const auto sent = given.send(Scope(life, writeTimeout));
+Result<void> System::carryOut(const Context& context, const std::string& what,
+                              const Request& request) {
+    Scope limited(context);
+    const EndHook atStop(life, [&] { limited.SetLimit(writeTimeoutAtStop); });
+    auto sent = request(limited);
     if (!sent) {
         NoteFailure(sent.error());
-        const auto actual = given.current->Value().WholeOr();
-        if (std::ranges::count(given.settled, actual) > 0) given.target->SetValue(actual);
-        log(Format("{}: {}", given.what, sent.error()));
+        log(Format("{}: {}", what, sent.error()));
     }
     soonAfterWrite.Set(firstReread);
     longAfterWrite.Set(secondReread);
     Wake();
+    return sent;
 }
 
 // Polls.
@@ -237,6 +237,7 @@ void System::Run(const Context& context, const driver::Report& report) {
 
 void System::Poll(const Context& context, const driver::Report& report) {
     if (Limited()) return;
+    ask();
     const auto base = api::State(context, Cloud, Saved.SID);
     Result<std::vector<SensorInfo>> list;
     if (base && pollsSensors) list = api::Sensors(context, Cloud, Saved.SID);
@@ -245,42 +246,46 @@ void System::Poll(const Context& context, const driver::Report& report) {
     Result<void> outcome;
     if (!list) outcome = list.error();
     if (!base) outcome = base.error();
-    const int missedBefore = countPoll(outcome);
+    note(outcome);
 
     if (base) showBase(*base);
-    if (!outcome) {
-        const int missedNow = missedBefore + 1;
-        if (missedNow == 1 || missedNow == missedForFault) log(outcome.error().Text());
-        if (missedNow >= missedForFault) {
-            fault->SetValue(1);
-            setSensorFaults(true);
-        }
-    } else if (pollsSensors) {
+    if (outcome && pollsSensors) {
         showSensors(*list);
-    } else {
-        setSensorFaults(false);
+    } else if (outcome || faulted()) {
+        showFaults(faulted());
     }
     report(outcome);
 }
 
-// Gives how many had failed in a row before this one.
-int System::countPoll(const Result<void>& outcome) {
-    if (!outcome) NoteFailure(outcome.error());
+void System::ask() {
+    current.Ask();
+    target.Ask();
+    for (const auto& [serial, sensor] : sensors) sensor->Ask();
+}
+
+void System::note(const Result<void>& outcome) {
+    if (outcome) {
+        failures.Well();
+    } else {
+        failures.Failed(outcome.error());
+        NoteFailure(outcome.error());
+    }
     const MutexLock lock(mutex);
-    return std::exchange(missed, outcome ? 0 : std::min(missed + 1, missedForFault));
+    misses.Count(outcome.has_value());
 }
 
 void System::showBase(const Base& base) {
     auto change = changeOfState(base.AlarmState);
     if (base.IsAlarming) change.current = triggered;
-    apply(change, *current, *target);
+    apply(change, current, target, &driver::Hold::Answer);
     {
         const MutexLock lock(mutex);
         offline = base.IsOffline;
         alarmState = base.AlarmState;
     }
     fault->SetValue(int{faulted()});
-    for (const auto& info : base.Cameras) {
+    if (!base.Cameras) return;
+    for (const auto& info : *base.Cameras) {
         const auto camera = cameras.find(info.UUID);
         if (camera != cameras.end()) camera->second->Polled(info);
     }
@@ -289,11 +294,12 @@ void System::showBase(const Base& base) {
 void System::showSensors(const std::vector<SensorInfo>& list) const {
     const bool systemFaulted = faulted();
     for (const auto& info : list) {
-        if (const auto* sensor = find(info.Serial)) sensor->Show(info, systemFaulted);
+        if (auto* sensor = find(info.Serial)) sensor->Show(info, systemFaulted);
     }
 }
 
-void System::setSensorFaults(bool faulty) const {
+void System::showFaults(bool faulty) const {
+    fault->SetValue(int{faulty});
     for (const auto& [serial, sensor] : sensors) sensor->SetFault(faulty);
 }
 
@@ -311,9 +317,9 @@ void System::OnEvent(const Event& event) {
     }
     if (auto* sensor = find(event.SensorSerial)) {
         if (event.CID == cid::motion && sensor->ShowMotion()) return;
-        if (const auto state = lockStateAfter(event.CID)) sensor->ShowLock(*state);
+        if (const auto state = lockStateAfter(event.CID)) sensor->ReportLock(*state);
     }
-    apply(changeOfState(stateAfter(event.CID)), *current, *target);
+    apply(changeOfState(stateAfter(event.CID)), current, target, &driver::Hold::Report);
     Wake();
 }
 
@@ -346,7 +352,7 @@ void System::NoteFailure(const Error& error) {
 
 bool System::faulted() const {
     const MutexLock lock(mutex);
-    return missed >= missedForFault || offline;
+    return misses.Down() || offline;
 }
 
 Sensor* System::find(const std::string& serial) const {

@@ -5,8 +5,9 @@
 #include <string>
 #include <vector>
 
-#include "base/threads.h"
+#include "internal/driver/kit/failure_log.h"
 #include "internal/driver/kit/poll.h"
+#include "internal/driver/kit/wish.h"
 #include "internal/drivers/simplisafe/events.h"
 #include "internal/drivers/simplisafe/sensor.h"
 
@@ -26,9 +27,10 @@ public:
 // One alarm system in the home: the alarm, and an accessory for each sensor and lock.
 //
 // Polls are the truth. An event shows at once and has a poll confirm it; a write is accepted at once,
-// goes to the cloud on a thread of its own, and is followed by polls too.
+// goes to the cloud in the background, and is followed by polls too.
 //
-// Any thread may call it, once Build and Watch are done. The destructor ends the writes in progress.
+// Any thread may call it, once Build and Watch are done. The destructor gives writes in progress two
+// more seconds.
 class System {
 public:
     // `client` and the context's clock must outlive it.
@@ -55,20 +57,21 @@ public:
     const SavedSystem Saved;
 
 private:
-    struct order;
+    using Request = std::function<Result<void>(const Context&)>;
 
     Result<hap::AccessoryPtr> buildSensor(hap::IDSource& ids, const SavedSensor& saved);
+    std::unique_ptr<driver::HeldWish> newBolt(const std::string& serial, driver::Hold& target);
     void onWrite(hap::Characteristic& written, std::function<Result<void>(int64_t)> action) const;
     Result<void> setAlarm(int64_t state);
-    Result<void> setLock(const std::string& serial, int64_t state);
+    Result<void> setLock(const std::string& serial, driver::HeldWish& bolt, int64_t state);
     Result<void> admit(bool lowersGuard, const std::string& what);
-    Result<void> dispatch(order given);
-    void carryOut(const order& given);
+    Result<void> carryOut(const Context& context, const std::string& what, const Request& request);
 
-    int countPoll(const Result<void>& outcome);
+    void ask();  // before the questions of a poll
+    void note(const Result<void>& outcome);
     void showBase(const Base& base);
     void showSensors(const std::vector<SensorInfo>& list) const;
-    void setSensorFaults(bool faulty) const;
+    void showFaults(bool faulty) const;
     bool takeCameraEvent(const Event& event) const;
     Sensor* find(const std::string& serial) const;
     bool faulted() const;
@@ -77,16 +80,17 @@ private:
     Scope life;
     const Control control;
     const Logf logf;
+    driver::FailureLog failures;  // of polls
     const bool pollsSensors;
 
-    const hap::CharacteristicPtr current = hap::SecurityCurrentState();
-    const hap::CharacteristicPtr target = hap::SecurityTargetState();
+    driver::Hold current{life.Time(), hap::SecurityCurrentState()};  // never written
+    driver::Hold target{life.Time(), hap::SecurityTargetState()};
     const hap::CharacteristicPtr fault = hap::StatusFault();
     std::map<std::string, std::unique_ptr<Sensor>> sensors;  // by serial number
     std::map<std::string, CameraWatcher*> cameras;           // by UUID
 
     mutable Mutex mutex;
-    int missed GUARDED_BY(mutex) = 0;  // polls in a row
+    driver::Misses misses GUARDED_BY(mutex);
     bool offline GUARDED_BY(mutex) = false;
     MonoTime limitedUntil GUARDED_BY(mutex);
     std::string alarmState GUARDED_BY(mutex);
@@ -95,7 +99,9 @@ private:
     Timer afterRefusal{life.Time(), [this] { Wake(); }};
     Timer soonAfterWrite{life.Time(), [this] { Wake(); }};
     Timer longAfterWrite{life.Time(), [this] { Wake(); }};
-    Threads writes;
+    // What Home asks for. Last, since all else must be there until it has been sent.
+    driver::HeldWish alarm;
+    std::vector<std::unique_ptr<driver::HeldWish>> bolts;
 };
 
 }  // namespace tarnwel::simplisafe

@@ -1,5 +1,6 @@
 #include "internal/drivers/simplisafe/system.h"
 
+#include "base/wait.h"
 #include "base/worker.h"
 #include "internal/drivers/simplisafe/cloud_test.h"
 #include "tests/kit/accessory/accessory.h"
@@ -140,6 +141,7 @@ TEST_F(Alarm, TheThirdFailureIsAFaultUntilAPollSucceeds) {
     for (const auto type : {SensorType::GlassBreak, SensorType::Motion}) {
         build(type);
         poll();
+        log.Take();
         web->Answer(apiUrl + "subscriptions/5/", kit::Reply("", 502));
         std::string story;
         for (int i = 0; i < 4; i++) {
@@ -147,8 +149,8 @@ TEST_F(Alarm, TheThirdFailureIsAFaultUntilAPollSucceeds) {
             story +=
                 Format("{}{} ", log.Lines().size(), sensor().ends_with("19=1 20=0") ? "!" : "");
         }
-        EXPECT_EQ(story, "1 1 2! 2! ");
-        EXPECT_TRUE(log.Take().starts_with("simplisafe B1: simplisafe: subscription: HTTP 502\n"));
+        EXPECT_EQ(story, "1 1 1! 1! ");
+        EXPECT_EQ(log.Text(), "simplisafe B1: simplisafe: subscription: HTTP 502\n");
         EXPECT_EQ(alarm() + " " + write(0, 1), "18=3 19=3 20=1 -70402");
 
         baseIs(R"("alarmState":"OFF")");
@@ -194,11 +196,42 @@ TEST_F(Alarm, WhatEachModeLetsThrough) {
     };
     for (const auto& c : cases) {
         build(SensorType::Lock, c.control);
+        poll();
+        web->TakeRequests();
         const auto status = write(c.accessory, c.value);
         if (status == "ok") ASSERT_TRUE(web->AwaitRequests(1));
         system.reset();
         EXPECT_EQ(status + " " + asked(), c.want);
     }
+}
+
+TEST_F(Alarm, TheLastWriteCountsAndNoOldStateShowsMeanwhile) {
+    build(SensorType::Lock);
+    poll();
+    kit::Events events(*accessories[0]);
+    Signal arrived, answer;
+    web->Handle(apiUrl + "ss3/subscriptions/5/state/away",
+                [&](const Context& sending, const auto&) {
+                    arrived.Set();
+                    EXPECT_TRUE(answer.Wait(sending));
+                    return kit::Reply("");
+                });
+    web->Answer(apiUrl + "ss3/subscriptions/5/state/home", kit::Reply(""));
+    web->TakeRequests();
+
+    EXPECT_EQ(write(0, 1), "ok");
+    ASSERT_TRUE(arrived.Wait(root));
+    poll();
+    EXPECT_EQ(write(0, 0), "ok");
+    answer.Set();
+    ASSERT_TRUE(web->AwaitRequests(4));
+    for (const auto* state : {"OFF", "AWAY_COUNT", "HOME"}) {  // the cloud takes its time
+        baseIs(Format(R"("alarmState":"{}")", state));
+        poll();
+    }
+    EXPECT_EQ(events.Take(), "19=1 19=0 18=0");
+    const auto sent = asked();
+    EXPECT_LT(sent.find("state/away"), sent.find("state/home")) << sent;
 }
 
 TEST_F(Alarm, AFailedWriteIsUndoneAndPollsFollow) {
