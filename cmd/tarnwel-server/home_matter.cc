@@ -134,6 +134,7 @@ Result<node::Config> homeServer::nodeConfig() {
     config.Start.Discriminator = setup.Discriminator;
     TRY(config.Start.Verifier, spake2p::NewVerifier(setup.Passcode, config.Start.Salt, iterations));
 
+    config.Flush = [this] { state->Flush(); };
     config.FirstEvent = kept.NextEvent - eventsOfRun;
     config.EventsAhead = eventsOfRun;
     config.OnNextEvent = [this](uint64_t min) {

@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "base/text.h"
+#include "matter/server/server.h"
 #include "platform/jsonfile/jsonfile.h"
 
 namespace tarnwel {
@@ -66,13 +67,19 @@ keptState::keptState(const Context& root, std::string path, stateFile state, Log
     : path(std::move(path)),
       logf(std::move(logf)),
       state(std::move(state)),
-      later(root, "state", [this](const Context&) { write(report::UnlessFailing); }) {}
+      later(root, "state", [this](const Context&) { static_cast<void>(commit.Run()); }) {
+    Flush();
+}
 
-keptState::~keptState() { write(report::Always); }
+keptState::~keptState() { static_cast<void>(commit.Run()); }
 
 void keptState::Change(const std::string& what, const std::function<void(stateFile&)>& change) {
+    {
+        const MutexLock lock(mutex);
+        if (!what.empty()) unreported.push_back(what);
+    }
     Note(change);
-    if (Flush() && !what.empty()) logf("state saved: " + what);
+    if (!server::FlushedBeforeAnswer()) later.Set(Duration::zero());
 }
 
 void keptState::Note(const std::function<void(stateFile&)>& change) {
@@ -81,33 +88,44 @@ void keptState::Note(const std::function<void(stateFile&)>& change) {
     unsaved = true;
 }
 
-bool keptState::Flush() {
-    if (!WithinTimer()) return write(report::Always);
-    later.Set(Duration::zero());
-    return false;
+void keptState::Flush() {
+    if (server::FlushedBeforeAnswer()) return;
+    if (WithinTimer()) return later.Set(Duration::zero());
+    static_cast<void>(commit.Run());
 }
 
-bool keptState::write(report failure) {
-    const MutexLock order(writing);
+Result<void> keptState::write() {
     MutexLock lock(mutex);
-    if (!std::exchange(unsaved, false) && !failing) return true;
+    if (!unsaved) return {};
+    unsaved = false;
     const stateFile now = state;
+    const auto changes = std::exchange(unreported, {});
     lock.Unlock();
 
     const auto saved = saveState(path, now);
-    const bool wasFailing = std::exchange(failing, !saved);
-    if (saved) {
-        if (wasFailing) logf("state saved: the disk works again");
-        return true;
+    lock.Lock();
+    const bool wasFailing = !failure.empty();
+    failure = saved ? "" : saved.error().Text();
+    unsaved |= !saved;
+    lock.Unlock();
+    if (!saved) {
+        if (!wasFailing) logf(Format("state: {}", saved.error()));
+        later.SetUnlessPending(retryAfter);
+        return saved;
     }
-    if (failure == report::Always || !wasFailing) logf(Format("state: {}", saved.error()));
-    later.SetUnlessPending(retryAfter);
-    return false;
+    if (wasFailing) logf("state saved: the disk works again");
+    for (const auto& what : changes) logf("state saved: " + what);
+    return {};
 }
 
 stateFile keptState::Now() const {
     const MutexLock lock(mutex);
     return state;
+}
+
+std::string keptState::Failure() const {
+    const MutexLock lock(mutex);
+    return failure;
 }
 
 }  // namespace tarnwel

@@ -5,6 +5,7 @@
 #include <string>
 #include <vector>
 
+#include "base/group_commit.h"
 #include "base/late_work.h"
 #include "base/log.h"
 #include "base/mutex.h"
@@ -48,38 +49,41 @@ constexpr uint64_t eventsOfRun = 1 << 20;
 // NextEvent - eventsOfRun.
 stateFile nextRun(stateFile last, bool reset, WallTime now);
 
-// The state of the running server, and its file. What can't be written is logged and tried again
-// every ten seconds, and by the destructor. Any thread may call it.
+// The state of the running server, and its file, which is written at once. Whoever waits for the disk shares one write with
+// all others. What can't be written is logged and tried again every ten seconds, and by the
+// destructor. Any thread may call it.
 class keptState {
 public:
     // `root` never ends.
     keptState(const Context& root, std::string path, stateFile state, Logf logf);
     ~keptState();
 
-    // Note and Flush. `what` is logged when it was saved; "" logs nothing.
+    // Changes it and has it written soon, without waiting for that. `what` is logged when it was
+    // saved; "" logs nothing.
     void Change(const std::string& what, const std::function<void(stateFile&)>& change);
-    // Changes it in memory, and never waits for the disk.
+    // Changes it in memory only, for somebody who calls Flush next.
     void Note(const std::function<void(stateFile&)>& change);
-    // Writes what was noted; true when that is on the disk. Within a timer it only sets that going.
-    bool Flush();
+    // Returns when what was noted is on the disk, or can't be written now. Within a timer it only
+    // sets that going, and within a controller's request it leaves it to the answer.
+    void Flush();
 
     stateFile Now() const;
+    std::string Failure() const;  // of the last write; "" when it succeeded
 
 private:
-    enum class report : uint8_t { Always, UnlessFailing };
-
-    bool write(report failure) EXCLUDES(mutex);
+    Result<void> write() EXCLUDES(mutex);
+    void flushSoon();
 
     const std::string path;
     const Logf logf;
 
-    Mutex writing;  // one write at a time, so that the last state is the one kept; before `mutex`
-    bool failing GUARDED_BY(writing) = false;
-
     mutable Mutex mutex;
     stateFile state GUARDED_BY(mutex);
-    bool unsaved GUARDED_BY(mutex) = false;
+    bool unsaved GUARDED_BY(mutex) = true;
+    std::string failure GUARDED_BY(mutex);
+    std::vector<std::string> unreported GUARDED_BY(mutex);  // what to log when it was saved
 
+    GroupCommit commit{[this] { return write(); }};
     LateWork later;
 };
 

@@ -98,6 +98,7 @@ TEST_F(StateFile, WhatCouldNotBeWrittenIsTriedAgain) {
     std::filesystem::create_directory(Path);
     keptState kept(Root, Path, {}, Log.Print());
     kept.Change("2 fabrics", [](stateFile& state) { state.RebootCount = 3; });
+    kept.Flush();
     EXPECT_TRUE(Log.Take().starts_with("state: "));
     for (int round = 0; round < 3; round++) {
         Clock.Advance(10s);
@@ -108,8 +109,8 @@ TEST_F(StateFile, WhatCouldNotBeWrittenIsTriedAgain) {
     ASSERT_TRUE(Log.Await("state saved"));
     EXPECT_EQ(loadState(Path)->RebootCount, 3);
 
-    kept.Change("", [](stateFile& state) { state.Device.Country = "XX"; });
-    kept.Change("1 fabrics", [](stateFile&) {});
+    kept.Change("1 fabrics", [](stateFile& state) { state.Device.Country = "XX"; });
+    kept.Flush();
     EXPECT_EQ(Log.Text(), "state saved: the disk works again\nstate saved: 1 fabrics\n");
     EXPECT_EQ(kept.Now().Device.Country, "XX");
 }
@@ -127,17 +128,21 @@ TEST_F(StateFile, AndOnceMoreAtTheStop) {
 TEST_F(StateFile, TimersDoNotWaitForAWrite) {
     Signal stuck;
     Signal goOn;
-    std::filesystem::create_directory(Path);
     // The log line of the failure is the one place where a test can hold a write up.
     keptState kept(Root, Path, {}, [&](const std::string& line) {
         if (!line.starts_with("state: ")) return Log.Print()(line);
         stuck.Set();
         EXPECT_TRUE(goOn.Wait(Root));
     });
-    const Thread slow("slow", [&] { kept.Change("", [](stateFile&) {}); });
+    std::filesystem::remove(Path);
+    std::filesystem::create_directory(Path);
+    kept.Change("", [](stateFile&) {});
     ASSERT_TRUE(stuck.Wait(Root));
 
-    Timer fade(Clock, [&] { kept.Change("", [](stateFile& state) { state.RebootCount = 3; }); });
+    Timer fade(Clock, [&] {
+        kept.Note([](stateFile& state) { state.RebootCount = 3; });
+        kept.Flush();
+    });
     fade.Set(1s);
     Clock.Advance(1s);
     std::filesystem::remove(Path);

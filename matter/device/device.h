@@ -41,8 +41,8 @@ struct Config {
     // With the printed code. It is open whenever nobody else could commission the device any more.
     std::optional<Window> Start;
 
-    // Gets what is to be kept. Calls come one after another, each with all that changed before it,
-    // and may wait for the disk.
+    // Gets what is to be kept. Calls come one after another, each with all that changed before it.
+    // They hold up controllers, so none waits for the disk.
     std::function<void(const State& state)> OnState;
 
     // The others must not wait: they may run on the clock's thread.

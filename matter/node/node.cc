@@ -97,6 +97,7 @@ server::Config Node::serverConfig() {
         return device->GroupEndpoints(fabric, group);
     };
     own.Commit = [this] { device->Commit(); };
+    own.Flush = config.Flush;
     own.Logf = config.Logf;
     return own;
 }

@@ -30,7 +30,9 @@ struct Config {
 
     device::Window Start;  // the printed code; it counts while no home controls the node
 
-    // What is kept over a restart, and who keeps it. These calls may wait for the disk.
+    // What is kept over a restart, and who keeps it. These calls don't wait for the disk: an answer
+    // that tells of a change waits for Flush, if they have asked server::FlushedBeforeAnswer.
+    std::function<void()> Flush;
     device::State State;
     std::function<void(const device::State&)> OnState;
     std::vector<server::Saved> Subscriptions;

@@ -3,6 +3,7 @@
 #include <utility>
 
 #include "base/text.h"
+#include "base/thread.h"
 
 namespace tarnwel::server {
 
@@ -14,7 +15,10 @@ constexpr size_t maxConversations = 32;
 }  // namespace
 
 frame::frame(Config config, Clock& clock)
-    : config(std::move(config)), clock(clock), life(Context::Root(clock)) {}
+    : config(std::move(config)),
+      clock(clock),
+      life(Context::Root(clock)),
+      flusher(life, "matter answers", [this](const Context&) { answerAll(); }) {}
 
 void frame::log(const std::string& line) const {
     if (config.Logf) config.Logf("server: " + line);
@@ -41,6 +45,33 @@ bool frame::allowed(const dm::Subject& subject, uint16_t endpoint, uint32_t clus
 
 void frame::commit() const {
     if (config.Commit) config.Commit();
+}
+
+void frame::flush() const {
+    if (config.Flush) config.Flush();
+}
+
+void frame::afterFlush(std::function<void()> answer) {
+    {
+        const MutexLock lock(mutex);
+        unanswered.push_back(std::move(answer));
+    }
+    flusher.Set(Duration::zero());
+}
+
+void frame::answerAll() {
+    MutexLock lock(mutex);
+    const auto ready = std::exchange(unanswered, {});
+    lock.Unlock();
+    if (ready.empty()) return;
+    flush();
+    const Logf logf = [this](const std::string& line) { log(line); };
+    for (const auto& answer : ready) RunCaught(logf, "answer", answer);
+}
+
+void frame::finishAnswers() {
+    flusher.Settle();
+    answerAll();
 }
 
 bool frame::goOn(const transport::Session& with, const std::string& name,

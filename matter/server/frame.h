@@ -5,8 +5,10 @@
 #include <memory>
 #include <optional>
 #include <string>
+#include <vector>
 
 #include "base/context.h"
+#include "base/late_work.h"
 #include "base/mutex.h"
 #include "base/threads.h"
 #include "matter/server/server.h"
@@ -27,6 +29,11 @@ public:
                  dm::Privilege needed) const;
 
     void commit() const;  // see Config::Commit
+    void flush() const;
+    // Runs `answer` on a thread beside once the disk has what was committed. All who wait share one
+    // flush.
+    void afterFlush(std::function<void()> answer);
+    void finishAnswers();  // at the end, when nobody begins anything
 
     // Runs the rest of a conversation, which waits for the peer, on a thread of its own. False when
     // there is none to be had.
@@ -41,9 +48,12 @@ public:
 
 private:
     void ended(uint8_t fabric);
+    void answerAll();
 
     Mutex mutex;
     std::map<uint8_t, size_t> conversations GUARDED_BY(mutex);  // by fabric
+    std::vector<std::function<void()>> unanswered GUARDED_BY(mutex);
+    LateWork flusher;
 };
 
 // What an attribute, a command or an event asks of a subject. One that doesn't exist or doesn't say

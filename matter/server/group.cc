@@ -9,8 +9,8 @@ namespace {
 
 class groupRequest {
 public:
-    groupRequest(const frame& around, const transport::Message& message)
-        : around(around), message(message), by(message.Session) {
+    groupRequest(const frame& around, const transport::Message& message, request& by)
+        : around(around), message(message), by(by) {
         if (const auto& find = around.config.GroupEndpoints) {
             endpoints = find(by.Subject.FabricIndex, message.Session->GroupID);
         }
@@ -38,11 +38,6 @@ public:
         }
     }
 
-    void Finish() {
-        around.commit();
-        by.Finish();
-    }
-
 private:
     // One without items in place of a bad one.
     template <class Request>
@@ -63,23 +58,24 @@ private:
 
     const frame& around;
     const transport::Message& message;
-    request by;
+    request& by;
     std::vector<uint16_t> endpoints;
 };
 
 }  // namespace
 
-void handleGroup(const frame& around, const transport::Message& message) {
-    groupRequest all(around, message);
+void handleGroup(frame& around, const transport::Message& message) {
+    const auto by = std::make_shared<request>(message.Session);
+    groupRequest all(around, message, *by);
     if (isOpcode(message, im::Opcode::WriteRequest)) {
-        all.Write();
+        by->CarryOut(around, [&] { all.Write(); });
     } else if (isOpcode(message, im::Opcode::InvokeRequest)) {
-        all.Invoke();
+        by->CarryOut(around, [&] { all.Invoke(); });
     } else {
         return around.log(*message.Session,
                           Format("IM opcode {:#x} can't be sent to a group", message.Opcode));
     }
-    all.Finish();
+    endRequest(around, conversation(around, message), by, {});
 }
 
 }  // namespace tarnwel::server

@@ -75,7 +75,7 @@ im::InvokeResponse invokeOne(const frame& around, request& by, const im::Command
     return {.Command = im::CommandData{path, *std::move(fields), wanted.Ref}};
 }
 
-void handleInvoke(const frame& around, const conversation& on, ByteView payload, bool timed) {
+void handleInvoke(frame& around, conversation on, ByteView payload, bool timed) {
     const auto wanted = parse(payload);
     if (!wanted) {
         on.Log(Format("bad invoke request: {}", wanted.error()));
@@ -83,18 +83,15 @@ void handleInvoke(const frame& around, const conversation& on, ByteView payload,
     }
     if (wanted->TimedRequest != timed) return on.Refuse(im::Status::TimedRequestMismatch);
 
-    request by(on.Session(), timed);
+    const auto by = std::make_shared<request>(on.Session(), timed);
     im::InvokeResponseMessage answer;
-    for (const auto& one : wanted->InvokeRequests) {
-        answer.InvokeResponses.push_back(invokeOne(around, by, one));
-    }
-    around.commit();
-    if (!wanted->SuppressResponse) {
-        const auto sent = on.Send(im::Opcode::InvokeResponse, answer.Marshal());
-        if (!sent) on.Log(Format("invoke response: {}", sent.error()));
-    }
-    on.Close();
-    by.Finish();
+    by->CarryOut(around, [&] {
+        for (const auto& one : wanted->InvokeRequests) {
+            answer.InvokeResponses.push_back(invokeOne(around, *by, one));
+        }
+    });
+    if (wanted->SuppressResponse) return endRequest(around, std::move(on), by, {});
+    endRequest(around, std::move(on), by, response{im::Opcode::InvokeResponse, answer.Marshal()});
 }
 
 }  // namespace tarnwel::server

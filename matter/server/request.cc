@@ -2,7 +2,22 @@
 
 #include <utility>
 
+#include "matter/server/frame.h"
+
 namespace tarnwel::server {
+
+namespace {
+
+// What this thread carries out.
+thread_local request* running = nullptr;
+
+}  // namespace
+
+bool FlushedBeforeAnswer() {
+    if (running == nullptr) return false;
+    running->Unflushed = true;
+    return true;
+}
 
 dm::Subject subjectOf(const transport::Session& session) {
     dm::Subject subject;
@@ -28,6 +43,15 @@ dm::Ctx request::At(uint16_t endpoint) {
             .Session = this,
             .After = [this](std::function<void()> work) { deferred.push_back(std::move(work)); },
             .BrokenOff = [this] { return Unfinished; }};
+}
+
+void request::CarryOut(const frame& around, const std::function<void()>& items) {
+    const struct turn {
+        explicit turn(request* by) { running = by; }
+        ~turn() { running = nullptr; }
+    } here(this);
+    items();
+    around.commit();
 }
 
 void request::Finish() {

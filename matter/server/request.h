@@ -10,6 +10,8 @@
 
 namespace tarnwel::server {
 
+class frame;
+
 // Who acts on a session.
 dm::Subject subjectOf(const transport::Session& session);
 
@@ -22,6 +24,8 @@ public:
     request& operator=(const request&) = delete;
 
     dm::Ctx At(uint16_t endpoint);
+    // Runs `items`, the writes or commands of a message, and commits what they have changed.
+    void CarryOut(const frame& around, const std::function<void()>& items);
     // Runs what the clusters have deferred. That may close the session, so the answer has to be
     // sent and its exchange closed before: only then is it repeated when it gets lost.
     void Finish();
@@ -32,6 +36,7 @@ public:
     // versions, or who rewrites the access list ("empty, then append") would lock the home out.
     std::set<dm::Path> Written;
     bool Unfinished = false;  // its last message said that more would come
+    bool Unflushed = false;   // its answer has to wait for the disk
 
 private:
     Bytes AttestationChallenge() const override;

@@ -27,11 +27,18 @@ struct Config {
     std::vector<server::Saved> Saved;                     // as OnSaved last gave them
     std::function<void(const std::vector<server::Saved>&)> OnSaved;
     std::function<std::vector<uint16_t>(uint8_t fabric, uint16_t group)> GroupEndpoints;
-    // Called when all writes or commands of a message have run, before its answer leaves: what a
-    // controller is told of is kept by then.
+    // Called when all writes or commands of a message have run, to hand over what is to be kept. It
+    // never waits for the disk.
     std::function<void()> Commit;
+    // Returns when that is on the disk. Whoever asked FlushedBeforeAnswer is answered after it, while
+    // others are served.
+    std::function<void()> Flush;
     tarnwel::Logf Logf;
 };
+
+// For those who keep what a write or command changes. True while one runs on this thread: then its
+// answer waits for Config::Flush, and nobody else has to.
+bool FlushedBeforeAnswer();
 
 class frame;
 class subscriptions;

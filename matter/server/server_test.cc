@@ -392,6 +392,33 @@ TEST_F(ServerTest, AnAnswerIsKeptThenSentAndItsExchangeClosedBeforeDeferredWork)
     EXPECT_EQ(seen, "open answer closed ");
 }
 
+TEST_F(ServerTest, WhoWaitsForTheDiskSharesAFlushAndHoldsNobodyUp) {
+    Signal began;
+    Signal goOn;
+    const Scope patience(Context::Root(clock));
+    std::atomic<int> flushes = 0;
+    onFlush = [&] {
+        if (++flushes > 1) return;
+        began.Set();
+        EXPECT_TRUE(goOn.Wait(patience));
+    };
+    oddCluster->onWrite = [] { EXPECT_TRUE(FlushedBeforeAnswer()); };
+    const Bytes write =
+        matter::WriteRequest({value(Attribute(1, oddID, odd::List), matter::Text("x"))});
+    std::vector<Peer::Exchange> writers{admin->Say(Opcode::WriteRequest, write)};
+    ASSERT_TRUE(began.Wait(patience));
+    for (int i = 0; i < 9; i++) writers.push_back(admin->Say(Opcode::WriteRequest, write));
+
+    const Bytes on = matter::InvokeRequest({Command(1, 6, 1)});
+    EXPECT_NE(admin->Ask(Opcode::InvokeRequest, on), "nothing") << "it keeps nothing";
+    SystemClock real;
+    EXPECT_FALSE(writers.front()->Receive(Scope(Context::Root(real), 20ms)));
+    EXPECT_FALSE(FlushedBeforeAnswer());
+    goOn.Set();
+    for (const auto& writer : writers) EXPECT_EQ(statuses(admin->Hear(writer)), "0 ");
+    EXPECT_EQ(flushes, 2);
+}
+
 TEST_F(ServerTest, AFabricKeepsOnlySoManyConversationsWaiting) {
     const Bytes timed = matter::TimedRequest(1000);
     std::vector<Peer::Exchange> waiting;

@@ -131,6 +131,9 @@ protected:
         config.Commit = [this] {
             if (onCommit) onCommit();
         };
+        config.Flush = [this] {
+            if (onFlush) onFlush();
+        };
         config.Logf = log.Print();
         server = std::make_unique<Server>(std::move(config), clock);
     }
@@ -164,6 +167,7 @@ protected:
     Mutex mutex;
     std::vector<Saved> kept GUARDED_BY(mutex);
     std::function<void()> onCommit;
+    std::function<void()> onFlush;
 
     std::unique_ptr<Server> server;
     const std::unique_ptr<Peer> admin = peer(77);

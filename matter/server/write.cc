@@ -32,14 +32,15 @@ Result<std::shared_ptr<dm::Cluster>> checkWrite(const frame& around, const reque
 
 im::WriteResponse applyWrites(const frame& around, request& by, const im::WriteRequest& wanted) {
     im::WriteResponse answer;
-    for (const auto& one : wanted.WriteRequests) {
-        auto path = one.Path;
-        path.ListIndex.reset();
-        path.ListAppend = false;
-        answer.WriteResponses.push_back({path, writeOne(around, by, one)});
-    }
+    by.CarryOut(around, [&] {
+        for (const auto& one : wanted.WriteRequests) {
+            auto path = one.Path;
+            path.ListIndex.reset();
+            path.ListAppend = false;
+            answer.WriteResponses.push_back({path, writeOne(around, by, one)});
+        }
+    });
     by.Unfinished = wanted.MoreChunkedMessages;
-    around.commit();
     return answer;
 }
 
@@ -54,14 +55,15 @@ Result<im::WriteRequest> chunkOf(const transport::Message& message, bool timed) 
 
 // Answers each message and applies the next, to the last.
 Result<void> writeChunks(const frame& around, const conversation& on, request& by,
-                         const im::WriteResponse& first) {
-    TRY(on.Send(im::Opcode::WriteResponse, first.Marshal()));
+                         im::WriteResponse answer) {
     for (;;) {
+        if (std::exchange(by.Unflushed, false)) around.flush();
+        TRY(on.Send(im::Opcode::WriteResponse, answer.Marshal()));
+        if (!by.Unfinished) return {};
         TRY(const auto message, on.Receive(around.life));
         const auto wanted = chunkOf(message, by.Timed);
         if (!wanted) return on.SendStatus(im::StatusOf(wanted).Status);
-        TRY(on.Send(im::Opcode::WriteResponse, applyWrites(around, by, *wanted).Marshal()));
-        if (!by.Unfinished) return {};
+        answer = applyWrites(around, by, *wanted);
     }
 }
 
@@ -95,18 +97,18 @@ void handleWrite(frame& around, conversation on, ByteView payload, bool timed) {
 
     const auto by = std::make_shared<request>(on.Session(), timed);
     const auto answer = applyWrites(around, *by, *wanted);
-    if (by->Unfinished) {
-        const bool kept = on.Keep().has_value();
-        const auto rest = [&around, on, by, answer] {
-            const auto served = writeChunks(around, on, *by, answer);
-            if (!served) on.Log(Format("chunked write: {}", served.error()));
-            on.Close();
-            by->Finish();
-        };
-        if (kept && around.goOn(*on.Session(), "matter write", rest)) return;
-    } else if (const auto sent = on.Send(im::Opcode::WriteResponse, answer.Marshal()); !sent) {
-        on.Log(Format("write response: {}", sent.error()));
+    if (!by->Unfinished) {
+        return endRequest(around, std::move(on), by,
+                          response{im::Opcode::WriteResponse, answer.Marshal()});
     }
+    const bool kept = on.Keep().has_value();
+    const auto rest = [&around, on, by, answer] {
+        const auto served = writeChunks(around, on, *by, answer);
+        if (!served) on.Log(Format("chunked write: {}", served.error()));
+        on.Close();
+        by->Finish();
+    };
+    if (kept && around.goOn(*on.Session(), "matter write", rest)) return;
     on.Close();
     by->Finish();
 }

@@ -1,0 +1,38 @@
+#pragma once
+
+#include <functional>
+#include <memory>
+#include <optional>
+#include <vector>
+
+#include "base/mutex.h"
+#include "base/result.h"
+
+namespace tarnwel {
+
+// A slow write, such as that of a whole file with its flushes, which all who wait for it share.
+// While one write runs, the next callers gather; then one of them writes for all. So of a hundred
+// changes at once the last is on the disk after two writes, and not after a hundred.
+//
+// Any thread may call it, with no lock held that `write` or a `change` takes.
+class GroupCommit {
+public:
+    explicit GroupCommit(std::function<Result<void>()> write) : write(std::move(write)) {}
+
+    // Returns how a write went that began after this call. Whoever writes makes the `change` of each
+    // caller first; changes and writes never overlap.
+    Result<void> Run(std::function<void()> change = {});
+
+private:
+    struct group {
+        std::vector<std::function<void()>> changes;
+        std::optional<Result<void>> outcome;  // guarded by `writing`
+    };
+
+    const std::function<Result<void>()> write;
+    Mutex writing;  // before `mutex`
+    Mutex mutex;
+    std::shared_ptr<group> gathering GUARDED_BY(mutex) = std::make_shared<group>();
+};
+
+}  // namespace tarnwel

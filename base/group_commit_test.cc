@@ -1,0 +1,60 @@
+#include "base/group_commit.h"
+
+#include <gtest/gtest.h>
+
+#include <atomic>
+#include <thread>
+#include <vector>
+
+#include "base/thread.h"
+#include "base/wait.h"
+#include "tests/kit/clock.h"
+#include "tests/kit/octets.h"
+
+namespace tarnwel {
+namespace {
+
+using namespace std::chrono_literals;
+
+TEST(GroupCommit, WhoeverWaitsSharesTheNextWrite) {
+    kit::FakeClock clock;
+    const Context root = Context::Root(clock);
+    Signal began;
+    Signal goOn;
+    std::atomic<int> changes = 0;
+    std::atomic<int> written = 0;
+    std::atomic<int> writes = 0;
+    GroupCommit commit([&]() -> Result<void> {
+        const int now = changes;
+        if (++writes == 1) {
+            began.Set();
+            TRY(goOn.Wait(root));
+            return Error("disk full");  // costs only those whom this write was for
+        }
+        written = now;
+        return {};
+    });
+    Thread first("first", [&] {
+        changes++;
+        EXPECT_EQ(kit::Show(commit.Run()), "disk full");
+    });
+    ASSERT_TRUE(began.Wait(root));
+    std::atomic<int> gathered = 0;
+    std::vector<Thread> others;
+    for (int i = 0; i < 8; i++) {
+        others.emplace_back("other", [&] {
+            const int own = ++changes;
+            gathered++;
+            EXPECT_EQ(kit::Show(commit.Run()), "ok");
+            EXPECT_GE(written, own);
+        });
+    }
+    while (gathered < 8) std::this_thread::yield();
+    std::this_thread::sleep_for(20ms);  // most likely all wait by now
+    goOn.Set();
+    others.clear();
+    EXPECT_LE(writes, 4);
+}
+
+}  // namespace
+}  // namespace tarnwel

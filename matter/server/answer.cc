@@ -1,0 +1,22 @@
+#include "base/text.h"
+#include "matter/server/handlers.h"
+
+namespace tarnwel::server {
+
+void endRequest(frame& around, conversation on, const std::shared_ptr<request>& by,
+                std::optional<response> answer) {
+    // Else the exchange would end with the transport's handler.
+    if (answer && by->Unflushed) static_cast<void>(on.Keep());
+    const auto end = [on, by, answer = std::move(answer)] {
+        if (answer) {
+            const auto sent = on.Send(answer->Opcode, answer->Payload);
+            if (!sent) on.Log(Format("response: {}", sent.error()));
+        }
+        on.Close();
+        by->Finish();
+    };
+    if (by->Unflushed) return around.afterFlush(end);
+    end();
+}
+
+}  // namespace tarnwel::server
