@@ -82,14 +82,14 @@ void Device::expire() {
     // A write may have come between the timer and the lock.
     if (context.Ended() || !offAt || context.Time().Now().Mono < *offAt) return;
 
-    if (const auto saved = persist({}); !saved) {
-        arm(retryPause);
-        lock.Unlock();
-        logf(Format("{}; {} stays on for another minute", saved.error(), name));
-        return;
-    }
-    offAt.reset();
+    // The home counts on its end, whatever the disk does.
+    const bool first = power->Value().TruthOr();
     publish(false);
+    const auto saved = persist({});
+    if (saved) return offAt.reset();
+    arm(retryPause);
+    lock.Unlock();
+    if (first) logf(Format("{}; {} is off, which is saved later", saved.error(), name));
 }
 
 Result<void> Device::persist(const State& state) {

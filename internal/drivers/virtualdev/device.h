@@ -21,8 +21,8 @@ struct Persistence {
 
 // A switch or outlet with nothing behind it, which may turn itself off after a delay.
 //
-// Every change is saved first and made only when that has succeeded. Once the context has ended,
-// nothing changes any more.
+// What Home writes is saved first and done only when that has succeeded; the end of a delay comes in
+// time and is saved when the disk allows it. Once the context has ended, nothing changes any more.
 class Device {
 public:
     // Fails for an account that doesn't pass Validate. Saves nothing.
@@ -54,7 +54,7 @@ private:
     // Held over a save, so that the file and the characteristics change in the same order. Neither
     // reads nor the timers' thread take it.
     Mutex mutex;
-    std::optional<MonoTime> offAt GUARDED_BY(mutex);
+    std::optional<MonoTime> offAt GUARDED_BY(mutex);  // until the end of the delay is saved
 
     LateWork expiry;
 };

@@ -90,16 +90,20 @@ TEST(Device, RestoresWhatIsLeftOfADelay) {
     EXPECT_TRUE(bench(0, true, -1h).IsOn()) << "it has no delay any more";
 }
 
-TEST(Device, ChangesNothingThatIsNotSaved) {
+TEST(Device, WithAFullDiskOnlyADelayTurnsItOff) {
     bench at(10);
     EXPECT_EQ(at.Write(true), "ok");
     at.DiskFull = true;
     EXPECT_EQ(at.Write(false), "-70402");
 
     at.Clock.Advance(10s);
-    ASSERT_TRUE(at.Log.Await("virtual: persist state: disk full; Fan stays on for another minute"));
+    ASSERT_TRUE(
+        at.Log.Await("virtual: persist state: disk full; Fan is off, which is saved later"));
+    EXPECT_TRUE(at.IsOff());
+    at.Clock.AwaitTimer(1min);
     at.DiskFull = false;
-    at.ExpectOffAfter(1min);
+    at.Clock.Advance(1min);
+    ASSERT_TRUE(at.Saves.Await("off"));
 }
 
 TEST(Device, ADelayThatEndsDuringAWriteDoesNotUndoIt) {

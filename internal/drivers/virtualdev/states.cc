@@ -33,6 +33,7 @@ Result<void> States::Load(const std::vector<Account>& accounts) {
     for (const auto& account : accounts) {
         if (const auto state = file->devices[account.ID]; state.On) on[account.ID] = state;
     }
+    next = on;
     return {};
 }
 
@@ -43,13 +44,24 @@ State States::Of(const std::string& id) const {
 }
 
 Result<void> States::Save(const std::string& id, const State& state) {
-    const MutexLock lock(mutex);
-    content file{on};
-    file.devices.erase(id);
-    if (state.On) file.devices[id] = state;
-    TRY(jsonfile::Save(path, file, {.Rights = files::Rights::Private}));
-    on = std::move(file.devices);
-    return {};
+    return commit.Run([&] {
+        next.erase(id);
+        if (state.On) next[id] = state;
+    });
+}
+
+Result<void> States::write() {
+    MutexLock lock(mutex);
+    if (next == on) return {};
+    lock.Unlock();
+    const auto saved = jsonfile::Save(path, content{next}, {.Rights = files::Rights::Private});
+    lock.Lock();
+    if (saved) {
+        on = next;
+    } else {
+        next = on;
+    }
+    return saved;
 }
 
 }  // namespace tarnwel::virtualdev
