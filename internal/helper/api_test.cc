@@ -65,9 +65,10 @@ TEST_F(Api, ChangesSettings) {
         EXPECT_EQ(Ask("PUT", c.target, c.body).find(c.want), 0U) << c.target << " " << c.body;
         EXPECT_EQ(Home.Happened(), c.happened) << c.target << " " << c.body;
     }
-    EXPECT_EQ(Home.Saved,
-              R"({"timers":{"1":{"seconds":60,"random":5,"repeat":true,"label":"Tea"}},)"
-              R"("alerts":{"1":{"message":"Hello"}},"dates":{"1":{"from":1001,"until":1031}}})");
+    EXPECT_EQ(
+        Home.Saved,
+        R"({"timers":{"1":{"seconds":60,"random":5,"repeat":true,"label":"Tea"}},)"
+        R"("alerts":{"1":{"message":"Hello"}},"dates":{"1":{"from":1001,"until":1031,"inRange":true}}})");
 }
 
 TEST_F(Api, ShowsTheState) {

@@ -2,6 +2,7 @@
 
 #include <utility>
 
+#include "base/present.h"
 #include "base/text.h"
 
 namespace tarnwel::helper {
@@ -18,8 +19,14 @@ bool isDay(int64_t day) {
     return month >= 1 && month <= 12 && day % 100 >= 1 && day % 100 <= lengths[month - 1];
 }
 
+namespace {
+
+bool isSet(const Dates& range) { return isDay(range.From) && isDay(range.Until); }
+
+}  // namespace
+
 bool contains(const Dates& range, int64_t day) {
-    if (!isDay(range.From) || !isDay(range.Until)) return false;
+    if (!isSet(range)) return false;
     const bool fromOn = day >= range.From;
     const bool upTo = day <= range.Until;
     return range.From <= range.Until ? fromOn && upTo : fromOn || upTo;
@@ -45,7 +52,7 @@ dateRanges::dateRanges(core& shared)
          .Set = [this](int n, int64_t day) { return setEnd(n, &Dates::Until, day); }},
     }));
     for (int n = 1; n <= Count(); n++) {
-        contacts.push_back(std::make_shared<cluster::BooleanState>(false));
+        contacts.push_back(std::make_shared<cluster::BooleanState>(read(n).InRange));
     }
 }
 
@@ -69,9 +76,11 @@ Result<void> dateRanges::Set(int n, const Dates& days) {
         return Error(Format("{} to {} aren't days as MMDD", days.From, days.Until));
     }
     change now(shared);
-    shared.state.Dates[n] = days;
+    auto& range = shared.state.Dates[n];
+    range.From = days.From;
+    range.Until = days.Until;
     now.Save();
-    judge(n, dayOf(shared.clock.Now()), now);
+    judge(n, shared.clock.Now(), now);
     announce(now, n, {From, Until});
     return {};
 }
@@ -82,37 +91,39 @@ Result<void> dateRanges::setEnd(int n, int64_t Dates::*end, int64_t day) {
     change now(shared);
     shared.state.Dates[n].*end = day;
     now.Save();
-    judge(n, dayOf(shared.clock.Now()), now);
+    judge(n, shared.clock.Now(), now);
     announce(now, n, {end == &Dates::From ? From : Until});
     return {};
 }
 
-int64_t dateRanges::dayOf(const Moment& now) const {
+void dateRanges::judge(int n, const Moment& now, change& after) {
+    const auto range = recordOf(shared.state.Dates, n);
+    if (isSet(range) && now.Wall < EarliestPresent) return;
     const auto today = shared.config.Location.At(now.Wall);
-    return today.Month * 100 + today.Day;
-}
-
-void dateRanges::judge(int n, int64_t today, change& after) {
-    const bool is = contains(recordOf(shared.state.Dates, n), today);
-    const auto [known, isFirst] = inRange.try_emplace(n, is);
-    if (std::exchange(known->second, is) == is && !isFirst) return;
-    after.Show([this, n]() REQUIRES(shared.mutex) { return inRange[n]; },
+    const bool is = contains(range, today.Month * 100 + today.Day);
+    if (is == range.InRange) return;
+    shared.state.Dates[n].InRange = is;
+    after.Save();
+    after.Show([this, n]() REQUIRES(shared.mutex) { return shared.state.Dates[n].InRange; },
                [contact = of(contacts, n)](bool closed) { contact->Set(closed); });
 }
 
 void dateRanges::Tick(const Moment& now, change& after) {
-    const auto today = dayOf(now);
-    for (int n = 1; n <= Count(); n++) judge(n, today, after);
+    for (int n = 1; n <= Count(); n++) judge(n, now, after);
 }
 
 // Any second may bring another day: somebody may set the clock.
 bool dateRanges::NeedsTicks() const {
     for (const auto& [n, range] : shared.state.Dates) {
-        if (has(n) && isDay(range.From) && isDay(range.Until)) return true;
+        if (has(n) && isSet(range)) return true;
     }
     return false;
 }
 
-void dateRanges::Show(Snapshot& to, const Moment&) { to.InRange = inRange; }
+void dateRanges::Show(Snapshot& to, const Moment&) {
+    for (int n = 1; n <= Count(); n++) {
+        to.InRange[n] = recordOf(shared.state.Dates, n).InRange;
+    }
+}
 
 }  // namespace tarnwel::helper

@@ -14,7 +14,8 @@ bool isDay(int64_t day);  // month times 100 plus day; 29 February is one
 // nothing in it.
 bool contains(const Dates& range, int64_t day);
 
-// Some days of each year. A contact is closed on them.
+// Some days of each year. A contact is closed on them. Until the program knows what day it is, a
+// range stays as it was, also over a restart.
 class dateRanges final : public kind {
 public:
     explicit dateRanges(core& shared);
@@ -29,11 +30,9 @@ public:
 private:
     Dates read(int range);
     Result<void> setEnd(int range, int64_t Dates::*end, int64_t day);
-    int64_t dayOf(const Moment& now) const;
-    void judge(int range, int64_t today, change& after) REQUIRES(shared.mutex);
+    void judge(int range, const Moment& now, change& after) REQUIRES(shared.mutex);
 
     std::vector<std::shared_ptr<cluster::BooleanState>> contacts;
-    std::map<int, bool> inRange GUARDED_BY(shared.mutex);  // today
 };
 
 }  // namespace tarnwel::helper

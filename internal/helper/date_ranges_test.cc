@@ -35,7 +35,27 @@ TEST(DateRanges, FollowTheDayInTheHomesZone) {
     EXPECT_FALSE(home.IsClosed(301));
     home.Advance(1s);
     EXPECT_TRUE(home.IsClosed(301));
-    EXPECT_EQ(home.Happened(), "");
+    EXPECT_EQ(home.Happened(), "saved");
+}
+
+TEST(DateRanges, StayAsTheyWereUntilTheTimeIsKnown) {
+    const State kept{.Dates = {{1, {1001, 1031, true}}, {2, {101, 101}}, {3, {101, 102, true}}}};
+    kit::FakeClock start;
+    const auto today = start.Now().Wall;  // 17 October
+    Trial home({.Dates = 3}, kept, {}, WallTime());
+    const auto shown = [&] {
+        return std::vector{home.IsClosed(301), home.IsClosed(302), home.IsClosed(303)};
+    };
+    std::string told;
+    home.OnChange = [&](const dm::Change& change) {
+        if (change.Event != nullptr) told += Format("{} ", change.Path.Endpoint);
+    };
+    home.Advance(24h);
+    EXPECT_EQ(shown(), std::vector({true, false, true}));
+    home.Clock.SetWall(today);
+    home.Advance(1s);
+    EXPECT_EQ(shown(), std::vector({true, false, false}));
+    EXPECT_EQ(told, "303 ");
 }
 
 TEST(DateRanges, Settings) {

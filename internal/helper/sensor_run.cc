@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <utility>
 
 namespace tarnwel::helper {
 namespace {
@@ -75,10 +76,14 @@ void sensorRun::onToday(const Sensor& settings, bool isOn, const Moment& now,
                         const zone::Zone& zone) {
     Duration more = onSince ? now.Mono - *onSince : Duration(0);
     const WallTime midnight = zone.Midnight(now.Wall);
-    if (midnight != today) {
-        today = midnight;
+    const Duration sinceMidnight = now.Wall - midnight;
+    if (!counting) counting = now.Mono;
+    // Another midnight is a new day, unless somebody only set the clock: then all that was counted
+    // can be of today.
+    if (std::exchange(today, midnight) != midnight && now.Mono - *counting > sinceMidnight) {
+        counting = now.Mono - sinceMidnight;
         on = Duration(0);
-        more = std::min(more, now.Wall - midnight);
+        more = std::min(more, sinceMidnight);
     }
     on += more;
     onSince = isOn ? std::optional(now.Mono) : std::nullopt;

@@ -33,7 +33,8 @@ private:
 
     std::deque<sample> samples;  // for a change, oldest first
     // For the time on today.
-    WallTime today;  // its midnight
+    WallTime today;                    // its midnight
+    std::optional<MonoTime> counting;  // since then
     Duration on{};
     std::optional<MonoTime> onSince;  // or since the last evaluation, if it was on then
     // For how long a value has stayed below or above the threshold.

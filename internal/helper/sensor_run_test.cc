@@ -100,6 +100,20 @@ TEST_F(SensorRun, TimeOnTodayBeginsAtMidnight) {
     EXPECT_EQ(evaluate({0}), "0 yes");
 }
 
+// As after a power cut, on a board without a battery clock.
+TEST_F(SensorRun, TimeOnTodayLastsWhenTheClockIsSet) {
+    settings = {.Function = 6};
+    for (const auto* wrong : {"1970-01-01T00:00:10Z", "2026-01-09T21:00:00Z"}) {
+        run = {};
+        setWall(wrong);
+        EXPECT_EQ(evaluate({1}), "0 yes");
+        EXPECT_EQ(evaluateAfter(30min, {1}), "0.5 yes");
+        setWall("2026-01-10T08:00:00Z");
+        EXPECT_EQ(evaluateAfter(30min, {1}), "1 yes") << wrong;
+        EXPECT_EQ(evaluateAfter(24h, {1}), "8.5 yes") << wrong;
+    }
+}
+
 TEST_F(SensorRun, StaysBeyondTheThreshold) {
     settings = {.Function = 8, .Threshold = 2000, .Minutes = 5};
     EXPECT_EQ(evaluate({21}), "21 no");

@@ -21,6 +21,7 @@ void Describe(json::Fields& fields, Alert& alert) {
 void Describe(json::Fields& fields, Dates& dates) {
     fields("from", dates.From);
     fields("until", dates.Until);
+    fields("inRange", dates.InRange, json::OmitEmpty);
 }
 
 void Describe(json::Fields& fields, Number& number) {

@@ -32,6 +32,7 @@ struct Alert {
 struct Dates {
     int64_t From = 0;
     int64_t Until = 0;
+    bool InRange = false;  // when that was last judged
 };
 
 // A light whose brightness stands for a number between two bounds.

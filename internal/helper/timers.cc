@@ -17,6 +17,10 @@ constexpr size_t maxLabel = 64;
 
 enum Attribute : uint32_t { Length = 0, Label = 4, Remaining = 5, Random = 6, Repeat = 7 };
 
+Duration lengthOf(const Timer& running) {
+    return running.Started ? *running.Deadline - *running.Started : seconds(running.Seconds);
+}
+
 int64_t secondsLeft(MonoTime end, MonoTime now) {
     return std::max<int64_t>(std::chrono::ceil<seconds>(end - now).count(), 0);
 }
@@ -86,11 +90,15 @@ timers::timers(core& shared)
     }
 }
 
-Result<void> timers::Add(const AddEndpoint& add, const Moment&) {
+Result<void> timers::Add(const AddEndpoint& add, const Moment& start) {
     for (int n = 1; n <= Count(); n++) {
         const auto& own = of(accessories, n);
         TRY(addFirst(add, n, onOffPlug, {own.Start.Cluster}));
         TRY(addPart(add, n, 1, genericSwitch, {own.Done}));
+    }
+    const MutexLock lock(shared.mutex);
+    for (const auto& [n, timer] : shared.state.Timers) {
+        if (timer.Deadline) latest[n] = start.Mono + lengthOf(timer);
     }
     return {};
 }
@@ -192,8 +200,8 @@ void timers::run(int n, Timer& timer, const Moment& from, Duration wait) {
 }
 
 MonoTime timers::endOf(int n, const Timer& timer, const Moment& now) {
-    const auto known = ends.find(n);
-    return known != ends.end() ? known->second : now.Mono + (*timer.Deadline - now.Wall);
+    if (const auto known = ends.find(n); known != ends.end()) return known->second;
+    return std::min(latest[n], now.Mono + (*timer.Deadline - now.Wall));
 }
 
 int64_t timers::remaining(int n) {
@@ -233,7 +241,8 @@ void timers::followClock(const Moment& now, change& after) {
 }
 
 void timers::finish(int n, Timer& timer, const Moment& now, change& after) {
-    const Moment due{*timer.Deadline, endOf(n, timer, now)};
+    const MonoTime end = endOf(n, timer, now);
+    const Moment due{now.Wall + (end - now.Mono), end};
     if (timer.Repeat && timer.Seconds > 0) {
         run(n, timer, due, drawWait(timer));
         // Far behind, after the program stood still: it goes on from here.
@@ -256,9 +265,7 @@ void timers::finish(int n, Timer& timer, const Moment& now, change& after) {
 void timers::Show(Snapshot& to, const Moment& now) {
     for (const auto& [n, timer] : shared.state.Timers) {
         if (!has(n) || !timer.Deadline) continue;
-        const auto whole = timer.Started
-                               ? std::chrono::round<seconds>(*timer.Deadline - *timer.Started)
-                               : seconds(timer.Seconds);
+        const auto whole = std::chrono::round<seconds>(lengthOf(timer));
         const auto due = ends.find(n);
         to.Running.push_back(
             {.Timer = n,

@@ -25,7 +25,8 @@ void Describe(json::Fields& fields, timerSettings& wanted);
 // Switching it off before stops it.
 //
 // A run that began since the program's start ends after its time, whatever happens to the wall
-// clock. One from before has only the date of its end.
+// clock. One from before has only the date of its end; where the clock has fallen behind, it ends
+// after its whole length at the latest.
 class timers final : public kind {
 public:
     explicit timers(core& shared);
@@ -59,7 +60,8 @@ private:
     void finish(int n, Timer& timer, const Moment& now, change& after) REQUIRES(shared.mutex);
 
     std::vector<accessory> accessories;
-    std::map<int, MonoTime> ends GUARDED_BY(shared.mutex);  // of the runs that began here
+    std::map<int, MonoTime> ends GUARDED_BY(shared.mutex);    // of the runs that began here
+    std::map<int, MonoTime> latest GUARDED_BY(shared.mutex);  // ends of those from before
 };
 
 }  // namespace tarnwel::helper

@@ -100,7 +100,7 @@ TEST(Timers, OutliveARestart) {
 TEST(Timers, MeasureTimeWhateverTheWallClockDoes) {
     const auto began = kit::FakeClock().Now().Wall;
     Trial home(three,
-               {.Timers = {{1, {.Seconds = 60}}, {2, {.Seconds = 60, .Deadline = began + 60s}}}});
+               {.Timers = {{1, {.Seconds = 60}}, {2, {.Seconds = 600, .Deadline = began + 60s}}}});
     home.Switch(102, true);
     const auto due = home.Clock.Now().Mono + 60s;
     home.Advance(10s);
@@ -118,6 +118,22 @@ TEST(Timers, MeasureTimeWhateverTheWallClockDoes) {
     home.Clock.StepWall(1h);
     home.Own->Tick(home.Clock.Now());
     EXPECT_EQ(home.Happened(), "saved, timer 2: done, 104:5, 105 pressed");
+}
+
+TEST(Timers, HaveNoMoreLeftThanTheirWholeRunWhereTheClockFellBehind) {
+    const auto now = kit::FakeClock().Now().Wall;
+    const auto run = [&](Duration began) {
+        return Timer{.Seconds = 10, .Deadline = now + began + 60s, .Started = now + began};
+    };
+    Trial home(three, {.Timers = {{1, run(2h)}, {2, run(2h)}}});
+    EXPECT_EQ(home.Read(102, 5), "60");
+    home.Advance(20s);
+    EXPECT_EQ(home.Own->Snapshot().Running.front().Left, 40);
+    home.Switch(104, false);
+    home.Happened();
+    home.Advance(40s);
+    EXPECT_EQ(home.Happened(), "saved, timer 1: done, 102:5, 103 pressed");
+    EXPECT_EQ(home.Own->State().Timers[1].Ended, now + 60s);
 }
 
 TEST(Timers, GoOnWhenStartedAgainAtTheirEnd) {

@@ -4,6 +4,7 @@
 #include <functional>
 #include <map>
 #include <memory>
+#include <optional>
 #include <string>
 #include <utility>
 #include <vector>
@@ -29,9 +30,11 @@ inline constexpr uint32_t temperatureCluster = 0x0402;
 
 class Trial {
 public:
-    // `change` may set more of the configuration.
+    // `change` may set more of the configuration; `now` is what the wall clock shows.
     explicit Trial(Counts counts, State saved = {},
-                   const std::function<void(Config& config)>& change = {}) {
+                   const std::function<void(Config& config)>& change = {},
+                   std::optional<WallTime> now = {}) {
+        if (now) Clock.SetWall(*now);
         Config config;
         config.Counts = counts;
         config.Location = zone::Zone();

@@ -32,13 +32,18 @@ public:
 
 private:
     std::optional<Reading> read(const source& from, const Moment& now) const REQUIRES(shared.mutex);
+    void followClock(const Moment& now) REQUIRES(shared.mutex);
 
     core& shared;
     numbers& numberKind;
     weather& weatherKind;
     HomeValue home GUARDED_BY(shared.mutex);
     std::vector<Update> followers;
-    std::optional<MonoTime> updated GUARDED_BY(shared.mutex);
+    std::optional<Moment> updated GUARDED_BY(shared.mutex);
+    // When the clock was last set forward, by the time that it showed, and how far. Readings from
+    // before bear dates that are too old by that.
+    WallTime clockSet GUARDED_BY(shared.mutex);
+    Duration behind GUARDED_BY(shared.mutex){};
 };
 
 }  // namespace tarnwel::helper

@@ -2,7 +2,9 @@
 
 #include <cmath>
 #include <limits>
+#include <utility>
 
+#include "base/backoff.h"
 #include "base/text.h"
 #include "internal/meteo/site.h"
 
@@ -14,6 +16,7 @@ using namespace std::chrono_literals;
 enum Attribute : uint32_t { Latitude = 0x15, Longitude, RainHours, Frost, Updated };
 
 constexpr int64_t usualRainHours = 3;
+constexpr Duration usualPause = 30min;
 
 // What the endpoints show.
 struct outlook {
@@ -130,10 +133,20 @@ Result<void> weather::keep(int accessory, const Weather& next, change& after) {
 
 void weather::Run(const Context& context, http::Client& client) {
     if (Count() == 0) return;
-    do {
+    Backoff retry({.First = 1min, .Max = usualPause});
+    std::string failure;
+    for (Duration pause{}; changed.WaitFor(context, pause);) {
         const auto fetched = fetch(context, client);
-        if (!fetched && !context.Ended()) shared.Log(fetched.error().Text());
-    } while (changed.WaitFor(context, 30min));
+        if (context.Ended()) return;
+        if (fetched) {
+            failure.clear();
+            retry.Reset();
+            pause = usualPause;
+            continue;
+        }
+        pause = retry.Next();
+        if (std::exchange(failure, fetched.error().Text()) != failure) shared.Log(failure);
+    }
 }
 
 Result<void> weather::fetch(const Context& context, http::Client& client) {

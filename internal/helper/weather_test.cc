@@ -87,21 +87,25 @@ TEST_F(WeatherTest, AnAnswerForOldSettingsIsDropped) {
     EXPECT_EQ(shown(), "null");
 }
 
-TEST(Weather, IsAskedForEveryHalfHourOnceThereIsAPlace) {
+TEST(Weather, IsAskedForSoonAfterAFailureAndEveryHalfHourOtherwise) {
     Trial home({.Weather = 1});
     const auto context = Context::Root(home.Clock);
     kit::FakeClient service;
     service.Answer("", Error("no"));
     Scope life(context);
-    const Thread thread("weather", [&] { home.Own->RunWeather(life, service); });
+    Thread thread("weather", [&] { home.Own->RunWeather(life, service); });
     home.Clock.AwaitTimer(30min);
     EXPECT_EQ(service.Requests().size(), 0U);
     EXPECT_EQ(home.Write(outside, Latitude, Int(0)), "ok");
-    EXPECT_TRUE(service.AwaitRequests(1));
-    home.Clock.AwaitTimer(30min);
-    home.Clock.Advance(30min);
-    EXPECT_TRUE(service.AwaitRequests(2));
+    size_t requests = 0;
+    for (const auto pause : {1min, 2min, 4min, 8min, 16min, 30min, 30min}) {
+        EXPECT_TRUE(service.AwaitRequests(++requests));
+        home.Clock.AwaitTimer(pause);
+        home.Clock.Advance(pause);
+    }
     life.Cancel();
+    thread.Join();
+    EXPECT_EQ(home.Happened(), "saved, 900:21, 900:22, 900:23, 900:24, 900:25, weather: no");
 }
 
 TEST_F(WeatherTest, SettingsHaveLimits) {
