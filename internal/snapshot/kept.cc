@@ -20,11 +20,21 @@ bool isDevice(std::string_view component) {
     return std::string_view("123456789¹²³").find(name) != std::string_view::npos;
 }
 
-bool isPortable(std::string_view component) {
+bool isSound(std::string_view component) {
     const auto isControl = [](char c) { return static_cast<uint8_t>(c) < 0x20 || c == 0x7F; };
     return !component.empty() && component.size() <= 255 && component.front() != '.' &&
            component.back() != '.' && component.back() != ' ' &&
-           std::none_of(component.begin(), component.end(), isControl) && !isDevice(component);
+           std::none_of(component.begin(), component.end(), isControl);
+}
+
+// Whether all names may stand on any system. A child bridge's folder has the name that a person
+// gave it: "Aux" is no reason to lose its pairing.
+bool arePortable(const std::vector<std::string_view>& parts) {
+    for (size_t i = 0; i < parts.size(); i++) {
+        const bool isChild = i == 2 && parts[0] == "bridge" && parts[1] == "bridges";
+        if (!isSound(parts[i]) || (!isChild && isDevice(parts[i]))) return false;
+    }
+    return true;
 }
 
 // At most three deep, but for the state of cameras and child bridges.
@@ -43,8 +53,8 @@ bool Kept(std::string_view path) {
     if (SameIgnoringCase(path, "ui.json")) return false;  // it stays with the installation
     const auto parts = Split(path, '/');
     const auto top = LowerCase(parts[0]);
-    return isAtKnownDepth(parts) && std::all_of(parts.begin(), parts.end(), isPortable) &&
-           top != "restore" && top != "before-restore";
+    return isAtKnownDepth(parts) && arePortable(parts) && top != "restore" &&
+           top != "before-restore";
 }
 
 }  // namespace tarnwel::snapshot

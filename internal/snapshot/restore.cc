@@ -1,9 +1,8 @@
 #include "internal/snapshot/restore.h"
 
-#include <set>
-
 #include "base/text.h"
 #include "internal/snapshot/check.h"
+#include "internal/snapshot/numbers.h"
 #include "internal/snapshot/state_folder.h"
 
 namespace tarnwel::snapshot {
@@ -27,25 +26,6 @@ std::string parentOf(const std::string& path) {
     return slash == path.npos ? "" : path.substr(0, slash);
 }
 
-// Folders whose names must reach the disk before the next marker does.
-class folderNames {
-public:
-    // The folder of this file and all above it.
-    void Add(const std::string& file) {
-        for (auto folder = parentOf(file); folders.insert(folder).second;) {
-            folder = parentOf(folder);
-        }
-    }
-
-    Result<void> Flush(const files::Folder& state) const {
-        for (const auto& folder : folders) TRY(state.Flush(folder));
-        return {};
-    }
-
-private:
-    std::set<std::string> folders;
-};
-
 Result<void> writePrivate(const files::Folder& state, const std::string& path, ByteView content) {
     TRY(inspect(state, path));
     const auto folder = parentOf(path);
@@ -53,8 +33,11 @@ Result<void> writePrivate(const files::Folder& state, const std::string& path, B
     return state.Write(path, content);
 }
 
+// Says that all that was done so far is on the disk.
 Result<void> mark(const files::Folder& state, const std::string& marker) {
-    return writePrivate(state, marker, {});
+    TRY(state.Flush());
+    TRY(writePrivate(state, marker, {}));
+    return state.Flush();
 }
 
 Result<void> removeTree(const files::Folder& state, const std::string& path) {
@@ -90,64 +73,63 @@ Result<void> moveAside(const files::Folder& state, const std::vector<std::string
         TRY(state.MakeFolders(parentOf(to)));
         TRY(state.Rename(path, to));
     }
-    // Also what an interrupted start has moved.
+    return {};
+}
+
+// What has moved aside, as far as it can be read: a damaged disk may be why the snapshot is
+// restored.
+Result<std::map<std::string, Bytes>> replacedNumbers(const files::Folder& state) {
     TRY(const auto all, inventory(state, backup, Reading::Live));
-    folderNames names;
+    std::map<std::string, Bytes> replaced;
     for (const auto& path : all) {
-        names.Add(path);
-        names.Add(beneath(backup, path));
+        if (!holdsNumbers(path)) continue;
+        if (auto file = state.Read(beneath(backup, path), maxOctets)) replaced[path] = *file;
     }
-    return names.Flush(state);
+    return replaced;
 }
 
 Result<void> putInPlace(const files::Folder& state, const Snapshot& snapshot) {
-    folderNames names;
     for (const auto& [path, content] : snapshot.Files) {
         const auto temporary = beneath(parentOf(path), ".restore-file");
         TRY(writePrivate(state, temporary, content));
         TRY(state.Rename(temporary, path));
-        names.Add(path);
     }
-    return names.Flush(state);
+    return state.Flush();
 }
 
 Result<void> writeStaged(const files::Folder& state, const Snapshot& snapshot) {
-    TRY(state.MakeFolders(staged));
-    TRY(state.Flush(""));
-    folderNames names;
     for (const auto& [path, content] : snapshot.Files) {
         TRY(writePrivate(state, beneath(staged, path), content));
-        names.Add(beneath(staged, path));
     }
-    TRY(names.Flush(state));
     return mark(state, ready);
 }
 
 // The marker goes first: a start must never find it beside half of the files.
 Result<void> discardStaged(const files::Folder& state) {
     TRY(state.RemoveTree(ready));
-    TRY(state.Flush(staged));
+    TRY(state.Flush());
     return state.RemoveTree(staged);
 }
 
 // Every step can be taken again after an interruption.
-Result<void> restore(const files::Folder& state, const Snapshot& snapshot) {
+Result<void> restore(const files::Folder& state, Snapshot snapshot) {
     TRY(checkDestinations(state, snapshot));
     TRY(const auto live, inventory(state, "", Reading::Live));
     TRY(const bool hasBegun, regular(state, moving));
     TRY(const bool hasMoved, regular(state, moved));
     if (!hasBegun && !hasMoved) {
         TRY(removeTree(state, backup));
-        TRY(state.Flush(""));
         TRY(mark(state, moving));
     }
     if (!hasMoved) {
         TRY(moveAside(state, live));
         TRY(mark(state, moved));
     }
+    TRY(const auto replaced, replacedNumbers(state));
+    continueNumbers(snapshot, replaced);
     TRY(putInPlace(state, snapshot));
     TRY(state.Rename(staged, complete));
-    TRY(state.Flush(""));
+    TRY(state.Flush());
     return state.RemoveTree(complete);
 }
 

@@ -24,6 +24,8 @@ TEST(Kept, KnowsThePathsOfState) {
         {"bridge/accessories/ring-1/hap.json", true},
         {"bridge/bridges/abc/bridge.json", true},
         {"bridge/bridges/abc/other.json", false},
+        {"bridge/bridges/aux/hap.json", true},
+        {"bridge/accessories/aux/hap.json", false},
         {"bridge/others/abc/hap.json", false},
         {"bridge/bridges/a/b/hap.json", false},
         {"notes.txt", false},

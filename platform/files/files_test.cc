@@ -10,6 +10,7 @@
 #include <thread>
 
 #include "base/text.h"
+#include "platform/files/folder.h"
 #include "platform/files/lock.h"
 #include "tests/kit/clock.h"
 #include "tests/kit/crash.h"
@@ -162,7 +163,11 @@ TEST(Owner, WhatIsPrivateGoesToTheOwnerOfItsFolder) {
     ASSERT_TRUE(Publish(folder / "a/published", AsBytes("x")));
     ASSERT_TRUE(Publish(folder / "program", AsBytes("x"), 0755));
     ASSERT_TRUE(MakeFolders(folder / "own", 0700, Owner::Caller));
+    const auto confined = Folder::Open(folder.Path()).value();
+    ASSERT_TRUE(confined.MakeFolders("a/c") && confined.Write("a/c/restored", AsBytes("x")));
     EXPECT_EQ(rights(folder / "a/b"), "700 1234:1235");
+    EXPECT_EQ(rights(folder / "a/c"), "700 1234:1235");
+    EXPECT_EQ(rights(folder / "a/c/restored"), "600 1234:1235");
     EXPECT_EQ(rights(folder / "a/b/written"), "600 1234:1235");
     EXPECT_EQ(rights(folder / "a/published"), "600 1234:1235");
     EXPECT_EQ(rights(folder / "program"), "755 0:0");

@@ -53,8 +53,11 @@ Result<Folder::place> Folder::place::Find(const Folder& folder, std::string_view
         }
         TRY(at.Enter(path));
         at.Name = name;
-        if (make && mkdirat(at.Parent(), at.Name.c_str(), static_cast<mode_t>(mode)) != 0 &&
-            errno != EEXIST) {
+        if (!make) continue;
+        if (mkdirat(at.Parent(), at.Name.c_str(), static_cast<mode_t>(mode)) == 0) {
+            TRY(const auto made, open(at, path, O_RDONLY | O_DIRECTORY));
+            giveToFolderOwner(made.Number(), at.Parent());
+        } else if (errno != EEXIST) {
             return Failed("mkdir " + std::string(path), errno);
         }
     }
@@ -85,6 +88,10 @@ Result<std::optional<Entry>> Folder::Look(std::string_view path) const {
 
 Result<Descriptor> Folder::open(std::string_view path, int flags) const {
     TRY(const auto at, place::Find(*this, path, false));
+    return open(at, path, flags);
+}
+
+Result<Descriptor> Folder::open(const place& at, std::string_view path, int flags) {
     // A pipe that somebody put there must not hold us up.
     auto file = openAt(at.Parent(), at.Name, flags | O_NOFOLLOW | O_NONBLOCK, 0600);
     if (!file) return whyNotOpened(std::move(file).error(), at.Parent(), at.Name, path);
@@ -107,14 +114,15 @@ Result<Bytes> Folder::Read(std::string_view path, size_t max) const {
 }
 
 Result<void> Folder::Write(std::string_view path, ByteView content) const {
-    TRY(auto file, open(path, O_WRONLY | O_CREAT));
+    TRY(const auto at, place::Find(*this, path, false));
+    auto file = open(at, path, O_WRONLY | O_CREAT | O_EXCL);
+    if (file) giveToFolderOwner(file->Number(), at.Parent());
+    if (!file && Is(file.error(), system::ErrExists)) file = open(at, path, O_WRONLY);
+    if (!file) return file.error();
     const std::string name(path);
-    if (ftruncate(file.Number(), 0) != 0) return Failed("truncate " + name, errno);
-    if (fchmod(file.Number(), 0600) != 0) return Failed("chmod " + name, errno);
-    TRY(writeAll(file.Number(), name, content));
-    TRY(finish(file, name));
-    const auto slash = path.rfind('/');
-    return Flush(slash == path.npos ? "" : path.substr(0, slash));
+    if (ftruncate(file->Number(), 0) != 0) return Failed("truncate " + name, errno);
+    if (fchmod(file->Number(), 0600) != 0) return Failed("chmod " + name, errno);
+    return writeAll(file->Number(), name, content);
 }
 
 Result<void> Folder::MakeFolders(std::string_view path, int mode) const {
@@ -135,9 +143,10 @@ Result<void> Folder::RemoveTree(std::string_view path) const {
     return removeTreeAt(at->Parent(), at->Name);
 }
 
-Result<void> Folder::Flush(std::string_view path) const {
-    TRY(const auto folder, open(path, O_RDONLY | O_DIRECTORY));
-    return flush(folder.Number(), std::string(path));
+Result<void> Folder::Flush() const {
+    TRY(const auto folder, open("", O_RDONLY | O_DIRECTORY));
+    if (syncfs(folder.Number()) == 0) return {};
+    return Failed("sync the file system", errno);
 }
 
 }  // namespace tarnwel::files

@@ -26,18 +26,21 @@ public:
 
     // Only regular files, as the open file itself says; else ErrNotRegular.
     Result<Bytes> Read(std::string_view path, size_t max) const;
-    // Writes in place, and flushes the file and its folder. It is made with mode 0600, or emptied
-    // and given it.
+    // Writes in place. It is made with mode 0600, or emptied and given it. What the superuser makes
+    // here belongs to the owner of the folder that it is in.
     Result<void> Write(std::string_view path, ByteView content) const;
 
     Result<void> MakeFolders(std::string_view path, int mode = 0700) const;  // with all its parents
     Result<void> Rename(std::string_view from, std::string_view to) const;
     Result<void> RemoveTree(std::string_view path) const;  // nothing there is no error
-    Result<void> Flush(std::string_view path) const;       // a folder's names, onto the disk
+    // All that was written and renamed here, onto the disk: at once with whatever else waits for
+    // that in the same file system, so it takes no longer for many files.
+    Result<void> Flush() const;
 
 private:
     struct place;
     Result<system::Descriptor> open(std::string_view path, int flags) const;
+    static Result<system::Descriptor> open(const place& at, std::string_view path, int flags);
     explicit Folder(system::Descriptor top) : top(std::move(top)) {}
 
     system::Descriptor top;

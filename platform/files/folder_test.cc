@@ -84,7 +84,7 @@ TEST(Folder, LookWriteAndMove) {
     EXPECT_FALSE(folder->Look("x/y").value().has_value());
 
     EXPECT_EQ(kind(folder->Rename("bridge/hap.json", "bridge/accessories/1.json")), "ok");
-    EXPECT_EQ(kind(folder->Flush("bridge")), "ok");
+    EXPECT_EQ(kind(folder->Flush()), "ok");
     EXPECT_EQ(top.Read("bridge/accessories/1.json"), "{}");
     EXPECT_EQ(kind(folder->RemoveTree("bridge/accessories")), "ok");
     EXPECT_EQ(kind(folder->RemoveTree("x/y")), "ok") << "nothing there is no error";
