@@ -93,7 +93,9 @@ CameraAccessory::CameraAccessory(Home& home, const Item& item, hap::IDSource& id
         bell =
             driver::AddDoorbell(builder, item.Name, {camera->Stream, camera->Mic, camera->Speaker});
     }
-    if (item.Battery.value_or(false)) {
+    // Home forgets what changes its services, so a camera keeps those that it was first shown with.
+    if (item.Battery.value_or(true) || item.ShowsBattery) {
+        level->SetValue(100);  // until it is known, and where there is none after all
         builder.Add("battery", hap::service::Battery, {level, charging, low});
     }
 }

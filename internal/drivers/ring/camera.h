@@ -62,7 +62,7 @@ private:
     const std::unique_ptr<hapcam::Recorder> recorder;
     hap::ServicePtr bell;
 
-    // Published only by a camera that is known to have a battery.
+    // Not published by a camera that is known to have none.
     const hap::CharacteristicPtr level = hap::BatteryLevel();
     const hap::CharacteristicPtr charging = hap::ChargingState();
     const hap::CharacteristicPtr low = hap::StatusLowBattery();

@@ -94,12 +94,16 @@ void startAccount(const driver::Env& env, const Account& saved, Claims& claims,
         env.Logf(Format("ring: couldn't resume the saved account: {}", client.error()));
         return;
     }
-    LearnBatteries(env.Ctx, env, saved.Email, **client, items);
-
     auto& home = running.Devices.Make<Home>(env.Ctx, *client, items, env.IDs, env.Logf);
     const auto& accessories = home.Accessories();
     running.Accessories.insert(running.Accessories.end(), accessories.begin(), accessories.end());
 
+    if (std::ranges::any_of(items, BatteryIsUnknown)) {
+        home.RunBeside("ring batteries", [home = driver::Home(env), email = saved.Email,
+                                          client = *client](const Context& context) {
+            LearnBatteries(context, home, email, *client);
+        });
+    }
     const auto cameras = publishCameras(env, items, home, running);
     listenForPushes(env, saved, items, cameras, home, running);
 

@@ -262,17 +262,24 @@ TEST_F(Ring, EachDeviceIsShownByTheFirstAccountThatDoesNotHideIt) {
     }));
 }
 
-TEST_F(Ring, LearnsBatteriesOnce) {
-    Save(R"({"kind":"camera","id":"1"},{"kind":"camera","id":"2","battery":false})");
+// Home forgets what changes its services.
+TEST_F(Ring, LearnsBatteriesBesideTheStartAndKeepsEachCamerasServices) {
+    Save(R"({"kind":"camera","id":"1"},{"kind":"camera","id":"2","battery":false},)"
+         R"({"kind":"camera","id":"3"})");
     home.Web.Answer(fake::ListingURL, Reply(R"({"doorbots":[{"id":1,"battery_life":5},)"
-                                            R"({"id":2,"battery_life":5}]})"));
-    auto items = Saved().Items;
-    const auto client = OwnClient(home.Home, Saved());
-    LearnBatteries(root, home.Home, "me@x", *client, items);
-    LearnBatteries(root, home.Home, "me@x", *client, items);
-    EXPECT_EQ(tokens.Granted(), 1);
-    EXPECT_EQ(Saved().Items[0].Battery, true);
-    EXPECT_EQ(Saved().Items[1].Battery, false);
+                                            R"({"id":2,"battery_life":5},{"id":3}]})"));
+    const auto listNumbers = [&] {
+        EXPECT_EQ(home.Start(), "ok");
+        return JoinTexts(home.Running.Cameras, " ", [](const driver::CamServer& camera) {
+            return std::to_string(camera.Bridge->Server->ConfigNumber());
+        });
+    };
+    EXPECT_EQ(listNumbers(), "1 1 1");
+    ASSERT_TRUE(kit::Eventually([&] { return Saved().Items[2].Battery.has_value(); }));
+    EXPECT_EQ(JoinTexts(Saved().Items, " ",
+                        [](const Item& item) { return *item.Battery ? "battery" : "wired"; }),
+              "battery wired wired");
+    EXPECT_EQ(listNumbers(), "1 1 1");
 }
 
 TEST_F(Ring, DevicePages) {

@@ -141,6 +141,8 @@ std::vector<Item> keepChoices(const std::vector<Item>& saved, const Discovered& 
         if (const auto twin = byKey.find(old.Key()); twin != byKey.end()) {
             twin->second.Hidden = old.Hidden;
             twin->second.SaveBattery = old.SaveBattery;
+            twin->second.ShowsBattery = !twin->second.Battery.value_or(false) &&
+                                        (old.ShowsBattery || BatteryIsUnknown(old));
         } else if (old.Kind == kind::Mode && found.UnreadModes.contains(old.ID)) {
             byKey.emplace(old.Key(), old);  // one failed request doesn't take it out of Home
         }
@@ -151,19 +153,14 @@ std::vector<Item> keepChoices(const std::vector<Item>& saved, const Discovered& 
     return items;
 }
 
-bool batteryIsUnknown(const Item& item) { return item.IsCamera() && !item.Battery; }
-
-// Whether that told anything new.
-bool markBatteries(const std::vector<Camera>& cameras, std::vector<Item>& items) {
-    bool changed = false;
+void markBatteries(const std::vector<Camera>& cameras, std::vector<Item>& items) {
     for (const auto& camera : cameras) {
         for (auto& item : items) {
-            if (!batteryIsUnknown(item) || item.Number() != camera.ID) continue;
+            if (!BatteryIsUnknown(item) || item.Number() != camera.ID) continue;
             item.Battery = camera.BatteryLevel().has_value();
-            changed = true;
+            item.ShowsBattery = !*item.Battery;
         }
     }
-    return changed;
 }
 
 }  // namespace
@@ -207,20 +204,18 @@ Result<std::vector<Item>> SaveInventory(const Context& context, const driver::Ho
     return items;
 }
 
+bool BatteryIsUnknown(const Item& item) { return item.IsCamera() && !item.Battery; }
+
 void LearnBatteries(const Context& context, const driver::Home& home, std::string_view email,
-                    Client& client, std::vector<Item>& items) {
-    if (std::ranges::none_of(items, batteryIsUnknown)) return;
+                    Client& client) {
     const auto listing = RingDevices(Scope(context, batteriesTimeout), client);
     if (context.Ended()) return;
     if (!listing) {
         home.Logf(Format("ring {}: cameras' batteries not known yet: {}", email, listing.error()));
         return;
     }
-    const auto cameras = listing->Cameras();
-    if (!markBatteries(cameras, items)) return;
-
     const auto saved = UpdateAccount(home, email, [&](Account& account) -> Result<void> {
-        markBatteries(cameras, account.Items);
+        markBatteries(listing->Cameras(), account.Items);
         return {};
     });
     if (!saved) {

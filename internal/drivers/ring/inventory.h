@@ -29,9 +29,10 @@ Result<Discovered> Discover(const Context& context, Client& client);
 Result<std::vector<Item>> SaveInventory(const Context& context, const driver::Home& home,
                                         std::string_view email, Client& client);
 
-// Finds out, for cameras that were saved without it, whether they have a battery, and saves that
-// too. Failures are logged.
+// Whether an item is a camera that was saved without knowing if it has a battery.
+bool BatteryIsUnknown(const Item& item);
+// Finds that out for the account's cameras, and saves it. Failures are logged.
 void LearnBatteries(const Context& context, const driver::Home& home, std::string_view email,
-                    Client& client, std::vector<Item>& items);
+                    Client& client);
 
 }  // namespace tarnwel::ring

@@ -26,6 +26,7 @@ void Describe(json::Fields& fields, Item& item) {
     fields("motion", item.Motion, json::OmitEmpty);
     fields("save_battery", item.SaveBattery, json::OmitEmpty);
     fields("battery", item.Battery, json::OmitEmpty);
+    fields("shows_battery", item.ShowsBattery, json::OmitEmpty);
     fields("hidden", item.Hidden, json::OmitEmpty);
 }
 

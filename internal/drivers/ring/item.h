@@ -31,6 +31,7 @@ struct Item {
     bool Motion = false;          // of a hub's light: it has a motion sensor
     bool SaveBattery = false;     // of a camera: fewer pictures
     std::optional<bool> Battery;  // of a camera; none while it isn't known
+    bool ShowsBattery = false;    // of a wired camera: Home met it before that was known
     bool Hidden = false;
 
     std::string Key() const;
