@@ -105,7 +105,25 @@ Result<void> Table::Check(const std::vector<std::string_view>& words) const {
     std::set<std::string_view> taken(words.begin(), words.end());
     for (const auto& row : Drivers) TRY(check(row, taken));
     for (const auto& row : Absent) TRY(check(row, taken));
-    return {};
+
+    // `more` is what an order may name beside drivers.
+    const auto checkOrder = [&](const Order& order, std::string_view more = "") -> Result<void> {
+        std::set<std::string_view> listed;
+        for (const auto name : order) {
+            const bool isKnown = Find(name) != nullptr || FindAbsent(name) != nullptr;
+            if (!isKnown && (more.empty() || name != more)) {
+                return Error(Format("orders: no driver {}", Quote(name)));
+            }
+            if (!listed.insert(name).second) return Error(Format("orders: {} comes twice", name));
+        }
+        return {};
+    };
+    for (const auto* order : {&Orders.Start, &Orders.Cameras, &Orders.Removal, &Orders.Accounts,
+                              &Orders.Names, &Orders.Keys}) {
+        TRY(checkOrder(*order));
+    }
+    TRY(checkOrder(Orders.Cards, "remove"));
+    return checkOrder(Orders.Files, "bridge");
 }
 
 }  // namespace tarnwel::driver

@@ -55,7 +55,8 @@ struct Table {
     // With the machine's own files and network. `clock` must outlive it.
     Home Open(const std::string& stateDir, Clock& clock, Logf logf) const;
 
-    // Whether every row has a brand and a name that is well formed, its own, and none of `words`.
+    // Whether every row has a brand and a name that is well formed, its own, and none of `words`,
+    // and the orders list each of those names once at most, and no others.
     Result<void> Check(const std::vector<std::string_view>& words) const;
 };
 

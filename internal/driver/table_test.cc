@@ -37,6 +37,24 @@ TEST(Table, Check) {
     }
 }
 
+TEST(Table, ChecksThatItsOrdersNameDrivers) {
+    const struct {
+        driver::Orders orders;
+        const char* want;
+    } cases[] = {
+        {{.Start = {"gone", "lamp"}, .Cards = {"remove"}, .Files = {"bridge", "lamp"}}, "ok"},
+        {{.Start = {"lamb"}}, "orders: no driver \"lamb\""},
+        {{.Keys = {"lamp", "gone", "lamp"}}, "orders: lamp comes twice"},
+        {{.Removal = {"remove"}}, "orders: no driver \"remove\""},
+        {{.Names = {"help"}}, "orders: no driver \"help\""},
+    };
+    for (const auto& c : cases) {
+        const Table table{
+            .Drivers = {{"lamp", "Lamps"}}, .Absent = {{"gone", "Gone"}}, .Orders = c.orders};
+        EXPECT_EQ(kit::Show(table.Check({"help"})), c.want);
+    }
+}
+
 TEST(Table, OrdersNameTheFirstAndTheRestFollows) {
     const Table table{
         .Drivers = {{"dd", "beta"},
