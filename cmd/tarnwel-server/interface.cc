@@ -11,13 +11,16 @@ namespace {
 
 constexpr ErrorKind errNoneUsable{"no usable network interface; pass -iface"};
 
-// By the names that Docker and libvirt give. A "br0" or "br-lan" is a person's own bridge.
+// By the names that Docker, Podman, LXC, LXD, Incus, libvirt and VirtualBox give. A "br0" or
+// "br-lan" is a person's own bridge.
 bool leadsToGuests(std::string_view name) {
     if (name.starts_with("br-")) {
         Bytes id;
         return ParseHex(name.substr(3), id) && id.size() == 6;
     }
-    return name.starts_with("docker") || name.starts_with("veth") || name.starts_with("virbr");
+    constexpr std::string_view beginnings[] = {"docker", "veth",    "podman", "cni-podman", "lxcbr",
+                                               "lxdbr",  "incusbr", "virbr",  "vboxnet"};
+    return std::ranges::any_of(beginnings, [&](auto start) { return name.starts_with(start); });
 }
 
 bool leadsHome(const net::Interface& interface) {
@@ -55,7 +58,9 @@ Result<net::Interface> awaitInterface(const Context& context, const std::string&
             TRY(changed.Wait(context));
             continue;
         }
-        logf("waiting for a network interface with an address");
+        logf(name.empty() ? "waiting for a network interface with an IPv4 address; where there is "
+                            "IPv6 alone, choose one with -iface"
+                          : "waiting for an address of the network interface " + name);
         TRY(watch, net::InterfaceWatch::Start(context, [&] { changed.Set(); }));
     }
 }

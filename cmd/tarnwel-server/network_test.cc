@@ -28,7 +28,9 @@ TEST(Interface, IsAwaitedUntilItHasAnAddress) {
     });
     ASSERT_TRUE(found) << found.error();
     EXPECT_EQ(found->Name, "eth0");
-    EXPECT_EQ(log, "waiting for a network interface with an address");
+    EXPECT_EQ(log,
+              "waiting for a network interface with an IPv4 address; where there is IPv6 alone, "
+              "choose one with -iface");
 
     eth.Change("addr flush");
     const Scope limited(root, std::chrono::milliseconds(20));
@@ -40,8 +42,10 @@ TEST(Interface, OfContainersIsTakenOnlyByName) {
         const char* name;
         bool picked;
     } cases[] = {
-        {"docker0", false}, {"br-3f2a9c01be47", false}, {"veth5a1c", false}, {"virbr0", false},
-        {"br0", true},      {"br-lan", true},           {"br-cafe", true},
+        {"docker0", false},  {"br-3f2a9c01be47", false}, {"veth5a1c", false}, {"virbr0", false},
+        {"podman0", false},  {"cni-podman0", false},     {"lxcbr0", false},   {"lxdbr0", false},
+        {"incusbr0", false}, {"vboxnet0", false},        {"br0", true},       {"br-lan", true},
+        {"br-cafe", true},
     };
     for (const auto& c : cases) {
         const kit::Interface only(c.name);
