@@ -58,10 +58,12 @@ Result<undo> homeServer::runBridge() {
     };
     auto begun = bridgerun::Run::Start(running, config);
     if (!begun) {
+        bridgeFault = begun.error().Text();
         logf(Format("bridge: {}; the HomeKit bridge isn't running", begun.error()));
         return undo();
     }
     bridgeRun = *std::move(begun);
+    bridgeFault = bridgeRun->MainFault();
     return undo([this] { bridgeRun.reset(); });
 }
 

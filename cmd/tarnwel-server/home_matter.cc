@@ -205,17 +205,22 @@ Result<undo> homeServer::runWeather() {
     });
 }
 
+Result<undo> homeServer::openApiPort() {
+    if (options.apiAddr.empty()) return undo();
+    TRY(apiPort, net::ListenHostPort(running, options.apiAddr));
+    apiAddress = apiPort->Local().Text();
+    return undo([this] { apiPort.reset(); });
+}
+
 // Nothing ends this server but its undo: it waits out what its listener meets.
 Result<undo> homeServer::serveApi() {
-    if (options.apiAddr.empty()) return undo();
-    TRY(auto listener, net::ListenHostPort(running, options.apiAddr));
-    apiAddress = listener->Local().Text();
+    if (!apiPort) return undo();
     logf("settings API on " + apiAddress);
     auto handler = helper->Handler(apiToken);
     if (discovery) handler = discovery->Handler(apiToken, std::move(handler));
     const auto api =
         std::make_shared<http::Server>(root, std::move(handler), http::ServerOptions{.Logf = logf});
-    api->Listen(std::move(listener));
+    api->Listen(std::move(apiPort));
     return undo([api] { api->Close(); });
 }
 

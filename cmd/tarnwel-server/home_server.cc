@@ -55,6 +55,11 @@ std::vector<step> homeServer::steps() {
         {"network", [this] { return findNetwork(); }},
         {"setup code", [this] { return readSetup(); }},
         {"tokens", [this] { return readTokens(); }},
+        // Before any HomeKit server: that may have been given the same port on the page.
+        {"web page's port", [this] { return openPagePort(); }},
+        {"settings API's port", [this] { return openApiPort(); }},
+        {"web page's access", [this] { return readPageAccess(); }},
+        // With -reset it forgets the homes. What can refuse the start is done before.
         {"state", [this] { return readState(); }},
 
         {"heap", [this] { return runBeside("heap", process::KeepHeapTrimmed); }},
@@ -62,8 +67,6 @@ std::vector<step> homeServer::steps() {
         {"web certificate", [this] { return loadCertificate(); }},
         {"helper", [this] { return makeHelper(); }},
         {"node", [this] { return makeNode(); }},
-        // Before a HomeKit bridge that was given the same port: that can be mended on the page.
-        {"web page's port", [this] { return openPagePort(); }},
         {"HomeKit", [this] { return runBridge(); }},
         // Before the node answers: a hub forgets the devices that it finds missing.
         {"Matter mirror", [this] { return runMirror(); }},

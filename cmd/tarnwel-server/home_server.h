@@ -56,6 +56,7 @@ private:
     Result<undo> runNode();
     Result<undo> runHelper();
     Result<undo> runWeather();
+    Result<undo> openApiPort();
     Result<undo> serveApi();
     Result<undo> advertise();
     // home_bridge.cc
@@ -65,6 +66,7 @@ private:
     Result<undo> runDiscovery();
     Result<undo> loadCertificate();
     Result<undo> openPagePort();
+    Result<undo> readPageAccess();
     Result<undo> watchReleases();
     Result<undo> servePage();
 
@@ -99,7 +101,8 @@ private:
     setupcode::Setup setup;
     std::string ntfyToken;
     std::string apiToken;
-    std::string apiAddress;  // where it listens
+    std::unique_ptr<net::TcpListener> apiPort;  // until the settings API is served
+    std::string apiAddress;                     // where it listens
     std::optional<keptState> state;
     std::unique_ptr<mdns::Responder> responder;
     std::unique_ptr<ui::Store> pageStore;
@@ -107,6 +110,7 @@ private:
     std::unique_ptr<helper::Helper> helper;
     std::unique_ptr<node::Node> node;
     std::unique_ptr<bridgerun::Run> bridgeRun;  // these two may be missing
+    std::string bridgeFault;                    // why the first is, or lacks its main server
     std::unique_ptr<matterbridge::Bridge> mirror;
 
     // For the web page.

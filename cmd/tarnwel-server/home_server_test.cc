@@ -111,6 +111,8 @@ TEST_F(Server, KeepsThePageWhenABridgeWasGivenItsPort) {
     for (const auto& [arguments, refused] : {
              std::pair("-bridge", "child bridge Den: [::]:8750: address already in use\n"),
              std::pair("-bridge -bridge-port 8750", "bridge: [::]:8750: address already in use; "),
+             std::pair("-bridge -bridge-port 8740 -api :8740 -api-token-file @/token",
+                       "bridge: [::]:8740: address already in use; "),
          }) {
         EXPECT_EQ(Run(arguments), "ok");
         EXPECT_NE(Log.Text().find(refused), std::string::npos) << Log.Text();

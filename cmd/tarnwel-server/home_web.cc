@@ -60,6 +60,12 @@ Result<undo> homeServer::openPagePort() {
     return undo([this] { pagePort.reset(); });
 }
 
+Result<undo> homeServer::readPageAccess() {
+    if (!hasPage()) return undo();
+    TRY(pageStore, ui::Store::Open(file(ui::StoreFile)));
+    return undo();
+}
+
 Result<undo> homeServer::watchReleases() {
     if (hasPage()) updates = newUpdater(options, update::OwnSite(), logf);
     if (!updates) return undo();
@@ -71,7 +77,8 @@ ui::Status homeServer::pageStatus(const std::string& zoneName) const {
                       .Port = static_cast<int>(options.port),
                       .TimeZone = zoneName,
                       .API = apiAddress,
-                      .Bridge = bridgeStatus()};
+                      .Bridge = bridgeStatus(),
+                      .BridgeFault = bridgeFault};
     for (const auto& address : responder->Addresses()) status.Addrs.push_back(address.Text());
     for (const auto& fabric : state->Now().Device.Fabrics) {
         status.Homes.push_back({fabric.Index, fabric.VendorID, fabric.Label});
@@ -125,7 +132,6 @@ Result<ui::Config> homeServer::pageConfig() {
 
 Result<undo> homeServer::servePage() {
     if (!hasPage()) return undo();
-    TRY(pageStore, ui::Store::Open(file(ui::StoreFile)));
     TRY(const auto config, pageConfig());
     page = std::make_unique<ui::server::Server>(config);
     helper->SetHomeValues(valuesOf(page->Home()));

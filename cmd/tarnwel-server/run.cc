@@ -8,6 +8,7 @@
 #include "cmd/tarnwel-server/pairing.h"
 #include "cmd/tarnwel-server/state_file.h"
 #include "cmd/tarnwel-server/subcommand.h"
+#include "internal/bridgerun/pin.h"
 #include "internal/drivers/all/all.h"
 #include "internal/ui/logs.h"
 #include "platform/files/files.h"
@@ -20,6 +21,7 @@ constexpr size_t linesOfLog = 2000;  // that the web page can show
 
 Result<void> printPairing(options options, const Options::Print& print, const Logf& logf) {
     TRY(checkNoRestore(options.dir));
+    bridgerun::NoteUnusedFolder(options.dir, logf);
     applySettings(options, logf);
     // The code can be shown without a network, and beside a state that the server will complain of.
     const auto interface = pickInterface(options.iface);
@@ -50,7 +52,10 @@ Result<void> run(const Context& root, const std::vector<std::string>& arguments,
     ui::Logs logs(linesOfLog, root.Time());
     Logger logger(root.Time(), {ToDescriptor(process::StandardOutput),
                                 [&](std::string_view octets) { logs.Write(octets); }});
-    if (options.pin) return printPairing(options, print, logger.Print());
+    if (options.pin) {
+        Logger notes(root.Time(), {ToDescriptor(process::StandardError)});
+        return printPairing(options, print, notes.Print());
+    }
     return homeServer(root, options, logs, logger.Print()).Run();
 }
 

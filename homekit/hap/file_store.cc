@@ -209,7 +209,6 @@ Result<std::shared_ptr<Store>> OpenFileStore(const std::string& path, Clock& clo
     if (!text && !Is(text.error(), system::ErrNotFound)) return text.error();
     auto file = text ? decode(*text) : newIdentity(random);
     if (!file) return Wrap(path, file.error());
-    if (!text) TRY(write(path, *file));
     return std::shared_ptr<Store>(std::make_shared<FileStore>(path, std::move(*file), clock));
 }
 

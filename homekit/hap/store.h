@@ -19,9 +19,10 @@ public:
     virtual Result<int> ConfigNumber(const std::string& hash) = 0;
 };
 
-// The store in a file ("hap.json"); makes an identity when there is no file yet. A change has reached
-// the disk when its call succeeds. After a failed change of the pairings the file is written again
-// with every later change, every minute and at the end, until that succeeds.
+// The store in a file ("hap.json"); makes an identity when there is no file yet, and saves it with
+// the first change or config number. A change has reached the disk when its call succeeds. After a
+// failed change of the pairings the file is written again with every later change, every minute and
+// at the end, until that succeeds.
 //
 // `clock` must outlive the store.
 Result<std::shared_ptr<Store>> OpenFileStore(const std::string& path, Clock& clock,

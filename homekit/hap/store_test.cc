@@ -36,9 +36,9 @@ TEST(FileStore, KeepsIdentityPairingsAndNumber) {
         const auto store = *OpenFileStore(path, clock);
         id = store->AccessoryID();
         EXPECT_EQ(id.size(), 17U);
-        EXPECT_NE(folder.Read("hap.json").find("\"pairings\": null,\n  \"config\": 0"),
-                  std::string::npos);
         EXPECT_EQ(kit::Show(store->ConfigNumber("a")), "1");
+        EXPECT_NE(folder.Read("hap.json").find("\"pairings\": null,\n  \"config\": 1"),
+                  std::string::npos);
         EXPECT_EQ(kit::Show(store->ConfigNumber("a")), "1");
         EXPECT_EQ(kit::Show(store->ConfigNumber("b")), "2");
         for (int i = 0; i < 16; i++) {

@@ -10,7 +10,6 @@
 #include "internal/bridge/names.h"
 #include "platform/crypto/hash.h"
 #include "platform/files/files.h"
-#include "platform/files/lock.h"
 #include "platform/json/record.h"
 
 namespace tarnwel::bridge {
@@ -44,6 +43,7 @@ struct Bridge::record {
     uint64_t nextAID = 2;
     std::map<std::string, std::map<std::string, uint64_t>> blocks;
     std::map<std::string, int64_t> settings;
+    std::string owner;
 
     friend void Describe(json::Fields& fields, record& kept) {
         fields("code", kept.code);
@@ -52,6 +52,7 @@ struct Bridge::record {
         fields("nextAID", kept.nextAID);
         fields("blocks", kept.blocks);
         fields("settings", kept.settings, json::OmitEmpty);
+        fields("owner", kept.owner, json::OmitEmpty);
     }
 };
 
@@ -60,7 +61,7 @@ Result<std::unique_ptr<Bridge>> Bridge::Open(const std::string& folder, const st
     TRY(files::MakeFolders(folder));
     // "bridge pin" may come during the first start: only one of the two may make code and keys.
     const Scope patience(Context::Root(clock), lockTimeout, Wrap(folder, files::ErrLocked));
-    TRY(const auto turn, files::Lock::AwaitFolder(patience, folder));
+    TRY(std::optional turn, files::Lock::AwaitFolder(patience, folder));
 
     auto kept = std::make_unique<record>();
     const auto text = files::Read(files::Join(folder, fileName));
@@ -80,35 +81,48 @@ Result<std::unique_ptr<Bridge>> Bridge::Open(const std::string& folder, const st
     for (const auto& [device, aid] : kept->aids) {
         kept->nextAID = std::max(kept->nextAID, aid + 1);
     }
-    if (!goodCode || !goodID) TRY(save(folder, *kept));
+    if (goodCode && goodID) turn.reset();
 
     TRY(auto store, hap::OpenFileStore(files::Join(folder, "hap.json"), clock));
     auto server = std::make_unique<hap::Server>(std::move(store), clock);
     server->Code = kept->code;
     server->SetupID = kept->setupID;
     server->Name = name;
-    return std::unique_ptr<Bridge>(new Bridge(folder, std::move(server), std::move(kept)));
+    return std::unique_ptr<Bridge>(
+        new Bridge(folder, std::move(server), std::move(kept), std::move(turn)));
 }
 
 Bridge::Bridge(std::string folder, std::unique_ptr<hap::Server> server,
-               std::unique_ptr<record> record)
-    : folder(std::move(folder)), kept(std::move(record)), Server(std::move(server)) {}
+               std::unique_ptr<record> record, std::optional<files::Lock> making)
+    : folder(std::move(folder)),
+      kept(std::move(record)),
+      hasNews(making.has_value()),
+      making(std::move(making)),
+      Server(std::move(server)) {}
 
 Bridge::~Bridge() = default;
 
-Result<void> Bridge::save(const std::string& folder, record& kept) {
-    return files::Write(files::Join(folder, fileName),
-                        AsBytes(json::Encode(kept, json::Indented) + "\n"));
+Result<void> Bridge::write() {
+    TRY(files::Write(files::Join(folder, fileName),
+                     AsBytes(json::Encode(*kept, json::Indented) + "\n")));
+    hasNews = false;
+    making.reset();
+    return {};
 }
 
-Result<void> Bridge::saveNewIDs() {
+Result<void> Bridge::Save() {
     const MutexLock lock(mutex);
-    if (!hasNewIDs) return {};
-    if (const auto saved = save(folder, *kept); !saved) {
+    if (!hasNews) return {};
+    if (const auto saved = write(); !saved) {
         return Wrap(Format("bridge: saving the accessory IDs in {}", fileName), saved.error());
     }
-    hasNewIDs = false;
     return {};
+}
+
+void Bridge::KeepOwner(const std::string& name) {
+    const MutexLock lock(mutex);
+    if (kept->owner != name) hasNews = true;
+    kept->owner = name;
 }
 
 uint64_t Bridge::AID(const std::string& device) {
@@ -116,7 +130,7 @@ uint64_t Bridge::AID(const std::string& device) {
     const auto [entry, isNew] = kept->aids.try_emplace(device, kept->nextAID);
     if (isNew) {
         kept->nextAID++;
-        hasNewIDs = true;
+        hasNews = true;
     }
     return entry->second;
 }
@@ -135,7 +149,7 @@ uint64_t Bridge::Block(const std::string& device, const std::string& part) {
     uint64_t next = 1;
     for (const auto& [name, number] : parts) next = std::max(next, number + 1);
     const auto [entry, isNew] = parts.try_emplace(part, next);
-    if (isNew) hasNewIDs = true;
+    if (isNew) hasNews = true;
     return entry->second;
 }
 
@@ -151,13 +165,13 @@ Result<void> Bridge::SetSetting(const std::string& name, int64_t value) {
     if (found != kept->settings.end() && found->second == value) return {};
     auto before = kept->settings;
     kept->settings[name] = value;
-    auto saved = save(folder, *kept);
+    auto saved = write();
     if (!saved) kept->settings.swap(before);
     return saved;
 }
 
 Result<void> Bridge::Publish(std::string_view version, std::vector<hap::AccessoryPtr> accessories) {
-    TRY(saveNewIDs());
+    TRY(Save());
     const auto own = std::make_shared<hap::Accessory>();
     own->AID = 1;
     const hap::Info info{.Name = Server->Name,
@@ -174,15 +188,24 @@ Result<void> Bridge::Publish(std::string_view version, std::vector<hap::Accessor
     return Server->SetAccessories(accessories);
 }
 
-Result<void> Bridge::PublishAccessory(const std::string& device,
+Result<void> Bridge::PrepareAccessory(const std::string& device,
                                       std::vector<hap::ServicePtr> services) {
     auto protocol = hap::NewProtocolInfo();
     TRY(hap::NumberService(*protocol, Block(device, "protocol")));
-    TRY(saveNewIDs());
     const auto accessory = std::make_shared<hap::Accessory>();
     accessory->AID = 1;
     accessory->Services = std::move(services);
     accessory->Services.push_back(std::move(protocol));
+    const MutexLock lock(mutex);
+    prepared = accessory;
+    return {};
+}
+
+Result<void> Bridge::PublishAccessory() {
+    TRY(Save());
+    MutexLock lock(mutex);
+    const auto accessory = std::exchange(prepared, nullptr);
+    lock.Unlock();
     return Server->SetAccessories({accessory});
 }
 
@@ -202,6 +225,13 @@ mdns::Service Bridge::Service(uint16_t port) const {
     service.Port = port;
     service.TXT = Server->TXT();
     return service;
+}
+
+std::string OwnerOf(const std::string& folder) {
+    const auto text = files::Read(files::Join(folder, fileName));
+    if (!text) return "";
+    const auto kept = json::Parse(AsText(*text));
+    return kept ? (*kept)["owner"].Text() : "";
 }
 
 std::string CameraDir(std::string_view folder, std::string_view device) {

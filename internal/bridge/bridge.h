@@ -1,6 +1,7 @@
 #pragma once
 
 #include <memory>
+#include <optional>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -8,6 +9,7 @@
 #include "homekit/hap/server.h"
 #include "internal/bridge/ids.h"
 #include "matter/mdns/service.h"
+#include "platform/files/lock.h"
 
 namespace tarnwel::bridge {
 
@@ -17,7 +19,8 @@ namespace tarnwel::bridge {
 // Any thread may call it.
 class Bridge final : public IDs {
 public:
-    // `clock` must outlive the bridge.
+    // A new one's identity is saved by the first Save, and whoever opens the folder meanwhile waits
+    // for that. `clock` must outlive the bridge.
     static Result<std::unique_ptr<Bridge>> Open(const std::string& folder, const std::string& name,
                                                 Clock& clock);
 
@@ -29,11 +32,16 @@ public:
     int64_t Setting(const std::string& name, int64_t otherwise) override;
     std::string Key(uint64_t aid);  // the device that has this accessory id, or ""
 
-    // Offers these behind a bridge accessory of our own. New ids are saved first, all at once, and
-    // it fails when that does: Home must never see an id that the next start doesn't know.
+    void KeepOwner(const std::string& name);  // for OwnerOf, from the next Save on
+    Result<void> Save();  // the identity, the ids and the owner, if any of them is new
+
+    // Offers these behind a bridge accessory of our own. It saves first, and fails when that does:
+    // Home must never see an id that the next start doesn't know.
     Result<void> Publish(std::string_view version, std::vector<hap::AccessoryPtr> accessories);
-    // Offers one accessory alone, as cameras are. The information service comes first.
-    Result<void> PublishAccessory(const std::string& device, std::vector<hap::ServicePtr> services);
+    // The same for one accessory alone, as cameras are. The information service comes first. Only
+    // the second step waits for the disk, so that many cameras can take it at once.
+    Result<void> PrepareAccessory(const std::string& device, std::vector<hap::ServicePtr> services);
+    Result<void> PublishAccessory();
 
     std::string Instance() const;  // the name in the advertisement
     mdns::Service Service(uint16_t port) const;
@@ -41,20 +49,25 @@ public:
 private:
     struct record;
 
-    Bridge(std::string folder, std::unique_ptr<hap::Server> server, std::unique_ptr<record> record);
-    static Result<void> save(const std::string& folder, record& kept);
-    Result<void> saveNewIDs();
+    Bridge(std::string folder, std::unique_ptr<hap::Server> server, std::unique_ptr<record> record,
+           std::optional<files::Lock> making);
+    Result<void> write() REQUIRES(mutex);
 
     const std::string folder;
 
     Mutex mutex;  // also held while the file is written
     std::unique_ptr<record> kept GUARDED_BY(mutex);
-    bool hasNewIDs GUARDED_BY(mutex) = false;  // that the file lacks
+    bool hasNews GUARDED_BY(mutex);                       // that the file lacks
+    std::optional<files::Lock> making GUARDED_BY(mutex);  // its folder, until there is an identity
+    hap::AccessoryPtr prepared GUARDED_BY(mutex);
 
 public:
     // Last, so that it ends first: it waits for the drivers' callbacks, which may use the above.
     const std::unique_ptr<hap::Server> Server;
 };
+
+// The name whose bridge has this folder; "" while none was kept there.
+std::string OwnerOf(const std::string& folder);
 
 // Where the record of a camera that is an accessory of its own lies.
 std::string CameraDir(std::string_view folder, std::string_view device);

@@ -4,10 +4,12 @@
 
 #include <thread>
 
+#include "base/join.h"
 #include "base/thread.h"
 #include "base/wait.h"
 #include "homekit/hap/makers.h"
 #include "internal/bridge/children.h"
+#include "platform/files/files.h"
 #include "platform/json/value.h"
 #include "tests/homekit/controller.h"
 #include "tests/homekit/unwritable.h"
@@ -58,7 +60,7 @@ class BridgeTest : public testing::Test {
 protected:
     std::unique_ptr<Bridge> open(const std::string& name = "Home") {
         auto opened = Bridge::Open(folder.Path(), name, clock);
-        EXPECT_TRUE(opened) << opened.error();
+        EXPECT_TRUE(opened && (*opened)->Save());
         return std::move(*opened);
     }
 
@@ -67,12 +69,13 @@ protected:
 };
 
 // As the server at its first start and "bridge pin" may.
-TEST(NewBridge, HasOneCodeAndOneIdentityForAllWhoOpenItAtOnce) {
+TEST(NewBridge, HasOneCodeForAllWhoOpenItAtOnce) {
     const kit::TemporaryFolder folder;
     SystemClock clock;
     const auto open = [&] {
         const auto opened = Bridge::Open(folder / "bridge", "Den", clock).value();
-        return opened->Server->SetupURI() + " " + opened->Server->Store->AccessoryID();
+        EXPECT_TRUE(opened->Save());
+        return opened->Server->Code + " " + opened->Server->SetupURI();
     };
     std::vector<std::string> seen(4);
     {
@@ -203,12 +206,14 @@ TEST_F(BridgeTest, ACameraStandsAlone) {
                  R"({"blocks":{"ring:1":{"stream":1,"microphone":5},)"
                  R"("ring:2":{"protocol":0},"ring:3":{"protocol":1152921504606846976}}})");
     const auto camera = open();
-    ASSERT_TRUE(camera->PublishAccessory("ring:1", plain(1)->Services));
+    ASSERT_TRUE(camera->PrepareAccessory("ring:1", plain(1)->Services));
+    EXPECT_FALSE(files::Exists(folder / "hap.json")) << "only the next step flushes the disk";
+    ASSERT_TRUE(camera->PublishAccessory());
     const auto all = accessoriesOf(*camera).Items();
     ASSERT_EQ(all.size(), 1U);
     EXPECT_EQ(text(all[0]["services"][1]), "A2@96 97=1.1.0");
     for (const char* edited : {"ring:2", "ring:3"}) {
-        EXPECT_EQ(kit::Show(camera->PublishAccessory(edited, plain(1)->Services)),
+        EXPECT_EQ(kit::Show(camera->PrepareAccessory(edited, plain(1)->Services)),
                   "bridge: bad block or too many characteristics");
     }
 }
@@ -262,7 +267,9 @@ TEST(Children, Parse) {
         {R"({"bridges":[{"name":")" + name65 + R"(","drivers":["hue"]}]})",
          "bridge 1: name is empty or over 64 characters"},
         {R"({"bridges":[{"name":"a b","drivers":["hue"]},{"name":"A-B","drivers":["flo"]}]})",
-         "two bridges named \"A-B\""},
+         "[a b A-B]"},
+        {R"({"bridges":[{"name":"　Küche\u00a0","drivers":["hue"]},{"name":"KÜCHE","drivers":["flo"]}]})",
+         "two bridges named \"KÜCHE\""},
         {R"({"bridges":[{"name":"A","port":80,"drivers":["hue"]}]})",
          "A: port 80 isn't 1024 to 65535 (or 0 for any)"},
         {R"({"bridges":[{"name":"A","port":65536}]})",
@@ -292,7 +299,38 @@ TEST(Children, Parse) {
     folder.Write("bridges.json", R"({"bridges":[{"name":"A","drivers":["flo","hue"]}]})");
     const Children children = **LoadChildren(folder.Path(), known);
     EXPECT_EQ(ListText(children.Bridges.at(0).Drivers), "[flo hue]");
-    EXPECT_EQ(ChildDir("/b", "../Café Oben"), "/b/bridges/---caf--oben");
+}
+
+TEST(Children, EachNameHasAFolderOfItsOwnForGood) {
+    const kit::TemporaryFolder folder;
+    SystemClock clock;
+    const std::vector<std::string> known{"0", "1", "2", "3", "4", "5"};
+    // What each name finds in its folder, when they are started in this order.
+    const auto start = [&](const std::vector<std::string>& names) {
+        size_t driver = 0;
+        const auto child = [&](const std::string& name) {
+            return Format(R"({{"name":"{}","drivers":["{}"]}})", name, known[driver++]);
+        };
+        folder.Write("bridges.json", Format(R"({{"bridges":[{}]}})", JoinTexts(names, ",", child)));
+        std::vector<std::string> found;
+        const auto loaded = **LoadChildren(folder.Path(), known);
+        for (const auto& child : loaded.Bridges) {
+            const auto bridge = Bridge::Open(child.Folder, child.Name, clock).value();
+            found.push_back(bridge->Key(2));
+            bridge->AID(child.Name);
+            bridge->KeepOwner(child.Name);
+            EXPECT_TRUE(bridge->Save());
+        }
+        return ListText(found);
+    };
+    const std::string old = R"({"code":"031-45-154","setupID":"7OSX","aids":{"earlier":2}})";
+    for (const char* name : {"--", "a-c", "---caf--oben"}) {
+        folder.Write(Format("bridges/{}/bridge.json", name), old);
+    }
+    EXPECT_EQ(start({"寝室", "台所", "A/C", "A-C", "../Café Oben", "Den"}),
+              "[earlier  earlier  earlier ]");
+    EXPECT_EQ(start({"Den", "a-c", "A/C", "台所", "寝室", "浴室"}),
+              "[Den A-C earlier 台所 earlier ]");
 }
 
 }  // namespace

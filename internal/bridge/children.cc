@@ -6,7 +6,10 @@
 
 #include "base/join.h"
 #include "base/text.h"
+#include "base/utf8.h"
+#include "internal/bridge/bridge.h"
 #include "internal/bridge/names.h"
+#include "platform/crypto/hash.h"
 #include "platform/files/files.h"
 #include "platform/json/record.h"
 
@@ -16,8 +19,6 @@ namespace {
 
 constexpr const char* fileName = "bridges.json";
 
-std::string safeName(std::string_view name) { return LowerCase(plainName(name)); }
-
 template <class... T>
 Error wrong(FormatPattern<sizeof...(T)> pattern, const T&... values) {
     return Error(Format("{}: ", fileName) + Format(pattern, values...));
@@ -25,7 +26,7 @@ Error wrong(FormatPattern<sizeof...(T)> pattern, const T&... values) {
 
 // What earlier bridges of the file have taken.
 struct taken {
-    std::set<std::string> folders;  // names that differ only in case have the same
+    std::set<std::string> names;  // in small letters
     std::set<int> ports;
     std::map<std::string, std::string> drivers;  // and whose they are
 };
@@ -46,11 +47,13 @@ Result<void> claimDrivers(const Child& child, const std::vector<std::string>& kn
 
 Result<void> check(Child& child, size_t number, const std::vector<std::string>& known,
                    taken& earlier) {
-    child.Name = Trim(child.Name);
-    if (child.Name.empty() || child.Name.size() > 64) {
+    const std::string typed(Trim(child.Name));
+    child.Name = withoutOuterSpace(typed);
+    child.Folder = LowerCase(plainName(typed));
+    if (child.Name.empty() || CountCharacters(child.Name) > 64) {
         return wrong("bridge {}: name is empty or over 64 characters", number);
     }
-    if (!earlier.folders.insert(safeName(child.Name)).second) {
+    if (!earlier.names.insert(LowerCaseUtf8(child.Name)).second) {
         return wrong("two bridges named {}", Quote(child.Name));
     }
     if (child.Port != 0) {
@@ -62,6 +65,18 @@ Result<void> check(Child& child, size_t number, const std::vector<std::string>& 
         }
     }
     return claimDrivers(child, known, earlier);
+}
+
+// Several names may give the same plain one. The first of them has the folder with that name; any
+// other one's ends in a digest of its own.
+std::string folderOf(const Child& child, const std::string& folder,
+                     const std::set<std::string>& taken) {
+    const auto plain = files::Join(files::Join(folder, "bridges"), child.Folder);
+    const auto digest = crypto::Sha256(AsBytes(LowerCaseUtf8(child.Name)));
+    auto own = Format("{}-{}", plain, Hex(ByteView(digest).first(4)));
+    if (files::Exists(own) || taken.contains(plain)) return own;
+    const auto owner = OwnerOf(plain);
+    return owner.empty() || SameIgnoringCaseUtf8(owner, child.Name) ? plain : own;
 }
 
 }  // namespace
@@ -89,11 +104,12 @@ Result<std::optional<Children>> LoadChildren(const std::string& folder,
     if (!text && Is(text.error(), system::ErrNotFound)) return std::optional<Children>();
     if (!text) return text.error();
     TRY(auto children, ParseChildren(AsText(*text), known));
+    std::set<std::string> taken;
+    for (auto& child : children.Bridges) {
+        child.Folder = folderOf(child, folder, taken);
+        taken.insert(child.Folder);
+    }
     return std::optional(std::move(children));
-}
-
-std::string ChildDir(std::string_view folder, std::string_view name) {
-    return files::Join(files::Join(folder, "bridges"), safeName(name));
 }
 
 }  // namespace tarnwel::bridge

@@ -14,6 +14,7 @@ struct Child {
     std::string Name;
     int Port = 0;  // 0 is any free one
     std::vector<std::string> Drivers;
+    std::string Folder;  // of its own, as LoadChildren tells
 };
 
 // The content of "bridges.json".
@@ -21,12 +22,12 @@ struct Children {
     std::vector<Child> Bridges;
 };
 
-// `known` are the drivers that a child bridge may name.
+// `known` are the drivers that a child bridge may name. Names that differ in more than the case of
+// their letters are different bridges.
 Result<Children> ParseChildren(std::string_view text, const std::vector<std::string>& known);
-// Nothing when the folder has no such file.
+// Nothing when the folder has no such file. Whoever opens a child bridge tells it its name with
+// KeepOwner, so that its folder stays with that name.
 Result<std::optional<Children>> LoadChildren(const std::string& folder,
                                              const std::vector<std::string>& known);
-
-std::string ChildDir(std::string_view folder, std::string_view name);
 
 }  // namespace tarnwel::bridge

@@ -9,6 +9,7 @@
 #include "internal/driver/kit/camera.h"
 #include "internal/driver/kit/command.h"
 #include "internal/qr/qr.h"
+#include "platform/files/files.h"
 
 namespace tarnwel::bridgerun {
 namespace {
@@ -29,6 +30,7 @@ public:
 
     Result<void> OfBridge() const {
         TRY(const auto main, bridge::Bridge::Open(home.Dir, MainName, clock));
+        TRY(main->Save());
         TRY(show(*main->Server, "HomeKit bridge", "the bridge"));
         // The main bridge's code is what matters: the rest never makes the command fail.
         for (const auto& note : {aboutChildren(), aboutCameras(main->Server->Code)}) {
@@ -41,6 +43,7 @@ public:
     Result<void> OfCamera(const std::string& wanted) const {
         TRY(const auto cameras, savedCameras());
         TRY(const auto main, bridge::Bridge::Open(home.Dir, MainName, clock));
+        TRY(main->Save());
         if (cameras.empty()) return noCameras();
         const auto camera = std::ranges::find_if(cameras, [&](const driver::SavedCamera& one) {
             return one.ID == wanted || SameIgnoringCaseUtf8(one.Name, wanted);
@@ -50,6 +53,7 @@ public:
                                 JoinTexts(cameras, ", ", &driver::SavedCamera::Name)));
         }
         TRY(const auto own, driver::OpenCamera(home, *camera, {.Code = main->Server->Code}, clock));
+        TRY(own->Save());
         return show(*own->Server, camera->Name, "the camera");
     }
 
@@ -73,8 +77,7 @@ private:
         TRY(const auto listed, bridge::LoadChildren(home.Dir, table.Names()));
         if (!listed || listed->Bridges.empty()) return std::string();
         const auto describe = [&](const bridge::Child& child) {
-            const auto opened =
-                bridge::Bridge::Open(bridge::ChildDir(home.Dir, child.Name), child.Name, clock);
+            const auto opened = bridge::Bridge::Open(child.Folder, child.Name, clock);
             return Format("{} ({}, {})", child.Name, JoinTexts(child.Drivers, ", "),
                           opened && (*opened)->Server->Paired() ? "paired" : "not paired");
         };
@@ -140,9 +143,18 @@ std::string aboutCameraOption(const driver::Table& table) {
 
 }  // namespace
 
+void NoteUnusedFolder(const std::string& stateFolder, const Logf& logf) {
+    if (files::Exists(files::Join(stateFolder, "state.json"))) return;
+    logf(Format(
+        "no tarnwel-server has run with the folder {} yet: this code pairs only with one that "
+        "is started with it (-dir names another folder)",
+        stateFolder));
+}
+
 Result<void> RunCommand(const driver::Table& drivers, const driver::Call& call) {
     std::string camera;
     const auto pin = [&](const driver::Home& home) {
+        NoteUnusedFolder(std::string(files::ParentOf(home.Dir)), home.Logf);
         const pins show(drivers, call, home);
         return camera.empty() ? show.OfBridge() : show.OfCamera(camera);
     };

@@ -4,6 +4,7 @@
 
 #include "base/join.h"
 #include "base/text.h"
+#include "base/threads.h"
 #include "homekit/hap/types.h"
 #include "internal/driver/unsaved.h"
 #include "platform/files/files.h"
@@ -29,6 +30,23 @@ struct Run::listening {
     std::function<void(const Error&)> Failed;
     tarnwel::Thread Thread;
 };
+
+namespace {
+
+// A new accessory's files are flushed to the disk before it is shown. A slow card takes no longer
+// for all of them at once than for one.
+std::vector<Result<void>> runAtOnce(const std::vector<std::function<Result<void>()>>& tasks) {
+    std::vector<Result<void>> outcomes(tasks.size());
+    Threads threads;
+    for (size_t i = 0; i < tasks.size(); i++) {
+        const auto run = [&outcomes, &tasks, i] { outcomes[i] = tasks[i](); };
+        if (!threads.Start("publish", run)) run();
+    }
+    threads.Join();
+    return outcomes;
+}
+
+}  // namespace
 
 std::vector<cards::DeviceRef> Served::Devices() const {
     std::vector<cards::DeviceRef> devices;
@@ -89,13 +107,14 @@ Result<void> Run::startDrivers() {
     TRY(const auto listed, bridge::LoadChildren(folder, config.Drivers.Names()));
     const auto wanted = listed.value_or(bridge::Children());
     for (const auto& child : wanted.Bridges) {
-        const auto opened = openBridge(bridge::ChildDir(folder, child.Name), child);
+        const auto opened = openBridge(child.Folder, child);
         if (!opened) return Wrap("child bridge " + child.Name, opened.error());
+        bridges.back().Bridge->KeepOwner(child.Name);
         bridges.back().Bridge->Server->Code = config.Settings.Code;
     }
 
     for (const auto* row : config.Drivers.In(config.Drivers.Orders.Start)) {
-        if (row->Start != nullptr) startDriver(*row, accounts);
+        if (row->Start != nullptr) TRY(startDriver(*row, accounts));
     }
     noteAbsent(accounts);
     return {};
@@ -115,7 +134,7 @@ Run::carrier& Run::bridgeFor(std::string_view driver) {
     return found != bridges.end() ? *found : bridges.front();
 }
 
-void Run::startDriver(const driver::Driver& row, const accounts::Lists& accounts) {
+Result<void> Run::startDriver(const driver::Driver& row, const accounts::Lists& accounts) {
     auto& on = bridgeFor(row.Name);
     const driver::Env env{config.Home, life, accounts, *on.Bridge, health, config.Settings};
     const auto begun = health.Adding([&]() -> Result<void> {
@@ -128,7 +147,12 @@ void Run::startDriver(const driver::Driver& row, const accounts::Lists& accounts
         drivers.push_back({row.Name, **std::move(running)});
         return {};
     });
-    if (!begun) return logf(Format("{}: {}", row.Name, begun.error()));
+    if (!begun) {
+        const auto& why = begun.error();
+        if (Is(why, driver::ErrUnreadable) || Is(why, accounts::ErrUnreadable)) return why;
+        logf(Format("{}: {}", row.Name, why));
+        return {};
+    }
 
     for (const auto& accessory : drivers.back().Running.Accessories) {
         // After a hand edit two records may be one device, and the bridge would refuse them all.
@@ -144,6 +168,7 @@ void Run::startDriver(const driver::Driver& row, const accounts::Lists& accounts
              .Vendor = std::string(row.Vendor.value_or(row.Brand)),
              .SharesName = &on != &bridges.front() && on.Description.Name == MainName});
     }
+    return {};
 }
 
 void Run::noteAbsent(const accounts::Lists& accounts) const {
@@ -158,16 +183,38 @@ void Run::noteAbsent(const accounts::Lists& accounts) const {
     }
 }
 
-Result<void> Run::publishAll() {
-    TRY(main, publish(bridges.front(), config.Failed));
-    for (auto child = std::next(bridges.begin()); child != bridges.end(); ++child) {
-        publishChild(*child);
-    }
+std::vector<const driver::CamServer*> Run::cameraServers() const {
+    std::vector<const driver::CamServer*> all;
     for (const auto* row : config.Drivers.In(config.Drivers.Orders.Cameras)) {
         const auto driver = std::ranges::find(drivers, row->Name, &started::Name);
         if (driver == drivers.end()) continue;
-        for (const auto& camera : driver->Running.Cameras) listenForCamera(camera);
+        for (const auto& camera : driver->Running.Cameras) all.push_back(&camera);
     }
+    return all;
+}
+
+Result<void> Run::publishAll() {
+    std::vector<std::function<Result<void>()>> tasks;
+    for (const auto& one : bridges) {
+        tasks.emplace_back([&] {
+            const bool isServed = &one == &bridges.front() || !one.Accessories.empty();
+            return isServed ? one.Bridge->Publish(config.Version, one.Accessories)
+                            : one.Bridge->Save();
+        });
+    }
+    const auto allCameras = cameraServers();
+    for (const auto* camera : allCameras) {
+        tasks.emplace_back([camera] { return camera->Bridge->PublishAccessory(); });
+    }
+    const auto outcomes = runAtOnce(tasks);
+    auto published = outcomes.begin();
+
+    TRY(*published++);
+    listenForMain();
+    for (auto child = std::next(bridges.begin()); child != bridges.end(); ++child, ++published) {
+        listenForChild(*child, *published);
+    }
+    for (const auto* camera : allCameras) listenForCamera(*camera, *published++);
     return {};
 }
 
@@ -180,26 +227,33 @@ Result<Served> Run::listen(bridge::Bridge& bridge, int port,
     return Served{.Bridge = &bridge, .Port = got};
 }
 
-Result<Served> Run::publish(const carrier& one, std::function<void(const Error&)> failed) {
-    TRY(one.Bridge->Publish(config.Version, one.Accessories));
-    TRY(auto served, listen(*one.Bridge, one.Description.Port, std::move(failed)));
-    served.Accessories = one.Accessories;
-    return served;
-}
-
 std::function<void(const Error&)> Run::logAs(std::string label) const {
     return
         [this, label = std::move(label)](const Error& error) { logf(Wrap(label, error).Text()); };
 }
 
-void Run::publishChild(const carrier& child) {
+void Run::listenForMain() {
+    auto& bridge = *bridges.front().Bridge;
+    if (auto served = listen(bridge, config.Port, config.Failed)) {
+        main = *std::move(served);
+    } else {
+        main.Bridge = &bridge;
+        mainFault = served.error().Text();
+        logf(Format("bridge: {}; only the main bridge isn't running", mainFault));
+    }
+    main.Accessories = bridges.front().Accessories;
+}
+
+void Run::listenForChild(const carrier& child, const Result<void>& published) {
     const auto& name = child.Description.Name;
     const auto failed = logAs("child bridge " + name);
     if (child.Accessories.empty()) {
         return failed(Error("none of its drivers has devices; not served"));
     }
-    const auto served = publish(child, failed);
+    if (!published) return failed(published.error());
+    auto served = listen(*child.Bridge, child.Description.Port, failed);
     if (!served) return failed(served.error());
+    served->Accessories = child.Accessories;
     children.push_back(*served);
     logf(
         Format("HomeKit child bridge {} on TCP port {} with {} devices, {}", name, served->Port,
@@ -207,8 +261,9 @@ void Run::publishChild(const carrier& child) {
                served->Server().Paired() ? "paired" : "ready to pair with the main bridge's code"));
 }
 
-void Run::listenForCamera(const driver::CamServer& camera) {
+void Run::listenForCamera(const driver::CamServer& camera, const Result<void>& published) {
     const auto failed = logAs(camera.Camera->String());
+    if (!published) return failed(published.error());
     auto served = listen(*camera.Bridge, 0, failed);
     if (!served) return failed(served.error());
     served->Key = camera.Key;
@@ -251,6 +306,7 @@ void Run::announce() const {
             "tab shows it and their QR codes, or tarnwel-server bridge pin",
             toPair.size(), JoinTexts(toPair, ", ")));
     }
+    if (main.Port == 0) return;
     logf(Format(
         "HomeKit bridge on TCP port {} with {} devices, {}", main.Port, main.Accessories.size(),
         main.Server().Paired() ? "paired"

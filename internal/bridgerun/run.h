@@ -32,7 +32,7 @@ struct Config {
 // A server that listens: the main bridge, a child bridge or a camera.
 struct Served {
     bridge::Bridge* Bridge = nullptr;
-    uint16_t Port = 0;
+    uint16_t Port = 0;                           // 0 of a main bridge that can't listen
     std::string Key;                             // of a camera
     std::vector<hap::AccessoryPtr> Accessories;  // of a bridge, without its own
 
@@ -44,13 +44,15 @@ struct Served {
 // saved later waits for the next start. Any thread may call it.
 class Run {
 public:
-    // Fails when a file of the bridge is malformed, or the main bridge can't be published or can't
-    // listen; nothing runs then. A driver, child bridge or camera that fails is logged and left out.
-    // The drivers' context ends with `context`, or with the run.
+    // Fails when a file of the bridge is malformed, or the main bridge can't be published; nothing
+    // runs then. A driver, child bridge or camera that fails is logged and left out, and so is only
+    // the main bridge's server when its port is taken. The drivers' context ends with `context`, or
+    // with the run.
     static Result<std::unique_ptr<Run>> Start(const Context& context, Config config);
     ~Run();  // waits for all callbacks and loops
 
     const Served& Main() const { return main; }
+    const std::string& MainFault() const { return mainFault; }  // why it doesn't listen; or ""
     const std::vector<Served>& Children() const { return children; }
     const std::vector<Served>& Cameras() const { return cameras; }
     const std::vector<matterbridge::Source>& Sources() const { return sources; }
@@ -67,15 +69,16 @@ private:
     Result<void> startDrivers();
     Result<void> openBridge(const std::string& folder, bridge::Child description);
     carrier& bridgeFor(std::string_view driver);
-    void startDriver(const driver::Driver& row, const accounts::Lists& accounts);
+    Result<void> startDriver(const driver::Driver& row, const accounts::Lists& accounts);
     void noteAbsent(const accounts::Lists& accounts) const;
 
     Result<void> publishAll();
+    std::vector<const driver::CamServer*> cameraServers() const;
     Result<Served> listen(bridge::Bridge& bridge, int port,
                           std::function<void(const Error&)> failed);
-    Result<Served> publish(const carrier& one, std::function<void(const Error&)> failed);
-    void publishChild(const carrier& child);
-    void listenForCamera(const driver::CamServer& camera);
+    void listenForMain();
+    void listenForChild(const carrier& child, const Result<void>& published);
+    void listenForCamera(const driver::CamServer& camera, const Result<void>& published);
     void serve();
     void advertise();
     void announce() const;
@@ -91,6 +94,7 @@ private:
     std::list<listening> servers;
 
     Served main;
+    std::string mainFault;
     std::vector<Served> children;
     std::vector<Served> cameras;
     std::vector<matterbridge::Source> sources;

@@ -81,7 +81,7 @@ Result<driver::Running> startCameras(const driver::Env& env) {
         TRY(auto own, driver::OpenCamera(env, camera, env.Settings, env.Ctx.Time()));
         hap::Builder builder(*own, camera.Key, {.Name = camera.Name});
         TRY(auto services, builder.BuildServices());
-        TRY(own->PublishAccessory(camera.Key, std::move(services)));
+        TRY(own->PrepareAccessory(camera.Key, std::move(services)));
         running.Cameras.push_back(
             {camera.Key, std::move(own), &running.Devices.Make<thing>(camera.Name, env.Logf)});
     }
@@ -223,10 +223,15 @@ TEST_F(Bridges, ADriverThatFailsCostsOnlyItself) {
     EXPECT_TRUE(Log.Has(
         "lamp: couldn't start: no memory; its devices aren't in Home until the next start"));
     EXPECT_FALSE(Log.Has("A loop"));
+}
 
-    ASSERT_EQ(Start(R"({"lamp":7,"fan":["F"]})"), "ok");
-    EXPECT_EQ(devices(Running->Main()), "fan:F F M");
-    EXPECT_TRUE(Log.Has("lamp: accounts.json: lamp: "));
+// Home forgets the accessories that it finds missing.
+TEST_F(Bridges, AListThatCannotBeReadKeepsAllOff) {
+    EXPECT_EQ(Start(R"({"fan":["F",7],"lamp":["A"]})"),
+              "accounts.json: fan: item 2: a number where a text belongs");
+    EXPECT_EQ(Advertised.Text(), "");
+    ASSERT_EQ(Start(R"({"fan":["F"],"lamp":["A"]})"), "ok");
+    EXPECT_EQ(devices(Running->Main()), "lamp:A A M, fan:F F M");
 }
 
 TEST_F(Bridges, ADeviceGoesAfterItsWriteAndItsLoop) {
@@ -244,15 +249,17 @@ TEST_F(Bridges, ADeviceGoesAfterItsWriteAndItsLoop) {
     EXPECT_EQ(Log.Lines().back(), "A gone");
 }
 
-TEST_F(Bridges, WithoutTheMainPortNothingStaysUp) {
+TEST_F(Bridges, APortThatIsTakenCostsOnlyItsServer) {
     const auto other = net::TcpListener::Listen({net::Address::Any6(), 0}).value();
-    EXPECT_NE(Start(R"({"lamp":["A"],"cam":["Yard"]})", other->Local().Port), "ok");
-    for (const auto* line : {"A loop ends", "A gone", "Yard closed", "Yard gone"}) {
-        EXPECT_EQ(Log.Count(line), 1) << line;
-    }
-    EXPECT_EQ(Advertised.Text(), "");
+    ASSERT_EQ(Start(R"({"lamp":["A"],"cam":["Yard"]})", other->Local().Port), "ok");
+    EXPECT_TRUE(Running->MainFault().ends_with(": address already in use"));
+    EXPECT_EQ(devices(Running->Main()), "lamp:A A M");
+    EXPECT_EQ(Running->Sources().size(), 1);
+    EXPECT_EQ(Pair(Running->Cameras().at(0)), "ok");
+    ASSERT_TRUE(Advertised.Await("Yar paired"));
+    EXPECT_EQ(Advertised.Text(), "Yar\nYar paired\n");
+    Advertised.Take();
 
-    // A child bridge's port costs only the child bridge.
     Folder.Write("bridge/bridges.json",
                  Format(R"({{"bridges":[{{"name":"Den","port":{},"drivers":["lamp"]}}]}})",
                         other->Local().Port));
@@ -265,6 +272,9 @@ TEST_F(Bridges, MalformedFilesStopTheStartButNotThePin) {
     EXPECT_EQ(Command({"pin", "-camera", "x"}), "no cameras saved; run tarnwel-server cam add");
     EXPECT_TRUE(Command({"pin"}).ends_with("Add Accessory and scan this code.\n"));
     EXPECT_EQ(Command({"pun"}), "unknown command \"bridge pun\": bridge pin");
+    EXPECT_EQ(Log.Count("no tarnwel-server has run with the folder " + Folder.Path() + " yet"), 2);
+    Log.Take();
+    Folder.Write("state.json", "{}");
 
     Folder.Write("bridge/bridges.json", R"({"bridges":[{"name":"Den"}]})");
     EXPECT_EQ(Start(R"({"lamp":["A"]})"), "bridges.json: Den: no drivers");

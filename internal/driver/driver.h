@@ -21,6 +21,9 @@ namespace tarnwel::driver {
 
 struct Command;
 
+// Of a start that couldn't read what is saved for the driver. See Driver::Start.
+inline constexpr ErrorKind ErrUnreadable{"what is saved can't be read"};
+
 struct Settings {
     std::string Code;          // the main bridge's setup code, which cameras take too
     std::string TimeZone;      // a name; empty: the system's
@@ -117,8 +120,10 @@ struct Driver {
     bool CamerasOnly = false;                // so those two files can't name it
 
     Result<void> (*Run)(const Call&) = nullptr;  // the subcommand
-    // Never waits for a device. A failure is logged after the name and costs only this driver's
-    // devices. Loops given to Health begin when it has succeeded.
+    // Never waits for a device or a cloud. A failure is logged after the name and costs only this
+    // driver's devices. But with ErrUnreadable, also that of accounts, the whole HomeKit side stays
+    // off: Home forgets accessories that it finds missing, while those that don't respond keep
+    // their rooms and rules. Loops given to Health begin when it has succeeded.
     Result<Running> (*Start)(const Env&) = nullptr;
 
     // For the web page.

@@ -41,7 +41,7 @@ struct Child {
 };
 
 struct BridgeStatus {
-    int Port = 0;
+    int Port = 0;  // 0: it can't listen, as the BridgeFault says
     bool Paired = false;
     std::vector<Device> Devices;
     std::vector<Camera> Cameras;
@@ -57,6 +57,7 @@ struct Status {
     std::vector<Home> Homes;
     std::string API;                     // where the settings API listens; "": it is off
     std::optional<BridgeStatus> Bridge;  // none: the HomeKit bridge is off
+    std::string BridgeFault;             // why it isn't running, although it is on
 };
 
 // What is typed or scanned into a home app to pair.

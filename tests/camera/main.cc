@@ -57,7 +57,8 @@ Result<void> run(const std::string& folder, bool secure) {
     home->Server->Snapshot = [&](uint64_t, int, int) {
         return camera->Snapshot(Context::Root(clock));
     };
-    TRY(home->PublishAccessory("trial:porch", std::move(services)));
+    TRY(home->PrepareAccessory("trial:porch", std::move(services)));
+    TRY(home->PublishAccessory());
     TRY(auto listener, net::TcpListener::Listen({net::Address::Any6(), port}));
     const Thread serving("serve", [&] { (void)home->Server->Serve(std::move(listener)); });
     Print({{"listening", int64_t{port}}});

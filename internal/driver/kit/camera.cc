@@ -11,9 +11,9 @@ namespace {
 constexpr int ipCamera = 17;
 constexpr int videoDoorbell = 18;
 
-Result<void> publish(bridge::Bridge& bridge, const std::string& key, CameraAccessory& accessory) {
+Result<void> prepare(bridge::Bridge& bridge, const std::string& key, CameraAccessory& accessory) {
     TRY(auto services, accessory.Services());
-    return bridge.PublishAccessory(key, std::move(services));
+    return bridge.PrepareAccessory(key, std::move(services));
 }
 
 }  // namespace
@@ -38,9 +38,9 @@ Result<CameraAccessory*> PublishCamera(const Env& env, Running& running, const S
     }
     TRY(auto bridge, OpenCamera(env, camera, env.Settings, env.Ctx.Time()));
     auto made = make(*bridge);
-    if (const auto published = publish(*bridge, camera.Key, *made); !published) {
+    if (const auto ready = prepare(*bridge, camera.Key, *made); !ready) {
         made->Close();
-        return published.error();
+        return ready.error();
     }
 
     auto& accessory = running.Devices.Keep(std::move(made));

@@ -23,9 +23,10 @@ public:
 
 using CameraMaker = std::function<std::unique_ptr<CameraAccessory>(bridge::IDs&)>;
 
-// Opens the camera's bridge, has `make` build the accessory with that bridge's ids, publishes it and
-// gives both to `running`. Home waits `pictureTimeout` for a picture. After a failure `running` is as
-// it was, and an accessory that was made is closed and gone.
+// Opens the camera's bridge, has `make` build the accessory with that bridge's ids, and gives both
+// to `running`, to be published when all drivers have started. Home waits `pictureTimeout` for a
+// picture. After a failure `running` is as it was, and an accessory that was made is closed and
+// gone.
 Result<CameraAccessory*> PublishCamera(const Env& env, Running& running, const SavedCamera& camera,
                                        Duration pictureTimeout, const CameraMaker& make);
 

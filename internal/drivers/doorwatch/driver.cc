@@ -9,7 +9,7 @@ namespace {
 
 Result<driver::Running> start(const driver::Env& env) {
     const auto loaded = Load(files::Join(env.Dir, FileName));
-    if (!loaded) return Error(Format("{}; no door reminders", loaded.error()), loaded.error());
+    if (!loaded) return Error(loaded.error().Text(), driver::ErrUnreadable);
     const auto& config = *loaded;
     driver::Running running;
     if (!config) return running;

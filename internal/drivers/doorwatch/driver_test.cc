@@ -61,7 +61,7 @@ protected:
 TEST_F(Doors, Start) {
     EXPECT_EQ(home.Start(), "ok");
     EXPECT_EQ(home.Running.Accessories.size() + home.Health->List().size(), 0);
-    EXPECT_EQ(start("1s"), "doorwatch.json: delay must be at least a minute; no door reminders");
+    EXPECT_EQ(start("1s"), "doorwatch.json: delay must be at least a minute");
 
     ASSERT_EQ(start("90s"), "ok");
     EXPECT_EQ(home.Log.Text(), "doorwatch: 2 doors, reminders after 90s\n");

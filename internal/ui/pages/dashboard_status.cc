@@ -35,16 +35,20 @@ Tile matterTile(const Status& status) {
             Puck("house-wifi")};
 }
 
+// Whether the main bridge is away although it is on.
+bool bridgeIsDown(const dashData& data) {
+    return !data.Status.BridgeFault.empty() || (!data.Status.Bridge && data.Config.Running.Bridge);
+}
+
 Tile bridgeTile(const dashData& data) {
     const auto& bridge = data.Status.Bridge;
     Tile tile{"HomeKit bridge", "Off", Tone::Off,
               Markup(R"(<a id="bridge-on" href="/settings">Turn it on</a>)"), Puck("waypoints")};
-    if (!bridge && data.Config.Running.Bridge) {
+    if (bridgeIsDown(data)) {
         tile.Value = "Not running";
         tile.Tone = Tone::Bad;
         tile.Line = Markup(R"(<a id="why-no-bridge" href="/logs?q=bridge">See the log</a>)");
-    }
-    if (bridge) {
+    } else if (bridge) {
         tile.Value = pairedWord(bridge->Paired);
         tile.Tone = pairedTone(bridge->Paired);
         const auto contents = contentsOf(*bridge);
@@ -157,13 +161,18 @@ Markup driverTable(const dashData& data, const BridgeStatus& bridge) {
                  rows, health::FailsUntilNoResponse);
 }
 
+Markup faultLine(const std::string& fault) {
+    return look::When(!fault.empty(), Write("<br><small>{}</small>", fault));
+}
+
 Markup bridgeCard(const dashData& data) {
     const auto& bridge = data.Status.Bridge;
+    const auto down = look::Pill("Not running", Tone::Bad);
     if (!bridge && data.Config.Running.Bridge) {
-        const Markup advice(
-            R"(It couldn’t start. The <a id="bridge-log" href="/logs?q=bridge">log</a> says why.)");
-        return Draw(Card{"HomeKit bridge", look::Pill("Not running", Tone::Bad), Width::Major},
-                    emptyCard("waypoints", advice));
+        const auto advice = Write(
+            R"(It couldn’t start. The <a id="bridge-log" href="/logs?q=bridge">log</a> says why.{})",
+            faultLine(data.Status.BridgeFault));
+        return Draw(Card{"HomeKit bridge", down, Width::Major}, emptyCard("waypoints", advice));
     }
     if (!bridge) {
         const Markup advice(
@@ -176,9 +185,11 @@ Markup bridgeCard(const dashData& data) {
     for (const auto& child : bridge->Children) {
         facts.push_back("child bridge " + child.Name + (child.Paired ? "" : " (not paired)"));
     }
-    return Draw(Card{"HomeKit bridge", pairedPill(bridge->Paired), Width::Major},
-                Write("<small>TCP port {} · {}</small>{}", bridge->Port, JoinTexts(facts, " · "),
-                      driverTable(data, *bridge)));
+    const bool isDown = bridgeIsDown(data);
+    const auto port = isDown ? "Not reachable" : Format("TCP port {}", bridge->Port);
+    return Draw(Card{"HomeKit bridge", isDown ? down : pairedPill(bridge->Paired), Width::Major},
+                Write("<small>{} · {}</small>{}{}", port, JoinTexts(facts, " · "),
+                      faultLine(data.Status.BridgeFault), driverTable(data, *bridge)));
 }
 
 }  // namespace

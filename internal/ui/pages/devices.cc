@@ -80,10 +80,12 @@ Markup otherCameraPages(const Config& config, const gears& gears) {
 }
 
 Markup onTheBridge(const Config& config) {
-    const auto bridge = config.Status().Bridge;
+    const auto status = config.Status();
+    const auto& bridge = status.Bridge;
     if (!bridge && config.Running.Bridge) {
         return Write(
-            R"(<p>The HomeKit bridge couldn’t start. The <a href="/logs?q=bridge">log</a> says why.</p>)");
+            R"(<p>The HomeKit bridge couldn’t start. The <a href="/logs?q=bridge">log</a> says why.<br><small>{}</small></p>)",
+            status.BridgeFault);
     }
     if (!bridge) {
         return Write(

@@ -57,6 +57,7 @@ std::string DriverHome::Start() {
     const auto started = Health->Adding([this]() -> Result<void> {
         TRY(const auto lists, Home.File.Load());
         TRY(Running, Row.Start({Home, *Life, lists, IDs, *Health, Settings}));
+        for (const auto& camera : Running.Cameras) TRY(camera.Bridge->PublishAccessory());
         return {};
     });
     return started ? "ok" : started.error().Text();
