@@ -2,6 +2,7 @@
 
 #include "base/text.h"
 #include "base/time_text.h"
+#include "internal/driver/kit/failure_log.h"
 #include "internal/driver/kit/reconnect.h"
 #include "internal/drivers/simplisafe/settings.h"
 #include "platform/websocket/client.h"
@@ -85,11 +86,14 @@ void Dispatch(std::string_view message, const Listener& listener) {
 
 void Listen(const Context& context, Client& client, const std::string& address,
             const Listener& listener, const Logf& logf) {
-    const auto failed = [&](const Error& why, Duration pause) {
-        logf(Format("simplisafe: event socket: {}; again in {}", why, DurationText(pause)));
-    };
+    driver::FailureLog failures(context.Time(), "simplisafe: event socket", logf);
+    const auto failed = [&](const Error& why, Duration) { failures.Failed(why); };
+    const Listener following{.OnEvent = listener.OnEvent, .OnSubscribed = [&] {
+                                 failures.Well();
+                                 listener.OnSubscribed();
+                             }};
     driver::Reconnect(context, retries, failed, [&](Backoff&) {
-        return connect(context, client, address, listener).error();
+        return connect(context, client, address, following).error();
     });
 }
 

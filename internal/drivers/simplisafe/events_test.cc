@@ -50,7 +50,7 @@ TEST_F(Events, IdentifiesItselfAndComesBackLaterEachTime) {
         Listen(life, client, "ws://127.0.0.1:8080", listener, log.Print());
     });
 
-    ASSERT_TRUE(log.Await("again in 5s"));
+    ASSERT_TRUE(log.Await("was closed"));
     EXPECT_EQ(greetings.TryPop().value_or(""),
               R"({"data":{"auth":{"schema":"bearer","token":"a0"},"join":["uid:7"]},)"
               R"("datacontenttype":"application/json","id":"ts:1792266108007","source":")" +
@@ -59,13 +59,15 @@ TEST_F(Events, IdentifiesItselfAndComesBackLaterEachTime) {
                   R"("type":"com.simplisafe.connection.identify"})");
     clock.AwaitTimer(5s);
     clock.Advance(5s);
-    ASSERT_TRUE(log.Await("again in 10s"));
+    ASSERT_TRUE(log.Await("subscribed", 2));
+    clock.AwaitTimer(10s);
+    clock.Advance(9s);
     listening.Stop();
-    EXPECT_EQ(
-        log.Text(),
-        "subscribed\nsimplisafe: event socket: simplisafe: the event socket was closed; again "
-        "in 5s\nsubscribed\nsimplisafe: event socket: simplisafe: the event socket was "
-        "closed; again in 10s\n");
+    EXPECT_EQ(log.Text(),
+              "subscribed\n"
+              "simplisafe: event socket: simplisafe: the event socket was closed\n"
+              "simplisafe: event socket: answering again\n"
+              "subscribed\n");
 }
 
 TEST_F(Events, ALinkThatAnswersNoPingIsGivenUp) {
@@ -81,7 +83,7 @@ TEST_F(Events, ALinkThatAnswersNoPingIsGivenUp) {
     ASSERT_TRUE(log.Await("subscribed"));
     clock.AwaitTimer(55s);
     clock.Advance(120s);
-    EXPECT_TRUE(log.Await("no answer to pings; again in 5s"));
+    EXPECT_TRUE(log.Await("no answer to pings"));
 }
 
 }  // namespace
