@@ -29,7 +29,10 @@ std::vector<SavedDevice> readDevices(const Context& context, Client& client,
     for (const auto& home : homes) {
         for (const auto& [id] : home.Devices) {
             const auto info = client.Device(context, id);
-            if (!info) {
+            if (info && info->DeviceType.empty()) {
+                found(OneLine(Format("skipped {}: the cloud doesn't tell what it is", id)));
+                devices.push_back({.ID = id});
+            } else if (!info) {
                 found(OneLine(Format("skipped device {}: {}", id, info.error())));
                 devices.push_back({.ID = id});
             } else if (const auto kind = KindFor(info->DeviceType); kind == Kind::Unknown) {
@@ -45,11 +48,22 @@ std::vector<SavedDevice> readDevices(const Context& context, Client& client,
     return devices;
 }
 
+// A device that is offline tells little of itself.
+void keepWhatWasKnown(SavedDevice& device, const SavedDevice& known) {
+    for (const auto text : {&SavedDevice::MAC, &SavedDevice::Name, &SavedDevice::Model,
+                            &SavedDevice::Serial, &SavedDevice::Firmware}) {
+        if ((device.*text).empty()) device.*text = known.*text;
+    }
+    device.Temperature = device.Temperature || known.Temperature;
+}
+
 void inherit(Account& fresh, const Account& old) {
     if (fresh.Valve.empty()) fresh.Valve = old.Valve;
     for (auto& device : fresh.Devices) {
         const auto known = std::ranges::find(old.Devices, device.ID, &SavedDevice::ID);
-        if (device.Type.empty() && known != old.Devices.end()) device = *known;
+        if (known == old.Devices.end()) continue;
+        if (device.Type.empty()) device = *known;
+        keepWhatWasKnown(device, *known);
     }
 }
 
@@ -113,6 +127,13 @@ Result<Account> Link(const Context& context, const driver::Home& home, std::stri
         return {};
     }));
     return account;
+}
+
+Login SavedLogin(const driver::Home& home, const std::string& email) {
+    for (const auto& account : Accounts.Load(home).value_or(std::vector<Account>())) {
+        if (SameIgnoringCase(account.Email, email)) return account;
+    }
+    return {};
 }
 
 Result<void> SaveSession(const driver::Home& home, const std::string& email,

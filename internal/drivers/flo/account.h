@@ -57,6 +57,7 @@ Result<Account> Link(const Context& context, const driver::Home& home, std::stri
                      const std::string& password, std::string_view mode,
                      const std::function<void(const std::string&)>& found);
 
+Login SavedLogin(const driver::Home& home, const std::string& email);  // empty when there is none
 Result<void> SaveSession(const driver::Home& home, const std::string& email,
                          const Session& session);
 

@@ -1,3 +1,5 @@
+#include <algorithm>
+
 #include "base/text.h"
 #include "internal/drivers/flo/account.h"
 #include "internal/drivers/flo/driver.h"
@@ -30,7 +32,13 @@ std::string count(const std::vector<Account>& saved) {
     return driver::LinkedText(saved.size(), devices);
 }
 
-cards::AddField valveField() {
+// Begins with what is saved. Where several accounts differ, with the most careful.
+cards::AddField valveField(const driver::Home& home) {
+    const auto saved = Accounts.Load(home).value_or(std::vector<Account>());
+    std::string chosen(valve::CloseOnly);
+    for (const auto mode : {valve::Control, valve::CloseOnly, valve::ReadOnly}) {
+        if (std::ranges::count(saved, mode, &Account::Mode) > 0) chosen = mode;
+    }
     return {
         .Name = "valve",
         .Label = "What the Home app may do to the shutoff valve",
@@ -38,7 +46,7 @@ cards::AddField valveField() {
         .Options = {{"close-only", "Shut the water off (turning it back on stays in the Moen app)"},
                     {"control", "Shut it off and turn it back on"},
                     {"read-only", "Only show it"}},
-        .Value = "close-only"};
+        .Value = chosen};
 }
 
 }  // namespace
@@ -50,9 +58,13 @@ std::vector<cards::Integration> makeCards(const driver::Home& home) {
         .About = "Smart Water Shutoffs and Water Detectors: leaks, water temperature, and the "
                  "shutoff valve in the Home app. Use the email and password of the Moen Flo app.",
         .Icon = cards::Icon::Water,
-        .Fields = {{.Name = "email", .Label = "Email", .Type = cards::Input::Email},
-                   {.Name = "password", .Label = "Password", .Type = cards::Input::Password},
-                   valveField()},
+        .Form =
+            [home] {
+                return std::vector<cards::AddField>{
+                    {.Name = "email", .Label = "Email", .Type = cards::Input::Email},
+                    {.Name = "password", .Label = "Password", .Type = cards::Input::Password},
+                    valveField(home)};
+            },
         .Submit = [home](const Context& context, int, const cards::Submitted& form,
                          cards::Carried&) { return submit(context, home, form); },
         .Status = Accounts.Status(home, count, driver::LinkedNote),

@@ -3,7 +3,6 @@
 #include <algorithm>
 
 #include "base/text.h"
-#include "base/time_text.h"
 #include "internal/driver/kit/setting.h"
 
 namespace tarnwel::flo {
@@ -33,8 +32,7 @@ constexpr auto userAgent =
 
 constexpr size_t maxAnswerSize = 4 << 20;
 constexpr auto pingPeriod = 50s;
-constexpr Duration firstHoldOff = 15min;
-constexpr Duration maxHoldOff = 4h;
+constexpr Backoff::Rule refusedSignIn{.First = 15min, .Max = 4h};
 constexpr int64_t usualLifetime = 3600;  // seconds, as are the next
 constexpr int64_t expiryMargin = 60;
 constexpr int64_t maxSeconds = int64_t{1} << 40;  // sums of such don't overflow
@@ -54,12 +52,6 @@ std::string deviceURL(const std::string& id) { return api("/devices/" + http::Es
 
 int64_t seconds(const Value& number) {
     return std::clamp<int64_t>(number.Whole().value_or(0), 0, maxSeconds);
-}
-
-Result<Info> readInfo(std::string_view operation, const Value& document) {
-    auto info = ReadInfo(document);
-    if (!info) return Wrap(Format("flo: {}", operation), info.error());
-    return info;
 }
 
 }  // namespace
@@ -84,12 +76,12 @@ bool BadLogin(const Error& error) {
     return status == 400 || status == 401 || status == 403;
 }
 
-Client::Client(const driver::Home& home, const flo::Login& login,
-               std::function<void(const flo::Session&)> saved)
+Client::Client(const driver::Home& home, const flo::Login& login, Keeper keeper)
     : email(login.Email),
-      password(login.Password),
-      saved(std::move(saved)),
+      keeper(std::move(keeper)),
       web(home.NewClient({})),
+      password(login.Password),
+      refusals(refusedSignIn),
       session(login.Session) {}
 
 Session Client::Session() const {
@@ -103,29 +95,33 @@ Result<std::vector<Location>> Client::Locations(const Context& context) {
     if (Session().UserID.empty()) TRY(Login(context));
     const auto url = api("/users/" + http::EscapePath(Session().UserID) + "?expand=locations");
     TRY(const auto user, call(context, {"locations", "GET", url}));
-    // Neither nothing nor nonsense may pass for an account without devices.
-    if (user.Is() != json::Kind::Object) return Error("flo: locations: the answer is empty");
     std::vector<Location> locations;
     if (const auto read = json::Read(user["locations"], locations); !read) {
         return Wrap("flo: locations", read.error());
     }
+    // Neither nothing nor a part of it may pass for an account without devices.
+    const auto isList = [](const Value& value) { return value.Is() == json::Kind::List; };
+    const bool whole = isList(user["locations"]) &&
+                       std::ranges::all_of(user["locations"].Items(), [&](const Value& location) {
+                           return isList(location["devices"]);
+                       });
+    if (!whole) return Error("flo: locations: the answer lists no devices");
     return locations;
 }
 
 Result<Info> Client::Device(const Context& context, const std::string& id) {
     TRY(const auto document, call(context, {"device", "GET", deviceURL(id)}));
-    TRY(auto info, readInfo("device", document));
-    if (info.ID.empty()) return Error("flo: device: the answer names no device");
+    auto info = ReadInfo(document);
+    if (!info) return Wrap("flo: device", info.error());
+    if (info->ID.empty()) return Error("flo: device: the answer names no device");
     return info;
 }
 
-Result<std::optional<Info>> Client::SetValve(const Context& context, const std::string& id,
-                                             bool open) {
+Result<void> Client::SetValve(const Context& context, const std::string& id, bool open) {
     const auto body =
         Value::Object({{"valve", Value::Object({{"target", open ? "open" : "closed"}})}});
-    TRY(const auto document, call(context, {"valve", "POST", deviceURL(id), body}));
-    TRY(auto info, readInfo("valve", document));
-    return info.ID.empty() ? std::nullopt : std::optional(std::move(info));
+    TRY(call(context, {"valve", "POST", deviceURL(id), body}));
+    return {};
 }
 
 Result<void> Client::Ping(const Context& context) {
@@ -197,6 +193,7 @@ Result<void> Client::Login(const Context& context) {
 }
 
 Result<Session> Client::renew(const Context& context) {
+    TRY(mayTry(context));
     const auto old = Session();
     if (!old.SSO || old.Refresh.empty()) return login(context);
 
@@ -211,7 +208,7 @@ Result<Session> Client::renew(const Context& context) {
 
 // An account that has never been seen at the newer service is tried at the older one first.
 Result<Session> Client::login(const Context& context) {
-    TRY(mayTry(context.Time().Now().Mono));
+    TRY(mayTry(context));
     const auto old = Session();
     std::optional<Error> legacyFailure;
     if (!old.SSO) {
@@ -225,7 +222,7 @@ Result<Session> Client::login(const Context& context) {
     if (fresh) return store(*fresh);
     const auto& why = fresh.error();
     if (BadLogin(why)) {
-        holdOff(why, context.Time().Now().Mono);
+        refusals.Refused(why, context.Time().Now().Mono);
     } else if (legacyFailure) {
         return Error(Format("{} (the legacy login: {})", why, *legacyFailure), why);
     }
@@ -275,26 +272,29 @@ Result<Session> Client::ssoToken(const Context& context, std::string_view operat
                         .SSO = true};
 }
 
-Result<void> Client::mayTry(MonoTime now) const {
-    if (!refused || now >= refused->at + refused->holdOff) return {};
-    const auto left =
-        std::chrono::floor<std::chrono::minutes>(refused->at + refused->holdOff - now + 30s);
-    return Error(Format("{}; not trying again for {} (check the Moen password)", refused->why,
-                        DurationText(left)),
-                 refused->why);
+Result<void> Client::mayTry(const Context& context) {
+    if (refusals.WasRefused() && takeNewerSignIn()) refusals.End();
+    return refusals.MayTry(context.Time().Now().Mono);
 }
 
-void Client::holdOff(const Error& why, MonoTime now) {
-    refused = {why, now, refused ? std::min(2 * refused->holdOff, maxHoldOff) : firstHoldOff};
+bool Client::takeNewerSignIn() {
+    if (!keeper.Load) return false;
+    const auto saved = keeper.Load();
+    const MutexLock lock(mutex);
+    if (saved.Email.empty()) return false;
+    if (saved.Password == password && saved.Session.Token == session.Token) return false;
+    password = saved.Password;
+    session = saved.Session;
+    return true;
 }
 
 Session Client::store(const flo::Session& fresh) {
-    refused.reset();
+    refusals.End();
     {
         const MutexLock lock(mutex);
         session = fresh;
     }
-    if (saved) saved(fresh);
+    if (keeper.Save) keeper.Save(fresh);
     return fresh;
 }
 

@@ -8,6 +8,7 @@
 
 #include "internal/driver/home.h"
 #include "internal/driver/kit/renewal.h"
+#include "internal/driver/kit/sign_in_pause.h"
 #include "internal/drivers/flo/info.h"
 #include "platform/http/client.h"
 #include "platform/json/record.h"
@@ -43,34 +44,33 @@ struct Location {
 // Whether the cloud has refused, as opposed to being out of order.
 bool BadLogin(const Error& error);
 
-// One account at the cloud. It signs in and renews its session by itself, and after a refused password
-// stops trying for a while, so that the account isn't locked.
+// One account at the cloud. It signs in and renews its session by itself, and after a refusal stops
+// trying for a while, so that the account isn't locked.
 //
 // Any thread may call it.
 class Client {
 public:
-    // `saved` gets every new session, one at a time.
-    Client(const driver::Home& home, const flo::Login& login,
-           std::function<void(const flo::Session&)> saved = {});
+    // What the client has to do with the saved account. Either may be missing, and neither may call
+    // the client.
+    struct Keeper {
+        std::function<void(const flo::Session&)> Save;  // every new session, one at a time
+        std::function<flo::Login()> Load;               // for when a person has signed in again
+    };
+
+    Client(const driver::Home& home, const flo::Login& login, Keeper keeper = {});
 
     flo::Session Session() const;
     Result<void> Login(const Context& context);
 
     Result<std::vector<Location>> Locations(const Context& context);
-    // A document without an id, such as an empty one, says nothing: it fails the first, and the
-    // second gives none.
+    // Fails for a document without an id, such as an empty one, which says nothing.
     Result<Info> Device(const Context& context, const std::string& id);
-    Result<std::optional<Info>> SetValve(const Context& context, const std::string& id, bool open);
+    Result<void> SetValve(const Context& context, const std::string& id, bool open);
     // Keeps the devices' readings fresh. Once in 50 s is enough for all; other calls do nothing.
     Result<void> Ping(const Context& context);
 
 private:
     struct request;
-    struct refusal {
-        Error why;
-        MonoTime at;
-        Duration holdOff;
-    };
 
     Result<json::Value> send(const Context& context, const request& asked,
                              const flo::Session& session = {}) const;
@@ -84,17 +84,17 @@ private:
     Result<flo::Session> ssoLogin(const Context& context, const std::string& userID) const;
     Result<flo::Session> ssoToken(const Context& context, std::string_view operation,
                                   json::Value grant) const;
-    Result<void> mayTry(MonoTime now) const;
-    void holdOff(const Error& why, MonoTime now);
+    Result<void> mayTry(const Context& context);
+    bool takeNewerSignIn();
     flo::Session store(const flo::Session& fresh);
 
     const std::string email;
-    const std::string password;
-    const std::function<void(const flo::Session&)> saved;
+    const Keeper keeper;
     const std::unique_ptr<http::Client> web;
 
     driver::Renewal auth;
-    std::optional<refusal> refused;  // under `auth`
+    std::string password;          // under `auth`
+    driver::SignInPause refusals;  // likewise
 
     mutable Mutex mutex;
     flo::Session session GUARDED_BY(mutex);

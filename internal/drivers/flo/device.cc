@@ -13,7 +13,6 @@ constexpr auto pollPeriod = 60s;
 constexpr auto valveTimeout = 30s;
 constexpr auto untilFirstCheck = 10s;
 constexpr auto untilSecondCheck = 30s;
-constexpr int missesUntilDown = 3;
 constexpr int genericValve = 0;
 constexpr int notChargeable = 2;
 
@@ -42,12 +41,15 @@ Device::Device(const driver::Env& env, Client& client, SavedDevice device, std::
       device(std::move(device)),
       logf(env.Logf),
       mode(checkedMode(mode, logf)),
+      active(env.Ctx.Time(), hap::Active()),
+      pings(env.Ctx.Time(), "flo: presence ping", logf),
       poller(env.Ctx.Time(), pollPeriod),
       firstCheck(env.Ctx.Time(), [this] { poller.Wake(); }),
       secondCheck(env.Ctx.Time(), [this] { poller.Wake(); }),
-      restore(env.Ctx.Time(), [this] { update(); }),
-      wish(env.Ctx.Time(), "flo valve", valveTimeout,
-           [this](const Context& context, const command& sent) { relay(context, sent); }) {}
+      wishes(active, env.Ctx.Time(), "flo valve", valveTimeout,
+             [this](const Context& context, const hap::Value& state) {
+                 return relay(context, state.WholeOr() == 1);
+             }) {}
 
 Result<hap::AccessoryPtr> Device::Build(hap::IDSource& ids) {
     const bool shutoff = device.Kind() == Kind::Shutoff;
@@ -69,14 +71,15 @@ Result<hap::AccessoryPtr> Device::Build(hap::IDSource& ids) {
 
 void Device::addShutoff(hap::Builder& builder, const std::string& name) {
     if (mode == valve::ReadOnly) {
-        active->Perms = hap::ReadNotify;
+        active.Char->Perms = hap::ReadNotify;
     } else {
-        active->OnWrite = [this](const hap::Value& value) {
+        active.Char->OnWrite = [this](const hap::Value& value) {
             return setValve(value.WholeOr() == 1);
         };
     }
-    builder.AddPrimary("valve", hap::service::Valve,
-                       {hap::Name(name), active, inUse, hap::ValveType(genericValve), valveFault});
+    builder.AddPrimary(
+        "valve", hap::service::Valve,
+        {hap::Name(name), active.Char, inUse, hap::ValveType(genericValve), valveFault});
     builder.Add("alert", hap::service::LeakSensor, {hap::Name(name + " Alert"), leak, leakFault});
     if (device.Temperature) {
         builder.Add("temperature", hap::service::TemperatureSensor,
@@ -100,77 +103,25 @@ void Device::Run(const Context& context, const driver::Report& report) {
 }
 
 Result<void> Device::poll(const Context& context) {
-    uint64_t doneBefore = 0;
-    {
-        const MutexLock lock(mutex);
-        doneBefore = done;
-    }
+    active.Ask();
     const auto pinged = client.Ping(context);
     const auto info = client.Device(context, device.ID);
     if (context.Ended()) return context.Cause();
-    if (!pinged) logf(Format("flo: presence ping: {}", pinged.error()));
+    if (!pinged) pings.Failed(pinged.error());
 
-    int before = 0;
-    {
-        const MutexLock lock(mutex);
-        before = std::exchange(missed, info ? 0 : std::min(missed + 1, missesUntilDown));
-        // What a command may have overtaken would show the valve as it was. Polls follow each command.
-        if (info && given == doneBefore) latest = *info;
-    }
-    if (info && before == missesUntilDown) logf(Format("flo {}: answering again", device.ID));
-    if (!info && before == missesUntilDown - 1) logf(Format("flo {}: {}", device.ID, info.error()));
-    update();
+    using Change = driver::Misses::Change;
+    const auto change = misses.Count(info.has_value());
+    isDown = misses.Down();
+    if (change == Change::Back) logf(Format("flo {}: answering again", device.ID));
+    if (change == Change::Down) logf(Format("flo {}: {}", device.ID, info.error()));
+    if (info) show(*info);
+    if (misses.Fault()) showFault();
     if (!info) return info.error();
     return {};
 }
 
-Result<void> Device::setValve(bool open) {
-    {
-        const MutexLock lock(mutex);
-        if (missed == missesUntilDown) return hap::Fail(hap::Status::Unreachable);
-    }
-    if (open && mode == valve::CloseOnly) {
-        logf(Format("flo {}: Home asked to open the valve; close-only, so not sent", device.ID));
-        restore.Soon();
-        return hap::Fail(hap::Status::ReadOnly);
-    }
-    logf(Format("flo {}: Home asked to {} the valve", device.ID, verb(open)));
-    const MutexLock lock(mutex);
-    wish.Set({open, ++given});
-    return {};
-}
-
-void Device::relay(const Context& context, const command& sent) {
-    const auto info = client.SetValve(context, device.ID, sent.open);
-    if (!info) logf(Format("flo {}: {} the valve: {}", device.ID, verb(sent.open), info.error()));
-    {
-        const MutexLock lock(mutex);
-        done = sent.number;
-        if (info && *info) latest = *info;
-    }
-    update();
-    firstCheck.Set(untilFirstCheck);
-    secondCheck.Set(untilSecondCheck);
-}
-
-void Device::update() {
-    const MutexLock inTurn(showing);
-    std::optional<Info> info;
-    bool fault = false;
-    {
-        const MutexLock lock(mutex);
-        info = latest;
-        fault = info ? missed == missesUntilDown || !info->Connected : missed > 0;
-    }
-    valveFault->SetValue(bit(fault));
-    leakFault->SetValue(bit(fault));
-    temperatureFault->SetValue(bit(fault || (info && !info->Celsius())));
-    humidityFault->SetValue(bit(fault || (info && !info->Humidity)));
-    if (info) show(*info);
-}
-
 void Device::show(const Info& info) {
-    active->SetValue(bit(info.TargetOpen()));
+    active.Answer(bit(info.TargetOpen()));
     inUse->SetValue(bit(info.Open()));
     leak->SetValue(bit(device.Kind() == Kind::Shutoff ? info.Alert() : info.Water));
     if (const auto celsius = info.Celsius()) temperature->SetValue(*celsius);
@@ -179,6 +130,37 @@ void Device::show(const Info& info) {
         batteryLevel->SetValue(static_cast<int>(std::clamp(*info.BatteryLevel, 0.0, 100.0)));
         lowBattery->SetValue(bit(info.LowBattery()));
     }
+    const bool away = !info.Connected;
+    valveFault->SetValue(bit(away));
+    leakFault->SetValue(bit(away));
+    temperatureFault->SetValue(bit(away || !info.Celsius()));
+    humidityFault->SetValue(bit(away || !info.Humidity));
+}
+
+void Device::showFault() const {
+    for (const auto& fault : {valveFault, leakFault, temperatureFault, humidityFault}) {
+        fault->SetValue(1);
+    }
+}
+
+Result<void> Device::setValve(bool open) {
+    if (isDown) return hap::Fail(hap::Status::Unreachable);
+    if (open && mode == valve::CloseOnly) {
+        logf(Format("flo {}: Home asked to open the valve; close-only, so not sent", device.ID));
+        return hap::Fail(hap::Status::ReadOnly);
+    }
+    logf(Format("flo {}: Home asked to {} the valve", device.ID, verb(open)));
+    wishes.Set(bit(open));
+    return {};
+}
+
+// What the cloud answers is no report yet: for a while it may still tell of the valve as it was.
+Result<void> Device::relay(const Context& context, bool open) {
+    auto sent = client.SetValve(context, device.ID, open);
+    if (!sent) logf(Format("flo {}: {} the valve: {}", device.ID, verb(open), sent.error()));
+    firstCheck.Set(untilFirstCheck);
+    secondCheck.Set(untilSecondCheck);
+    return sent;
 }
 
 }  // namespace tarnwel::flo

@@ -1,10 +1,11 @@
 #pragma once
 
-#include <optional>
+#include <atomic>
 #include <string>
 
 #include "homekit/hap/builder.h"
 #include "internal/driver/driver.h"
+#include "internal/driver/kit/failure_log.h"
 #include "internal/driver/kit/poll.h"
 #include "internal/driver/kit/wish.h"
 #include "internal/drivers/flo/account.h"
@@ -22,18 +23,13 @@ public:
     void Run(const Context& context, const driver::Report& report);  // until the context ends
 
 private:
-    struct command {
-        bool open;
-        uint64_t number;
-    };
-
     void addShutoff(hap::Builder& builder, const std::string& name);
     void addDetector(hap::Builder& builder, const std::string& name);
     Result<void> poll(const Context& context);
+    void show(const Info& info);
+    void showFault() const;
     Result<void> setValve(bool open);
-    void relay(const Context& context, const command& sent);
-    void update();
-    void show(const Info& info) REQUIRES(showing);
+    Result<void> relay(const Context& context, bool open);
 
     Client& client;
     const SavedDevice device;
@@ -41,7 +37,7 @@ private:
     const std::string_view mode;
 
     // Each kind of device publishes only some of them.
-    const hap::CharacteristicPtr active = hap::Active();
+    driver::Hold active;
     const hap::CharacteristicPtr inUse = hap::InUse();
     const hap::CharacteristicPtr valveFault = hap::StatusFault();
     const hap::CharacteristicPtr leak = hap::LeakDetected();
@@ -53,19 +49,14 @@ private:
     const hap::CharacteristicPtr batteryLevel = hap::BatteryLevel();
     const hap::CharacteristicPtr lowBattery = hap::StatusLowBattery();
 
-    Mutex showing;  // so that an older state is never shown after a newer; taken before `mutex`
-    Mutex mutex;
-    std::optional<Info> latest GUARDED_BY(mutex);
-    int missed GUARDED_BY(mutex) = 0;  // polls in a row
-    // The numbers of two commands for the valve: the last that Home gave, and the last that is through.
-    uint64_t given GUARDED_BY(mutex) = 0;
-    uint64_t done GUARDED_BY(mutex) = 0;
+    driver::FailureLog pings;
+    driver::Misses misses;  // of the thread that polls, like `pings`
+    std::atomic<bool> isDown = false;
 
     driver::Poller poller;
     Timer firstCheck;  // of a valve that is moving
     Timer secondCheck;
-    driver::Restore restore;
-    driver::LatestWish<command> wish;
+    driver::HeldWish wishes;
 };
 
 }  // namespace tarnwel::flo

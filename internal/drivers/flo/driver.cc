@@ -11,12 +11,13 @@
 namespace tarnwel::flo {
 namespace {
 
-auto sessionSaver(const driver::Home& home, const std::string& email) {
-    return [home, email](const Session& session) {
+Client::Keeper keeperOf(const driver::Home& home, const std::string& email) {
+    const auto save = [home, email](const Session& session) {
         if (const auto saved = SaveSession(home, email, session); !saved) {
             home.Logf(Format("flo: {}", saved.error()));
         }
     };
+    return {.Save = save, .Load = [home, email] { return SavedLogin(home, email); }};
 }
 
 Result<driver::Running> start(const driver::Env& env) {
@@ -24,7 +25,7 @@ Result<driver::Running> start(const driver::Env& env) {
     driver::Running running;
     std::set<std::string> started;
     for (const auto& account : saved) {
-        auto& client = running.Devices.Make<Client>(env, account, sessionSaver(env, account.Email));
+        auto& client = running.Devices.Make<Client>(env, account, keeperOf(env, account.Email));
         for (const auto& device : account.Devices) {
             if (device.Kind() == Kind::Unknown) continue;
             if (!started.insert(device.ID).second) {

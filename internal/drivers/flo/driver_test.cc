@@ -71,7 +71,7 @@ TEST_F(Flo, OneRefreshServesAllCallers) {
     Session saved;
     Client client(home.Home,
                   {.Session = {.Token = "old", .Refresh = "r", .UserID = "u", .SSO = true}},
-                  [&](const Session& session) { saved = session; });
+                  {.Save = [&](const Session& session) { saved = session; }});
     std::vector<Thread> callers;
     for (int i = 0; i < 5; i++) {
         callers.emplace_back("caller", [&] { EXPECT_TRUE(client.Device(context, "d")); });
@@ -94,12 +94,26 @@ TEST_F(Flo, ARefusedPasswordIsTriedLessAndLess) {
         EXPECT_EQ(client.Login(context).error().Text(), "flo: Moen SSO login: HTTP 400");
         home.Web.TakeRequests();
         home.Clock.Advance(pause - 10min);
-        const auto held = client.Device(context, "d").error();
-        EXPECT_TRUE(held.Text().ends_with("not trying again for 10m0s (check the Moen password)"));
-        EXPECT_TRUE(BadLogin(held));
+        EXPECT_TRUE(BadLogin(client.Device(context, "d").error()));
         EXPECT_EQ(asked(""), 0);
         home.Clock.Advance(10min);
     }
+}
+
+TEST_F(Flo, AVoidSessionIsLeftAloneUntilAPersonSignsInAgain) {
+    home.Web.Handle(tokens, [&](const Context&, const http::ClientRequest& request) {
+        const bool isNew = request.Body.find("new-word") != std::string::npos;
+        return Reply(R"({"access_token":"a"})", isNew ? 200 : 400);
+    });
+    tell("");
+    Login saved{"e", "old-word", {.Refresh = "void", .UserID = "u", .SSO = true}};
+    Client client(home.Home, saved, {.Load = [&] { return saved; }});
+    for (int minute = 0; minute < 60; minute++, home.Clock.Advance(1min)) {
+        EXPECT_TRUE(BadLogin(client.Device(context, "d").error()));
+    }
+    EXPECT_EQ(asked(tokens), 6);  // after 0, 15 and 45 minutes, the refresh token and the password
+    saved.Password = "new-word";
+    EXPECT_TRUE(client.Device(context, "d"));
 }
 
 TEST_F(Flo, OnlyASoundDocumentEndsALeak) {
@@ -142,18 +156,24 @@ TEST_F(Flo, APollDoesNotUndoACommandThatOvertookIt) {
     ASSERT_TRUE(shows("18=1 19=1"));
 
     bool written = false;
+    const char* state = "open";
     home.Web.Handle(api + "devices/d", [&](const Context&, const http::ClientRequest& request) {
         if (request.Method == "POST") return valve("closed");
         if (!std::exchange(written, true)) {
             EXPECT_EQ(kit::WriteCharacteristic(accessory(), active, 0), "ok");
-            EXPECT_TRUE(kit::Eventually([&] { return shows("18=0 19=0"); }));
+            EXPECT_TRUE(home.Web.AwaitRequests(3));
         }
-        return valve("open");  // as it was when the poll asked
+        return valve(state);
     });
+    kit::Events events(accessory());
     poll();
-    EXPECT_TRUE(shows("18=0 19=0"));
-    poll();
-    EXPECT_TRUE(shows("18=1 19=1"));  // somebody has opened it again
+    home.Clock.AwaitTimer(10s);
+    poll(10s);  // the cloud still tells of the valve as it was
+    state = "closed";
+    poll(20s);
+    state = "open";  // by somebody else
+    poll(30s);
+    EXPECT_EQ(events.Take(), "18=0 19=0 18=1 19=1");
 }
 
 TEST_F(Flo, TheLastWishIsSentEvenAtTheStop) {
@@ -178,13 +198,21 @@ TEST_F(Flo, TheLastWishIsSentEvenAtTheStop) {
 
 TEST_F(Flo, SigningInAgainKeepsWhatCannotBeRead) {
     home.SetAccounts(R"({"flo":[{"email":"E@x","valve":"control","devices":[
-        {"id":"gone","type":"puck_oem"},{"id":"a","name":"Sink","type":"puck_oem"}]}]})");
-    home.Web.Answer(api + "users/u?expand=locations",
-                    Reply(R"({"locations":[{"devices":[{"id":"a"},{"id":"b"},{"id":"c"}]}]})"));
-    tell(R"(,"deviceType":"flo_device_v2")", "b");
+        {"id":"gone","type":"puck_oem"},{"id":"a","name":"Sink","type":"puck_oem"},
+        {"id":"b","name":"Main","type":"flo_device_v2","model":"m","temperature":true},
+        {"id":"d","name":"Loft","type":"puck_oem"}]}]})");
+    home.Web.Answer(
+        api + "users/u?expand=locations",
+        Reply(R"({"locations":[{"devices":[{"id":"a"},{"id":"b"},{"id":"c"},{"id":"d"}]}]})"));
+    tell(R"(,"deviceType":"flo_device_v2")", "b");  // offline, it has no readings
+    tell("");                                       // not even its type
 
     home.Run({"add", "-email", " e@X"}, "p\n");
-    EXPECT_EQ(home.Run({"list"}), "e@X (valve control)\n  Sink  detector    a\n    shutoff    b\n");
+    EXPECT_EQ(home.Run({"list"}),
+              "e@X (valve control)\n  Sink  detector    a\n  Main  shutoff  m  b\n"
+              "  Loft  detector    d\n");
+    EXPECT_TRUE(Accounts.Load(home.Home).value()[0].Devices[1].Temperature);
+    EXPECT_EQ(home.Card("flo").Form().back().Value, "control");
     const auto shown = kit::CardFlow(home.Card("flo")).Submit({{"email", {"e@x"}}});
     EXPECT_NE(
         shown.find("note: skipped device a: flo: device: the answer names no device; skipped"),
@@ -196,7 +224,8 @@ TEST_F(Flo, AnUnreadableListOfHomesCostsNoDevice) {
     home.SetAccounts(R"({"flo":[{"email":"e","devices":[{"id":"a","type":"puck_oem"}]}]})");
     const auto before = home.AccountsText();
     for (const auto* answer :
-         {"", "[]", R"({"locations":"down"})", R"({"locations":[{"devices":{"id":"a"}}]})",
+         {"", "[]", "{}", R"({"locations":null})", R"({"locations":[{"id":"h"}]})",
+          R"({"locations":"down"})", R"({"locations":[{"devices":{"id":"a"}}]})",
           R"({"locations":[{"devices":["a"]}]})"}) {
         home.Web.Answer(api + "users/u?expand=locations", Reply(answer));
         const auto said = home.Run({"add", "-email", "e"}, "p\n");
