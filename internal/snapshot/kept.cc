@@ -42,7 +42,7 @@ bool isAtKnownDepth(const std::vector<std::string_view>& parts) {
     if (parts.size() <= 3) return true;
     return parts.size() == 4 && parts[0] == "bridge" &&
            (parts[1] == "accessories" || parts[1] == "bridges") &&
-           (parts[3] == "hap.json" || parts[3] == "bridge.json");
+           (parts[3] == "hap.json" || parts[3] == "bridge.json" || parts[3] == "choices.json");
 }
 
 }  // namespace

@@ -23,6 +23,7 @@ TEST(Kept, KnowsThePathsOfState) {
         {"a/b/c/d.json", false},
         {"bridge/accessories/ring-1/hap.json", true},
         {"bridge/bridges/abc/bridge.json", true},
+        {"bridge/accessories/ring-1/choices.json", true},
         {"bridge/bridges/abc/other.json", false},
         {"bridge/bridges/aux/hap.json", true},
         {"bridge/accessories/aux/hap.json", false},

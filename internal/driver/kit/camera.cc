@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "base/utf8.h"
+#include "internal/driver/kit/home_choices.h"
 
 namespace tarnwel::driver {
 namespace {
@@ -11,9 +12,14 @@ namespace {
 constexpr int ipCamera = 17;
 constexpr int videoDoorbell = 18;
 
-Result<void> prepare(bridge::Bridge& bridge, const std::string& key, CameraAccessory& accessory) {
+// Gives what keeps Home's choices.
+Result<std::unique_ptr<HomeChoices>> prepare(const Env& env, bridge::Bridge& bridge,
+                                             const std::string& key, CameraAccessory& accessory) {
     TRY(auto services, accessory.Services());
-    return bridge.PrepareAccessory(key, std::move(services));
+    auto choices = std::make_unique<HomeChoices>(bridge::CameraDir(env.Dir, key), services,
+                                                 env.Ctx.Time(), env.Logf);
+    TRY(bridge.PrepareAccessory(key, std::move(services)));
+    return choices;
 }
 
 }  // namespace
@@ -38,12 +44,14 @@ Result<CameraAccessory*> PublishCamera(const Env& env, Running& running, const S
     }
     TRY(auto bridge, OpenCamera(env, camera, env.Settings, env.Ctx.Time()));
     auto made = make(*bridge);
-    if (const auto ready = prepare(*bridge, camera.Key, *made); !ready) {
+    auto choices = prepare(env, *bridge, camera.Key, *made);
+    if (!choices) {
         made->Close();
-        return ready.error();
+        return choices.error();
     }
 
     auto& accessory = running.Devices.Keep(std::move(made));
+    running.Devices.Keep(*std::move(choices));
     bridge->Server->Snapshot = [&accessory, life = env.Ctx, pictureTimeout](uint64_t, int, int) {
         return accessory.Picture(Scope(life, pictureTimeout));
     };

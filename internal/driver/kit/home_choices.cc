@@ -1,0 +1,92 @@
+#include "internal/driver/kit/home_choices.h"
+
+#include <algorithm>
+
+#include "base/text.h"
+#include "platform/jsonfile/jsonfile.h"
+
+namespace tarnwel::driver {
+
+static void Describe(json::Fields& fields, choices& all) {
+    fields("numbers", all.numbers);
+    fields("texts", all.texts);
+}
+
+namespace {
+
+constexpr const char* fileName = "choices.json";
+
+// What Home sets in a camera's services and leaves as it is. Others move the camera, or begin a view.
+constexpr hap::TypeCode kinds[] = {
+    hap::characteristic::Active,
+    hap::characteristic::HomeKitCameraActive,
+    hap::characteristic::EventSnapshotsActive,
+    hap::characteristic::PeriodicSnapshotsActive,
+    hap::characteristic::RecordingAudioActive,
+    hap::characteristic::SelectedRecording,
+    hap::characteristic::StreamingEnabled,
+    hap::characteristic::OperatingModeIndicator,
+    hap::characteristic::MotionEnabled,
+    hap::characteristic::CameraZones,
+    hap::characteristic::Mute,
+};
+
+bool isChoice(const hap::Characteristic& one) {
+    return (one.Perms & hap::Write) != 0 && std::ranges::count(kinds, one.Type) > 0;
+}
+
+}  // namespace
+
+HomeChoices::HomeChoices(const std::string& folder, const std::vector<hap::ServicePtr>& services,
+                         Clock& clock, Logf givenLogf)
+    : path(files::Join(folder, fileName)),
+      logf(std::move(givenLogf)),
+      saving(Context::Root(clock), "camera choices", [this](const Context&) { save(); }) {
+    for (const auto& service : services) {
+        for (const auto& one : service->Chars) {
+            if (isChoice(*one)) kept[Format("{}", one->IID)] = one;
+        }
+    }
+    const auto file = jsonfile::Load<choices>(path);
+    if (!file) logf(Format("camera: what Home has chosen for it: {}", file.error()));
+    restore(file.value_or(choices()));
+    saved = current();
+    for (const auto& [id, one] : kept) one->Watch(self.Get());
+}
+
+void HomeChoices::restore(const choices& from) const {
+    const hap::Accessory alone;
+    const auto write = [&](const std::string& id, const hap::Value& value) {
+        const auto found = kept.find(id);
+        if (found == kept.end()) return;
+        if (found->second->Value() == hap::Normalize(found->second->Format, value)) return;
+        const auto written = hap::WriteAsController(alone, *found->second, value);
+        if (!written) logf(Format("camera: what Home has chosen ({}): {}", id, written.error()));
+    };
+    for (const auto& [id, number] : from.numbers) write(id, number);
+    for (const auto& [id, text] : from.texts) write(id, text);
+}
+
+choices HomeChoices::current() const {
+    choices now;
+    for (const auto& [id, one] : kept) {
+        const auto value = one->Value();
+        if (value.Text() != nullptr) {
+            if (!value.Text()->empty()) now.texts[id] = *value.Text();
+        } else if (!value.IsNothing()) {
+            now.numbers[id] = value.Truth() != nullptr ? value.TruthOr() : value.WholeOr();
+        }
+    }
+    return now;
+}
+
+void HomeChoices::save() {
+    auto now = current();
+    if (now == saved) return;
+    if (const auto written = jsonfile::Save(path, now); !written) {
+        return logf(Format("camera: saving what Home has chosen for it: {}", written.error()));
+    }
+    saved = std::move(now);
+}
+
+}  // namespace tarnwel::driver

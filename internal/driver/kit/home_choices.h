@@ -1,0 +1,47 @@
+#pragma once
+
+#include <map>
+#include <string>
+#include <vector>
+
+#include "base/late_work.h"
+#include "base/lent.h"
+#include "base/log.h"
+#include "homekit/hap/accessory.h"
+
+namespace tarnwel::driver {
+
+// By instance id; switches are 0 or 1.
+struct choices {
+    std::map<std::string, int64_t> numbers;
+    std::map<std::string, std::string> texts;
+
+    bool operator==(const choices&) const = default;
+};
+
+// Keeps what Home has chosen for a camera over a restart: its switches, and how to record. No hub
+// writes them again, so a camera that was switched off would be on, and one that recorded would not.
+class HomeChoices final : hap::Watcher {
+public:
+    // Writes what is saved in the camera's folder to the services, as Home would, and from then on
+    // saves every change. To be made before the services are published, when they have their ids.
+    HomeChoices(const std::string& folder, const std::vector<hap::ServicePtr>& services,
+                Clock& clock, Logf logf);
+    ~HomeChoices() override { saving.Settle(); }
+
+private:
+    void Changed() override { saving.SetUnlessPending({}); }
+    void restore(const choices& from) const;
+    choices current() const;
+    void save();
+
+    const std::string path;
+    const Logf logf;
+    std::map<std::string, hap::CharacteristicPtr> kept;  // by instance id
+    choices saved;  // what the file holds; once it runs, for `saving` alone
+
+    LateWork saving;
+    Lent<hap::Watcher> self{*this};
+};
+
+}  // namespace tarnwel::driver

@@ -1,0 +1,59 @@
+#include "internal/driver/kit/home_choices.h"
+
+#include <gtest/gtest.h>
+
+#include "homekit/hap/builder.h"
+#include "tests/kit/accessory/accessory.h"
+#include "tests/kit/clock.h"
+#include "tests/kit/folder.h"
+#include "tests/kit/log.h"
+
+namespace tarnwel::driver {
+namespace {
+
+// One start of the program.
+struct camera {
+    explicit camera(const std::string& folder) {
+        home.Services = {
+            hap::NewService(hap::service::CameraOperatingMode, {on, hap::RecordingAudioActive()}),
+            hap::NewService(hap::service::CameraRecordingManagement, {recording, light}),
+        };
+        home.Number();
+        on->OnWrite = [this](const hap::Value& value) -> Result<void> {
+            heard.Print()(value.WholeOr() == 0 ? "off" : "on");
+            return {};
+        };
+        choices.emplace(folder, home.Services, clock, log.Print());
+    }
+
+    kit::FakeClock clock;
+    kit::Log log, heard;
+    const hap::CharacteristicPtr on = hap::HomeKitCameraActive();
+    const hap::CharacteristicPtr recording = hap::SelectedRecording();
+    const hap::CharacteristicPtr light = hap::On();
+    hap::Accessory home;
+    std::optional<HomeChoices> choices;
+};
+
+TEST(HomeChoices, LastOverRestarts) {
+    const kit::TemporaryFolder folder;
+    std::string before;
+    {
+        camera first(folder.Path());
+        EXPECT_EQ(first.heard.Text(), "");
+        for (const auto& [one, value] : {std::pair(first.on, hap::Value(0)),
+                                         {first.recording, "AQIDBA=="},
+                                         {first.light, true}}) {
+            ASSERT_TRUE(hap::WriteAsController(first.home, *one, value));
+        }
+        first.light->SetValue(false);
+        before = kit::ValuesText(first.home);
+    }
+    camera second(folder.Path());
+    EXPECT_EQ(second.heard.Text(), "off\n");  // the camera itself hears of it
+    EXPECT_EQ(kit::ValuesText(second.home), before);
+    EXPECT_EQ(second.log.Text(), "");
+}
+
+}  // namespace
+}  // namespace tarnwel::driver
