@@ -124,6 +124,14 @@ Result<Account> Link(const Context& context, const driver::Home& home, const Acc
     return account;
 }
 
+Access SavedAccess(const driver::Home& home, const std::string& address) {
+    Access access;
+    for (const auto& account : Accounts.Load(home).value_or(std::vector<Account>())) {
+        if (SameIgnoringCase(account.Address, address)) access = account;
+    }
+    return access;
+}
+
 Account Merge(std::vector<Account>& saved, Account found) {
     onlyOnce cameras;
     for (const auto& camera : std::exchange(found.Cameras, {})) cameras.Add(found.Cameras, camera);

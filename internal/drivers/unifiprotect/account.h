@@ -42,6 +42,9 @@ inline constexpr driver::SavedList<Account> Accounts{"unifiprotect"};
 Result<Account> Link(const Context& context, const driver::Home& home, const Access& typed,
                      const std::function<void(const std::string&)>& found = {});
 
+// What is saved for the console at this address; empty when that is none.
+Access SavedAccess(const driver::Home& home, const std::string& address);
+
 // Puts a console that was just read at the end of the saved, in place of all that have its address or
 // one of its cameras. It takes over their other cameras.
 Account Merge(std::vector<Account>& saved, Account found);

@@ -37,6 +37,8 @@ static void Describe(json::Fields& fields, Bootstrap& bootstrap) {
 namespace {
 
 constexpr auto requestTimeout = std::chrono::seconds(20);
+constexpr Backoff::Rule refusedSignIn{.First = std::chrono::seconds(15),
+                                      .Max = std::chrono::minutes(30)};
 constexpr size_t maxLoginSize = 64 << 10;
 constexpr size_t maxDocumentSize = 32 << 20;
 constexpr json::Rules documentRules{.MaxValues = 100'000};  // that are kept
@@ -79,8 +81,10 @@ Result<Bootstrap> ParseBootstrap(std::string_view text) {
     return bootstrap;
 }
 
-Client::Client(const driver::Home& home, Access given)
+Client::Client(const driver::Home& home, Access given, std::function<Access()> load)
     : access(std::move(given)),
+      load(std::move(load)),
+      refusals(refusedSignIn),
       base(baseURL(access.Address)),
       pin(access.Pin, ErrCertificate),
       web(home.NewClient({.Limit = requestTimeout, .Trust = pin.Trust(), .Redirects = 0})) {}
@@ -104,6 +108,27 @@ std::string Client::LearnPin() {
 
 Result<void> Client::login(const Context& context) {
     token.clear();
+    if (refusals.WasRefused() && takeNewerSignIn()) refusals.End();
+    TRY(refusals.MayTry(context.Time().Now().Mono));
+    auto signedIn = signIn(context);
+    if (signedIn) {
+        refusals.End();
+    } else if (Is(signedIn.error(), ErrRefused)) {
+        refusals.Refused(signedIn.error(), context.Time().Now().Mono);
+    }
+    return signedIn;
+}
+
+bool Client::takeNewerSignIn() {
+    const auto saved = load ? load() : Access();
+    if (saved.Password.empty()) return false;
+    if (saved.Username == access.Username && saved.Password == access.Password) return false;
+    access.Username = saved.Username;
+    access.Password = saved.Password;
+    return true;
+}
+
+Result<void> Client::signIn(const Context& context) {
     const auto body = json::Value::Object(
         {{"username", access.Username}, {"password", access.Password}, {"rememberMe", true}});
     TRY(const auto answer, web->Do(context, {.Method = "POST",

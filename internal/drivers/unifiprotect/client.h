@@ -1,11 +1,13 @@
 #pragma once
 
 #include <cstdint>
+#include <functional>
 #include <memory>
 #include <string>
 #include <vector>
 
 #include "internal/driver/home.h"
+#include "internal/driver/kit/sign_in_pause.h"
 #include "platform/http/client.h"
 
 namespace tarnwel::unifiprotect {
@@ -56,7 +58,8 @@ struct Access {
 // A session with a console. For one thread at a time.
 class Client {
 public:
-    Client(const driver::Home& home, Access access);
+    // `load` gives the saved access, for when a person has typed another password after a refusal.
+    Client(const driver::Home& home, Access access, std::function<Access()> load = {});
 
     // Signs in when there is no session, and once more when that has expired.
     Result<unifiprotect::Bootstrap> Bootstrap(const Context& context);
@@ -65,9 +68,13 @@ public:
 
 private:
     Result<void> login(const Context& context);
+    bool takeNewerSignIn();
+    Result<void> signIn(const Context& context);
     Result<std::string> get(const Context& context, const std::string& path);
 
-    const Access access;
+    Access access;
+    const std::function<Access()> load;
+    driver::SignInPause refusals;
     const std::string base;  // of the URLs
     tls::Pin pin;
     const std::unique_ptr<http::Client> web;

@@ -9,7 +9,7 @@ namespace tarnwel::unifiprotect {
 namespace {
 
 constexpr auto pollPeriod = std::chrono::seconds(3);
-constexpr int missesUntilFault = 3;
+constexpr auto maxSilence = std::chrono::seconds(15);  // after it, a ring comes too late
 
 std::string firmware(const std::string& text) {
     return text.find_first_not_of("0123456789.") == text.npos ? text : "";
@@ -55,11 +55,11 @@ void HomeCamera::Follow(const Bootstrap& bootstrap) {
 
 void HomeCamera::ShowFault() { fault->SetValue(1); }
 
-Console::Console(const driver::Home& home, const Account& account)
-    : address(account.Address),
-      logf(home.Logf),
-      client(home, account),
-      cameras(account.Cameras.begin(), account.Cameras.end()) {}
+Console::Console(const driver::Home& home, const Account& account, Clock& clock)
+    : client(home, account,
+             [home, address = account.Address] { return SavedAccess(home, address); }),
+      cameras(account.Cameras.begin(), account.Cameras.end()),
+      failures(clock, "unifiprotect " + account.Address, home.Logf) {}
 
 Result<std::vector<hap::AccessoryPtr>> Console::Build(hap::IDSource& ids) {
     std::vector<hap::AccessoryPtr> accessories;
@@ -78,19 +78,21 @@ void Console::Run(const Context& context, const driver::Report& report) {
 
 Result<void> Console::poll(const Context& context) {
     const auto bootstrap = client.Bootstrap(context);
-    if (bootstrap) {
-        missed = 0;
-        for (auto& camera : cameras) camera.Follow(*bootstrap);
-        return {};
-    }
     if (context.Ended()) return context.Cause();
 
-    missed = std::min(missed + 1, missesUntilFault);
-    if (missed == missesUntilFault) std::ranges::for_each(cameras, &HomeCamera::ShowFault);
-    if (Is(bootstrap.error(), ErrRefused)) {
-        logf(Format("unifiprotect {}: {}", address, bootstrap.error()));
+    misses.Count(bootstrap.has_value());
+    if (!bootstrap) {
+        if (misses.Fault()) std::ranges::for_each(cameras, &HomeCamera::ShowFault);
+        if (Is(bootstrap.error(), ErrRefused)) failures.Failed(bootstrap.error());
+        return bootstrap.error();
     }
-    return bootstrap.error();
+    failures.Well();
+    const auto now = context.Time().Now().Mono;
+    if (now - std::exchange(heard, now) > maxSilence) {
+        std::ranges::for_each(cameras, &HomeCamera::Forget);
+    }
+    for (auto& camera : cameras) camera.Follow(*bootstrap);
+    return {};
 }
 
 }  // namespace tarnwel::unifiprotect

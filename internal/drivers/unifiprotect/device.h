@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "internal/driver/driver.h"
+#include "internal/driver/kit/failure_log.h"
 #include "internal/driver/kit/poll.h"
 #include "internal/drivers/unifiprotect/account.h"
 
@@ -17,7 +18,8 @@ public:
 
     Result<hap::AccessoryPtr> Build(hap::IDSource& ids);
     void Follow(const Bootstrap& bootstrap);
-    void ShowFault();  // the console doesn't answer
+    void Forget() { last.reset(); }  // what happens until the next poll is no news then
+    void ShowFault();                // the console doesn't answer
 
 private:
     Device device;
@@ -31,7 +33,7 @@ private:
 // The cameras of one console, and the loop that keeps them current. Only that loop calls them.
 class Console {
 public:
-    Console(const driver::Home& home, const Account& account);
+    Console(const driver::Home& home, const Account& account, Clock& clock);
 
     Result<std::vector<hap::AccessoryPtr>> Build(hap::IDSource& ids);
     void Run(const Context& context, const driver::Report& report);  // until the context ends
@@ -39,11 +41,11 @@ public:
 private:
     Result<void> poll(const Context& context);
 
-    const std::string address;
-    const Logf logf;
     Client client;
     std::vector<HomeCamera> cameras;
-    int missed = 0;  // polls in a row
+    driver::FailureLog failures;
+    driver::Misses misses;
+    MonoTime heard;
 };
 
 }  // namespace tarnwel::unifiprotect

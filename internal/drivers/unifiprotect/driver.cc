@@ -14,7 +14,7 @@ Result<driver::Running> start(const driver::Env& env) {
     for (const auto& account : OnePerCamera(saved)) {
         if (account.Cameras.empty()) continue;
 
-        auto& console = running.Devices.Make<Console>(env, account);
+        auto& console = running.Devices.Make<Console>(env, account, env.Ctx.Time());
         TRY(const auto accessories, console.Build(env.IDs));
         driver::Launch(env, running, "unifiprotect", "UniFi Protect " + account.Label(),
                        accessories, console);

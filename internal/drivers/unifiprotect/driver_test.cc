@@ -107,6 +107,37 @@ TEST_F(Protect, RisingStampsAreMotionAndRings) {
     EXPECT_EQ(poll(), "19=0 18=true");
 }
 
+TEST_F(Protect, WhoRangWhileTheConsoleWasAwayDoesNotRingLater) {
+    tell(R"(,"isConnected":true,"lastMotion":5,"lastRing":5)");
+    start();
+    tell("", 502);
+    poll();
+    tell(R"(,"isConnected":true,"lastMotion":5,"lastRing":6)");
+    EXPECT_EQ(poll(), "33=0");  // only one poll was missed
+    tell("", 502);
+    for (int i = 0; i < 5; i++) poll();
+    tell(R"(,"isConnected":true,"lastMotion":7,"lastRing":7)");
+    EXPECT_EQ(poll(), "19=0");
+}
+
+TEST_F(Protect, ARefusedPasswordIsLeftAloneUntilAnotherIsSaved) {
+    home.Web.Answer("https://", Reply("", 401));
+    start();
+    size_t asked = 0;
+    for (int i = 0; i < 100; i++) {
+        poll();
+        asked += home.Web.Requests().size();
+    }
+    EXPECT_EQ(asked, 4);  // after 15, 45, 105 and 225 s
+    EXPECT_EQ(home.Log.Count("the console refused the username or password"), 2);
+
+    signsInWith({"TOKEN=t"});
+    home.SetAccounts(
+        R"({"unifiprotect":[{"address":" https://c/","username":"u","password":"q"}]})");
+    poll();
+    EXPECT_EQ(home.Web.Requests().size(), 2);
+}
+
 TEST_F(Protect, SignsInAgainOnlyFor401) {
     tell(R"(,"isConnected":true)");
     start();
