@@ -4,7 +4,9 @@
 #include <string>
 #include <vector>
 
+#include "base/result.h"
 #include "base/text.h"
+#include "base/utf8.h"
 #include "platform/crypto/random.h"
 
 namespace tarnwel::driver {
@@ -28,6 +30,17 @@ Record& RecordOf(std::vector<Record>& saved, const std::string& host, const std:
     std::erase(id, ':');
     while (id.empty() || std::ranges::count(saved, id, &Record::ID) > 0) id = RandomID();
     return saved.emplace_back(Record{.ID = id});
+}
+
+// After a power cut two devices may have got each other's address. Then each answers there as if it
+// were the other, and must not be taken for it.
+inline constexpr ErrorKind ErrStranger{"another device answers at its address"};
+
+// Holds what a device says of itself, such as its MAC, against what was saved. Either may be empty, which
+// proves nothing.
+inline Result<void> CheckIdentity(std::string_view saved, std::string_view found) {
+    if (saved.empty() || found.empty() || SameIgnoringCase(saved, found)) return {};
+    return Detailed(ErrStranger, Format("{}, not {}", OneLine(found), saved));
 }
 
 }  // namespace tarnwel::driver

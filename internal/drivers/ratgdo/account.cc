@@ -1,5 +1,7 @@
 #include "internal/drivers/ratgdo/account.h"
 
+#include <algorithm>
+
 #include "base/text.h"
 #include "internal/driver/kit/host.h"
 #include "internal/driver/kit/identity.h"
@@ -57,6 +59,11 @@ Result<Account> Link(const Context& context, const driver::Home& home, std::stri
         fresh.ID = place.ID;
         if (fresh.Name.empty()) fresh.Name = place.Name;
         if (fresh.Password.empty()) fresh.Password = place.Password;
+        if (fresh.Firmware.empty()) fresh.Firmware = place.Firmware;
+        // What it didn't tell this time would leave Home, with its rooms and automations.
+        for (const auto& feature : place.Features) {
+            if (std::ranges::count(fresh.Features, feature) == 0) fresh.Features.push_back(feature);
+        }
         place = fresh;
         return {};
     }));

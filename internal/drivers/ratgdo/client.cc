@@ -6,6 +6,7 @@
 #include "base/text.h"
 #include "base/utf8.h"
 #include "internal/driver/kit/host.h"
+#include "platform/net/neighbors.h"
 
 namespace tarnwel::ratgdo {
 namespace {
@@ -71,6 +72,21 @@ Error Client::Events(const Context& context, const Handlers& handlers) const {
         return Error("ratgdo: /events: " + OneLine(answer->Head.StatusText()));
     }
     return ReadEvents(context, *answer->Body, handlers);
+}
+
+Result<std::string> Client::HardwareAddress(const Context& context) const {
+    const Scope limited(context, probeTimeout);
+    Scope listening(limited, untilFirstEvent);
+    BoardInfo info;
+    bool heard = false;
+    const auto why = Events(listening, {.OnState = [&](const Report& report) {
+                                heard = true;
+                                learn(info, report);
+                                listening.SetLimit(info.MAC.empty() ? afterLastEvent : 0ms);
+                            }});
+    if (!heard) return why;
+    const auto told = net::MAC(info.MAC);
+    return told.empty() ? driver::NeighborMAC(host) : told;
 }
 
 Result<BoardInfo> Client::Probe(const Context& context) const {

@@ -3,14 +3,17 @@
 #include <algorithm>
 
 #include "base/text.h"
-#include "base/time_text.h"
 #include "homekit/hap/builder.h"
+#include "internal/driver/kit/host.h"
+#include "internal/driver/kit/identity.h"
 #include "internal/driver/kit/reconnect.h"
 
 namespace tarnwel::ratgdo {
 namespace {
 
 constexpr Backoff::Rule pauseRule{.First = std::chrono::seconds(1), .Max = std::chrono::minutes(1)};
+
+constexpr Duration patience = std::chrono::seconds(20);  // a board tells at once what it does
 
 constexpr int open = 0, closed = 1;
 constexpr int unsecured = 0, secured = 1, jammed = 2;
@@ -28,20 +31,23 @@ Device::Device(const driver::Env& env, Account saved)
       account(std::move(saved)),
       client(env, account.Host, account.Password),
       logf(env.Logf),
+      failures(env.Ctx.Time(), "ratgdo " + account.Label(), logf),
       current(currentDoorState()),
-      target(targetDoorState()),
+      target(env.Ctx.Time(), targetDoorState(), patience),
       obstruction(obstructionDetected()),
       fault(hap::StatusFault()),
-      lightOn(hap::On()),
+      lightOn(env.Ctx.Time(), hap::On(), patience),
       lockCur(hap::LockCurrentState()),
-      lockTarget(hap::LockTargetState()),
+      lockTarget(env.Ctx.Time(), hap::LockTargetState(), patience),
       motion(hap::MotionDetected()) {
-    target->OnWrite = [this](const hap::Value& value) { return moveDoor(value.WholeOr() == open); };
-    lightOn->OnWrite = [this](const hap::Value& value) {
-        return send(kind::Light, value.TruthOr() ? "turn_on" : "turn_off");
+    target.Char->OnWrite = [this](const hap::Value& value) {
+        return moveDoor(value.WholeOr() == open);
     };
-    lockTarget->OnWrite = [this](const hap::Value& value) {
-        return send(kind::Lock, value.WholeOr() == secured ? "lock" : "unlock");
+    lightOn.Char->OnWrite = [this](const hap::Value& value) {
+        return write(lightOn, value, kind::Light, value.TruthOr() ? "turn_on" : "turn_off");
+    };
+    lockTarget.Char->OnWrite = [this](const hap::Value& value) {
+        return write(lockTarget, value, kind::Lock, value.WholeOr() == secured ? "lock" : "unlock");
     };
 }
 
@@ -58,13 +64,13 @@ Result<hap::AccessoryPtr> Device::Build(hap::IDSource& ids) const {
                           .Firmware = account.Firmware});
     builder.Reserve("info");
     builder.AddPrimary("door", hap::service::GarageDoorOpener,
-                       {current, target, obstruction, hap::Name(name), fault});
+                       {current, target.Char, obstruction, hap::Name(name), fault});
     if (has(kind::Light)) {
-        builder.Add("light", hap::service::Lightbulb, {lightOn, hap::Name(name + " Light")});
+        builder.Add("light", hap::service::Lightbulb, {lightOn.Char, hap::Name(name + " Light")});
     }
     if (has(kind::Lock)) {
         builder.Add("lock", hap::service::LockMechanism,
-                    {lockCur, lockTarget, hap::Name(name + " Remotes")});
+                    {lockCur, lockTarget.Char, hap::Name(name + " Remotes")});
     }
     if (has(kind::Motion)) {
         builder.Add("motion", hap::service::MotionSensor, {motion, hap::Name(name + " Motion")});
@@ -80,13 +86,24 @@ Result<void> Device::moveDoor(bool opening) {
         against = door == (opening ? DoorState::Closing : DoorState::Opening);
     }
     if (against) return send(kind::Door, "stop");
-    return send(kind::Door, opening ? "open" : "close");
+    return write(target, opening ? open : closed, kind::Door, opening ? "open" : "close");
+}
+
+Result<void> Device::write(driver::Hold& held, const hap::Value& value, std::string_view what,
+                           std::string_view action) {
+    const auto written = held.Write(value);
+    auto sent = send(what, action);
+    if (!sent) held.Fail(written);
+    return sent;
 }
 
 Result<void> Device::send(std::string_view what, std::string_view action) {
+    TRY(const auto mine, commands.Take(life));
+    const auto now = driver::NeighborMAC(account.Host);
     Entity entity;
     {
         const MutexLock lock(mutex);
+        TRY(driver::CheckIdentity(neighbor, now));
         const auto found = entities.find(what);
         if (found == entities.end()) {
             return Error(Format("ratgdo: the board hasn't reported its {} yet", what));
@@ -99,23 +116,40 @@ Result<void> Device::send(std::string_view what, std::string_view action) {
 }
 
 void Device::Run(const Context& context, const driver::Report& report) {
-    const auto failed = [&](const Error& why, Duration pause) {
+    const auto failed = [&](const Error& why, Duration) {
         fault->SetValue(1);
         report(why);
-        logf(Format("ratgdo: event stream: {}; again in {}", why, DurationText(pause)));
+        failures.Failed(why);
     };
     driver::Reconnect(context, pauseRule, failed, [&](Backoff& pauses) {
-        bool heard = false;
-        const auto onState = [&](const Report& state) {
-            if (!std::exchange(heard, true)) {
-                pauses.Reset();
-                fault->SetValue(0);
-                report({});
-            }
-            apply(state);
-        };
-        return client.Events(context, {.OnState = onState});
+        return follow(context, [&] {
+            pauses.Reset();
+            failures.Well();
+            report({});
+        });
     });
+}
+
+Error Device::follow(const Context& context, const std::function<void()>& heard) {
+    TRY(identify(context));
+    bool first = true;
+    const auto onState = [&](const Report& state) {
+        apply(state);
+        if (std::exchange(first, false)) heard();
+    };
+    return client.Events(context, {.OnState = onState});
+}
+
+Result<void> Device::identify(const Context& context) {
+    Result<void> checked;
+    if (!account.MAC.empty()) {
+        TRY(const auto mac, client.HardwareAddress(context));
+        checked = driver::CheckIdentity(account.MAC, mac);
+    }
+    const MutexLock lock(mutex);
+    neighbor = driver::NeighborMAC(account.Host);
+    if (!checked) entities.clear();
+    return checked;
 }
 
 void Device::apply(const Report& report) {
@@ -129,7 +163,7 @@ void Device::apply(const Report& report) {
         if (const auto state = report.Door()) showDoor(*state);
     }
     if (what == kind::Lock) showLock(UpperCase(report.State));
-    if (what == kind::Light) lightOn->SetValue(report.On());
+    if (what == kind::Light) lightOn.Report(report.On());
     if (what == kind::Motion) motion->SetValue(report.On());
     if (what == kind::Obstruction) obstruction->SetValue(report.On());
 }
@@ -140,8 +174,10 @@ void Device::showDoor(DoorState state) {
         door = state;
     }
     current->SetValue(static_cast<int>(state));
-    if (state == DoorState::Stopped) return;
-    target->SetValue(state == DoorState::Open || state == DoorState::Opening ? open : closed);
+    if (state != DoorState::Stopped) {
+        target.Report(state == DoorState::Open || state == DoorState::Opening ? open : closed);
+    }
+    fault->SetValue(0);
 }
 
 void Device::showLock(const std::string& state) {
@@ -149,7 +185,7 @@ void Device::showLock(const std::string& state) {
     if (state != "LOCKED" && state != "UNLOCKED") return;
     const int value = state == "LOCKED" ? secured : unsecured;
     lockCur->SetValue(value);
-    lockTarget->SetValue(value);
+    lockTarget.Report(value);
 }
 
 }  // namespace tarnwel::ratgdo

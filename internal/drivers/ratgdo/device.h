@@ -3,15 +3,18 @@
 #include <map>
 #include <string>
 
+#include "base/turns.h"
 #include "internal/driver/driver.h"
+#include "internal/driver/kit/failure_log.h"
+#include "internal/driver/kit/hold.h"
 #include "internal/driver/kit/poll.h"
 #include "internal/drivers/ratgdo/account.h"
 #include "internal/drivers/ratgdo/client.h"
 
 namespace tarnwel::ratgdo {
 
-// A board as an accessory. Home's writes wait for the board's answer on their own threads; what then
-// happens, the board tells the loop.
+// A board as an accessory. Home's writes wait for the board's answer on their own threads, one after the
+// other; what then happens, the board tells the loop.
 class Device {
 public:
     Device(const driver::Env& env, Account account);
@@ -20,7 +23,11 @@ public:
     void Run(const Context& context, const driver::Report& report);  // until the context ends
 
 private:
+    Error follow(const Context& context, const std::function<void()>& heard);
+    Result<void> identify(const Context& context);
     Result<void> moveDoor(bool open);
+    Result<void> write(driver::Hold& held, const hap::Value& value, std::string_view what,
+                       std::string_view action);
     Result<void> send(std::string_view what, std::string_view action);
     void apply(const Report& report);
     void showDoor(DoorState state);
@@ -30,18 +37,22 @@ private:
     const Account account;
     const Client client;
     const Logf logf;
+    driver::FailureLog failures;  // of the loop
 
     // The accessory has only those that the board had when it was added.
     const hap::CharacteristicPtr current;
-    const hap::CharacteristicPtr target;
+    driver::Hold target;
     const hap::CharacteristicPtr obstruction;
     const hap::CharacteristicPtr fault;
-    const hap::CharacteristicPtr lightOn;
+    driver::Hold lightOn;
     const hap::CharacteristicPtr lockCur;
-    const hap::CharacteristicPtr lockTarget;
+    driver::Hold lockTarget;
     const hap::CharacteristicPtr motion;
 
+    Turns commands;
+
     Mutex mutex;
+    std::string neighbor GUARDED_BY(mutex);  // the board's hardware address as the network tells it
     std::map<std::string_view, Entity> entities GUARDED_BY(mutex);  // by kind
     DoorState door GUARDED_BY(mutex) = DoorState::Closed;
 };

@@ -2,7 +2,10 @@
 
 #include <gtest/gtest.h>
 
+#include <thread>
+
 #include "base/text.h"
+#include "base/thread.h"
 #include "internal/drivers/ratgdo/events.h"
 #include "tests/kit/driver/driver.h"
 
@@ -66,11 +69,12 @@ protected:
     std::string after(const std::string& events) {
         home.Stop();
         home.Log.Take();
-        home.SetAccounts(R"({"ratgdo":[{"id":"1","host":"::1","features":["lock","light"]}]})");
+        home.SetAccounts(R"({"ratgdo":[{"id":"1","host":"::1","mac":"aa:bb:cc:00:11:22",)"
+                         R"("features":["lock","light"]}]})");
         home.Web.Answer("http://[::1]/", Reply(""));
         home.Web.Answer("http://[::1]/events", Reply(events));
         EXPECT_EQ(home.Start(), "ok");
-        EXPECT_TRUE(home.Log.Await("again in 1s"));
+        EXPECT_TRUE(home.Log.Await("ratgdo Garage Door: "));
         home.Web.TakeRequests();
         return kit::ValuesText(*home.Running.Accessories.at(0));
     }
@@ -89,7 +93,7 @@ TEST_F(Ratgdo, FollowsTheBoard) {
         {R"("id":"cover-door","state":"OPEN","position":1)", "33=0 34=0 35=false"},
         {R"("id":"cover-door","state":"OPEN","position":0.4)", "33=4 34=1 35=false"},
         {R"("id":"cover-door","state":"CLOSED","current_operation":"OPENING")", "33=2 34=0"},
-        {R"("id":"cover-door","state":"ajar")", "33=1 34=1"},
+        {R"("id":"cover-door","state":"ajar")", "33=1 34=1 35=false 37=1"},
         {R"("id":"binary_sensor-obstruction","state":"OFF","value":true)", "35=true"},
         {R"("id":"light-7","name_id":"light/Light","state":"on","value":0)", "49=true"},
         {R"("id":"lock-lock","state":"JAMMED")", "65=2 66=0"},
@@ -114,13 +118,48 @@ TEST_F(Ratgdo, ATapAgainstTheMotionStops) {
               "ratgdo: door close: ratgdo: cover/Garage Door close: 404 Not Found");
 }
 
+TEST_F(Ratgdo, CommandsGoOneAfterTheOtherInHomesOrder) {
+    after(state(R"("id":"cover-door","state":"CLOSED")"));
+    std::string story;
+    Thread other;
+    home.Web.Handle("http://[::1]/cover/door/open", [&](const Context&, const auto&) {
+        story += "open ";
+        other = Thread("other phone", [&] { EXPECT_EQ(write(34, 1).substr(0, 2), "ok"); });
+        std::this_thread::sleep_for(20ms);
+        story += "opened ";
+        return Reply("");
+    });
+    home.Web.Handle("http://[::1]/cover/door/close", [&](const Context&, const auto&) {
+        story += "close";
+        return Reply("");
+    });
+    write(34, 0);
+    other.Join();
+    EXPECT_EQ(story, "open opened close");
+    EXPECT_TRUE(kit::ValuesText(*home.Running.Accessories.at(0)).starts_with("33=1 34=1"));
+}
+
+TEST_F(Ratgdo, AnotherBoardAtTheAddressIsLeftAlone) {
+    const auto door = state(R"("id":"cover-door","state":"OPEN")");
+    const auto mac = [](const std::string& address) {
+        return state(Format(R"("id":"text_sensor-mac_address","state":"{}")", address));
+    };
+    EXPECT_TRUE(after(door + mac("AA:BB:CC:00:11:22")).starts_with("33=0 34=0"));
+    EXPECT_TRUE(after(door + mac("AA:BB:CC:00:11:33")).starts_with("33=1 34=1 35=false 37=1"));
+    EXPECT_EQ(write(34, 0), "-70402");
+    EXPECT_EQ(home.Log.Text(),
+              "ratgdo Garage Door: another device answers at its address: aa:bb:cc:00:11:33, not "
+              "aa:bb:cc:00:11:22\n");
+}
+
 TEST_F(Ratgdo, AddingAgainKeepsIDNameAndPassword) {
     const auto told = state(R"("id":"cover-door")") + state(R"("id":"lock-lock")") +
                       state(R"("id":"text_sensor-mac_address","state":"AA:BB:CC:00:11:22")");
     home.Web.Handle("http://a/", [&](const Context&, const http::ClientRequest& request) {
         return Reply(told, request.Headers.Get("Authorization") == "Basic OnB3" ? 200 : 401);
     });
-    home.Web.Answer("http://b/", Reply(told));
+    home.Web.Answer("http://b/", Reply(told.substr(0, told.find("event: state", 1)) +
+                                       told.substr(told.rfind("event: state"))));  // no lock
     home.Web.Answer("http://lamp/", Reply(state(R"("id":"light-light")")));
     const auto add = [&](const std::string& host, const std::string& name, const char* typed) {
         const auto said = home.Run({"add", "-host", host, "-name", name}, typed);
