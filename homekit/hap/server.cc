@@ -52,6 +52,11 @@ Server::~Server() {
     threads.Join();
 }
 
+Result<void> CheckAccessories(const std::vector<AccessoryPtr>& accessories) {
+    TRY(database::of(accessories));
+    return {};
+}
+
 Result<void> Server::SetAccessories(const std::vector<AccessoryPtr>& accessories) {
     TRY(auto next, database::of(accessories));
     bool differs = false;

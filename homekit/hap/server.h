@@ -22,6 +22,9 @@ namespace tarnwel::hap {
 class connection;
 class database;
 
+// Whether a server can offer these together: HomeKit has rules for their ids.
+Result<void> CheckAccessories(const std::vector<AccessoryPtr>& accessories);
+
 // One accessory, or one bridge with up to 149 more behind it, as Home sees it on the network.
 //
 // The callbacks are set before it serves; all run with no lock held. What one request writes to one

@@ -196,6 +196,7 @@ Result<void> Bridge::PrepareAccessory(const std::string& device,
     accessory->AID = 1;
     accessory->Services = std::move(services);
     accessory->Services.push_back(std::move(protocol));
+    TRY(hap::CheckAccessories({accessory}));
     const MutexLock lock(mutex);
     prepared = accessory;
     return {};
