@@ -6,6 +6,13 @@ namespace tarnwel::driver::tv {
 
 namespace type = hap::characteristic;
 
+namespace {
+
+constexpr Duration startTime = std::chrono::seconds(30);
+constexpr Duration turnTimeout = std::chrono::seconds(10);
+
+}  // namespace
+
 hap::CharacteristicPtr VolumeControlType(int kind) {
     return hap::EnumMaker{
         .Type = type::VolumeControlType, .Max = AbsoluteVolume, .Initial = kind}();
@@ -37,6 +44,15 @@ hap::CharacteristicPtr OnWrite(hap::CharacteristicPtr characteristic,
     return characteristic;
 }
 
+hap::CharacteristicPtr OnWrite(Hold& held, std::function<Result<void>(int64_t)> action) {
+    return OnWrite(held.Char, [&held, action = std::move(action)](int64_t written) {
+        const auto write = held.Write(written);
+        auto done = action(written);
+        if (!done) held.Fail(write);
+        return done;
+    });
+}
+
 hap::CharacteristicPtr OnKey(hap::CharacteristicPtr remoteKey, std::span<const KeyCode> table,
                              std::function<Result<void>(std::string_view code)> press) {
     return OnWrite(std::move(remoteKey),
@@ -52,6 +68,46 @@ void Show(hap::Characteristic& characteristic, const hap::Value& value) {
     if (characteristic.Value() != hap::Normalize(characteristic.Format, value)) {
         characteristic.SetValue(value);
     }
+}
+
+Power::Power(Context life, Poller& poller, const hap::CharacteristicPtr& active, Actions actions)
+    : life(std::move(life)),
+      poller(poller),
+      actions(std::move(actions)),
+      held(this->life.Time(), active, startTime) {
+    OnWrite(held, [this](int64_t on) { return write(on == 1); });
+}
+
+Result<void> Power::write(bool on) {
+    TRY(const auto mine, turns.Take(Scope(life, turnTimeout)));
+    auto done = on ? actions.Wake() : turnOff();
+    poller.Wake();
+    if (!on || !done) return done;
+
+    const MutexLock lock(mutex);
+    isUnwanted = false;
+    startsUntil = life.Time().Now().Mono + startTime;
+    return {};
+}
+
+Result<void> Power::turnOff() {
+    TRY(const bool heard, actions.TurnOff());
+    const MutexLock lock(mutex);
+    isUnwanted = !heard;
+    return {};
+}
+
+void Power::Answer(bool on) {
+    held.Answer(on ? 1 : 0);
+
+    MutexLock lock(mutex);
+    const bool starts = !on && life.Time().Now().Mono < startsUntil;
+    const bool mustGo = on && isUnwanted;
+    if (!starts) isUnwanted = false;
+    lock.Unlock();
+
+    if (starts) poller.Wake();
+    if (mustGo) (void)write(false);  // if that fails, Home will see that it is on
 }
 
 }  // namespace tarnwel::driver::tv

@@ -5,7 +5,10 @@
 #include <string_view>
 #include <vector>
 
+#include "base/turns.h"
 #include "homekit/hap/makers.h"
+#include "internal/driver/kit/hold.h"
+#include "internal/driver/kit/poll.h"
 
 // What the services of a television, its speaker and its inputs are made of. Each driver chooses
 // among them and puts them in an order of its own, which gives the ids that a home remembers.
@@ -61,11 +64,48 @@ hap::CharacteristicPtr Unbounded(hap::TypeCode type, hap::Permissions perms, int
 // written comes as a whole number, a truth value as 0 or 1.
 hap::CharacteristicPtr OnWrite(hap::CharacteristicPtr characteristic,
                                std::function<Result<void>(int64_t)> action);
+// The same for what the device reports too. The value stands until it does, unless the action fails.
+hap::CharacteristicPtr OnWrite(Hold& held, std::function<Result<void>(int64_t)> action);
 // A key that is not in the table, which must outlive the characteristic, does nothing.
 hap::CharacteristicPtr OnKey(hap::CharacteristicPtr remoteKey, std::span<const KeyCode> table,
                              std::function<Result<void>(std::string_view code)> press);
 
 // SetValue, but only of a change: to store the old value again would undo a write in progress.
 void Show(hap::Characteristic& characteristic, const hap::Value& value);
+
+// Whether a TV is on, as Home shows and writes it. One that was woken hears and answers nothing for some
+// seconds: "on" stands meanwhile, and an "off" is sent as soon as it answers.
+//
+// Any thread may call it.
+class Power {
+public:
+    // Called one at a time, in Home's order.
+    struct Actions {
+        std::function<Result<void>()> Wake;
+        std::function<Result<bool>()> TurnOff;  // false for a TV that seems to be off already
+    };
+
+    // Writes end with `life`. `poller`, which is the TV's, must outlive this.
+    Power(Context life, Poller& poller, const hap::CharacteristicPtr& active, Actions actions);
+
+    const hap::CharacteristicPtr& Char() const { return held.Char; }
+
+    void Ask() { held.Ask(); }  // before the TV is asked whether it is on
+    void Answer(bool on);
+
+private:
+    Result<void> write(bool on);
+    Result<void> turnOff();
+
+    const Context life;
+    Poller& poller;
+    const Actions actions;
+    Hold held;
+    Turns turns;
+
+    Mutex mutex;
+    bool isUnwanted GUARDED_BY(mutex) = false;  // Home wrote "off" while it seemed to be off
+    MonoTime startsUntil GUARDED_BY(mutex) = MonoTime::min();
+};
 
 }  // namespace tarnwel::driver::tv

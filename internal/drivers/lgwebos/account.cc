@@ -23,7 +23,7 @@ Result<Account> check(const Account& typed) {
 Result<std::string> pair(const Context& context, const std::string& ip) {
     Client client(ip, {});
     auto key = client.Pair(context);
-    client.Close();
+    client.Close(context);
     if (key) return key;
     if (Is(key.error(), ErrNotAccepted)) {
         return Error("the TV's prompt wasn't accepted; try again and choose Accept on the TV");
@@ -45,8 +45,11 @@ void Describe(json::Fields& fields, Account& account) {
 Result<Account> Link(const Context& context, const driver::Home& home, const Account& typed) {
     TRY(auto account, check(typed));
     TRY(account.Credentials.Key, pair(context, account.IP));
-    return Accounts.Put(home, account,
-                        [&](const Account& saved) { return saved.ID == account.ID; });
+    return Accounts.Put(
+        home, account, [&](const Account& saved) { return saved.ID == account.ID; },
+        [](Account& fresh, const Account& saved) {
+            if (fresh.Name.empty()) fresh.Name = saved.Name;
+        });
 }
 
 Result<void> SaveCredentials(const driver::Home& home, std::string_view id,

@@ -28,7 +28,7 @@ std::vector<cards::Integration> makeCards(const driver::Home& home) {
         .Local = true,
         .Fields =
             {
-                {.Name = "name", .Label = "Name", .Value = "LG TV"},
+                {.Name = "name", .Label = "Name", .Optional = true},
                 {.Name = "ip",
                  .Label = "The TV's IP address",
                  .Help = "Settings, Network, on the TV"},

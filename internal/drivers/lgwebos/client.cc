@@ -62,24 +62,6 @@ Result<Value> awaitMessage(const Context& context, ws::Conn& socket, std::string
     return context.Cause();
 }
 
-// Gives the key that the TV hands out, which may be none.
-Result<std::string> registerOn(const Context& context, ws::Conn& socket, const std::string& key) {
-    auto payload = Value::Object(
-        {{"forcePairing", false}, {"pairingType", "PROMPT"}, {"manifest", Manifest()}});
-    if (!key.empty()) payload.Set("client-key", key);
-    const auto message =
-        Value::Object({{"id", registrationID}, {"type", "register"}, {"payload", payload}});
-
-    const Scope prompt(context, promptTimeout, ErrNotAccepted);
-    TRY(socket.WriteText(prompt, json::Encode(message)));
-    for (;;) {  // a "response" comes first while the prompt shows
-        TRY(const auto answer, awaitMessage(prompt, socket, registrationID));
-        const auto& type = answer["type"].Text();
-        if (type == "error") return Detailed(ErrNotAccepted, OneLine(answer["error"].Text()));
-        if (type == "registered") return answer["payload"]["client-key"].Text();
-    }
-}
-
 Result<Value> payloadOf(const Value& reply, std::string_view uri) {
     const auto refusal = [&](const Value& why) {
         return Detailed(ErrRefused, Format("{}: {}", uri, OneLine(why.Text())));
@@ -101,10 +83,10 @@ Client::Client(std::string host, const Credentials& saved,
 
 Result<std::string> Client::Pair(const Context& context) {
     Credentials news;
-    MutexLock lock(mutex);
+    TRY(auto mine, turns.Take(context));
     TRY(connect(context, context, news));
     auto issued = key;
-    lock.Unlock();
+    mine.reset();
     tell(news);
     return issued;
 }
@@ -112,12 +94,19 @@ Result<std::string> Client::Pair(const Context& context) {
 Result<Value> Client::Request(const Context& context, std::string_view uri, const Value& payload) {
     const Scope patience(context, turnTimeout);
     Credentials news;
-    MutexLock lock(mutex);
+    TRY(auto mine, turns.Take(patience));
     if (key.empty()) return ErrNotPaired;
-    TRY(connect(context, patience, news));
-    auto reply = exchange(context, uri, payload);
-    if (!reply && !Is(reply.error(), ErrRefused)) hangUp();
-    lock.Unlock();
+    const auto ask = [&]() -> Result<Value> {
+        TRY(connect(context, patience, news));
+        auto reply = exchange(context, uri, payload);
+        if (!reply && !Is(reply.error(), ErrRefused)) hangUp();
+        return reply;
+    };
+    const bool kept = socket != nullptr;
+    auto reply = ask();
+    const bool wasDead = kept && !socket && !Is(reply.error(), ErrTimeout);
+    if (wasDead && !context.Ended()) reply = ask();
+    mine.reset();
     tell(news);
     return reply;
 }
@@ -139,13 +128,14 @@ Result<void> Client::Button(const Context& context, std::string_view name) {
     return pressed;
 }
 
-void Client::Close() {
-    const MutexLock lock(mutex);
+void Client::Close(const Context& context) {
+    const auto mine = turns.Take(context.Detached());
     hangUp();
 }
 
 Result<void> Client::connect(const Context& context, const Context& patience, Credentials& news) {
     if (socket) return {};
+    if (isUnwanted) return ErrNotAccepted;
     const Scope dialing(patience, dialTimeout);
     const auto openPort = [&](std::string_view scheme, std::string_view port) {
         const auto address = Format("{}://{}/", scheme, net::JoinHostPort(host, port));
@@ -155,14 +145,15 @@ Result<void> Client::connect(const Context& context, const Context& patience, Cr
     auto opened = openPort("wss", securePort);
     const bool secure = opened.has_value();
     if (!secure) {
-        const auto failure = Wrap("lgwebos: " + host, opened.error());
+        const Error failure(Format("lgwebos: {}: {}", host, opened.error()), opened.error(),
+                            Error(ErrUnreachable));
         // With a pin, the plain port would hand our key to whoever can't show the certificate.
         if (pin.Fingerprint().empty()) opened = openPort("ws", plainPort);
         if (!opened) return failure;
     }
     socket = *std::move(opened);
 
-    const auto issued = registerOn(context, *socket, key);
+    const auto issued = registerHere(context);
     if (!issued) {
         hangUp();
         return issued.error();
@@ -170,6 +161,31 @@ Result<void> Client::connect(const Context& context, const Context& patience, Cr
     if (!issued->empty() && *issued != key) news.Key = key = *issued;
     if (secure && pin.Learn()) news.Fingerprint = pin.Fingerprint();
     return {};
+}
+
+// Gives the key that the TV hands out, which may be none.
+Result<std::string> Client::registerHere(const Context& context) {
+    auto payload = Value::Object(
+        {{"forcePairing", false}, {"pairingType", "PROMPT"}, {"manifest", Manifest()}});
+    if (!key.empty()) payload.Set("client-key", key);
+    const auto message =
+        Value::Object({{"id", registrationID}, {"type", "register"}, {"payload", payload}});
+
+    const Scope prompt(context, promptTimeout, ErrNotAccepted);
+    TRY(socket->WriteText(prompt, json::Encode(message)));
+    for (bool isPrompting = false;; isPrompting = true) {  // as any other answer says
+        const auto answer = awaitMessage(prompt, *socket, registrationID);
+        if (!answer) {
+            isUnwanted = isPrompting && Is(answer.error(), ErrNotAccepted);
+            return answer.error();
+        }
+        const auto& type = (*answer)["type"].Text();
+        if (type == "registered") return (*answer)["payload"]["client-key"].Text();
+        if (type == "error") {
+            isUnwanted = true;
+            return Detailed(ErrNotAccepted, OneLine((*answer)["error"].Text()));
+        }
+    }
 }
 
 Result<Value> Client::exchange(const Context& context, std::string_view uri, const Value& payload) {

@@ -3,7 +3,6 @@
 #include <utility>
 
 #include "base/text.h"
-#include "internal/driver/kit/television.h"
 #include "internal/drivers/lgwebos/operations.h"
 
 namespace tarnwel::lgwebos {
@@ -15,7 +14,9 @@ namespace tv = driver::tv;
 namespace type = hap::characteristic;
 
 constexpr Duration pollPeriod = 30s;
-constexpr Duration settleTime = 2s;  // between a change and the poll that sees it
+constexpr Duration settleTime = 2s;     // between a change and the poll that sees it
+constexpr Duration writeTimeout = 10s;  // a phone waits no longer
+constexpr Duration changeTime = 10s;    // until the TV reports what was written
 
 struct input {
     std::string id;
@@ -46,6 +47,11 @@ constexpr tv::KeyCode keys[] = {
     {tv::Key::Information, "INFO"},
 };
 
+// Such a TV may be on, but will have nothing to do with us until it is added again.
+bool isRefusal(const Error& error) {
+    return Is(error, ErrNotPaired) || Is(error, ErrNotAccepted) || Is(error, ErrCertificateChanged);
+}
+
 hap::ServicePtr newInputSource(size_t number) {
     const auto label = inputAt(number).label;
     return hap::NewService(
@@ -67,7 +73,12 @@ Device::Device(const Context& life, const driver::Home& home, Account saved)
                      log(kept.error());
                  }
              }),
-      poller(life.Time(), pollPeriod, settleTime) {}
+      poller(life.Time(), pollPeriod, settleTime),
+      power(life, poller, tv::Active(),
+            {.Wake = [this] { return turnOn(); }, .TurnOff = [this] { return turnOff(); }}),
+      activeInput(life.Time(), tv::ActiveIdentifier(0), changeTime),
+      mute(life.Time(), hap::Mute(), changeTime),
+      volume(life.Time(), hap::Volume(), changeTime) {}
 
 Result<hap::AccessoryPtr> Device::Build(hap::IDSource& ids) {
     const auto name = account.NameOr("LG TV");
@@ -87,27 +98,24 @@ Result<hap::AccessoryPtr> Device::Build(hap::IDSource& ids) {
 }
 
 hap::ServicePtr Device::newTelevision(const std::string& name) {
-    active = tv::OnWrite(tv::Active(),
-                         [this](int64_t on) { return on == 1 ? turnOn() : relay(uri::TurnOff); });
-    activeInput = tv::OnWrite(tv::ActiveIdentifier(0),
-                              [this](int64_t number) { return selectInput(number); });
-    const auto remote =
-        tv::OnKey(tv::Unbounded(type::RemoteKey, hap::Write), keys,
-                  [this](std::string_view button) { return client.Button(life, button); });
+    const auto input =
+        tv::OnWrite(activeInput, [this](int64_t number) { return selectInput(number); });
+    const auto remote = tv::OnKey(tv::Unbounded(type::RemoteKey, hap::Write), keys,
+                                  [this](std::string_view button) { return press(button); });
     const auto settings = tv::OnWrite(tv::Unbounded(type::PowerModeSelection, hap::Write),
-                                      [this](int64_t) { return client.Button(life, "MENU"); });
+                                      [this](int64_t) { return press("MENU"); });
     return hap::NewService(
         hap::service::Television,
-        {active, activeInput, hap::ConfiguredName(name),
+        {power.Char(), input, hap::ConfiguredName(name),
          tv::Unbounded(type::SleepDiscoveryMode, hap::ReadNotify, tv::AlwaysDiscoverable), remote,
          settings});
 }
 
 hap::ServicePtr Device::newSpeaker() {
-    mute = tv::OnWrite(hap::Mute(), [this](int64_t on) {
+    tv::OnWrite(mute, [this](int64_t on) {
         return relay(uri::SetMute, Value::Object({{"mute", on == 1}}));
     });
-    volume = tv::OnWrite(hap::Volume(), [this](int64_t level) {
+    tv::OnWrite(volume, [this](int64_t level) {
         return relay(uri::SetVolume, Value::Object({{"volume", level}}));
     });
     const auto buttons =
@@ -118,7 +126,7 @@ hap::ServicePtr Device::newSpeaker() {
     speakerActive->Update(1);
     return hap::NewService(
         hap::service::TelevisionSpeaker,
-        {mute, speakerActive, volume,
+        {mute.Char, speakerActive, volume.Char,
          tv::Unbounded(type::VolumeControlType, hap::ReadNotify, tv::AbsoluteVolume), buttons});
 }
 
@@ -127,9 +135,17 @@ Result<void> Device::turnOn() {
         logf("lgwebos: no MAC address saved, so the TV can't be turned on");
         return {};
     }
-    auto sent = Wake(account.IP, account.MAC);
-    poller.Wake();
-    return sent;
+    return Wake(account.IP, account.MAC);
+}
+
+// Not to be asked when it was off, since then a phone would wait in vain.
+Result<bool> Device::turnOff() {
+    if (!isOn) return false;
+    const auto reply = client.Request(Scope(life, writeTimeout), uri::TurnOff);
+    if (reply) return true;
+    if (Is(reply.error(), ErrUnreachable) && !isRefusal(reply.error())) return false;
+    log(reply.error());
+    return reply.error();
 }
 
 Result<void> Device::selectInput(int64_t number) {
@@ -138,8 +154,12 @@ Result<void> Device::selectInput(int64_t number) {
                  Value::Object({{"inputId", inputAt(static_cast<size_t>(number)).id}}));
 }
 
+Result<void> Device::press(std::string_view button) {
+    return client.Button(Scope(life, writeTimeout), button);
+}
+
 Result<void> Device::relay(std::string_view uri, const Value& payload) {
-    const auto reply = client.Request(life, uri, payload);
+    const auto reply = client.Request(Scope(life, writeTimeout), uri, payload);
     poller.Wake();
     if (reply) return {};
     log(reply.error());
@@ -148,40 +168,47 @@ Result<void> Device::relay(std::string_view uri, const Value& payload) {
 
 void Device::Run(const Context& context, const driver::Report& report) {
     poller.Run(context, report, [this](const Context& polling) { return poll(polling); });
-    client.Close();
+    client.Close(context);
 }
 
 Result<void> Device::poll(const Context& context) {
+    power.Ask();
     const auto on = IsOn(context, client);
     if (context.Ended()) return context.Cause();
     if (on) {
-        mismatchLogged = false;
-    } else if (Is(on.error(), ErrNotPaired)) {
-        return on.error();
-    } else if (Is(on.error(), ErrCertificateChanged)) {
+        refusalLogged = false;
+    } else if (isRefusal(on.error())) {
         log(on.error());
         return on.error();
     }
-    tv::Show(*active, on.value_or(false) ? 1 : 0);
-    if (!on.value_or(false)) return {};
+    isOn = on.value_or(false);
+    power.Answer(isOn);
+    if (!isOn) return {};
 
     showInput(context);
-    TRY(const auto sound, ReadSound(context, client));
-    tv::Show(*volume, sound.Volume);
-    tv::Show(*mute, sound.Muted);
-    return {};
+    return showSound(context);
 }
 
 // While an app shows that is no input, the last input stays.
 void Device::showInput(const Context& context) {
+    activeInput.Ask();
     const auto app = ForegroundApp(context, client).value_or("");
     for (size_t number = 1; number <= inputCount; number++) {
-        if (inputAt(number).app == app) tv::Show(*activeInput, number);
+        if (inputAt(number).app == app) activeInput.Answer(number);
     }
 }
 
+Result<void> Device::showSound(const Context& context) {
+    volume.Ask();
+    mute.Ask();
+    TRY(const auto sound, ReadSound(context, client));
+    volume.Answer(sound.Volume);
+    mute.Answer(sound.Muted);
+    return {};
+}
+
 void Device::log(const Error& error) {
-    if (Is(error, ErrCertificateChanged) && mismatchLogged.exchange(true)) return;
+    if (isRefusal(error) && refusalLogged.exchange(true)) return;
     logf(Format("lgwebos: {}", error));
 }
 

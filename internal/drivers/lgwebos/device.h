@@ -5,7 +5,7 @@
 #include <string_view>
 
 #include "homekit/hap/builder.h"
-#include "internal/driver/kit/poll.h"
+#include "internal/driver/kit/television.h"
 #include "internal/drivers/lgwebos/account.h"
 #include "internal/drivers/lgwebos/client.h"
 
@@ -26,11 +26,14 @@ private:
     hap::ServicePtr newSpeaker();
 
     Result<void> turnOn();
+    Result<bool> turnOff();
     Result<void> selectInput(int64_t number);
+    Result<void> press(std::string_view button);
     Result<void> relay(std::string_view uri, const json::Value& payload = {});
 
     Result<void> poll(const Context& context);
     void showInput(const Context& context);
+    Result<void> showSound(const Context& context);
     void log(const Error& error);
 
     const Context life;
@@ -39,8 +42,10 @@ private:
     Client client;
     driver::Poller poller;
 
-    hap::CharacteristicPtr active, activeInput, mute, volume;
-    std::atomic<bool> mismatchLogged = false;  // since the right certificate was last seen
+    std::atomic<bool> isOn = false;  // when it was last asked
+    driver::tv::Power power;
+    driver::Hold activeInput, mute, volume;
+    std::atomic<bool> refusalLogged = false;  // since the TV last answered
 };
 
 }  // namespace tarnwel::lgwebos

@@ -165,7 +165,8 @@ TEST_F(LG, Polls) {
          "1 0 9 true "},
         {"getVolume", R"("payload":{"volume":"loud"})",
          "1 0 100 false lgwebos: the TV's volume can't be read"},
-        {"register", R"("type":"error")", "0 0 100 false "},
+        {"register", R"("type":"error","error":"403")",
+         "0 0 100 false lgwebos: the TV's pairing prompt wasn't accepted: 403"},
     };
     for (const auto& c : cases) {
         fakeTV tv(3000, Security::Plain);
@@ -218,13 +219,39 @@ TEST_F(LG, APollThatFindsNothingNewUndoesNoWrite) {
     fakeTV tv(3000, Security::Plain);
     start(saved("k2"));
     const auto firstPoll = status().LastOK;
-    accessory().Services[2]->Char(hap::characteristic::Volume)->OnWrite = [&](const hap::Value&) {
-        home.Clock.Advance(30s);
+    auto& onWrite = accessory().Services[2]->Char(hap::characteristic::Volume)->OnWrite;
+    onWrite = [&, send = onWrite](const hap::Value& level) {
+        auto sent = send(level);
+        home.Clock.AwaitTimer(2s);
+        home.Clock.Advance(2s);
         EXPECT_TRUE(kit::Eventually([&] { return status().LastOK != firstPoll; }));
-        return Result<void>();
+        return sent;
     };
     EXPECT_EQ(write(volume, 7), "ok");
     EXPECT_EQ(read(volume), "7");
+}
+
+TEST_F(LG, AnOwnerIsAskedOnce) {
+    fakeTV tv(3000, Security::Plain);
+    tv.Answer("register", R"("type":"error","error":"403 declined")");
+    start(saved("k1"));
+    EXPECT_EQ(write(volume, 7), "-70402");
+    const auto firstPoll = status().LastFail;
+    home.Clock.AwaitTimer(2s);
+    home.Clock.Advance(30s);
+    EXPECT_TRUE(kit::Eventually([&] { return status().LastFail != firstPoll; }));
+    EXPECT_EQ(tv.Heard.Text(), "register \"k1\"\n");
+    EXPECT_EQ(home.Log.Count("wasn't accepted"), 1);
+}
+
+TEST_F(LG, AKeptConnectionThatHasDiedIsMadeAnew) {
+    auto tv = std::make_unique<fakeTV>(3000, Security::Plain);
+    Client client("127.0.0.1", {.Key = "k2"});
+    EXPECT_TRUE(client.Request(context, "a/first"));
+    tv.reset();
+    tv = std::make_unique<fakeTV>(3000, Security::Plain);
+    EXPECT_TRUE(client.Request(context, "a/second"));
+    EXPECT_EQ(tv->Heard.Text(), "register \"k2\"\nsecond null\n");
 }
 
 TEST_F(LG, WithAPinTheKeyGoesToNobodyElse) {

@@ -59,6 +59,7 @@ Result<Account> Link(const driver::Home& home, const Account& typed) {
         home, checked, [&](const Account& saved) { return same(saved, checked); },
         [](Account& fresh, const Account& saved) {
             fresh.Credentials.Token = saved.Credentials.Token;
+            if (fresh.Name.empty()) fresh.Name = saved.Name;
         });
 }
 

@@ -24,7 +24,7 @@ inline constexpr driver::SavedList<Account> Accounts{"samsungtv"};
 Result<Account> Check(Account account);
 
 // Saves the TV without asking it, and gives it as it was saved. One that was saved before keeps its
-// token and loses its pin.
+// token and, without a new one, its name, and loses its pin.
 Result<Account> Link(const driver::Home& home, const Account& typed);
 
 // The remote of a saved TV. It saves every new token or pin, and logs when it can't.

@@ -42,7 +42,7 @@ std::vector<cards::Integration> makeCards(const driver::Home& home) {
                  .Label = "The TV's MAC address",
                  .Help = "On the TV: Settings, Support, About This TV. Use the one for how it's "
                          "connected (wired or Wi-Fi)."},
-                {.Name = "name", .Label = "Name", .Value = "Samsung TV", .Optional = true},
+                {.Name = "name", .Label = "Name", .Optional = true},
             },
         .Submit = [home](const Context& context, int, const cards::Submitted& form,
                          cards::Carried&) { return submit(context, home, form); },

@@ -19,7 +19,8 @@ using json::Value;
 constexpr std::string_view webPort = "8001";
 constexpr std::string_view channelPort = "8002";
 constexpr std::string_view clientName = "Tarnwel Helper";  // in the TV's question to its owner
-constexpr Duration channelTimeout = 30s;
+constexpr Duration promptTimeout = 30s;
+constexpr Duration pressTimeout = 10s;  // while the TV knows us, a phone waits no longer
 constexpr Duration webTimeout = 3s;
 constexpr size_t maxStatusSize = 64 << 10;
 constexpr int wakePackets = 3;
@@ -82,9 +83,9 @@ Remote::Remote(std::string host, const Credentials& saved,
 
 Result<void> Remote::Press(const Context& context, std::string_view key) {
     Credentials news;
-    MutexLock lock(mutex);
-    auto outcome = visit(Scope(context, channelTimeout), key, news);
-    lock.Unlock();
+    TRY(auto mine, turns.Take(Scope(context, pressTimeout)));
+    auto outcome = visit(Scope(context, token.empty() ? promptTimeout : pressTimeout), key, news);
+    mine.reset();
     if (!news.Token.empty() || !news.Fingerprint.empty()) learned(news);
     return outcome;
 }
@@ -117,13 +118,13 @@ Result<std::unique_ptr<ws::Conn>> Remote::open(const Context& context) {
 
 http::ClientOptions WebOptions() { return {.Limit = webTimeout}; }
 
-bool IsOn(const Context& context, http::Client& web, std::string_view host) {
-    const auto answer =
+Result<bool> IsOn(const Context& context, http::Client& web, std::string_view host) {
+    TRY(const auto answer,
         web.Do(context, {.Url = Format("http://{}/api/v2/", net::JoinHostPort(host, webPort)),
-                         .MaxBodySize = maxStatusSize});
-    if (!answer || answer->Status != 200) return false;
-    const auto told = json::Decode<status>(answer->Body, {.FirstOnly = true});
-    return told && (told->device.powerState.empty() || told->device.powerState == "on");
+                         .MaxBodySize = maxStatusSize}));
+    if (answer.Status != 200) return Error("samsungtv: power state: " + answer.StatusText());
+    TRY(const auto told, json::Decode<status>(answer.Body, {.FirstOnly = true}));
+    return told.device.powerState.empty() || told.device.powerState == "on";
 }
 
 Result<void> Wake(std::string_view mac) {

@@ -4,7 +4,7 @@
 #include <string>
 #include <string_view>
 
-#include "base/mutex.h"
+#include "base/turns.h"
 #include "platform/http/client.h"
 #include "platform/tls/trust.h"
 #include "platform/websocket/conn.h"
@@ -23,7 +23,7 @@ struct Credentials {
 };
 
 // Presses keys, each over a connection of its own. A TV that doesn't know our token asks its owner
-// first. Any thread may call it; calls take turns, and each may last 30 s.
+// first. Any thread may call it; calls take turns. Each may last 30 s, but 10 s with a token.
 class Remote {
 public:
     // `learned` is told what a connection has brought that is new, with no lock held.
@@ -34,21 +34,21 @@ public:
     Result<void> Knock(const Context& context) { return Press(context, ""); }  // only to be allowed
 
 private:
-    Result<void> visit(const Context& context, std::string_view key, Credentials& news)
-        REQUIRES(mutex);
-    Result<std::unique_ptr<ws::Conn>> open(const Context& context) REQUIRES(mutex);
+    // These need the turn.
+    Result<void> visit(const Context& context, std::string_view key, Credentials& news);
+    Result<std::unique_ptr<ws::Conn>> open(const Context& context);
 
     const std::string host;
     const std::function<void(const Credentials&)> learned;
     tls::Pin pin;
 
-    Mutex mutex;  // held for a whole press
-    std::string token GUARDED_BY(mutex);
+    Turns turns;        // for a whole press
+    std::string token;  // whoever has the turn has this
 };
 
 http::ClientOptions WebOptions();  // that `web` is to be made with
-// A TV that can't be asked is off.
-bool IsOn(const Context& context, http::Client& web, std::string_view host);
+// Fails for a TV that can't be asked, as when it is off.
+Result<bool> IsOn(const Context& context, http::Client& web, std::string_view host);
 
 Result<void> Wake(std::string_view mac);
 

@@ -3,15 +3,17 @@
 #include <utility>
 
 #include "base/text.h"
-#include "internal/driver/kit/television.h"
 
 namespace tarnwel::samsungtv {
 namespace {
 
+using namespace std::chrono_literals;
 namespace tv = driver::tv;
 namespace type = hap::characteristic;
 
-constexpr Duration pollPeriod = std::chrono::seconds(30);
+constexpr Duration pollPeriod = 30s;
+constexpr Duration settleTime = 2s;  // between a change and the poll that sees it
+constexpr Duration offTime = 10s;    // for which a TV may say that it is on after it was turned off
 
 // Home is told the keys in this order; another would make it read the accessory anew.
 constexpr tv::KeyCode keys[] = {
@@ -53,7 +55,10 @@ Device::Device(Context life, const driver::Home& home, Account checked)
       logf(home.Logf),
       account(std::move(checked)),
       web(home.NewClient(WebOptions())),
-      remote(RemoteOf(home, account)) {}
+      remote(RemoteOf(home, account)),
+      poller(this->life.Time(), pollPeriod, settleTime),
+      power(this->life, poller, hap::Active(),
+            {.Wake = [this] { return wake(); }, .TurnOff = [this] { return turnOff(); }}) {}
 
 Result<hap::AccessoryPtr> Device::Build(hap::IDSource& ids) {
     auto digits = account.MAC;
@@ -72,14 +77,13 @@ Result<hap::AccessoryPtr> Device::Build(hap::IDSource& ids) {
 }
 
 hap::ServicePtr Device::newTelevision() {
-    active = tv::OnWrite(hap::Active(), [this](int64_t on) { return setActive(on == 1); });
     const auto input =
         tv::OnWrite(tv::ActiveIdentifier(1), [this](int64_t) { return press("KEY_TV"); });
     const auto buttons = tv::OnKey(remoteKey(knownKeys()), keys,
                                    [this](std::string_view key) { return press(key); });
-    return hap::NewService(
-        hap::service::Television,
-        {active, input, hap::ConfiguredName(account.Label()), tv::SleepDiscoveryMode(), buttons});
+    return hap::NewService(hap::service::Television,
+                           {power.Char(), input, hap::ConfiguredName(account.Label()),
+                            tv::SleepDiscoveryMode(), buttons});
 }
 
 hap::ServicePtr Device::newSpeaker() {
@@ -94,13 +98,21 @@ hap::ServicePtr Device::newSpeaker() {
         {mute, speakerActive, tv::VolumeControlType(tv::RelativeVolume), buttons});
 }
 
-Result<void> Device::setActive(bool on) {
-    // The power key toggles, so it would wake a TV in standby.
-    if (!on) return IsOn(life, *web, account.IP) ? press("KEY_POWER") : Result<void>();
-
+Result<void> Device::wake() {
+    goesOffUntil = MonoTime::min();
     auto sent = Wake(account.MAC);
     if (!sent) logf(Format("samsungtv {}: {}", account.Label(), sent.error()));
     return sent;
+}
+
+// The power key toggles: it would wake a TV in standby, or one that is on its way there and still
+// says that it is on.
+Result<bool> Device::turnOff() {
+    if (life.Time().Now().Mono < goesOffUntil) return true;
+    if (!IsOn(life, *web, account.IP).value_or(false)) return false;
+    TRY(press("KEY_POWER"));
+    goesOffUntil = life.Time().Now().Mono + offTime;
+    return true;
 }
 
 Result<void> Device::press(std::string_view key) {
@@ -113,10 +125,13 @@ Result<void> Device::press(std::string_view key) {
 }
 
 void Device::Run(const Context& context) {
-    driver::Poller(context.Time(), pollPeriod).Run(context, {}, [this](const Context& polling) {
-        const bool on = IsOn(polling, *web, account.IP);
-        if (!polling.Ended()) tv::Show(*active, on ? 1 : 0);
-        return Result<void>();
+    poller.Run(context, {}, [this](const Context& polling) -> Result<void> {
+        power.Ask();
+        const auto on = IsOn(polling, *web, account.IP);
+        if (polling.Ended()) return polling.Cause();
+        power.Answer(on.value_or(false));
+        if (on) Report({});
+        return {};
     });
 }
 

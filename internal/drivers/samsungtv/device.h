@@ -4,7 +4,7 @@
 #include <string_view>
 
 #include "homekit/hap/builder.h"
-#include "internal/driver/kit/poll.h"
+#include "internal/driver/kit/television.h"
 #include "internal/drivers/samsungtv/account.h"
 #include "internal/drivers/samsungtv/client.h"
 
@@ -20,15 +20,16 @@ public:
     Result<hap::AccessoryPtr> Build(hap::IDSource& ids);  // once, before Run
     void Run(const Context& context);                     // follows the power state
 
-    // Hears of every key that has left, and of no failure: a TV that is off is well. To be set
-    // before the accessory is published.
+    // Hears of every answer and of every key that has left, and of no failure: a TV that is off is
+    // well. To be set before the accessory is published.
     driver::Report Report;
 
 private:
     hap::ServicePtr newTelevision();
     hap::ServicePtr newSpeaker();
 
-    Result<void> setActive(bool on);
+    Result<void> wake();
+    Result<bool> turnOff();
     Result<void> press(std::string_view key);
 
     const Context life;
@@ -36,7 +37,9 @@ private:
     const Account account;
     const std::unique_ptr<http::Client> web;
     Remote remote;
-    hap::CharacteristicPtr active;
+    driver::Poller poller;
+    driver::tv::Power power;
+    MonoTime goesOffUntil = MonoTime::min();  // of the calls that `power` makes
 };
 
 }  // namespace tarnwel::samsungtv

@@ -12,6 +12,8 @@
 namespace tarnwel::samsungtv {
 namespace {
 
+using namespace std::chrono_literals;
+
 enum iid : uint8_t { power = 17, input = 18, key = 21, mute = 49, buttons = 52 };
 
 const std::string channel = "/api/v2/channels/samsung.remote.control?name=VGFybndlbCBIZWxwZXI%3D";
@@ -97,7 +99,7 @@ TEST_F(Samsung, PowerState) {
     };
     for (const auto& [answer, want] : cases) {
         home.Web.Answer(statusUrl, answer);
-        EXPECT_EQ(IsOn(Context::Root(home.Clock), home.Web, "127.0.0.1"), want)
+        EXPECT_EQ(IsOn(Context::Root(home.Clock), home.Web, "127.0.0.1").value_or(false), want)
             << answer.Body.substr(0, 40);
     }
 }
@@ -128,6 +130,27 @@ TEST_F(Samsung, Keys) {
     EXPECT_EQ(tv.heard.Lines()[0], channel);
     EXPECT_EQ(tv.heard.Count(channel + "&token=t%2B2"), std::size(cases) - 1);
     EXPECT_NE(home.AccountsText().find("t+2"), std::string::npos);
+}
+
+// The power key toggles, and a TV says for some seconds that it is still on.
+TEST_F(Samsung, TwoOffsAreOneKey) {
+    const fakeTV tv(allows);
+    home.Web.Answer(statusUrl, kit::Reply("{}"));
+    home.SetAccounts(saved("t+2"));
+    ASSERT_EQ(home.Start(), "ok");
+    EXPECT_TRUE(kit::Eventually([&] { return home.Health->List()[0].State == health::State::OK; }));
+    {
+        const Thread other("other", [&] { EXPECT_EQ(write(power, 0), "ok"); });
+        EXPECT_EQ(write(power, 0), "ok");
+    }
+    home.Clock.AwaitTimer(2s);
+    home.Web.TakeRequests();
+    home.Clock.Advance(2s);
+    EXPECT_TRUE(home.Web.AwaitRequests(1));
+    EXPECT_EQ(kit::ReadCharacteristic(*home.Running.Accessories[0], power), "0");
+    EXPECT_EQ(write(mute, 1), "ok");
+    EXPECT_TRUE(tv.heard.Await("KEY_MUTE"));
+    EXPECT_EQ(tv.heard.Count("KEY_POWER"), 1);
 }
 
 TEST_F(Samsung, TheTokenGoesToNoOtherCertificate) {

@@ -34,7 +34,7 @@ std::vector<cards::Integration> makeCards(const driver::Home& home) {
                 {.Name = "liveid",
                  .Label = "Xbox Live device ID",
                  .Help = "On the console: Settings, System, Console info. 16 letters and digits."},
-                {.Name = "name", .Label = "Name in Home", .Value = "Xbox", .Optional = true},
+                {.Name = "name", .Label = "Name in Home", .Optional = true},
             },
         .Submit = [home](const Context&, int, const cards::Submitted& form,
                          cards::Carried&) { return submit(home, form); },

@@ -13,6 +13,7 @@ namespace {
 
 constexpr int powerOnPackets = 3;
 constexpr size_t maxDatagramSize = 2048;
+constexpr auto repeatPeriod = std::chrono::milliseconds(300);  // a datagram may get lost
 
 // A socket that hears the console alone.
 struct link {
@@ -20,6 +21,15 @@ struct link {
     net::Endpoint console;
 
     Result<void> send(ByteView packet) const { return socket->Send(packet, console); }
+
+    Result<Discovery> awaitDiscovery(const Context& context) const {
+        std::array<uint8_t, maxDatagramSize> buffer;
+        while (!context.Ended()) {
+            TRY(const auto came, socket->Receive(context, buffer));
+            if (auto found = ParseDiscovery(std::span(buffer).first(came.Length))) return found;
+        }
+        return context.Cause();
+    }
 };
 
 Result<link> dial(const Context& context, std::string_view address) {
@@ -40,14 +50,12 @@ Result<link> dial(const Context& context, std::string_view address) {
 
 Result<Discovery> Discover(const Context& context, std::string_view address) {
     TRY(const auto to, dial(context, address));
-    TRY(to.send(DiscoveryRequest()));
-
-    std::array<uint8_t, maxDatagramSize> buffer;
-    for (;;) {
-        const auto came = context.Ended() ? context.Cause() : to.socket->Receive(context, buffer);
-        if (!came) return Is(came.error(), ErrTimeout) ? ErrNoAnswer : came.error();
-        if (auto found = ParseDiscovery(std::span(buffer).first(came->Length))) return found;
+    while (!context.Ended()) {
+        TRY(to.send(DiscoveryRequest()));
+        auto found = to.awaitDiscovery(Scope(context, repeatPeriod));
+        if (found || !Is(found.error(), ErrTimeout)) return found;
     }
+    return Is(context.Cause(), ErrTimeout) ? ErrNoAnswer : context.Cause();
 }
 
 Result<void> PowerOn(const Context& context, std::string_view address, std::string_view liveID) {

@@ -2,6 +2,7 @@
 
 #include <utility>
 
+#include "base/wait.h"
 #include "internal/driver/kit/television.h"
 #include "internal/drivers/xbox/client.h"
 
@@ -14,6 +15,8 @@ namespace tv = driver::tv;
 constexpr Duration discoveryTimeout = 1s;
 constexpr Duration powerOnTimeout = 3s;
 constexpr Duration stateLifetime = 5s;
+constexpr Duration startTime = 30s;
+constexpr Duration askPeriod = 30s;
 
 constexpr hap::NumberMaker sleepDiscoveryMode{.Type = hap::characteristic::SleepDiscoveryMode,
                                               .Range = {.Max = 1},
@@ -40,16 +43,26 @@ Result<hap::AccessoryPtr> Device::Build(hap::IDSource& ids) {
 
 Result<hap::Value> Device::read() {
     MutexLock lock(mutex);
-    if (life.Time().Now().Mono < knownUntil) return hap::Value(on ? 1 : 0);
+    const auto isOn = ask();
+    lock.Unlock();
+    if (!isOn) report(isOn.error());
+    TRY(isOn);
+    return hap::Value(*isOn ? 1 : 0);
+}
+
+Result<bool> Device::ask() {
+    const auto now = life.Time().Now().Mono;
+    if (now < knownUntil) return on;
 
     const auto answer = Discover(Scope(life, discoveryTimeout), account.Address);
-    const bool known = answer || Is(answer.error(), ErrNoAnswer);  // one that is off says nothing
-    if (known) remember(answer.has_value());
-    lock.Unlock();
-
-    report(known ? Result<void>() : answer.error());
-    if (!known) return answer.error();
-    return hap::Value(answer ? 1 : 0);
+    if (answer) {
+        answered = true;
+        report({});
+    } else if (!Is(answer.error(), ErrNoAnswer)) {
+        return answer.error();
+    }
+    remember(answer || now < startsUntil);  // one that is off says nothing
+    return on;
 }
 
 Result<void> Device::write(int64_t active) {
@@ -57,8 +70,19 @@ Result<void> Device::write(int64_t active) {
     if (active != 1) return hap::Fail(hap::Status::ReadOnly);
     TRY(PowerOn(Scope(life, powerOnTimeout), account.Address, account.ID));
     const MutexLock lock(mutex);
+    startsUntil = life.Time().Now().Mono + startTime;
     remember(true);
     return {};
+}
+
+void Device::Run(const Context& context) {
+    const auto hasAnswered = [this] {
+        const MutexLock lock(mutex);
+        (void)ask();  // Home hears of a failure when it reads
+        return answered;
+    };
+    while (!hasAnswered() && Sleep(context, askPeriod)) {
+    }
 }
 
 void Device::remember(bool isOn) {

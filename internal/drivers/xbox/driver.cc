@@ -15,6 +15,7 @@ Result<driver::Running> start(const driver::Env& env) {
         auto& device = running.Devices.Make<Device>(env.Ctx, account, health.Reporter());
         TRY(const auto accessory, device.Build(env.IDs));
         running.Accessories.push_back(accessory);
+        health.Go([&](const Context& context) { device.Run(context); });
     }
     return running;
 }

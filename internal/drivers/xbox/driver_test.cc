@@ -114,6 +114,28 @@ TEST_F(Console, IsAskedAtMostEveryFiveSeconds) {
     }
 }
 
+TEST_F(Console, ALostDatagramIsNotOffNorIsAConsoleThatStarts) {
+    start("127.0.0.1");
+    hear();  // lost
+    home.Clock.AwaitTimer(300ms);
+    home.Clock.Advance(300ms);
+    hear({"dd01 0018 0002" + payload});
+    EXPECT_TRUE(kit::Eventually([&] { return home.Health->List()[0].State == health::State::OK; }));
+    EXPECT_EQ(read(), "1");
+
+    EXPECT_EQ(write(1), "ok");
+    const auto readAfter = [&](Duration time) {
+        home.Clock.Advance(time);
+        const Thread clock("clock", [&] {
+            home.Clock.AwaitTimer(1s);
+            home.Clock.Advance(1s);
+        });
+        return read();
+    };
+    EXPECT_EQ(readAfter(8s), "1");
+    EXPECT_EQ(readAfter(22s), "0");
+}
+
 TEST_F(Console, WithoutARouteItIsNotOff) {
     start("10.0.0.7");
     EXPECT_EQ(write(1), "-70402");
