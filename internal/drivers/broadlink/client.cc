@@ -3,6 +3,7 @@
 #include "base/cursor.h"
 #include "base/text.h"
 #include "base/ticker.h"
+#include "internal/driver/kit/identity.h"
 #include "internal/driver/kit/setting.h"
 #include "platform/crypto/aes_modes.h"
 #include "platform/net/udp.h"
@@ -66,6 +67,8 @@ Client::Client(Exchange send, Cipher defaultCipher, uint16_t type, std::string m
 
 Result<void> Client::Auth(const Context& context) {
     session.reset();
+    TRY(const auto said, Hello(context, send));
+    TRY(driver::CheckIdentity(mac, said.MAC));
     TRY(const auto answer, roundTrip(context, Command::Handshake, HandshakePayload()));
     Cursor in(answer);
     const auto id = in.Little<uint32_t>();

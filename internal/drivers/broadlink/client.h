@@ -34,7 +34,8 @@ class Client {
 public:
     Client(Exchange send, Cipher defaultCipher, uint16_t type, std::string mac);
 
-    Result<void> Auth(const Context& context);  // a new session, in place of any other
+    // A new session, in place of any other. Fails when another blaster is at the address.
+    Result<void> Auth(const Context& context);
     Result<void> SendCode(const Context& context, ByteView code);
     Result<Reading> Sensors(const Context& context);
 

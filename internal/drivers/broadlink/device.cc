@@ -9,13 +9,14 @@ using namespace std::chrono_literals;
 
 constexpr auto pollPeriod = 60s;
 constexpr auto buttonOnTime = 1s;
-constexpr size_t maxJobs = 16;
-constexpr int missesUntilDown = 3;
+constexpr size_t maxJobs = 200;  // a scene may use every code there is
+constexpr auto maxWait = 30s;    // of a job; later nobody expects it any more
 
 }  // namespace
 
-Device::Device(Client client, const Config& config, hap::IDSource& ids, Logf logf)
-    : mac(LowerCase(config.MAC)),
+Device::Device(Clock& clock, Client client, const Config& config, hap::IDSource& ids, Logf logf)
+    : clock(clock),
+      mac(LowerCase(config.MAC)),
       type(config.Type),
       logf(std::move(logf)),
       jobs(maxJobs),
@@ -33,7 +34,11 @@ Result<void> Device::addSwitch(const Code& code, hap::IDSource& ids) {
 
     const auto state = hap::On();
     if (code.Off.empty()) {
-        state->OnWrite = [this, press = job{code.Name, *on, state.get()}](const hap::Value& to) {
+        auto* const release =
+            releases
+                .emplace_back(std::make_unique<Timer>(clock, [state] { state->SetValue(false); }))
+                .get();
+        state->OnWrite = [this, press = job{code.Name, *on, release}](const hap::Value& to) {
             return to.TruthOr() ? enqueue(press) : Result<void>();
         };
     } else {
@@ -77,8 +82,10 @@ hap::Info Device::info(const std::string& name) const {
             .Firmware = "1.0.0"};
 }
 
-Result<void> Device::enqueue(const job& wanted) {
-    if (!jobs.Offer(wanted)) return Error("broadlink: too many codes waiting to be sent");
+Result<void> Device::enqueue(job wanted) {
+    wanted.asked = clock.Now().Mono;
+    if (!jobs.Offer(std::move(wanted)))
+        return Error("broadlink: too many codes waiting to be sent");
     return {};
 }
 
@@ -91,26 +98,23 @@ void Device::Run(const Context& context, const driver::Report& report) {
 }
 
 void Device::send(const Context& context, const job& wanted) {
-    const auto sent = client.SendCode(context, wanted.code);
+    const bool isLate = clock.Now().Mono - wanted.asked > maxWait;
+    const auto sent = isLate ? Error("too late") : client.SendCode(context, wanted.code);
     if (!sent) log(Format("send {}: {}", Quote(wanted.name), sent.error()));
-    if (wanted.button == nullptr) return;
-
-    if (sent) (void)Sleep(context, buttonOnTime);  // off also when the wait is cut short
-    wanted.button->SetValue(false);
+    if (wanted.release != nullptr) wanted.release->Set(sent ? buttonOnTime : 0s);
 }
 
 void Device::Poll(const Context& context, const driver::Report& report) {
     const auto outcome = read(context);
     if (context.Ended()) return;
 
-    if (outcome) {
-        if (std::exchange(missed, 0) >= missesUntilDown) log("answering again");
-    } else if (++missed == missesUntilDown) {
-        log(outcome.error().Text());
+    switch (misses.Count(outcome.has_value())) {
+        case driver::Misses::Change::Down: log(outcome.error().Text()); break;
+        case driver::Misses::Change::Back: log("answering again"); break;
+        case driver::Misses::Change::None: break;
     }
-    const bool down = missed >= missesUntilDown;
-    for (const auto& accessory : accessories) accessory->SetReachable(!down);
-    for (const auto& fault : faults) fault->SetValue(down ? 1 : 0);
+    for (const auto& accessory : accessories) accessory->SetReachable(!misses.Down());
+    for (const auto& fault : faults) fault->SetValue(misses.Fault() ? 1 : 0);
     report(outcome);
 }
 

@@ -17,7 +17,7 @@ namespace tarnwel::broadlink {
 class Device {
 public:
     // What can't be made an accessory is logged and left out.
-    Device(Client client, const Config& config, hap::IDSource& ids, Logf logf);
+    Device(Clock& clock, Client client, const Config& config, hap::IDSource& ids, Logf logf);
 
     const std::vector<hap::AccessoryPtr>& Accessories() const { return accessories; }
 
@@ -28,17 +28,19 @@ private:
     struct job {
         std::string name;  // for the log
         Bytes code;
-        hap::Characteristic* button = nullptr;  // to be switched off afterwards
+        Timer* release = nullptr;  // switches a button off again
+        MonoTime asked;
     };
 
     Result<void> addSwitch(const Code& code, hap::IDSource& ids);
     Result<void> addSensors(const std::string& name, hap::IDSource& ids);
     hap::Info info(const std::string& name) const;
-    Result<void> enqueue(const job& wanted);
+    Result<void> enqueue(job wanted);
     void send(const Context& context, const job& wanted);
     Result<void> read(const Context& context);
     void log(std::string_view line) const;
 
+    Clock& clock;
     const std::string mac;
     const uint16_t type;
     const Logf logf;
@@ -47,11 +49,12 @@ private:
     hap::CharacteristicPtr temperature;  // only when the sensors show
     hap::CharacteristicPtr humidity;     // and only of an RM4
     std::vector<hap::CharacteristicPtr> faults;
+    std::vector<std::unique_ptr<Timer>> releases;
     Queue<job> jobs;
 
     // Of the thread in Run.
     Client client;
-    int missed = 0;  // polls in a row
+    driver::Misses misses;
 };
 
 }  // namespace tarnwel::broadlink

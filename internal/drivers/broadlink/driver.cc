@@ -13,7 +13,8 @@ Result<driver::Running> start(const driver::Env& env) {
     driver::Running running;
     for (const auto& config : saved) {
         TRY(auto client, NewClient(env, config));
-        auto& device = running.Devices.Make<Device>(std::move(client), config, env.IDs, env.Logf);
+        auto& device = running.Devices.Make<Device>(env.Ctx.Time(), std::move(client), config,
+                                                    env.IDs, env.Logf);
         const auto& accessories = device.Accessories();
         if (accessories.empty()) {
             env.Logf(Format("broadlink: {} has no codes yet; teach one with broadlink learn",

@@ -220,25 +220,28 @@ TEST_F(Broadlink, Switches) {
     const auto& pair = *home.Running.Accessories[1];
     EXPECT_EQ(button.AID, home.IDs.AID("broadlink:24dfa7010203:code:Mute"));
 
-    // While the button is down, sixteen codes can wait.
+    // A scene's codes all leave while the button is still down.
     EXPECT_EQ(kit::WriteCharacteristic(button, 18, false), "ok");
     EXPECT_EQ(kit::WriteCharacteristic(button, 18, true), "ok");
+    for (int i = 0; i < 30; i++) EXPECT_EQ(kit::WriteCharacteristic(pair, 18, i > 0), "ok");
+    std::string heard;
+    EXPECT_TRUE(kit::Eventually([&] {
+        heard += blaster.Heard();
+        return std::ranges::count(heard, '5') == 31;  // one in each command
+    })) << heard;
     home.Clock.AwaitTimer(1s);
-    EXPECT_EQ(blaster.Heard(), "[auth 05000200000026]");
-    for (int i = 0; i < 16; i++) EXPECT_EQ(kit::WriteCharacteristic(pair, 18, i > 0), "ok");
-    EXPECT_EQ(kit::WriteCharacteristic(pair, 18, false), "-70402");
     EXPECT_EQ(kit::ValuesText(button), "18=true");
+    home.Clock.Advance(1s);
+    EXPECT_EQ(kit::ValuesText(button) + ' ' + kit::ValuesText(pair), "18=false 18=true");
 
     blaster.Answer({"-5"});
-    home.Clock.Advance(1s);
+    EXPECT_EQ(kit::WriteCharacteristic(pair, 18, false), "ok");
     ASSERT_TRUE(home.Log.Await("send \"Fan off\": broadlink: the device answered error -5"));
-    EXPECT_TRUE(blaster.Heard().starts_with("[05000200000029"));
-    EXPECT_EQ(kit::ValuesText(button) + ' ' + kit::ValuesText(pair), "18=false 18=true");
 }
 
 TEST_F(Broadlink, DownFromTheThirdMissedPoll) {
     den.Sensors = true;
-    Device device(client(den), den, home.IDs, home.Log.Print());
+    Device device(home.Clock, client(den), den, home.IDs, home.Log.Print());
     const std::pair<const char*, const char*> polls[] = {
         {"0800 24000000 1532 2800", "18=21.5 19=0 34=40 35=0"},
         {"lost", "18=21.5 19=0 34=40 35=0"},

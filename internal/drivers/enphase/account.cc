@@ -61,6 +61,7 @@ Result<Account> Link(const Context& context, const driver::Home& home, const Typ
         home, account, [&](const Account& old) { return old.Serial == account.Serial; },
         [](Account& fresh, const Account& old) {
             if (fresh.Name.empty()) fresh.Name = old.Name;
+            fresh.Consumption = fresh.Consumption || old.Consumption;
         });
 }
 

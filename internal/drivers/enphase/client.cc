@@ -2,6 +2,7 @@
 
 #include "base/text.h"
 #include "internal/driver/kit/host.h"
+#include "internal/driver/kit/identity.h"
 #include "internal/driver/kit/setting.h"
 #include "platform/http/form.h"
 #include "platform/json/value.h"
@@ -19,9 +20,12 @@ constexpr driver::Setting tokenHost{"TARNWEL_ENPHASE_TOKENS", "https://entrez.en
 constexpr uint16_t httpsPort = 443;
 constexpr auto probeTimeout = 10s;
 constexpr auto requestTimeout = 15s;
+constexpr const char* productionPath = "/production.json";
 constexpr size_t maxAnswerSize = 1 << 20;
 constexpr auto renewBefore = 7 * 24h;
 constexpr auto betweenLogins = 1h;
+
+constexpr ErrorKind errRefused{"enphase: refused by Enlighten"};
 
 Result<http::Response> post(const Context& context, http::Client& cloud, std::string_view step,
                             std::string url, std::string_view type, std::string body) {
@@ -65,26 +69,38 @@ Result<Info> Client::GetInfo(const Context& context) const {
 }
 
 Result<Reading> Client::Read(const Context& context) {
-    const std::string path = "/production.json";
     const bool secure = !access.Pin.empty();
-    if (secure) TRY(renew(context));
-    TRY(auto answer, get(context, path));
-    if (secure && answer.Status == 401) {
-        access.Token.clear();
-        TRY(renew(context));
-        TRY(answer, get(context, path));
+    TRY(secure ? renew(context) : identify(context));
+    auto answer = get(context, productionPath);
+    // A refused token is kept: without the cloud there is no other, and the gateway may take it again.
+    if (secure && answer && answer->Status == 401) {
+        TRY(signIn(context));
+        answer = get(context, productionPath);
     }
-    if (answer.Status != 200) {
-        return Error(Format("enphase: production.json: HTTP {}", answer.Status));
+    if (!answer) isIdentified = false;
+    TRY(answer);
+    if (answer->Status != 200) {
+        return Error(Format("enphase: production.json: HTTP {}", answer->Status));
     }
-    return ParseProduction(answer.Body);
+    return ParseProduction(answer->Body);
+}
+
+// With a pin the certificate has proved who it is.
+Result<void> Client::identify(const Context& context) {
+    if (isIdentified) return {};
+    TRY(const auto info, GetInfo(context));
+    TRY(driver::CheckIdentity(access.Serial, info.Serial));
+    isIdentified = true;
+    return {};
 }
 
 // A token that is held goes on being used, whatever fails here.
 Result<void> Client::renew(const Context& context) {
     if (access.Token.empty()) return signIn(context);
+    const auto now = context.Time().Now();
     const auto expiry = TokenExpiry(access.Token);
-    if (expiry && context.Time().Now().Wall + renewBefore >= *expiry) (void)signIn(context);
+    const bool isDue = expiry && now.Wall + renewBefore >= *expiry;
+    if (isDue && !(lastTried && now.Mono - *lastTried < betweenLogins)) (void)signIn(context);
     return {};
 }
 
@@ -93,11 +109,13 @@ Result<void> Client::signIn(const Context& context) {
         return Error("enphase: the gateway needs an Enlighten login");
     }
     const auto now = context.Time().Now().Mono;
-    if (lastLogin && now - *lastLogin < betweenLogins) {
+    if (lastAnswered && now - *lastAnswered < betweenLogins) {
         return Error("enphase: Enlighten sign-in failed; trying again later");
     }
-    lastLogin = now;
-    TRY(access.Token, FetchToken(context));
+    lastTried = now;
+    auto token = FetchToken(context);
+    if (token || Is(token.error(), errRefused)) lastAnswered = now;
+    TRY(access.Token, token);
     if (saved) saved(access.Token);
     return {};
 }
@@ -109,10 +127,10 @@ Result<std::string> Client::FetchToken(const Context& context) const {
                                http::FormContentType, form.Encode()));
     const auto session = json::Parse(login.Body).value_or(json::Value())["session_id"].Text();
     if (login.Status != 200 || session.empty()) {
-        return Error(
-            Format("enphase: Enlighten sign-in refused (HTTP {}); check the email and "
-                   "password",
-                   login.Status));
+        return Error(Format("enphase: Enlighten sign-in refused (HTTP {}); check the email and "
+                            "password",
+                            login.Status),
+                     errRefused);
     }
 
     const auto wanted = json::Value::Object(
@@ -121,10 +139,10 @@ Result<std::string> Client::FetchToken(const Context& context) const {
                                  "application/json", json::Encode(wanted)));
     const auto token = Trim(granted.Body);
     if (granted.Status != 200 || Split(token, '.').size() != 3 || HasControl(token)) {
-        return Error(
-            Format("enphase: Enlighten gave no token (HTTP {}); is the gateway on this "
-                   "account?",
-                   granted.Status));
+        return Error(Format("enphase: Enlighten gave no token (HTTP {}); is the gateway on this "
+                            "account?",
+                            granted.Status),
+                     errRefused);
     }
     return std::string(token);
 }

@@ -30,13 +30,15 @@ public:
            std::function<void(const std::string&)> saved = {});
 
     Result<Info> GetInfo(const Context& context) const;
-    // Renews the token a week before it expires and when it is refused, but at most once an hour.
+    // Renews the token a week before it expires and when it is refused. Once the cloud has answered that,
+    // it is asked again after an hour at the earliest. Fails when another gateway is at the address.
     Result<Reading> Read(const Context& context);
     Result<std::string> FetchToken(const Context& context) const;
 
 private:
     Result<void> renew(const Context& context);
     Result<void> signIn(const Context& context);
+    Result<void> identify(const Context& context);
     Result<http::Response> get(const Context& context, const std::string& path) const;
 
     const driver::Home home;
@@ -44,7 +46,9 @@ private:
     const std::function<void(const std::string&)> saved;
     tls::Pin pin;
     const std::unique_ptr<http::Client> lan;
-    std::optional<MonoTime> lastLogin;
+    std::optional<MonoTime> lastTried;     // to sign in
+    std::optional<MonoTime> lastAnswered;  // by the cloud
+    bool isIdentified = false;             // since it last failed to answer
 };
 
 // The fingerprint of the certificate on its HTTPS port; "" when nothing answers there.

@@ -10,7 +10,6 @@ namespace tarnwel::enphase {
 namespace {
 
 constexpr auto pollPeriod = std::chrono::seconds(60);
-constexpr int missesUntilFault = 3;
 constexpr double minLux = 0.0001;
 constexpr double maxLux = 100'000;
 
@@ -92,26 +91,24 @@ void Device::Run(const Context& context, const driver::Report& report) {
 Result<void> Device::poll(const Context& context) {
     const auto reading = client.Read(context);
     if (context.Ended()) return context.Cause();
-    if (!reading) {
-        if (missed < missesUntilFault && ++missed == missesUntilFault) {
-            logf(Format("enphase {}: {}", account.Serial, reading.error()));
-        }
-        showFault(!polled || missed == missesUntilFault);
-        return reading.error();
+    if (misses.Count(reading.has_value()) == driver::Misses::Change::Down) {
+        logf(Format("enphase {}: {}", account.Serial, reading.error()));
     }
-    polled = true;
-    missed = 0;
-    showFault(false);
-    production.show(reading->Production);
-    consumption.show(reading->Consumption.value_or(Meter()));
-    producing->SetValue(reading->Producing() ? 1 : 0);
+    if (reading) {
+        production.show(reading->Production);
+        if (reading->Consumption) consumption.show(*reading->Consumption);
+        isConsumptionKnown = reading->Consumption.has_value();
+        producing->SetValue(reading->Producing() ? 1 : 0);
+    }
+    showFaults();
+    TRY(reading);
     return {};
 }
 
-void Device::showFault(bool fault) const {
-    for (const auto& status : {production.fault, consumption.fault, producingFault}) {
-        status->SetValue(fault ? 1 : 0);
-    }
+void Device::showFaults() const {
+    const bool fault = misses.Fault();
+    for (const auto& status : {production.fault, producingFault}) status->SetValue(fault ? 1 : 0);
+    consumption.fault->SetValue(fault || !isConsumptionKnown ? 1 : 0);
 }
 
 }  // namespace tarnwel::enphase

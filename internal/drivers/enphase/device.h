@@ -34,7 +34,7 @@ private:
     };
 
     Result<void> poll(const Context& context);
-    void showFault(bool fault) const;
+    void showFaults() const;
 
     const Account account;
     const Logf logf;
@@ -45,8 +45,8 @@ private:
     const hap::CharacteristicPtr producing = hap::ContactState();
     const hap::CharacteristicPtr producingFault = hap::StatusFault();
 
-    bool polled = false;  // with success, ever
-    int missed = 0;       // polls in a row
+    driver::Misses misses;
+    bool isConsumptionKnown = false;  // it was in the last reading
 };
 
 }  // namespace tarnwel::enphase

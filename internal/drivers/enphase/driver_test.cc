@@ -90,7 +90,18 @@ TEST_F(Enphase, ATokenSurvivesAllBut401) {
     home.Web.Answer("https://g/", Reply("", 401));
     EXPECT_EQ(read(client), "o enphase: Enlighten sign-in failed; trying again later");
     home.Clock.Advance(1h);
-    EXPECT_TRUE(read(client).starts_with("enl enphase: Enlighten sign-in refused (HTTP 503)"));
+    EXPECT_EQ(read(client), "enl o enphase: Enlighten sign-in failed; trying again later");
+}
+
+TEST_F(Enphase, OnlyAnAnsweredRefusalStartsTheHour) {
+    auto client = holding(30 * 24h);
+    home.Web.Answer("https://g/", Reply("", 401));
+    home.Web.Answer("https://enlighten.", ErrTimeout);
+    const auto* const unreachable = "o enl enphase: Enlighten sign-in: time limit exceeded";
+    EXPECT_EQ(read(client), unreachable);
+    EXPECT_EQ(read(client), unreachable);
+    home.Web.Answer("https://enlighten.", Reply(R"({"session_id":"s"})"));
+    EXPECT_EQ(read(client), "o enl ent n enphase: production.json: HTTP 401");
 }
 
 TEST_F(Enphase, OnlyOldFirmwareDoesWithoutHTTPS) {

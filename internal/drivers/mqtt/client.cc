@@ -4,6 +4,7 @@
 #include <array>
 
 #include "base/text.h"
+#include "base/turns.h"
 #include "internal/driver/kit/reconnect.h"
 #include "platform/net/host_port.h"
 
@@ -31,7 +32,7 @@ public:
 
     Result<void> Write(ByteView packet) {
         const Scope limited(context, writeTimeout);
-        const MutexLock lock(writing);
+        TRY(const auto mine, writing.Take(limited));
         auto written = stream->Write(limited, packet);
         if (!written) stream->Close();  // half a packet may have left; the reader ends the session
         return written;
@@ -68,7 +69,7 @@ public:
 private:
     const Context context;
     const std::unique_ptr<Stream> stream;
-    Mutex writing;  // packets must not interleave
+    Turns writing;  // packets must not interleave
 
     // Of the reader.
     Framer framer;
@@ -79,8 +80,10 @@ void Client::Run(const Context& context, const OnState& onState) {
     const auto failed = [&](const Error& why, Duration) { onState(why); };
     driver::Reconnect(context, pauseRule, failed, [&](Backoff& pauses) {
         TRY(const auto accepted, connect(context));
-        pauses.Reset();
-        return session(accepted, onState);
+        return session(accepted, [&] {
+            pauses.Reset();
+            onState({});
+        });
     });
 }
 
@@ -108,18 +111,23 @@ Result<std::shared_ptr<Client::connection>> Client::connect(const Context& conte
     return opened;
 }
 
-Error Client::session(const std::shared_ptr<connection>& to, const OnState& onState) {
-    if (!options.Topics.empty()) {
-        nextID = nextID % UINT16_MAX + 1;  // 0 is no id
-        const auto sent = to->Write(SubscribePacket(nextID, options.Topics));
-        if (!sent) return Wrap("mqtt: subscribe", sent.error());
-    }
+// Some accept every client and then hang up. So a broker works only once it has answered something.
+Error Client::session(const std::shared_ptr<connection>& to,
+                      const std::function<void()>& answered) {
+    const bool subscribes = !options.Topics.empty();
+    nextID = nextID % UINT16_MAX + 1;  // 0 is no id
+    const auto sent =
+        to->Write(subscribes ? SubscribePacket(nextID, options.Topics) : PingPacket());
+    if (!sent) return Wrap("mqtt: subscribe", sent.error());
     established.Set(to);
-    onState({});
+
+    const auto firstAnswer = subscribes ? PacketType::SubAck : PacketType::PingResp;
+    bool hasAnswered = false;
     for (;;) {
         const auto packet = to->Await(options.KeepAlive);
         if (!packet) return Wrap("mqtt: connection to the broker lost", packet.error());
         TRY(handle(*to, *packet));
+        if (packet->Type() == firstAnswer && !std::exchange(hasAnswered, true)) answered();
     }
 }
 

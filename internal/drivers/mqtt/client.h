@@ -21,7 +21,7 @@ public:
 
 using Dialer = std::function<Result<std::unique_ptr<Stream>>(const Context&)>;
 
-// Hears that a session has begun, or why it has ended or could not begin.
+// Hears that the broker has answered in a new session, or why that has ended or could not begin.
 using OnState = std::function<void(const Result<void>&)>;
 
 struct ClientOptions {
@@ -52,7 +52,7 @@ private:
     class connection;
 
     Result<std::shared_ptr<connection>> connect(const Context& context) const;
-    Error session(const std::shared_ptr<connection>& to, const OnState& onState);
+    Error session(const std::shared_ptr<connection>& to, const std::function<void()>& answered);
     Result<void> handle(connection& from, const Packet& packet);
     Result<void> handlePublish(connection& from, const Packet& packet) const;
     Result<void> handleSubAck(const Packet& packet);

@@ -40,6 +40,7 @@ protected:
         pickUp();
         send("20 02 0000");
         expectSent(Format("82 0a {:04x} 0001 61 00 0001 62 00", session));
+        send(Format("90 04 {:04x} 00 00", session));
         EXPECT_EQ(told(), "ok");
     }
 
@@ -106,11 +107,17 @@ TEST_F(ClientTest, PausesGrowUntilABrokerAccepts) {
         EXPECT_EQ(told(), "mqtt: the broker refused the user name or password");
         waitOut(pause);
     }
-    accept();
+    pickUp();
+    send("20 02 0000");
+    expectSent("82");
+    broker->Close();  // without an answer to the subscription
+    EXPECT_EQ(told(), lost + "end of input");
+    waitOut(60s);
+    accept(2);
     broker->Close();
     EXPECT_EQ(told(), lost + "end of input");
     waitOut(2s);
-    accept(2);
+    accept(3);
 }
 
 TEST_F(ClientTest, ARefusedFilterIsToldOnce) {

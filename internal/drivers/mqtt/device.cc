@@ -13,6 +13,8 @@ namespace {
 constexpr int noFault = 0;
 constexpr int generalFault = 1;
 
+constexpr Duration reportTime = std::chrono::seconds(30);  // after a command
+
 constexpr double minCelsius = -270;
 constexpr double maxCelsius = 100;
 
@@ -44,6 +46,18 @@ reading readTemperature(const Thing&, std::string_view payload) {
     return std::round(*celsius * 10) / 10;
 }
 
+// What the thing doesn't report is true once it was sent.
+void onWrite(driver::Hold& value, bool isReported,
+             const std::function<Result<void>(const hap::Value&)>& send) {
+    value.Char->OnWrite = [&value, isReported, send](const hap::Value& to) -> Result<void> {
+        if (!isReported) return send(to);
+        const auto write = value.Write(to);
+        auto sent = send(to);
+        if (!sent) value.Fail(write);
+        return sent;
+    };
+}
+
 }  // namespace
 
 // How a type of thing shows in Home.
@@ -72,11 +86,11 @@ const Device::kind& Device::kind::named(std::string_view name) {
     return *std::ranges::find(all, name, &kind::name);
 }
 
-Result<std::unique_ptr<Device>> Device::New(Publisher& publisher, const Thing& thing,
+Result<std::unique_ptr<Device>> Device::New(Clock& clock, Publisher& publisher, const Thing& thing,
                                             const std::string& key, hap::IDSource& ids,
                                             const Logf& logf) {
     TRY(thing.Check());
-    std::unique_ptr<Device> device(new Device(publisher, thing, logf));
+    std::unique_ptr<Device> device(new Device(clock, publisher, thing, logf));
 
     const auto inUse = thing.Type == "outlet" ? hap::OutletInUse() : nullptr;
     if (inUse) inUse->Update(true);  // nothing tells us otherwise
@@ -88,30 +102,33 @@ Result<std::unique_ptr<Device>> Device::New(Publisher& publisher, const Thing& t
                           .Model = model,
                           .Serial = thing.ID,
                           .Firmware = "1.0.0"});
-    builder.AddPrimary(
-        thing.Type, device->type.service,
-        {hap::Name(thing.Name), device->state, inUse, device->brightness, device->fault});
+    builder.AddPrimary(thing.Type, device->type.service,
+                       {hap::Name(thing.Name), device->state.Char, inUse,
+                        device->brightness ? device->brightness->Char : nullptr, device->fault});
     TRY(device->accessory, builder.Build());
     return device;
 }
 
-Device::Device(Publisher& publisher, Thing described, Logf logf)
+Device::Device(Clock& clock, Publisher& publisher, Thing described, Logf logf)
     : publisher(publisher),
       thing(std::move(described)),
       type(kind::named(thing.Type)),
       logf(std::move(logf)),
-      state(type.makeState()),
-      brightness(thing.Dimmable() ? hap::Brightness() : nullptr),
+      state(clock, type.makeState(), reportTime),
+      brightness(thing.Dimmable()
+                     ? std::make_unique<driver::Hold>(clock, hap::Brightness(), reportTime)
+                     : nullptr),
       fault(thing.Settable() ? nullptr : hap::StatusFault()) {
     if (thing.Set.empty()) {
-        state->Perms = hap::ReadNotify;
+        state.Char->Perms = hap::ReadNotify;
     } else {
-        state->OnWrite = [this](const hap::Value& on) {
+        onWrite(state, !thing.Get.empty(), [this](const hap::Value& on) {
             return publish(thing.Set, thing.Payload(on.TruthOr()));
-        };
+        });
     }
     if (brightness) {
-        brightness->OnWrite = [this](const hap::Value& to) { return setBrightness(to.WholeOr()); };
+        onWrite(*brightness, !thing.GetBrightness.empty(),
+                [this](const hap::Value& to) { return setBrightness(to.WholeOr()); });
     }
     SetOffline();
 }
@@ -121,10 +138,10 @@ void Device::Message(std::string_view topic, std::string_view payload) {
     payload = Trim(payload);
 
     if (const auto level = isOn(thing.GetBrightness) ? readPercent(thing, payload) : reading()) {
-        brightness->SetValue(std::lround(level->RealOr()));
+        brightness->Report(std::lround(level->RealOr()));
     }
     if (const auto value = isOn(thing.Get) ? type.read(thing, payload) : reading()) {
-        state->SetValue(*value);
+        state.Report(*value);
         if (fault) fault->SetValue(noFault);
     }
 }
@@ -146,10 +163,10 @@ Result<void> Device::publish(const std::string& topic, std::string_view payload)
     return sent;
 }
 
-Broker::Broker(const Account& account, hap::IDSource& ids, const Logf& logf)
+Broker::Broker(Clock& clock, const Account& account, hap::IDSource& ids, const Logf& logf)
     : client(clientOptions(account, logf)) {
     for (const auto& thing : account.Things) {
-        if (auto device = Device::New(client, thing, account.DeviceKey(thing), ids, logf)) {
+        if (auto device = Device::New(clock, client, thing, account.DeviceKey(thing), ids, logf)) {
             devices.push_back(*std::move(device));
         } else {
             logf(Format("{}; skipped", device.error()));

@@ -7,18 +7,20 @@
 
 #include "base/log.h"
 #include "homekit/hap/builder.h"
+#include "internal/driver/kit/hold.h"
 #include "internal/drivers/mqtt/account.h"
 #include "internal/drivers/mqtt/client.h"
 
 namespace tarnwel::mqtt {
 
-// A thing as an accessory. It has no state but its characteristics, so any thread may call it.
+// A thing as an accessory. What Home writes stands until the thing reports it; if it never does, its
+// last report shows again. Any thread may call it.
 class Device {
 public:
     // Fails for a thing that doesn't pass its Check. `publisher` must outlive the device.
-    static Result<std::unique_ptr<Device>> New(Publisher& publisher, const Thing& thing,
-                                               const std::string& key, hap::IDSource& ids,
-                                               const Logf& logf);
+    static Result<std::unique_ptr<Device>> New(Clock& clock, Publisher& publisher,
+                                               const Thing& thing, const std::string& key,
+                                               hap::IDSource& ids, const Logf& logf);
 
     const hap::AccessoryPtr& Accessory() const { return accessory; }
 
@@ -30,7 +32,7 @@ public:
 private:
     struct kind;
 
-    Device(Publisher& publisher, Thing described, Logf logf);
+    Device(Clock& clock, Publisher& publisher, Thing described, Logf logf);
     Result<void> setBrightness(int64_t level);
     Result<void> publish(const std::string& topic, std::string_view payload);
 
@@ -39,9 +41,9 @@ private:
     const kind& type;
     const Logf logf;
 
-    const hap::CharacteristicPtr state;       // On, or the sensor's reading
-    const hap::CharacteristicPtr brightness;  // only with a topic for it
-    const hap::CharacteristicPtr fault;       // only of sensors
+    driver::Hold state;                              // On, or the sensor's reading
+    const std::unique_ptr<driver::Hold> brightness;  // only with a topic for it
+    const hap::CharacteristicPtr fault;              // only of sensors
     hap::AccessoryPtr accessory;
 };
 
@@ -49,7 +51,7 @@ private:
 class Broker {
 public:
     // A thing that can't be made an accessory is logged and left out.
-    Broker(const Account& account, hap::IDSource& ids, const Logf& logf);
+    Broker(Clock& clock, const Account& account, hap::IDSource& ids, const Logf& logf);
 
     std::vector<hap::AccessoryPtr> Accessories() const;
 

@@ -4,6 +4,7 @@
 
 #include "base/text.h"
 #include "tests/kit/accessory/accessory.h"
+#include "tests/kit/clock.h"
 #include "tests/kit/log.h"
 
 namespace tarnwel::mqtt {
@@ -11,7 +12,7 @@ namespace {
 
 struct bench : Publisher {
     explicit bench(const Thing& thing)
-        : Device(mqtt::Device::New(*this, thing, "mqtt:a:b", IDs, Log.Print()).value()) {}
+        : Device(mqtt::Device::New(Clock, *this, thing, "mqtt:a:b", IDs, Log.Print()).value()) {}
 
     Result<void> Publish(std::string_view topic, std::string_view payload, bool retain) override {
         if (!Connected) return Error("no broker");
@@ -24,6 +25,7 @@ struct bench : Publisher {
     }
     std::string Values() const { return kit::ValuesText(*Device->Accessory()); }
 
+    kit::FakeClock Clock;
     bool Connected = true;
     std::string Published;
     kit::MemoryIDs IDs;
@@ -135,6 +137,20 @@ TEST(Device, Writes) {
     const bench watched({.Name = "Lamp", .Type = "lightbulb", .Get = "a", .GetBrightness = "b"});
     EXPECT_EQ(watched.Write(19, 75), "-70402");
     EXPECT_EQ(watched.Published, "");
+}
+
+TEST(Device, ACommandStandsUntilItIsReportedOrNeverWas) {
+    bench lamp({.Name = "Lamp", .Type = "lightbulb", .Get = "g", .Set = "s"});
+    lamp.Device->Message("g", "true");
+    kit::Events events(*lamp.Device->Accessory());
+    lamp.Write(18, false);
+    lamp.Write(18, true);
+    for (const auto* late : {"false", "true"}) lamp.Device->Message("g", late);
+    EXPECT_EQ(events.Take(), "18=false 18=true");
+
+    lamp.Write(18, false);
+    lamp.Clock.Advance(std::chrono::seconds(30));
+    EXPECT_EQ(events.Take(), "18=false 18=true") << "a lamp without power";
 }
 
 }  // namespace

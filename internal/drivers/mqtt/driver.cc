@@ -12,7 +12,7 @@ Result<driver::Running> start(const driver::Env& env) {
     TRY(const auto saved, Accounts.In(env.Accounts));
     driver::Running running;
     for (const auto& account : saved) {
-        auto& broker = running.Devices.Make<Broker>(account, env.IDs, env.Logf);
+        auto& broker = running.Devices.Make<Broker>(env.Ctx.Time(), account, env.IDs, env.Logf);
         const auto accessories = broker.Accessories();
         if (accessories.empty()) continue;  // no reason to connect
 

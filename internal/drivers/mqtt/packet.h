@@ -31,6 +31,7 @@ enum class PacketType : uint8_t {
     Subscribe = 8,
     SubAck = 9,
     PingReq = 12,
+    PingResp = 13,
 };
 
 struct Packet {
