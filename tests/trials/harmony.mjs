@@ -50,7 +50,6 @@ trial("switches start activities, and follow the hub's remote", async home => {
     assert.equal(await tv.read(), false);
 
     await assertIdsStay(box, phone, { label: "Harmony Hub (Harmony Hub)", gone: ["Harmony Hub"] });
-    assert.equal((await received(hub, "provisioning")).length, 2);  // only when it is added
     for (const fake of [attic, hub]) assert.deepEqual(await received(fake, "wrong"), []);
 });
 

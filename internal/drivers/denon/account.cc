@@ -51,7 +51,11 @@ Result<Account> Link(const Context& context, const driver::Home& home, std::stri
         auto& place = driver::RecordOf(saved, fresh.Host, fresh.MAC);
         fresh.ID = place.ID;
         fresh.Inputs = place.Inputs;
+        // What it doesn't tell this time.
         if (fresh.Name.empty()) fresh.Name = place.Name;
+        if (fresh.Brand.empty()) fresh.Brand = place.Brand;
+        if (fresh.Model.empty()) fresh.Model = place.Model;
+        if (fresh.MAC.empty()) fresh.MAC = place.MAC;
         place = fresh;
         return {};
     }));

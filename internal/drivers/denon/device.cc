@@ -4,6 +4,8 @@
 #include <utility>
 
 #include "base/text.h"
+#include "base/wait.h"
+#include "internal/driver/kit/identity.h"
 #include "internal/driver/kit/television.h"
 
 namespace tarnwel::denon {
@@ -15,6 +17,8 @@ namespace type = hap::characteristic;
 
 constexpr Duration commandTimeout = 8s;
 constexpr Duration statusPeriod = 15s;
+constexpr Duration echoTime =
+    10s;  // until a receiver has reported a change, or answered a question
 constexpr int64_t maxVolumeFromHome = 70;  // -10 dB: a slip of the finger spares ears and speakers
 
 constexpr tv::KeyCode keys[] = {
@@ -57,10 +61,7 @@ hap::ServicePtr newInputSource(const Input& input, size_t number) {
          isConfigured(), visibility(), tv::Identifier(number)});
 }
 
-std::string volumeCommand(int64_t percent) {
-    const auto step = std::clamp<int64_t>(percent, 0, 100) * MaxVolume / 100;
-    return Format("MV{:02}", std::min(step, maxVolumeFromHome));
-}
+int64_t stepOf(int64_t percent) { return std::clamp<int64_t>(percent, 0, 100) * MaxVolume / 100; }
 
 }  // namespace
 
@@ -69,7 +70,12 @@ Device::Device(Context life, const driver::Home& home, Account saved)
       logf(home.Logf),
       account(std::move(saved)),
       inputs(inputsOf(account)),
-      client(account.Host, home.NewClient(Client::WebOptions())) {}
+      client(account.Host, home.NewClient(Client::WebOptions())),
+      controlPort(this->life.Time(), "denon: control port", logf),
+      active(this->life.Time(), tv::Active(), echoTime),
+      activeInput(this->life.Time(), tv::ActiveIdentifier(1), echoTime),
+      mute(this->life.Time(), hap::Mute(), echoTime),
+      volume(this->life.Time(), volumeLevel(), echoTime) {}
 
 Result<hap::AccessoryPtr> Device::Build(hap::IDSource& ids) {
     const auto brand = account.BrandOrDenon();
@@ -87,33 +93,32 @@ Result<hap::AccessoryPtr> Device::Build(hap::IDSource& ids) {
         television->Linked.push_back(
             builder.Add("input:" + inputs[i].Code, newInputSource(inputs[i], i + 1)));
     }
-    return builder.Build();
+    TRY(accessory, builder.Build());
+    return accessory;
 }
 
 hap::ServicePtr Device::newTelevision(const std::string& name) {
-    active = tv::OnWrite(tv::Active(),
-                         [this](int64_t on) { return send(on == 1 ? "PWON" : "PWSTANDBY"); });
-    activeInput = tv::OnWrite(tv::ActiveIdentifier(1),
-                              [this](int64_t number) { return selectInput(number); });
-    activeInput->Min = 1;
-    activeInput->Max = static_cast<double>(inputs.size());
-    activeInput->Step = 1;
+    tv::OnWrite(active, [this](int64_t on) { return send(on == 1 ? "PWON" : "PWSTANDBY"); });
+    const auto input =
+        tv::OnWrite(activeInput, [this](int64_t number) { return selectInput(number); });
+    input->Min = 1;
+    input->Max = static_cast<double>(inputs.size());
+    input->Step = 1;
     const auto remote = tv::OnKey(remoteKey({0, 1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 15}), keys,
                                   [this](std::string_view code) { return send(code); });
-    return hap::NewService(hap::service::Television, {active, activeInput, fixedName(name),
-                                                      tv::SleepDiscoveryMode(), remote});
+    return hap::NewService(hap::service::Television,
+                           {active.Char, input, fixedName(name), tv::SleepDiscoveryMode(), remote});
 }
 
 hap::ServicePtr Device::newSpeaker() {
-    mute = tv::OnWrite(hap::Mute(), [this](int64_t on) { return send(on ? "MUON" : "MUOFF"); });
-    volume = tv::OnWrite(volumeLevel(),
-                         [this](int64_t percent) { return send(volumeCommand(percent)); });
+    tv::OnWrite(mute, [this](int64_t on) { return send(on ? "MUON" : "MUOFF"); });
+    tv::OnWrite(volume.Char, [this](int64_t percent) { return setVolume(percent); });
     const auto buttons =
         tv::OnWrite(volumeSelector({tv::VolumeUp, tv::VolumeDown}),
                     [this](int64_t way) { return send(way == tv::VolumeUp ? "MVUP" : "MVDOWN"); });
     return hap::NewService(hap::service::TelevisionSpeaker,
-                           {mute, tv::Unbounded(type::Active, hap::ReadNotify, 1),
-                            tv::VolumeControlType(tv::AbsoluteVolume), buttons, volume});
+                           {mute.Char, tv::Unbounded(type::Active, hap::ReadNotify, 1),
+                            tv::VolumeControlType(tv::AbsoluteVolume), buttons, volume.Char});
 }
 
 Result<void> Device::selectInput(int64_t number) {
@@ -123,53 +128,105 @@ Result<void> Device::selectInput(int64_t number) {
     return send("SI" + inputs[static_cast<size_t>(number - 1)].Code);
 }
 
+// What the receiver will report may be another percentage, since it has fewer steps and Home may not
+// use them all.
+Result<void> Device::setVolume(int64_t percent) {
+    const auto step = std::min(stepOf(percent), maxVolumeFromHome);
+    writtenPercent = percent;
+    const auto write = volume.Write(percentOf(static_cast<int>(step)));
+    auto sent = send(Format("MV{:02}", step));
+    if (!sent) volume.Fail(write);
+    return sent;
+}
+
 Result<void> Device::send(std::string_view command) {
-    writesBegun++;
-    auto sent = client.Send(Scope(life, commandTimeout), command);
-    writesEnded++;
-    if (!sent) logf(Format("denon: {}: {}", command, sent.error()));
+    const Scope limited(life, commandTimeout);
+    auto sent = identify(limited);
+    if (sent) sent = client.Send(limited, command);
+    if (!sent && !Is(sent.error(), driver::ErrStranger)) {
+        logf(Format("denon: {}: {}", command, sent.error()));
+    }
     return sent;
 }
 
 void Device::Run(const Context& context, const driver::Report& report) {
     do {
         // A refusal isn't worth a line: the port takes one client, and that may be another.
-        if (const auto connection = client.Connect(context)) {
-            report({});
-            const auto why = follow(context, *connection);
-            if (context.Ended()) return;
-            logf(Format("denon: control port: {}", why));
+        if (identify(context)) {
+            const auto connection = client.Connect(context);
+            if (connection) follow(context, *connection, report);
         }
-
-        const uint64_t ended = writesEnded;
-        const auto status = client.Status(context);
+        const auto outcome = poll(context);
         if (context.Ended()) return;
-        // A write may have overtaken this; then the next one shows it.
-        if (status && writesBegun == ended) {
-            state = *status;
-            show();
-        }
-        report(status ? Result<void>() : status.error());
+        report(outcome);
     } while (Sleep(context, statusPeriod));
 }
 
-Error Device::follow(const Context& context, const Client::Connection& connection) {
+// A port that says nothing serves another client, or nobody.
+void Device::follow(const Context& context, const Client::Connection& connection,
+                    const driver::Report& report) {
     // A question that fails has closed the connection, which the reading then finds.
     for (const auto* question : {"PW?", "SI?", "MV?", "MU?"}) (void)client.Send(context, question);
-    auto why = Lines(context, *connection, [this](std::string_view line) {
-        if (state.Apply(line)) show();
+
+    Scope answering(context, echoTime);
+    bool heard = false;
+    const auto why = Lines(answering, *connection, [&](std::string_view line) {
+        const auto told = ParseLine(line);
+        if (!told) return;
+        show(*told, &driver::Hold::Report);
+        if (std::exchange(heard, true)) return;
+        answering.ClearLimit();
+        controlPort.Well();
+        report({});
     });
     client.Drop(connection);
-    return why;
+    isIdentified = false;
+    if (heard && !context.Ended()) controlPort.Failed(why);
 }
 
-void Device::show() const {
-    tv::Show(*active, state.Power ? 1 : 0);
-    tv::Show(*mute, state.Mute);
-    tv::Show(*volume, std::min(state.Volume * 100 / MaxVolume, 100));
-    for (size_t i = 0; i < inputs.size(); i++) {
-        if (SameIgnoringCase(inputs[i].Code, state.Input)) tv::Show(*activeInput, i + 1);
+Result<void> Device::poll(const Context& context) {
+    TRY(identify(context));
+    for (auto* value : {&active, &activeInput, &mute, &volume}) value->Ask();
+    const auto status = client.Status(context);
+    if (!status) {
+        isIdentified = false;
+        return status.error();
     }
+    show(*status, &driver::Hold::Answer);
+    return {};
+}
+
+// Fails when another receiver answers at the address. One that doesn't say who it is may be ours.
+Result<void> Device::identify(const Context& context) {
+    if (isIdentified || account.MAC.empty()) return {};
+    const auto info = client.Probe(context);
+    const auto same = driver::CheckIdentity(account.MAC, info ? info->MAC : "");
+    isIdentified = same.has_value();
+    if (same) {
+        strangerLogged = false;
+        return {};
+    }
+    accessory->SetReachable(false);
+    if (!strangerLogged.exchange(true))
+        logf(Format("denon: {}: {}", account.Label(), same.error()));
+    return same;
+}
+
+void Device::show(const State& told, void (driver::Hold::*tell)(const hap::Value&)) {
+    if (told.Power) (active.*tell)(*told.Power ? 1 : 0);
+    if (told.Mute) (mute.*tell)(*told.Mute);
+    if (told.Volume) (volume.*tell)(percentOf(*told.Volume));
+    for (size_t i = 0; i < inputs.size(); i++) {
+        if (told.Input && SameIgnoringCase(inputs[i].Code, *told.Input)) (activeInput.*tell)(i + 1);
+    }
+    accessory->SetReachable(true);
+}
+
+// Of the percentages that share a step, Home sees the one that it wrote.
+int Device::percentOf(int step) const {
+    const int64_t written = writtenPercent;
+    if (stepOf(written) == step) return static_cast<int>(written);
+    return std::min(step * 100 / MaxVolume, 100);
 }
 
 }  // namespace tarnwel::denon

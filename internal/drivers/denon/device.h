@@ -6,6 +6,8 @@
 #include <vector>
 
 #include "homekit/hap/builder.h"
+#include "internal/driver/kit/failure_log.h"
+#include "internal/driver/kit/hold.h"
 #include "internal/driver/kit/poll.h"
 #include "internal/drivers/denon/account.h"
 #include "internal/drivers/denon/client.h"
@@ -27,10 +29,17 @@ private:
     hap::ServicePtr newTelevision(const std::string& name);
     hap::ServicePtr newSpeaker();
     Result<void> selectInput(int64_t number);
+    Result<void> setVolume(int64_t percent);
     Result<void> send(std::string_view command);
 
-    Error follow(const Context& context, const Client::Connection& connection);
-    void show() const;
+    void follow(const Context& context, const Client::Connection& connection,
+                const driver::Report& report);
+    Result<void> poll(const Context& context);
+    Result<void> identify(const Context& context);
+
+    // With Hold::Report or Hold::Answer.
+    void show(const State& told, void (driver::Hold::*tell)(const hap::Value&));
+    int percentOf(int step) const;
 
     const Context life;
     const Logf logf;
@@ -38,10 +47,13 @@ private:
     const std::vector<Input> inputs;
     Client client;
 
-    hap::CharacteristicPtr active, activeInput, mute, volume;
-    State state;  // of the thread in Run
-    std::atomic<uint64_t> writesBegun = 0;
-    std::atomic<uint64_t> writesEnded = 0;
+    driver::FailureLog controlPort;  // of the thread in Run
+
+    hap::AccessoryPtr accessory;  // reachable while the right receiver answers
+    driver::Hold active, activeInput, mute, volume;
+    std::atomic<int64_t> writtenPercent = 0;   // the volume that Home last wrote
+    std::atomic<bool> isIdentified = false;    // since its address was last in doubt
+    std::atomic<bool> strangerLogged = false;  // since the right one was last there
 };
 
 }  // namespace tarnwel::denon

@@ -203,5 +203,38 @@ TEST_F(Receiver, APollDoesNotUndoAWriteThatOvertookIt) {
     EXPECT_TRUE(shows(mute, "false"));  // somebody has turned it back
 }
 
+TEST_F(Receiver, ACommandStandsUntilItIsReported) {
+    const auto listener = controlPort();
+    start();
+    const auto link = listener->Accept(*home.Life).value();
+    for (int pause = 0; pause < 3; pause++) {  // between the opening questions
+        home.Clock.AwaitTimer(60ms);
+        home.Clock.Advance(60ms);
+    }
+    EXPECT_EQ(home.Health->List()[0].State, health::State::Starting) << "it may hang up";
+    ASSERT_TRUE(link->Write(*home.Life, AsBytes("MV30\rPWON\r")));
+    EXPECT_TRUE(shows(volume, "30") && shows(power, "1"));
+    EXPECT_EQ(home.Health->List()[0].State, health::State::OK);
+
+    kit::Events events(accessory());
+    home.Clock.Advance(60ms);
+    EXPECT_EQ(kit::WriteCharacteristic(accessory(), volume, 40), "ok");
+    ASSERT_TRUE(link->Write(*home.Life, AsBytes("MV30\rMV39\rMUON\r")));
+    EXPECT_TRUE(shows(mute, "true"));
+    EXPECT_EQ(events.Take(), "53=40 49=true");
+}
+
+TEST_F(Receiver, AnotherAtItsAddressIsNotTakenForIt) {
+    home.SetAccounts(R"({"denon":[{"id":"d1","host":"127.0.0.1","mac":"00:05:cd:00:00:01"}]})");
+    home.Web.Answer(web + "Deviceinfo.xml", deviceInfo("0005CD000002"));
+    ASSERT_EQ(home.Start(), "ok");
+    ASSERT_TRUE(home.Log.Await("00:05:cd:00:00:02, not 00:05:cd:00:00:01"));
+    EXPECT_EQ(kit::WriteCharacteristic(accessory(), power, 1), "-70402");
+    for (const auto& request : home.Web.TakeRequests()) {
+        EXPECT_EQ(request.Url, web + "Deviceinfo.xml");
+    }
+    EXPECT_EQ(home.Log.Lines().size(), 1);
+}
+
 }  // namespace
 }  // namespace tarnwel::denon

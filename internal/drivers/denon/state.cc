@@ -29,22 +29,17 @@ std::string macOf(std::string text) {
 
 }  // namespace
 
-bool State::Apply(std::string_view line) {
+std::optional<State> ParseLine(std::string_view line) {
     const auto rest = line.substr(std::min<size_t>(line.size(), 2));
     uint64_t step = 0;
-    if (line == "PWON" || line == "PWSTANDBY") {
-        Power = rest == "ON";
-    } else if (line == "MUON" || line == "MUOFF") {
-        Mute = rest == "ON";
-    } else if (line.starts_with("SI") && !rest.empty()) {
-        Input = rest;
-    } else if (line.starts_with("MV") && (rest.size() == 2 || rest.size() == 3) &&
-               ParseNumber(rest.substr(0, 2), step)) {
-        Volume = static_cast<int>(step);  // a third digit is half a step
-    } else {
-        return false;
+    if (line == "PWON" || line == "PWSTANDBY") return State{.Power = rest == "ON"};
+    if (line == "MUON" || line == "MUOFF") return State{.Mute = rest == "ON"};
+    if (line.starts_with("SI") && !rest.empty()) return State{.Input = std::string(rest)};
+    if (line.starts_with("MV") && (rest.size() == 2 || rest.size() == 3) &&
+        ParseNumber(rest.substr(0, 2), step)) {
+        return State{.Volume = static_cast<int>(step)};  // a third digit is half a step
     }
-    return true;
+    return std::nullopt;
 }
 
 Result<State> ParseStatus(std::string_view document) {

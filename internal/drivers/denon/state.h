@@ -1,5 +1,6 @@
 #pragma once
 
+#include <optional>
 #include <string>
 #include <string_view>
 
@@ -10,16 +11,16 @@ namespace tarnwel::denon {
 
 inline constexpr int MaxVolume = 98;
 
-// Of the main zone.
+// Of the main zone, as far as it was told.
 struct State {
-    bool Power = false;
-    std::string Input;  // the source's code: "SAT/CBL"
-    int Volume = 0;     // the level in dB plus 80
-    bool Mute = false;
-
-    // Takes over a status line such as "MV505". False for one that tells none of the above.
-    bool Apply(std::string_view line);
+    std::optional<bool> Power;
+    std::optional<std::string> Input;  // the source's code: "SAT/CBL"
+    std::optional<int> Volume;         // the level in dB plus 80
+    std::optional<bool> Mute;
 };
+
+// What a status line such as "MV505" tells; nothing for one that tells none of the above.
+std::optional<State> ParseLine(std::string_view line);
 
 struct DeviceInfo {
     std::string Brand;

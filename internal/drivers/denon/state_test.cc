@@ -7,22 +7,27 @@
 namespace tarnwel::denon {
 namespace {
 
+// What was told.
 std::string text(const State& state) {
-    return Format("{} [{}] {}{}", state.Power ? "on" : "off", state.Input, state.Volume,
-                  state.Mute ? " muted" : "");
+    std::vector<std::string> words;
+    if (state.Power) words.emplace_back(*state.Power ? "on" : "off");
+    if (state.Input) words.push_back(*state.Input);
+    if (state.Volume) words.push_back(std::to_string(*state.Volume));
+    if (state.Mute) words.emplace_back(*state.Mute ? "muted" : "audible");
+    return ListText(words);
 }
 
 TEST(State, Lines) {
     const std::pair<const char*, const char*> cases[] = {
-        {"PWON", "on [] 0"},   {"MUON", "off [] 0 muted"}, {"SISAT/CBL", "off [SAT/CBL] 0"},
-        {"MV05", "off [] 5"},  {"MV505", "off [] 50"},     {"MVMAX 98", "ignored"},
-        {"MVMAX", "ignored"},  {"MV5", "ignored"},         {"MV-5", "ignored"},
-        {"MV5050", "ignored"}, {"SI", "ignored"},          {"P", "ignored"},
+        {"PWON", "[on]"},      {"MUON", "[muted]"}, {"SISAT/CBL", "[SAT/CBL]"},
+        {"MV05", "[5]"},       {"MV505", "[50]"},   {"MVMAX 98", "ignored"},
+        {"MVMAX", "ignored"},  {"MV5", "ignored"},  {"MV-5", "ignored"},
+        {"MV5050", "ignored"}, {"SI", "ignored"},   {"P", "ignored"},
         {"PWONLY", "ignored"},
     };
     for (const auto& [line, want] : cases) {
-        State state;
-        EXPECT_EQ(state.Apply(line) ? text(state) : "ignored", want) << line;
+        const auto told = ParseLine(line);
+        EXPECT_EQ(told ? text(*told) : "ignored", want) << line;
     }
 }
 
@@ -30,9 +35,9 @@ TEST(State, Document) {
     const struct {
         const char *power, *zonePower, *volume, *want;
     } cases[] = {
-        {"ON", "", " -30.5", "on [GAME] 49 muted"},     {"ON", "OFF", "-85", "off [GAME] 0 muted"},
-        {"STANDBY", "on", "+20", "on [GAME] 98 muted"}, {"ON", "", "1e300", "on [GAME] 98 muted"},
-        {"ON", "", "--", "on [GAME] 0 muted"},          {"", "", "0", "denon: status has no power"},
+        {"ON", "", " -30.5", "[on GAME 49 muted]"},     {"ON", "OFF", "-85", "[off GAME 0 muted]"},
+        {"STANDBY", "on", "+20", "[on GAME 98 muted]"}, {"ON", "", "1e300", "[on GAME 98 muted]"},
+        {"ON", "", "--", "[on GAME 0 muted]"},          {"", "", "0", "denon: status has no power"},
     };
     for (const auto& c : cases) {
         const auto state = ParseStatus(

@@ -44,6 +44,7 @@ Result<Account> Link(const Context& context, const driver::Home& home, std::stri
         home, found, [&](const Account& saved) { return saved.ID == found.ID; },
         [](Account& account, const Account& saved) {
             if (account.Name.empty()) account.Name = saved.Name;
+            if (account.Activities.empty()) account.Activities = saved.Activities;
         });
 }
 

@@ -2,12 +2,16 @@
 
 #include "base/text.h"
 #include "homekit/hap/builder.h"
+#include "internal/driver/kit/identity.h"
 #include "internal/driver/kit/reconnect.h"
 
 namespace tarnwel::harmony {
 namespace {
 
-constexpr auto reconnectPause = std::chrono::seconds(15);
+using namespace std::chrono_literals;
+
+constexpr Duration reconnectPause = 15s;
+constexpr Duration writeTimeout = 10s;  // a phone waits no longer
 
 }  // namespace
 
@@ -40,22 +44,19 @@ Device::Device(const driver::Env& env, const Account& account)
     : life(env.Ctx),
       client(env, account.Host),
       saved{.RemoteID = account.ID, .Domain = account.Domain},
-      logf(env.Logf) {}
+      log(env.Ctx.Time(), "harmony", env.Logf) {}
 
 void Device::Run(const Context& context, const driver::Report& report) {
     const auto failed = [&](const Error& why, Duration) {
         report(why);
-        logf(Format("harmony: {}", why));
+        log.Failed(why);
     };
     driver::Reconnect(context, {.First = reconnectPause, .Max = reconnectPause}, failed,
                       [&](Backoff&) { return serve(context, report); });
 }
 
 Error Device::serve(const Context& context, const driver::Report& report) {
-    auto hub = saved;
-    if (hub.RemoteID.empty() || hub.Domain.empty()) {
-        TRY(hub, client.Provision(context));
-    }
+    TRY(const auto hub, identify(context));
     MutexLock lock(mutex);
     const auto changesBefore = changes;
     lock.Unlock();
@@ -70,6 +71,7 @@ Error Device::serve(const Context& context, const driver::Report& report) {
     show();
     accessory->SetReachable(true);
     report({});
+    log.Well();
 
     auto why = session->KeepUp(context);
     accessory->SetReachable(false);
@@ -77,7 +79,17 @@ Error Device::serve(const Context& context, const driver::Report& report) {
     return why;
 }
 
+// Asks the hub who it is. One that doesn't say so is taken for the saved one.
+Result<Hub> Device::identify(const Context& context) const {
+    const auto hub = client.Provision(context);
+    if (hub) TRY(driver::CheckIdentity(saved.RemoteID, hub->RemoteID));
+    return saved.RemoteID.empty() || saved.Domain.empty() ? hub : saved;
+}
+
 Result<void> Device::write(const std::string& activity, bool on) {
+    // The writes before this one are done, so `current` tells what is to be changed.
+    const Scope limited(life, writeTimeout);
+    TRY(const auto mine, writing.Take(limited));
     MutexLock lock(mutex);
     if (!on && activity != current) return {};
     const auto session = open.lock();
@@ -85,7 +97,7 @@ Result<void> Device::write(const std::string& activity, bool on) {
     if (!session) return Error("harmony: the hub isn't connected");
 
     const std::string target = on ? activity : AllOff;
-    TRY(session->Start(life, target));
+    TRY(session->Start(limited, target));
     set(target);
     return {};
 }

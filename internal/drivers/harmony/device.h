@@ -4,7 +4,9 @@
 #include <memory>
 #include <string>
 
+#include "base/turns.h"
 #include "internal/driver/driver.h"
+#include "internal/driver/kit/failure_log.h"
 #include "internal/driver/kit/poll.h"
 #include "internal/drivers/harmony/account.h"
 #include "internal/drivers/harmony/client.h"
@@ -14,7 +16,7 @@ namespace tarnwel::harmony {
 // A hub as an accessory with a switch for each activity, of which at most one is on. It is reachable
 // only while it has a session.
 //
-// Home's writes wait for the hub's answer on their own threads.
+// Home's writes wait for the hub's answer on their own threads, one after the other.
 class Device {
 public:
     static Result<std::unique_ptr<Device>> New(const driver::Env& env, const Account& account);
@@ -27,6 +29,7 @@ public:
 private:
     Device(const driver::Env& env, const Account& account);
     Error serve(const Context& context, const driver::Report& report);
+    Result<Hub> identify(const Context& context) const;
     Result<void> write(const std::string& activity, bool on);
     void set(const std::string& activity);
     void show();
@@ -34,10 +37,12 @@ private:
     const Context life;  // of the bridge
     const Client client;
     const Hub saved;
-    const Logf logf;
+    driver::FailureLog log;
 
     hap::AccessoryPtr accessory;
     std::map<std::string, hap::CharacteristicPtr> switches;  // by activity
+
+    Turns writing;
 
     Mutex mutex;
     std::weak_ptr<Session> open GUARDED_BY(mutex);  // a write may hold on to one that is closed

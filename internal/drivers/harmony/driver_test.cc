@@ -166,5 +166,31 @@ TEST_F(Harmony, SilenceALateAnswerAndACut) {
     EXPECT_EQ(hear().Opcode, ws::Opcode::Close);
 }
 
+TEST_F(Harmony, AnOffCountsWhileTheOnIsUnderWay) {
+    home.SetAccounts(savedHub);
+    ASSERT_EQ(home.Start(), "ok");
+    connect("-1");
+    ASSERT_TRUE(shows("34=false 50=false"));
+
+    auto on = write(tvOn, true);
+    hear();
+    auto off = write(tvOn, false);
+    home.Clock.AwaitTimer(10s);
+    say(R"({"id":"2","code":200})");
+    EXPECT_NE(hear().Payload.find(R"("id":"3","params":{"activityId":"-1")"), std::string::npos);
+    say(R"({"id":"3","code":200})");
+    EXPECT_EQ(on.get() + off.get(), "okok");
+    EXPECT_EQ(kit::ValuesText(accessory()), "34=false 50=false");
+}
+
+TEST_F(Harmony, AnotherHubAtItsAddressIsNotTakenForIt) {
+    home.Web.Answer("http://[::7]:8088/", kit::Reply(R"({"data":{"activeRemoteId":43}})"));
+    home.SetAccounts(savedHub);
+    ASSERT_EQ(home.Start(), "ok");
+    EXPECT_TRUE(home.Log.Await("43, not 42"));
+    EXPECT_EQ(callers.Size(), 0);
+    EXPECT_EQ(kit::ValuesText(accessory()), "unreachable 34=false 50=false");
+}
+
 }  // namespace
 }  // namespace tarnwel::harmony

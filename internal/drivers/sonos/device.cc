@@ -4,12 +4,13 @@
 
 #include "base/text.h"
 #include "homekit/hap/builder.h"
+#include "internal/driver/kit/identity.h"
 
 namespace tarnwel::sonos {
 namespace {
 
 constexpr auto pollPeriod = std::chrono::seconds(15);
-constexpr int missesUntilDown = 3;
+constexpr size_t maxPlayers = 100;  // a household has 32
 
 // Home wants three numbers, and most players have another form: "79.1-56030".
 std::string firmware(std::string_view text) {
@@ -27,7 +28,30 @@ std::string firmware(std::string_view text) {
 
 }  // namespace
 
-Result<std::unique_ptr<Device>> Device::New(const Common& common, const Player& player,
+Common::Common(const driver::Env& env, const Account& account)
+    : Life(env.Ctx), Web(NewWebClient(env)), Topology(account), Logf(env.Logf) {}
+
+// One that doesn't describe itself is taken for the right one.
+Result<void> Common::identify(const Context& context, const Topology::Place& place) {
+    MutexLock lock(mutex);
+    const auto found = players.find(place.Host);
+    if (found != players.end() && found->second == place.Player) return {};
+    lock.Unlock();
+
+    const auto said = Client(*Web, place.Host).Describe(context);
+    TRY(driver::CheckIdentity(place.Player, said ? said->ID : ""));
+    lock.Lock();
+    if (players.size() >= maxPlayers) players.clear();  // those are asked again
+    players[place.Host] = place.Player;
+    return {};
+}
+
+void Common::doubt(const Topology::Place& place) {
+    const MutexLock lock(mutex);
+    players.erase(place.Host);
+}
+
+Result<std::unique_ptr<Device>> Device::New(Common& common, const Player& player,
                                             hap::IDSource& ids) {
     std::unique_ptr<Device> device(new Device(common, player));
     const auto name = player.Name();
@@ -45,41 +69,43 @@ Result<std::unique_ptr<Device>> Device::New(const Common& common, const Player& 
     return device;
 }
 
-Device::Device(const Common& common, Player player)
-    : common(common),
-      player(std::move(player)),
+Device::Device(Common& household, Player saved)
+    : common(household),
+      player(std::move(saved)),
       playing(hap::On()),
       fault(hap::StatusFault()),
       audible(hap::On()),
       volume(hap::Brightness()) {
     playing->OnWrite = [this](const hap::Value& value) {
         const bool play = value.TruthOr();
-        return write(Format("play {}", play), [&](const Context& context) {
-            return play ? coordinator().Play(context) : coordinator().Pause(context);
-        });
+        return write(Format("play {}", play), common.Topology.CoordinatorOf(player.ID),
+                     [&](const Context& context, const Client& coordinator) {
+                         return play ? coordinator.Play(context) : coordinator.Pause(context);
+                     });
     };
     audible->OnWrite = [this](const hap::Value& value) {
         const bool mute = !value.TruthOr();
-        return write(Format("mute {}", mute),
-                     [&](const Context& context) { return own().SetMute(context, mute); });
+        return write(Format("mute {}", mute), common.Topology.RoomOf(player.ID),
+                     [&](const Context& context, const Client& room) {
+                         return room.SetMute(context, mute);
+                     });
     };
     volume->OnWrite = [this](const hap::Value& value) {
         const auto level = value.WholeOr();
-        return write(Format("volume {}", level),
-                     [&](const Context& context) { return own().SetVolume(context, level); });
+        return write(Format("volume {}", level), common.Topology.RoomOf(player.ID),
+                     [&](const Context& context, const Client& room) {
+                         return room.SetVolume(context, level);
+                     });
     };
 }
 
-Client Device::own() const { return {*common.Web, common.Topology.HostOf(player.ID)}; }
-
-Client Device::coordinator() const {
-    return {*common.Web, common.Topology.CoordinatorHostOf(player.ID)};
-}
-
-Result<void> Device::write(const std::string& what,
-                           const std::function<Result<void>(const Context&)>& request) {
+Result<void> Device::write(const std::string& what, const Topology::Place& to,
+                           const request& make) {
+    const Scope limited(common.Life, RequestTimeout);
+    TRY(const auto mine, writing.Take(limited));
     writesBegun++;
-    auto done = request(Scope(common.Life, RequestTimeout));
+    auto done =
+        common.Ask(limited, to, [&](const Client& client) { return make(limited, client); });
     writesEnded++;
     if (!done) common.Logf(Format("sonos {}: {}: {}", player.Room, what, done.error()));
     return done;
@@ -89,17 +115,25 @@ Result<void> Device::Poll(const Context& context) {
     const auto outcome = read(Scope(context, RequestTimeout));
     if (context.Ended()) return context.Cause();  // which says nothing about the player
 
-    missed = outcome ? 0 : std::min(missed + 1, missesUntilDown);
+    const auto change = misses.Count(outcome.has_value());
     ShowReachability();
+    if (change == driver::Misses::Change::Down) {
+        common.Logf(Format("sonos {}: {}", player.Room, outcome.error()));
+    }
     if (!outcome) return Wrap("sonos " + player.Room, outcome.error());
     return {};
 }
 
 Result<void> Device::read(const Context& context) {
     const uint64_t ended = writesEnded;
-    TRY(const bool plays, coordinator().Playing(context));
-    TRY(const int level, own().Volume(context));
-    TRY(const bool muted, own().Muted(context));
+    const auto room = common.Topology.RoomOf(player.ID);
+    TRY(const bool plays,
+        common.Ask(context, common.Topology.CoordinatorOf(player.ID),
+                   [&](const Client& coordinator) { return coordinator.Playing(context); }));
+    TRY(const int level,
+        common.Ask(context, room, [&](const Client& own) { return own.Volume(context); }));
+    TRY(const bool muted,
+        common.Ask(context, room, [&](const Client& own) { return own.Muted(context); }));
     if (writesBegun != ended) return {};  // a write may have overtaken this; the next poll shows it
     playing->SetValue(plays);
     audible->SetValue(!muted);
@@ -108,13 +142,11 @@ Result<void> Device::read(const Context& context) {
 }
 
 void Device::ShowReachability() {
-    const bool down = missed >= missesUntilDown;
-    fault->SetValue(down ? 1 : 0);
-    accessory->SetReachable(!down);
+    fault->SetValue(misses.Fault() ? 1 : 0);
+    accessory->SetReachable(!misses.Down());
 }
 
-Household::Household(const driver::Env& env, const Account& account)
-    : common{env.Ctx, NewWebClient(env), Topology(account), env.Logf} {
+Household::Household(const driver::Env& env, const Account& account) : common(env, account) {
     for (const auto& player : account.Players) {
         if (auto device = Device::New(common, player, env.IDs)) {
             devices.push_back(*std::move(device));

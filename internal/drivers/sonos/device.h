@@ -5,6 +5,7 @@
 #include <string>
 #include <vector>
 
+#include "base/turns.h"
 #include "internal/driver/driver.h"
 #include "internal/driver/kit/poll.h"
 #include "internal/drivers/sonos/client.h"
@@ -12,22 +13,43 @@
 
 namespace tarnwel::sonos {
 
-// What the rooms of a household have in common.
-struct Common {
-    Context Life;  // of the bridge
-    std::unique_ptr<http::Client> Web;
+// What the rooms of a household have in common. Any thread may call it.
+class Common {
+public:
+    Common(const driver::Env& env, const Account& account);
+
+    // Makes a request to a player, after that has said who it is.
+    template <class Request>
+    auto Ask(const Context& context, const Topology::Place& place, const Request& request)
+        -> decltype(request(std::declval<Client>())) {
+        TRY(identify(context, place));
+        auto outcome = request(Client(*Web, place.Host));
+        if (!outcome && As<UPnPError>(outcome.error()) == nullptr) doubt(place);
+        return outcome;
+    }
+
+    const Context Life;  // of the bridge
+    const std::unique_ptr<http::Client> Web;
     sonos::Topology Topology;
-    tarnwel::Logf Logf;
+    const tarnwel::Logf Logf;
+
+private:
+    Result<void> identify(const Context& context, const Topology::Place& place);
+    void doubt(const Topology::Place& place);
+
+    Mutex mutex;
+    std::map<std::string, std::string> players GUARDED_BY(mutex);  // that were found, by host
 };
 
 // A room as an accessory: a switch that plays and pauses its whole group, and a light whose
 // brightness is its own volume and that is off while it is muted.
 //
-// Home's writes wait for the player's answer on their own threads. The rest is for the poll's thread.
+// Home's writes wait for the player's answer on their own threads, one after the other. The rest is for
+// the poll's thread.
 class Device {
 public:
     // `common` must outlive the device.
-    static Result<std::unique_ptr<Device>> New(const Common& common, const Player& player,
+    static Result<std::unique_ptr<Device>> New(Common& common, const Player& player,
                                                hap::IDSource& ids);
 
     const hap::AccessoryPtr& Accessory() const { return accessory; }
@@ -36,14 +58,13 @@ public:
     void ShowReachability();  // by its own count of missed polls
 
 private:
-    Device(const Common& common, Player player);
-    Client own() const;
-    Client coordinator() const;
-    Result<void> read(const Context& context);
-    Result<void> write(const std::string& what,
-                       const std::function<Result<void>(const Context&)>& request);
+    using request = std::function<Result<void>(const Context&, const Client&)>;
 
-    const Common& common;
+    Device(Common& common, Player player);
+    Result<void> read(const Context& context);
+    Result<void> write(const std::string& what, const Topology::Place& to, const request& make);
+
+    Common& common;
     const Player player;
 
     const hap::CharacteristicPtr playing;
@@ -52,7 +73,8 @@ private:
     const hap::CharacteristicPtr volume;
     hap::AccessoryPtr accessory;
 
-    int missed = 0;  // polls in a row
+    driver::Misses misses;
+    Turns writing;
     std::atomic<uint64_t> writesBegun = 0;
     std::atomic<uint64_t> writesEnded = 0;
 };

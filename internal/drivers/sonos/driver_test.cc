@@ -202,12 +202,27 @@ TEST_F(Sonos, OneUnpluggedSpeakerLeavesTheOthersAlone) {
 
     const std::string healthy = "18=false 19=0 34=true 35=10";
     poll(0s);
-    EXPECT_EQ(poll(), "18=false 19=0 34=false 35=100 | " + healthy);
+    EXPECT_EQ(poll(), "18=false 19=1 34=false 35=100 | " + healthy) << "not heard yet";
     EXPECT_EQ(poll(), "unreachable 18=false 19=1 34=false 35=100 | " + healthy);
     EXPECT_EQ(home.Health->List()[0].Err, "sonos Den: time limit exceeded");  // not the topology's
 
     plugIn("a", groups);
     EXPECT_EQ(poll(), healthy + " | " + healthy);
+}
+
+TEST_F(Sonos, AnotherPlayerAtTheAddressGetsNoCommands) {
+    plugIn("a", group("A", member("A", "a")));
+    plugIn("b", "");
+    home.Web.Answer("http://b:1400/xml/",
+                    Reply("<root><device><UDN>uuid:RINCON_C</UDN></device></root>"));
+    home.SetAccounts(twoRooms);
+    ASSERT_EQ(home.Start(), "ok");
+    poll(0s);
+    EXPECT_EQ(kit::WriteCharacteristic(room(1), volume, 25), "-70402");
+    for (const auto& request : home.Web.TakeRequests()) EXPECT_EQ(request.Method, "GET");
+    poll();
+    EXPECT_TRUE(poll().ends_with("| unreachable 18=false 19=1 34=false 35=100"));
+    EXPECT_EQ(home.Log.Count("RINCON_C, not B"), 2) << "the write, and one line for the polls";
 }
 
 }  // namespace

@@ -27,21 +27,22 @@ void Topology::Follow(const std::vector<Group>& groups) {
     hosts = std::move(needed);
 }
 
-std::string Topology::HostOf(const std::string& room) const {
+Topology::Place Topology::RoomOf(const std::string& player) const {
     const MutexLock lock(mutex);
-    return known(room);
+    return {player, known(player)};
 }
 
-std::string Topology::CoordinatorHostOf(const std::string& room) const {
+Topology::Place Topology::CoordinatorOf(const std::string& player) const {
     const MutexLock lock(mutex);
-    const auto host = known(coordinators.at(room));
-    return host.empty() ? known(room) : host;
+    const auto& coordinator = coordinators.at(player);
+    const auto host = known(coordinator);
+    return host.empty() ? Place{player, known(player)} : Place{coordinator, host};
 }
 
 std::vector<std::string> Topology::HostsToAsk() const {
     std::vector<std::string> all = {saved.Host};
     for (const auto& player : saved.Players) {
-        auto host = HostOf(player.ID);
+        auto host = RoomOf(player.ID).Host;
         if (!host.empty() && host != saved.Host) all.push_back(std::move(host));
     }
     return all;

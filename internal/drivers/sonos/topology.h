@@ -18,9 +18,13 @@ public:
     // A player that the groups don't name keeps its address and its coordinator.
     void Follow(const std::vector<Group>& groups);
 
-    std::string HostOf(const std::string& room) const;  // by its player's id; may be empty
-    // The room's own address while that of its coordinator is unknown.
-    std::string CoordinatorHostOf(const std::string& room) const;
+    struct Place {
+        std::string Player;  // its id
+        std::string Host;    // may be empty
+    };
+    Place RoomOf(const std::string& player) const;
+    // The room's own place while the address of its coordinator is unknown.
+    Place CoordinatorOf(const std::string& player) const;
     std::vector<std::string> HostsToAsk() const;  // for the groups, the best first
 
 private:
