@@ -2,6 +2,7 @@
 #include "cmd/tarnwel-server/home_server.h"
 #include "cmd/tarnwel-server/version.h"
 #include "internal/bridgerun/offers.h"
+#include "internal/bridgerun/removal.h"
 #include "internal/helper/kind.h"
 #include "internal/matterbridge/shown.h"
 
@@ -115,6 +116,7 @@ void homeServer::offerBridge(ui::Config& config) {
     config.Files = bridgerun::ConfigFiles(drivers);
     config.Integrations = bridgerun::Cards(drivers, driversHome);
     config.Accounts = [this] { return bridgerun::AccountList(drivers, driversHome); };
+    config.SavedDevices = [this] { return bridgerun::SavedDevices(drivers, driversHome); };
     config.Devices = bridgerun::DeviceSettings(drivers, driversHome);
     config.SettingsPage = [this](const std::string& maker, const std::string& model) {
         return bridgerun::SettingsPage(drivers, maker, model);

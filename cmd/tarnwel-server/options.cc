@@ -175,17 +175,17 @@ void applySettings(options& options, const Logf& logf) {
         logf(Format("{}; using the flags alone", saved.error()));
         return;
     }
-    auto changed = options;
-    auto& settings = changed.settings;
-    settings = saved->Apply(settings, options.set);
-    if (settings.BridgePort < 0) settings.BridgePort = 0;
-    if (settings.HistoryHours == 0) settings.HistoryHours = ui::UsualHistoryHours;
-    if (!changed.ntfyTokenFile.empty()) settings.NtfyToken.clear();
-    if (const auto checked = changed.check(); !checked) {
-        logf(Format("{}: {}; using the flags alone", ui::SettingsFile, checked.error()));
-        return;
+    const auto leaveOut = [&](std::string_view what) {
+        logf(Format("{}: left out {}", ui::SettingsFile, what));
+    };
+    for (const auto& fault : saved->Faults) leaveOut(fault);
+    auto [settings, unfit] = saved->Apply(options.settings, options.set);
+    for (const auto& [option, problem] : unfit) leaveOut(Format("{}: {}", option, problem));
+    if (settings.Discover && options.apiAddr.empty() && options.uiAddr.empty()) {
+        settings.Discover = false;
+        leaveOut("discover: it needs -api or -ui");
     }
-    options = std::move(changed);
+    options.settings = std::move(settings);
 }
 
 std::string homeFolder() {

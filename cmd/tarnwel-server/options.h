@@ -41,8 +41,8 @@ struct options {
 Result<std::optional<options>> parse(const std::vector<std::string>& arguments,
                                      const Options::Print& print);
 
-// Lays what the web page has saved over the options that weren't given. What makes no sense is
-// logged and left out as a whole.
+// Lays what the web page has saved over the options that weren't given. A setting that doesn't fit
+// is logged and left out.
 void applySettings(options& options, const Logf& logf);
 
 std::string homeFolder();  // "" when it is not known

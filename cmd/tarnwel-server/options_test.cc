@@ -90,10 +90,17 @@ TEST_F(SavedOptions, CountWhereNoneWasGiven) {
     EXPECT_EQ(Log.Text(), "");
 }
 
-TEST_F(SavedOptions, ThatMakeNoSenseAreLeftOutTogether) {
-    EXPECT_EQ(Start("", R"({"timers":4,"tz":"Mars/Olympus"})").settings.Timers, 16);
+TEST_F(SavedOptions, OnlyThoseThatDoNotFitAreLeftOut) {
+    const auto started =
+        Start("-ui off", R"({"timers":4,"hooks":"many","tz":"Mars/Olympus","discover":true})");
+    EXPECT_EQ(started.settings.Timers, 4);
+    EXPECT_EQ(started.settings.TimeZone, "");
+    EXPECT_FALSE(started.settings.Discover);
     EXPECT_EQ(Log.Text(),
-              "config.json: -tz: unknown time zone Mars/Olympus; using the flags alone\n");
+              "config.json: left out hooks: a text where a whole number belongs\n"
+              "config.json: left out tz: Not a time zone this computer knows, such as "
+              "America/Los_Angeles.\n"
+              "config.json: left out discover: it needs -api or -ui\n");
     EXPECT_EQ(Start("", R"({"timers":4,)").settings.Timers, 16);
     EXPECT_TRUE(Log.Text().starts_with("config.json: ") &&
                 Log.Text().ends_with("; using the flags alone\n"))

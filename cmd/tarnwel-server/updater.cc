@@ -15,7 +15,8 @@ constexpr auto firstLookAfter = std::chrono::seconds(60);
 
 bool checksUpdates(const options& options) {
     const auto saved = ui::LoadSettings(files::Join(options.dir, ui::SettingsFile));
-    return (saved ? saved->Apply(options.settings, options.set) : options.settings).CheckUpdates;
+    return (saved ? saved->Apply(options.settings, options.set).Values : options.settings)
+        .CheckUpdates;
 }
 
 }  // namespace

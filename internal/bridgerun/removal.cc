@@ -2,6 +2,7 @@
 
 #include <set>
 
+#include "base/join.h"
 #include "base/plural.h"
 #include "base/text.h"
 #include "platform/crypto/hash.h"
@@ -116,6 +117,11 @@ cards::Integration RemovalCard(const driver::Table& drivers, const driver::Home&
         .Submit = [&drivers, home](const Context&, int, const cards::Submitted& form,
                                    cards::Carried&) { return submit(drivers, home, form); },
     };
+}
+
+std::string SavedDevices(const driver::Table& drivers, const driver::Home& home) {
+    return JoinTexts(savedAccounts(drivers, home.File.Load().value_or(accounts::Lists())), " ",
+                     &savedAccount::ID);
 }
 
 }  // namespace tarnwel::bridgerun

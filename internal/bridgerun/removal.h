@@ -8,4 +8,7 @@ namespace tarnwel::bridgerun {
 // comes back as the same accessory. `drivers` must outlive it.
 cards::Integration RemovalCard(const driver::Table& drivers, const driver::Home& home);
 
+// Names what is saved: another text whenever a device or an account was added or removed.
+std::string SavedDevices(const driver::Table& drivers, const driver::Home& home);
+
 }  // namespace tarnwel::bridgerun

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <type_traits>
 
+#include "base/join.h"
 #include "base/text.h"
 #include "platform/files/files.h"
 
@@ -58,10 +59,42 @@ std::optional<int>* countOf(Settings& settings, std::string_view option) {
 }
 
 Result<Settings> decode(const Bytes& content) {
-    auto settings =
-        json::Decode<Settings>(AsText(content), {.RefuseUnknown = true, .FirstOnly = true});
-    if (!settings) return Wrap(SettingsFile, settings.error());
+    const auto object = json::Parse(AsText(content), {.FirstOnly = true});
+    if (!object) return Wrap(SettingsFile, object.error());
+    if (object->Is() != json::Kind::Object) {
+        return Wrap(SettingsFile, Error("not a JSON object"));
+    }
+    Settings settings;
+    std::set<std::string_view> known;
+    forEach([&](const char*, const char* name, auto saved, auto, ofDefault) {
+        known.insert(name);
+        if (const auto read = json::Read((*object)[name], settings.*saved); !read) {
+            (settings.*saved).reset();
+            settings.Faults.push_back(Format("{}: {}", name, read.error()));
+        }
+    });
+    for (const auto& member : object->Members()) {
+        if (known.contains(member.Name)) continue;
+        settings.Faults.push_back("unknown setting " + Quote(member.Name));
+    }
     return settings;
+}
+
+// The running values with what is saved in their place, but for some options.
+Values overlay(const Settings& settings, Values running, const std::set<std::string>& without) {
+    forEach([&](const char* option, const char*, auto saved, auto value, ofDefault rule) {
+        if (without.contains(option)) return;
+        if (settings.*saved) {
+            running.*value = *(settings.*saved);
+        } else if (rule == ofDefault::Left) {
+            running.*value = {};
+        }
+    });
+    running.Ntfy = Trim(running.Ntfy);
+    running.NtfyToken = Trim(running.NtfyToken);
+    running.BridgePort = std::max(running.BridgePort, 0);
+    if (running.HistoryHours == 0) running.HistoryHours = UsualHistoryHours;
+    return running;
 }
 
 }  // namespace
@@ -72,18 +105,17 @@ void Describe(json::Fields& fields, Settings& settings) {
     });
 }
 
-Values Settings::Apply(Values running, const std::set<std::string>& given) const {
-    forEach([&](const char* option, const char*, auto saved, auto value, ofDefault rule) {
-        if (given.count(option) != 0) return;
-        if (this->*saved) {
-            running.*value = *(this->*saved);
-        } else if (rule == ofDefault::Left) {
-            running.*value = {};
-        }
-    });
-    running.Ntfy = Trim(running.Ntfy);
-    running.NtfyToken = Trim(running.NtfyToken);
-    return running;
+Settings::Applied Settings::Apply(const Values& running, const std::set<std::string>& given) const {
+    Applied next{.Values = overlay(*this, running, given)};
+    auto without = given;
+    for (const auto& [option, problem] : next.Values.Check()) {
+        if (without.insert(option).second) next.LeftOut[option] = problem;
+    }
+    if (next.LeftOut.empty()) return next;
+    // Leaving one out can make another unfit: a token needs its topic.
+    auto rest = Apply(running, without);
+    rest.LeftOut.merge(next.LeftOut);
+    return rest;
 }
 
 Settings Settings::with(const Values& values, const std::vector<std::string>& options) const {
@@ -111,25 +143,30 @@ Result<void> SaveSettings(const std::string& path, const Settings& settings) {
     return files::Write(path, AsBytes(text), files::Rights::Private);
 }
 
-Result<void> SaveValues(const std::string& stateFolder, const Values& values,
-                        const std::vector<std::string>& options, const Logf& logf) {
+Result<std::vector<std::string>> SaveValues(const std::string& stateFolder, const Values& values,
+                                            const std::vector<std::string>& options,
+                                            const Logf& logf) {
     const auto path = files::Join(stateFolder, SettingsFile);
     const MutexLock lock(changing);
     const auto content = files::Read(path);
     if (!content && !Is(content.error(), system::ErrNotFound)) return content.error();
-    auto saved = content ? decode(*content) : Settings{};
-    if (!saved) {
+    auto decoded = content ? decode(*content) : Settings{};
+    auto saved = decoded.value_or(Settings{});
+    if (!decoded) saved.Faults = {decoded.error().Text()};
+    if (!saved.Faults.empty()) {
         TRY(files::Rename(path, path + ".bad"));
-        logf(Format("{}; kept as {}.bad", saved.error(), SettingsFile));
-        saved = Settings{};
+        logf(Format("{}: {}; kept as {}.bad", SettingsFile, JoinTexts(saved.Faults, ", "),
+                    SettingsFile));
     }
-    return SaveSettings(path, saved->with(values, options));
+    TRY(SaveSettings(path, saved.with(values, options)));
+    return saved.Faults;
 }
 
 Result<void> SaveCount(const std::string& stateFolder, std::string_view option, int count) {
     const auto path = files::Join(stateFolder, SettingsFile);
     const MutexLock lock(changing);
     TRY(auto settings, LoadSettings(path));
+    if (!settings.Faults.empty()) return Wrap(SettingsFile, Error(settings.Faults[0]));
     auto* const saved = countOf(settings, option);
     if (saved == nullptr) return Error("no count " + Quote(option));
     if (saved->value_or(-1) >= count) return {};

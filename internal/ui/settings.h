@@ -23,6 +23,9 @@ inline constexpr int MaxCameraPicture = 60;
 inline constexpr int UsualHistoryHours = 48;
 inline constexpr int MaxHistoryHours = 168;
 
+// What is wrong with settings, for people, by option.
+using Problems = std::map<std::string, std::string>;
+
 // The settings in force.
 struct Values : helper::Counts {
     std::string Name;
@@ -38,8 +41,7 @@ struct Values : helper::Counts {
 
     bool operator==(const Values&) const = default;
 
-    // What is wrong with them, for people, by option.
-    std::map<std::string, std::string> Check() const;
+    Problems Check() const;
     Duration History() const;  // HistoryHours within its limits; the usual ones for none
 };
 
@@ -67,8 +69,16 @@ struct Settings {
     std::optional<bool> CheckUpdates;
     std::optional<int> HistoryHours;
 
-    // The running values with what is saved in their place, but for the given options.
-    Values Apply(Values running, const std::set<std::string>& given) const;
+    // What in the file was mistyped or unknown, and so counts as not saved.
+    std::vector<std::string> Faults;
+
+    struct Applied {
+        ui::Values Values;
+        Problems LeftOut;  // saved values that don't fit, which stay as they were
+    };
+    // The running values with what is saved in their place, but for the given options. The start and
+    // the page use it alike, so that they never disagree on what a restart changes.
+    Applied Apply(const Values& running, const std::set<std::string>& given) const;
     // These settings with the values of those options saved in them.
     Settings with(const Values& values, const std::vector<std::string>& options) const;
 };
@@ -80,10 +90,11 @@ Result<Settings> LoadSettings(const std::string& path);
 // that another thread saves meanwhile.
 Result<void> SaveSettings(const std::string& path, const Settings& settings);
 
-// Saves the values of these options beside what is saved already. A file that makes no sense is
-// kept as "config.json.bad".
-Result<void> SaveValues(const std::string& stateFolder, const Values& values,
-                        const std::vector<std::string>& options, const Logf& logf);
+// Saves the values of these options beside what is saved already. A file with faults is kept as
+// "config.json.bad", and they are returned.
+Result<std::vector<std::string>> SaveValues(const std::string& stateFolder, const Values& values,
+                                            const std::vector<std::string>& options,
+                                            const Logf& logf);
 
 // Saves the count of one kind of accessories ("timers"), unless as many are saved already.
 Result<void> SaveCount(const std::string& stateFolder, std::string_view option, int count);

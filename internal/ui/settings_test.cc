@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include "base/join.h"
 #include "base/text.h"
 #include "tests/kit/folder.h"
 #include "tests/kit/log.h"
@@ -22,21 +23,24 @@ struct SavedSettings : testing::Test {
         Running.Numbers = 3;
     }
 
-    Result<void> Save(const Values& values, const std::vector<std::string>& options) {
-        return SaveValues(Folder.Path(), values, options, Log.Print());
+    // The faults of the file that was there.
+    std::string Save(const Values& values, const std::vector<std::string>& options) {
+        const auto faults = SaveValues(Folder.Path(), values, options, Log.Print());
+        return faults ? JoinTexts(*faults, ", ") : "failed: " + faults.error().Text();
+    }
+    Values Next(const std::set<std::string>& given) {
+        return LoadSettings(Path)->Apply(Running, given).Values;
     }
 };
 
 TEST_F(SavedSettings, FillInForOptionsThatWerentGiven) {
-    EXPECT_EQ(LoadSettings(Path)->Apply(Running, {}).Timers, 16);
-    EXPECT_EQ(LoadSettings(Path)->Apply(Running, {}).Numbers, 0);
-    EXPECT_EQ(LoadSettings(Path)->Apply(Running, {"numbers"}).Numbers, 3);
+    EXPECT_EQ(Next({}).Timers, 16);
+    EXPECT_EQ(Next({}).Numbers, 0);
+    EXPECT_EQ(Next({"numbers"}).Numbers, 3);
 
     Folder.Write("config.json", R"({"timers":0,"name":"Home","ntfy":" https://a.test/t\n",
                                     "ntfy_token":"x ","camera_picture_minutes":7} and the rest)");
-    const auto settings = LoadSettings(Path);
-    ASSERT_TRUE(settings) << settings.error();
-    const auto values = settings->Apply(Running, {"name", "ntfy-token-file"});
+    const auto values = Next({"name", "ntfy-token-file"});
     EXPECT_EQ(values.Timers, 0);
     EXPECT_EQ(values.Name, "Helper");
     EXPECT_EQ(values.Ntfy + values.NtfyToken, "https://a.test/t");
@@ -45,10 +49,10 @@ TEST_F(SavedSettings, FillInForOptionsThatWerentGiven) {
 
 TEST_F(SavedSettings, AreWrittenByOption) {
     Running.Hooks = 2;
-    ASSERT_TRUE(Save(Running, {"bridge", "hooks", "numbers", "ntfy", "lights"}));
+    EXPECT_EQ(Save(Running, {"bridge", "hooks", "numbers", "ntfy", "lights"}), "");
     Running.Hooks = 0;
     Running.Name = "Unsaved";
-    ASSERT_TRUE(Save(Running, {"hooks", "timers"}));
+    EXPECT_EQ(Save(Running, {"hooks", "timers"}), "");
     EXPECT_EQ(Folder.Read("config.json"), R"({
   "timers": 16,
   "numbers": 3,
@@ -60,17 +64,39 @@ TEST_F(SavedSettings, AreWrittenByOption) {
 }
 
 TEST_F(SavedSettings, ADamagedFileIsKeptAside) {
-    const std::string damaged = R"({"timers":5,"lamps":1})";
-    Folder.Write("config.json", damaged);
-    const auto error = LoadSettings(Path).error().Text();
-    EXPECT_EQ(error.substr(0, 13), "config.json: ") << error;
-    EXPECT_EQ(kit::Show(SaveCount(Folder.Path(), "timers", 20)), error);
-    EXPECT_EQ(Folder.Read("config.json"), damaged);
+    const struct {
+        std::string text;
+        const char* fault;
+        const char* left;
+    } cases[] = {
+        {R"({"timers":5,"lamps":1,"hooks":"many","dates":3})",
+         R"(hooks: a text where a whole number belongs, unknown setting "lamps")",
+         "{\n  \"timers\": 16,\n  \"dates\": 3\n}\n"},
+        {R"([{"timers":5}])", "config.json: not a JSON object", "{\n  \"timers\": 16\n}\n"},
+    };
+    for (const auto& c : cases) {
+        Folder.Write("config.json", c.text);
+        EXPECT_NE(kit::Show(SaveCount(Folder.Path(), "timers", 20)), "ok");
+        EXPECT_EQ(Folder.Read("config.json"), c.text);
+        EXPECT_EQ(Save(Running, {"timers"}), c.fault);
+        EXPECT_EQ(Folder.Read("config.json.bad"), c.text);
+        EXPECT_EQ(Folder.Read("config.json"), c.left);
+        EXPECT_TRUE(Log.Take().ends_with("; kept as config.json.bad\n"));
+    }
+}
 
-    ASSERT_TRUE(Save(Running, {"timers"}));
-    EXPECT_EQ(Folder.Read("config.json.bad"), damaged);
-    EXPECT_EQ(LoadSettings(Path)->Timers, 16);
-    EXPECT_EQ(Log.Text(), error + "; kept as config.json.bad\n");
+TEST_F(SavedSettings, LeaveOutOnlyWhatDoesNotFit) {
+    Folder.Write("config.json", R"({"timers":20,"tz":"Mars/Olympus","ntfy":"nonsense",)"
+                                R"("ntfy_token":"x","dates":50,"bridge":true})");
+    const auto next = LoadSettings(Path)->Apply(Running, {"dates"});
+    auto want = Running;
+    want.Timers = 20;
+    want.Bridge = true;
+    want.Numbers = 0;
+    want.HistoryHours = UsualHistoryHours;
+    EXPECT_EQ(next.Values, want);
+    EXPECT_EQ(JoinTexts(next.LeftOut, " ", &Problems::value_type::first),
+              "ntfy ntfy-token-file tz");
 }
 
 TEST_F(SavedSettings, CountsAreOnlyRaised) {

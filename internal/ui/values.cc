@@ -40,8 +40,8 @@ const MoreKind moreKinds[8] = {
      &helper::Counts::Sensors},
 };
 
-std::map<std::string, std::string> Values::Check() const {
-    std::map<std::string, std::string> problems;
+Problems Values::Check() const {
+    Problems problems;
     for (const auto& option : helper::countOptions()) {
         if (option.Allows(this->*option.Count)) continue;
         problems[option.Name] = Format("0 to {}.", option.Max);

@@ -320,9 +320,8 @@ TEST_F(Ring, ACamerasPageWritesOnlyWhatWasChangedOnIt) {
                     Reply(R"({"doorbots":[{"id":1,"led_status":null,"siren_status":{}}]})"));
     home.Web.Answer(settings, Reply(R"({"motion_settings":{"motion_detection_enabled":true}})"));
 
-    const auto answer = home.Row.Devices(home.Home).CameraWrite(
-        root, "ring:camera:1",
-        {{"motion", "0"}, {"was:motion", "1"}, {"light", "1"}, {"was:light", "1"}, {"siren", "1"}});
+    const auto answer = home.Row.Devices(home.Home).CameraWrite(root, "ring:camera:1",
+                                                                {{"motion", "0"}, {"siren", "1"}});
     EXPECT_EQ(fake::TakeWrites(home.Web),
               "PATCH " + settings + R"( {"motion_settings":{"motion_detection_enabled":false}})" +
                   "\nPUT " + fake::API + "/clients_api/doorbots/1/siren_on");

@@ -162,14 +162,9 @@ std::vector<CameraSetting> settingsOf(const Positions& positions) {
     return settings;
 }
 
-// A box that was left as the page showed it changes nothing: a light that motion has switched since
-// stays as it is.
 bool asksFor(const cards::CameraValues& values, const std::string& key, bool on) {
-    const auto says = [&](const std::string& name) {
-        const auto value = values.find(name);
-        return value != values.end() && value->second == (on ? "1" : "0");
-    };
-    return says(key) && !says("was:" + key);
+    const auto value = values.find(key);
+    return value != values.end() && value->second == (on ? "1" : "0");
 }
 
 // Reads the camera; with `values` it then writes what they ask for, and reads it again.

@@ -29,6 +29,29 @@ std::string inputName(std::string_view prefix, const Field& field) {
     return std::string(prefix) + field.Key;
 }
 
+// Browsers may end lines with CR LF.
+std::string textOf(const Submitted& typed, const std::string& name) {
+    auto text = typed.Get(name);
+    std::erase(text, '\r');
+    return text;
+}
+
+bool isTouched(const Submitted& typed, const std::string& input) {
+    const auto shown = ShownName(input);
+    return !typed.Has(shown) || textOf(typed, shown) != textOf(typed, input);
+}
+
+bool isTouched(const Submitted& typed, const cards::List& list) {
+    for (size_t row = 0;; row++) {
+        const auto prefix = rowPrefix(list, row);
+        const auto name = [&](const Field& field) { return inputName(prefix, field); };
+        if (!typed.Has(ShownName(name(list.Fields.front())))) return false;
+        if (!typed.Get(removeName(prefix)).empty()) return true;
+        const auto touched = [&](const Field& field) { return isTouched(typed, name(field)); };
+        if (std::ranges::any_of(list.Fields, touched)) return true;
+    }
+}
+
 const json::Value& lookup(const json::Value& object, std::string_view key) {
     const json::Value* at = &object;
     for (const auto name : Split(key, '.')) at = &(*at)[name];
@@ -110,7 +133,9 @@ Result<void> setAll(json::Value& object, const std::vector<Field>& fields, std::
                     const Submitted& typed) {
     object.MakeObject();
     for (const auto& field : fields) {
-        const auto done = set(object, field, typed.Get(inputName(prefix, field)));
+        const auto name = inputName(prefix, field);
+        if (!isTouched(typed, name)) continue;
+        const auto done = set(object, field, typed.Get(name));
         if (!done) return Wrap(field.Label, done.error());
     }
     return {};
@@ -154,13 +179,38 @@ std::vector<Input> showAll(const std::vector<Field>& fields, std::string_view pr
             case Kind::Lines: input.Value = linesText(value); break;
             default: input.Value = plainText(value);
         }
+        input.Shown = input.Checked ? "1" : input.Value;
         inputs.push_back(std::move(input));
     }
     return inputs;
 }
 
+Rows showRows(const cards::List& list, const json::Value& stored) {
+    Rows rows{.List = &list};
+    for (size_t i = 0; i <= stored.Items().size(); i++) {
+        const auto prefix = rowPrefix(list, i);
+        rows.Items.push_back({.Inputs = showAll(list.Fields, prefix, stored[i]),
+                              .RemoveName = removeName(prefix),
+                              .New = i == stored.Items().size()});
+    }
+    return rows;
+}
+
+// Whether the page that posted this has shown other rows.
+bool isOutdated(const Rows& now, const Submitted& typed) {
+    const auto differs = [&](const Input& input) {
+        const auto shown = ShownName(input.Name);
+        return typed.Has(shown) && textOf(typed, shown) != input.Shown;
+    };
+    const auto beyond = rowPrefix(*now.List, now.Items.size());
+    return typed.Has(ShownName(inputName(beyond, now.List->Fields.front()))) ||
+           std::ranges::any_of(
+               now.Items, [&](const Row& row) { return std::ranges::any_of(row.Inputs, differs); });
+}
+
 void putBack(std::vector<Input>& inputs, const Submitted& typed) {
     for (auto& input : inputs) {
+        if (!isTouched(typed, input.Name)) continue;
         const auto text = typed.Get(input.Name);
         if (input.Field->Kind == Kind::Bool) {
             input.Checked = !text.empty();
@@ -194,17 +244,7 @@ void sortMembers(json::Value& value) {
 
 View Show(const cards::Form& form, const json::Value& object) {
     View view{.Inputs = showAll(form.Fields, topPrefix, object)};
-    for (const auto& list : form.Lists) {
-        const auto& stored = object[list.Key];
-        Rows rows{.List = &list};
-        for (size_t i = 0; i <= stored.Items().size(); i++) {
-            const auto prefix = rowPrefix(list, i);
-            rows.Items.push_back({.Inputs = showAll(list.Fields, prefix, stored[i]),
-                                  .RemoveName = removeName(prefix),
-                                  .New = i == stored.Items().size()});
-        }
-        view.Lists.push_back(std::move(rows));
-    }
+    for (const auto& list : form.Lists) view.Lists.push_back(showRows(list, object[list.Key]));
     return view;
 }
 
@@ -212,6 +252,7 @@ View ShowTyped(const cards::Form& form, const json::Value& object, const Submitt
     auto view = Show(form, object);
     putBack(view.Inputs, typed);
     for (auto& rows : view.Lists) {
+        if (isOutdated(rows, typed)) continue;
         for (auto& row : rows.Items) {
             putBack(row.Inputs, typed);
             row.Remove = !typed.Get(row.RemoveName).empty();
@@ -222,7 +263,13 @@ View ShowTyped(const cards::Form& form, const json::Value& object, const Submitt
 
 Result<json::Value> Apply(const cards::Form& form, json::Value object, const Submitted& typed) {
     TRY(setAll(object, form.Fields, topPrefix, typed));
-    for (const auto& list : form.Lists) TRY(setRows(object, list, typed));
+    for (const auto& list : form.Lists) {
+        if (!isOutdated(showRows(list, object[list.Key]), typed)) {
+            TRY(setRows(object, list, typed));
+        } else if (isTouched(typed, list)) {
+            return Wrap(list.Title, ErrOutdated);
+        }
+    }
     return object;
 }
 

@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "base/result.h"
+#include "base/text.h"
 #include "internal/cards/form.h"
 #include "internal/cards/submitted.h"
 #include "platform/json/value.h"
@@ -17,6 +18,7 @@ struct Input {
     const cards::Field* Field = nullptr;
     std::string Name;
     std::string Value;
+    std::string Shown;  // what it posts while nobody touches it
     bool Checked = false;
     bool Saved = false;   // a secret has a value
     std::string Problem;  // why what was typed is refused
@@ -40,12 +42,21 @@ struct View {
     std::vector<Rows> Lists;
 };
 
+// A page also posts what each input showed at first, under this name. So only what the person has
+// changed is applied, whoever has changed the rest since.
+inline constexpr std::string_view ShownPrefix = "was:";
+inline std::string ShownName(std::string_view input) { return Format("{}{}", ShownPrefix, input); }
+
+inline constexpr ErrorKind ErrOutdated{
+    "this has changed since the page was opened; here it is as it is now"};
+
 View Show(const cards::Form& form, const json::Value& object);
 // After a refusal: what was typed, laid over the rows of the object as it is still stored. The next
 // post finds its rows by their numbers, so none may come or go before it is saved.
 View ShowTyped(const cards::Form& form, const json::Value& object, const cards::Submitted& typed);
 
-// The object with what was typed, or the first field's problem.
+// The object with what was typed, or the first field's problem. Rows go by their numbers, so changes
+// to a list that has other rows by now are a failure.
 Result<json::Value> Apply(const cards::Form& form, json::Value object,
                           const cards::Submitted& typed);
 

@@ -19,6 +19,7 @@ const cards::Form lamps{
                {.Key = "rooms", .Label = "Rooms", .Kind = Kind::Lines},
                {.Key = "dry", .Label = "Dry run", .Kind = Kind::Bool}},
     .Lists = {{.Key = "lamps",
+               .Title = "Lamps",
                .Item = "lamp",
                .Fields = {{.Key = "name", .Label = "Name"},
                           {.Key = "watts", .Label = "Watts", .Kind = Kind::Int},
@@ -36,6 +37,7 @@ Submitted posted(const View& view) {
     const auto add = [&](const std::vector<Input>& inputs) {
         for (const auto& input : inputs) {
             pairs.emplace_back(input.Name, input.Checked ? "1" : input.Value);
+            pairs.emplace_back(ShownName(input.Name), input.Shown);
         }
     };
     add(view.Inputs);
@@ -112,6 +114,22 @@ TEST(Form, SavedUntouchedChangesNothing) {
     EXPECT_EQ(applied(stored, posted(view)), stored);
     EXPECT_TRUE(view.Inputs[1].Saved);
     EXPECT_EQ(view.Inputs[1].Value, "");
+}
+
+TEST(Form, AppliesOnlyWhatWasTouchedWhoeverChangedTheRestSince) {
+    const char* shown = R"({"lamps":[{"name":"a"},{"name":"b"}],"port":1,"rooms":["x","y"]})";
+    const char* now = R"({"lamps":[{"name":"b"}],"port":2,"rooms":["z"]})";
+    auto view = Show(lamps, *DecodeObject(shown));
+    view.Inputs[4].Value = "30m";
+    EXPECT_EQ(applied(now, posted(view)),
+              R"({"lamps":[{"name":"b"}],"port":2,"rooms":["z"],"wait":"30m"})");
+
+    view.Lists[0].Items[1].Inputs[0].Value = "B";
+    EXPECT_EQ(applied(now, posted(view)), "Lamps: " + Error(ErrOutdated).Text());
+    const auto again = ShowTyped(lamps, *DecodeObject(now), posted(view));
+    EXPECT_EQ(again.Inputs[4].Value, "30m");
+    EXPECT_EQ(applied(now, posted(again)),
+              R"({"lamps":[{"name":"b"}],"port":2,"rooms":["z"],"wait":"30m"})");
 }
 
 TEST(Form, AfterARefusalTheRowsStillMeetTheirObjects) {

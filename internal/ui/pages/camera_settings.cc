@@ -1,6 +1,7 @@
 #include "internal/ui/pages/camera_settings.h"
 
 #include "base/text.h"
+#include "internal/ui/form/form.h"
 #include "internal/ui/pages/controls.h"
 
 namespace tarnwel::ui::pages {
@@ -12,13 +13,12 @@ using look::Tone;
 
 constexpr std::string_view blockID = "camera-settings";
 
-Markup control(const CameraSetting& setting) {
+Markup input(const CameraSetting& setting) {
     look::Field field{.Name = setting.Key, .Label = setting.Label, .Help = setting.Help};
     switch (setting.Kind) {
         case Control::Check:
             // A box that isn't ticked sends nothing, so "0" goes first and the last value counts.
-            return html::Write("{}{}{}", look::Hidden(setting.Key, "0"),
-                               look::Hidden("was:" + setting.Key, setting.Value),
+            return html::Write("{}{}", look::Hidden(setting.Key, "0"),
                                look::Checkbox(field, setting.Value == "1"));
         case Control::Action: return look::Checkbox(field, false);
         case Control::Choice: return look::Select(field, Options(setting.Choices, setting.Value));
@@ -29,6 +29,10 @@ Markup control(const CameraSetting& setting) {
     field.Help = Trim(Format("From {} to {}. {}", setting.Min, setting.Max, setting.Help));
     field.Attributes = html::Write(R"(required min="{}" max="{}")", setting.Min, setting.Max);
     return Draw(field);
+}
+
+Markup control(const CameraSetting& setting) {
+    return look::Hidden(form::ShownName(setting.Key), setting.Value) += input(setting);
 }
 
 // Neighbours of one group share a fieldset.
@@ -99,7 +103,12 @@ http::Response CameraSettingsBlock::Write(
     const auto posted = read ? http::PostedForm(visit.Request) : read.error();
     if (!posted) return http::PlainText(400, "bad form");
     cards::CameraValues values;
-    for (const auto& [name, value] : *posted) values[name] = value;
+    for (const auto& [name, value] : *posted) {
+        if (name.starts_with(form::ShownPrefix)) continue;
+        // The maker's app, or motion, may have switched the others since.
+        const auto shown = form::ShownName(name);
+        if (!posted->Has(shown) || posted->Get(shown) != posted->Last(name)) values[name] = value;
+    }
     const auto outcome = write(Scope(visit.Ctx, CameraTimeout), values);
     return answer(Path, written(*this, visit, outcome), outcome.Settings);
 }

@@ -7,6 +7,7 @@ namespace {
 
 using cards::CameraAnswer;
 using cards::CameraLook;
+using cards::CameraValues;
 using cards::Control;
 using kit::TextOf;
 using testing::AllOf;
@@ -33,7 +34,7 @@ protected:
                     return answer;
                 },
             .Write =
-                [this](const Context&, size_t camera, const cards::CameraValues& values, WallTime) {
+                [this](const Context&, size_t camera, const CameraValues& values, WallTime) {
                     asked = Format("{}: led {}", camera, values.at("led"));
                     return answer;
                 },
@@ -97,6 +98,23 @@ TEST_F(CameraTest, WritesTheLastValueOfEachName) {
         EXPECT_THAT(page.Logged(), HasSubstr(c.logged));
         EXPECT_EQ(asked, "1: led 1");
     }
+}
+
+TEST_F(CameraTest, WritesOnlyWhatWasChangedOnThePage) {
+    CameraValues written;
+    page.Config.CameraSettings->Write = [&](const Context&, size_t, const CameraValues& values,
+                                            WallTime) {
+        written = values;
+        return answer;
+    };
+    page.Post("/camera/1", {{"led", "0"},
+                            {"led", "1"},
+                            {"was:led", "1"},
+                            {"level", "3"},
+                            {"was:level", "2"},
+                            {"clock", "1"},
+                            {"was:clock", ""}});
+    EXPECT_EQ(written, (CameraValues{{"clock", "1"}, {"level", "3"}}));
 }
 
 TEST_F(CameraTest, PansAndTilts) {

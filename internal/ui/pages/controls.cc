@@ -35,7 +35,7 @@ constexpr symbol symbols[] = {
     {Icon::Remove, "trash-2", "bad"},
 };
 
-Markup input(const form::Input& input) {
+Markup control(const form::Input& input) {
     look::Field field{.Name = input.Name,
                       .Label = input.Field->Label,
                       .Value = input.Value,
@@ -55,6 +55,10 @@ Markup input(const form::Input& input) {
         case Kind::Duration: break;
     }
     return Draw(field);
+}
+
+Markup input(const form::Input& input) {
+    return look::Hidden(form::ShownName(input.Name), input.Shown) += control(input);
 }
 
 }  // namespace

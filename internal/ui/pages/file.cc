@@ -7,6 +7,7 @@
 #include "internal/ui/form/secrets.h"
 #include "internal/ui/look/blocks.h"
 #include "internal/ui/pages/controls.h"
+#include "platform/crypto/hash.h"
 
 namespace tarnwel::ui::pages {
 namespace {
@@ -63,7 +64,10 @@ Markup removal(const ConfigFile& file) {
         Draw(look::Button{.Label = "Remove", .Style = Style::Danger}));
 }
 
-Markup textEditor(const ConfigFile& file, std::string text, bool exists) {
+// So that a page can tell whether the file has changed since.
+std::string fingerprint(std::string_view shown) { return Hex(crypto::Sha256(AsBytes(shown))); }
+
+Markup textEditor(const ConfigFile& file, std::string text, std::string_view stored, bool exists) {
     const look::Field field{
         .Name = "text",
         .Label = file.Name,
@@ -72,9 +76,9 @@ Markup textEditor(const ConfigFile& file, std::string text, bool exists) {
         .Attributes = Write(
             R"(rows="20" spellcheck="false" autocapitalize="off" {})",
             When(!exists, Write(R"(placeholder="No file yet: paste one to turn this on.")")))};
-    return Write(R"(<form class="card source" method="post" action="{}">{}{}</form>{})",
-                 pathOf(file), look::TextArea(field), saveRow("save", ""),
-                 When(exists, removal(file)));
+    return Write(R"(<form class="card source" method="post" action="{}">{}{}{}</form>{})",
+                 pathOf(file), look::Hidden(form::ShownName("text"), fingerprint(stored)),
+                 look::TextArea(field), saveRow("save", ""), When(exists, removal(file)));
 }
 
 // One request for one file.
@@ -91,7 +95,14 @@ public:
         return showStoredText();
     }
 
-    http::Response SaveText(const std::string& text) {
+    // `shown` is the fingerprint of what the text was made from, if that is known.
+    http::Response SaveText(const std::string& text, std::string_view shown) {
+        if (!shown.empty() && shown != fingerprint(file.ReadRedacted().value_or(""))) {
+            page.Error =
+                "Not saved: the file has changed since the page was opened. Save again to replace "
+                "it.";
+            return showText(text);
+        }
         if (const auto saved = file.Save(text); !saved) {
             notSaved(saved.error());
             return showText(text);
@@ -155,7 +166,8 @@ private:
         const auto toForm =
             look::LinkButton("Edit in the form", pathOf(description), Style::Secondary);
         return render(When(description.Form.has_value(), toForm),
-                      textEditor(description, std::move(text), file.Exists()));
+                      textEditor(description, std::move(text), file.ReadRedacted().value_or(""),
+                                 file.Exists()));
     }
 
     http::Response showForm(const form::View& view) {
@@ -207,7 +219,7 @@ http::Response FilePost(Frame& frame, Visit& visit) {
     const auto action = visit.Value("action");
     if (action == "form" && file->Form) return editor.SaveForm(Typed(visit));
     if (action == "delete") return editor.Remove();
-    return editor.SaveText(visit.Value("text"));
+    return editor.SaveText(visit.Value("text"), visit.Value(form::ShownName("text")));
 }
 
 }  // namespace tarnwel::ui::pages

@@ -2,6 +2,8 @@
 
 #include <gmock/gmock.h>
 
+#include <regex>
+
 #include "internal/ui/form/secrets.h"
 #include "tests/kit/page/page.h"
 
@@ -69,6 +71,21 @@ TEST_F(FileTest, ARefusalKeepsTheFileAndWhatWasTyped) {
         EXPECT_THAT(answer.Body, HasSubstr(c.kept));
         EXPECT_EQ(stored(), original) << c.error;
     }
+}
+
+TEST_F(FileTest, DoesNotUndoWhatWasSavedSinceThePageWasOpened) {
+    const auto save = [&](const http::Response& opened, const char* text) {
+        std::smatch shown;
+        std::regex_search(opened.Body, shown, std::regex(R"re(name="was:text" value="(\w+)")re"));
+        return page.Post(path, {{"action", "save"}, {"text", text}, {"was:text", shown.str(1)}});
+    };
+    const auto old = page.Get("/files/lamp.json?view=json");
+    page.Post(path, {{"action", "form"}, {"f.port", "82"}});
+    const auto refused = save(old, "{}");
+    EXPECT_THAT(TextOf(refused), HasSubstr("Save again to replace it."));
+    EXPECT_THAT(stored(), HasSubstr("82"));
+    EXPECT_THAT(TextOf(save(refused, "{}")), HasSubstr("Saved."));
+    EXPECT_EQ(stored(), "{}\n");
 }
 
 TEST_F(FileTest, TakesTheLargestFileHoweverItIsEncoded) {

@@ -1,5 +1,7 @@
 #include "internal/ui/pages/frame.h"
 
+#include "internal/ui/form/file.h"
+#include "platform/archive/gzip.h"
 #include "platform/crypto/random.h"
 #include "platform/files/files.h"
 #include "platform/http/browser.h"
@@ -8,7 +10,7 @@ namespace tarnwel::ui::pages {
 namespace {
 
 constexpr size_t bootIDSize = 8;
-constexpr size_t maxPasswordChecks = 2;  // at once; each costs a small board's core about a second
+constexpr size_t maxPasswordChecks = 5;  // at once; each takes a small board about a second
 
 // Browsers keep cookies by host alone: the port keeps two helpers on one host apart. And they let
 // plain HTTP set no cookie that has the name of a secure one, so these two differ as well.
@@ -25,15 +27,24 @@ std::string cookieName(const http::Request& request, bool secure) {
 Frame::Frame(ui::Config config)
     : Config(std::move(config)),
       Boot(Hex(crypto::SystemRandom().Octets(bootIDSize))),
-      Passwords(Config.Clock, maxPasswordChecks) {}
+      Passwords(Config.Clock, maxPasswordChecks),
+      devicesAtStart(savedDevices()) {}
 
 Frame::Upcoming Frame::Next() const {
     const auto saved = LoadSettings(files::Join(Config.Dir, SettingsFile));
     if (!saved) return {Config.Running};
-    const auto values = saved->Apply(Config.Running, Config.Locked);
+    const auto values = saved->Apply(Config.Running, Config.Locked).Values;
     auto inForce = Config.Running;
     inForce.CheckUpdates = values.CheckUpdates;  // needs no restart
     return {values, values != inForce};
+}
+
+std::string Frame::savedDevices() const {
+    auto all = Config.SavedDevices ? Config.SavedDevices() : "";
+    for (const auto& file : Config.Files) {
+        all += form::File(file, Config.BridgeDir).ReadRaw().value_or("") + '\n';
+    }
+    return all;
 }
 
 std::string Frame::Cmd(std::string_view arguments) const {
@@ -83,6 +94,16 @@ http::Response Frame::SignedOut(const Visit& visit, http::Response answer) {
 http::Response Fragment(Markup markup) {
     return {.Headers = {{"Content-Type", "text/html; charset=utf-8"}},
             .Body = std::move(markup).Release()};
+}
+
+http::Response Compressed(const Visit& visit, http::Response answer) {
+    if (visit.Request.Headers.Get("Accept-Encoding").find("gzip") == std::string::npos) {
+        return answer;
+    }
+    const auto packed = archive::Gzip(AsBytes(answer.Body));
+    answer.Body = AsText(packed);
+    answer.Headers.Add("Content-Encoding", "gzip");
+    return answer;
 }
 
 http::Response Download(std::string_view name, std::string contentType, std::string content) {

@@ -35,11 +35,12 @@ enum class Tab : uint8_t {
 struct Page {
     std::string Title;
     pages::Tab Tab = Tab::None;
-    std::string Flash;         // a success, shown on top
-    std::string Error;         // a failure, shown on top
-    Markup Head;               // above the notices; empty: the title
-    bool Narrow = false;       // one slim column
-    bool UpdateBanner = true;  // false for a page that tells of updates itself
+    std::string Flash;          // a success, shown on top
+    std::string Error;          // a failure, shown on top
+    Markup Head;                // above the notices; empty: the title
+    bool Narrow = false;        // one slim column
+    bool RestartBanner = true;  // false for a page that tells itself what waits for a restart,
+    bool UpdateBanner = true;   // or of updates
 };
 
 struct RestartOffer {
@@ -67,6 +68,9 @@ public:
     // The settings that will be in force after a restart.
     Upcoming Next() const;
 
+    // Whether others are saved than those that the bridge has begun with.
+    bool DevicesWait() const { return savedDevices() != devicesAtStart; }
+
     // "tarnwel-server ui code", as it must be typed on this computer.
     std::string Cmd(std::string_view arguments) const;
     // Gives way to the wait for the restart; where the program can't restart itself, it says so.
@@ -84,10 +88,16 @@ public:
     static http::Response SignedOut(const Visit& visit, http::Response answer);
 
 private:
+    std::string savedDevices() const;
     http::Response withSession(const Visit& visit, http::Response answer, std::string token) const;
+
+    const std::string devicesAtStart;
 };
 
 http::Response Fragment(Markup markup);  // for htmx to put into a page
+// For pages of megabytes. Their length then tells strangers on the network something of what is in
+// them, so not for codes and keys.
+http::Response Compressed(const Visit& visit, http::Response answer);
 // A file for the browser to save. Its name is the program's own, or made of letters and digits.
 http::Response Download(std::string_view name, std::string contentType, std::string content);
 

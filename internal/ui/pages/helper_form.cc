@@ -2,6 +2,8 @@
 
 #include <utility>
 
+#include "internal/ui/form/form.h"
+
 namespace tarnwel::ui::pages {
 
 using html::Write;
@@ -22,6 +24,14 @@ struct HelperForm::setting {
     bool Values::*Box = nullptr;
 
     bool Optional = false;  // a form that doesn't carry it leaves it as it is
+
+    // What the field posts with these values while nobody touches it.
+    std::string Untouched(const Values& values) const {
+        if (Text != nullptr) return values.*Text;
+        if (Number != nullptr) return std::to_string(values.*Number);
+        if (values.*Box) return "1";
+        return Optional ? "0" : "";
+    }
 };
 
 struct HelperForm::group {
@@ -98,7 +108,8 @@ const std::vector<HelperForm::group>& HelperForm::groups() {
     return all;
 }
 
-HelperForm::HelperForm(const Frame& frame) : config(frame.Config), values(frame.Next().Values) {}
+HelperForm::HelperForm(const Frame& frame)
+    : config(frame.Config), saved(frame.Next().Values), values(saved) {}
 
 std::vector<HelperForm::setting> HelperForm::editable() const {
     std::vector<setting> found;
@@ -112,12 +123,15 @@ std::vector<HelperForm::setting> HelperForm::editable() const {
 
 void HelperForm::read(const setting& setting, const http::Form& posted) {
     if (setting.Optional && !posted.Has(setting.Option)) return;
-    const std::string text(Trim(posted.Get(setting.Option)));
+    // An empty box sends nothing, so an optional one comes after a hidden "0".
+    const std::string text(Trim(posted.Last(setting.Option)));
+    const auto shown = form::ShownName(setting.Option);
+    if (posted.Has(shown) && posted.Get(shown) == text) return;
+    changed.emplace_back(setting.Option);
     if (setting.Text != nullptr) {
         values.*setting.Text = text;
     } else if (setting.Box != nullptr) {
-        // An empty box sends nothing, so an optional one comes after a hidden "0".
-        values.*setting.Box = setting.Optional ? posted.Last(setting.Option) == "1" : !text.empty();
+        values.*setting.Box = !text.empty() && text != "0";
     } else if (int64_t number = 0; ParseNumber(text, number) && std::in_range<int>(number)) {
         values.*setting.Number = static_cast<int>(number);
     } else {
@@ -141,10 +155,8 @@ bool HelperForm::Read(const http::Form& posted) {
     return problems.empty();
 }
 
-Result<void> HelperForm::Save() const {
-    std::vector<std::string> options;
-    for (const auto& setting : editable()) options.emplace_back(setting.Option);
-    return SaveValues(config.Dir, values, options, config.Logf);
+Result<std::vector<std::string>> HelperForm::Save() const {
+    return SaveValues(config.Dir, values, changed, config.Logf);
 }
 
 Markup HelperForm::draw(const setting& setting) const {
@@ -156,22 +168,22 @@ Markup HelperForm::draw(const setting& setting) const {
                       .Attributes = setting.Attributes};
     if (problems.contains(field.Name)) field.Problem = problems.at(field.Name);
 
+    auto drawn =
+        look::When(!locked, look::Hidden(form::ShownName(field.Name), setting.Untouched(saved)));
     if (setting.Box != nullptr) {
-        auto box = look::When(setting.Optional && !locked, look::Hidden(field.Name, "0"));
-        return box += look::Checkbox(field, values.*setting.Box);
+        drawn += look::When(setting.Optional && !locked, look::Hidden(field.Name, "0"));
+        return drawn += look::Checkbox(field, values.*setting.Box);
     }
     if (setting.Text != nullptr) {
         field.Value = values.*setting.Text;
     } else if (mistyped.contains(field.Name)) {
         field.Value = mistyped.at(field.Name);  // a field for numbers wouldn't show it
     } else {
-        const bool usual = setting.Number == &Values::HistoryHours && values.HistoryHours < 1 &&
-                           field.Problem.empty();
-        field.Value = std::to_string(usual ? UsualHistoryHours : values.*setting.Number);
+        field.Value = std::to_string(values.*setting.Number);
         field.Type = "number";
         field.Attributes = Write(R"(required min="{}" max="{}")", setting.Min, setting.Max);
     }
-    return look::Draw(field);
+    return drawn += look::Draw(field);
 }
 
 Markup HelperForm::Fields() const {

@@ -1,4 +1,5 @@
 // What stands around the content of every page.
+#include "internal/snapshot/restore.h"
 #include "internal/ui/look/assets.h"
 #include "internal/ui/pages/frame.h"
 
@@ -45,13 +46,29 @@ Markup navigation(Tab current) {
                  look::Each(firstLinks, draw), look::Icon("ellipsis"), look::Each(moreLinks, draw));
 }
 
-Markup banners(const Frame& frame, const Page& page) {
-    Markup all;
-    const auto next = frame.Next();
-    if (next.Pending) {
-        all += look::Notice(Tone::Warn, "Saved settings take effect when the helper restarts.",
-                            frame.RestartButton());
+// What the next start changes.
+Markup restartBanner(const Frame& frame, const Frame::Upcoming& next) {
+    if (snapshot::Staged(frame.Config.Dir)) {
+        return look::Notice(
+            Tone::Warn,
+            "A snapshot waits to be restored when the helper restarts. Whatever you add or change "
+            "until then is lost.",
+            Write(R"(<form method="post" action="/snapshot/cancel">{}</form>)",
+                  Draw(look::Button{.Label = "Don't restore", .Style = look::Style::Secondary})));
     }
+    const bool devices = next.Values.Bridge && frame.DevicesWait();
+    if (!next.Pending && !devices) return {};
+    const auto* const what = !devices ? "Saved settings"
+                             : next.Pending
+                                 ? "Saved settings, and devices that were added or removed,"
+                                 : "Devices that were added or removed";
+    return look::Notice(Tone::Warn, Format("{} take effect when the helper restarts.", what),
+                        frame.RestartButton());
+}
+
+Markup banners(const Frame& frame, const Page& page) {
+    const auto next = frame.Next();
+    auto all = look::When(page.RestartBanner, restartBanner(frame, next));
     if (!page.UpdateBanner || !frame.Config.Update || !next.Values.CheckUpdates) return all;
     if (const auto update = frame.Config.Update(); update.Newer) {
         all += look::Notice(

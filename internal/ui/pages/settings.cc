@@ -1,5 +1,6 @@
 #include "internal/ui/pages/settings.h"
 
+#include "base/join.h"
 #include "internal/ui/form/file.h"
 #include "internal/ui/pages/helper_form.h"
 #include "internal/ui/pages/restart.h"
@@ -97,13 +98,17 @@ http::Response SettingsPost(Frame& frame, Visit& visit) {
     HelperForm form(frame);
     if (!form.Read(visit.Form()))
         return render(frame, form, "", "Not saved: some settings need a look.");
-    if (const auto saved = form.Save(); !saved)
-        return render(frame, form, "", saved.error().Text());
+    const auto faults = form.Save();
+    if (!faults) return render(frame, form, "", faults.error().Text());
 
     frame.Config.Logf("ui: settings saved");
     const auto* flash =
         frame.Next().Pending ? "Saved. They take effect when the helper restarts." : "Saved.";
-    return render(frame, HelperForm(frame), flash, "");
+    const auto damage = Format(
+        "{} was damaged ({}), so look whether the other settings are still right. The old "
+        "file is kept as {}.bad.",
+        SettingsFile, JoinTexts(*faults, ", "), SettingsFile);
+    return render(frame, HelperForm(frame), flash, faults->empty() ? "" : damage);
 }
 
 }  // namespace tarnwel::ui::pages

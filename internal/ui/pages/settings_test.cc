@@ -1,6 +1,8 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include <regex>
+
 #include "platform/files/files.h"
 #include "tests/kit/page/page.h"
 
@@ -96,6 +98,48 @@ TEST(SettingsPage, KeepsWhatAFormDoesNotCarryButTakesAMissingBoxAsEmpty) {
 
     page.Post("/settings", posted({{"check-updates", "0"}, {"check-updates", "1"}}));
     EXPECT_EQ(saved(page).CheckUpdates, true);
+}
+
+// What a browser posts of the page as it stands, with these fields changed.
+http::Form fill(const http::Response& page, const http::Form& changes) {
+    http::Form form;
+    const std::regex input(R"re(<input type="(\w+)"[^>]* name="([^"]*)"([^>]*)>)re");
+    const std::regex value(R"re( value="([^"]*)")re");
+    const auto& body = page.Body;
+    for (std::sregex_iterator at(body.begin(), body.end(), input), end; at != end; ++at) {
+        const auto attributes = at->str();
+        const bool sends = at->str(1) != "checkbox" || attributes.ends_with(" checked>");
+        std::smatch found;
+        std::regex_search(attributes, found, value);
+        if (sends && !changes.Has(at->str(2))) form.Add(at->str(2), found.str(1));
+    }
+    for (const auto& [name, text] : changes) form.Add(name, text);
+    return form;
+}
+
+TEST(SettingsPage, SavesOnlyWhatThePersonHasChangedOnAnOldPage) {
+    kit::WebPage page;
+    const auto old = page.Get("/settings");
+    page.Folder.Write(SettingsFile,
+                      R"({"timers":20,"modes":2,"bridge":true,"check_updates":false})");
+    const auto refused = page.Post("/settings", fill(old, {{"alerts", "x"}}));
+    EXPECT_THAT(kit::TextOf(refused), HasSubstr("A number."));
+    page.Post("/settings", fill(refused, {{"alerts", "9"}}));
+    EXPECT_EQ(page.Folder.Read(SettingsFile), R"({
+  "timers": 20,
+  "alerts": 9,
+  "modes": 2,
+  "bridge": true,
+  "check_updates": false
+}
+)");
+}
+
+TEST(SettingsPage, TellsWhenItReplacedADamagedFile) {
+    kit::WebPage page;
+    page.Folder.Write(SettingsFile, "{");
+    EXPECT_THAT(kit::TextOf(page.Post("/settings", posted({{"timers", "9"}}))),
+                HasSubstr("The old file is kept as config.json.bad."));
 }
 
 TEST(SettingsPage, NeitherReadsNorWritesWhatTheCommandLineGave) {

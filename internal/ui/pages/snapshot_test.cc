@@ -8,7 +8,9 @@ namespace tarnwel::ui::pages {
 namespace {
 
 using kit::TextOf;
+using testing::AllOf;
 using testing::HasSubstr;
+using testing::Not;
 
 struct SnapshotPages : testing::Test {
     SnapshotPages() { Page.Folder.Write("setup.json", R"({"passcode":3})"); }
@@ -76,6 +78,32 @@ TEST_F(SnapshotPages, RefusalsSayWhyAndStageNothing) {
 
     for (int i = 0; i < 3; i++) Download("wrong");
     EXPECT_THAT(TextOf(Download()), HasSubstr("Too many wrong passwords."));
+}
+
+TEST(Banner, TellsOnEveryPageOfWhatWaitsForARestart) {
+    kit::WebPage page;
+    page.Folder.Write("setup.json", "{}");
+    std::string devices = "a";
+    page.Config.Running.Bridge = true;
+    page.Config.SavedDevices = [&] { return devices; };
+    page.Config.Files = {{.Name = "lamps.json"}};
+    const auto banner = [&] { return kit::TextOf(page.Get("/account")); };
+    constexpr auto take = "take effect when the helper restarts.";
+    EXPECT_THAT(banner(), Not(HasSubstr(take)));
+
+    devices = "a b";
+    EXPECT_THAT(banner(), HasSubstr("Devices that were added or removed take effect"));
+    devices = "a";
+    EXPECT_THAT(banner(), Not(HasSubstr(take))) << "removed again";
+    page.Folder.Write("bridge/lamps.json", "{}");
+    EXPECT_THAT(banner(), HasSubstr(take));
+
+    ASSERT_TRUE(snapshot::Stage(page.Config.Dir,
+                                *snapshot::Take(page.Config.Dir, "", "", page.Config.Now())));
+    EXPECT_THAT(banner(), AllOf(HasSubstr("A snapshot waits to be restored"),
+                                HasSubstr("Don't restore"), Not(HasSubstr(take))));
+    page.Post("/snapshot/cancel");
+    EXPECT_THAT(banner(), Not(HasSubstr("A snapshot waits")));
 }
 
 }  // namespace
