@@ -1,6 +1,7 @@
 #include "internal/ui/homeview/view.h"
 
 #include <algorithm>
+#include <functional>
 #include <map>
 
 #include "base/text.h"
@@ -87,8 +88,44 @@ std::vector<Room> RoomsOf(const home::Snapshot& home) {
     return rooms;
 }
 
-Overview OverviewOf(const home::View& view, const Window& window) {
+Windows::Windows(const home::View& view, WallTime opened, WallTime now, Duration length,
+                 zone::Zone zone)
+    : Now(now), view(view), opened(std::min(opened, now)), length(length), zone(std::move(zone)) {}
+
+const Window& Windows::Of(const home::Accessory& accessory) {
+    return at(accessory.ID, latestNews(accessory));
+}
+
+const Window& Windows::OfHome() {
+    auto latest = opened;
+    for (const auto& accessory : view.Snap->Accessories) {
+        latest = std::max(latest, latestNews(accessory));
+    }
+    return at("", latest);
+}
+
+WallTime Windows::latestNews(const home::Accessory& accessory) const {
+    WallTime latest;
+    for (const auto& control : accessory.Controls) {
+        const auto points = view.TrackOf(accessory, control).History.Points();
+        if (!points.empty()) latest = std::max(latest, points.back().At);
+    }
+    return std::min(latest, Now);
+}
+
+const Window& Windows::at(std::string_view turn, WallTime news) {
+    constexpr Duration round = std::chrono::minutes(5);
+    constexpr int64_t turns = 20;  // in each round
+    const auto due =
+        round / turns * static_cast<int64_t>(std::hash<std::string_view>()(turn) % turns);
+    const auto lastTurn = Now - (Now.time_since_epoch() - due) % round;
+    const auto now = std::max({opened, lastTurn, news});
+    return made.try_emplace(now, now, length, zone).first->second;
+}
+
+Overview OverviewOf(const home::View& view, Windows& windows) {
     const auto& home = *view.Snap;
+    const auto& window = windows.OfHome();
     Overview overview;
     std::vector<int> changesByHour(window.Hours.size());
     std::vector<LineInput> thermometers;
@@ -106,9 +143,10 @@ Overview OverviewOf(const home::View& view, const Window& window) {
             if (changes.empty()) continue;
             for (const auto time : changes) changesByHour[window.HourOf(time)]++;
             overview.Changes += static_cast<int>(changes.size());
-            overview.Day.push_back({accessory.Name + " · " + LowerCase(graph.Word),
-                                    roomOf(accessory, home),
-                                    SpansOf(graph, points, window).value_or(Spans())});
+            overview.Day.push_back(
+                {accessory.ID + "/" + control.ID, accessory.Name + " · " + LowerCase(graph.Word),
+                 roomOf(accessory, home),
+                 SpansOf(graph, points, windows.Of(accessory)).value_or(Spans())});
         }
     }
     if (overview.Changes > 0) overview.Activity = ActivityChart(changesByHour, window);

@@ -10,6 +10,7 @@ using html::Write;
 using look::Tone;
 
 constexpr std::chrono::minutes staleAfter(10);
+constexpr std::string_view sourceID = "home-source";
 constexpr std::string_view whoSendsWhen =
     "On a Mac the app sends all the time it runs; an iPhone or iPad sends only while the app is "
     "open.";
@@ -55,62 +56,89 @@ Markup senderList(const std::vector<Sender>& senders, WallTime now) {
                  look::Each(senders, item));
 }
 
-Markup source(bool hasHome, const std::vector<Sender>& senders, const homeview::Window& window) {
+Markup source(bool hasHome, const std::vector<Sender>& senders, WallTime now,
+              const std::string& span) {
     const auto forget = Write(
         R"(<form class="row" method="post" action="/home/forget">{})"
         R"(<small>Its graphs too. The app sends it again the next time it can.</small></form>)",
         Draw(look::Button{
             .Label = "Forget the home now", .Style = look::Style::Danger, .ID = "forget"}));
     return Draw(
-        look::Card{"Where this comes from"},
+        look::Card{.Title = "Where this comes from", .ID = std::string(sourceID)},
         Write(
             R"(<p class="prose muted">Rooms, accessories and states are held in the helper’s )"
             R"(memory only, never in the log. Only the graphs (what each control was over {}, )"
             R"(without names or rooms) are stored on disk, so that a restart doesn’t clear them. )"
             R"(Anyone with this page’s password can see them.</p>)"
             R"({}<h3>Apps paired to send it</h3>{})",
-            window.Name, look::When(hasHome, forget), senderList(senders, window.Now)));
+            span, look::When(hasHome, forget), senderList(senders, now)));
 }
 
 }  // namespace
 
-Markup HomeTab::cards(const home::View& view, WallTime now) {
-    const homeview::Window window(now, home.Window(), frame.Config.Zone);
+void HomeTab::append(Elements& elements, const home::View& view, homeview::Windows& windows) const {
+    const auto now = windows.Now;
+    if (!view.Snap) {
+        elements.Page += noHomeYet();
+    } else {
+        if (isStale(view, now)) {
+            const auto text = Format("This may be out of date: the app last sent anything {}. {}",
+                                     look::Since(view.Updated, now), whoSendsWhen);
+            elements.Append("home-stale", Write(R"(<div id="home-stale">{}</div>)",
+                                                look::Notice(Tone::Warn, text)));
+        }
+        appendHome(elements, view, windows, frame.Config);
+    }
+    elements.Append(sourceID, source(view.Snap != nullptr, frame.Config.Store.Senders(), now,
+                                     chart::SpanName(home.Window())));
+}
+
+HomeTab::drawing HomeTab::draw(const home::View& view, WallTime now, std::string_view before) {
+    const auto last = drawings.Find(before);
+    Drawings::Drawing next{Drawings::NewToken(), last ? last->Opened : now};
+    homeview::Windows windows(view, next.Opened, now, home.Window(), frame.Config.Zone);
+
     // Growing to megabytes step by step would cost several times as much as the drawing.
     std::string room;
     room.reserve(lastSize + lastSize / 8);
     auto page = Markup::Trusted(std::move(room));
-    page +=
-        Markup(R"(<div id="home-cards" class="stack" hx-trigger="every 15s" hx-get="/part/home" )"
-               R"(hx-swap="outerHTML" hx-disinherit="*">)");
-    if (!view.Snap) {
-        page += noHomeYet();
-    } else {
-        if (isStale(view, now)) {
-            page += look::Notice(
-                Tone::Warn, Format("This may be out of date: the app last sent anything {}. {}",
-                                   look::Since(view.Updated, now), whoSendsWhen));
-        }
-        appendHome(page, view, window, frame.Config);
+    Elements elements(page);
+    {
+        const Elements::Element all(elements, "home-cards");
+        page += Markup(
+            R"(<div id="home-cards" class="stack" hx-trigger="every 15s" hx-get="/part/home" )"
+            R"(hx-include="#home-drawn" hx-swap="none" hx-disinherit="*">)");
+        append(elements, view, windows);
+        elements.Append(
+            "home-drawn",
+            Write(R"(<input id="home-drawn" type="hidden" name="drawn" value="{}">)", next.Token));
+        page += Markup("</div>");
     }
-    page += Write("{}</div>", source(view.Snap != nullptr, frame.Config.Store.Senders(), window));
     lastSize = page.Text().size();
-    return page;
+    auto changes = last ? elements.Since(last->Sent) : std::nullopt;
+    next.Sent = elements.HashAll();
+    drawings.Keep(std::move(next));
+    return {std::move(page), std::move(changes)};
 }
 
-http::Response HomeTab::Page(Visit&) {
+http::Response HomeTab::Page(Visit& visit) {
     const auto now = frame.Config.Now();
     const auto view = home.View(now);
-    return frame.Render({.Title = "Home", .Tab = Tab::Home, .Head = head(view, now)},
-                        cards(view, now));
+    return Compressed(visit,
+                      frame.Render({.Title = "Home", .Tab = Tab::Home, .Head = head(view, now)},
+                                   draw(view, now).All));
 }
 
-http::Response HomeTab::Part(Visit&) {
+http::Response HomeTab::Part(Visit& visit) {
     const auto now = frame.Config.Now();
     const auto view = home.View(now);
-    auto part = cards(view, now);
+    auto [all, changes] = draw(view, now, visit.Value("drawn"));
+    const bool whole = !changes;
+    auto part = whole ? std::move(all) : *std::move(changes);
     part += head(view, now, Markup(R"( hx-swap-oob="true")"));
-    return Fragment(std::move(part));
+    auto answer = Fragment(std::move(part));
+    if (whole) answer.Headers.Add("HX-Reswap", "outerHTML");
+    return Compressed(visit, std::move(answer));
 }
 
 http::Response HomeTab::Forget(Visit& visit) {

@@ -4,27 +4,37 @@
 
 #include "internal/home/state.h"
 #include "internal/ui/history/recorder.h"
+#include "internal/ui/homeview/view.h"
 #include "internal/ui/pages/frame.h"
+#include "internal/ui/pages/redraw.h"
 
 namespace tarnwel::ui::pages {
 
-// The home as the companion app has told of it, and the apps that may tell. It redraws itself.
+// The home as the companion app has told of it, and the apps that may tell. It redraws itself, a few
+// elements at a time: a home of 100 accessories makes megabytes of graphs.
 class HomeTab {
 public:
     HomeTab(Frame& frame, home::State& home, history::Recorder& graphs)
         : frame(frame), home(home), graphs(graphs) {}
 
     http::Response Page(Visit& visit);
-    http::Response Part(Visit& visit);  // the cards alone
+    http::Response Part(Visit& visit);  // the cards alone, or what has changed in them
     http::Response Forget(Visit& visit);
     http::Response Unpair(Visit& visit);
 
 private:
-    Markup cards(const home::View& view, WallTime now);
+    // A drawing of the cards, which the browser has from now on.
+    struct drawing {
+        Markup All;
+        std::optional<Markup> Changes;  // what differs from the one before
+    };
+    drawing draw(const home::View& view, WallTime now, std::string_view before = "");
+    void append(Elements& elements, const home::View& view, homeview::Windows& windows) const;
 
     Frame& frame;
     home::State& home;
     history::Recorder& graphs;
+    Drawings drawings;
     std::atomic<size_t> lastSize = 0;  // of the cards
 };
 

@@ -19,6 +19,10 @@ using look::Card;
 using look::Tone;
 using look::Width;
 
+using Element = Elements::Element;
+
+constexpr std::string_view activityID = "home-activity";
+constexpr std::string_view temperaturesID = "home-temperatures";
 constexpr std::string_view beforeTheHome = "Before the helper had the home";
 constexpr auto noName = "No name";
 
@@ -75,7 +79,9 @@ Markup tileOf(const homeview::Tile& tile) {
 
 Markup activityCard(const homeview::Overview& overview, const Window& window) {
     return Draw(
-        Card{.Title = "Activity", .Width = overview.Temps ? Width::Half : Width::Wide},
+        Card{.Title = "Activity",
+             .Width = overview.Temps ? Width::Half : Width::Wide,
+             .ID = std::string(activityID)},
         Write(R"({}<small class="note">{} in {}: doors, locks, motion, power</small>)",
               Draw(*overview.Activity), look::Counted(overview.Changes, "change"), window.Name));
 }
@@ -84,33 +90,45 @@ Markup temperaturesCard(const homeview::Overview& overview, const Window& window
     Markup figure(R"(<figure class="chart">)");
     appendLine(figure, *overview.Temps, "Temperatures over " + window.Name);
     figure += Write("{}{}</figure>", Draw(window.Axis), legendOf(*overview.Temps));
-    return Draw(
-        Card{.Title = "Temperatures", .Width = overview.Activity ? Width::Half : Width::Wide},
-        figure);
+    return Draw(Card{.Title = "Temperatures",
+                     .Width = overview.Activity ? Width::Half : Width::Wide,
+                     .ID = std::string(temperaturesID)},
+                figure);
 }
 
-void appendDay(Markup& page, const std::vector<homeview::DayRow>& rows, const Window& window) {
-    page += Markup(R"(<section class="card wide"><header><h2>The day</h2>)"
+void appendDay(Elements& elements, const std::vector<homeview::DayRow>& rows,
+               const Window& window) {
+    auto& page = elements.Page;
+    const Element card(elements, "home-day");
+    page += Markup(R"(<section id="home-day" class="card wide"><header><h2>The day</h2>)"
                    R"(<small>when each was open, unlocked, on or saw motion</small></header>)"
                    R"(<div class="timeline">)");
     for (const auto& row : rows) {
-        page += Write(R"(<span title="{}{}: {} in all">{}</span>)", row.Name,
+        const auto id = "day-" + Hex(AsBytes(row.ID));
+        const Element element(elements, id);
+        page += Write(R"(<div id="{}"><span title="{}{}: {} in all">{}</span>)", id, row.Name,
                       row.Room.empty() ? "" : ", " + row.Room, summaryOf(row.Spans), row.Name);
         appendSpans(page, row.Spans);
+        page += Markup("</div>");
     }
-    page += Write("{}</div></section>", Draw(window.Axis));
+    {
+        const Element axis(elements, "home-axis");
+        page += Write(R"(<div id="home-axis">{}</div>)", Draw(window.Axis));
+    }
+    page += Markup("</div></section>");
 }
 
-void appendOverview(Markup& page, const homeview::Overview& overview, const Window& window) {
+void appendOverview(Elements& elements, const homeview::Overview& overview, const Window& window) {
     if (!overview.Activity && !overview.Temps) return;
+    auto& page = elements.Page;
     page += Markup(R"(<div class="cards">)");
-    if (overview.Activity) page += activityCard(overview, window);
-    if (overview.Temps) page += temperaturesCard(overview, window);
-    if (!overview.Day.empty()) appendDay(page, overview.Day, window);
+    if (overview.Activity) elements.Append(activityID, activityCard(overview, window));
+    if (overview.Temps) elements.Append(temperaturesID, temperaturesCard(overview, window));
+    if (!overview.Day.empty()) appendDay(elements, overview.Day, window);
     page += Markup("</div>");
 }
 
-Markup stateOf(const homeview::State& state, const Window& window) {
+Markup stateOf(const homeview::State& state, const Window& window, WallTime now) {
     auto value = state.Meter
                      ? Write("{}<b>{}</b>",
                              look::Meter(static_cast<int>(std::lround(*state.Meter)), state.Tone),
@@ -118,7 +136,7 @@ Markup stateOf(const homeview::State& state, const Window& window) {
                      : look::Pill(state.Text, state.Tone);
     if (state.Since) {
         value += Write(R"(<time title="{}">{}</time>)", look::FullText(*state.Since, window.Zone),
-                       look::Since(*state.Since, window.Now));
+                       look::Since(*state.Since, now));
     }
     return Write("<div>{}</div>", look::Fact(state.Label, value));
 }
@@ -166,38 +184,56 @@ Markup whoOf(const home::Accessory& accessory, const homeview::Accessory& card,
                  gear);
 }
 
-void appendAccessory(Markup& page, const home::Accessory& accessory, const home::View& view,
-                     const Window& window, const homeview::SettingsLinks& links) {
+void appendAccessory(Elements& elements, const home::Accessory& accessory, const home::View& view,
+                     homeview::Windows& windows, const homeview::SettingsLinks& links) {
+    auto& page = elements.Page;
+    const auto& window = windows.Of(accessory);
     const auto card = AccessoryOf(accessory, view, window);
     const auto settings = links.For({"", accessory.Name, accessory.Manufacturer, accessory.Model});
-    const auto state = [&](const homeview::State& one) { return stateOf(one, window); };
-    page += Write(R"(<li class="accessory">{}<dl class="states">{}</dl><div class="graphs">)",
-                  whoOf(accessory, card, settings, window.Now), look::Each(card.States, state));
-    for (const auto& figure : card.Figures) appendFigure(page, figure);
-    page += Markup("</div></li>");
+    const auto state = [&](const homeview::State& one) {
+        return stateOf(one, window, windows.Now);
+    };
+    const auto id = Hex(AsBytes(accessory.ID));
+    const Element item(elements, "accessory-" + id);
+    page += Write(R"(<li id="accessory-{}" class="accessory">{})", id,
+                  whoOf(accessory, card, settings, windows.Now));
+    elements.Append("states-" + id, Write(R"(<dl id="states-{}" class="states">{}</dl>)", id,
+                                          look::Each(card.States, state)));
+    {
+        const Element graphs(elements, "graphs-" + id);
+        page += Write(R"(<div id="graphs-{}" class="graphs">)", id);
+        for (const auto& figure : card.Figures) appendFigure(page, figure);
+        page += Markup("</div>");
+    }
+    page += Markup("</li>");
 }
 
 }  // namespace
 
-void appendHome(Markup& page, const home::View& view, const Window& window, const Config& config) {
+void appendHome(Elements& elements, const home::View& view, homeview::Windows& windows,
+                const Config& config) {
+    auto& page = elements.Page;
     const auto& home = *view.Snap;
-    page += Write(R"(<ul class="tiles">{}</ul>)", look::Each(homeview::TilesOf(home), tileOf));
-    appendOverview(page, OverviewOf(view, window), window);
+    const auto& window = windows.OfHome();
+    elements.Append("home-tiles", Write(R"(<ul id="home-tiles" class="tiles">{}</ul>)",
+                                        look::Each(homeview::TilesOf(home), tileOf)));
+    appendOverview(elements, OverviewOf(view, windows), window);
 
     const homeview::SettingsLinks links(config);
     for (const auto& room : homeview::RoomsOf(home)) {
         page += Write(R"(<section class="card"><h2>{}</h2><ul class="list">)",
                       room.Name.empty() ? noName : room.Name);
         for (const auto* accessory : room.Accessories) {
-            appendAccessory(page, *accessory, view, window, links);
+            appendAccessory(elements, *accessory, view, windows, links);
         }
         page += Markup("</ul></section>");
     }
-    page += Write(
-        "<small>{}. Graphs cover {}, since {}; hover over one for its times and values. "
-        "The whole home last came {}.</small>",
-        Plural(home.Accessories.size(), "accessory", "accessories"), window.Name, window.Axis.From,
-        look::Since(view.Received, window.Now));
+    elements.Append(
+        "home-size",
+        Write(R"(<small id="home-size">{}. Graphs cover {}, since {}; hover over one for its )"
+              R"(times and values. The whole home last came {}.</small>)",
+              Plural(home.Accessories.size(), "accessory", "accessories"), window.Name,
+              window.Axis.From, look::Since(view.Received, windows.Now)));
 }
 
 }  // namespace tarnwel::ui::pages

@@ -1,7 +1,10 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include <regex>
+
 #include "internal/ui/history/graphs_file.h"
+#include "platform/archive/gzip.h"
 #include "tests/kit/page/page.h"
 
 namespace tarnwel::ui::pages {
@@ -68,6 +71,56 @@ TEST_F(HomePage, ShowsRoomsWithTheirStatesAndGraphs) {
         EXPECT_THAT(text, HasSubstr(want));
     }
     EXPECT_THAT(text, Not(HasSubstr("Attic")));
+}
+
+TEST_F(HomePage, RedrawsOnlyWhatHasChanged) {
+    Put();
+    Page.Clock.Advance(1min);
+    Change("door", "open", 1);
+    auto last = Page.Get("/home");
+    // The ids of what a poll brings, apart from the two that always come.
+    const auto poll = [&](const http::Response& drawn) {
+        std::smatch token;
+        std::regex_search(drawn.Body, token, std::regex(R"re(name="drawn" value="(\w+)")re"));
+        const auto answer = Page.Get("/part/home?drawn=" + token.str(1));
+        if (answer.Headers.Get("HX-Reswap") == "outerHTML") return std::string("all");
+        std::string ids;
+        const std::regex element(R"re(<\w+ hx-swap-oob="true" id="(home-drawn)?([\w-]+)?")re");
+        for (std::sregex_iterator at(answer.Body.begin(), answer.Body.end(), element), end;
+             at != end; ++at) {
+            if (at->length(2) > 0) ids += at->str(2) + ' ';
+        }
+        last = answer;
+        return ids;
+    };
+    const auto door = Hex(AsBytes("door"));
+    const auto first = last;
+    Page.Clock.Advance(1s);
+    EXPECT_EQ(poll(last), "");
+    Change("heat", "is", 20);
+    EXPECT_EQ(poll(last), "home-tiles states-68656174 graphs-68656174 ");
+    EXPECT_EQ(poll(last), "");
+    EXPECT_EQ(poll(first), "home-tiles states-68656174 graphs-68656174 ")
+        << "an answer that was lost";
+    EXPECT_EQ(poll({}), "all");
+
+    std::string graphs;
+    for (int i = 0; i < 20; i++) {
+        Page.Clock.Advance(15s);
+        graphs += poll(last);
+    }
+    EXPECT_EQ(graphs.find("graphs-" + door), graphs.rfind("graphs-" + door)) << graphs;
+    EXPECT_THAT(graphs, HasSubstr("graphs-" + door)) << "it moves on with the time";
+}
+
+TEST_F(HomePage, IsSentCompressed) {
+    Put();
+    const auto answer = Page.Send(
+        {.Target = "/home", .Headers = {Page.Cookie(), {"Accept-Encoding", "gzip, deflate, br"}}});
+    EXPECT_EQ(answer.Headers.Get("Content-Encoding"), "gzip");
+    const auto page = archive::Gunzip(AsBytes(answer.Body), 1 << 20);
+    ASSERT_TRUE(page);
+    EXPECT_THAT(std::string(AsText(*page)), HasSubstr("Maple Street"));
 }
 
 TEST_F(HomePage, WarnsAfterTenMinutesWithoutNews) {

@@ -49,6 +49,22 @@ on("htmx:confirm", (event) => {
 on("htmx:beforeSend", ({detail}) => buttonsOf(detail.elt).forEach((b) => b.setAttribute("aria-disabled", "true")));
 on("htmx:afterRequest", ({detail}) => buttonsOf(detail.elt).forEach((b) => b.removeAttribute("aria-disabled")));
 
+// ---- The second of two quick taps may land on what the first has put there. It isn't meant for that.
+
+const doubleTap = 400, sameFinger = 24; // milliseconds, pixels
+let tapped = {timeStamp: -doubleTap}, swapped = 0;
+
+on("htmx:afterSwap", ({timeStamp}) => { swapped = timeStamp; });
+on("click", (event) => {
+  const {timeStamp, clientX, clientY, detail} = event, last = tapped;
+  if (detail === 0) return; // from the keyboard
+  tapped = event;
+  const again = timeStamp - last.timeStamp < doubleTap && Math.hypot(clientX - last.clientX, clientY - last.clientY) < sameFinger;
+  if (!again || swapped < last.timeStamp) return;
+  event.preventDefault();
+  event.stopPropagation();
+}, {capture: true});
+
 // ---- On a new page the keyboard starts at what needs mending, or at the content.
 
 on("htmx:afterSettle", ({detail: {target}}) => {
@@ -73,8 +89,16 @@ const refused = ({detail: {elt, xhr}}) => {
   tell(`That didn’t work: ${plain ? xhr.responseText.trim().slice(0, 200) : `error ${xhr.status}`}`, elt);
 };
 
+const longestRestart = 120_000; // milliseconds
+let awaySince = 0;
+
 const unanswered = ({detail: {elt}}) => {
-  if (document.querySelector('[hx-get^="/part/restart"]')) return; // it is expected to be away
+  if (document.querySelector('[hx-get^="/part/restart"]')) { // it is expected to be away
+    awaySince ||= performance.now();
+    if (performance.now() - awaySince < longestRestart) return;
+    tell("The helper hasn’t come back. Look whether the computer that it runs on is on, and restart it or the helper’s service there.", elt);
+    return;
+  }
   tell(`The helper doesn’t answer. ${polls(elt) ? "This page keeps trying." : "Try again in a moment."}`, elt);
 };
 
@@ -87,6 +111,7 @@ on("htmx:historyCacheMiss", (event) => event.detail.xhr.addEventListener("error"
 
 // A poll that works says nothing about a button that didn't.
 on("htmx:beforeOnLoad", ({detail: {elt, xhr}}) => {
+  awaySince = 0;
   if (xhr.status < 400 && (failedPoll || !polls(elt))) tell("", elt);
 });
 

@@ -1,0 +1,75 @@
+#include "internal/ui/pages/redraw.h"
+
+#include <algorithm>
+#include <functional>
+
+#include "base/text.h"
+#include "platform/crypto/random.h"
+
+namespace tarnwel::ui::pages {
+namespace {
+
+constexpr size_t tokenOctets = 8;
+constexpr size_t maxDrawings = 16;  // a page whose answer was lost asks with its last one again
+
+uint64_t mix(uint64_t hash, std::string_view text) {
+    constexpr uint64_t prime = 1099511628211;
+    return (hash ^ std::hash<std::string_view>()(text)) * prime;
+}
+
+}  // namespace
+
+Elements::Element::Element(Elements& all, std::string_view id) : all(all), place(all.spans.size()) {
+    all.spans.push_back({std::string(id), all.Page.Text().size()});
+}
+
+uint64_t Elements::hashOf(size_t place) const {
+    const std::string_view text = Page.Text();
+    const auto& own = spans[place];
+    auto at = own.Begin;
+    uint64_t hash = mix(0, own.ID);
+    for (auto inner = place + 1; inner < spans.size() && spans[inner].Begin < own.End; inner++) {
+        if (spans[inner].Begin < at) continue;  // it stands within an inner one
+        hash = mix(mix(hash, text.substr(at, spans[inner].Begin - at)), spans[inner].ID);
+        at = spans[inner].End;
+    }
+    return mix(hash, text.substr(at, own.End - at));
+}
+
+Elements::Hashes Elements::HashAll() const {
+    Hashes all;
+    for (size_t i = 0; i < spans.size(); i++) all.insert(hashOf(i));
+    return all;
+}
+
+std::optional<html::Markup> Elements::Since(const Hashes& before) const {
+    const auto& text = Page.Text();
+    std::string changed;
+    size_t sent = 0;  // up to where the page stands in `changed`
+    for (size_t i = 0; i < spans.size(); i++) {
+        const auto& [id, begin, end] = spans[i];
+        if (begin < sent || before.contains(hashOf(i))) continue;
+        if (i == 0) return std::nullopt;
+        const auto afterTag = text.find(' ', begin);
+        changed.append(text, begin, afterTag - begin) += R"( hx-swap-oob="true")";
+        changed.append(text, afterTag, end - afterTag);
+        sent = end;
+    }
+    return html::Markup::Trusted(std::move(changed));
+}
+
+std::string Drawings::NewToken() { return Hex(crypto::SystemRandom().Octets(tokenOctets)); }
+
+void Drawings::Keep(Drawing drawing) {
+    const MutexLock lock(mutex);
+    if (drawings.size() == maxDrawings) drawings.pop_front();
+    drawings.push_back(std::move(drawing));
+}
+
+std::optional<Drawings::Drawing> Drawings::Find(std::string_view token) const {
+    const MutexLock lock(mutex);
+    const auto found = std::ranges::find(drawings, token, &Drawing::Token);
+    return found == drawings.end() ? std::nullopt : std::optional(*found);
+}
+
+}  // namespace tarnwel::ui::pages
