@@ -19,7 +19,10 @@ Result<StepResult> finish(const Context& context, const Home& home, const std::s
     if (!items) return Wrap("signed in, but couldn't list the Ring devices", items.error());
 
     StepResult done;
-    for (const auto& item : *items) done.Found.push_back(Format("{} ({})", item.Name, item.Kind));
+    for (const auto& item : *items) {
+        done.Found.push_back(Format("{} ({})", item.Name, item.Kind));
+        if (item.IsCamera() && !item.Hidden) done.Pair.push_back(item.Name);
+    }
     return done;
 }
 

@@ -46,6 +46,10 @@ Result<cards::StepResult> finish(const Context& context, const driver::Home& hom
         for (const auto& sensor : system.Sensors) {
             result.Found.push_back(Format("{} ({})", sensor.Label(), KindName(sensor.Type)));
         }
+        for (const auto& camera : system.Cameras) {
+            result.Found.push_back(Format("{} (camera)", camera.Label()));
+            if (!camera.Hidden) result.Pair.push_back(camera.Label());
+        }
     }
     return result;
 }

@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "base/join.h"
+#include "base/plural.h"
 #include "base/text.h"
 #include "base/utf8.h"
 #include "base/worker.h"
@@ -95,6 +97,16 @@ Result<Running> start(const Env& env) {
     return running;
 }
 
+cards::Account accountRow(const Account& account) {
+    size_t devices = 0;
+    for (const auto& system : account.Systems) {
+        devices += 1 + system.Sensors.size() + system.Cameras.size();
+    }
+    return {.Kind = Maker,
+            .Name = JoinTexts(account.Systems, ", ", &SavedSystem::Label),
+            .Detail = Plural(devices, "device", "devices")};
+}
+
 driver::SavedEntry savedEntry(const Account& account) {
     return {.Ident = std::to_string(account.UserID), .Label = "SimpliSafe account"};
 }
@@ -108,6 +120,7 @@ driver::Driver Driver() {
         .Run = runCommand,
         .Start = start,
         .Integration = makeCards,
+        .Accounts = [](const auto& lists) { return Accounts.Rows(lists, accountRow); },
         .Saved = [](const auto& lists) { return Accounts.Rows(lists, savedEntry); },
         .Devices = makePages,
     };

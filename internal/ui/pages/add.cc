@@ -44,6 +44,18 @@ void keepTyped(std::vector<AddField>& fields, const cards::Submitted& typed, sou
     }
 }
 
+// Without the cameras that are in Home already: a sign-in may have been a second one.
+std::vector<std::string> unpaired(const Config& config, std::vector<std::string> cameras) {
+    const auto bridge = config.Status().Bridge;
+    if (!bridge) return cameras;
+    std::erase_if(cameras, [&](const std::string& name) {
+        return std::ranges::any_of(bridge->Cameras, [&](const ui::Camera& served) {
+            return served.Name == name && served.Paired;
+        });
+    });
+    return cameras;
+}
+
 }  // namespace
 
 bool AtHome(const net::Address& visitor, const std::vector<net::Interface>& interfaces) {
@@ -109,20 +121,18 @@ const Integration* Add::cardOf(const Visit& visit) const {
     return found == all.end() ? nullptr : &*found;
 }
 
-http::Response Add::render(const Integration& card, const Markup& content,
-                           std::string error) const {
-    return frame.Render({.Title = "Add " + card.Name,
-                         .Tab = Tab::Add,
-                         .Error = std::move(error),
-                         .Head = AddHead(card)},
-                        content);
+http::Response Add::render(const Integration& card, const Markup& content, Page page) const {
+    page.Title = "Add " + card.Name;
+    page.Tab = Tab::Add;
+    page.Head = AddHead(card);
+    return frame.Render(page, content);
 }
 
 // Nothing is kept before the first step has succeeded, so that one has no token.
 http::Response Add::ask(const Integration& card, PendingAdd flow, std::string error) {
     const auto shown = flow.Shown;
     const auto token = flow.Step == 0 ? "" : pending.Put(std::move(flow));
-    return render(card, AddStep(card, shown, token), std::move(error));
+    return render(card, AddStep(card, shown, token), {.Error = std::move(error)});
 }
 
 http::Response Add::finish(const Visit& visit, const Integration& card,
@@ -130,13 +140,13 @@ http::Response Add::finish(const Visit& visit, const Integration& card,
     const auto& config = frame.Config;
     config.Logf(
         Format("ui: {} added from {}: {} devices", card.Name, visit.Client(), result.Found.size()));
-    AddOutcome outcome{.Result = result};
-    if (!result.Pair.empty() && config.BridgeCode) {
+    AddOutcome outcome{.Result = result, .ToPair = unpaired(config, result.Pair)};
+    if (!outcome.ToPair.empty() && config.BridgeCode) {
         if (const auto code = config.BridgeCode()) outcome.Code = code->Manual;
     }
     const bool needsBridge = card.Kind != cards::Flow::Setup || !result.Pair.empty();
     outcome.BridgeOn = needsBridge && turnBridgeOn();
-    return render(card, AddDone(frame, card, outcome));
+    return render(card, AddDone(frame, card, outcome), {.RestartBanner = false});
 }
 
 // Whether the bridge was off, and will be on after a restart.

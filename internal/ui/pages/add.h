@@ -24,7 +24,7 @@ public:
 private:
     const cards::Integration* cardOf(const Visit& visit) const;
     http::Response render(const cards::Integration& card, const Markup& content,
-                          std::string error = "") const;
+                          Page page = {}) const;
     http::Response ask(const cards::Integration& card, PendingAdd flow, std::string error = "");
     http::Response finish(const Visit& visit, const cards::Integration& card,
                           const cards::StepResult& result) const;

@@ -18,8 +18,9 @@ Markup AddStep(const cards::Integration& card, const cards::StepResult& step,
 
 struct AddOutcome {
     cards::StepResult Result;
-    std::string Code;       // the bridge's setup code, where it is needed and known
-    bool BridgeOn = false;  // this flow has turned the bridge on for the next start
+    std::vector<std::string> ToPair;  // of Result.Pair, without those that are in Home already
+    std::string Code;                 // the bridge's setup code, where it is needed and known
+    bool BridgeOn = false;            // this flow has turned the bridge on for the next start
 };
 Markup AddDone(const Frame& frame, const cards::Integration& card, const AddOutcome& outcome);
 

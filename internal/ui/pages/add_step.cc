@@ -138,30 +138,33 @@ Markup summary(const Integration& card, const StepResult& result) {
 }
 
 Markup pairing(const Frame& frame, const AddOutcome& outcome) {
+    const bool several = outcome.ToPair.size() > 1;
     Markup names;
-    for (const auto& name : outcome.Result.Pair) {
+    for (const auto& name : outcome.ToPair) {
         names += Write("{}<b>{}</b>", names.IsEmpty() ? "" : ", ", name);
     }
     const auto restart = frame.Config.Restart
                              ? frame.RestartButton({.Stay = true})
                              : Paragraph("Restart its service, then come back to this page.");
-    return Write(R"(<section class="card flow"><h2>Add it to the Home app</h2>{}
+    return Write(R"(<section class="card flow"><h2>Add {} to the Home app</h2>{}
 <ol class="steps">
 <li><p>Restart the helper, so that it can offer {} to Home.</p>{}{}</li>
-<li>In the Home app, tap <b>+</b>, then <b>Add Accessory</b>. Scan its QR code on the
+<li>In the Home app, tap <b>+</b>, then <b>Add Accessory</b>. Scan {} QR code on the
 <a href="/pair">Pairing</a> page, or pick {} under <b>More options</b> and type the setup code.</li>
 <li>When Home says that the accessory is uncertified, choose <b>Add Anyway</b>.</li>
 </ol></section>)",
+                 several ? "each of them" : "it",
                  When(!outcome.Code.empty(),
                       Write(R"(<div><small>Setup code</small><p class="digits">{}</p></div>)",
                             outcome.Code)),
-                 names, bridgeNote(outcome), restart, names);
+                 names, bridgeNote(outcome), restart, several ? "its own" : "its",
+                 several ? Markup("it") : names);
 }
 
-Markup restartAdvice(const Frame& frame, const AddOutcome& outcome) {
-    return Write(R"(<p>After a restart of the helper, the devices show up in the Home app on the
-<b>Tarnwel Bridge</b> that you have already added. Not added yet? See <a href="/pair">Pairing</a>.</p>{}{})",
-                 bridgeNote(outcome), frame.RestartButton());
+Markup aboutTheBridge(std::string_view devices) {
+    return Write(R"(<p>After a restart of the helper, {} show up in the Home app on the
+<b>Tarnwel Bridge</b> that you have already added. Not added yet? See <a href="/pair">Pairing</a>.</p>)",
+                 devices);
 }
 
 }  // namespace
@@ -197,8 +200,14 @@ Markup AddDone(const Frame& frame, const Integration& card, const AddOutcome& ou
     const auto& result = outcome.Result;
     if (!result.Headline.empty()) return panel(card, headline(frame, result));
     auto content = summary(card, result);
-    if (!result.Pair.empty()) return panel(card, content) += pairing(frame, outcome);
-    if (card.Kind != Flow::Setup) content += restartAdvice(frame, outcome);
+    const bool links = card.Kind != Flow::Setup;
+    if (links && result.Pair.empty()) {
+        content += aboutTheBridge("the devices");
+    } else if (links && result.Pair.size() < result.Found.size()) {
+        content += aboutTheBridge("the other devices");
+    }
+    if (!outcome.ToPair.empty()) return panel(card, content) += pairing(frame, outcome);
+    if (links) content += Write("{}{}", bridgeNote(outcome), frame.RestartButton());
     return panel(card, content);
 }
 

@@ -208,6 +208,21 @@ TEST(Add, TurnsTheBridgeOnForWhatNeedsIt) {
     }
 }
 
+TEST(Add, TellsOfCamerasThatArePairedByThemselves) {
+    kit::WebPage page;
+    page.Config.BridgeCode = [] { return SetupCode{"123-45-678", ""}; };
+    StepResult found{.Found = {"Alarm", "Porch", "Yard"}, .Pair = {"Porch", "Yard"}};
+    page.Config.Integrations = {{.ID = "x", .Submit = [&](auto&&...) { return found; }}};
+    EXPECT_THAT(TextOf(page.Post("/add/x")),
+                AllOf(HasSubstr("the other devices show up"), HasSubstr("offer Porch, Yard")));
+
+    found = {.Found = {"Porch"}, .Pair = {"Porch"}};
+    EXPECT_THAT(TextOf(page.Post("/add/x")),
+                AllOf(Not(HasSubstr("show up")), HasSubstr("Setup code 123-45-678")));
+    page.Status.Bridge = BridgeStatus{.Cameras = {{.Name = "Porch", .Paired = true}}};
+    EXPECT_THAT(TextOf(page.Post("/add/x")), Not(HasSubstr("Setup code")));
+}
+
 TEST(Add, ListsCardsBySection) {
     kit::WebPage page;
     page.Config.Integrations = {

@@ -79,9 +79,10 @@ Result<Markup> setupCode(std::string_view what, const Result<SetupCode>& code, b
         what);
     return Write(R"(<div class="setup-code">{}<div>
 <p class="small muted">Setup code</p><p class="digits">{}</p>{}
+<p class="small muted">To type it, choose <b>More options</b> in the Home app and pick the {}.</p>
 <p class="small muted">Keep the code private: whoever has it can add the {} to their home.</p>
 </div></div>)",
-                 picture, code->Manual, When(isPaired, remark), what);
+                 picture, code->Manual, When(isPaired, remark), what, what);
 }
 
 Result<Markup> cameraFigure(const CameraCode& camera) {
@@ -103,7 +104,7 @@ Result<Markup> cameraCodes(const Config& config, bool alsoPaired) {
     }
     const auto sheet = Write(R"(<ol class="steps">
 <li>In the Home app, choose Add Accessory.</li>
-<li>Scan a QR code below, or pick the camera or bridge by name and type the code.</li>
+<li>Scan a QR code below. On the phone that shows this page, choose <b>More options</b> instead, pick the camera or bridge by name and type the code.</li>
 <li>Repeat for the others. Each drops off this list once it is paired.</li>
 </ol><div class="qr-sheet">{}</div>)",
                              figures);
@@ -145,11 +146,12 @@ Markup offer(std::string_view icon, std::string_view title, std::string_view abo
 }
 
 Markup matterCard(const Frame& frame, const Status& status) {
-    return offer("house-wifi", matterHelper,
-                 "Timers, alerts and other helpers for your automations",
-                 Write(R"(<p>In the Home app, choose Add Accessory and scan its code.</p>{}
+    return offer(
+        "house-wifi", matterHelper, "Timers, alerts and other helpers for your automations",
+        Write(
+            R"(<p>In the Home app, choose Add Accessory and scan its code. On the phone that shows this page, choose <b>More options</b> there and type the code.</p>{}
 <p class="small muted">To start over, <code>{}</code> forgets every Matter pairing.</p>)",
-                       showCode("matter", styleFor(!status.Homes.empty())), frame.Cmd("-reset")));
+            showCode("matter", styleFor(!status.Homes.empty())), frame.Cmd("-reset")));
 }
 
 Markup bridgeCard(const BridgeStatus& bridge) {

@@ -93,7 +93,10 @@ http::Response SignIn::SetupPost(Visit& visit) {
 
 http::Response SignIn::LoginPage(Visit& visit) {
     if (frame.Config.Store.NeedsPassword()) return visit.Redirect("/setup");
-    return login(frame, LocalPath(visit.Value("next")), "");
+    return login(frame, LocalPath(visit.Value("next")),
+                 visit.Has("unsaved") ? "You were signed out meanwhile, so nothing was saved. Sign "
+                                        "in to go back and try again."
+                                      : "");
 }
 
 http::Response SignIn::LoginPost(Visit& visit) {

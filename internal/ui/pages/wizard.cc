@@ -62,7 +62,7 @@ http::Response applyPage(const Frame& frame) {
 http::Response pairPage(const Frame& frame, const std::string& error = "") {
     const auto instructions = Markup(R"(<ol class="steps">
 <li>Show a setup code below.</li>
-<li>In the Home app, tap <b>+</b> and <b>Add Accessory</b>, and scan the code.</li>
+<li>In the Home app, tap <b>+</b> and <b>Add Accessory</b>, and scan the code. On the phone that shows this page, choose <b>More options</b> there and type it.</li>
 <li>Home calls the accessory uncertified. Choose <b>Add Anyway</b>.</li>
 </ol>)");
     const auto content = Write(

@@ -4,6 +4,7 @@
 
 #include "internal/ui/server/routes.h"
 #include "platform/http/browser.h"
+#include "platform/http/url.h"
 
 namespace tarnwel::ui::server {
 namespace {
@@ -26,7 +27,12 @@ bool isPoll(const http::Request& request) {
     return http::Unescape(request.Path()).starts_with("/part/");
 }
 
+// It leads back to the page that was asked for, or to the one whose form was sent in vain.
 std::string signInAddress(const http::Request& request) {
+    const auto form = http::ParseUrl(request.Headers.Get("Referer"));
+    if (request.Method == "POST" && form) {
+        return "/login?unsaved=1&next=" + http::EscapeQuery(form->Target);
+    }
     const bool comesBack = request.Method == "GET" && !isPoll(request) && request.Path() != "/";
     return comesBack ? "/login?next=" + http::EscapeQuery(request.Target) : "/login";
 }

@@ -56,12 +56,16 @@ TEST(Server, SendsVisitorsWithoutASessionWhereTheyCanGetOne) {
     } cases[] = {
         {{"GET", "/settings?a=b%20c&d"}, "303 /login?next=%2Fsettings%3Fa%3Db%2520c%26d"},
         {{"POST", "/settings"}, "303 /login"},
+        {{"POST", "/timers/2/cancel", {{"Referer", "https://box:8750/?range=1"}}},
+         "303 /login?unsaved=1&next=%2F%3Frange%3D1"},
         {{"GET", "/part/logs", {htmx}}, "204 /login"},
         {{"GET", "/part/logs", {htmx, {"HX-Boosted", "true"}}}, "303 /login"},
         {{"GET", "/part/logs", {htmx, {"HX-History-Restore-Request", "true"}}}, "303 /login"},
     };
     kit::WebPage page;
     for (const auto& c : cases) EXPECT_EQ(outcome(page.Send(c.request)), c.want);
+
+    EXPECT_THAT(kit::TextOf(page.Get("/login?unsaved=1")), HasSubstr("nothing was saved"));
 
     kit::WebPage fresh(kit::WebPage::State::New);
     EXPECT_EQ(outcome(fresh.Get("/settings")), "303 /setup") << "even with a valid cookie";
