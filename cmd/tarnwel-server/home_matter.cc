@@ -59,7 +59,8 @@ helper::Config homeServer::helperConfig() {
     config.Groups = [this](std::function<bool()> identifying) {
         return node->Device().Groups(std::move(identifying));
     };
-    config.Where = whereFunc(options.uiAddr, certificate ? certificate->Pin : "");
+    config.Where =
+        whereFunc(options.uiAddr, [this] { return certificate ? certificate->Current().Pin : ""; });
     if (hasPage()) {
         config.OnPairCode = [this](const std::string& code) {
             pairCodes.Offer(code, root.Time().Now().Mono);

@@ -117,9 +117,9 @@ private:
     std::unique_ptr<discover::Runner> discovery;  // with -discover
     ui::Logs& logs;
     home::Codes pairCodes;
-    std::optional<webtls::Cert> certificate;     // without one it is plain HTTP only
-    std::unique_ptr<net::TcpListener> pagePort;  // until the page is served
-    std::unique_ptr<updater> updates;            // may be missing
+    std::unique_ptr<webtls::Certificate> certificate;  // without one it is plain HTTP only
+    std::unique_ptr<net::TcpListener> pagePort;        // until the page is served
+    std::unique_ptr<updater> updates;                  // may be missing
 
     Timer restartSoon;
 };

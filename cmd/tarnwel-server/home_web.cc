@@ -43,7 +43,7 @@ Result<undo> homeServer::runDiscovery() {
 
 Result<undo> homeServer::loadCertificate() {
     if (!hasPage()) return undo();
-    auto loaded = webtls::Load(options.dir, net::HostName(), root.Time().Now().Wall);
+    auto loaded = webtls::Certificate::Open(options.dir, net::HostName(), root.Time(), logf);
     if (loaded) {
         certificate = *std::move(loaded);
     } else {
@@ -142,7 +142,10 @@ Result<undo> homeServer::servePage() {
         news += Format(": the first visit asks for a one-time code; {} ui code{} prints it",
                        config.Command, config.DirArg);
     }
-    if (certificate) listener = webtls::Sniff(std::move(listener), certificate->TLS);
+    if (certificate) {
+        listener =
+            webtls::Sniff(std::move(listener), [this] { return certificate->Current().TLS; });
+    }
 
     const auto handler = [this](const Context& context, http::Request request) {
         return page->Handle(context, std::move(request));

@@ -77,7 +77,7 @@ TEST(Where, FollowsTheAddressOfThePage) {
         {"fd07::1", "[10.7.0.1]:0"},
     };
     for (const auto& c : cases) {
-        const auto where = whereFunc(c.address, "ab")();
+        const auto where = whereFunc(c.address, [] { return "ab"; })();
         EXPECT_EQ(Format("{}:{}", ListText(where.Addresses), where.WebPort), c.want) << c.address;
         EXPECT_EQ(where.WebCert, "ab");
         EXPECT_FALSE(where.Host.empty());

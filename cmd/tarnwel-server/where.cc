@@ -34,12 +34,13 @@ std::vector<std::string> addressesOf(const std::string& host) {
 
 }  // namespace
 
-std::function<helper::Where()> whereFunc(const std::string& address, const std::string& pin) {
-    return [at = split(address), pin] {
+std::function<helper::Where()> whereFunc(const std::string& address,
+                                         std::function<std::string()> pin) {
+    return [at = split(address), pin = std::move(pin)] {
         constexpr std::string_view local = ".local";
         auto host = net::HostName();
         if (host.ends_with(local)) host.resize(host.size() - local.size());
-        return helper::Where{host, addressesOf(at.Host), at.Port, pin};
+        return helper::Where{host, addressesOf(at.Host), at.Port, pin()};
     };
 }
 

@@ -17,6 +17,7 @@ using days = std::chrono::duration<int64_t, std::ratio<86400>>;
 
 constexpr days lifetime(3650);
 constexpr days renewal(30);
+constexpr std::chrono::hours retry(1);  // of a renewal that failed
 
 bool isLabel(std::string_view part) {
     const auto allowed = [](char letter) {
@@ -57,14 +58,9 @@ std::string generate(std::string_view hostName, WallTime now) {
 
 Result<Cert> parse(std::string_view pem) {
     TRY(auto identity, tls::Identity::FromPem(pem));
+    TRY(const auto leaf, crypto::Certificate::Parse(identity.Certificate()));
     auto pin = tls::Fingerprint(identity.Certificate());
-    return Cert{std::move(identity), std::move(pin)};
-}
-
-bool isUsable(const Cert& cert, WallTime now) {
-    const auto leaf = crypto::Certificate::Parse(cert.TLS.Certificate());
-    if (!leaf || leaf->NotAfter - now <= renewal) return false;
-    return now >= leaf->NotBefore || now == EarliestPresent;
+    return Cert{std::move(identity), std::move(pin), leaf.NotAfter - renewal};
 }
 
 Result<Cert> renew(const std::string& path, std::string_view hostName, WallTime now) {
@@ -83,13 +79,35 @@ Result<Cert> Load(const std::string& stateFolder, std::string_view hostName, Wal
     if (stored) {
         const crypto::Wiper wiper(*stored);
         auto cert = parse(AsText(*stored));
-        if (cert && isUsable(*cert, now)) return cert;
+        if (cert && now < cert->RenewAt) return cert;
     } else if (!Is(stored.error(), system::ErrNotFound)) {
         return wrap(stored.error());
     }
     auto renewed = renew(path, hostName, now);
     if (!renewed) return wrap(renewed.error());
     return renewed;
+}
+
+Result<std::unique_ptr<Certificate>> Certificate::Open(std::string stateFolder,
+                                                       std::string hostName, Clock& clock,
+                                                       Logf logf) {
+    TRY(auto cert, Load(stateFolder, hostName, clock.Now().Wall));
+    return std::unique_ptr<Certificate>(new Certificate(std::move(stateFolder), std::move(hostName),
+                                                        clock, std::move(logf), std::move(cert)));
+}
+
+Cert Certificate::Current() {
+    const auto now = clock.Now().Wall;
+    const MutexLock lock(mutex);
+    if (now < cert.RenewAt) return cert;
+    if (auto renewed = Load(stateFolder, hostName, now)) {
+        cert = *std::move(renewed);
+        logf("the web page has a new certificate");
+    } else {
+        cert.RenewAt = now + retry;
+        logf(Format("{}; it stays the old one", renewed.error()));
+    }
+    return cert;
 }
 
 }  // namespace tarnwel::webtls

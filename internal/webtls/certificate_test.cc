@@ -9,6 +9,7 @@
 #include "platform/crypto/x509.h"
 #include "tests/kit/clock.h"
 #include "tests/kit/folder.h"
+#include "tests/kit/log.h"
 
 namespace tarnwel::webtls {
 namespace {
@@ -48,12 +49,26 @@ TEST_F(WebCertificate, StaysTheSameWhileTheClockIsNotSet) {
 
 TEST_F(WebCertificate, IsReplacedWhenItIsOfNoUse) {
     const auto first = PinAt(Now);
-    const auto early = PinAt(Now - hours(2));
-    EXPECT_NE(early, first);
+    EXPECT_EQ(PinAt(Now - hours(24 * 100)), first) << "the clock may be in the past";
     Folder.Write("web-tls.pem", Folder.Read("web-tls.pem").substr(0, 300));
     const auto second = PinAt(Now);
-    EXPECT_NE(second, early);
+    EXPECT_NE(second, first);
     EXPECT_EQ(PinAt(Now), second);
+}
+
+TEST_F(WebCertificate, IsRenewedWhileTheProgramRuns) {
+    kit::FakeClock clock;
+    kit::Log log;
+    const auto certificate = *Certificate::Open(Folder.Path(), "pi", clock, log.Print());
+    const auto first = certificate->Current().Pin;
+    clock.Advance(hours(87'600 - 31 * 24));
+    EXPECT_EQ(certificate->Current().Pin, first);
+    clock.Advance(hours(2 * 24));
+    const auto second = certificate->Current().Pin;
+    EXPECT_NE(second, first);
+    EXPECT_EQ(certificate->Current().Pin, second);
+    EXPECT_EQ(PinAt(clock.Now().Wall), second);
+    EXPECT_EQ(log.Text(), "the web page has a new certificate\n");
 }
 
 TEST_F(WebCertificate, NamesTheHostWhereItCan) {

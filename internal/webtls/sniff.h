@@ -1,5 +1,6 @@
 #pragma once
 
+#include <functional>
 #include <memory>
 
 #include "platform/net/tcp.h"
@@ -10,8 +11,8 @@ namespace tarnwel::webtls {
 // A listener whose port speaks both HTTPS and plain HTTP. Accept never waits for a client's first
 // octet, which tells the two apart: whoever first reads from the connection does, so one that stays
 // silent holds up nobody else. That reader also sets the time limit, as http::Server does for a
-// first request.
+// first request. `identity` is asked for each connection.
 std::unique_ptr<net::TcpListener> Sniff(std::unique_ptr<net::TcpListener> listener,
-                                        tls::Identity identity);
+                                        std::function<tls::Identity()> identity);
 
 }  // namespace tarnwel::webtls

@@ -44,7 +44,7 @@ struct WebPort : testing::Test {
     void SetUp() override {
         auto listener = *net::TcpListener::Listen({net::Address::Loopback4(), 0});
         At = listener->Local().Text();
-        Server.Listen(Sniff(std::move(listener), Own.TLS));
+        Server.Listen(Sniff(std::move(listener), [this] { return Own.TLS; }));
     }
 
     std::string Curl(std::vector<std::string> arguments) {

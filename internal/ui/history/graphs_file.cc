@@ -49,6 +49,56 @@ size_t thin(home::Saved& home, size_t max) {
     return left;
 }
 
+// Calls `each` for the text of every point: no other lists stand as deep,
+// {"home": {"points": {accessory: {control: [[time, value]]}}}}.
+template <class Each>
+void forPoints(std::string_view text, Each each) {
+    constexpr int depthOfPoints = 6;
+    int depth = 0;
+    size_t begin = 0;
+    for (size_t at = 0; at < text.size(); at++) {
+        const char c = text[at];
+        if (c == '"') {
+            while (++at < text.size() && text[at] != '"') at += text[at] == '\\' ? 1 : 0;
+        } else if ((c == '{' || c == '[') && ++depth == depthOfPoints) {
+            begin = at;
+        } else if ((c == '}' || c == ']') && depth-- == depthOfPoints) {
+            each(text.substr(begin, at + 1 - begin));
+        }
+    }
+}
+
+double timeOf(std::string_view point) {
+    double time = 0;
+    ParseReal(Trim(point.substr(1, point.find(',') - 1)), time);
+    return time;
+}
+
+// Drops the oldest points before anything is parsed, since that takes many times their memory.
+std::string thinned(std::string_view text, size_t maxPoints) {
+    std::vector<double> times;
+    forPoints(text, [&](std::string_view point) { times.push_back(timeOf(point)); });
+    if (times.size() <= maxPoints) return std::string(text);
+    const auto newestDropped = times.end() - static_cast<ptrdiff_t>(maxPoints) - 1;
+    std::nth_element(times.begin(), newestDropped, times.end());
+
+    std::string left;
+    size_t copied = 0;
+    forPoints(text, [&](std::string_view point) {
+        if (timeOf(point) > *newestDropped) return;
+        const auto begin = static_cast<size_t>(point.data() - text.data());
+        left += text.substr(copied, begin - copied);
+        copied = begin + point.size();
+        // With it goes one comma: the next one, or for a list's last point that before it.
+        if (text.substr(copied).starts_with(',')) {
+            copied++;
+        } else if (left.ends_with(',')) {
+            left.pop_back();
+        }
+    });
+    return left += text.substr(copied);
+}
+
 }  // namespace
 
 std::string EncodeGraphs(GraphsFile file, const Limits& limits) {
@@ -65,9 +115,12 @@ std::string EncodeGraphs(GraphsFile file, const Limits& limits) {
 
 Result<GraphsFile> DecodeGraphs(std::string_view text, const Limits& limits) {
     if (text.size() > limits.MaxSize) return Error("too big");
-    TRY(auto file, json::Decode<GraphsFile>(text, {.MaxValues = limits.MaxValues}));
-    if (file.Version != GraphsVersion) {
-        return Error(Format("layout {}, not {}", file.Version, GraphsVersion));
+    const json::Rules rules{.MaxValues = limits.MaxValues};
+    auto file = json::Decode<GraphsFile>(text, rules);
+    // The dashboard's part takes less than the rest.
+    if (!file) file = json::Decode<GraphsFile>(thinned(text, limits.MaxValues / 4), rules);
+    if (file && file->Version != GraphsVersion) {
+        return Error(Format("layout {}, not {}", file->Version, GraphsVersion));
     }
     return file;
 }

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "base/present.h"
 #include "base/text.h"
 #include "base/wait.h"
 #include "internal/ui/history/graphs_file.h"
@@ -40,7 +41,8 @@ void Recorder::load() {
         config.Logf(Format("ui: {}: {}; the graphs start again", fileName, file.error()));
         return;
     }
-    const auto now = config.Now();
+    fileSaved = file->Saved;
+    const auto now = asOf();
     if (file->Dashboard) History.Restore(*file->Dashboard, now);
     if (!file->Home) return;
     // The app may have been unpaired while the program didn't run.
@@ -48,6 +50,13 @@ void Recorder::load() {
     if (std::ranges::find(paired, file->Home->Sender, &Sender::ID) != paired.end()) {
         home.Restore(*file->Home, now);
     }
+}
+
+WallTime Recorder::asOf() const {
+    const auto now = config.Now();
+    // A time so far ahead of a clock that is set comes from one that was set wrongly.
+    const bool believed = now < EarliestPresent || fileSaved - now < std::chrono::days(366);
+    return believed ? std::max(now, fileSaved) : now;
 }
 
 helper::Snapshot Recorder::Sample() {
@@ -67,7 +76,7 @@ helper::Snapshot Recorder::Sample() {
 void Recorder::Save() {
     if (path.empty()) return;
     MutexLock lock(saving);
-    const auto now = config.Now();
+    const auto now = asOf();
     const auto written = WriteGraphs(path, {GraphsVersion, now, History.Save(now), home.Save(now)});
     lock.Unlock();
     if (!written) config.Logf(Format("ui: couldn't save the graphs: {}", written.error()));

@@ -32,10 +32,14 @@ public:
 
 private:
     void load();
+    // The later of now and the time at which the file was saved: a board without a battery clock
+    // starts in the past, where all that is saved would seem to come from the future.
+    WallTime asOf() const;
 
     const Config& config;
     home::State& home;
     const std::string path;  // "": no file
+    WallTime fileSaved;      // when the file was that was read at the start
     const int cores;
     // Held from a snapshot to its record: an older one, recorded later, would stop a new timer's run.
     Mutex sampling;

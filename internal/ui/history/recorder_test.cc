@@ -92,6 +92,28 @@ TEST_F(Graphs, OfTheHomeComeBackOnlyWhileItsAppIsPaired) {
     EXPECT_EQ(restored(), 0u);
 }
 
+TEST_F(Graphs, OutlastStartsWithTheClockInThePast) {
+    const auto now = Page.Config.Now();
+    const auto app = Page.Store->AddSender("Phone", now)->Sender.ID;
+    {
+        Recorder recorder(Page.Config, Home);
+        recorder.Sample();
+        Home.Put({.Accessories = {{.ID = "a", .Controls = {{.ID = "c", .Value = {true}}}}}}, app,
+                 "", now);
+        recorder.Save();
+    }
+    for (const auto back : {24h * 90 + 5h, 24h * 365 * 50 + 5h}) {
+        Page.Clock.StepWall(-back);
+        home::State later;
+        Recorder again(Page.Config, later);
+        again.Sample();
+        again.Save();
+        Page.Clock.StepWall(back);
+        EXPECT_THAT(SavedText(), HasSubstr(R"("minutes":[[29871101,)"));
+        EXPECT_THAT(SavedText(), HasSubstr(R"("c":[[1792266108000,1]])"));
+    }
+}
+
 TEST_F(Graphs, AreSavedEveryTenMinutesWhenTheClockGoesBackAndAtTheEnd) {
     Recorder recorder(Page.Config, Home);
     const auto start = Page.Config.Now();
@@ -136,6 +158,21 @@ TEST_F(Graphs, ThatCantBeSavedAreLogged) {
     Page.Config.Dir = Page.Folder / "gone";
     Recorder(Page.Config, Home).Save();
     EXPECT_THAT(Page.Logged(), HasSubstr("ui: couldn't save the graphs: "));
+}
+
+TEST(GraphsFile, OfOthersIsThinnedWhileItIsRead) {
+    GraphsFile file{.Version = 1, .Dashboard = Saved(), .Home = home::Saved{"app"}};
+    file.Dashboard->Minutes = {{1, 2, 3, 4, 5, 6, 7, 8}};
+    auto& controls = file.Home->Points["[\"a"];
+    controls["c"] = {{9, 1}, {1, 1}};  // the oldest last
+    for (int at = 2; at <= 500; at++) controls["d"].push_back({1.0 * at, 0.5});
+    const auto read = DecodeGraphs(EncodeGraphs(file), {.MaxValues = 1000});
+    ASSERT_TRUE(read) << read.error().Text();
+    EXPECT_EQ(read->Dashboard->Minutes, file.Dashboard->Minutes);
+    const auto& left = read->Home->Points.at("[\"a");
+    EXPECT_FALSE(left.contains("c") && !left.at("c").empty());
+    EXPECT_EQ(left.at("d").size(), 250u);
+    EXPECT_EQ(left.at("d").back()[0], 500);
 }
 
 TEST(GraphsFile, IsThinnedUntilItsReaderAcceptsIt) {
