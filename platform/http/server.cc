@@ -29,6 +29,7 @@ public:
         const MutexLock lock(mutex);
         served.Waiting = this;
         served.Since = Time().Now().Mono;
+        server.changed.NotifyAll();
     }
     ~waiting() {
         const MutexLock lock(mutex);
@@ -123,8 +124,13 @@ void Server::accept(net::TcpListener& listener) {
 void Server::Serve(std::unique_ptr<Stream> stream) {
     auto arrived = std::make_unique<connection>();
     arrived->Stream = std::move(stream);
+    // Of a burst of connections none may wait for its client yet, but soon they do.
+    const Scope patience(reading, std::chrono::seconds(1));
+    const auto hasRoom = [&]() REQUIRES(mutex) {
+        return closing || connections.size() < options.MaxConnections || makeRoom();
+    };
     const MutexLock lock(mutex);  // the thread can't retire before it is known
-    if (closing || (connections.size() >= options.MaxConnections && !makeRoom())) return;
+    if (!changed.Wait(patience, mutex, hasRoom) || closing) return;
     auto& served = *arrived;
     try {
         served.Runner = Thread("http", [this, &served] { run(served); });

@@ -244,7 +244,6 @@ TEST_F(HttpServer, StalledConnectionsLockNobodyOut) {
         {"half a body", "PUT / HTTP/1.1\r\nContent-Length: 2\r\n\r\na"},
         {"takes no answer", "GET /" + std::string(150, 'a') + " HTTP/1.1\r\n\r\n"},
     };
-    SystemClock real;
     for (const auto& c : cases) {
         Server server(Root, echo, {.MaxConnections = 2});
         std::vector<std::unique_ptr<Stream>> stalled;
@@ -261,10 +260,7 @@ TEST_F(HttpServer, StalledConnectionsLockNobodyOut) {
         };
         for (int client = 0; client < 5; client++) {
             Clock.Advance(1ms);
-            // A server may need a moment before it knows that the others stall.
-            int tries = 1;
-            while (!isServed() && tries++ < 1000) (void)Sleep(Context::Root(real), 5ms);
-            ASSERT_LT(tries, 1000) << c.name;
+            ASSERT_TRUE(isServed()) << c.name;
         }
     }
 }
