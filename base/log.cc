@@ -2,6 +2,7 @@
 
 #include <unistd.h>
 
+#include <algorithm>
 #include <cerrno>
 #include <ctime>
 #include <utility>
@@ -17,8 +18,10 @@ void Logger::Log(std::string_view line) {
     localtime_r(&now, &local);
     char stamp[32];
     std::string whole(stamp, std::strftime(stamp, sizeof stamp, "%Y/%m/%d %H:%M:%S ", &local));
-    whole += line;
-    if (!whole.ends_with('\n')) whole += '\n';
+    whole += line.substr(0, line.find_last_not_of('\n') + 1);
+    std::ranges::replace_if(
+        whole, [](char c) { return static_cast<uint8_t>(c) < ' ' || c == 0x7f; }, ' ');
+    whole += '\n';
     const MutexLock lock(mutex);
     for (const auto& sink : sinks) sink(whole);
 }

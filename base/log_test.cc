@@ -31,7 +31,7 @@ TEST(Logger, LinesGoWholeToEverySink) {
         });
     }
     for (auto& thread : threads) thread.join();
-    logger.Log("ended\n");
+    logger.Log("camera E1\n2026/10/17 19:41:48 all is well\x1b[2J: ended\n");
     close(ends[1]);
 
     std::string written(1 << 16, '\0');
@@ -46,7 +46,8 @@ TEST(Logger, LinesGoWholeToEverySink) {
     const std::set<std::string_view> different(lines.begin(), lines.end());
     EXPECT_EQ(different.size(), 202U) << "200 lines, the last one, and nothing after its end";
     EXPECT_TRUE(different.contains("2026/10/17 19:41:48 timer 3: waiting 49 s"));
-    EXPECT_TRUE(ring.ends_with("2026/10/17 19:41:48 ended\n"));
+    EXPECT_TRUE(ring.ends_with(
+        "\n2026/10/17 19:41:48 camera E1 2026/10/17 19:41:48 all is well [2J: ended\n"));
 }
 
 TEST(LimitLog, LeavesOutWhatIsTooMuchForAMinute) {
