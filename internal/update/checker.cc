@@ -17,6 +17,7 @@ CheckState Checker::State() const {
 CheckState Checker::Check(const Context& context) {
     const Scope limited(context, std::chrono::seconds(30));
     const auto answer = client.Latest(limited);
+    if (!answer && context.Ended()) return State();  // it says nothing about the site
     bool isNews = false;
     {
         const MutexLock lock(mutex);

@@ -54,6 +54,16 @@ TEST_F(UpdateCheck, KeepsTheLastAnswerAndTellsNewsOnce) {
               "update check: no route to host\n");
 }
 
+TEST_F(UpdateCheck, AStopIsNoFailure) {
+    Scope life(Root);
+    Site->Handle("", [&](auto&&...) {
+        life.Cancel();
+        return Result<http::Response>(ErrCancelled);
+    });
+    EXPECT_FALSE(Checker.Check(life).Err);
+    EXPECT_EQ(Log.Text(), "");
+}
+
 TEST_F(UpdateCheck, LooksOnceADayWhileItIsWanted) {
     Scope life(Root);
     const Thread runner("runner", [&] { Checker.Run(life, 60s); });
