@@ -1,5 +1,6 @@
 #include "media/transcode/filter.h"
 
+#include "base/line_reader.h"
 #include "base/text.h"
 #include "base/utf8.h"
 #include "media/transcode/video.h"
@@ -8,7 +9,9 @@ namespace tarnwel::transcode {
 namespace {
 
 constexpr size_t readSize = 64 << 10;  // what a pipe holds
-constexpr size_t maxErrors = 512;
+constexpr size_t maxErrorLine = 512;
+// How ffmpeg ends its line about a packet that gave no picture, in all its versions.
+constexpr std::string_view undecodable = "Invalid data found when processing input";
 
 }  // namespace
 
@@ -58,11 +61,14 @@ void filter::write() {
 }
 
 void filter::keepErrors() {
-    uint8_t piece[maxErrors];
-    while (const auto size = child->Errors().Read(life, piece)) {
+    LineReader lines(child->Errors(), maxErrorLine);
+    for (;;) {
+        auto line = lines.Next(life);
+        if (!line && !Is(line.error(), ErrLineTooLong)) break;
+        if (!line || Trim(*line).empty()) continue;
+        if (work.undecoded && line->find(undecodable) != std::string::npos) work.undecoded();
         const MutexLock lock(mutex);
-        errors += AsText(ByteView(piece, *size));
-        if (errors.size() > maxErrors) errors.erase(0, errors.size() - maxErrors);
+        lastError = *std::move(line);
     }
     errorsEnded.Set();
 }
@@ -98,8 +104,7 @@ Error filter::whyEnded() {
     if (exit) return Error("ffmpeg stopped");
     (void)errorsEnded.Wait(life);
     const MutexLock lock(mutex);
-    const std::string_view text = Trim(errors);
-    const std::string line = OneLine(text.substr(text.rfind('\n') + 1));
+    const std::string line = OneLine(lastError);
     return Error(Format("ffmpeg: {}{}{}", exit.error(), line.empty() ? "" : ": ", line),
                  exit.error());
 }

@@ -29,6 +29,7 @@ public:
         std::function<Result<void>(ByteView)> output;
         // Why the run ended, unless that was by close or with the context.
         std::function<void(const Error&)> failed;
+        std::function<void()> undecoded = {};  // a piece of input gave no picture
     };
 
     static Result<std::unique_ptr<filter>> start(const Context& context, job work);
@@ -54,7 +55,7 @@ private:
     Signal errorsEnded;
 
     Mutex mutex;
-    std::string errors GUARDED_BY(mutex);  // the end of ffmpeg's error output
+    std::string lastError GUARDED_BY(mutex);  // the last line of ffmpeg's error output
     std::optional<Error> failure GUARDED_BY(mutex);
 
     Threads threads;

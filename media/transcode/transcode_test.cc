@@ -174,6 +174,25 @@ TEST_F(Conversion, PicturesComeOutInOrderWithTheirTimes) {
     }
 }
 
+TEST_F(Conversion, PicturesAfterOneThatCannotBeDecodedKeepTheirTimes) {
+    Mutex mutex;
+    std::vector<uint32_t> times;
+    const auto keep = [&](ByteView, uint32_t time) {
+        const MutexLock lock(mutex);
+        times.push_back(time);
+    };
+    const auto video = Video::Start(root, {"H264", 30, 64, 64, 500}, keep, note("")).value();
+    const Bytes damaged = kit::FromHex("00000001 0910 00000001 41ffffffff");
+    for (uint32_t n = 0; const auto& picture : fade(false)) {
+        ASSERT_TRUE(video->Frame(n % 20 == 10 ? damaged : picture, n));
+        ASSERT_TRUE(Sleep(root, 1000ms / 30));
+        n++;
+    }
+    ASSERT_TRUE(kit::Eventually([&] { return video->Stats().Frames >= 55; })) << log.Text();
+    video->Close();
+    EXPECT_EQ(times.at(54), 57);
+}
+
 TEST_F(Conversion, TellsWhyItEnded) {
     const struct {
         const char *script, *want;

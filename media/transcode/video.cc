@@ -12,7 +12,7 @@ namespace {
 using namespace std::chrono_literals;
 
 constexpr int maxFPS = 1000;  // a camera's word sets the queue's size
-// Pictures that ffmpeg can't decode never come out, and leave their times behind.
+// A limit, should ffmpeg leave out pictures without a word.
 constexpr size_t maxStamps = 4 * maxFPS;
 
 VideoFormat withDefaults(const VideoFormat& given) {
@@ -68,10 +68,12 @@ Result<std::unique_ptr<Video>> Video::Start(const Context& context, const VideoF
         reader.take(piece, [&](ByteView picture) { out(picture, self->nextTime()); });
         return {};
     };
-    TRY(video->ffmpeg, filter::start(context, {.arguments = Args(format),
-                                               .maxQueued = size_t{2} * fps,
-                                               .output = std::move(output),
-                                               .failed = std::move(failed)}));
+    TRY(video->ffmpeg,
+        filter::start(context, {.arguments = Args(format),
+                                .maxQueued = size_t{2} * fps,
+                                .output = std::move(output),
+                                .failed = std::move(failed),
+                                .undecoded = [self = video.get()] { self->skipTime(); }}));
     return video;
 }
 
@@ -91,6 +93,13 @@ uint32_t Video::nextTime() {
     frames++;
     times.pop_front();
     return last;
+}
+
+// A picture that can't be decoded never comes out. The one before it is still to come: its end shows
+// only when the next one begins.
+void Video::skipTime() {
+    const MutexLock lock(mutex);
+    if (!times.empty()) times.erase(times.begin() + (times.size() > 1 ? 1 : 0));
 }
 
 Video::Statistics Video::Stats() const {

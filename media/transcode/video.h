@@ -73,6 +73,7 @@ private:
 
     Video(Clock& clock, uint32_t tick);
     uint32_t nextTime();
+    void skipTime();
 
     Clock& clock;
     const uint32_t tick;  // between pictures, at 90 kHz
