@@ -1,5 +1,6 @@
 #pragma once
 
+#include <functional>
 #include <optional>
 
 #include "base/backoff.h"
@@ -35,6 +36,14 @@ private:
 
     Backoff pauses;
     std::optional<refusal> last;
+};
+
+// What a client has to do with its saved account. Either may be missing, and neither may call the
+// client.
+template <class Session, class Login = Session>
+struct AccountKeeper {
+    std::function<void(const Session&)> Save;  // each new one, one at a time
+    std::function<Login()> Load;               // for when a person has signed in again
 };
 
 }  // namespace tarnwel::driver

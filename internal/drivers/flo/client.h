@@ -50,12 +50,7 @@ bool BadLogin(const Error& error);
 // Any thread may call it.
 class Client {
 public:
-    // What the client has to do with the saved account. Either may be missing, and neither may call
-    // the client.
-    struct Keeper {
-        std::function<void(const flo::Session&)> Save;  // every new session, one at a time
-        std::function<flo::Login()> Load;               // for when a person has signed in again
-    };
+    using Keeper = driver::AccountKeeper<flo::Session, flo::Login>;
 
     Client(const driver::Home& home, const flo::Login& login, Keeper keeper = {});
 

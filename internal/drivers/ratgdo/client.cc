@@ -6,6 +6,7 @@
 #include "base/text.h"
 #include "base/utf8.h"
 #include "internal/driver/kit/host.h"
+#include "internal/driver/kit/identity.h"
 #include "platform/net/neighbors.h"
 
 namespace tarnwel::ratgdo {
@@ -74,19 +75,24 @@ Error Client::Events(const Context& context, const Handlers& handlers) const {
     return ReadEvents(context, *answer->Body, handlers);
 }
 
-Result<std::string> Client::HardwareAddress(const Context& context) const {
+// Now that there is a connection, the network knows who has the address. Where that isn't the board's
+// own, as behind some repeaters, the board's word counts; older firmware gives none.
+Result<void> Client::Confirm(const Context& context, const std::string& mac) const {
     const Scope limited(context, probeTimeout);
     Scope listening(limited, untilFirstEvent);
     BoardInfo info;
+    std::string found;
     bool heard = false;
     const auto why = Events(listening, {.OnState = [&](const Report& report) {
                                 heard = true;
+                                if (found == mac) return;
                                 learn(info, report);
-                                listening.SetLimit(info.MAC.empty() ? afterLastEvent : 0ms);
+                                const bool told = !info.MAC.empty();
+                                found = told ? net::MAC(info.MAC) : driver::NeighborMAC(host);
+                                listening.SetLimit(told || found == mac ? 0ms : afterLastEvent);
                             }});
     if (!heard) return why;
-    const auto told = net::MAC(info.MAC);
-    return told.empty() ? driver::NeighborMAC(host) : told;
+    return driver::CheckIdentity(mac, found);
 }
 
 Result<BoardInfo> Client::Probe(const Context& context) const {

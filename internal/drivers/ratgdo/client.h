@@ -27,8 +27,8 @@ public:
                          std::string_view action) const;
     // Follows the event stream, which begins with the state of every entity. Says why it is over.
     Error Events(const Context& context, const Handlers& handlers) const;
-    // As the board tells it, or else the network. Empty when neither does.
-    Result<std::string> HardwareAddress(const Context& context) const;
+    // Fails with driver::ErrStranger if it is another board than that with this hardware address.
+    Result<void> Confirm(const Context& context, const std::string& mac) const;
     // Listens until the board has told all. Fails unless a door was among that.
     Result<BoardInfo> Probe(const Context& context) const;
 

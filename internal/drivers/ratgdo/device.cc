@@ -141,15 +141,12 @@ Error Device::follow(const Context& context, const std::function<void()>& heard)
 }
 
 Result<void> Device::identify(const Context& context) {
-    Result<void> checked;
-    if (!account.MAC.empty()) {
-        TRY(const auto mac, client.HardwareAddress(context));
-        checked = driver::CheckIdentity(account.MAC, mac);
-    }
+    auto confirmed = account.MAC.empty() ? Result<void>() : client.Confirm(context, account.MAC);
+    const auto seen = driver::NeighborMAC(account.Host);
     const MutexLock lock(mutex);
-    neighbor = driver::NeighborMAC(account.Host);
-    if (!checked) entities.clear();
-    return checked;
+    if (confirmed) neighbor = seen;
+    if (!confirmed && Is(confirmed.error(), driver::ErrStranger)) entities.clear();
+    return confirmed;
 }
 
 void Device::apply(const Report& report) {

@@ -43,12 +43,7 @@ struct Request {
 // Any thread may call it.
 class Client {
 public:
-    // What the client has to do with the saved account. Either may be missing, and neither may call
-    // the client.
-    struct Keeper {
-        std::function<void(const simplisafe::Token&)> Save;  // each new token, one at a time
-        std::function<simplisafe::Token()> Load;  // for when a person has signed in again
-    };
+    using Keeper = driver::AccountKeeper<simplisafe::Token>;
 
     // `life` ends when the program stops.
     Client(Context life, std::shared_ptr<http::Client> web, simplisafe::Token token = {},

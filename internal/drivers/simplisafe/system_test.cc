@@ -4,6 +4,7 @@
 #include "base/worker.h"
 #include "internal/drivers/simplisafe/cloud_test.h"
 #include "tests/kit/accessory/accessory.h"
+#include "tests/kit/eventually.h"
 
 namespace tarnwel::simplisafe {
 namespace {
@@ -241,7 +242,7 @@ TEST_F(Alarm, AFailedWriteIsUndoneAndPollsFollow) {
 
     EXPECT_EQ(write(0, 1), "ok");
     ASSERT_TRUE(log.Await("simplisafe B1: setting away: simplisafe: set state: HTTP 404"));
-    EXPECT_EQ(alarm(), "18=3 19=3 20=0");
+    EXPECT_TRUE(kit::Eventually([&] { return alarm() == "18=3 19=3 20=0"; }));
 
     // Each a second after its wake-up: at once, after 3 s and after 15 s.
     size_t polls = 1;
