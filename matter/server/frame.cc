@@ -2,6 +2,7 @@
 
 #include <utility>
 
+#include "base/fair_share.h"
 #include "base/text.h"
 #include "base/thread.h"
 
@@ -9,8 +10,10 @@ namespace tarnwel::server {
 
 namespace {
 
-// Of one fabric. Each has a thread, and a read up to a megabyte, for half a minute and more.
+// Each has a thread, and a read up to a megabyte, for half a minute and more.
 constexpr size_t maxConversations = 32;
+
+constexpr ErrorKind errDisplaced{"server: somebody else needed the place"};
 
 }  // namespace
 
@@ -75,28 +78,39 @@ void frame::finishAnswers() {
 }
 
 bool frame::goOn(const transport::Session& with, const std::string& name,
-                 std::function<void()> rest) {
-    const uint8_t fabric = with.FabricIndex();
+                 std::function<void(const Context&)> rest) {
+    const std::shared_ptr<waiting> added(new waiting{with.Peer(), Scope(life)});
+    std::shared_ptr<waiting> leaving;
     {
         const MutexLock lock(mutex);
-        conversations[fabric]++;
+        if (conversations.size() >= maxConversations) {
+            if (const auto place = placeFor(added->peer); place != conversations.end()) {
+                leaving = *place;
+                conversations.erase(place);
+            }
+        }
+        conversations.push_back(added);
     }
-    const bool begun = threads.Start(name, [this, fabric, rest = std::move(rest)] {
-        rest();
-        ended(fabric);
+    if (leaving) leaving->life.Cancel(errDisplaced);
+    const auto end = [this, added] {
+        const MutexLock lock(mutex);
+        conversations.remove(added);
+    };
+    const bool begun = threads.Start(name, [added, end, rest = std::move(rest)] {
+        rest(added->life);
+        end();
     });
-    if (!begun) ended(fabric);
+    if (!begun) end();
     return begun;
 }
 
-void frame::ended(uint8_t fabric) {
-    const MutexLock lock(mutex);
-    conversations[fabric]--;
+frame::waitingList::iterator frame::placeFor(const transport::PeerName& newcomer) {
+    return FindPlaceFor(newcomer, conversations, [](const auto& one) { return one->peer; });
 }
 
 bool frame::busy(const transport::Session& with) {
     const MutexLock lock(mutex);
-    return conversations[with.FabricIndex()] >= maxConversations;
+    return conversations.size() >= maxConversations && placeFor(with.Peer()) == conversations.end();
 }
 
 }  // namespace tarnwel::server

@@ -1,7 +1,7 @@
 #pragma once
 
 #include <functional>
-#include <map>
+#include <list>
 #include <memory>
 #include <optional>
 #include <string>
@@ -35,10 +35,12 @@ public:
     void afterFlush(std::function<void()> answer);
     void finishAnswers();  // at the end, when nobody begins anything
 
-    // Runs the rest of a conversation, which waits for the peer, on a thread of its own. False when
-    // there is none to be had.
-    bool goOn(const transport::Session& with, const std::string& name, std::function<void()> rest);
-    // Whether the peer's fabric keeps so many waiting that it is to begin no more.
+    // Runs the rest of a conversation, which waits for the peer, on a thread of its own. Its context
+    // ends when the server closes, or somebody else needs the place. False when there is no thread
+    // to be had.
+    bool goOn(const transport::Session& with, const std::string& name,
+              std::function<void(const Context&)> rest);
+    // Whether there is no place for one more conversation with this peer.
     bool busy(const transport::Session& with);
 
     const Config config;
@@ -47,11 +49,17 @@ public:
     Threads threads;  // to be joined before anything here goes
 
 private:
-    void ended(uint8_t fabric);
+    struct waiting {
+        const transport::PeerName peer;
+        Scope life;
+    };
+    using waitingList = std::list<std::shared_ptr<waiting>>;
+
     void answerAll();
+    waitingList::iterator placeFor(const transport::PeerName& newcomer) REQUIRES(mutex);
 
     Mutex mutex;
-    std::map<uint8_t, size_t> conversations GUARDED_BY(mutex);  // by fabric
+    waitingList conversations GUARDED_BY(mutex);  // the oldest first
     std::vector<std::function<void()>> unanswered GUARDED_BY(mutex);
     LateWork flusher;
 };

@@ -5,16 +5,39 @@
 
 #include "base/text.h"
 #include "matter/server/request.h"
+#include "matter/server/view.h"
 
 namespace tarnwel::server {
 
 namespace {
 
-using dm::Privilege;
+// `other` is one value, or that of another path, which may mean all of them too.
+bool isOrAll(const auto& wanted, const auto& other) { return !wanted || wanted == other; }
 
-template <class T>
-bool isOrAll(const std::optional<T>& wanted, T value) {
-    return !wanted || *wanted == value;
+bool covers(const im::AttributePath& path, const auto& other) {
+    return isOrAll(path.Endpoint, other.Endpoint) && isOrAll(path.Cluster, other.Cluster) &&
+           isOrAll(path.Attribute, other.Attribute);
+}
+
+bool covers(const im::EventPath& path, const im::EventPath& other) {
+    return isOrAll(path.Endpoint, other.Endpoint) && isOrAll(path.Cluster, other.Cluster) &&
+           isOrAll(path.Event, other.Event);
+}
+
+bool isConcrete(const im::AttributePath& path) { return path.Concrete(); }
+bool isConcrete(const im::EventPath& path) { return path.Endpoint && path.Cluster && path.Event; }
+
+// Concrete ones stay, since each is told why it can't be read.
+template <class Path>
+void dropCovered(std::vector<Path>& paths) {
+    std::vector<Path> left;
+    for (const auto& path : paths) {
+        const auto isCovered = [&] {
+            return std::ranges::any_of(left, [&](const Path& one) { return covers(one, path); });
+        };
+        if (isConcrete(path) || !isCovered()) left.push_back(path);
+    }
+    paths = std::move(left);
 }
 
 // Fills one report.
@@ -22,7 +45,12 @@ class collector {
 public:
     collector(const frame& around, const std::shared_ptr<transport::Session>& session,
               const im::Query& wanted, report& to)
-        : around(around), node(*around.config.Node), by(session), wanted(wanted), to(to) {}
+        : around(around),
+          node(*around.config.Node),
+          by(session),
+          readable(around, by.Subject),
+          wanted(wanted),
+          to(to) {}
 
     void AddAttributes();
     void AddChanged(const std::set<dm::Path>& dirty);
@@ -33,16 +61,13 @@ private:
     using clusterSet = std::set<std::pair<uint16_t, uint32_t>>;
 
     clusterSet knownClusters() const;
-    void addWildcard(const im::AttributePath& path);
     void addOnce(dm::Cluster& cluster, const dm::Path& path);
     void add(dm::Cluster& cluster, const dm::Path& path);
-    Result<std::shared_ptr<dm::Cluster>> checkRead(const dm::Path& path) const;
-    Result<void> checkEvent(uint16_t endpoint, uint32_t cluster, uint32_t event) const;
-    bool mayHear(const dm::Event& event) const;
 
     const frame& around;
     const dm::Node& node;
     request by;
+    view readable;
     const im::Query& wanted;
     report& to;
 
@@ -54,11 +79,11 @@ void collector::AddAttributes() {
     known = knownClusters();
     for (const auto& path : wanted.AttributeRequests) {
         if (!path.Concrete()) {
-            addWildcard(path);
+            for (const auto& [cluster, at] : readable.Expand(path)) addOnce(*cluster, at);
             continue;
         }
         const dm::Path at{*path.Endpoint, *path.Cluster, *path.Attribute};
-        if (const auto cluster = checkRead(at)) {
+        if (const auto cluster = readable.CheckAttribute(at)) {
             addOnce(**cluster, at);
         } else {
             to.Add(at, im::StatusOf(cluster));
@@ -76,23 +101,6 @@ collector::clusterSet collector::knownClusters() const {
     return same;
 }
 
-// It passes over what isn't there or isn't allowed.
-void collector::addWildcard(const im::AttributePath& path) {
-    for (const auto& endpoint : node.Endpoints()) {
-        if (!isOrAll(path.Endpoint, endpoint->ID)) continue;
-        for (const auto& cluster : endpoint->Clusters) {
-            const auto& info = cluster->Info();
-            if (!isOrAll(path.Cluster, info.ID)) continue;
-            for (const uint32_t id : info.AttrIDs()) {
-                if (isOrAll(path.Attribute, id) &&
-                    around.allowed(by.Subject, endpoint->ID, info.ID, info.Attr(id)->Read)) {
-                    addOnce(*cluster, {endpoint->ID, info.ID, id});
-                }
-            }
-        }
-    }
-}
-
 void collector::addOnce(dm::Cluster& cluster, const dm::Path& path) {
     if (known.contains({path.Endpoint, path.Cluster})) return;
     if (wanted.AttributeRequests.size() > 1 && !reported.insert(path).second) return;
@@ -102,20 +110,8 @@ void collector::addOnce(dm::Cluster& cluster, const dm::Path& path) {
 // From the few that changed: a subscription to everything covers thousands that didn't.
 void collector::AddChanged(const std::set<dm::Path>& dirty) {
     for (const auto& path : dirty) {
-        if (const auto cluster = checkRead(path)) add(**cluster, path);
+        if (const auto cluster = readable.CheckAttribute(path)) add(**cluster, path);
     }
-}
-
-Result<std::shared_ptr<dm::Cluster>> collector::checkRead(const dm::Path& path) const {
-    TRY(auto cluster, around.find(path.Endpoint, path.Cluster));
-    const auto entry = cluster->Info().Attr(path.Attribute);
-    const auto needed = neededFor(entry, &dm::Attr::Read, Privilege::View);
-    if (!around.allowed(by.Subject, path.Endpoint, path.Cluster, needed)) {
-        return im::Status::UnsupportedAccess;
-    }
-    if (!entry) return im::Status::UnsupportedAttribute;
-    if (entry->Read == Privilege::None) return im::Status::UnsupportedRead;
-    return cluster;
 }
 
 void collector::add(dm::Cluster& cluster, const dm::Path& path) {
@@ -135,22 +131,11 @@ void collector::add(dm::Cluster& cluster, const dm::Path& path) {
 
 void collector::AddEventStatuses() {
     for (auto path : wanted.EventRequests) {
-        if (!path.Endpoint || !path.Cluster || !path.Event) continue;
-        const auto checked = checkEvent(*path.Endpoint, *path.Cluster, *path.Event);
+        if (!isConcrete(path)) continue;
+        const auto checked = readable.CheckEvent(*path.Endpoint, *path.Cluster, *path.Event);
         path.IsUrgent.reset();
         if (!checked) to.Add({.Status = im::EventStatus{path, im::StatusOf(checked)}});
     }
-}
-
-Result<void> collector::checkEvent(uint16_t endpoint, uint32_t cluster, uint32_t event) const {
-    TRY(const auto found, around.find(endpoint, cluster));
-    const auto entry = found->Info().Event(event);
-    const auto needed = neededFor(entry, &dm::Ev::Read, Privilege::View);
-    if (!around.allowed(by.Subject, endpoint, cluster, needed)) {
-        return im::Status::UnsupportedAccess;
-    }
-    if (!entry) return im::Status::UnsupportedEvent;
-    return {};
 }
 
 uint64_t collector::AddEvents(uint64_t first) {
@@ -158,7 +143,7 @@ uint64_t collector::AddEvents(uint64_t first) {
     for (const auto& filter : wanted.EventFilters) first = std::max(first, filter.EventMin);
     auto [events, next] = node.Events(first);
     for (auto& event : events) {
-        if (pathOf(wanted, event) == nullptr || !mayHear(event)) continue;
+        if (pathOf(wanted, event) == nullptr || !readable.MayHear(event)) continue;
         to.Add(
             {.Data = im::EventData{
                  .Path = {.Endpoint = event.Endpoint, .Cluster = event.Cluster, .Event = event.ID},
@@ -170,26 +155,20 @@ uint64_t collector::AddEvents(uint64_t first) {
     return next;
 }
 
-// Its cluster may have gone since.
-bool collector::mayHear(const dm::Event& event) const {
-    if (event.FabricIndex != 0 && event.FabricIndex != by.Subject.FabricIndex) return false;
-    const auto cluster = around.find(event.Endpoint, event.Cluster);
-    const auto entry = cluster ? (*cluster)->Info().Event(event.ID) : std::nullopt;
-    return around.allowed(by.Subject, event.Endpoint, event.Cluster,
-                          neededFor(entry, &dm::Ev::Read, Privilege::View));
-}
-
 }  // namespace
 
 bool isEmpty(const im::Query& wanted) {
     return wanted.AttributeRequests.empty() && wanted.EventRequests.empty();
 }
 
+void dropCovered(im::Query& wanted) {
+    dropCovered(wanted.AttributeRequests);
+    dropCovered(wanted.EventRequests);
+}
+
 bool covers(const im::Query& wanted, const dm::Path& path) {
-    return std::ranges::any_of(wanted.AttributeRequests, [&](const im::AttributePath& one) {
-        return isOrAll(one.Endpoint, path.Endpoint) && isOrAll(one.Cluster, path.Cluster) &&
-               isOrAll(one.Attribute, path.Attribute);
-    });
+    return std::ranges::any_of(wanted.AttributeRequests,
+                               [&](const auto& one) { return covers(one, path); });
 }
 
 const im::EventPath* pathOf(const im::Query& wanted, const dm::Event& event) {
@@ -198,6 +177,11 @@ const im::EventPath* pathOf(const im::Query& wanted, const dm::Event& event) {
                isOrAll(one.Event, event.ID);
     });
     return found == wanted.EventRequests.end() ? nullptr : &*found;
+}
+
+bool mayRead(const frame& around, const std::shared_ptr<transport::Session>& by,
+             const im::Query& wanted) {
+    return view(around, subjectOf(*by)).ShowsAnyOf(wanted);
 }
 
 uint64_t collect(const frame& around, const std::shared_ptr<transport::Session>& by,

@@ -9,6 +9,13 @@
 namespace tarnwel::server {
 
 bool isEmpty(const im::Query& wanted);
+// Drops the wildcard paths that an earlier one covers: a message has room for hundreds, and each
+// costs a look at all clusters.
+void dropCovered(im::Query& wanted);
+
+// Whether the peer may read any of it now.
+bool mayRead(const frame& around, const std::shared_ptr<transport::Session>& by,
+             const im::Query& wanted);
 
 // Whether one of its paths means this attribute.
 bool covers(const im::Query& wanted, const dm::Path& path);

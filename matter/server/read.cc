@@ -14,6 +14,7 @@ void handleRead(frame& around, conversation on, ByteView payload) {
         on.Log(Format("bad read request: {}", wanted.error()));
         return on.Refuse(im::Status::InvalidAction);
     }
+    dropCovered(*wanted);
     const auto answer = std::make_shared<report>(around);
     collect(around, on.Session(), *wanted, *answer);
     if (!answer->Chunked()) {
@@ -22,8 +23,8 @@ void handleRead(frame& around, conversation on, ByteView payload) {
         return;
     }
     if (!on.Keep()) return;
-    around.goOn(*on.Session(), "matter read", [&around, on, answer] {
-        const auto sent = std::move(*answer).Send(around.life, on);
+    around.goOn(*on.Session(), "matter read", [on, answer](const Context& context) {
+        const auto sent = std::move(*answer).Send(context, on);
         if (!sent) on.Log(Format("chunked read: {}", sent.error()));
         on.Close();
     });

@@ -21,7 +21,8 @@ struct Config {
     // Who may do what. Without it only commissioners, on PASE sessions, are served.
     std::shared_ptr<const dm::AccessControl> Access;
     size_t MaxPayload = 1024;  // of a report's message
-    // More are only taken of a fabric that has fewer than 3.
+    // More are only taken of a fabric that has fewer than 3. Else a newcomer gets the place of a
+    // node that has more.
     size_t MaxSubscriptions = 16;
     Duration ResponseTimeout = std::chrono::seconds(30);  // for a peer's next message
     std::vector<server::Saved> Saved;                     // as OnSaved last gave them

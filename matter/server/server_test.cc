@@ -419,13 +419,14 @@ TEST_F(ServerTest, WhoWaitsForTheDiskSharesAFlushAndHoldsNobodyUp) {
     EXPECT_EQ(flushes, 2);
 }
 
-TEST_F(ServerTest, AFabricKeepsOnlySoManyConversationsWaiting) {
+TEST_F(ServerTest, OnlySoManyConversationsWait) {
     const Bytes timed = matter::TimedRequest(1000);
     std::vector<Peer::Exchange> waiting;
     for (int i = 0; i < 32; i++) waiting.push_back(stranger->Say(Opcode::TimedRequest, timed));
-    EXPECT_EQ(stranger->Hear(waiting.back()), "1 {0: 0, 255: 12}");
+    EXPECT_EQ(stranger->Hear(waiting.front()), "1 {0: 0, 255: 12}");
     EXPECT_EQ(stranger->Ask(Opcode::TimedRequest, timed), "1 {0: 156, 255: 12}");
-    EXPECT_EQ(peer(77, true, 2)->Ask(Opcode::TimedRequest, timed), "1 {0: 0, 255: 12}");
+    EXPECT_EQ(admin->Ask(Opcode::TimedRequest, timed), "1 {0: 0, 255: 12}") << "one gives way";
+    EXPECT_EQ(stranger->Hear(waiting.front()), "nothing");
     until([&] {
         clock.Advance(31s);
         return stranger->Ask(Opcode::TimedRequest, timed) == "1 {0: 0, 255: 12}";

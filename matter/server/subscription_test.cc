@@ -150,14 +150,43 @@ TEST_F(SubscriptionTest, PlacesAndReplacement) {
     EXPECT_EQ(admin->Ask(Opcode::SubscribeRequest, more), "1 {0: 137, 255: 12}");
     const auto other = peer(77, true, 2);
     for (int i = 0; i < 3; i++) establish(*other, light1, 0, 600, true);
-    EXPECT_EQ(other->Ask(Opcode::SubscribeRequest, more), "1 {0: 137, 255: 12}");
+    EXPECT_EQ(server->Subscriptions(), 19U) << "each home gets a few";
+
+    // Another controller of the first home takes places from the one who has so many.
+    const auto hub = peer(88);
+    for (int i = 0; i < 8; i++) establish(*hub, light1, 0, 600, true);
+    EXPECT_EQ(hub->Ask(Opcode::SubscribeRequest, more), "1 {0: 137, 255: 12}");
+    until([&] { return list().size() == 19; });
+
     const auto again = peer(77);  // the same controller on a new session
     establish(*again, light1, 0, 600);
-    until([&] { return server->Subscriptions() == 4; });
+    until([&] { return server->Subscriptions() == 12; });
     EXPECT_EQ(again->Ask(Opcode::SubscribeRequest, matter::SubscribeRequest({}, 0, 1)),
               "1 {0: 128, 255: 12}");
     EXPECT_EQ(again->Ask(Opcode::SubscribeRequest, matter::SubscribeRequest(light1, 2, 1)),
               "1 {0: 128, 255: 12}");
+}
+
+// Else any bulb of the home could take all places.
+TEST_F(SubscriptionTest, WhoMayReadNothingOfItGetsNone) {
+    const struct {
+        Peer& by;
+        matter::Asked what;
+        const char* answer;
+    } cases[] = {
+        {*stranger, light1, "1 {0: 128, 255: 12}"},
+        {*stranger,
+         {.Attributes = {Attribute({})}, .Events = {matter::Event({})}},
+         "1 {0: 128, 255: 12}"},
+        {*admin, {.Attributes = {Attribute(1, oddID, odd::Hidden)}}, "1 {0: 128, 255: 12}"},
+        {*admin, {.Attributes = {Attribute(9, 6, 0), Attribute(1, 6, 0)}}, "5 "},
+        {*admin, {.Events = {matter::Event({}, oddID)}}, "5 "},
+    };
+    for (const auto& c : cases) {
+        const auto answer =
+            c.by.Ask(Opcode::SubscribeRequest, matter::SubscribeRequest(c.what, 0, 600, true));
+        EXPECT_TRUE(answer.starts_with(c.answer)) << answer;
+    }
 }
 
 TEST_F(SubscriptionTest, WithoutAThreadItLeavesItsPlace) {
@@ -199,28 +228,51 @@ TEST_F(SubscriptionTest, ItOutlivesARestart) {
 
 TEST_F(SubscriptionTest, HowAWaitingOneLeavesTheList) {
     const auto of = [](uint32_t id, uint64_t node) {
-        return Saved{.ID = id, .FabricIndex = 1, .NodeID = node, .MaxInterval = 60};
+        return Saved{.ID = id,
+                     .FabricIndex = 1,
+                     .NodeID = node,
+                     .MaxInterval = 60,
+                     .Attributes = {Attribute(1, 6, 0)}};
     };
     const auto listed = [&] {
         std::string ids;
         for (const auto& one : list()) ids += one.ID <= 4 ? Format("{} ", one.ID) : "";
         return ids;
     };
-    start({of(4, 79), of(3, 77), of(2, 78), of(1, 78)});
+    const auto hub = peer(88);
+    start({of(4, 79), of(3, 77), of(2, 78), of(1, 88)});
 
     establish(*admin, light1, 0, 600);  // its subscriber has come by himself
     EXPECT_EQ(listed(), "1 2 4 ");
 
-    Thread refusing("refusing",
-                    [&] { Peer::Confirm(stranger->Called(), Status::InvalidSubscription); });
-    EXPECT_EQ(kit::Show(server->Resume(stranger->Session, of(1, 78))),
+    Thread refusing("refusing", [&] { Peer::Confirm(hub->Called(), Status::InvalidSubscription); });
+    EXPECT_EQ(kit::Show(server->Resume(hub->Session, of(1, 88))),
               "server: resuming subscription 0x1: server: peer answered with a failure status");
     EXPECT_EQ(listed(), "2 4 ");
 
-    for (int i = 1; i < 16; i++) establish(*admin, light1, 0, 600, true);
     EXPECT_EQ(kit::Show(server->Resume(stranger->Session, of(2, 78))),
-              "server: no room to resume subscription 0x2");
+              "server: no more rights for subscription 0x2");
     EXPECT_EQ(listed(), "4 ");
+}
+
+TEST_F(SubscriptionTest, AfterARestartToo) {
+    std::vector<Saved> saved;
+    for (uint32_t id = 1; id <= 17; id++) {
+        saved.push_back({.ID = id,
+                         .FabricIndex = 1,
+                         .NodeID = id < 17 ? 77U : 88U,
+                         .MaxInterval = 60,
+                         .Attributes = {Attribute(1, 6, 0)}});
+    }
+    start(saved);
+    const auto hub = peer(88);
+    const auto resume = [&](Peer& by, const Saved& one) {
+        Thread answering("answering", [&] { Peer::Confirm(by.Called()); });
+        return kit::Show(server->Resume(by.Session, one));
+    };
+    for (const auto& one : saved) EXPECT_EQ(resume(one.NodeID == 77 ? *admin : *hub, one), "ok");
+    EXPECT_EQ(server->Subscriptions(), 16U);
+    EXPECT_EQ(list().back().NodeID, 88U);
 }
 
 TEST(Saved, AsItStandsInTheStateFile) {

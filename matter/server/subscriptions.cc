@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <utility>
 
+#include "base/fair_share.h"
 #include "base/text.h"
 #include "matter/server/query.h"
 #include "platform/crypto/random.h"
@@ -12,6 +13,8 @@ namespace tarnwel::server {
 namespace {
 
 constexpr ErrorKind errReplaced{"server: subscription replaced"};
+constexpr ErrorKind errDisplaced{"server: another controller needed the place"};
+constexpr ErrorKind errUnreadable{"server: nothing that the subscriber may read"};
 
 constexpr ptrdiff_t minPerFabric = 3;  // granted also when the table is full
 
@@ -19,6 +22,7 @@ Result<im::SubscribeRequest> parse(ByteView payload) {
     TRY(auto wanted, im::SubscribeRequest::Unmarshal(payload));
     if (isEmpty(wanted)) return Error("no paths");
     if (wanted.MaxIntervalCeiling < wanted.MinIntervalFloor) return Error("crossed intervals");
+    dropCovered(wanted);
     return wanted;
 }
 
@@ -64,6 +68,7 @@ size_t subscriptions::Count() {
 
 void subscriptions::HandleSubscribe(conversation on, ByteView payload) {
     auto wanted = parse(payload);
+    if (wanted && !mayRead(around, on.Session(), *wanted)) wanted = errUnreadable;
     if (!wanted) {
         on.Log(Format("bad subscribe request: {}", wanted.error()));
         return on.Refuse(im::Status::InvalidAction);
@@ -87,8 +92,8 @@ void subscriptions::HandleSubscribe(conversation on, ByteView payload) {
 // The new subscription of a peer stands for all its earlier ones.
 bool subscriptions::replaceOlder(const transport::Session& by) {
     const auto ended = std::erase_if(table, [&](const auto& entry) {
-        if (!entry.second.holder->IsOf(by)) return false;
-        entry.second.holder->End(errReplaced);
+        if (!entry.holder->IsOf(by)) return false;
+        entry.holder->End(errReplaced);
         return true;
     });
     const auto dropped =
@@ -99,27 +104,40 @@ bool subscriptions::replaceOlder(const transport::Session& by) {
 uint32_t subscriptions::freeID() const {
     for (;;) {
         const auto id = static_cast<uint32_t>(crypto::SystemRandom().Number());
-        if (id != 0 && !table.contains(id) && !pending.contains(id)) return id;
+        if (id != 0 && !isActive(id) && !pending.contains(id)) return id;
     }
+}
+
+bool subscriptions::isActive(uint32_t id) const {
+    return std::ranges::any_of(table, [&](const place& one) { return one.holder->ID == id; });
 }
 
 subscriptions::pointer subscriptions::add(uint32_t id,
                                           const std::shared_ptr<transport::Session>& session,
                                           im::SubscribeRequest wanted) {
-    const uint8_t fabric = session->FabricIndex();
-    const auto own = std::ranges::count_if(
-        table, [&](const auto& entry) { return entry.second.holder->FabricIndex == fabric; });
-    const bool owed = fabric != 0 && own < minPerFabric;
-    if (table.contains(id) || (table.size() >= around.config.MaxSubscriptions && !owed)) return {};
-    const auto one = std::make_shared<subscription>(around, id, session, std::move(wanted));
-    table[id] = {one};
-    return one;
+    if (isActive(id) || !makeRoom(*session)) return {};
+    table.push_back({std::make_shared<subscription>(around, id, session, std::move(wanted))});
+    return table.back().holder;
 }
 
-// nullptr once it was replaced.
-subscriptions::place* subscriptions::placeOf(const pointer& one) {
-    const auto found = table.find(one->ID);
-    return found != table.end() && found->second.holder == one ? &found->second : nullptr;
+// Whoever has to leave is kept on the saved list until the newcomer is established.
+bool subscriptions::makeRoom(const transport::Session& newcomer) {
+    if (table.size() < around.config.MaxSubscriptions) return true;
+    const uint8_t fabric = newcomer.FabricIndex();
+    const auto isOfFabric = [&](const place& one) { return one.holder->FabricIndex == fabric; };
+    if (fabric != 0 && std::ranges::count_if(table, isOfFabric) < minPerFabric) return true;
+
+    const auto leaving = FindPlaceFor(newcomer.Peer(), table,
+                                      [](const place& one) { return one.holder->Session->Peer(); });
+    if (leaving == table.end()) return false;
+    leaving->holder->End(errDisplaced);
+    table.erase(leaving);
+    return true;
+}
+
+// The end once it had to leave.
+subscriptions::places::iterator subscriptions::placeOf(const pointer& one) {
+    return std::ranges::find(table, one, &place::holder);
 }
 
 void subscriptions::begin(const pointer& one, const conversation& on) {
@@ -137,7 +155,7 @@ void subscriptions::establish(const pointer& one, const char* how) {
     around.log(*one->Session, Format("subscription {:#x} {}, {}", one->ID, how, one->Intervals()));
     {
         const MutexLock lock(mutex);
-        if (auto* const own = placeOf(one)) own->live = true;
+        if (const auto own = placeOf(one); own != table.end()) own->live = true;
         pending.erase(one->ID);
     }
     save();
@@ -154,10 +172,10 @@ void subscriptions::remove(const pointer& one) {
     bool wasLive = false;
     {
         const MutexLock lock(mutex);
-        const auto* const own = placeOf(one);
-        if (own == nullptr) return;
+        const auto own = placeOf(one);
+        if (own == table.end()) return;
         wasLive = own->live;
-        table.erase(one->ID);
+        table.erase(own);
     }
     if (wasLive) save();
 }
@@ -166,7 +184,7 @@ void subscriptions::changed(const dm::Change& change) {
     std::vector<pointer> all;
     {
         const MutexLock lock(mutex);
-        for (const auto& [id, one] : table) all.push_back(one.holder);
+        for (const auto& one : table) all.push_back(one.holder);
     }
     for (const auto& one : all) one->Mark(change);
 }
@@ -174,8 +192,8 @@ void subscriptions::changed(const dm::Change& change) {
 std::vector<Saved> subscriptions::saved() {
     const MutexLock lock(mutex);
     auto all = pending;
-    for (const auto& [id, one] : table) {
-        if (one.live && one.holder->Session->CASE) all[id] = one.holder->Saved();
+    for (const auto& one : table) {
+        if (one.live && one.holder->Session->CASE) all[one.holder->ID] = one.holder->Saved();
     }
     return listOf(all);
 }
@@ -208,15 +226,18 @@ Result<void> subscriptions::Resume(const std::shared_ptr<transport::Session>& se
         return Error(Format("server: session {} isn't to subscriber {:#x} on fabric {}",
                             session->String(), saved.NodeID, saved.FabricIndex));
     }
+    auto wanted = requestOf(saved);
+    const bool readable = mayRead(around, session, wanted);
     pointer one;
     {
         const MutexLock lock(mutex);
         if (!pending.contains(saved.ID)) return ErrNotWaiting;
-        one = add(saved.ID, session, requestOf(saved));
+        if (readable) one = add(saved.ID, session, std::move(wanted));
     }
     if (!one) {
         Drop(saved.ID);
-        return Error(Format("server: no room to resume subscription {:#x}", saved.ID));
+        return Error(Format("server: no {} subscription {:#x}",
+                            readable ? "room to resume" : "more rights for", saved.ID));
     }
     if (const auto told = one->Resume(); !told) {
         remove(one);

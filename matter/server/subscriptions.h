@@ -32,13 +32,16 @@ private:
         pointer holder;
         bool live = false;  // it was told everything once
     };
+    using places = std::vector<place>;
 
     bool replaceOlder(const transport::Session& by) REQUIRES(mutex);
+    bool makeRoom(const transport::Session& newcomer) REQUIRES(mutex);
+    bool isActive(uint32_t id) const REQUIRES(mutex);
     uint32_t freeID() const REQUIRES(mutex);
     // nullptr when there is no room.
     pointer add(uint32_t id, const std::shared_ptr<transport::Session>& session,
                 im::SubscribeRequest wanted) REQUIRES(mutex);
-    place* placeOf(const pointer& one) REQUIRES(mutex);
+    places::iterator placeOf(const pointer& one) REQUIRES(mutex);
 
     void begin(const pointer& one, const conversation& on);
     void establish(const pointer& one, const char* how);
@@ -53,7 +56,7 @@ private:
 
     Mutex saving;  // lists reach OnSaved in their order; taken before `mutex`
     Mutex mutex;
-    std::map<uint32_t, place> table GUARDED_BY(mutex);
+    places table GUARDED_BY(mutex);  // the oldest first
     std::map<uint32_t, Saved> pending GUARDED_BY(mutex);
 
     Lent<subscriptions> self{*this};

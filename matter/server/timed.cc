@@ -6,8 +6,8 @@ namespace {
 
 // The one write or command that the window was opened for. It is awaited longer than that, so that
 // a late one can be told.
-void followUp(frame& around, const conversation& on, MonoTime deadline) {
-    const auto message = on.Receive(around.life, deadline - around.clock.Now().Mono);
+void followUp(frame& around, const Context& context, const conversation& on, MonoTime deadline) {
+    const auto message = on.Receive(context, deadline - around.clock.Now().Mono);
     if (!message || message->ProtocolID != interactionModel) {
         on.Close();
     } else if (around.clock.Now().Mono > deadline) {
@@ -29,8 +29,9 @@ void handleTimed(frame& around, conversation on, ByteView payload) {
     if (!on.Keep()) return;
     const auto deadline = around.clock.Now().Mono + std::chrono::milliseconds(wanted->TimeoutMs);
     if (!on.SendStatus(im::Status::Success)) return;
-    around.goOn(*on.Session(), "matter timed",
-                [&around, on, deadline] { followUp(around, on, deadline); });
+    around.goOn(*on.Session(), "matter timed", [&around, on, deadline](const Context& context) {
+        followUp(around, context, on, deadline);
+    });
 }
 
 }  // namespace tarnwel::server

@@ -54,13 +54,13 @@ Result<im::WriteRequest> chunkOf(const transport::Message& message, bool timed) 
 }
 
 // Answers each message and applies the next, to the last.
-Result<void> writeChunks(const frame& around, const conversation& on, request& by,
-                         im::WriteResponse answer) {
+Result<void> writeChunks(const frame& around, const Context& context, const conversation& on,
+                         request& by, im::WriteResponse answer) {
     for (;;) {
         if (std::exchange(by.Unflushed, false)) around.flush();
         TRY(on.Send(im::Opcode::WriteResponse, answer.Marshal()));
         if (!by.Unfinished) return {};
-        TRY(const auto message, on.Receive(around.life));
+        TRY(const auto message, on.Receive(context));
         const auto wanted = chunkOf(message, by.Timed);
         if (!wanted) return on.SendStatus(im::StatusOf(wanted).Status);
         answer = applyWrites(around, by, *wanted);
@@ -102,8 +102,8 @@ void handleWrite(frame& around, conversation on, ByteView payload, bool timed) {
                           response{im::Opcode::WriteResponse, answer.Marshal()});
     }
     const bool kept = on.Keep().has_value();
-    const auto rest = [&around, on, by, answer] {
-        const auto served = writeChunks(around, on, *by, answer);
+    const auto rest = [&around, on, by, answer](const Context& context) {
+        const auto served = writeChunks(around, context, on, *by, answer);
         if (!served) on.Log(Format("chunked write: {}", served.error()));
         on.Close();
         by->Finish();

@@ -2,6 +2,7 @@
 
 #include <array>
 #include <atomic>
+#include <compare>
 #include <cstdint>
 #include <memory>
 #include <string>
@@ -21,6 +22,16 @@ namespace tarnwel::transport {
 class Exchange;
 struct Message;
 
+// Who is behind a session: a node of a fabric, whichever of its sessions it uses. With PASE only the
+// session is known.
+struct PeerName {
+    uint8_t FabricIndex = 0;
+    uint64_t NodeID = 0;
+    uint16_t PASESession = 0;
+
+    auto operator<=>(const PeerName&) const = default;
+};
+
 // What is known of a session when it is made, and stays so.
 struct SessionInfo {
     const uint16_t LocalSessionID = 0;
@@ -38,6 +49,11 @@ struct SessionInfo {
     const bool Resumed = false;
     const uint16_t GroupID = 0;
     const std::array<uint8_t, 16> Challenge{};
+
+    PeerName Peer() const {
+        return CASE ? PeerName{.FabricIndex = FirstFabricIndex, .NodeID = PeerNodeID}
+                    : PeerName{.PASESession = LocalSessionID};
+    }
 };
 
 // A secure session with a peer.
