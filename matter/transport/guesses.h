@@ -1,32 +1,45 @@
 #pragma once
 
+#include <algorithm>
 #include <chrono>
+#include <deque>
 
 #include "base/clock.h"
+#include "platform/net/address.h"
 
 namespace tarnwel::transport {
 
-// Makes trying out passcodes slow: after 20 wrong ones none is looked at for a minute. So nobody
-// gets through all of them in a lifetime, and nobody is locked out for good.
+// Makes trying out passcodes slow: of one address so many wrong ones are looked at in five minutes,
+// and of all together five times as many. So nobody gets through all of them in a lifetime, and a
+// stranger who tries doesn't keep the owner out.
 class guesses {
 public:
-    static constexpr int max = 20;
-    static constexpr auto pause = std::chrono::seconds(60);
+    static constexpr size_t maxPerAddress = 20;
+    static constexpr size_t max = 100;
+    static constexpr auto window = std::chrono::minutes(5);
 
-    bool allowed(MonoTime now) const { return now >= pausedUntil; }
-    void right() { count = 0; }
+    bool allowed(const net::Address& from, MonoTime now) {
+        while (!recent.empty() && now - recent.front().at >= window) recent.pop_front();
+        return recent.size() < max && countOf(from) < maxPerAddress;
+    }
 
-    // True when the pause begins with this one.
-    bool wrong(MonoTime now) {
-        if (++count < max) return false;
-        count = 0;
-        pausedUntil = now + pause;
-        return true;
+    // It counts as wrong until it turns out to be right.
+    void add(const net::Address& from, MonoTime now) { recent.push_back({now, from}); }
+    void right(const net::Address& from) {
+        std::erase_if(recent, [&](const guess& one) { return one.from == from; });
     }
 
 private:
-    int count = 0;
-    MonoTime pausedUntil = MonoTime::min();
+    struct guess {
+        MonoTime at;
+        net::Address from;
+    };
+
+    size_t countOf(const net::Address& from) const {
+        return std::ranges::count(recent, from, &guess::from);
+    }
+
+    std::deque<guess> recent;
 };
 
 }  // namespace tarnwel::transport

@@ -3,7 +3,9 @@
 #include <algorithm>
 #include <utility>
 
+#include "base/fair_share.h"
 #include "base/text.h"
+#include "base/time_text.h"
 #include "matter/pase/pase.h"
 
 namespace tarnwel::transport {
@@ -12,9 +14,12 @@ using std::chrono::seconds;
 
 namespace {
 
-constexpr size_t places = 16;  // for handshakes that others begin
+// For handshakes that others begin. Even when a stranger begins hundreds each second, under as many
+// addresses as he likes, there is a second for each step of the others.
+constexpr size_t places = 256;
+constexpr size_t usualPerAddress = 16;  // several controllers can run on one computer
+constexpr size_t remembered = 16;
 constexpr auto maxSilence = seconds(60);
-constexpr auto maxSilenceWhenFull = seconds(10);
 
 constexpr ErrorKind errSilence{"transport: nothing more came from the peer"};
 constexpr ErrorKind errNoSessionID{"transport: all session IDs are in use"};
@@ -22,10 +27,11 @@ constexpr ErrorKind errNoSessionID{"transport: all session IDs are in use"};
 }  // namespace
 
 struct handshakes::clearPeer final : peer {
-    clearPeer(handshakes& all, key who) : all(all), who(who) {}
+    clearPeer(handshakes& all, key who)
+        : all(all), who(who), counter(*message::LocalCounter(all.around.random).Next()) {}
 
     Result<framed> frame(const message::ProtocolHeader& header, ByteView payload) override {
-        const uint32_t number = all.counter++;
+        const uint32_t number = counter++;
         message::Header head{.MessageCounter = number};
         (who.mine ? head.Source : head.DestNode) = who.beginner;
         Bytes datagram;
@@ -44,17 +50,14 @@ struct handshakes::clearPeer final : peer {
 
     handshakes& all;
     const key who;
+    // Its own, so that what is repeated to it is known as that while strangers are answered too.
+    uint32_t counter;
     bool welcome = false;  // a handshake with it has led to a session
 };
 
 handshakes::handshakes(environment& around, messenger& messages, transport::sessions& sessions,
                        answerer& self, hooks tell)
-    : around(around),
-      messages(messages),
-      sessions(sessions),
-      self(self),
-      tell(std::move(tell)),
-      counter(*message::LocalCounter(around.random).Next()) {}
+    : around(around), messages(messages), sessions(sessions), self(self), tell(std::move(tell)) {}
 
 void handshakes::receive(const message::Header& header, ByteView rest, const net::Endpoint& from) {
     if (header.Source.has_value() == header.DestNode.has_value()) {
@@ -100,36 +103,22 @@ handshakes::clearPeer& handshakes::addPeer(key who, const net::Endpoint& at) {
     return *added;
 }
 
-// Whether a handshake may begin on this new exchange now.
-bool handshakes::admit(exchange& on, const message::ProtocolHeader& header) {
-    if (header.Opcode == pase::PBKDFParamRequestOpcode &&
-        !passcodes.allowed(around.clock.Now().Mono)) {
-        around.stats.dropped++;  // the log has heard of it once
-        return false;
-    }
-    if (makeRoom(on)) return true;
-    around.drop("too many PASE and CASE attempts in progress");
-    return false;
-}
-
 // Whether there is a place for it. A handshake that has failed and only waits for its peer to
-// acknowledge that gives way, then one that its peer seems to have left.
+// acknowledge that gives way. Else it is the one whose peer has been silent for longest: of the
+// address that has the most, if that is unusual, or of all.
 bool handshakes::makeRoom(const exchange& newcomer) {
     size_t taken = 0;
     exchange* refused = nullptr;
-    exchange* quietest = nullptr;
+    std::vector<exchange*> running;
     for (const auto& [who, with] : table) {
         if (who.mine) continue;
         for (const auto& [id, on] : with->exchanges) {
             if (on.get() == &newcomer) continue;
             taken++;
-            if (!on->negotiation) {
-                if (!with->welcome) refused = on.get();
-                continue;
-            }
-            if (quietest == nullptr ||
-                on->negotiation->lastMessage < quietest->negotiation->lastMessage) {
-                quietest = on.get();
+            if (on->negotiation) {
+                running.push_back(on.get());
+            } else if (!with->welcome) {
+                refused = on.get();
             }
         }
     }
@@ -138,11 +127,11 @@ bool handshakes::makeRoom(const exchange& newcomer) {
         messages.abandon(*refused, ErrNoAck);
         return true;
     }
-    if (quietest == nullptr ||
-        around.clock.Now().Mono - quietest->negotiation->lastMessage < maxSilenceWhenFull) {
-        return false;
-    }
-    leave(*quietest);
+    std::ranges::sort(running, {}, [](const exchange* on) { return on->negotiation->lastMessage; });
+    const auto largest =
+        FindLargestHolder(running, [](const exchange* on) { return on->with.addr.Host; });
+    if (largest.Count == 0) return false;
+    leave(largest.Count > usualPerAddress ? **largest.Oldest : *running.front());
     return true;
 }
 
@@ -157,6 +146,8 @@ void handshakes::step(exchange& on, const message::ProtocolHeader& header, ByteV
     auto& current = *on.negotiation;
     current.lastMessage = around.clock.Now().Mono;
     if (!current.opener) current.silence.set(maxSilence);
+    const bool guesses = header.Opcode == pase::Pake1Opcode && !current.machine->guessed();
+    if (guesses && !admitGuess(on)) return messages.cut(on, ErrExchangeClosed);
 
     auto outcome = current.machine->handle(header.Opcode, payload);
     if (outcome.Reply.Opcode != 0) {
@@ -167,14 +158,31 @@ void handshakes::step(exchange& on, const message::ProtocolHeader& header, ByteV
     if (const auto agreed = current.machine->result()) establish(on, *agreed);
 }
 
+// Whether the peer may learn now if its passcode is right. Somebody who hasn't acknowledged our answer
+// may write under the owner's address, and would use up his guesses.
+bool handshakes::admitGuess(exchange& on) {
+    auto& guesser = on.negotiation->guesser;
+    guesser = on.sent ? net::Address() : on.with.addr.Host;
+    const MonoTime now = around.clock.Now().Mono;
+    if (!passcodes.allowed(guesser, now)) {
+        around.stats.dropped++;  // the log has heard of it once
+        return false;
+    }
+    passcodes.add(guesser, now);
+    return true;
+}
+
 // Begins the handshake that the first message of an exchange asks for, or ends the exchange.
 void handshakes::answer(exchange& on, const message::ProtocolHeader& header) {
     if (static_cast<clearPeer&>(on.with).who.mine || !begins(header)) {
         around.drop(Format("unexpected secure channel opcode {:#x}", header.Opcode));
         return messages.fail(on, Error("transport: unexpected secure channel message"));
     }
-    // Not acknowledged, so that the peer asks again.
-    if (!admit(on, header)) return messages.cut(on, ErrExchangeClosed);
+    if (!makeRoom(on)) {
+        around.drop("too many PASE and CASE attempts in progress");
+        // Not acknowledged, so that the peer asks again.
+        return messages.cut(on, ErrExchangeClosed);
+    }
     auto id = around.ids.take(around.random);
     if (!id) {
         around.drop(Error(errNoSessionID).Text());
@@ -237,10 +245,11 @@ void handshakes::end(exchange& on, const Result<std::shared_ptr<Session>>& outco
     if (ended->opener) ended->opener->Offer(outcome);
     if (!ended->machine->guessed()) return;
     if (outcome) {
-        passcodes.right();
-    } else if (passcodes.wrong(around.clock.Now().Mono)) {
-        around.logf(Format("transport: {} attempts with a wrong passcode: no more for {} s",
-                           guesses::max, guesses::pause.count()));
+        passcodes.right(ended->guesser);
+    } else if (!passcodes.allowed(ended->guesser, around.clock.Now().Mono)) {
+        around.logf(
+            Format("transport: too many attempts with a wrong passcode from {}: no more for {}",
+                   on.with.addr.Host.Text(), DurationText(guesses::window)));
     }
 }
 
@@ -260,7 +269,7 @@ void handshakes::tidy() {
         const auto place = table.find(who);
         if (place == table.end() || !place->second->exchanges.empty()) continue;
         if (place->second->welcome) finished.push_front(std::move(place->second));
-        if (finished.size() > places) finished.pop_back();
+        if (finished.size() > remembered) finished.pop_back();
         table.erase(place);
     }
 }

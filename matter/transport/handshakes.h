@@ -24,6 +24,7 @@ struct negotiation {
     sessionIDs::taken id;   // for the session that it shall lead to
     sessionPromise opener;  // none when the peer began
     MonoTime lastMessage;   // of the peer
+    net::Address guesser;   // who tries a passcode, as far as that is certain
     alarm silence;
 };
 
@@ -62,9 +63,9 @@ private:
     bool begins(const message::ProtocolHeader& header) const;
     clearPeer* find(key who, uint32_t number);
     clearPeer& addPeer(key who, const net::Endpoint& at);
-    bool admit(exchange& on, const message::ProtocolHeader& header);
     bool makeRoom(const exchange& newcomer);
     void step(exchange& on, const message::ProtocolHeader& header, ByteView payload);
+    bool admitGuess(exchange& on);
     void answer(exchange& on, const message::ProtocolHeader& header);
     void negotiate(exchange& on, std::unique_ptr<handshake> machine, sessionIDs::taken id,
                    sessionPromise opener);
@@ -79,8 +80,6 @@ private:
     answerer& self;
     const hooks tell;
 
-    // Of all messages in the clear. It rolls over, or strangers could use it up.
-    uint32_t counter;
     guesses passcodes;
     std::map<key, std::shared_ptr<clearPeer>> table;
     std::vector<key> emptied;  // peers that had no exchange left for a moment at least

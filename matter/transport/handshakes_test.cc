@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 
+#include "matter/transport/guesses.h"
 #include "matter/transport/simulation_test.h"
 #include "tests/kit/octets.h"
 
@@ -209,27 +210,49 @@ TEST(Handshakes, NoSessionIDIsFree) {
     EXPECT_EQ(node.log.Count("transport: all session IDs are in use"), 1U);
 }
 
+// Strangers begin handshakes, each time as another node, and never go on. Those of others succeed,
+// though their peers take a quarter of a second for each step.
+TEST(Handshakes, AFloodKeepsNobodyOut) {
+    for (const bool manyAddresses : {false, true}) {
+        simulation world;
+        auto& friendly = world.add("friendly");
+        auto& node = world.add("node");
+        world.fate = [&](const simulation::packet& sent) {
+            const bool known = sent.to == friendly.at || sent.to == node.at;
+            return std::vector<Duration>(known ? 1 : 0, milliseconds(250));
+        };
+        uint64_t begun = 1000;
+        const auto flood = [&](int handshakes) {
+            for (int i = 0; i < handshakes; i++) {
+                const uint8_t opcode = ++begun % 2 == 0 ? 0x20 : 0x30;
+                const auto octets = inTheClear(
+                    {.MessageCounter = 1, .Source = begun},
+                    {.Initiator = true, .Opcode = opcode, .ExchangeID = 1}, Bytes{9, 0, 0});
+                Bytes host{10, 0, 0, 1};
+                if (manyAddresses) host = {10, 0, uint8_t(begun >> 8), uint8_t(begun)};
+                node.step([&] { node.core.receive(octets, {net::Address::FromOctets(host), 9}); });
+                world.run(milliseconds(5));
+            }
+        };
+        flood(300);
+        const auto byCASE = friendly.call(node);
+        const auto byPASE = friendly.call(node, true);
+        flood(400);
+        for (const auto& promise : {byCASE, byPASE}) {
+            const auto outcome = promise->TryPop();
+            EXPECT_TRUE(outcome && *outcome) << manyAddresses;
+        }
+    }
+}
+
 TEST(Handshakes, PlacesOfTheSilentAreTakenBack) {
     simulation world;
     auto& node = world.add("node");
-    auto& friendly = world.add("friendly");
-    for (uint64_t i = 0; i < 16; i++) {
-        // Exchanges count, not peers.
-        stranger(world, node, i / 2 + 1, static_cast<uint32_t>(2 * i + 1))
-            .say(0x20, static_cast<uint16_t>(i));
-    }
-    stranger late(world, node, 100);
-    late.say(0x20);
-    EXPECT_EQ(node.log.Last(), "transport: drop: too many PASE and CASE attempts in progress");
-    EXPECT_TRUE(world.connect(node, friendly)) << "the node's own need no place";
-
-    world.run(seconds(9));
-    late.say(0x30);  // more than 10 s after the first began
+    stranger(world, node, 1).say(0x20);
+    world.run(seconds(59));
+    EXPECT_EQ(node.log.Count("PASE failed"), 0U);
+    world.run(seconds(2));
     EXPECT_EQ(node.log.Count("PASE failed: transport: nothing more came from the peer"), 1U);
-    EXPECT_EQ(node.log.Count("too many"), 1U);
-
-    world.run(seconds(70));
-    EXPECT_EQ(node.log.Count("failed: transport: nothing more came from the peer"), 17U);
     EXPECT_FALSE(node.around.alarms.next());
 }
 
@@ -258,21 +281,38 @@ TEST(Handshakes, GuessingIsSlow) {
     for (int i = 0; i < 19; i++) ASSERT_EQ(attempt(true), "false");
     EXPECT_EQ(attempt(false), "true");  // counted anew from here
     for (int i = 0; i < 19; i++) ASSERT_EQ(attempt(true), "false");
-    EXPECT_EQ(node.log.Count("attempts with a wrong passcode"), 0U);
 
     // Whoever stops after the answer that tells him enough has guessed as well.
     stranger quiet(world, node, 1);
     quiet.say(0x20);
     quiet.say(0x22);
-    world.run(seconds(61));
-    EXPECT_EQ(node.log.Count("attempts with a wrong passcode"), 1U);
-
-    const auto lines = node.log.Lines().size();
     EXPECT_EQ(attempt(false), "no answer");
-    EXPECT_EQ(node.log.Lines().size(), lines);
+    world.run(seconds(61));
+    EXPECT_EQ(node.log.Count("too many attempts with a wrong passcode"), 1U);
     EXPECT_TRUE(world.connect(guesser, node)) << "CASE goes on";
-    world.run(seconds(60));
+    world.run(std::chrono::minutes(5));
     EXPECT_EQ(attempt(false), "true");
+}
+
+TEST(Guesses, OneWhoGuessesKeepsNobodyElseOut) {
+    guesses all;
+    MonoTime now{};
+    const auto wrong = [&](uint8_t host, int times) {
+        const auto from = net::Address::FromOctets(Bytes{10, 0, 0, host});
+        int looked = 0;
+        for (int i = 0; i < times; i++) {
+            if (!all.allowed(from, now)) continue;
+            all.add(from, now);
+            looked++;
+        }
+        return looked;
+    };
+    EXPECT_EQ(wrong(1, 1000), 20);
+    EXPECT_EQ(wrong(2, 1), 1);
+    for (uint8_t host = 3; host < 7; host++) wrong(host, 1000);
+    EXPECT_EQ(wrong(7, 1), 0) << "all together have tried a hundred";
+    now += std::chrono::minutes(5);
+    EXPECT_EQ(wrong(1, 1000), 20);
 }
 
 // He asks anew in the very message that acknowledges the end of his last attempt.
@@ -286,8 +326,11 @@ TEST(Handshakes, GuessingIsSlowOnOneExchangeToo) {
         guesser.acknowledge(0x22);
         guesser.acknowledge(0x22);  // instead of the proof
         guesser.acknowledge(0x20);
-        EXPECT_EQ(node.stats.sent - sent, i < 19 ? 3 : 2) << i;
+        EXPECT_EQ(node.stats.sent - sent, 3) << i;
     }
+    const auto sent = node.stats.sent.load();
+    guesser.acknowledge(0x22);
+    EXPECT_EQ(node.stats.sent, sent);
 }
 
 }  // namespace

@@ -105,8 +105,9 @@ TEST_F(Nodes, WrongPasscodesAreCounted) {
         ASSERT_FALSE(guesser.node.PASE(limit, device.at(), passcode + i));
         ASSERT_TRUE(kit::Show(log.Pop(limit)).starts_with("transport: PASE failed: ")) << i;
     }
-    EXPECT_EQ(kit::Show(log.Pop(limit)),
-              "transport: 20 attempts with a wrong passcode: no more for 60 s");
+    EXPECT_EQ(
+        kit::Show(log.Pop(limit)),
+        "transport: too many attempts with a wrong passcode from 127.0.0.1: no more for 5m0s");
 }
 
 TEST_F(Nodes, CASE) {

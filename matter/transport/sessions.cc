@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <utility>
 
+#include "base/fair_share.h"
 #include "base/text.h"
 #include "matter/transport/handles.h"
 
@@ -171,8 +172,8 @@ std::shared_ptr<Session> sessions::establish(const established& agreed, sessionI
     return with->session;
 }
 
-// Peers that lost a session don't always say so. Of a fabric with too many, those unused for
-// longest go, unless somebody still needs them.
+// Peers that lost a session don't always say so. Of a fabric with too many, sessions of the node
+// with the most go: those unused for longest, unless somebody still needs them.
 void sessions::makeRoom(const securePeer& newest) {
     size_t count = 0;
     std::vector<securePeer*> idle;
@@ -189,8 +190,12 @@ void sessions::makeRoom(const securePeer& newest) {
     std::ranges::sort(idle, {}, [](const securePeer* with) {
         return std::max(with->used, with->heard.value_or(with->used));
     });
-    idle.resize(std::min(idle.size(), count - maxPerFabric));
-    for (securePeer* with : idle) close(*with);
+    for (; count > maxPerFabric && !idle.empty(); count--) {
+        const auto leaving =
+            FindLargestHolder(idle, [](const securePeer* with) { return with->peerNode; }).Oldest;
+        close(**leaving);
+        idle.erase(leaving);
+    }
 }
 
 void sessions::close(securePeer& with) {
