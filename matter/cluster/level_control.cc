@@ -252,11 +252,11 @@ void LevelControl::tellOwner(effects& out) {
     if (std::exchange(sent, level) != level) out.owner = level;
 }
 
-// Subscribers hear of the beginning of a long move and of the end, not of every tenth.
+// Subscribers hear of the beginning of a long move, not of every tenth, and of the end of each: one
+// may have subscribed meanwhile.
 void LevelControl::setRemaining(uint16_t next, bool longMove, effects& out) {
     if (std::exchange(remaining, next) == next) return;
-    const bool ended = next == 0 && reported != 0;
-    if (ended || (longMove && std::abs(next - reported) > 10)) {
+    if (next == 0 || (longMove && std::abs(next - reported) > 10)) {
         reported = next;
         out.changed.Add(RemainingTime);
     }

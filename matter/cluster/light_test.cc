@@ -174,7 +174,7 @@ TEST_F(LightTest, ALongMoveIsToldOnceASecond) {
 
     EXPECT_EQ(levels.Invoke(0, numbers({100, 5, 0, 0})), "ok");
     clock.Advance(5s);
-    EXPECT_EQ(levels.Told(), "0x0") << "too short for the remaining time to be told";
+    EXPECT_EQ(levels.Told(), "0x0 0x1") << "also to whoever has subscribed meanwhile";
 
     EXPECT_EQ(levels.Invoke(0, numbers({200, 100, 0, 0})), "ok");
     clock.Advance(3s);
