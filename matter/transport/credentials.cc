@@ -20,7 +20,8 @@ public:
     Result<pase::Reply> start() override { return machine->start(); }
     pase::Outcome handle(uint8_t opcode, ByteView payload) override {
         if (open.verifier && open.verifier->L != code) {
-            return {.Failure = Error("transport: the commissioning window has another code now")};
+            return {.Reply = pase::FailureReply(pase::InvalidParameter),
+                    .Failure = Error("transport: the commissioning window has another code now")};
         }
         return machine->handle(opcode, payload);
     }

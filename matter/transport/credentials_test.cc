@@ -29,6 +29,9 @@ TEST(Credentials, AnOldCodeLetsNobodyInAtANewWindow) {
         const auto outcome = called->handle(said.Opcode, said.Payload);
         EXPECT_EQ(called->result().has_value(), next == 20202021);
         EXPECT_EQ(outcome.Failure.has_value(), next != 20202021);
+        const auto told = pase::StatusReport::Unmarshal(outcome.Reply.Payload);
+        ASSERT_TRUE(told) << "he hears how it ended";
+        EXPECT_EQ(told->Success(), next == 20202021);
     }
 }
 

@@ -39,6 +39,7 @@ struct Node::parts {
     std::optional<MonoTime> waking;  // when `timer` goes off next
 
     Mutex mutex;
+    bool serving GUARDED_BY(mutex) = false;
     bool closed GUARDED_BY(mutex) = false;
     std::optional<Error> failure GUARDED_BY(mutex);  // why it closed, unless Close was called
 
@@ -78,6 +79,10 @@ Node::~Node() { Close(); }
 
 Result<void> Node::Serve() {
     auto& my = *inside;
+    {
+        const MutexLock lock(my.mutex);
+        my.serving = true;
+    }
     const Thread delivery("matter-deliver", [&my] {
         while (const auto work = my.deliveries.Pop(my.whole)) {
             RunCaught(my.around.logf, "transport", *work);
@@ -90,6 +95,7 @@ Result<void> Node::Serve() {
     });
     my.timer.Stop();
     my.core.end();
+    my.around.conn.Close();  // also for the reader
     my.deliveries.Close();
 
     const MutexLock lock(my.mutex);
@@ -99,14 +105,16 @@ Result<void> Node::Serve() {
 
 void Node::Close() { inside->close({}); }
 
-// The first reason counts.
+// The first reason counts. Serve closes the socket, after the peers have heard that their sessions end.
 void Node::parts::close(std::optional<Error> why) {
+    bool unserved = false;
     {
         const MutexLock lock(mutex);
         if (!std::exchange(closed, true)) failure = std::move(why);
+        unserved = !serving;
     }
     loop->close();
-    around.conn.Close();
+    if (unserved) around.conn.Close();
 }
 
 void Node::parts::read() {
@@ -162,9 +170,12 @@ Result<std::shared_ptr<Session>> Node::parts::open(const Context& context, const
 
     auto outcome = promise->Pop(context);
     if (outcome) return *std::move(outcome);
-    loop->post([this, on, why = outcome.error()] {
+    loop->post([this, on, promise, why = outcome.error()] {
         const auto open = on.lock();
         if (open && open->negotiation) core.messenger.abandon(*open, why);
+        // It may have succeeded just now.
+        const auto late = promise->TryPop();
+        if (late && *late) (**late)->Close();
     });
     return outcome.error();
 }

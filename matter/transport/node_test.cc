@@ -6,6 +6,7 @@
 
 #include "base/thread.h"
 #include "base/wait.h"
+#include "tests/kit/eventually.h"
 #include "tests/kit/fabric/administrator.h"
 #include "tests/kit/octets.h"
 
@@ -172,8 +173,27 @@ TEST_F(Nodes, Close) {
     for (const auto& error : told) EXPECT_EQ(error, ErrNodeClosed.Text);
     EXPECT_TRUE(session->Lifetime().Ended());
     EXPECT_TRUE(caller.node.Sessions().empty());
+    EXPECT_TRUE(kit::Eventually([&] { return device.node.Sessions().empty(); })) << "it was told";
     EXPECT_EQ(kit::Show(caller.node.SetPASE({}, {}, 0)), ErrNodeClosed.Text);
     session->Close();
+}
+
+TEST_F(Nodes, ASessionThatComesTooLateIsClosed) {
+    const kit::Administrator administrator(0xFAB);
+    served device(clock, {.Fabrics = std::make_shared<Current<sigma::FabricList>>(
+                              sigma::FabricList{join(administrator, 2)})});
+    Scope patience(limit);
+    Signal gone;
+    served caller(clock, {.Logf = [&](const std::string& line) {
+                      if (line.find("established") == std::string::npos) return;
+                      patience.Cancel();
+                      EXPECT_TRUE(gone.Wait(limit));
+                  }});
+    EXPECT_FALSE(caller.node.CASE(patience, device.at(), join(administrator, 1), 2));
+    gone.Set();
+    for (auto* const end : {&caller, &device}) {
+        EXPECT_TRUE(kit::Eventually([&] { return end->node.Sessions().empty(); }));
+    }
 }
 
 // Threads that ask, keep exchanges open and close sessions under each other's hands.

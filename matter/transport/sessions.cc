@@ -212,13 +212,15 @@ void sessions::close(securePeer& with) {
 void sessions::remove(securePeer& with, bool tell) {
     const auto place = table.find(*with.localID);
     if (place == table.end() || place->second.get() != &with) return;
-    if (tell) {
-        const pase::StatusReport report{.ProtocolCode = pase::CloseSession};
-        messages.tell(with, 0, pase::StatusReport::Opcode, report.Reply().Payload);
-    }
+    if (tell) sayGoodbye(with);
     end(place);
     publish();
     around.logf(Format("transport: session {} closed", *with.localID));
+}
+
+void sessions::sayGoodbye(securePeer& to) {
+    const pase::StatusReport report{.ProtocolCode = pase::CloseSession};
+    messages.tell(to, 0, pase::StatusReport::Opcode, report.Reply().Payload);
 }
 
 void sessions::end(peers::iterator place) {
@@ -229,8 +231,12 @@ void sessions::end(peers::iterator place) {
     with.session->ended();
 }
 
+// Else a peer would go on with a session that nobody knows any more, and wait in vain.
 void sessions::endAll() {
-    while (!table.empty()) end(table.begin());
+    while (!table.empty()) {
+        sayGoodbye(*table.begin()->second);
+        end(table.begin());
+    }
     publish();
 }
 

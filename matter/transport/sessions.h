@@ -52,7 +52,7 @@ public:
                                        const peer& handshaker);
     // The peer still gets what was sent last, and then hears that the session is over.
     void close(securePeer& with);
-    void endAll();  // since the node closes
+    void endAll();  // since the node closes, of which the peers hear
 
     Result<std::shared_ptr<Exchange>> open(securePeer& with);  // an exchange of this node's
     Result<std::shared_ptr<Exchange>> keep(exchange& on);
@@ -71,6 +71,7 @@ private:
     std::shared_ptr<conversation> converse(exchange& on);
     void makeRoom(const securePeer& newest);
     void remove(securePeer& with, bool tell);
+    void sayGoodbye(securePeer& to);
     void end(peers::iterator with);
     void publish();
 
