@@ -34,13 +34,13 @@ struct served {
         // What can't leave now is heard by those who ask.
         for (const auto& packet : packets) (void)socket->Send(packet, group);
     }
-    Result<void> answer(const Current<zone>& known, ByteView query, const net::Endpoint& from) {
+    Result<void> answer(const Current<zone>& known, ByteView query, const net::Datagram& asked) {
         const MutexLock lock(order);
-        const auto reply = known.Get()->answer(query, from);
-        const auto& to = reply.unicast ? from : group;
+        const auto reply = known.Get()->answer(query, asked.From);
+        const auto& to = reply.unicast ? asked.From : group;
         Result<void> done;
         for (const auto& packet : reply.packets) {
-            const auto sent = socket->Send(packet, to);
+            const auto sent = socket->Send(packet, to, reply.unicast ? asked.To : net::Address());
             if (!sent) done = Wrap("reply to " + to.Text(), sent.error());
         }
         return done;
@@ -191,7 +191,7 @@ void Responder::parts::answer(served& on) {
         }
         if (!isFromOurNetwork(*datagram, on)) continue;
         const auto query = ByteView(buffer).first(datagram->Length);
-        const auto sent = on.answer(known, query, datagram->From);
+        const auto sent = on.answer(known, query, *datagram);
         if (!sent && config.Trace) config.Trace(Format("mdns: {}", sent.error()));
     }
 }

@@ -12,7 +12,7 @@ core::core(environment& around, answerer& self, const std::function<void(Message
       handshakes(around, messenger, sessions, self, std::move(tell)),
       around(around) {}
 
-void core::receive(ByteView datagram, const net::Endpoint& from) {
+void core::receive(ByteView datagram, const net::Endpoint& from, const net::Address& to) {
     around.stats.received++;
     ByteView rest = datagram;
     const auto header = message::DecodeHeader(rest);
@@ -20,9 +20,9 @@ void core::receive(ByteView datagram, const net::Endpoint& from) {
     if (header->SessionType == message::SessionType::Group) {
         groups.receive(*header, datagram, from);
     } else if (header->SessionID != 0) {
-        sessions.receive(*header, datagram, from);
+        sessions.receive(*header, datagram, from, to);
     } else {
-        handshakes.receive(*header, rest, from);
+        handshakes.receive(*header, rest, from, to);
     }
 }
 

@@ -22,7 +22,8 @@ public:
     core(environment& around, answerer& self, const std::function<void(Message)>& handler,
          handshakes::hooks tell);
 
-    void receive(ByteView datagram, const net::Endpoint& from);
+    // `to` is this node's address that it was sent to, if known.
+    void receive(ByteView datagram, const net::Endpoint& from, const net::Address& to = {});
     void tidy();
     void end();  // everything open ends with ErrNodeClosed
 

@@ -59,7 +59,8 @@ handshakes::handshakes(environment& around, messenger& messages, transport::sess
                        answerer& self, hooks tell)
     : around(around), messages(messages), sessions(sessions), self(self), tell(std::move(tell)) {}
 
-void handshakes::receive(const message::Header& header, ByteView rest, const net::Endpoint& from) {
+void handshakes::receive(const message::Header& header, ByteView rest, const net::Endpoint& from,
+                         const net::Address& to) {
     if (header.Source.has_value() == header.DestNode.has_value()) {
         return around.drop("unsecured message needs exactly one node ID");
     }
@@ -68,6 +69,7 @@ void handshakes::receive(const message::Header& header, ByteView rest, const net
 
     const key who{header.Source ? *header.Source : *header.DestNode, !header.Source};
     arrival message{.from = from,
+                    .to = to,
                     .counter = header.MessageCounter,
                     .header = *std::move(protocol),
                     .payload = Copy(rest)};

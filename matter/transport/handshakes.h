@@ -41,7 +41,8 @@ public:
                answerer& self, hooks tell);
 
     // `rest` is the datagram after its header.
-    void receive(const message::Header& header, ByteView rest, const net::Endpoint& from);
+    void receive(const message::Header& header, ByteView rest, const net::Endpoint& from,
+                 const net::Address& to);
 
     // Begins a handshake with a peer. `make` is given the new session's ID.
     using maker = std::function<std::unique_ptr<handshake>(uint16_t sessionID)>;

@@ -50,6 +50,7 @@ void messenger::receive(peer& from, arrival message) {
         return;
     }
     from.addr = message.from;
+    from.local = message.to;
 
     auto place = from.exchanges.find(key);
     if (place == from.exchanges.end()) {
@@ -205,7 +206,7 @@ void messenger::resend(exchange& on) {
 }
 
 void messenger::write(const peer& to, ByteView datagram) {
-    const auto written = around.conn.Send(datagram, to.addr);
+    const auto written = around.conn.Send(datagram, to.addr, to.local);
     if (written) {
         around.stats.sent++;
     } else {

@@ -79,6 +79,7 @@ struct peer {
     virtual std::optional<uint16_t> tracedAs() const { return {}; }
 
     net::Endpoint addr;
+    net::Address local;  // this node's address that the peer writes to; none: it hasn't yet
     std::optional<MonoTime> heard;  // when its last message came
     std::optional<pase::SessionParams> params;
     message::PeerCounter received;
@@ -88,6 +89,7 @@ struct peer {
 // A message that was received, open and with its counter checked.
 struct arrival {
     net::Endpoint from;
+    net::Address to;
     uint32_t counter = 0;
     bool duplicate = false;
     message::ProtocolHeader header;

@@ -123,9 +123,8 @@ void Node::parts::read() {
         const auto datagram = around.conn.Receive(whole, buffer);
         if (!datagram) return close(datagram.error());
         Bytes octets(buffer.begin(), buffer.begin() + static_cast<ptrdiff_t>(datagram->Length));
-        const bool taken = loop->feed([this, octets = std::move(octets), from = datagram->From] {
-            core.receive(octets, from);
-        });
+        const bool taken = loop->feed([this, octets = std::move(octets), from = datagram->From,
+                                       to = datagram->To] { core.receive(octets, from, to); });
         if (!taken) return;
     }
 }

@@ -251,7 +251,9 @@ public:
     Result<net::Datagram> Receive(const Context&, std::span<uint8_t>) override {
         return Error("receive: no such device");
     }
-    Result<void> Send(ByteView, const net::Endpoint&) override { return ErrClosed; }
+    Result<void> Send(ByteView, const net::Endpoint&, const net::Address&) override {
+        return ErrClosed;
+    }
     void Close() override {}
     net::Endpoint Local() const override { return {}; }
     Result<void> Join(const net::Address&, uint32_t) override { return {}; }

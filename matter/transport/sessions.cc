@@ -59,8 +59,8 @@ void securePeer::left() {
 sessions::sessions(environment& around, messenger& messages, std::function<void(Message)> handler)
     : around(around), messages(messages), handler(std::move(handler)) {}
 
-void sessions::receive(const message::Header& header, ByteView datagram,
-                       const net::Endpoint& from) {
+void sessions::receive(const message::Header& header, ByteView datagram, const net::Endpoint& from,
+                       const net::Address& to) {
     const auto place = table.find(header.SessionID);
     if (place == table.end()) return around.drop(Format("unknown session {}", header.SessionID));
     securePeer& with = *place->second;
@@ -75,6 +75,7 @@ void sessions::receive(const message::Header& header, ByteView datagram,
         return around.drop(Format("session {}: {}", header.SessionID, fresh.error()));
     }
     messages.receive(with, {.from = from,
+                            .to = to,
                             .counter = counter,
                             .duplicate = !fresh,
                             .header = std::move(opened->Protocol),
@@ -152,6 +153,7 @@ std::shared_ptr<Session> sessions::establish(const established& agreed, sessionI
     const uint16_t localID = *id;
     const auto with = std::make_shared<securePeer>(*this, std::move(id), agreed, around.random);
     with->addr = handshaker.addr;
+    with->local = handshaker.local;
     with->heard = handshaker.heard;
     with->used = around.clock.Now().Mono;
     with->session = std::make_shared<nodeSession>(

@@ -45,7 +45,8 @@ public:
     // `handler` may be empty.
     sessions(environment& around, messenger& messages, std::function<void(Message)> handler);
 
-    void receive(const message::Header& header, ByteView datagram, const net::Endpoint& from);
+    void receive(const message::Header& header, ByteView datagram, const net::Endpoint& from,
+                 const net::Address& to);
 
     // The peer is reached where `handshaker` is.
     std::shared_ptr<Session> establish(const established& agreed, sessionIDs::taken id,

@@ -135,7 +135,7 @@ private:
         step(work);
         return {};
     }
-    Result<void> Send(ByteView octets, const net::Endpoint& to) override;
+    Result<void> Send(ByteView octets, const net::Endpoint& to, const net::Address& from) override;
     Result<net::Datagram> Receive(const Context&, std::span<uint8_t>) override { return ErrClosed; }
     void Close() override {}
     net::Endpoint Local() const override { return at; }
@@ -283,7 +283,8 @@ inline bool simulatedNode::work() {
     return true;
 }
 
-inline Result<void> simulatedNode::Send(ByteView octets, const net::Endpoint& to) {
+inline Result<void> simulatedNode::Send(ByteView octets, const net::Endpoint& to,
+                                        const net::Address&) {
     world.send({at, to, Copy(octets)});
     return {};
 }

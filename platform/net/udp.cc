@@ -3,6 +3,7 @@
 #include <netinet/in.h>
 #include <poll.h>
 
+#include <array>
 #include <atomic>
 #include <cstring>
 #include <utility>
@@ -40,6 +41,40 @@ void readPath(msghdr& message, Datagram& datagram) {
     }
 }
 
+// Tells the system beside a message which address it shall leave from.
+class sourceAddress {
+public:
+    explicit sourceAddress(const Address& from) {
+        if (from.Is4()) {
+            in_pktinfo info{};
+            std::memcpy(&info.ipi_spec_dst, from.Octets().data(), sizeof info.ipi_spec_dst);
+            set(IPPROTO_IP, IP_PKTINFO, info);
+        } else {
+            in6_pktinfo info{};
+            std::memcpy(&info.ipi6_addr, from.Octets().data(), sizeof info.ipi6_addr);
+            info.ipi6_ifindex = from.Zone();
+            set(IPPROTO_IPV6, IPV6_PKTINFO, info);
+        }
+    }
+    void AddTo(msghdr& message) {
+        message.msg_control = part.data();
+        message.msg_controllen = length;
+    }
+
+private:
+    template <class Info>
+    void set(int level, int type, const Info& info) {
+        const cmsghdr head{
+            .cmsg_len = CMSG_LEN(sizeof info), .cmsg_level = level, .cmsg_type = type};
+        std::memcpy(part.data(), &head, sizeof head);
+        std::memcpy(part.data() + CMSG_LEN(0), &info, sizeof info);
+        length = CMSG_SPACE(sizeof info);
+    }
+
+    alignas(cmsghdr) std::array<char, CMSG_SPACE(sizeof(in6_pktinfo))> part{};
+    size_t length = 0;
+};
+
 class udpSocket final : public UdpSocket {
 public:
     udpSocket(openedSocket opened, Endpoint local, const UdpOptions& options)
@@ -72,14 +107,23 @@ public:
         return datagram;
     }
 
-    Result<void> Send(ByteView octets, const Endpoint& to) override {
+    Result<void> Send(ByteView octets, const Endpoint& to, const Address& from) override {
         const auto open = socket.Take();
         if (!open) return ErrClosed;
-        const socketAddress address(to, family);
-        const auto send = [&] {
-            return sendto(open->Number(), octets.data(), octets.size(), 0, address.data(),
-                          address.length);
-        };
+        socketAddress address(to, family);
+        iovec buffer{const_cast<uint8_t*>(octets.data()), octets.size()};
+        msghdr message{.msg_name = address.data(),
+                       .msg_namelen = address.length,
+                       .msg_iov = &buffer,
+                       .msg_iovlen = 1};
+        const auto send = [&] { return sendmsg(open->Number(), &message, 0); };
+        if (!from.IsNone() && !from.IsMulticast()) {
+            sourceAddress source(from);
+            source.AddTo(message);
+            if (send() >= 0) return {};
+            message.msg_control = nullptr;
+            message.msg_controllen = 0;
+        }
         auto sent = send();
         // A socket with a Peer reports the refusal of an earlier datagram in place of sending.
         if (sent < 0 && errno == ECONNREFUSED) sent = send();

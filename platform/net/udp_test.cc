@@ -56,6 +56,22 @@ TEST_F(Udp, ASocketWithAPeerHearsOnlyItAndOutlivesItsAbsence) {
     EXPECT_EQ(receive(*ours), "answer to 127.0.0.1 on 1");
 }
 
+TEST_F(Udp, AnAnswerLeavesFromTheAddressThatWasAsked) {
+    const auto server = openUdp({.Bind = {Address::Any6(), 5540}, .BothFamilies = true});
+    const auto client = openUdp({.Bind = {Address::Any4(), 0}});
+    const auto asked = *Address::Parse("127.0.0.2");
+    ASSERT_TRUE(client->Send(AsBytes("question"), {asked, 5540}));
+    EXPECT_EQ(receive(*server), "question to 127.0.0.2 on 1");
+
+    const auto back = from;
+    const auto gone = *Address::Parse("192.0.2.1");
+    for (const auto& source : {asked, Address::Loopback4(), gone, *Address::Parse("224.0.0.251")}) {
+        ASSERT_TRUE(server->Send(AsBytes("answer"), back, source));
+        EXPECT_EQ(receive(*client), "answer to 127.0.0.1 on 1");
+        EXPECT_EQ(from.Host, source == asked ? asked : Address::Loopback4()) << source.Text();
+    }
+}
+
 TEST_F(Udp, OnePortForBothFamilies) {
     const auto server = openUdp({.Bind = {Address::Any6(), 5540}, .BothFamilies = true});
     const auto client4 = openUdp({.Bind = {Address::Any4(), 0}});
