@@ -64,12 +64,6 @@ hap::CharacteristicPtr OnKey(hap::CharacteristicPtr remoteKey, std::span<const K
                    });
 }
 
-void Show(hap::Characteristic& characteristic, const hap::Value& value) {
-    if (characteristic.Value() != hap::Normalize(characteristic.Format, value)) {
-        characteristic.SetValue(value);
-    }
-}
-
 Power::Power(Context life, Poller& poller, const hap::CharacteristicPtr& active, Actions actions)
     : life(std::move(life)),
       poller(poller),
@@ -106,7 +100,8 @@ void Power::Answer(bool on) {
     if (!starts) isUnwanted = false;
     lock.Unlock();
 
-    if (starts) poller.Wake();
+    const bool isUnconfirmed = Char()->Value().WholeOr() != (on ? 1 : 0);
+    if (starts || isUnconfirmed) poller.Wake();
     if (mustGo) (void)write(false);  // if that fails, Home will see that it is on
 }
 

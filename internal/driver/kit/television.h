@@ -70,9 +70,6 @@ hap::CharacteristicPtr OnWrite(Hold& held, std::function<Result<void>(int64_t)> 
 hap::CharacteristicPtr OnKey(hap::CharacteristicPtr remoteKey, std::span<const KeyCode> table,
                              std::function<Result<void>(std::string_view code)> press);
 
-// SetValue, but only of a change: to store the old value again would undo a write in progress.
-void Show(hap::Characteristic& characteristic, const hap::Value& value);
-
 // Whether a TV is on, as Home shows and writes it. One that was woken hears and answers nothing for some
 // seconds: "on" stands meanwhile, and an "off" is sent as soon as it answers.
 //

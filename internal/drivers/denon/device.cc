@@ -17,8 +17,8 @@ namespace type = hap::characteristic;
 
 constexpr Duration commandTimeout = 8s;
 constexpr Duration statusPeriod = 15s;
-constexpr Duration echoTime =
-    10s;  // until a receiver has reported a change, or answered a question
+constexpr Duration answerTime = 10s;  // of a control port that works
+constexpr Duration reportTime = 20s;  // after a command; longer than from one status to the next
 constexpr int64_t maxVolumeFromHome = 70;  // -10 dB: a slip of the finger spares ears and speakers
 
 constexpr tv::KeyCode keys[] = {
@@ -72,10 +72,10 @@ Device::Device(Context life, const driver::Home& home, Account saved)
       inputs(inputsOf(account)),
       client(account.Host, home.NewClient(Client::WebOptions())),
       controlPort(this->life.Time(), "denon: control port", logf),
-      active(this->life.Time(), tv::Active(), echoTime),
-      activeInput(this->life.Time(), tv::ActiveIdentifier(1), echoTime),
-      mute(this->life.Time(), hap::Mute(), echoTime),
-      volume(this->life.Time(), volumeLevel(), echoTime) {}
+      active(this->life.Time(), tv::Active(), reportTime),
+      activeInput(this->life.Time(), tv::ActiveIdentifier(1), reportTime),
+      mute(this->life.Time(), hap::Mute(), reportTime),
+      volume(this->life.Time(), volumeLevel(), reportTime) {}
 
 Result<hap::AccessoryPtr> Device::Build(hap::IDSource& ids) {
     const auto brand = account.BrandOrDenon();
@@ -168,7 +168,7 @@ void Device::follow(const Context& context, const Client::Connection& connection
     // A question that fails has closed the connection, which the reading then finds.
     for (const auto* question : {"PW?", "SI?", "MV?", "MU?"}) (void)client.Send(context, question);
 
-    Scope answering(context, echoTime);
+    Scope answering(context, answerTime);
     bool heard = false;
     const auto why = Lines(answering, *connection, [&](std::string_view line) {
         const auto told = ParseLine(line);

@@ -198,8 +198,11 @@ TEST_F(Receiver, APollDoesNotUndoAWriteThatOvertookIt) {
     ASSERT_TRUE(kit::Eventually(
         [&] { return home.Health->List()[0].State == health::State::OK; }));  // it has polled
     EXPECT_EQ(kit::ReadCharacteristic(accessory(), mute), "true");
-    home.Clock.AwaitTimer(15s);
-    home.Clock.Advance(15s);
+    for (int polled = 2; polled <= 3; polled++) {
+        home.Clock.AwaitTimer(15s);
+        home.Clock.Advance(15s);
+        ASSERT_TRUE(kit::Eventually([&] { return *polls == polled; }));
+    }
     EXPECT_TRUE(shows(mute, "false"));  // somebody has turned it back
 }
 
