@@ -29,6 +29,11 @@ public:
     // Where the octets travel, for logs and access checks: "192.168.1.7:51234", or "" when it has
     // no address.
     virtual std::string Peer() const { return ""; }
+    // The same without the port: who holds several connections is known by it.
+    std::string PeerHost() const {
+        const auto peer = Peer();
+        return peer.substr(0, peer.rfind(':'));
+    }
     virtual std::string Local() const { return ""; }
 };
 

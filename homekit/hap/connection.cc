@@ -20,8 +20,6 @@ http::Limits limitsOf(bool verified) {
     return {.Head = 4 << 10, .Body = 2 << 10, .CutBody = true};
 }
 
-std::string withoutPort(const std::string& peer) { return peer.substr(0, peer.rfind(':')); }
-
 struct resourceRequest {
     uint64_t aid = 0;
     std::string type;
@@ -39,7 +37,7 @@ void Describe(json::Fields& fields, resourceRequest& request) {
 }  // namespace
 
 connection::connection(Server& server, std::unique_ptr<Stream> link)
-    : server(server), link(std::move(link)), address(withoutPort(this->link->Peer())) {}
+    : server(server), link(std::move(link)), address(this->link->PeerHost()) {}
 
 void connection::close() {
     out.Close();

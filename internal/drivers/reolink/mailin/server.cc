@@ -3,10 +3,13 @@
 #include <algorithm>
 #include <array>
 #include <atomic>
+#include <list>
 #include <optional>
 #include <utility>
 
 #include "base/base64.h"
+#include "base/fair_share.h"
+#include "base/mutex.h"
 #include "base/text.h"
 #include "base/threads.h"
 #include "internal/drivers/reolink/mailin/subject.h"
@@ -114,10 +117,12 @@ std::optional<credentials> decodeCredentials(const std::vector<std::string>& ans
 // One client's dialogue. Whatever fails in it ends it, without an answer.
 class session {
 public:
+    // `loggedIn` is told of a login.
     session(const Context& context, Stream& connection, const Config& config,
-            std::atomic<bool>& toldOfMissingLogin)
+            std::atomic<bool>& loggedIn, std::atomic<bool>& toldOfMissingLogin)
         : connection(connection),
           config(config),
+          loggedIn(loggedIn),
           toldOfMissingLogin(toldOfMissingLogin),
           limited(context, config.Timeout),
           lines(connection) {}
@@ -125,7 +130,7 @@ public:
     Result<void> run() {
         TRY(reply("220 tarnwel-helper ESMTP"));
         while (!leaving) {
-            limited.SetLimit(config.Timeout);
+            if (loggedIn) limited.SetLimit(config.Timeout);
             TRY(const auto next, lines.next(limited));
             TRY(next.tooLong() ? reply("500 5.5.2 line too long") : command(next.text));
         }
@@ -273,13 +278,56 @@ private:
 
     Stream& connection;
     const Config& config;
+    std::atomic<bool>& loggedIn;
     std::atomic<bool>& toldOfMissingLogin;
     Scope limited;
     lineSource lines;
 
-    bool loggedIn = false;
     bool leaving = false;
     std::optional<Mail> transaction;  // from MAIL to the end of the text
+};
+
+struct client {
+    const std::string address;
+    const std::shared_ptr<Stream> connection;
+    std::atomic<bool> loggedIn = false;
+};
+
+// The clients that are being served, the oldest first.
+class places {
+public:
+    // Takes a place for the newcomer, or gives nothing.
+    std::shared_ptr<client> take(std::shared_ptr<Stream> connection) {
+        const std::shared_ptr<client> newcomer(
+            new client{connection->PeerHost(), std::move(connection)});
+        const MutexLock lock(mutex);
+        if (all.size() >= MaxConnections) {
+            const auto leaving = placeFor(newcomer->address);
+            if (!leaving) return nullptr;
+            leaving->connection->Close();
+            all.remove(leaving);
+        }
+        all.push_back(newcomer);
+        return newcomer;
+    }
+    void leave(const std::shared_ptr<client>& one) {
+        one->connection->Close();
+        const MutexLock lock(mutex);
+        all.remove(one);
+    }
+
+private:
+    std::shared_ptr<client> placeFor(const std::string& address) REQUIRES(mutex) {
+        auto candidates = all;
+        std::erase_if(candidates, [](const auto& one) { return one->loggedIn.load(); });
+        if (candidates.empty()) candidates = all;
+        const auto found =
+            FindPlaceFor(address, candidates, [](const auto& one) { return one->address; });
+        return found != candidates.end() ? *found : nullptr;
+    }
+
+    Mutex mutex;
+    std::list<std::shared_ptr<client>> all GUARDED_BY(mutex);
 };
 
 }  // namespace
@@ -287,7 +335,7 @@ private:
 Result<void> Serve(const Context& context, net::TcpListener& listener, const Config& config) {
     const Logf logf = config.Log ? config.Log : [](const std::string&) {};
     std::atomic<bool> toldOfMissingLogin = false;
-    std::atomic<size_t> served = 0;
+    places taken;
     Threads threads;
     for (;;) {
         auto accepted = listener.Accept(context);
@@ -296,23 +344,24 @@ Result<void> Serve(const Context& context, net::TcpListener& listener, const Con
             if (context.Ended()) return {};
             return accepted.error();
         }
-        if (served >= MaxConnections) continue;
-        served++;
-        const bool started = threads.Start(
-            "mailin", [&, connection = std::shared_ptr<Stream>(*std::move(accepted))] {
-                RunCaught(logf, "mailin", [&] {
-                    (void)session(context, *connection, config, toldOfMissingLogin).run();
-                });
-                served--;
-                connection->Close();
+        const auto client = taken.take(*std::move(accepted));
+        if (!client) continue;
+        const bool started = threads.Start("mailin", [&, client] {
+            RunCaught(logf, "mailin", [&] {
+                (void)session(context, *client->connection, config, client->loggedIn,
+                              toldOfMissingLogin)
+                    .run();
             });
-        if (!started) served--;
+            taken.leave(client);
+        });
+        if (!started) taken.leave(client);
     }
 }
 
 void ServeConn(const Context& context, Stream& connection, const Config& config) {
-    std::atomic<bool> toldOfMissingLogin = false;
-    (void)session(context, connection, config, toldOfMissingLogin).run();  // nobody to tell
+    std::atomic<bool> loggedIn = false, toldOfMissingLogin = false;
+    // Nobody is to be told of a failure.
+    (void)session(context, connection, config, loggedIn, toldOfMissingLogin).run();
     connection.Close();
 }
 

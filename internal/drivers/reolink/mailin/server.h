@@ -28,14 +28,17 @@ struct Config {
     std::function<void(const Mail& mail)> Deliver;
     Logf Log;
 
-    size_t MaxSize = 4 << 20;                     // of a mail's text
-    Duration Timeout = std::chrono::seconds(60);  // for each command, and for a whole text
+    size_t MaxSize = 4 << 20;  // of a mail's text
+    // For all that comes before the login, then for each command and for a whole text.
+    Duration Timeout = std::chrono::seconds(60);
 };
 
 inline constexpr size_t MaxConnections = 32;
 
 // Serves each connection on a thread of its own, until the context ends or the listener is closed.
-// Returns when all of them have ended, with the listener closed; the context's end is no failure.
+// When all places are taken, a newcomer gets one from whoever holds the most, at first of those who
+// haven't logged in. Returns when all have ended, with the listener closed; the context's end is no
+// failure.
 Result<void> Serve(const Context& context, net::TcpListener& listener, const Config& config);
 
 // The whole dialogue with one client; closes the connection.

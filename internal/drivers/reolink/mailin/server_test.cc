@@ -143,31 +143,45 @@ TEST_F(MailIn, Subjects) {
 }
 
 TEST_F(MailIn, LimitsClientsInNumberAndTime) {
-    const auto listener = *net::TcpListener::Listen({net::Address::Loopback4(), 0});
+    const auto listener = *net::TcpListener::Listen({net::Address::Any6(), 0});
+    const auto port = listener->Local().Port;
     Thread server("server", [&] { EXPECT_TRUE(Serve(context, *listener, config)); });
+    const auto connect = [&](const net::Address& to = net::Address::Loopback4()) {
+        return *net::ConnectTcp(context, {to, port});
+    };
     const auto nextLine = [&](Stream& client) {
         return kit::Show(LineReader(client, 100).Next(context));
     };
 
     std::vector<std::unique_ptr<Stream>> clients;
     for (size_t i = 0; i < MaxConnections; i++) {
-        auto& client = *clients.emplace_back(*net::ConnectTcp(context, listener->Local()));
+        auto& client = *clients.emplace_back(connect());
         EXPECT_EQ(nextLine(client), "220 tarnwel-helper ESMTP");
         EXPECT_TRUE(client.Write(context, AsBytes("MAIL FROM:<x>\r\nNO")));
         EXPECT_EQ(nextLine(client), "530 5.7.0 Authentication required");
     }
     EXPECT_EQ(log.Lines().size(), 1U);
-    EXPECT_EQ(nextLine(**net::ConnectTcp(context, listener->Local())), "end of input");
+    EXPECT_EQ(nextLine(*connect()), "end of input");
 
-    // Again and again: nothing shows when the server has begun to wait for the next line.
-    SystemClock realTime;
-    EXPECT_TRUE(kit::Eventually([&] {
-        clock.Advance(60s);
-        const Scope brief(Context::Root(realTime), 20ms);
-        return kit::Show(LineReader(*clients.front(), 100).Next(brief)) == "end of input";
-    }));
-    const auto late = *net::ConnectTcp(context, listener->Local());
-    EXPECT_EQ(nextLine(*late), "220 tarnwel-helper ESMTP");
+    // The oldest of these makes room for a camera with another address.
+    const auto camera = connect(net::Address::Loopback6());
+    EXPECT_EQ(nextLine(*camera), "220 tarnwel-helper ESMTP");
+    EXPECT_EQ(nextLine(*clients.front()), "end of input");
+
+    // No command gives more time to whoever doesn't log in.
+    EXPECT_TRUE(camera->Write(context, AsBytes(login)));
+    EXPECT_EQ(nextLine(*camera), "235 2.7.0 OK");
+    clock.Advance(59s);
+    EXPECT_TRUE(clients.back()->Write(context, AsBytes("OP\r\n")));
+    EXPECT_EQ(nextLine(*clients.back()), "250 2.0.0 OK");
+    for (int i = 0; i < 2; i++) {  // the second shows that the first has given it more time
+        EXPECT_TRUE(camera->Write(context, AsBytes("NOOP\r\n")));
+        EXPECT_EQ(nextLine(*camera), "250 2.0.0 OK");
+    }
+    clock.Advance(1s);
+    EXPECT_EQ(nextLine(*clients.back()), "end of input");
+    EXPECT_TRUE(camera->Write(context, AsBytes("NOOP\r\n")));
+    EXPECT_EQ(nextLine(*camera), "250 2.0.0 OK");
     context.Cancel();
 }
 
