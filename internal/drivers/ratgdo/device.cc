@@ -99,11 +99,12 @@ Result<void> Device::write(driver::Hold& held, const hap::Value& value, std::str
 
 Result<void> Device::send(std::string_view what, std::string_view action) {
     TRY(const auto mine, commands.Take(life));
-    const auto now = driver::NeighborMAC(account.Host);
+    if (const auto now = driver::NeighborMAC(account.Host); now != lastNeighbor()) {
+        TRY(identify(life));  // the address has gone to another board, or its Wi-Fi to a repeater
+    }
     Entity entity;
     {
         const MutexLock lock(mutex);
-        TRY(driver::CheckIdentity(neighbor, now));
         const auto found = entities.find(what);
         if (found == entities.end()) {
             return Error(Format("ratgdo: the board hasn't reported its {} yet", what));
@@ -138,6 +139,11 @@ Error Device::follow(const Context& context, const std::function<void()>& heard)
         if (std::exchange(first, false)) heard();
     };
     return client.Events(context, {.OnState = onState});
+}
+
+std::string Device::lastNeighbor() {
+    const MutexLock lock(mutex);
+    return neighbor;
 }
 
 Result<void> Device::identify(const Context& context) {
