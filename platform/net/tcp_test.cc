@@ -1,7 +1,10 @@
 #include "platform/net/tcp.h"
 
 #include <gtest/gtest.h>
+#include <netinet/in.h>
+#include <netinet/tcp.h>
 #include <sys/resource.h>
+#include <sys/socket.h>
 
 #include <atomic>
 
@@ -59,6 +62,19 @@ TEST_F(Tcp, CarriesOctetsBothWays) {
     EXPECT_EQ(read(*pair.Client, context), "answer");
     EXPECT_EQ(read(*pair.Client, context), "end of input");
     EXPECT_EQ(read(*pair.Server, context), "closed");
+}
+
+// The system would go on repeating a write for a quarter of an hour.
+TEST_F(Tcp, BothEndsGiveUpAPeerThatVanishedWithinAMinute) {
+    const auto pair = connect();
+    int ends = 0;
+    for (int file = 0; file < 1000; file++) {
+        int milliseconds = 0;
+        socklen_t size = sizeof milliseconds;
+        getsockopt(file, IPPROTO_TCP, TCP_USER_TIMEOUT, &milliseconds, &size);
+        if (milliseconds == 60'000) ends++;
+    }
+    EXPECT_EQ(ends, 2);
 }
 
 TEST_F(Tcp, WritesMoreThanTheSystemHolds) {
