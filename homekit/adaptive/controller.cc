@@ -69,7 +69,7 @@ bool Controller::Active() {
 
 Bytes Controller::status() {
     const MutexLock lock(mutex);
-    return schedule ? schedule->Status(clock.Now().Wall - received) : Bytes();
+    return schedule ? schedule->Status(clock.Now().Mono - began) : Bytes();
 }
 
 Result<hap::Value> Controller::write(const hap::Value& written) {
@@ -92,7 +92,7 @@ Result<hap::Value> Controller::write(const hap::Value& written) {
         if (control->Next) {
             if (control->Next->AdjustIID != Brightness->IID) return refused;
             Append(answer, control->Next->UpdateAnswer());
-            start(std::move(*control->Next), clock.Now().Wall, true);
+            start(std::move(*control->Next), Duration::zero(), true);
         } else {
             Disable();
             Append(answer, OffAnswer());
@@ -101,13 +101,15 @@ Result<hap::Value> Controller::write(const hap::Value& written) {
     return hap::Value(std::move(answer));
 }
 
-void Controller::start(Schedule next, WallTime arrived, bool save) {
+void Controller::start(Schedule next, Duration elapsed, bool save) {
+    const auto now = clock.Now();
     bool renewed = false;
     {
         const MutexLock lock(mutex);
         renewed = schedule.has_value();
         schedule = std::move(next);
-        received = arrived;
+        began = now.Mono - elapsed;
+        received = now.Wall - elapsed;
         notified.reset();  // the first change goes out at once
     }
     report(save);
@@ -117,12 +119,13 @@ void Controller::start(Schedule next, WallTime arrived, bool save) {
 }
 
 void Controller::Disable() {
-    {
-        const MutexLock lock(mutex);
-        if (!schedule) return;
-        schedule.reset();
-    }
-    reportOff();
+    MutexLock lock(mutex);
+    const bool wasOn = std::exchange(schedule, std::nullopt).has_value();
+    const auto self = std::this_thread::get_id();
+    stepTaken.Wait(
+        mutex, [&]() REQUIRES(mutex) { return stepping == std::thread::id() || stepping == self; });
+    lock.Unlock();
+    if (wasOn) reportOff();
 }
 
 void Controller::reportOff() {
@@ -159,11 +162,11 @@ Result<void> Controller::Restore(std::string_view text) {
     TRY(auto control, ParseControl(read.control));
     if (!control.Next) return Error("adaptive: no schedule kept");
     const int64_t since = std::max<int64_t>(read.receivedMs, 0);
-    const WallTime arrived = FromUnix(since / 1000, since % 1000 * 1'000'000);
-    if (!control.Next->At(clock.Now().Wall - arrived, 100)) {
+    const auto elapsed = clock.Now().Wall - FromUnix(since / 1000, since % 1000 * 1'000'000);
+    if (!control.Next->At(elapsed, 100)) {
         return Error("adaptive: the kept schedule has ended");
     }
-    start(std::move(*control.Next), arrived, false);
+    start(std::move(*control.Next), elapsed, false);
     return {};
 }
 
@@ -173,7 +176,7 @@ std::optional<Controller::step> Controller::next() {
     MutexLock lock(mutex);
     if (!schedule) return {};
     const auto brightness = static_cast<double>(Brightness->Value().WholeOr(0));
-    const auto value = schedule->At(now.Wall - received, brightness);
+    const auto value = schedule->At(now.Mono - began, brightness);
     if (!value) {
         schedule.reset();
         lock.Unlock();
@@ -190,17 +193,38 @@ std::optional<Controller::step> Controller::next() {
         notified = now.Mono;
         last = mireds;
     }
+    stepping = std::this_thread::get_id();
     return step{mireds, send, schedule->UpdateInterval};
+}
+
+void Controller::take(const step& now) {
+    ColorTemperature->Update(now.mireds);
+    if (now.send) ColorTemperature->Send(now.mireds);
+    if (Apply) Apply(now.mireds);
+    {
+        const MutexLock lock(mutex);
+        stepping = {};
+    }
+    stepTaken.NotifyAll();
+}
+
+// Once the clock has been set, a restart with what was saved would go on elsewhere on the curve.
+void Controller::followWallClock() {
+    const auto now = clock.Now();
+    {
+        const MutexLock lock(mutex);
+        const WallTime came = now.Wall - (now.Mono - began);
+        if (!schedule || std::chrono::abs(came - received) < std::chrono::minutes(1)) return;
+        received = came;
+    }
+    report(true);
 }
 
 void Controller::Run(const Context& context) {
     do {
         const auto now = next();
-        if (now) {
-            ColorTemperature->Update(now->mireds);
-            if (now->send) ColorTemperature->Send(now->mireds);
-            if (Apply) Apply(now->mireds);
-        }
+        if (now) take(*now);
+        followWallClock();
         if (!wake.WaitFor(context, now ? now->wait : std::chrono::hours(1))) return;
     } while (!context.Ended());
 }

@@ -4,6 +4,7 @@
 #include <memory>
 #include <optional>
 #include <string>
+#include <thread>
 
 #include "base/log.h"
 #include "base/wait.h"
@@ -35,7 +36,8 @@ public:
     tarnwel::Logf Logf;
 
     bool Active();
-    // Switches adaptive lighting off, as when a person chooses a colour.
+    // Switches adaptive lighting off, as when a person chooses a colour. Waits for an Apply that has
+    // begun, unless that is the caller: nothing of the schedule comes after it.
     void Disable();
     // Goes on with a schedule that was kept over a restart.
     Result<void> Restore(std::string_view kept);
@@ -53,8 +55,10 @@ private:
                Clock& clock);
     Bytes status();
     Result<hap::Value> write(const hap::Value& written);
-    void start(Schedule schedule, WallTime arrived, bool save);
+    void start(Schedule schedule, Duration elapsed, bool save);
     std::optional<step> next();
+    void take(const step& now);
+    void followWallClock();
     void reportOff();
     void report(bool save);
     std::optional<std::string> kept() const REQUIRES(mutex);
@@ -65,9 +69,12 @@ private:
 
     Mutex mutex;
     std::optional<Schedule> schedule GUARDED_BY(mutex);
-    WallTime received GUARDED_BY(mutex);
+    MonoTime began GUARDED_BY(mutex);                    // when the schedule came
+    WallTime received GUARDED_BY(mutex);                 // the same, for a restart
     std::optional<MonoTime> notified GUARDED_BY(mutex);  // since the schedule began
     int last GUARDED_BY(mutex) = 0;                      // the value that was sent last
+    std::thread::id stepping GUARDED_BY(mutex);          // whoever takes a step just now
+    Condition stepTaken;
 
     // The change not yet reported to Count and Saved, and whether a thread is reporting.
     bool unreported GUARDED_BY(mutex) = false;

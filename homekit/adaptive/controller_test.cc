@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include <atomic>
+
 #include "base/base64.h"
 #include "base/thread.h"
 #include "homekit/hap/makers.h"
@@ -123,6 +125,40 @@ TEST_F(AdaptiveLighting, AColourChosenWhileItStartsEndsIt) {
     EXPECT_FALSE(controller->Active());
     EXPECT_EQ(controller->Count->Value().WholeOr(), 0);
     EXPECT_FALSE(kept) << "or it would be back after a restart";
+}
+
+TEST_F(AdaptiveLighting, NothingIsAppliedOnceAColourIsChosen) {
+    Signal applying;
+    std::atomic<bool> applied = false;
+    controller->Apply = [&](int) {
+        applying.Set();
+        std::this_thread::sleep_for(20ms);
+        applied = true;
+    };
+    ASSERT_EQ(write(schedule().Update()).substr(0, 2), "02");
+    Thread run;
+    const Scope running(Context::Root(clock));
+    run = Thread("light", [&, life = Context(running)] { controller->Run(life); });
+    SystemClock real;
+    ASSERT_TRUE(applying.Wait(Scope(Context::Root(real), 30s)));
+    controller->Disable();
+    EXPECT_TRUE(applied);
+}
+
+TEST_F(AdaptiveLighting, SettingTheClockMovesNothing) {
+    ASSERT_EQ(write(schedule().Update()).substr(0, 2), "02");
+    const std::string before = *kept;
+    Thread run;
+    const Scope running(Context::Root(clock));
+    run = Thread("light", [&, life = Context(running)] { controller->Run(life); });
+    clock.AwaitTimer(60s);
+    clock.StepWall(24h * 365);
+    clock.Advance(60s);
+    clock.AwaitTimer(60s);
+    EXPECT_TRUE(controller->Active());
+    ASSERT_NE(*kept, before);
+    EXPECT_EQ(kit::Show(controller->Restore(*kept)), "ok") << "as after a restart";
+    EXPECT_TRUE(Hex(*controller->Control->OnRead()->Octets()).ends_with("030260ea")) << "60,000 ms";
 }
 
 TEST_F(AdaptiveLighting, GoesOnAfterARestart) {
