@@ -97,19 +97,24 @@ public:
     Result<int> ConfigNumber(const std::string& hash) override;
 
 private:
-    Result<void> replaceBy(content next) REQUIRES(mutex);
-    Result<void> catchUp() REQUIRES(mutex);
-    void keepTrying() REQUIRES(mutex);
+    content now() const;
+    Result<void> replaceBy(content next) REQUIRES(changing);
+    Result<void> catchUp() REQUIRES(changing);
+    void keepTrying() REQUIRES(changing);
     void tryEveryMinute();
 
     const std::string path;
     const std::string id;
     secure::Secret seed;  // never changes
 
-    mutable Mutex mutex;  // also held while the file is written
-    content file GUARDED_BY(mutex);
-    bool unsaved GUARDED_BY(mutex) = false;  // the disk may still list a removed controller
-    bool trying GUARDED_BY(mutex) = false;   // tryEveryMinute is at work
+    // Held over a change and its way to the disk, which can take seconds. Who only asks doesn't wait
+    // for that.
+    Mutex changing;
+    bool unsaved GUARDED_BY(changing) = false;  // the disk may still list a removed controller
+    bool trying GUARDED_BY(changing) = false;   // tryEveryMinute is at work
+
+    mutable Mutex mutex;             // taken after `changing`
+    content file GUARDED_BY(mutex);  // changes only under both
 
     Scope life;
     Threads retry;
@@ -123,7 +128,7 @@ FileStore::FileStore(std::string path, content read, Clock& clock)
 FileStore::~FileStore() {
     life.Cancel();
     retry.Join();
-    const MutexLock lock(mutex);
+    const MutexLock alone(changing);
     static_cast<void>(catchUp());  // the last chance; the failure was reported when it began
 }
 
@@ -138,9 +143,14 @@ std::vector<pair::Pairing> FileStore::Pairings() const {
     return file.pairings.value_or(std::vector<pair::Pairing>());
 }
 
-Result<void> FileStore::AddPairing(const pair::Pairing& pairing) {
+content FileStore::now() const {
     const MutexLock lock(mutex);
-    content next = file;
+    return file;
+}
+
+Result<void> FileStore::AddPairing(const pair::Pairing& pairing) {
+    const MutexLock alone(changing);
+    content next = now();
     if (const auto place = next.place(pairing.ID)) {
         (*next.pairings)[*place] = pairing;
     } else {
@@ -154,38 +164,41 @@ Result<void> FileStore::AddPairing(const pair::Pairing& pairing) {
 }
 
 Result<void> FileStore::RemovePairing(const std::string& controller) {
-    const MutexLock lock(mutex);
+    const MutexLock alone(changing);
+    MutexLock lock(mutex);
     if (file.place(controller)) {
         std::erase_if(*file.pairings, [&](const auto& one) { return one.ID == controller; });
         unsaved = true;
     }
+    lock.Unlock();
     auto saved = catchUp();
     if (!saved) keepTrying();
     return saved;
 }
 
 Result<int> FileStore::ConfigNumber(const std::string& hash) {
-    const MutexLock lock(mutex);
-    if (file.configHash == hash && file.config > 0) {
+    const MutexLock alone(changing);
+    content next = now();
+    if (next.configHash == hash && next.config > 0) {
         static_cast<void>(catchUp());  // the number is on the disk either way
-        return file.config;
+        return next.config;
     }
-    content next = file;
-    next.config = file.config > 0 && file.config < lastConfigNumber ? file.config + 1 : 1;
+    next.config = next.config > 0 && next.config < lastConfigNumber ? next.config + 1 : 1;
     next.configHash = hash;
-    TRY(replaceBy(std::move(next)));
-    return file.config;
+    TRY(replaceBy(next));
+    return next.config;
 }
 
 // After a failure the store holds what it held.
 Result<void> FileStore::replaceBy(content next) {
     TRY(write(path, next));
-    file = std::move(next);
     unsaved = false;
+    const MutexLock lock(mutex);
+    file = std::move(next);
     return {};
 }
 
-Result<void> FileStore::catchUp() { return unsaved ? replaceBy(file) : Result<void>(); }
+Result<void> FileStore::catchUp() { return unsaved ? replaceBy(now()) : Result<void>(); }
 
 // A controller that was removed or refused must not be there after a restart.
 void FileStore::keepTrying() {
@@ -195,7 +208,7 @@ void FileStore::keepTrying() {
 
 void FileStore::tryEveryMinute() {
     while (Sleep(life, std::chrono::minutes(1))) {
-        const MutexLock lock(mutex);
+        const MutexLock alone(changing);
         trying = !catchUp();
         if (!trying) return;
     }

@@ -2,13 +2,29 @@
 
 #include <gtest/gtest.h>
 
+#include <atomic>
 #include <thread>
 
+#include "base/thread.h"
 #include "homekit/hap/setup_payload.h"
 #include "tests/homekit/unwritable.h"
 #include "tests/kit/clock.h"
 #include "tests/kit/folder.h"
 #include "tests/kit/octets.h"
+
+// The disk of these tests can stand still.
+namespace {
+std::atomic<bool> diskStands = false;
+std::atomic<bool> diskIsAwaited = false;
+}  // namespace
+
+extern "C" int fdatasync(int file);
+extern "C" int fsync(int file) {
+    diskIsAwaited = true;
+    while (diskStands) std::this_thread::yield();
+    diskIsAwaited = false;
+    return fdatasync(file);
+}
 
 namespace tarnwel::hap {
 namespace {
@@ -53,6 +69,23 @@ TEST(FileStore, KeepsIdentityPairingsAndNumber) {
     EXPECT_EQ(ids(*store), "[0 1 2 3]");
     EXPECT_EQ(store->Pairing("3")->PublicKey[0], 7);
     EXPECT_EQ(kit::Show(store->ConfigNumber("b")), "2");
+}
+
+TEST(FileStore, WhoOnlyAsksDoesNotWaitForTheDisk) {
+    const kit::TemporaryFolder folder;
+    kit::FakeClock clock;
+    const auto store = *OpenFileStore(folder / "hap.json", clock);
+    ASSERT_TRUE(store->AddPairing(controller("phone")));
+    diskStands = true;
+    const Thread saving("saving", [&] { EXPECT_TRUE(store->AddPairing(controller("tablet"))); });
+    const Thread limit("limit", [] {
+        std::this_thread::sleep_for(500ms);
+        diskStands = false;
+    });
+    while (!diskIsAwaited) std::this_thread::yield();
+    EXPECT_EQ(ids(*store), "[phone]");
+    EXPECT_TRUE(store->Pairing("phone"));
+    EXPECT_TRUE(diskIsAwaited) << "the answers came after the save";
 }
 
 TEST(FileStore, RefusesFilesWithoutIdentity) {
