@@ -189,8 +189,7 @@ bool connection::callDrivers(const std::vector<std::vector<step*>>& batches) {
     std::vector<std::function<void()>> jobs;
     for (const auto& batch : batches) {
         jobs.emplace_back([&] {
-            const auto log = [this](const std::string& line) { server.log(line); };
-            if (!RunCaught(log, "hap", [&] { writeBatch(batch); })) good = false;
+            if (!RunCaught(server.log, "hap", [&] { writeBatch(batch); })) good = false;
         });
     }
     server.drivers.run(jobs);
@@ -208,7 +207,8 @@ void connection::writeBatch(const std::vector<step*>& batch) const {
             if (done->changed) server.sendEvent(*one->to, {}, this);
         } else {
             one->status = StatusOf(done.error());
-            server.log(Format("hap: write {}.{}: {}", one->name.aid, one->name.iid, done.error()));
+            server.trace(
+                Format("hap: write {}.{}: {}", one->name.aid, one->name.iid, done.error()));
         }
     }
 }

@@ -127,13 +127,13 @@ bool connection::pairSetup(const std::string& body) {
 
 bool connection::endSetup(const pair::Setup& ended, const pair::Setup::Step& last) {
     server.leaveSetup(*this, ended.Failed());
-    if (ended.Failed()) server.log("hap: pair setup with a wrong code");
+    if (ended.Failed()) server.trace("hap: pair setup with a wrong code");
     logUnsaved(last.StoreError);
     const bool sent = sendPairing(last.Answer);
     if (!ended.Paired()) return sent;
     const auto& id = ended.Paired()->ID;
     if (sent) {
-        server.log("hap: paired with controller " + Quote(id));
+        server.trace("hap: paired with controller " + Quote(id));
     } else {
         // The controller doesn't know that it is paired, and nobody else could pair any more.
         if (const auto gone = server.Store->RemovePairing(id); !gone) logUnsaved(gone.error());
@@ -166,7 +166,7 @@ bool connection::beginSession(const pair::Keys& keys) {
     if (!server.startThread("hap events", shared_from_this(), &connection::writeEvents)) {
         return false;
     }
-    server.log("hap: controller " + Quote(controller->ID) + " connected");
+    server.trace("hap: controller " + Quote(controller->ID) + " connected");
     return true;
 }
 
@@ -189,8 +189,8 @@ bool connection::resource(const std::string& body) {
     if (picture && !picture->empty()) {
         return send(200, "image/jpeg", AsText(*picture));
     }
-    server.log(Format("hap: snapshot for {}: {}", request->aid,
-                      picture ? "no picture" : picture.error().Text()));
+    server.trace(Format("hap: snapshot for {}: {}", request->aid,
+                        picture ? "no picture" : picture.error().Text()));
     return sendStatus(500, Status::Unreachable);
 }
 

@@ -32,7 +32,8 @@ public:
 
     // Changed by the first thread alone, under the server's mutex; others read them under it.
     std::optional<pair::Pairing> controller;
-    std::set<key> events;  // what it subscribed to
+    std::optional<Context> pairing;  // the controller's; see Session::Paired
+    std::set<key> events;            // what it subscribed to
     // Whom it counts against: the controller, or the peer's address while it is unverified.
     std::string_view holder() const { return controller ? controller->ID : address; }
 
@@ -81,7 +82,6 @@ private:
     std::unique_ptr<pair::Verify> verify;
     std::unique_ptr<secure::Conn> session;
     secure::Secret shared;
-    std::optional<Context> pairing;
     std::map<key, Value> answers;  // what OnWriteFrom made for this controller
 };
 

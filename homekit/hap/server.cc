@@ -43,6 +43,10 @@ std::pair<std::shared_ptr<connection>, size_t> oldestOfLargestHolder(
 Server::Server(std::shared_ptr<hap::Store> store, Clock& clock)
     : Store(std::move(store)),
       clock(clock),
+      log(LimitLog(clock,
+                   [this](const std::string& line) {
+                       if (Logf) Logf(line);
+                   })),
       life(Context::Root(clock)),
       offered(std::make_shared<database>()) {}
 
@@ -134,7 +138,7 @@ std::shared_ptr<connection> Server::mostDispensable() const {
 bool Server::startThread(const char* name, const std::shared_ptr<connection>& of,
                          void (connection::*run)()) {
     const bool started = threads.Start(name, [this, of, run] {
-        RunCaught([this](const std::string& line) { log(line); }, "hap", [&] { (*of.*run)(); });
+        RunCaught(log, "hap", [&] { (*of.*run)(); });
         retire(of);
     });
     if (!started) log("hap: no thread for a connection");
@@ -212,8 +216,8 @@ void Server::sendEvent(const Characteristic& characteristic, const std::optional
         }
     }
     for (; dropped > 0; dropped--) {
-        log(Format("hap: event for {}.{} dropped: the controller is not reading", name.aid,
-                   name.iid));
+        trace(Format("hap: event for {}.{} dropped: the controller is not reading", name.aid,
+                     name.iid));
     }
 }
 
@@ -253,13 +257,15 @@ void Server::leaveSetup(const connection& by, bool wrongCode) {
 pair::Administered Server::administer(const connection& by, const std::string& controller,
                                       ByteView request) {
     MutexLock alone(changing);
-    // As the store has it now: its rights may have changed since the connection began.
-    auto result = pair::Pairings(*Store, Store->Pairing(controller), request);
+    // As the store has it now: its rights may have changed since the connection began. Whoever was
+    // removed meanwhile may be there again, but not by this connection.
+    const auto caller = by.pairing->Ended() ? std::nullopt : Store->Pairing(controller);
+    auto result = pair::Pairings(*Store, caller, request);
     const bool unpaired = !result.Removed.empty() && !Paired();
     cutOff(result.Removed, by);
     alone.Unlock();
     if (unpaired) {
-        log("hap: unpaired");
+        trace("hap: unpaired");
         changed();
     }
     return result;
@@ -290,8 +296,8 @@ void Server::cutOff(const std::vector<std::string>& controllers, const connectio
     for (const auto& one : gone) one->close();
 }
 
-void Server::log(const std::string& line) const {
-    if (Logf) Logf(line);
+void Server::trace(const std::string& line) const {
+    if (Trace) Trace(line);
 }
 
 void Server::changed() const {

@@ -10,7 +10,7 @@
 
 #include "base/context.h"
 #include "base/lent.h"
-#include "base/log.h"
+#include "base/log_limit.h"
 #include "base/threads.h"
 #include "homekit/hap/accessory.h"
 #include "homekit/hap/side_by_side.h"
@@ -40,8 +40,9 @@ public:
     std::string Code;     // "031-45-154"
     std::string SetupID;  // four characters, or none
     std::string Name;
-    int Category = 2;  // 2 is a bridge, 17 a camera, 18 a doorbell
-    tarnwel::Logf Logf;
+    int Category = 2;               // 2 is a bridge, 17 a camera, 18 a doorbell
+    tarnwel::Logf Logf;             // hears of what goes wrong here, at most 20 times in a minute
+    tarnwel::Logf Trace;            // hears who connects, pairs and fails to write
     std::function<void()> Changed;  // the TXT record has changed: advertise again
     std::function<Result<Bytes>(uint64_t aid, int width, int height)> Snapshot;  // a JPEG
 
@@ -87,10 +88,11 @@ private:
                                   ByteView request);
     Context pairingOf(const std::string& controller) REQUIRES(mutex);
     void cutOff(const std::vector<std::string>& controllers, const connection& except);
-    void log(const std::string& line) const;
+    void trace(const std::string& line) const;
     void changed() const;
 
     Clock& clock;
+    const tarnwel::Logf log;  // to Logf
     Scope life;
 
     // Held over a publication and over an administrator's request, which each take several steps.

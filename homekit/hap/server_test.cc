@@ -63,7 +63,8 @@ protected:
         server->Code = code;
         server->SetupID = "7OSX";
         server->Name = "Lamp";
-        server->Logf = [this](const std::string& line) {
+        server->Logf = faults.Print();
+        server->Trace = [this](const std::string& line) {
             log.Print()(line);
             if (whenLogged) whenLogged(line);
         };
@@ -128,7 +129,8 @@ protected:
     const CharacteristicPtr level = Brightness();  // 1.10
     std::atomic<int> changes = 0;
     std::atomic<int> blinks = 0;
-    kit::Log log;
+    kit::Log log;     // as with -v
+    kit::Log faults;  // which are always told
     std::function<void(const std::string& line)> whenLogged;
     std::unique_ptr<Server> server = std::make_unique<Server>(store, clock);
 };
@@ -300,7 +302,7 @@ TEST_F(HapServer, APairingThatIsNotSavedOrNotToldDoesNotCount) {
         const homekit::Unwritable obstacle(folder / "hap.json");
         phone.Connect(dial());
         EXPECT_EQ(phone.PairSetup(code), "6: 4");
-        EXPECT_TRUE(log.Has("hap: saving the pairings: "));
+        EXPECT_TRUE(faults.Has("hap: saving the pairings: "));
     }
     phone.Connect(dialWatched(3, [] { return Error(ErrClosed); }));
     EXPECT_EQ(phone.PairSetup(code), "closed");
@@ -483,7 +485,7 @@ TEST_F(HapServer, ADriverThatThrowsCostsOneConnection) {
     Controller phone("phone");
     pairAndJoin(phone);
     EXPECT_EQ(put(phone, R"({"aid":1,"iid":9,"value":true})"), "closed");
-    EXPECT_TRUE(log.Has("hap: crashed: no such lamp"));
+    EXPECT_TRUE(faults.Has("hap: crashed: no such lamp"));
     join(phone);
 }
 
@@ -683,7 +685,7 @@ TEST_F(HapServer, GoesOnWithoutThreads) {
     uint8_t octet = 0;
     const Scope patience(Context::Root(clock));
     EXPECT_EQ(kit::Show(link->Read(patience, {&octet, 1})), "end of input");
-    EXPECT_TRUE(log.Has("hap: no thread for a connection"));
+    EXPECT_TRUE(faults.Has("hap: no thread for a connection"));
     Controller phone("phone");
     pairAndJoin(phone);
 }

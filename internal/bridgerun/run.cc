@@ -122,7 +122,8 @@ Result<void> Run::startDrivers() {
 
 Result<void> Run::openBridge(const std::string& folder, bridge::Child description) {
     TRY(auto opened, bridge::Bridge::Open(folder, description.Name, life.Time()));
-    if (config.Settings.Verbose) opened->Server->Logf = logf;
+    opened->Server->Logf = logf;
+    if (config.Settings.Verbose) opened->Server->Trace = logf;
     bridges.push_back({std::move(description), std::move(opened), {}});
     return {};
 }

@@ -32,7 +32,8 @@ Result<std::unique_ptr<bridge::Bridge>> OpenCamera(const Home& home, const Saved
     auto& server = *opened->Server;
     if (!settings.Code.empty()) server.Code = settings.Code;
     server.Category = camera.Doorbell ? videoDoorbell : ipCamera;
-    if (settings.Verbose) server.Logf = home.Logf;
+    server.Logf = home.Logf;
+    if (settings.Verbose) server.Trace = home.Logf;
     return opened;
 }
 
