@@ -6,6 +6,7 @@
 #include <utility>
 
 #include "base/utf8.h"
+#include "homekit/hap/wire.h"
 
 namespace tarnwel::hap {
 
@@ -154,7 +155,7 @@ std::optional<Value> Characteristic::coerce(const hap::Value& written) const {
 
 size_t Characteristic::maxCharacters() const {
     if (MaxLen > 0) return MaxLen;
-    return Format == ValueFormat::String ? 64 : std::numeric_limits<size_t>::max();
+    return Format == ValueFormat::String ? maxTextCharacters : std::numeric_limits<size_t>::max();
 }
 
 std::optional<Value> Characteristic::coerceWhole(const hap::Value& written) const {

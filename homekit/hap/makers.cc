@@ -3,6 +3,7 @@
 #include <utility>
 
 #include "base/utf8.h"
+#include "homekit/hap/wire.h"
 
 namespace tarnwel::hap {
 
@@ -61,10 +62,9 @@ CharacteristicPtr NumberMaker::operator()(std::vector<int64_t> validValues) cons
     return made;
 }
 
-// HomeKit's limit for a text whose characteristic tells no other: a name may be a cloud's.
+// A name may be a cloud's, and of any length.
 CharacteristicPtr TextMaker::operator()(const std::string& text) const {
-    constexpr size_t maxCharacters = 64;
-    return NewChar(Type, ValueFormat::String, Perms, FirstCharacters(text, maxCharacters));
+    return NewChar(Type, ValueFormat::String, Perms, FirstCharacters(text, maxTextCharacters));
 }
 
 CharacteristicPtr TlvMaker::operator()(const Bytes& initial) const {

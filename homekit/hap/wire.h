@@ -10,6 +10,7 @@
 namespace tarnwel::hap {
 
 inline constexpr std::string_view hapJson = "application/hap+json";
+inline constexpr size_t maxTextCharacters = 64;  // where a characteristic tells no other limit
 
 // Of what controllers send. A home's hub subscribes to 2500 characteristics in one request, which
 // has 10,000 values; a body of empty items alone could have 350,000.

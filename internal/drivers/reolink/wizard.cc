@@ -3,6 +3,7 @@
 #include "base/join.h"
 #include "base/plural.h"
 #include "base/text.h"
+#include "base/utf8.h"
 #include "internal/drivers/reolink/alerts.h"
 #include "internal/drivers/reolink/bluetooth/send.h"
 #include "internal/drivers/reolink/protocol/device.h"
@@ -194,7 +195,9 @@ wizardStep::answer wizardStep::start() {
     // change the password any more.
     if (!uid.empty()) TRY(protocol::CheckPassword("admin", password));
     const std::string name(Trim(form.Get("name")));
-    if (name.size() > maxNameLength) return Error("choose a shorter name");
+    if (CountCharacters(name) > maxNameLength) {
+        return Error(Format("choose a name of at most {} characters", maxNameLength));
+    }
 
     state = {{"stage", "find"},    {"ssid", typed.SSID}, {"wifi", typed.Password},
              {"camera", password}, {"uid", uid},         {"name", name}};

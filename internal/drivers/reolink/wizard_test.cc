@@ -123,7 +123,7 @@ TEST_F(ReolinkWizard, FirstForm) {
         {{{"camera", "secret&12"}}, "prompt: Now connect"},
         {{{"camera", "secret&12"}, {"uid", uid}}, "error: the camera's password can't have < >"},
         {{{"name", " " + std::string(64, 'n')}}, "prompt: Now connect"},
-        {{{"name", std::string(65, 'n')}}, "error: choose a shorter name"},
+        {{{"name", std::string(65, 'n')}}, "error: choose a name of at most 64 characters"},
     };
     for (const auto& c : cases) EXPECT_THAT(begin(c.typed), HasSubstr(c.want));
     EXPECT_EQ(home.AccountsText(), "");

@@ -1,11 +1,12 @@
 #include "internal/drivers/virtualdev/account.h"
 
 #include "base/text.h"
+#include "base/utf8.h"
 
 namespace tarnwel::virtualdev {
 namespace {
 
-constexpr size_t maxLength = 64;  // of an ID and of a name, in octets
+constexpr size_t maxLength = 64;  // of an ID and of a name, in characters
 constexpr std::string_view idCharacters =
     "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789-_";
 
@@ -15,9 +16,11 @@ Result<void> Account::Validate() const {
     if (ID.empty() || ID.size() > maxLength || ID.find_first_not_of(idCharacters) != ID.npos) {
         return Error("virtual: ID must be 1–64 ASCII letters, digits, '-' or '_'");
     }
-    if (Trim(Name).empty() || Name.size() > maxLength || !IsUtf8(Name) || HasControl(Name)) {
+    if (Trim(Name).empty() || CountCharacters(Name) > maxLength || !IsUtf8(Name) ||
+        HasControl(Name)) {
         return Error(
-            "virtual: Name must be nonblank UTF-8, at most 64 bytes, without control characters");
+            "virtual: Name must be nonblank UTF-8, at most 64 characters, without control "
+            "characters");
     }
     if (Kind != Switch && Kind != Outlet) return Error("virtual: Kind must be switch or outlet");
     if (Seconds < 0 || Seconds > MaxSeconds) {

@@ -68,8 +68,9 @@ TEST(Start, DamageCostsOnlyWhatIsDamaged) {
 TEST(Card, Create) {
     const std::string badDelay = "error: choose a delay from 0 to 86400 seconds";
     const std::string badName =
-        "error: virtual: Name must be nonblank UTF-8, at most 64 bytes, without control characters";
-    const std::string longest = std::string(62, 'a') + "é";
+        "error: virtual: Name must be nonblank UTF-8, at most 64 characters, without "
+        "control characters";
+    const std::string longest = std::string(63, 'a') + "é";
     const struct {
         std::string name, kind, seconds;
         std::string want;  // how the answer begins

@@ -1,4 +1,4 @@
-// Reads and writes of characteristics by controllers.
+// How a connection answers reads and writes of characteristics; they are made in makers.h.
 
 #include <algorithm>
 #include <atomic>
