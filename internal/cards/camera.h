@@ -36,8 +36,7 @@ struct CameraSetting {
     std::string Value;
 };
 
-// The wanted value of each setting, by its key. For a Control::Check there is also "was:" and its
-// key: the value that the page showed.
+// The wanted value of each setting that the person has changed, by its key.
 using CameraValues = std::map<std::string, std::string, std::less<>>;
 
 // A camera that fails halfway has told something all the same, and the page shows both.
@@ -62,9 +61,14 @@ struct CameraLook {
 enum class Direction : uint8_t { Left, Right, Up, Down };
 enum class Stride : uint8_t { Small, Medium, Large };  // how far one press turns it
 
-// The cameras of one driver. `camera` is a place in Names, from 0.
+struct CameraRef {
+    std::string Key;  // as its device has it
+    std::string Name;
+};
+
+// The cameras of one driver. `camera` is a place in List, from 0.
 struct CameraSettings {
-    std::function<std::vector<std::string>()> Names;
+    std::function<std::vector<CameraRef>()> List;  // always the same
     std::function<CameraAnswer(const Context&, size_t camera)> Read;
     // Writes the values that differ from the camera's, and runs the actions. `now` is for its clock.
     std::function<CameraAnswer(const Context&, size_t camera, const CameraValues&, WallTime now)>

@@ -73,11 +73,13 @@ zone::Zone zoneOf(const driver::Settings& settings) {
 }
 
 cards::CameraSettings cameraPages(const std::vector<Accessory*>& cameras, const zone::Zone& zone) {
-    std::vector<std::string> names;
-    names.reserve(cameras.size());
-    for (const auto* camera : cameras) names.push_back(camera->Saved.Label());
+    std::vector<cards::CameraRef> list;
+    list.reserve(cameras.size());
+    for (const auto* camera : cameras) {
+        list.push_back({camera->Saved.DeviceKey(), camera->Saved.Label()});
+    }
     return {
-        .Names = [names] { return names; },
+        .List = [list] { return list; },
         .Read = [cameras](const Context& context,
                           size_t at) { return cameras.at(at)->Settings(context); },
         .Write = [cameras, zone](

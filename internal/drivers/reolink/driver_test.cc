@@ -78,7 +78,7 @@ TEST(ReolinkDriver, ACameraThatCannotStartCostsOnlyItself) {
     ASSERT_EQ(home.Start(), "ok");
     ASSERT_EQ(home.Running.Cameras.size(), 1);
     EXPECT_EQ(home.Running.Cameras[0].Key, "reolink:4");
-    EXPECT_EQ(ListText(home.Running.CameraPages->Names()), "[Reolink]");
+    EXPECT_EQ(home.Running.CameraPages->List().at(0).Name, "Reolink");
     for (const auto* line : {"reolink A: no address saved",
                              "reolink B: no UID or serial number saved; set it up again",
                              "reolink C: ", "reolink E: saved twice; keeping the first",

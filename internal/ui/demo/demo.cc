@@ -58,15 +58,15 @@ void offerHelper(Config& config) {
 
 void offerDevices(Config& config) {
     const auto cameras = madeUpBridge(config.Now()).Cameras;
-    std::vector<std::string> names;
+    std::vector<cards::CameraRef> pages;
     std::vector<CameraCode> codes;
     for (const auto& camera : cameras) {
-        names.push_back(camera.Name);
+        pages.push_back({camera.Key, camera.Name});
         codes.push_back({.Name = camera.Name, .Paired = camera.Paired});
     }
     config.CameraCodes = [codes] { return codes; };
     config.CameraSettings = {
-        .Names = [names] { return names; },
+        .List = [pages] { return pages; },
         .Read = [](auto&&...) { return cards::CameraAnswer{.Settings = madeUpCamera()}; },
         .Write = [](auto&&...) { return cards::CameraAnswer{.Failure = Error(errDemo)}; },
     };

@@ -46,7 +46,7 @@ BridgeStatus madeUpBridge(WallTime now) {
                     {"", "Garage Timer", "Tarnwel", "Door reminder"},
                     {"", "Garage Left Open", "Tarnwel", "Door reminder"},
                     {"", "Movie Night", "Tarnwel", "Virtual switch"}},
-        .Cameras = {{"", "Front Door", 40000, true}, {"", "Driveway", 40001, true}},
+        .Cameras = {{"0", "Front Door", 40000, true}, {"1", "Driveway", 40001, true}},
         .Children = {ring},
         .Drivers = driverRows(now),
     };

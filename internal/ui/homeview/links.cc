@@ -10,6 +10,8 @@ std::string folded(std::string_view text) { return LowerCaseUtf8(Trim(text)); }
 
 }  // namespace
 
+std::string CameraPath(std::string_view key) { return "/camera/" + http::EscapePath(key); }
+
 // The closest first. The last finds a device that was renamed in the home.
 std::vector<SettingsLinks::likeness> SettingsLinks::likenessesOf(const cards::DeviceRef& device) {
     const auto name = folded(device.Name);
@@ -32,10 +34,11 @@ SettingsLinks::SettingsLinks(const Config& config) : config(config) {
             }
         }
     }
-    if (config.CameraSettings && config.CameraSettings->Names) {
-        size_t number = 0;
-        for (const auto& name : config.CameraSettings->Names()) {
-            cameras.emplace(folded(name), number++);
+    if (config.CameraSettings && config.CameraSettings->List) {
+        for (const auto& [key, name] : config.CameraSettings->List()) {
+            const auto path = byKey[key] = CameraPath(key);
+            const auto [entry, first] = cameras.emplace(folded(name), path);
+            if (!first) entry->second.clear();
         }
     }
     for (const auto& file : config.Files) pages.insert("/files/" + file.Name);
@@ -55,9 +58,8 @@ std::string SettingsLinks::devicePage(const cards::DeviceRef& device) const {
 
 std::string SettingsLinks::For(const cards::DeviceRef& device) const {
     if (auto path = devicePage(device); !path.empty()) return path;
-    if (const auto camera = cameras.find(folded(device.Name)); camera != cameras.end()) {
-        return Format("/camera/{}", camera->second);
-    }
+    const auto camera = device.Key.empty() ? cameras.find(folded(device.Name)) : cameras.end();
+    if (camera != cameras.end() && !camera->second.empty()) return camera->second;
     if (!config.SettingsPage) return "";
     const auto path = config.SettingsPage(device.Maker, device.Model);
     return pages.contains(path) ? path : "";

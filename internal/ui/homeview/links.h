@@ -10,6 +10,8 @@
 
 namespace tarnwel::ui::homeview {
 
+std::string CameraPath(std::string_view key);  // of its page
+
 // Finds this program's own settings page for a device. It knows the devices and cameras that there
 // were when it was made: make one for each page that is drawn.
 class SettingsLinks {
@@ -35,7 +37,7 @@ private:
     const Config& config;
     std::map<std::string, std::string> byKey;
     std::map<likeness, std::string> byLikeness;  // "": it fits several
-    std::map<std::string, size_t> cameras;
+    std::map<std::string, std::string> cameras;  // by name; "": several have it
     std::set<std::string> pages = {"/settings"};
 };
 

@@ -15,8 +15,9 @@ TEST(SettingsLinks, LeadToADeviceOnlyWhenNoOtherFits) {
                                              {"plug:3", "Fan", "Acme", "P2"},
                                              {"plug:a/1", "Lamp", "Acme", "P1"}};
     };
-    page.Config.CameraSettings.emplace().Names = [] {
-        return std::vector<std::string>{"Yard", "front door", "Front Door"};
+    page.Config.CameraSettings.emplace().List = [] {
+        return std::vector<cards::CameraRef>{
+            {"cam:1", "Yard"}, {"cam:2", "front door"}, {"cam:3", "Front Door"}};
     };
     page.Config.Files = {{.Name = "doors.json"}};
     page.Config.SettingsPage = [](const std::string&, const std::string& model) { return model; };
@@ -29,7 +30,10 @@ TEST(SettingsLinks, LeadToADeviceOnlyWhenNoOtherFits) {
         {{"", "Fan", "Acme", "another model"}, "/device/plug:3"},
         {{"", "Renamed", "Acme", "P1"}, "/device/plug:a%2F1"},
         {{"", "Renamed", "Acme", "P2"}, ""},
-        {{"", " Front Door "}, "/camera/1"},
+        {{"", " yard "}, "/camera/cam:1"},
+        {{"", "Front Door"}, ""},
+        {{"cam:3", "Front Door"}, "/camera/cam:3"},
+        {{"cam:4", "Yard"}, ""},
         {{"", "", "", "/files/doors.json"}, "/files/doors.json"},
         {{"", "", "", "/files/gone.json"}, ""},
     };

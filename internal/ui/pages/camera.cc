@@ -6,6 +6,7 @@
 
 #include "base/base64.h"
 #include "base/text.h"
+#include "internal/ui/homeview/links.h"
 #include "internal/ui/look/blocks.h"
 #include "internal/ui/pages/camera_settings.h"
 #include "internal/ui/pages/controls.h"
@@ -45,20 +46,24 @@ constexpr stride strides[] = {
     {"large", cards::Stride::Large, "A lot"},
 };
 
-struct camera {
+struct camera : cards::CameraRef {
     size_t Number = 0;
-    std::string Name;
 
-    std::string Path(std::string_view below = "") const { return CameraPath(Number) += below; }
+    std::string Path(std::string_view below = "") const {
+        return homeview::CameraPath(Key) += below;
+    }
 };
 
 std::optional<camera> cameraOf(const Config& config, const Visit& visit) {
-    const auto names = CameraNames(config);
-    uint64_t number = 0;
-    if (!ParseNumber(visit.Request.PathValue("n"), number) || number >= names.size())
-        return std::nullopt;
-    const auto index = static_cast<size_t>(number);
-    return camera{index, names[index]};
+    const auto all = CamerasWithPages(config);
+    const auto which = visit.Request.PathValue("key");
+    auto found = std::ranges::find(all, which, &cards::CameraRef::Key);
+    // Earlier addresses had the camera's number.
+    if (uint64_t number = 0; found == all.end() && ParseNumber(which, number)) {
+        found = all.begin() + static_cast<ptrdiff_t>(std::min<uint64_t>(number, all.size()));
+    }
+    if (found == all.end()) return std::nullopt;
+    return camera{*found, static_cast<size_t>(found - all.begin())};
 }
 
 CameraSettingsBlock settingsOf(const Config& config, const camera& camera) {
@@ -236,12 +241,10 @@ private:
 
 }  // namespace
 
-std::vector<std::string> CameraNames(const Config& config) {
-    if (!config.CameraSettings || !config.CameraSettings->Names) return {};
-    return config.CameraSettings->Names();
+std::vector<cards::CameraRef> CamerasWithPages(const Config& config) {
+    if (!config.CameraSettings || !config.CameraSettings->List) return {};
+    return config.CameraSettings->List();
 }
-
-std::string CameraPath(size_t camera) { return Format("/camera/{}", camera); }
 
 http::Response CameraPage(Frame& frame, Visit& visit) {
     const auto& config = frame.Config;

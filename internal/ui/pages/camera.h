@@ -14,7 +14,6 @@ http::Response CameraRead(Frame& frame, Visit& visit);
 http::Response CameraWrite(Frame& frame, Visit& visit);
 http::Response CameraPanAndTilt(Frame& frame, Visit& visit);
 
-std::vector<std::string> CameraNames(const Config& config);  // of those that have a page
-std::string CameraPath(size_t camera);
+std::vector<cards::CameraRef> CamerasWithPages(const Config& config);
 
 }  // namespace tarnwel::ui::pages

@@ -24,9 +24,9 @@ class CameraTest : public testing::Test {
 protected:
     CameraTest() {
         page.Config.CameraSettings = {
-            .Names =
+            .List =
                 [] {
-                    return std::vector<std::string>{"Yard", "Gate"};
+                    return std::vector<cards::CameraRef>{{"cam:a", "Yard"}, {"cam:b", "Gate"}};
                 },
             .Read =
                 [this](const Context& context, size_t) {
@@ -64,15 +64,15 @@ protected:
 };
 
 TEST_F(CameraTest, ReadsSettings) {
-    EXPECT_THAT(TextOf(page.Post("/camera/1/read")),
+    EXPECT_THAT(TextOf(page.Post("/camera/cam:b/read")),
                 HasSubstr("A Light B Level From 1 to 9. A Set the clock"));
     answer.Failure = Error("asleep");
-    EXPECT_THAT(TextOf(page.Post("/camera/1/read")),
+    EXPECT_THAT(TextOf(page.Post("/camera/cam:b/read")),
                 HasSubstr("Couldn't reach the camera: asleep A Light"));
     answer.Settings.clear();
-    EXPECT_THAT(page.Post("/camera/1/read").Body,
-                AllOf(HasSubstr("Try again"), HasSubstr(R"(hx-post="/camera/1/read")")));
-    for (const char* path : {"/camera/2", "/camera/-1", "/camera/x", "/camera/4294967296"}) {
+    EXPECT_THAT(page.Post("/camera/cam:b/read").Body,
+                AllOf(HasSubstr("Try again"), HasSubstr(R"(hx-post="/camera/cam:b/read")")));
+    for (const char* path : {"/camera/2", "/camera/-1", "/camera/Gate", "/camera/4294967296"}) {
         EXPECT_EQ(page.Get(path).Status, 404) << path;
     }
 }
@@ -93,7 +93,7 @@ TEST_F(CameraTest, WritesTheLastValueOfEachName) {
     };
     for (const auto& c : cases) {
         answer = c.answer;
-        EXPECT_THAT(TextOf(page.Post("/camera/1?led=2", {{"led", "0"}, {"led", "1"}})),
+        EXPECT_THAT(TextOf(page.Post("/camera/cam:b?led=2", {{"led", "0"}, {"led", "1"}})),
                     testing::StartsWith(c.shown));
         EXPECT_THAT(page.Logged(), HasSubstr(c.logged));
         EXPECT_EQ(asked, "1: led 1");
@@ -107,13 +107,13 @@ TEST_F(CameraTest, WritesOnlyWhatWasChangedOnThePage) {
         written = values;
         return answer;
     };
-    page.Post("/camera/1", {{"led", "0"},
-                            {"led", "1"},
-                            {"was:led", "1"},
-                            {"level", "3"},
-                            {"was:level", "2"},
-                            {"clock", "1"},
-                            {"was:clock", ""}});
+    page.Post("/camera/cam:b", {{"led", "0"},
+                                {"led", "1"},
+                                {"was:led", "1"},
+                                {"level", "3"},
+                                {"was:level", "2"},
+                                {"clock", "1"},
+                                {"was:clock", ""}});
     EXPECT_EQ(written, (CameraValues{{"clock", "1"}, {"level", "3"}}));
 }
 
@@ -137,7 +137,7 @@ TEST_F(CameraTest, PansAndTilts) {
     };
     for (const auto& c : cases) {
         asked.clear();
-        const auto got = page.Post(Format("/camera/0/ptz/{}", c.what), c.form);
+        const auto got = page.Post(Format("/camera/cam:a/ptz/{}", c.what), c.form);
         EXPECT_EQ(got.Status, c.status) << c.what;
         EXPECT_THAT(got.Body, HasSubstr(c.shown));
         EXPECT_EQ(asked, c.asked);
@@ -145,22 +145,22 @@ TEST_F(CameraTest, PansAndTilts) {
 }
 
 TEST_F(CameraTest, ShowsWhatIsLeftAfterAFailure) {
-    const auto save = [&] { return TextOf(page.Post("/camera/0/ptz/save")); };
+    const auto save = [&] { return TextOf(page.Post("/camera/cam:a/ptz/save")); };
     seen = {.Views = {{2, "Path"}}, .Failure = Error("busy")};
     EXPECT_THAT(save(), AllOf(HasSubstr("Couldn't do that: busy"), HasSubstr("Saved views: Path"),
                               Not(HasSubstr("in the camera."))));
     seen.Views.clear();
     EXPECT_THAT(save(), HasSubstr("Couldn't do that: busy Try again"));
     seen = {.Fixed = true};
-    EXPECT_EQ(TextOf(page.Post("/camera/0/ptz/look")), "This camera doesn't turn.");
+    EXPECT_EQ(TextOf(page.Post("/camera/cam:a/ptz/look")), "This camera doesn't turn.");
     EXPECT_THAT(page.Logged(), Not(HasSubstr("view saved")));
 }
 
 TEST_F(CameraTest, OneThatCannotTurnHasOnlySettings) {
     page.Config.CameraSettings->Turn = nullptr;
-    EXPECT_THAT(TextOf(page.Get("/camera/0")),
+    EXPECT_THAT(TextOf(page.Get("/camera/cam:a")),
                 AllOf(HasSubstr("show its settings"), Not(HasSubstr("Where it looks"))));
-    EXPECT_EQ(page.Post("/camera/0/ptz/look").Status, 404);
+    EXPECT_EQ(page.Post("/camera/cam:a/ptz/look").Status, 404);
 }
 
 }  // namespace

@@ -71,10 +71,10 @@ Markup draw(const server& server) {
 // Of cameras whose pages no gear leads to.
 Markup otherCameraPages(const Config& config, const gears& gears) {
     Markup lines;
-    const auto names = CameraNames(config);
-    for (size_t i = 0; i < names.size(); i++) {
-        if (gears.LedTo(CameraPath(i))) continue;
-        lines += Write(R"(<li><a href="{}">{}: camera settings</a></li>)", CameraPath(i), names[i]);
+    for (const auto& camera : CamerasWithPages(config)) {
+        const auto path = homeview::CameraPath(camera.Key);
+        if (gears.LedTo(path)) continue;
+        lines += Write(R"(<li><a href="{}">{}: camera settings</a></li>)", path, camera.Name);
     }
     return lines;
 }

@@ -71,12 +71,14 @@ TEST(Devices, EverySettingsPageIsLinkedOnce) {
     page.Status.Bridge = {.Cameras = {{.Key = "cam:1", .Name = " gate"}},
                           .Children = {{.Name = "Shed", .Devices = {{"alarm:a/b", "Alarm"}}}}};
     page.Config.Devices = {.List = [] { return std::vector<cards::DeviceRef>{{"alarm:a/b"}}; }};
-    page.Config.CameraSettings = {.Names = [] { return std::vector<std::string>{"Gate", "Gate"}; }};
+    page.Config.CameraSettings = {.List = [] {
+        return std::vector<cards::CameraRef>{{"cam:2", "Gate"}, {"cam:1", "Gate"}};
+    }};
     EXPECT_THAT(page.Get("/devices").Body,
                 AllOf(HasSubstr(R"(class="gear" href="/device/alarm:a%2Fb")"),
-                      HasSubstr(R"(class="gear" href="/camera/0")"),
-                      HasSubstr(R"("/camera/1">Gate: camera settings)"),
-                      Not(HasSubstr(R"("/camera/0">Gate)"))));
+                      HasSubstr(R"(class="gear" href="/camera/cam:1")"),
+                      HasSubstr(R"("/camera/cam:2">Gate: camera settings)"),
+                      Not(HasSubstr(R"("/camera/cam:1">Gate)"))));
 }
 
 }  // namespace
