@@ -6,9 +6,11 @@
 #include "cmd/tarnwel-server/state_file.h"
 #include "cmd/tarnwel-server/subcommand.h"
 #include "internal/discover/classify.h"
+#include "internal/setupcode/setupcode.h"
 #include "matter/cert/chain.h"
 #include "platform/files/files.h"
 #include "platform/jsonfile/jsonfile.h"
+#include "platform/net/interfaces.h"
 #include "platform/process/self.h"
 
 namespace tarnwel {
@@ -47,6 +49,12 @@ discover::Ours ours(const std::string& stateDir, const driver::Table& drivers,
     discover::Ours found;
     if (const auto state = loadState(files::Join(stateDir, "state.json"))) {
         for (const auto& fabric : state->Device.Fabrics) addFabric(fabric, found);
+    }
+    if (const auto setup = jsonfile::Load<setupcode::Setup>(files::Join(stateDir, "setup.json"))) {
+        found.Discriminator = std::to_string(setup->Discriminator);
+    }
+    for (const auto& interface : net::Interfaces().value_or(std::vector<net::Interface>())) {
+        for (const auto& prefix : interface.Addresses) found.Addresses.push_back(prefix.Base);
     }
     for (const auto& folder : serverFolders(home.Dir)) {
         const auto server = jsonfile::Load<serverIdentity>(files::Join(folder, "hap.json"));

@@ -100,9 +100,10 @@ struct StepResult {
     // Without, the flow is done.
     std::vector<std::string> Found;  // a line for each device
     std::string Note;
-    std::vector<std::string> Pair;  // accessories to be added in the Home app with the setup code
-    std::string Headline;           // in place of the usual final page
-    bool Restart = false;           // with a Headline: ask for a restart
+    // Those of them that aren't on the bridge, but are added in the Home app by themselves: cameras.
+    std::vector<std::string> Pair;
+    std::string Headline;  // in place of the usual final page
+    bool Restart = false;  // with a Headline: ask for a restart
 };
 
 enum class Flow : uint8_t {
@@ -123,7 +124,8 @@ struct Integration {
     bool Local = false;                // stays in the home network: no notes on waiting and privacy
     std::vector<Start> Starts;         // in place of the card's one button
     std::function<bool()> Shown;       // whether it is listed now; missing: always
-    std::vector<std::string> Drivers;  // whose found devices it can add, given "addr" or "host"
+    std::vector<std::string> Drivers;  // whose found devices it can add
+    std::string Address = "host";      // the field that takes their address
     std::vector<AddField> Fields;      // of the first step
     std::function<std::vector<AddField>()> Form;  // in place of Fields, where they change
 

@@ -96,7 +96,12 @@ std::optional<Entry> asMatterNode(Entry entry, const Ours& ours) {
     return entry;
 }
 
-Entry asCommissionable(Entry entry, const mdns::Instance& instance) {
+std::optional<Entry> asCommissionable(Entry entry, const mdns::Instance& instance,
+                                      const Ours& ours) {
+    const bool isHere = std::ranges::any_of(instance.Addrs, [&](const net::Address& address) {
+        return std::ranges::find(ours.Addresses, address) != ours.Addresses.end();
+    });
+    if (isHere && instance.Get("D") == ours.Discriminator) return {};
     entry.Key = "matterc:" + UpperCase(instance.Label());
     entry.Status = Status::PairDirectly;
     if (const auto product = instance.Get("VP")) entry.Model = "VP " + *product;
@@ -105,7 +110,7 @@ Entry asCommissionable(Entry entry, const mdns::Instance& instance) {
 
 std::optional<Entry> fromMDNS(const mdns::Instance& instance, const Ours& ours,
                               const Hints& hints) {
-    std::string word = instance.Type.Labels.at(0);
+    auto word = LowerCase(instance.Type.Labels.at(0));
     if (word.starts_with('_')) word.erase(0, 1);
     Entry entry{.Key = word + ":" + LowerCaseUtf8(instance.Label()),
                 .Kind = word,
@@ -119,7 +124,7 @@ std::optional<Entry> fromMDNS(const mdns::Instance& instance, const Ours& ours,
     }
     if (word == "hap") return asHomeKit(std::move(entry), instance, ours);
     if (word == "matter") return asMatterNode(std::move(entry), ours);
-    if (word == "matterc") return asCommissionable(std::move(entry), instance);
+    if (word == "matterc") return asCommissionable(std::move(entry), instance, ours);
     if (const auto* brand = hints.OfService(word)) {
         if (entry.Brand.empty()) entry.Brand = brand->Name;
         entry.Driver = brand->Driver;

@@ -41,6 +41,8 @@ TEST(Classify, Services) {
     const Ours ours{.HAPIDs = {"11:22:33:44:55:AB"},
                     .Fabrics = {0xabc},
                     .MatterNodes = {"0000000000000ABC-0000000000000001"},
+                    .Discriminator = "3840",
+                    .Addresses = {ip("10.0.0.2")},
                     .Linked = {"sun"}};
     const struct {
         mdns::Instance instance;
@@ -59,6 +61,10 @@ TEST(Classify, Services) {
         {service("_matter", "0000000000000abc-02"), "matter|||in-home|matter:0000000000000ABC-02"},
         {service("_matter", "abcx-02"), "matter|||other-home|matter:ABCX-02"},
         {service("_matter", "abc"), "matter|||other-home|matter:ABC"},
+        {service("_HAP", "Plug", {"id=a", "sf=1"}), "hap|||pair-directly|hap:A"},
+        {service("_matterc", "us", {"D=3840"}, "10.0.0.2"), ""},
+        {service("_matterc", "b", {"D=3841"}, "10.0.0.2"), "matterc|||pair-directly|matterc:B"},
+        {service("_matterc", "c", {"D=3840"}), "matterc|||pair-directly|matterc:C"},
         {service("_matterc", "f00d", {"DN=Lamp", "VP=1+2"}),
          "matterc||VP 1+2|pair-directly|matterc:F00D"},
         {service("_googlecast", "Cast-1", {"fn=Den", "md=Stick"}),

@@ -7,6 +7,8 @@
 #include <utility>
 #include <vector>
 
+#include "platform/net/address.h"
+
 namespace tarnwel::discover {
 
 // A device that an account holds.
@@ -23,6 +25,9 @@ struct Ours {
     std::vector<std::string> HAPIDs;       // of its bridges and cameras
     std::vector<uint64_t> Fabrics;         // compressed ids
     std::vector<std::string> MatterNodes;  // its own instance name on each
+    // While it waits to be paired, these two tell it from other Matter devices.
+    std::string Discriminator;
+    std::vector<net::Address> Addresses;
 
     // Drivers fill in these.
     std::set<std::string> Bridged;                 // hardware addresses

@@ -26,6 +26,8 @@ std::vector<cards::Integration> makeCards(const driver::Home& home) {
                  "tarnwel-server broadlink learn.",
         .Icon = cards::Icon::Remote,
         .Local = true,
+        .Drivers = {"broadlink"},
+        .Address = "ip",
         .Fields =
             {
                 {.Name = "ip",

@@ -58,6 +58,7 @@ std::vector<cards::Integration> makeCards(const driver::Home& home) {
         .About = "Smart Water Shutoffs and Water Detectors: leaks, water temperature, and the "
                  "shutoff valve in the Home app. Use the email and password of the Moen Flo app.",
         .Icon = cards::Icon::Water,
+        .Drivers = {"flo"},
         .Form =
             [home] {
                 return std::vector<cards::AddField>{

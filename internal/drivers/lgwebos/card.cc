@@ -26,6 +26,8 @@ std::vector<cards::Integration> makeCards(const driver::Home& home) {
                  "TV asks once to allow the helper.",
         .Icon = cards::Icon::Television,
         .Local = true,
+        .Drivers = {"lgwebos"},
+        .Address = "ip",
         .Fields =
             {
                 {.Name = "name", .Label = "Name", .Optional = true},

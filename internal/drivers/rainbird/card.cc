@@ -108,6 +108,7 @@ std::vector<cards::Integration> makeCards(const driver::Home& home) {
                  "app, to water and to see what's watering.",
         .Icon = cards::Icon::Sprinkler,
         .Drivers = {"rainbird"},
+        .Address = "addr",
         .Fields =
             {
                 {.Name = "addr",

@@ -33,6 +33,8 @@ std::vector<cards::Integration> makeCards(const driver::Home& home) {
                  "Allow when it asks.",
         .Icon = cards::Icon::Television,
         .Local = true,
+        .Drivers = {"samsungtv"},
+        .Address = "ip",
         .Fields =
             {
                 {.Name = "ip",

@@ -91,6 +91,7 @@ std::vector<cards::Integration> makeCards(const driver::Home& home) {
                  "smoke, carbon monoxide, water and temperature sensors and the smart lock.",
         .Action = "Start signing in",
         .Icon = cards::Icon::Alarm,
+        .Drivers = {"simplisafe"},
         .Form = [home] { return std::vector{controlField(home)}; },
         .Submit =
             [home](const Context& context, int step, const cards::Submitted& form,

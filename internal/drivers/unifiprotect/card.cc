@@ -32,6 +32,8 @@ std::vector<cards::Integration> makeCards(const driver::Home& home) {
                  "Home app, no video. Use a local user made on the console, not a Ubiquiti cloud "
                  "account.",
         .Icon = cards::Icon::Camera,
+        .Drivers = {"unifiprotect"},
+        .Address = "address",
         .Fields = {{.Name = "address",
                     .Label = "Console address",
                     .Help = "The console's address on your network, such as 192.168.1.1"},

@@ -25,6 +25,8 @@ std::vector<cards::Integration> makeCards(const driver::Home& home) {
                  "off stays on the console or its controller.",
         .Icon = cards::Icon::GameConsole,
         .Local = true,
+        .Drivers = {"xbox"},
+        .Address = "address",
         .Fields =
             {
                 {.Name = "address",

@@ -38,8 +38,6 @@ void keepTyped(std::vector<AddField>& fields, const cards::Submitted& typed, sou
             }
         } else if (!IsSecret(field.Type) && typed.Has(field.Name)) {
             field.Value = typed.Get(field.Name);
-        } else if (from == source::Link && field.Name == "host" && typed.Has("addr")) {
-            field.Value = typed.Get("addr");  // of a discovered device
         }
     }
 }
@@ -80,7 +78,11 @@ http::Response Add::FirstStep(Visit& visit) {
     if (card == nullptr) return http::NotFound();
     if (!atHome(visit)) return render(*card, AddNotHome());
     auto flow = start(*card);
-    keepTyped(*flow.Shown.Fields, Typed(visit), source::Link);
+    const auto typed = Typed(visit);
+    for (auto& field : *flow.Shown.Fields) {
+        if (field.Name == card->Address) field.Value = typed.Get("addr");  // of a found device
+    }
+    keepTyped(*flow.Shown.Fields, typed, source::Link);
     return ask(*card, std::move(flow));
 }
 

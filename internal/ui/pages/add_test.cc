@@ -208,6 +208,14 @@ TEST(Add, TurnsTheBridgeOnForWhatNeedsIt) {
     }
 }
 
+TEST(Add, TakesTheAddressOfAFoundDeviceIntoTheFieldForIt) {
+    kit::WebPage page;
+    page.Config.Integrations = {
+        {.ID = "x", .Address = "ip", .Fields = {{.Name = "name"}, {.Name = "ip"}}}};
+    EXPECT_THAT(page.Get("/add/x?addr=10.0.0.7").Body,
+                testing::ContainsRegex(R"(name="ip"[^>]* value="10.0.0.7")"));
+}
+
 TEST(Add, TellsOfCamerasThatArePairedByThemselves) {
     kit::WebPage page;
     page.Config.BridgeCode = [] { return SetupCode{"123-45-678", ""}; };
