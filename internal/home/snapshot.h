@@ -43,6 +43,7 @@ struct Accessory {
     std::string Model;
     std::vector<Control> Controls;
 
+    std::string Label() const { return Name.empty() ? "No name" : Name; }
     const Control* Find(std::string_view control) const;
     Control* Find(std::string_view control);
 };

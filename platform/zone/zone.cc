@@ -1,6 +1,7 @@
 #include "platform/zone/zone.h"
 
 #include <cstdlib>
+#include <filesystem>
 #include <utility>
 
 #include "platform/files/files.h"
@@ -47,6 +48,20 @@ std::optional<history> readLocal() {
     return clocks;
 }
 
+// "Europe/Berlin", or "Local" where the system doesn't tell.
+std::string localName() {
+    std::string name;
+    if (const char* chosen = std::getenv("TZ")) {
+        name = *chosen == ':' ? chosen + 1 : chosen;
+    } else {
+        std::error_code failure;
+        name = std::filesystem::read_symlink("/etc/localtime", failure).string();
+    }
+    constexpr std::string_view before = "zoneinfo/";
+    if (const auto at = name.rfind(before); at != name.npos) name.erase(0, at + before.size());
+    return readNamed(name) ? name : "Local";
+}
+
 }  // namespace
 
 Result<Zone> Zone::Load(std::string_view name) {
@@ -57,7 +72,7 @@ Result<Zone> Zone::Load(std::string_view name) {
 }
 
 Zone Zone::Local() {
-    return Zone(std::make_shared<rules>(rules{"Local", readLocal().value_or(history())}));
+    return Zone(std::make_shared<rules>(rules{localName(), readLocal().value_or(history())}));
 }
 
 const std::string& Zone::Name() const { return own->name; }

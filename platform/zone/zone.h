@@ -37,7 +37,7 @@ public:
     // The system's own; UTC when it has none.
     static Zone Local();
 
-    const std::string& Name() const;  // as it was loaded; "Local" for the system's own
+    const std::string& Name() const;  // as it was loaded; "Local" where the system's own has none
 
     Civil At(WallTime time) const;
     std::chrono::seconds OffsetAt(WallTime time) const;  // east of UTC

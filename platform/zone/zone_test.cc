@@ -65,6 +65,7 @@ TEST(Zone, ShowsWhatTheSystemShows) {
         const Zone zone = Zone::Local();
         // Of a rule alone the library knows nothing before 1971.
         const bool isRule = std::string_view(name).find(',') != std::string_view::npos;
+        EXPECT_EQ(zone.Name(), isRule ? "Local" : name);
         constexpr int64_t step = 8 * 86400 + 12345;
         for (int64_t t = isRule ? 31536000 + step : -2208988800; t < 4102444800; t += step) {
             ASSERT_EQ(difference(zone, t), "") << name;

@@ -106,7 +106,7 @@ Result<driver::Running> start(const driver::Env& env) {
 
 cards::Account accountRow(const Account& account) {
     auto detail = account.Access.Address;
-    if (const auto& zones = account.Zones; !zones.empty()) {
+    if (const auto zones = account.ShownZones(); !zones.empty()) {
         detail += zones.size() == 1 ? ", zone " : ", zones ";
         detail += JoinTexts(zones, ", ", [](int zone) { return std::to_string(zone); });
     }

@@ -13,7 +13,7 @@ namespace tarnwel::ui::homeview {
 namespace {
 
 struct reading {
-    const std::string* Accessory;  // its name
+    std::string Accessory;  // its name
     std::string_view Kind;
     double Number;
 
@@ -28,7 +28,7 @@ readings readingsOf(const home::Snapshot& home, std::initializer_list<std::strin
         for (const auto& control : accessory.Controls) {
             const auto number = control.Value.Number();
             if (!number || std::ranges::find(kinds, control.Kind) == kinds.end()) continue;
-            found.push_back({&accessory.Name, control.Kind, *number});
+            found.push_back({accessory.Label(), control.Kind, *number});
         }
     }
     return found;
@@ -39,7 +39,7 @@ int64_t countOf(const readings& all, int state) {
 }
 
 std::string namesOf(const readings& all) {
-    return JoinTexts(all, ", ", [](const reading& one) { return *one.Accessory; });
+    return JoinTexts(all, ", ", [](const reading& one) { return one.Accessory; });
 }
 
 std::optional<Tile> alarms(const home::Snapshot& home) {
@@ -115,11 +115,11 @@ std::optional<Tile> temperature(const home::Snapshot& home) {
 std::optional<Tile> lowestBattery(const home::Snapshot& home) {
     const auto all = readingsOf(home, {"battery"});
     const auto lowest = std::ranges::min_element(all, {}, &reading::Number);
-    if (lowest == all.end() || lowest->Accessory->empty()) return {};
+    if (lowest == all.end()) return {};
     const auto percent = static_cast<int>(std::lround(std::clamp(lowest->Number, 0.0, 100.0)));
     return Tile{.Label = "Lowest battery",
                 .Value = Format("{}%", percent),
-                .Sub = *lowest->Accessory,
+                .Sub = lowest->Accessory,
                 .Tone = lowest->Number < LowBattery ? Tone::Warn : Tone::Plain,
                 .Ring = percent};
 }

@@ -135,7 +135,7 @@ Overview OverviewOf(const home::View& view, Windows& windows) {
             const auto points = view.TrackOf(accessory, control).History.Points();
             if (control.Kind == thermometer && points.size() >= minLinePoints) {
                 const auto next = seriesClasses[thermometers.size() % std::size(seriesClasses)];
-                thermometers.push_back({accessory.Name, next, points});
+                thermometers.push_back({accessory.Label(), next, points});
             }
             const auto graph = GraphOf(control.Kind);
             if (graph.Is != Graph::Type::Spans) continue;
@@ -144,7 +144,7 @@ Overview OverviewOf(const home::View& view, Windows& windows) {
             for (const auto time : changes) changesByHour[window.HourOf(time)]++;
             overview.Changes += static_cast<int>(changes.size());
             overview.Day.push_back(
-                {accessory.ID + "/" + control.ID, accessory.Name + " · " + LowerCase(graph.Word),
+                {accessory.ID + "/" + control.ID, accessory.Label() + " · " + LowerCase(graph.Word),
                  roomOf(accessory, home),
                  SpansOf(graph, points, windows.Of(accessory)).value_or(Spans())});
         }

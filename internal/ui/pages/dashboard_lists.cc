@@ -118,11 +118,12 @@ Markup onTheNetwork(const dashData& data) {
 }
 
 Markup recentLog(const dashData& data) {
-    return Draw(Card{"Recent log",
-                     Markup(R"(<a class="small" id="whole-log" href="/logs">The whole log</a>)"),
-                     Width::Wide},
-                Write(R"(<div class="log recent">{}</div>)",
-                      LogLines(data.Config.Logs.Since(0, "", recentLines).Lines)));
+    return Draw(
+        Card{"Recent log",
+             Markup(R"(<a class="small" id="whole-log" href="/logs">The whole log</a>)"),
+             Width::Wide},
+        Write(R"(<div class="log recent">{}</div>)",
+              LogLines(data.Config.Logs.Since(0, "", recentLines).Lines, data.Config.Zone)));
 }
 
 }  // namespace

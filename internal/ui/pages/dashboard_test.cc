@@ -140,12 +140,11 @@ TEST(Dashboard, TellsABridgeThatCouldNotStartFromOneThatIsOff) {
                       Not(HasSubstr("Turn it on"))));
     EXPECT_THAT(kit::TextOf(page.Get("/devices")), HasSubstr("The HomeKit bridge couldn’t start."));
 
-    Status status{.BridgeFault = "accounts.json: lamp: not a list"};
-    page.Config.Status = [&] { return status; };
+    page.Status.BridgeFault = "accounts.json: lamp: not a list";
     EXPECT_THAT(kit::TextOf(page.Get("/")),
                 HasSubstr("The log says why. accounts.json: lamp: not a list"));
-    status.Bridge.emplace();  // without its main server
-    status.BridgeFault = "port 51826 is taken";
+    page.Status.Bridge.emplace();  // without its main server
+    page.Status.BridgeFault = "port 51826 is taken";
     EXPECT_THAT(kit::TextOf(page.Get("/")),
                 AllOf(HasSubstr("HomeKit bridge Not running See the log"),
                       HasSubstr("Not reachable · 0 devices · 0 cameras port 51826 is taken")));

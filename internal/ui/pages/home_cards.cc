@@ -24,7 +24,6 @@ using Element = Elements::Element;
 constexpr std::string_view activityID = "home-activity";
 constexpr std::string_view temperaturesID = "home-temperatures";
 constexpr std::string_view beforeTheHome = "Before the helper had the home";
-constexpr auto noName = "No name";
 
 // "3 times, 25 min"
 std::string summaryOf(const Spans& spans) {
@@ -166,7 +165,7 @@ Markup puckOf(const homeview::Accessory& card, bool responds) {
 Markup whoOf(const home::Accessory& accessory, const homeview::Accessory& card,
              const std::string& settings, WallTime now) {
     const bool responds = accessory.Reachable.value_or(true);
-    auto words = Write("<h3>{}</h3>", accessory.Name.empty() ? noName : accessory.Name);
+    auto words = Write("<h3>{}</h3>", accessory.Label());
     if (!card.Detail.empty()) words += Write("<small>{}</small>", card.Detail);
     if (!responds) {
         const auto since = card.ReachSince
@@ -176,9 +175,10 @@ Markup whoOf(const home::Accessory& accessory, const homeview::Accessory& card,
     }
     Markup gear;
     if (!settings.empty()) {
-        gear = Write(R"(<a class="gear" id="gear-{}" href="{}" title="Settings" )"
-                     R"(aria-label="Settings for {}">{}</a>)",
-                     Hex(AsBytes(accessory.ID)), settings, accessory.Name, look::Icon("settings"));
+        gear =
+            Write(R"(<a class="gear" id="gear-{}" href="{}" title="Settings" )"
+                  R"(aria-label="Settings for {}">{}</a>)",
+                  Hex(AsBytes(accessory.ID)), settings, accessory.Label(), look::Icon("settings"));
     }
     return Write(R"(<div class="who">{}<div>{}</div>{}</div>)", puckOf(card, responds), words,
                  gear);
@@ -222,7 +222,7 @@ void appendHome(Elements& elements, const home::View& view, homeview::Windows& w
     const homeview::SettingsLinks links(config);
     for (const auto& room : homeview::RoomsOf(home)) {
         page += Write(R"(<section class="card"><h2>{}</h2><ul class="list">)",
-                      room.Name.empty() ? noName : room.Name);
+                      room.Name.empty() ? "No name" : room.Name);
         for (const auto* accessory : room.Accessories) {
             appendAccessory(elements, *accessory, view, windows, links);
         }

@@ -1,5 +1,7 @@
 #include "internal/ui/pages/logs.h"
 
+#include <algorithm>
+
 namespace tarnwel::ui::pages {
 namespace {
 
@@ -7,12 +9,24 @@ using html::Write;
 
 constexpr size_t maxLinesAtOnce = 1000;
 
+// The logger writes the system's time before each line, which may have another zone.
+std::string textOf(const Line& line, const zone::Zone& zone) {
+    constexpr std::string_view stamp = "0000/00/00 00:00:00 ";
+    const auto fits = [](char pattern, char c) {
+        return pattern == '0' ? c >= '0' && c <= '9' : c == pattern;
+    };
+    if (!std::ranges::equal(stamp, line.Text.substr(0, stamp.size()), fits)) return line.Text;
+    const auto at = zone.At(line.At);
+    return Format("{:04}/{:02}/{:02} {:02}:{:02}:{:02} {}", at.Year, at.Month, at.Day, at.Hour,
+                  at.Minute, at.Second, line.Text.substr(stamp.size()));
+}
+
 // The lines, and behind them an element that gives way to the next ones and to its own successor.
 Markup logMore(const Frame& frame, uint64_t after, std::string_view filter) {
     const auto found = frame.Config.Logs.Since(after, filter, maxLinesAtOnce);
     return Write(R"({}<div hidden hx-get="/part/logs?after={}&amp;boot={}&amp;q={}" )"
                  R"(hx-trigger="every 2s" hx-swap="outerHTML"></div>)",
-                 LogLines(found.Lines), found.Last, frame.Boot, filter);
+                 LogLines(found.Lines, frame.Config.Zone), found.Last, frame.Boot, filter);
 }
 
 Markup toolbar(std::string_view filter) {
@@ -28,10 +42,10 @@ Markup toolbar(std::string_view filter) {
 
 }  // namespace
 
-Markup LogLines(const std::vector<Line>& lines) {
-    return look::Each(lines, [](const Line& line) {
+Markup LogLines(const std::vector<Line>& lines, const zone::Zone& zone) {
+    return look::Each(lines, [&](const Line& line) {
         return Write(R"(<div data-seq="{}"{}>{}</div>)", line.Seq,
-                     look::When(line.Problem(), Markup(R"( class="bad")")), line.Text);
+                     look::When(line.Problem(), Markup(R"( class="bad")")), textOf(line, zone));
     });
 }
 
@@ -59,7 +73,7 @@ http::Response LogsPart(Frame& frame, Visit& visit) {
 http::Response LogsText(Frame& frame, Visit& visit) {
     std::string text;
     for (const auto& line : frame.Config.Logs.Since(0, visit.Value("q")).Lines) {
-        text += line.Text + "\n";
+        text += textOf(line, frame.Config.Zone) + "\n";
     }
     return Download("tarnwel-server-log.txt", "text/plain; charset=utf-8", std::move(text));
 }

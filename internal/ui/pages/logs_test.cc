@@ -26,6 +26,13 @@ TEST(LogPage, FollowsTheLinesThatMatchAcrossARestart) {
     EXPECT_EQ(TextOf(restarted.Get(kit::PollOf(third))), "");
 }
 
+TEST(LogPage, ShowsTheTimesOfItsOwnZone) {
+    kit::WebPage page;
+    page.Config.Zone = *zone::Zone::Load("Asia/Tokyo");
+    page.Logs.Write("2026/10/17 12:41:48 bridge: ready\n");
+    EXPECT_THAT(TextOf(page.Get("/logs")), testing::HasSubstr("2026/10/18 04:41:48 bridge: ready"));
+}
+
 TEST(LogPage, DownloadsMoreThanThePageShows) {
     kit::WebPage page;
     std::string wanted;

@@ -52,15 +52,15 @@ on("htmx:afterRequest", ({detail}) => buttonsOf(detail.elt).forEach((b) => b.rem
 // ---- The second of two quick taps may land on what the first has put there. It isn't meant for that.
 
 const doubleTap = 400, sameFinger = 24; // milliseconds, pixels
-let tapped = {timeStamp: -doubleTap}, swapped = 0;
+let tapped = {at: -doubleTap}, swapped = 0;
 
 on("htmx:afterSwap", ({timeStamp}) => { swapped = timeStamp; });
 on("click", (event) => {
-  const {timeStamp, clientX, clientY, detail} = event, last = tapped;
-  if (detail === 0) return; // from the keyboard
-  tapped = event;
-  const again = timeStamp - last.timeStamp < doubleTap && Math.hypot(clientX - last.clientX, clientY - last.clientY) < sameFinger;
-  if (!again || swapped < last.timeStamp) return;
+  if (event.detail === 0) return; // from the keyboard
+  const last = tapped, {timeStamp: at, clientX: x, clientY: y, target} = event;
+  tapped = {at, x, y, what: target.closest("a, button")?.textContent};
+  const again = at - last.at < doubleTap && Math.hypot(x - last.x, y - last.y) < sameFinger;
+  if (!again || swapped < last.at || tapped.what === last.what) return;
   event.preventDefault();
   event.stopPropagation();
 }, {capture: true});
