@@ -95,7 +95,9 @@ void HomeTab::append(Elements& elements, const home::View& view, homeview::Windo
 
 HomeTab::drawing HomeTab::draw(const home::View& view, WallTime now, std::string_view before) {
     const auto last = drawings.Find(before);
-    Drawings::Drawing next{Drawings::NewToken(), last ? last->Opened : now};
+    // A demo looks the same wherever it is made.
+    Drawings::Drawing next{frame.Config.Demo ? "" : Drawings::NewToken(),
+                           last ? last->Opened : now};
     homeview::Windows windows(view, next.Opened, now, home.Window(), frame.Config.Zone);
 
     // Growing to megabytes step by step would cost several times as much as the drawing.
