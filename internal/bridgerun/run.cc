@@ -70,7 +70,8 @@ Run::Run(const Context& context, Config given)
       logf(config.Home.Logf),
       life(context),
       health(life, logf),
-      saving("unsaved", [this] { config.Home.Shared.Of<driver::Unsaved>()->Run(life); }) {}
+      saving("unsaved",
+             [this] { config.Home.Shared.Of<driver::Unsaved>()->Run(life, config.Home); }) {}
 
 Result<std::unique_ptr<Run>> Run::Start(const Context& context, Config config) {
     std::unique_ptr<Run> run(new Run(context, std::move(config)));
@@ -96,13 +97,14 @@ Run::~Run() {
     health.Stop();
     while (!drivers.empty()) drivers.pop_back();
     saving.Join();
-    config.Home.Shared.Of<driver::Unsaved>()->Flush();
+    config.Home.Shared.Of<driver::Unsaved>()->Flush(config.Home);
 }
 
 Result<void> Run::startDrivers() {
     const auto& folder = config.Home.Dir;
     TRY(openBridge(folder, {.Name = MainName, .Port = config.Port}));
     config.Settings.Code = bridges.front().Bridge->Server->Code;
+    config.Home.Shared.Of<driver::Unsaved>()->Restore(config.Home);
     TRY(const auto accounts, config.Home.File.Load());
     TRY(const auto listed, bridge::LoadChildren(folder, config.Drivers.Names()));
     const auto wanted = listed.value_or(bridge::Children());

@@ -1,44 +1,107 @@
 #include "internal/driver/unsaved.h"
 
-#include <utility>
+#include <algorithm>
 
+#include "base/text.h"
 #include "base/wait.h"
-#include "internal/accounts/accounts.h"
+#include "platform/jsonfile/jsonfile.h"
 
 namespace tarnwel::driver {
 namespace {
 
 constexpr auto retryPeriod = std::chrono::seconds(30);
+constexpr std::string_view fileName = "renewed-sign-ins.json";
+
+// Wherever it stands in the value. False when it doesn't.
+bool replaceText(json::Value& in, const std::string& from, const std::string& to) {
+    bool found = false;
+    if (in.Is() == json::Kind::List) {
+        for (auto& item : in.MakeList()) found |= replaceText(item, from, to);
+    } else if (in.Is() == json::Kind::Object) {
+        for (auto& member : in.MakeObject()) found |= replaceText(member.Value, from, to);
+    } else if (in == json::Value(from)) {
+        in = to;
+        found = true;
+    }
+    return found;
+}
+
+// Whether it must wait on. A newer sign-in, which stands in place of the old token, counts more.
+bool isStillUnsaved(const Home& home, const RenewedToken& token) {
+    const auto saved = home.File.Change([&](accounts::Lists& lists) -> Result<void> {
+        TRY(auto records, lists.Get<json::Value>(token.Driver));
+        bool found = false;
+        for (auto& record : records) found |= replaceText(record, token.Saved, token.Latest);
+        if (!found) return Error("superseded");
+        lists.Set(token.Driver, records);
+        return {};
+    });
+    return !saved &&
+           (Is(saved.error(), accounts::ErrUnsaved) || Is(saved.error(), accounts::ErrUnreadable));
+}
 
 }  // namespace
 
-void Unsaved::Put(const std::string& key, Save save) {
+void Describe(json::Fields& fields, RenewedToken& token) {
+    fields("driver", token.Driver);
+    fields("saved", token.Saved);
+    fields("latest", token.Latest);
+}
+
+void Unsaved::Put(const RenewedToken& token) {
     const MutexLock lock(mutex);
-    byKey[key] = std::move(save);
+    std::erase_if(tokens, [&](const RenewedToken& earlier) {
+        return earlier.Driver == token.Driver && earlier.Saved == token.Saved;
+    });
+    tokens.push_back(token);
     added.NotifyAll();
 }
 
-void Unsaved::Run(const Context& context) {
+std::vector<RenewedToken> Unsaved::all() const {
+    const MutexLock lock(mutex);
+    return tokens;
+}
+
+void Unsaved::Run(const Context& context, const Home& home) {
     for (;;) {
         MutexLock lock(mutex);
-        if (!added.Wait(context, mutex, [&]() REQUIRES(mutex) { return !byKey.empty(); })) return;
+        if (!added.Wait(context, mutex, [&]() REQUIRES(mutex) { return !tokens.empty(); })) return;
         lock.Unlock();
+        keep(home);
         if (!Sleep(context, retryPeriod)) return;
-        Flush();
+        Flush(home);
     }
 }
 
-void Unsaved::Flush() {
-    MutexLock lock(mutex);
-    auto due = std::exchange(byKey, {});
-    lock.Unlock();
+void Unsaved::Flush(const Home& home) {
+    for (const auto& token : all()) {
+        if (isStillUnsaved(home, token)) continue;
+        const MutexLock lock(mutex);
+        std::erase(tokens, token);  // unless a newer one has taken its place
+    }
+    keep(home);
+}
 
-    std::erase_if(due, [](const auto& entry) {
-        const auto saved = entry.second();
-        return saved || !Is(saved.error(), accounts::ErrUnsaved);
-    });
-    const MutexLock again(mutex);
-    byKey.merge(due);  // what was put meanwhile is newer, and stays
+void Unsaved::Restore(const Home& home) {
+    const auto path = files::Join(home.Dir, fileName);
+    const auto kept = jsonfile::Load<std::vector<RenewedToken>>(path);
+    if (!kept) return home.Logf(kept.error().Text());
+    if (kept->empty()) return;
+    for (const auto& token : *kept) Put(token);
+    Flush(home);
+}
+
+// While the disk refuses this file too, they have only the memory.
+void Unsaved::keep(const Home& home) {
+    const auto path = files::Join(home.Dir, fileName);
+    const MutexLock turn(keeping);
+    const auto now = all();
+    if (now.empty()) {
+        if (files::Exists(path)) (void)files::Remove(path);
+    } else if (jsonfile::Load<std::vector<RenewedToken>>(path).value_or(
+                   std::vector<RenewedToken>()) != now) {
+        (void)jsonfile::Save(path, now);
+    }
 }
 
 }  // namespace tarnwel::driver

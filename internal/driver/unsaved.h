@@ -1,31 +1,42 @@
 #pragma once
 
-#include <functional>
-#include <map>
 #include <string>
+#include <vector>
 
 #include "base/context.h"
 #include "base/mutex.h"
-#include "base/result.h"
+#include "internal/driver/home.h"
 
 namespace tarnwel::driver {
 
-// What the disk has refused and must not be lost, such as a refresh token that has voided the saved
-// one. Drivers find it in their Home's Shared; the running bridge has it saved when the disk works
-// again. Any thread may call it.
+// A refresh token that has voided the one in a driver's list of "accounts.json".
+struct RenewedToken {
+    std::string Driver;  // the list's key
+    std::string Saved;   // what stands there
+    std::string Latest;
+
+    bool operator==(const RenewedToken&) const = default;
+};
+
+// Those that could not be saved, since the disk was full or a hand edit had left the file unreadable.
+// Drivers find it in their Home's Shared. The running bridge has them saved as soon as that works,
+// and meanwhile keeps them in a file of their own, for the next start. Any thread may call it.
 class Unsaved {
 public:
-    // It is tried again while it fails with accounts::ErrUnsaved. It must not hold the Shared.
-    using Save = std::function<Result<void>()>;
-
-    void Put(const std::string& key, Save save);  // in place of an earlier one with this key
-    void Run(const Context& context);             // tries twice a minute, while there is something
-    void Flush();                                 // tries now
+    void Put(const RenewedToken& token);
+    void Run(const Context& context, const Home& home);  // tries twice a minute, while there is one
+    void Flush(const Home& home);                        // tries now
+    void Restore(const Home& home);  // tries those of the last run; before the accounts are read
 
 private:
-    Mutex mutex;
+    void keep(const Home& home);
+    std::vector<RenewedToken> all() const;
+
+    mutable Mutex mutex;
     Condition added;
-    std::map<std::string, Save> byKey GUARDED_BY(mutex);
+    std::vector<RenewedToken> tokens GUARDED_BY(mutex);
+
+    Mutex keeping;  // held while the file is compared and written
 };
 
 }  // namespace tarnwel::driver

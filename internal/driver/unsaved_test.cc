@@ -2,31 +2,53 @@
 
 #include <gtest/gtest.h>
 
-#include "internal/accounts/accounts.h"
+#include "tests/kit/folder.h"
+#include "tests/kit/log.h"
 
 namespace tarnwel::driver {
 namespace {
 
-TEST(Unsaved, TriesTheNewestUntilTheDiskIsNoLongerToBlame) {
-    Unsaved unsaved;
-    std::string tried;
-    Result<void> outcome = Error("the disk is full", accounts::ErrUnsaved);
-    const auto save = [&](char name) {
-        return [&, name] {
-            tried += name;
-            return outcome;
-        };
+struct UnsavedTokens : testing::Test {
+    std::string Saved() const {
+        return home.File.Load().value().Get<json::Value>("lamp").value().at(0)["token"].Text();
+    }
+
+    SystemClock clock;
+    kit::TemporaryFolder folder{kit::TemporaryFolder::Place::Memory};
+    kit::Log log;
+    const Home home{
+        .Dir = folder.Path(), .File = {folder.Path(), clock}, .NewClient = {}, .Logf = log.Print()};
+};
+
+TEST_F(UnsavedTokens, AreSavedOnceTheFileIsMendedAlsoAfterARestart) {
+    const struct {
+        const char* name;
+        const char* mended;
+        const char* want;
+    } cases[] = {
+        {"mended", R"({"lamp":[{"token":"r0"}]})", "r2"},
+        {"signed in anew meanwhile", R"({"lamp":[{"token":"newer"}]})", "newer"},
     };
-    unsaved.Put("lamp", [&] {
-        unsaved.Put("lamp", save('b'));
-        return save('a')();
-    });
-    unsaved.Flush();
-    unsaved.Flush();
-    outcome = Error("the account is gone");
-    unsaved.Flush();
-    unsaved.Flush();
-    EXPECT_EQ(tried, "abb");
+    for (const auto& c : cases) {
+        for (const bool restart : {false, true}) {
+            folder.Write("accounts.json", R"({"lamp":[{"token":"r0"}],})");
+            Unsaved unsaved;
+            unsaved.Put({"lamp", "r0", "r1"});
+            unsaved.Put({"lamp", "r0", "r2"});
+            unsaved.Flush(home);
+
+            folder.Write("accounts.json", c.mended);
+            if (restart) {
+                Unsaved().Restore(home);
+            } else {
+                unsaved.Flush(home);
+            }
+            EXPECT_EQ(Saved(), c.want) << c.name;
+            folder.Write("accounts.json", R"({"lamp":[{"token":"r0"}]})");
+            Unsaved().Restore(home);
+            EXPECT_EQ(Saved(), "r0") << "nothing waits any more";
+        }
+    }
 }
 
 }  // namespace

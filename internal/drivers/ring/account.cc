@@ -62,60 +62,50 @@ protected:
 };
 
 // The token of a shared client, which is saved only over the one that it last read or wrote.
-class sharedStore final : public fileStore, public std::enable_shared_from_this<sharedStore> {
+class sharedStore final : public fileStore {
 public:
-    // `turn` is held while the file and `known` are compared or may disagree.
+    // `turn` is held while the file and the tokens are compared or may disagree.
     sharedStore(const Home& from, const Account& account, std::shared_ptr<Mutex> turn)
         : fileStore(from, account.Email, account.HardwareID),
           unsaved(from.Shared.Of<driver::Unsaved>()),
           turn(std::move(turn)),
-          known(account.Refresh) {}
+          stored(account.Refresh),
+          latest(account.Refresh) {}
 
     // With the turn held.
     bool Knows(const Account& account) const {
-        return account.HardwareID == hardwareID && account.Refresh == known;
+        return account.HardwareID == hardwareID &&
+               (account.Refresh == stored || account.Refresh == latest);
     }
 
     void Save(const std::string& token) override {
-        MutexLock lock(*turn);
-        latest = token;
-        const auto saved = saveLatest();
-        lock.Unlock();
-
-        if (saved || Is(saved.error(), errSuperseded) || Is(saved.error(), errNoAccount)) return;
-        home.Logf(
-            "ring: couldn't save the new refresh token; sign in again if the helper restarts");
-        unsaved->Put("ring " + email, [weak = weak_from_this()]() -> Result<void> {
-            const auto self = weak.lock();
-            if (!self) return errSuperseded;
-            const MutexLock again(*self->turn);
-            return self->saveLatest();
+        const MutexLock lock(*turn);
+        const auto saved = UpdateAccount(home, email, [&](Account& account) -> Result<void> {
+            if (!Knows(account)) return errSuperseded;
+            account.Refresh = token;
+            return {};
         });
+        latest = token;
+        if (saved) {
+            stored = token;
+        } else if (!Is(saved.error(), errSuperseded) && !Is(saved.error(), errNoAccount)) {
+            home.Logf(Format("ring: the new refresh token isn't saved yet: {}", saved.error()));
+            unsaved->Put({std::string(Accounts.Key), stored, latest});
+        }
     }
 
     std::string Reload() override {
         const MutexLock lock(*turn);
-        auto stored = fileStore::Reload();
-        if (!stored.empty() && stored != known) known = latest = stored;
-        return stored;
+        auto token = fileStore::Reload();
+        if (!token.empty() && token != stored) stored = latest = token;
+        return token;
     }
 
 private:
-    // With the turn held.
-    Result<void> saveLatest() {
-        TRY(UpdateAccount(home, email, [&](Account& account) -> Result<void> {
-            if (!Knows(account)) return errSuperseded;
-            account.Refresh = latest;
-            return {};
-        }));
-        known = latest;
-        return {};
-    }
-
     const std::shared_ptr<driver::Unsaved> unsaved;
     const std::shared_ptr<Mutex> turn;
-    std::string known;   // guarded by `turn`
-    std::string latest;  // likewise: the client's, which the disk may have refused
+    std::string stored;  // guarded by `turn`: as it was last read or written
+    std::string latest;  // likewise: the client's, which may not be saved yet
 };
 
 class sharedClients {

@@ -142,16 +142,6 @@ Token savedToken(const driver::Home& home, int64_t userID) {
     return {};
 }
 
-// Has the token saved when the disk works again, unless another has been saved by then.
-void saveTokenLater(const driver::Home& home, int64_t userID, const Token& token) {
-    const auto save = [=, file = driver::Home{.File = home.File},
-                       stale = savedToken(home, userID).Refresh] {
-        const bool same = savedToken(file, userID).Refresh == stale;
-        return same ? saveToken(file, userID, token) : Result<void>();
-    };
-    home.Shared.Of<driver::Unsaved>()->Put(Format("simplisafe {}", userID), save);
-}
-
 Result<void> signIn(const Context& context, Client& client, const SignedIn& signedIn) {
     const auto code = CodeFrom(signedIn.Pasted);
     if (!code) {
@@ -229,11 +219,16 @@ void Describe(json::Fields& fields, Account& account) {
 
 std::unique_ptr<Client> Resume(const Context& life, const driver::Home& home,
                                const Account& account) {
-    const auto save = [home, userID = account.UserID](const Token& token) {
-        const auto saved = saveToken(home, userID, token);
-        if (saved) return;
-        home.Logf(Format("simplisafe: {}", saved.error()));
-        saveTokenLater(home, userID, token);
+    // The client calls it for one token after the other.
+    const auto save = [home, userID = account.UserID,
+                       stored = account.Token.Refresh](const Token& token) mutable {
+        if (const auto saved = saveToken(home, userID, token); !saved) {
+            home.Logf(Format("simplisafe: {}", saved.error()));
+            home.Shared.Of<driver::Unsaved>()->Put(
+                {std::string(Accounts.Key), stored, token.Refresh});
+        } else {
+            stored = token.Refresh;
+        }
     };
     const auto load = [home, userID = account.UserID] { return savedToken(home, userID); };
     return std::make_unique<Client>(life, home.NewClient({}), account.Token,
