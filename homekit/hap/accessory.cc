@@ -42,6 +42,32 @@ Value Characteristic::Value() const {
     return value;
 }
 
+Value Characteristic::Wanted() const {
+    const MutexLock lock(mutex);
+    return wanted.value_or(value);
+}
+
+// Stands while a written value is with the driver. Of several the latest counts.
+class Characteristic::wish {
+public:
+    wish(Characteristic& of, const hap::Value& written) : of(of) {
+        const MutexLock lock(of.mutex);
+        of.wanted = written;
+        number = ++of.wishes;
+    }
+    ~wish() {
+        MutexLock lock(of.mutex);
+        if (number != of.wishes) return;
+        const bool cameTrue = std::exchange(of.wanted, std::nullopt) == of.value;
+        lock.Unlock();
+        if (!cameTrue) of.watchers.tell();
+    }
+
+private:
+    Characteristic& of;
+    uint64_t number = 0;
+};
+
 void Characteristic::SetValue(const hap::Value& next) {
     if (store(Normalize(Format, next))) sendEvent();
 }
@@ -108,6 +134,7 @@ Result<Value> Characteristic::checkWrite(const hap::Value& written, bool reachab
 
 Result<Characteristic::stored> Characteristic::write(const hap::Value& next,
                                                      const Session& writer) {
+    const wish current(*this, next);
     const uint64_t before = generation();
     TRY(auto taken, callDriver(next, writer));
     const bool changed = (Perms & Read) != 0 && store(taken, before);

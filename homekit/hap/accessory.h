@@ -111,6 +111,8 @@ public:
     std::function<Result<hap::Value>()> OnRead;
 
     hap::Value Value() const;
+    // What a controller has just written, while that is with the driver; else the value.
+    hap::Value Wanted() const;
     void SetValue(const hap::Value& value);  // stores; a change goes to the subscribed controllers
     void Update(const hap::Value& value);    // stores in silence
     void Send(const hap::Value& value) const;  // tells the controllers, stores nothing: a button
@@ -137,6 +139,8 @@ public:
     void sendEvent() const;
 
 private:
+    class wish;
+
     Result<hap::Value> callDriver(const hap::Value& value, const Session& writer) const;
     uint64_t generation() const;  // counts the driver's stores, also of the same value
     // True when that changed the value. Stores nothing when the generation is no longer `expected`.
@@ -149,6 +153,8 @@ private:
     mutable Mutex mutex;
     hap::Value value GUARDED_BY(mutex);
     uint64_t stores GUARDED_BY(mutex) = 0;
+    std::optional<hap::Value> wanted GUARDED_BY(mutex);
+    uint64_t wishes GUARDED_BY(mutex) = 0;
     std::weak_ptr<Publisher> publisher GUARDED_BY(mutex);
     uint64_t aid GUARDED_BY(mutex) = 0;
     watcherList watchers;

@@ -27,7 +27,7 @@ using matter::With;
 namespace service = hap::service;
 
 // Matter's numbers: clusters, and those of their attributes and commands that the tests use.
-constexpr uint32_t onOff = 0x06, on = 1, toggle = 2, onWithTimedOff = 0x42;
+constexpr uint32_t onOff = 0x06, off = 0, on = 1, toggle = 2, onWithTimedOff = 0x42;
 constexpr uint32_t levelControl = 0x08, moveToLevel = 0, moveToLevelWithOnOff = 4;
 constexpr uint32_t information = 0x39, vendorName = 1, productName = 3, nodeLabel = 5,
                    reachable = 0x11, uniqueID = 0x12;
@@ -406,6 +406,7 @@ TEST_F(Mirror, NothingIsKnownBeforeTheFirstReport) {
         for (const bool byFault : {true, false}) {
             const auto fault = hap::StatusFault();
             auto characteristics = c.characteristics;
+            fault->Update(0);
             characteristics.push_back(fault);
             sources.clear();
             folder.Write("matter-ids.json", "{}");
@@ -434,6 +435,7 @@ TEST_F(Mirror, ALightHasItsAccessorysFault) {
     builder.Add("light", service::Lightbulb, {hap::On()});
     builder.AddPrimary("door", service::GarageDoorOpener, {fault});
     sources.push_back({"virtual", "Tarnwel Bridge", *builder.Build(), ""});
+    fault->SetValue(0);
     start();
     EXPECT_EQ(read(information, reachable), "true");
     fault->SetValue(1);
@@ -611,6 +613,24 @@ TEST_F(Mirror, ASlowDriverGetsTheLatestWishAndHoldsUpNothing) {
     EXPECT_EQ(written(), "25=true 8=50");
 }
 
+TEST_F(Mirror, AnOffFollowsThePhonesOnThatIsStillUnderWay) {
+    const auto power = hap::On();
+    startWith(service::Switch, {power});
+    driver = [&](const hap::Value& wanted) -> Result<void> {
+        if (!wanted.TruthOr()) return {};
+        entered.Set();
+        EXPECT_TRUE(release.Wait(patience));
+        return Error("no answer");
+    };
+    Thread phone("phone", [&] { kit::WriteCharacteristic(*accessory, power->IID, true); });
+    ASSERT_TRUE(entered.Wait(patience));
+    invoke(onOff, off);
+    EXPECT_EQ(written(), "25=true 25=false");
+    release.Set();
+    phone.Join();
+    EXPECT_EQ(read(onOff), "false");
+}
+
 TEST_F(Mirror, ACommandAfterTheRefusedOneGetsItsOwnTry) {
     startWith(service::Thermostat, thermostatOf({}));
     slowDriver(Error("no answer"));
@@ -694,6 +714,7 @@ TEST_F(Mirror, Valve) {
     const auto active = hap::Active();
     const auto inUse = hap::InUse();
     const auto fault = hap::StatusFault();
+    fault->Update(0);
     startWith(service::Valve, {active, inUse, hap::SetDuration(), fault});
     const auto states = [&] { return read(valve, currentState) + " " + read(valve, targetState); };
     EXPECT_EQ(states(), "0 null");

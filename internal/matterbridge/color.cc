@@ -57,7 +57,7 @@ lightColor::values lightColor::snap() const {
         now.hue = real(*hue);
         now.saturation = real(*saturation);
     }
-    if (temperature) now.mireds = temperature->Value().WholeOr();
+    if (temperature) now.mireds = temperature->Wanted().WholeOr();
     return now;
 }
 

@@ -115,12 +115,12 @@ std::unique_ptr<device> newDevice(const hap::Service& service, Clock& clock) {
 }
 
 int64_t whole(const hap::Characteristic& characteristic) {
-    const auto value = characteristic.Value();
+    const auto value = characteristic.Wanted();
     return value.Real() ? Normalize(hap::ValueFormat::Int, value).WholeOr() : value.WholeOr();
 }
 
 double real(const hap::Characteristic& characteristic) {
-    return Normalize(hap::ValueFormat::Float, characteristic.Value()).RealOr();
+    return Normalize(hap::ValueFormat::Float, characteristic.Wanted()).RealOr();
 }
 
 }  // namespace tarnwel::matterbridge

@@ -67,7 +67,7 @@ std::unique_ptr<device> newValve(const hap::Service& service, Clock& clock);
 std::unique_ptr<device> newLock(const hap::Service& service, Clock& clock);
 std::unique_ptr<device> newThermostat(const hap::Service& service, Clock& clock);
 
-// A characteristic's value as a number; 0 when it has none.
+// What HomeKit wants of a characteristic, as a number; 0 when it has no value.
 int64_t whole(const hap::Characteristic& characteristic);
 double real(const hap::Characteristic& characteristic);
 

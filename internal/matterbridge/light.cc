@@ -53,10 +53,10 @@ private:
     std::optional<write> brightnessWrite(uint8_t wanted) const;
     void copyLevel(bool lit);
 
-    bool isOn() const { return on->Value().TruthOr(); }
+    bool isOn() const { return on->Wanted().TruthOr(); }
     bool isOnInBoth() const { return isOn() && onOff->On(); }
     int percent() const {
-        return static_cast<int>(std::clamp<int64_t>(brightness->Value().WholeOr(), 0, 100));
+        return static_cast<int>(std::clamp<int64_t>(brightness->Wanted().WholeOr(), 0, 100));
     }
 
     const bool isLight;

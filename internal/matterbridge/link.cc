@@ -13,11 +13,12 @@ constexpr Duration transitionCheckPeriod = std::chrono::milliseconds(500);
 
 }  // namespace
 
-// The command acts on HomeKit's latest values, and one that makes no wish leaves no difference.
+// The command acts on HomeKit's latest values, with what a phone has just asked for, and one that
+// makes no wish leaves no difference.
 template <class Command>
 auto link::inTurn(const Command& command) {
     const MutexLock lock(turn);
-    if (stale) copy();
+    copy();
     auto result = command();
     copy();
     return result;
