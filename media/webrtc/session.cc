@@ -12,6 +12,15 @@ using namespace std::chrono_literals;
 constexpr Duration handshakeTimeout = 30s;
 constexpr size_t maxEarlyRecords = 8;
 
+// There is one transport: media that the peer leaves out of its bundle would never arrive.
+bool sharesOneTransport(const sdp::Description& theirs) {
+    const auto isAlone = [&](const sdp::Section& section) {
+        return !section.Rejected && std::ranges::count(theirs.Bundle, section.Mid) == 0;
+    };
+    const auto accepted = std::ranges::count(theirs.Sections, false, &sdp::Section::Rejected);
+    return accepted < 2 || std::ranges::none_of(theirs.Sections, isAlone);
+}
+
 }  // namespace
 
 session::session(const Clock& clock, crypto::Random& random, const Config& config,
@@ -50,6 +59,9 @@ Result<void> session::Accept(std::string_view answer) {
     if (!std::ranges::equal(sections, theirs.Sections, {}, &sdp::Section::Kind,
                             &sdp::Section::Kind)) {
         return Detailed(ErrNegotiation, "the answer's sections are not the offer's");
+    }
+    if (!sharesOneTransport(theirs)) {
+        return Detailed(ErrNegotiation, "the answer wants a transport for each of its media");
     }
     TRY(const auto transport, check(sections, theirs));
     awaitingAnswer = false;

@@ -80,6 +80,9 @@ TEST_F(Session, ARefusedDescriptionChangesNothing) {
     EXPECT_EQ(why(ours.Accept("v=0\na=ice-ufrag:a\na=ice-pwd:b\n" + both)), " no fingerprint");
     EXPECT_EQ(ours.Status(), State::New);
 
+    EXPECT_EQ(why(ours.Accept(head + audio + "m=video 9 UDP/TLS/RTP/SAVPF 102\n")),
+              " the answer wants a transport for each of its media");
+
     ASSERT_TRUE(ours.Accept(head + both));
     const auto before = ours.LocalDescription(true);
     EXPECT_EQ(why(ours.Answer(head + audio + "a=fingerprint:sha-256 01\n")),

@@ -110,7 +110,7 @@ trial("the alarm is armed and goes off, and a hub whose packets are lost shows a
 
     host.unplug();
     await fault.event(1);
-    await box.logged(/ring location place-1: ring: no answer to pings; again in 5s/);
+    await box.logged(/ring location place-1: ring: no answer to pings/);
     await assert.rejects(target.write(3), noResponse);
     await report({ mode: "none", alarmInfo: null });
     host.plug();

@@ -118,7 +118,7 @@ TEST_F(RingCamera, ALostSessionDoesNotMakeTheTokenGoRoundAndRound) {
     EXPECT_EQ(asked("/device"), first);
     EXPECT_TRUE(kit::Eventually([&] {
         home.Clock.Advance(1s);
-        return home.Log.Count("ring push: registering the token") > 1;
+        return asked("/device") > first;
     }));
 }
 

@@ -4,6 +4,7 @@
 
 #include "base/text.h"
 #include "base/wait.h"
+#include "internal/driver/kit/wish.h"
 #include "internal/drivers/ring/cloud/api.h"
 #include "internal/drivers/ring/parts.h"
 
@@ -29,56 +30,31 @@ public:
     using Sending = std::function<Result<void>(const Context&, int64_t id, bool on)>;
 
     // `label` stands before failures in the log.
-    polledSwitch(const Cloud& cloud, std::optional<int64_t> id, std::string label, Sending send,
-                 CloudDevice& owner)
-        : cloud(cloud), id(id), label(std::move(label)), send(std::move(send)), owner(owner) {
-        On->OnWrite = [this](const Value& value) { return write(value.TruthOr()); };
+    polledSwitch(const Cloud& cloud, std::optional<int64_t> id, std::string label, Sending send)
+        : cloud(cloud),
+          held(cloud.Life.Time(), hap::On()),
+          wishes(held, cloud.Life.Time(), "ring call", callTimeout,
+                 [&cloud, id, label = std::move(label), send = std::move(send)](const Context&,
+                                                                                const Value& on) {
+                     auto sent = send(Scope(cloud.Life, callTimeout), id.value_or(0), on.TruthOr());
+                     if (!sent) cloud.Logf(Format("{}: {}", label, sent.error()));
+                     return sent;
+                 }) {
+        held.Char->OnWrite = [this, id](const Value& on) -> Result<void> {
+            if (!id) return hap::Fail(hap::Status::InvalidValue);
+            TRY(this->cloud.Reachable());
+            wishes.Set(on);
+            return {};
+        };
     }
 
-    const hap::CharacteristicPtr On = hap::On();
-
-    struct Report {
-        bool On = false;
-        bool Reachable = true;  // else it shows as off
-    };
-
-    void Show(const std::function<std::optional<Report>(const Polled&)>& read) {
-        const MutexLock lock(mutex);
-        const auto report = read(*cloud.Listing.Latest());
-        if (!report) return;
-        const auto shown = hold.Over(report->On, cloud.Now()).value_or(report->On);
-        On->SetValue(report->Reachable && shown.TruthOr());
-    }
+    const hap::CharacteristicPtr& On() const { return held.Char; }
+    void Report(bool on) { held.Report(on); }
 
 private:
-    Result<void> write(bool on) {
-        if (!id) return hap::Fail(hap::Status::InvalidValue);
-        return cloud.Start(
-            [&] {
-                setHold({on, cloud.Now()});
-            },
-            [this, number = *id, on](const Context& context) {
-                const auto sent = send(context, number, on);
-                if (sent) return;
-                setHold({});
-                owner.Update();
-                cloud.Logf(Format("{}: {}", label, sent.error()));
-            });
-    }
-
-    void setHold(const Hold& next) {
-        const MutexLock lock(mutex);
-        hold = next;
-    }
-
     const Cloud& cloud;
-    const std::optional<int64_t> id;
-    const std::string label;
-    const Sending send;
-    CloudDevice& owner;
-
-    Mutex mutex;
-    Hold hold GUARDED_BY(mutex);
+    driver::Hold held;
+    driver::HeldWish wishes;
 };
 
 // A camera's light or siren.
@@ -87,29 +63,28 @@ public:
     cameraSwitch(hap::Builder& builder, const Item& item, const Cloud& cloud)
         : id(item.Number()),
           isLight(item.Kind == kind::Light),
-          power(
-              cloud, id, Format("ring camera {}: {}", item.ID, item.Kind),
-              [this, &cloud](const Context& context, int64_t camera, bool on) {
-                  return (isLight ? SetLight : SetSiren)(context, cloud.Client, camera, on);
-              },
-              *this) {
+          power(cloud, id, Format("ring camera {}: {}", item.ID, item.Kind),
+                [this, &cloud](const Context& context, int64_t camera, bool on) {
+                    return (isLight ? SetLight : SetSiren)(context, cloud.Client, camera, on);
+                }),
+          cloud(cloud) {
         builder.AddPrimary(item.Kind, isLight ? service::Lightbulb : service::Switch,
-                           {hap::Name(item.Name), power.On});
+                           {hap::Name(item.Name), power.On()});
     }
 
-    void Update() override {
-        power.Show([&](const Polled& polled) -> std::optional<polledSwitch::Report> {
-            const auto* camera = recordOf(polled.Cameras, id);
-            if (camera == nullptr) return std::nullopt;
-            return polledSwitch::Report{.On = isLight ? camera->LightOn() : camera->SirenOn(),
-                                        .Reachable = polled.Online && !camera->Offline()};
-        });
+    bool Update() override {
+        const auto polled = cloud.Listing.Latest();
+        const auto* camera = recordOf(polled->Cameras, id);
+        if (camera == nullptr) return false;
+        power.Report(isLight ? camera->LightOn() : camera->SirenOn());
+        return polled->Online && !camera->Offline();
     }
 
 private:
     const std::optional<int64_t> id;
     const bool isLight;
     polledSwitch power;
+    const Cloud& cloud;
 };
 
 // A switch that has a chime play a sound, and is off again a second later.
@@ -124,8 +99,7 @@ public:
         };
         On->OnWrite = [this, &cloud, play](const Value& value) -> Result<void> {
             if (value.TruthOr()) return cloud.Start([&] { release.Set(1s); }, play);
-            if (!cloud.Listing.Latest()->Online) return hap::Fail(hap::Status::Unreachable);
-            return {};
+            return cloud.Reachable();
         };
     }
 
@@ -139,27 +113,26 @@ class chime final : public CloudDevice {
 public:
     chime(hap::Builder& builder, const Item& item, const Cloud& cloud)
         : id(item.Number()),
-          snooze(
-              cloud, id, Format("ring chime {}: snooze", item.Name),
-              [&cloud](const Context& context, int64_t number, bool on) {
-                  return Snooze(context, cloud.Client, number, on ? 24h : 0h);
-              },
-              *this),
+          snooze(cloud, id, Format("ring chime {}: snooze", item.Name),
+                 [&cloud](const Context& context, int64_t number, bool on) {
+                     return Snooze(context, cloud.Client, number, on ? 24h : 0h);
+                 }),
           ding(cloud, item, "ding"),
-          motion(cloud, item, "motion") {
+          motion(cloud, item, "motion"),
+          cloud(cloud) {
         builder.AddPrimary("snooze", service::Switch,
-                           {hap::Name(item.Name + " Snooze"), snooze.On});
+                           {hap::Name(item.Name + " Snooze"), snooze.On()});
         builder.Add("play-ding", service::Switch, {hap::Name(item.Name + " Play Ding"), ding.On});
         builder.Add("play-motion", service::Switch,
                     {hap::Name(item.Name + " Play Motion"), motion.On});
     }
 
-    void Update() override {
-        snooze.Show([&](const Polled& polled) -> std::optional<polledSwitch::Report> {
-            const auto* record = recordOf(polled.Chimes, id);
-            if (record == nullptr) return std::nullopt;
-            return polledSwitch::Report{.On = record->Snoozed()};
-        });
+    bool Update() override {
+        const auto polled = cloud.Listing.Latest();
+        const auto* record = recordOf(polled->Chimes, id);
+        if (record == nullptr) return false;
+        snooze.Report(record->Snoozed());
+        return polled->Online;
     }
 
 private:
@@ -167,6 +140,7 @@ private:
     polledSwitch snooze;
     playButton ding;
     playButton motion;
+    const Cloud& cloud;
 };
 
 // A door opener with a bell. The door locks again by itself, and Ring tells neither.
@@ -183,7 +157,7 @@ public:
         AddBattery(builder, level, low);
     }
 
-    void Update() override {
+    bool Update() override {
         const MutexLock lock(mutex);
         const int state = cloud.Now() < unlockedUntil ? bolt::Unsecured : bolt::Secured;
         current->SetValue(state);
@@ -195,6 +169,7 @@ public:
             level->SetValue(percent);
             low->SetValue(percent < minGoodBattery);
         }
+        return polled->Online;
     }
 
     bool PressBell() override {
@@ -257,9 +232,13 @@ class locationMode final : public CloudDevice {
 public:
     locationMode(hap::Builder& builder, const Item& item, const Cloud& cloud)
         : item(item), cloud(cloud) {
-        target->OnWrite = [this](const Value& value) { return write(value.WholeOr()); };
+        target.Char->OnWrite = [this](const Value& wanted) -> Result<void> {
+            TRY(this->cloud.Reachable());
+            wishes.Set(wanted);
+            return {};
+        };
         builder.AddPrimary(item.Kind, service::SecuritySystem,
-                           {hap::Name(item.Name), current, target});
+                           {hap::Name(item.Name), current, target.Char});
     }
 
     void Poll(const Context& context) override {
@@ -276,11 +255,12 @@ public:
         if (taken == takenBefore) state = stateOf(told->Mode);  // else the answer may be the older
     }
 
-    void Update() override {
+    bool Update() override {
         const MutexLock lock(mutex);
-        if (!state) return;
+        if (!state) return false;
         current->SetValue(*state);
-        target->SetValue(hold.Over(*state, cloud.Now()).value_or(*state));
+        target.Report(*state);
+        return cloud.Listing.Latest()->Online;
     }
 
 private:
@@ -294,28 +274,19 @@ private:
         return wanted == security::Disarmed ? "disarmed" : "home";
     }
 
-    Result<void> write(int64_t wanted) {
-        const char* mode = modeOf(wanted);
-        const auto beginHold = [&] {
+    Result<void> send(const char* mode) {
+        auto sent = SetLocationMode(Scope(cloud.Life, callTimeout), cloud.Client, item.ID, mode);
+        if (!sent) {
+            log(sent.error());
+            return sent;
+        }
+        {
             const MutexLock lock(mutex);
-            hold = Hold(stateOf(mode), cloud.Now());
-        };
-        return cloud.Start(beginHold,
-                           [this, mode](const Context& context) { send(context, mode); });
-    }
-
-    void send(const Context& context, const char* mode) {
-        const auto sent = SetLocationMode(context, cloud.Client, item.ID, mode);
-        MutexLock lock(mutex);
-        if (sent) {
             state = stateOf(mode);
             taken++;
-        } else {
-            hold = {};
         }
-        lock.Unlock();
         Update();
-        if (!sent) log(sent.error());
+        return {};
     }
 
     void log(const Error& error) const { cloud.Logf(Format("ring {}: {}", item.Name, error)); }
@@ -323,19 +294,27 @@ private:
     const Item item;
     const Cloud& cloud;
     const hap::CharacteristicPtr current = hap::SecurityCurrentState();
-    const hap::CharacteristicPtr target = hap::SecurityTargetState();
+    driver::Hold target{cloud.Life.Time(), hap::SecurityTargetState()};
 
     Mutex mutex;
     std::optional<int> state GUARDED_BY(mutex);  // as last polled or written
     uint64_t taken GUARDED_BY(mutex) = 0;        // counts the writes that Ring has taken
-    Hold hold GUARDED_BY(mutex);
+
+    driver::HeldWish wishes{
+        target, cloud.Life.Time(), "ring call", callTimeout,
+        [this](const Context&, const Value& wanted) { return send(modeOf(wanted.WholeOr())); }};
 };
 
 }  // namespace
 
+Result<void> Cloud::Reachable() const {
+    if (!Listing.Latest()->Online) return hap::Fail(hap::Status::Unreachable);
+    return {};
+}
+
 Result<void> Cloud::Start(const std::function<void()>& before,
                           std::function<void(const Context&)> call) const {
-    if (!Listing.Latest()->Online) return hap::Fail(hap::Status::Unreachable);
+    TRY(Reachable());
     const auto ready = std::make_shared<Signal>();
     if (!Calls.Start("ring call", [this, ready, call = std::move(call)] {
             (void)ready->Wait(Life);  // when that has ended, the call fails by itself

@@ -20,6 +20,7 @@ struct Cloud {
     const Context Life;  // of the calls
     Threads& Calls;      // joined before the devices go
 
+    Result<void> Reachable() const;  // fails with a status for Home while the cloud doesn't answer
     // Calls `before`, and then `call` on a thread of its own with a time limit. When the cloud is not
     // online or there is no thread to give, it calls neither and fails with a status for Home.
     Result<void> Start(const std::function<void()>& before,
@@ -33,7 +34,7 @@ public:
     virtual ~CloudDevice() = default;
 
     virtual void Poll(const Context&) {}  // asks for what the listing doesn't tell
-    virtual void Update() = 0;            // shows what is known now
+    virtual bool Update() = 0;            // shows what is known now; false while it isn't there
     // Tells Home that somebody rang; false when the device has no bell.
     virtual bool PressBell() { return false; }
 };

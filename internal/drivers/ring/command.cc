@@ -38,6 +38,14 @@ Result<void> loginWithToken(const Call& call, const Home& home, std::string_view
     return takeInventory(call, home, linked.Email, *linked.Client);
 }
 
+// Enter alone is no code: it asks again.
+Result<std::string> readCode(const Call& call) {
+    for (;;) {
+        TRY(const auto line, call.Console.ReadSecretLine(call.Ctx, "Code: "));
+        if (!Trim(line).empty()) return std::string(Trim(line));
+    }
+}
+
 Result<void> askAndSignIn(const Call& call, Client& client, const std::string& email) {
     TRY(const auto password, call.Console.ReadPassword(call.Ctx, "Ring password: "));
     auto outcome = client.Login(call.Ctx, email, password, "");
@@ -49,8 +57,8 @@ Result<void> askAndSignIn(const Call& call, Client& client, const std::string& e
         } else {
             break;
         }
-        TRY(const auto code, call.Console.ReadPassword(call.Ctx, "Code: "));
-        outcome = client.Login(call.Ctx, email, password, std::string(Trim(code)));
+        TRY(const auto code, readCode(call));
+        outcome = client.Login(call.Ctx, email, password, code);
     }
     return outcome;
 }

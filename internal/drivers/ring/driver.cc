@@ -13,17 +13,19 @@ namespace {
 
 constexpr auto pictureTimeout = std::chrono::seconds(15);
 
-// The email of the account that shows a device, by the device's key. Two logins of one family see
+// The email of the account that a device goes by, by the device's key. Two logins of one family see
 // the same devices.
 using Claims = std::map<std::string, std::string>;
 
-// The items that are not hidden, nor shown by an earlier account.
+// The items that are not hidden, nor an earlier account's: that one also hides them for the others.
 std::vector<Item> claimItems(const Account& saved, Claims& claims, const Logf& logf) {
     std::vector<Item> items;
     for (const auto& item : saved.Items) {
-        if (item.Hidden) continue;
-        if (const auto [claim, isNew] = claims.emplace(item.Key(), saved.Email); isNew) {
+        if (item.Hidden) {
+            claims.emplace(item.Key(), saved.Email);
+        } else if (const auto [claim, isNew] = claims.emplace(item.Key(), saved.Email); isNew) {
             items.push_back(item);
+            items.back().Name = item.Label();
         } else {
             logf(Format("ring {}: {} is also saved under {}; keeping that one", saved.Email,
                         item.Name, claim->second));
@@ -33,7 +35,7 @@ std::vector<Item> claimItems(const Account& saved, Claims& claims, const Logf& l
 }
 
 driver::SavedCamera savedCamera(const Item& item) {
-    return {.Key = item.Key(), .ID = item.ID, .Name = item.Name, .Doorbell = item.Doorbell};
+    return {.Key = item.Key(), .ID = item.ID, .Name = item.Label(), .Doorbell = item.Doorbell};
 }
 
 using Cameras = std::map<int64_t, CameraAccessory*>;  // by their ids
@@ -108,10 +110,7 @@ void startAccount(const driver::Env& env, const Account& saved, Claims& claims,
     listenForPushes(env, saved, items, cameras, home, running);
 
     auto& health = env.Health.Add("ring", "Ring " + saved.Email, accessories);
-    health.Go([&](const Context& context) {
-        if (!home.Polls()) health.Ready();
-        home.Run(context, health.Reporter());
-    });
+    health.Go([&](const Context& context) { home.Run(context, health.Reporter()); });
 }
 
 Result<driver::Running> start(const driver::Env& env) {
@@ -124,9 +123,10 @@ Result<driver::Running> start(const driver::Env& env) {
 
 std::vector<driver::SavedCamera> savedCameras(const accounts::Lists& lists) {
     std::vector<driver::SavedCamera> cameras;
+    Claims claims;
     for (const auto& account : Accounts.In(lists).value_or(std::vector<Account>())) {
-        for (const auto& item : account.Items) {
-            if (item.IsCamera() && !item.Hidden) cameras.push_back(savedCamera(item));
+        for (const auto& item : claimItems(account, claims, [](const std::string&) {})) {
+            if (item.IsCamera()) cameras.push_back(savedCamera(item));
         }
     }
     return cameras;

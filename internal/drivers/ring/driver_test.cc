@@ -52,8 +52,8 @@ TEST_F(Ring, LoginByCommand) {
               asked + "That code was wrong.\nCode: error: ring: wrong verification code");
     EXPECT_EQ(home.AccountsText(), "");
 
-    EXPECT_EQ(home.Run({"login", "-email", " me@x"}, "pw\n111111\n 222222\n"),
-              asked + "Logged in.\n  chime           Hall\nsaved 1" + restartHint);
+    EXPECT_EQ(home.Run({"login", "-email", " me@x"}, "pw\n111111\n\n 222222\n"),
+              asked + "Code: Logged in.\n  chime           Hall\nsaved 1" + restartHint);
     EXPECT_EQ(Saved().Refresh, "r2");
     EXPECT_EQ(home.Run({"list"}), "me@x\n  chime           Hall\n");
 }
@@ -167,7 +167,7 @@ TEST_F(Ring, InventoryKeepsChoicesAndAModeThatDidNotAnswer) {
         R"({"kind":"camera","id":"10","save_battery":true,"hidden":true},{"kind":"chime","id":"3"})");
     home.Web.Answer(fake::ListingURL, Reply(R"({
         "stickup_cams":[{"id":9,"description":"Yard","location_id":"L","led_status":"off",
-                         "siren_status":{}}],
+                         "siren_status":{},"device_id":9,"firmware_version":{}}],
         "authorized_doorbots":[{"id":10,"description":"Door","location_id":"L","battery_life":0}],
         "other":[{"id":5,"description":"Gate\r\n","kind":"intercom_handset_video"},
                  {"id":6,"kind":"intercom_handset_audio2"}]})"));
@@ -226,20 +226,46 @@ TEST_F(Ring, InventoryAsksTheHubs) {
              }) {
             hub.Tell(fake::Hub::Update(std::to_string(++zid), fields));
         }
+        hub.Tell(R"({"msg":{"msg":"DeviceInfoDocGetList","src":"hub","body":[)"
+                 R"({"general":{"v2":{"zid":"0"}}}]}})");
         home.Clock.Advance(2s);
     };
     EXPECT_EQ(discover(tellDevices),
               "motion Hall MOTION, contact Window, lock lock.zwave, beam A with motion, beam B");
 }
 
-TEST_F(Ring, EachDeviceIsShownByTheFirstAccountThatDoesNotHideIt) {
+TEST_F(Ring, AHubThatSaysNothingKeepsItsDevices) {
+    Save(R"({"kind":"contact","id":"1","name":"Window","location":"L"},)"
+         R"({"kind":"chime","id":"2","name":"Sold","location":"L"},)"
+         R"({"kind":"lock","id":"3","name":"Gone","location":"M"})");
+    home.Web.Answer(fake::ListingURL, Reply(R"({"beams_bridges":[{"location_id":"L"}]})"));
+    fake::Hub hub(home.Web, home.Clock);
+    home.Web.Answer(fake::AppAPI + "/api/v1/clap/tickets",
+                    Reply(R"({"host":"hubs.example","ticket":"t","assets":[)"
+                          R"({"uuid":"hub","kind":"beams_bridge_v1"},)"
+                          R"({"uuid":"dead","kind":"base_station_v1"}]})"));
+    Client client(fake::Borrow(home.Web), "hw", "r0", hub.Dial());
+    const Thread asking("devices",
+                        [&] { EXPECT_TRUE(SaveInventory(root, home.Home, "me@x", client)); });
+    hub.Accept();
+    hub.Next();
+    hub.Next();
+    hub.Tell(R"({"msg":{"msg":"DeviceInfoDocGetList","src":"hub","body":[{"general":{"v2":)"
+             R"({"zid":"9","deviceType":"switch.beams","name":"Path"}}}]}})");
+    home.Clock.Advance(10s);
+    EXPECT_TRUE(kit::Eventually(
+        [&] { return JoinTexts(Saved().Items, ", ", &Item::Name) == "Path, Window"; }));
+}
+
+TEST_F(Ring, EachDeviceGoesByTheFirstAccountThatHasIt) {
     home.SetAccounts(R"({"ring":[
         {"email":"a"},
         {"email":"b","items":[{"kind":"lock","id":"1","name":"Hidden","hidden":true},
                               {"kind":"switch","id":"2","name":"First"},
                               {"kind":"toaster","id":"3","name":"Odd"}]},
-        {"email":"c","items":[{"kind":"lock","id":"1","name":"Shown"},
-                              {"kind":"switch","id":"2","name":"Second"}]},
+        {"email":"c","items":[{"kind":"lock","id":"1","name":"Hidden"},
+                              {"kind":"switch","id":"2","name":"Second"},
+                              {"kind":"lock","id":"4","name":" "}]},
         {"email":"d","items":[{"kind":"switch","id":"2","name":"Third","hidden":true}]}]})");
     ASSERT_EQ(home.Start(), "ok");
 
@@ -248,7 +274,7 @@ TEST_F(Ring, EachDeviceIsShownByTheFirstAccountThatDoesNotHideIt) {
                             const auto text = kit::AccessoryText(*accessory);
                             return text.substr(0, text.find('\n'));
                         }),
-              "2: First, Ring, switch, 2, 1.0.0; 3: Shown, Ring, lock, 1, 1.0.0");
+              "2: First, Ring, switch, 2, 1.0.0; 3: lock, Ring, lock, 4, 1.0.0");
     for (const char* line : {"ring a: no devices saved; run tarnwel-server ring devices",
                              "ring Odd: unknown kind \"toaster\"",
                              "ring c: Second is also saved under b; keeping that one",
@@ -258,7 +284,7 @@ TEST_F(Ring, EachDeviceIsShownByTheFirstAccountThatDoesNotHideIt) {
     EXPECT_TRUE(kit::Eventually([&] {
         return JoinTexts(home.Health->List(), ", ", [](const health::Status& status) {
                    return Format("{} {}", status.Name, Text(status.State));
-               }) == "Ring b ok, Ring c ok";
+               }) == "Ring b failing, Ring c failing";  // neither is signed in
     }));
 }
 

@@ -19,7 +19,8 @@ Home::Home(const Context& context, std::shared_ptr<ring::Client> signedIn,
     : life(context),
       client(std::move(signedIn)),
       listing(*client, items, logf),
-      cloud{*client, listing, logf, life, calls} {
+      cloud{*client, listing, logf, life, calls},
+      failures(life.Time(), "ring cameras", logf) {
     client->SetLife(life);
     for (const auto& item : items) {
         if (item.IsCamera()) {
@@ -44,7 +45,8 @@ Result<hap::AccessoryPtr> Home::add(const Item& item, hap::IDSource& ids) {
     if (!device) return addToHub(item, ids);
 
     TRY(auto accessory, builder.Build());
-    cloudDevices[item.Key()] = std::move(device);
+    accessory->SetReachable(false);  // until the first poll
+    cloudDevices[item.Key()] = {std::move(device), accessory};
     polls = true;
     return accessory;
 }
@@ -71,25 +73,24 @@ void Home::RunBeside(std::string name, std::function<void(const Context&)> loop)
 bool Home::PressBell(int64_t id) {
     const auto found =
         cloudDevices.find(Item{.Kind = kind::Intercom, .ID = std::to_string(id)}.Key());
-    return found != cloudDevices.end() && found->second->PressBell();
+    return found != cloudDevices.end() && found->second.device->PressBell();
 }
 
 void Home::Run(const Context& context, const driver::Report& report) {
     std::list<Worker> workers;
     for (const auto& [id, at] : sites) {
         if (at.devices.empty()) continue;
-        workers.emplace_back(
-            context, "ring hub",
-            [this, &location = *at.location](const auto& own) { location.Run(own, cloud.Logf); });
+        workers.emplace_back(context, "ring hub",
+                             [this, &report, &location = *at.location](const auto& own) {
+                                 location.Run(own, cloud.Logf, polls ? driver::Report() : report);
+                             });
     }
     for (const auto& loop : sideLoops) workers.emplace_back(context, loop.name, loop.run);
 
-    // The cloud's failures say nothing about the hubs, whose devices the report takes along.
+    // Once more after the report, which takes all accessories for one device that answers or doesn't.
     const auto reported = [&](const Result<void>& outcome) {
         report(outcome);
-        for (const auto& [id, at] : sites) {
-            for (const auto& device : at.devices) device->Update();
-        }
+        show();
     };
     if (polls) {
         driver::Poller(context.Time(), pollPeriod)
@@ -101,14 +102,23 @@ void Home::Run(const Context& context, const driver::Report& report) {
 
 Result<void> Home::poll(const Context& context) {
     auto listed = listing.Poll(context);
-    if (!listed && !context.Ended()) cloud.Logf(Format("ring cameras: {}", listed.error()));
-
-    for (const auto& [key, device] : cloudDevices) {
-        if (listed) device->Poll(context);
-        device->Update();
+    if (context.Ended()) return listed;
+    listed ? failures.Well() : failures.Failed(listed.error());
+    if (listed) {
+        for (const auto& [key, one] : cloudDevices) one.device->Poll(context);
     }
+    show();
     for (const auto& follower : followers) follower(*listing.Latest());
     return listed;
+}
+
+void Home::show() {
+    for (const auto& [key, one] : cloudDevices) {
+        one.accessory->SetReachable(one.device->Update());
+    }
+    for (const auto& [id, at] : sites) {
+        for (const auto& device : at.devices) device->Update();
+    }
 }
 
 }  // namespace tarnwel::ring

@@ -6,6 +6,7 @@
 #include <string>
 #include <vector>
 
+#include "internal/driver/kit/failure_log.h"
 #include "internal/driver/kit/poll.h"
 #include "internal/drivers/ring/cloud_device.h"
 #include "internal/drivers/ring/hub_device.h"
@@ -35,14 +36,17 @@ public:
     // False when no intercom in Home has that id.
     bool PressBell(int64_t id);
 
-    // With devices of hubs alone there are no polls, and so nothing to report.
-    bool Polls() const { return polls; }
+    // Reports the outcomes of the polls or, with devices of hubs alone, of the connections to them.
     void Run(const Context& context, const driver::Report& report);
 
 private:
     struct site {
         std::unique_ptr<Location> location;
         std::vector<std::unique_ptr<HubDevice>> devices;
+    };
+    struct cloudAccessory {
+        std::unique_ptr<CloudDevice> device;
+        hap::AccessoryPtr accessory;
     };
     struct sideLoop {
         std::string name;
@@ -52,6 +56,7 @@ private:
     Result<hap::AccessoryPtr> add(const Item& item, hap::IDSource& ids);
     Result<hap::AccessoryPtr> addToHub(const Item& item, hap::IDSource& ids);
     Result<void> poll(const Context& context);
+    void show();
 
     Scope life;
     const std::shared_ptr<ring::Client> client;
@@ -60,12 +65,13 @@ private:
     const Cloud cloud;
 
     // None of these changes once it runs.
-    std::map<std::string, site> sites;                                 // by location
-    std::map<std::string, std::unique_ptr<CloudDevice>> cloudDevices;  // by key
+    std::map<std::string, site> sites;                   // by location
+    std::map<std::string, cloudAccessory> cloudDevices;  // by key
     std::vector<hap::AccessoryPtr> accessories;
     std::vector<std::function<void(const Polled&)>> followers;
     std::vector<sideLoop> sideLoops;
-    bool polls = false;
+    bool polls = false;           // there is something that a hub doesn't tell
+    driver::FailureLog failures;  // of the polls
 };
 
 }  // namespace tarnwel::ring

@@ -7,7 +7,6 @@
 #include "tests/kit/accessory/accessory.h"
 #include "tests/kit/clock.h"
 #include "tests/kit/log.h"
-#include "tests/kit/threads.h"
 
 namespace tarnwel::ring {
 namespace {
@@ -297,7 +296,7 @@ TEST(CloudDevices, ALightIsHeldAndTakenBack) {
     EXPECT_EQ(at.WriteThrough(18, true), "PUT " + address);
     EXPECT_EQ(at.Poll(dark), "18=true");
     EXPECT_EQ(at.Poll(camera(R"("led_status":"off","alerts":{"connection":"offline"})")),
-              "18=false");
+              "unreachable 18=true");
     EXPECT_EQ(at.Poll(dark), "18=false");
 
     at.WriteThrough(18, true);
@@ -305,11 +304,27 @@ TEST(CloudDevices, ALightIsHeldAndTakenBack) {
     EXPECT_EQ(at.Poll(dark), "18=false");
 }
 
-TEST(CloudDevices, AWriteForWhichThereIsNoThreadShowsNowhere) {
+TEST(CloudDevices, QuickWritesArriveInTheirOrderAlsoWhenTheFirstTakesLong) {
+    const auto address = fake::API + "/clients_api/doorbots/7/floodlight_light_o";
     rig at({kind::Light});
     at.Poll(camera(R"("led_status":"off")"));
-    EXPECT_EQ(kit::WithoutThreads([&] { return at.Write(18, true); }), "-70407");
-    EXPECT_EQ(at.Poll(camera(R"("led_status":"off")")), "18=false");
+    at.web.TakeRequests();
+    Signal entered;
+    Signal release;
+    at.web.Handle(address, [&](const Context& context, const http::ClientRequest& request) {
+        if (request.Url.ends_with("on")) {
+            entered.Set();
+            EXPECT_TRUE(release.Wait(context));
+        }
+        return Reply("");
+    });
+    EXPECT_EQ(at.Write(18, true), "ok");
+    ASSERT_TRUE(entered.Wait(at.root));
+    EXPECT_EQ(at.Write(18, false), "ok");
+    EXPECT_EQ(fake::TakeWrites(at.web), "PUT " + address + "n");
+    release.Set();
+    EXPECT_TRUE(at.web.AwaitRequests(1));
+    EXPECT_EQ(fake::TakeWrites(at.web), "PUT " + address + "ff");
 }
 
 TEST(CloudDevices, TheThirdMissedPollTakesTheCloudOffline) {
@@ -322,17 +337,18 @@ TEST(CloudDevices, TheThirdMissedPollTakesTheCloudOffline) {
     rig at({kind::Siren});
     at.Poll(down);
     EXPECT_EQ(at.Write(18, true), "-70402");
-    EXPECT_EQ(at.log.Take(), "ring cameras: ring: HTTP 503 \n");
+    EXPECT_EQ(at.log.Take(), "ring cameras: ring: HTTP 503\n");
 
     at.Poll(loud(-50, "good"));
     at.Poll(loud(-55, "good"));
     at.Poll(loud(-80, "poor"));
     EXPECT_EQ(at.log.Take(),
               "ring camera Yard (7): signal -50 dBm (good)\n"
+              "ring cameras: answering again\n"
               "ring camera Yard (7): signal -80 dBm (poor)\n");
     at.Poll(down);
     EXPECT_EQ(at.Poll(down), "18=true");
-    EXPECT_EQ(at.Poll(down), "18=false");
+    EXPECT_EQ(at.Poll(down), "unreachable 18=true");
     EXPECT_EQ(at.Write(18, true), "-70402");
     EXPECT_FALSE(at.home.Listing().AwaitCamera(Scope(at.root, 0s), 7));
     at.Poll(loud(-80, "poor"));

@@ -23,61 +23,36 @@ HubDevice::HubDevice(Item item, Location& location, std::vector<Binding> tied, C
     : item(std::move(item)),
       location(location),
       bindings(std::move(tied)),
-      clock(clock),
       logf(std::move(logf)),
       holds(bindings.size()) {
     for (size_t i = 0; i < bindings.size(); i++) {
         if (!bindings[i].Send) continue;
+        holds[i] = std::make_unique<driver::Hold>(clock, bindings[i].Char);
         bindings[i].Char->OnWrite = [this, i](const hap::Value& value) { return write(i, value); };
     }
 }
 
 void HubDevice::Update() {
-    const MutexLock lock(mutex);
+    const MutexLock lock(updating);
     // What has no fault to show, such as a light or a lock, doesn't respond.
     const bool showsFault = !std::ranges::all_of(bindings, &Binding::NeedsDocument);
     accessory->SetReachable(showsFault || location.Reported(item.ID));
 
     const auto document = location.Device(item.ID);
-    const auto now = clock.Now().Mono;
     for (size_t i = 0; i < bindings.size(); i++) {
         if (!document && bindings[i].NeedsDocument) continue;
-        auto& characteristic = *bindings[i].Char;
-        auto value = document ? bindings[i].Read(*document) : bindings[i].Read({});
-        // A hold compares kinds too, and a valve's "open" is written as 1, not as true.
-        if (!value.IsNothing()) value = hap::Normalize(characteristic.Format, value);
-        if (!holds[i].Over(value, now) && !value.IsNothing()) characteristic.SetValue(value);
+        const auto value = document ? bindings[i].Read(*document) : bindings[i].Read({});
+        if (value.IsNothing()) continue;
+        holds[i] ? holds[i]->Report(value) : bindings[i].Char->SetValue(value);
     }
-    awaitHolds();
-}
-
-// Should the hub never report a written value, Home goes back to what it did report.
-void HubDevice::awaitHolds() {
-    std::optional<MonoTime> first;
-    for (const auto& hold : holds) {
-        if (const auto end = hold.End()) first = std::min(*end, first.value_or(*end));
-    }
-    if (first) holdEnded.SetAt(*first);
 }
 
 Result<void> HubDevice::write(size_t index, const hap::Value& value) {
     if (!location.Reported(item.ID)) return hap::Fail(hap::Status::Unreachable);
-    const auto& binding = bindings[index];
-
-    // Held before it is sent, since the hub's report may come before Send returns.
-    MutexLock lock(mutex);
-    const auto earlier = holds[index];
-    if (binding.Held) holds[index] = Hold(value, clock.Now().Mono);
-    lock.Unlock();
-
-    const auto sent = binding.Send(value);
-
-    lock.Lock();
-    if (!sent) holds[index] = earlier;
-    awaitHolds();
-    lock.Unlock();
-
+    const auto written = holds[index]->Write(value);
+    const auto sent = bindings[index].Send(value);
     if (sent) return {};
+    holds[index]->Fail(written);
     const auto& who = item.Kind == "security-panel" ? item.ID : item.Name;
     logf(Format("ring {}: {}", who, sent.error()));
     return hap::Fail(hap::Status::Unreachable);

@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "base/log.h"
+#include "internal/driver/kit/hold.h"
 #include "internal/drivers/ring/hub/location.h"
 #include "internal/drivers/ring/parts.h"
 
@@ -17,7 +18,6 @@ struct Binding {
     std::function<hap::Value(const LocDevice&)> Read;
     std::function<Result<void>(const hap::Value&)> Send;  // only where Home can write
     bool NeedsDocument = true;  // else it is read from an empty one until the hub has reported
-    bool Held = true;           // see Hold
 };
 
 // Adds the services of the item's kind, in the order that gives them their ids. The functions use
@@ -40,19 +40,15 @@ public:
 private:
     HubDevice(Item item, Location& location, std::vector<Binding> tied, Clock& clock, Logf logf);
     Result<void> write(size_t index, const hap::Value& value);
-    void awaitHolds() REQUIRES(mutex);
 
     const Item item;
     Location& location;
     const std::vector<Binding> bindings;
-    Clock& clock;
     const Logf logf;
     hap::AccessoryPtr accessory;
+    std::vector<std::unique_ptr<driver::Hold>> holds;  // by binding; none where Home can't write
 
-    Mutex mutex;  // also held while values are shown, so that the newest document is the last
-    std::vector<Hold> holds GUARDED_BY(mutex);  // one for each binding
-
-    Timer holdEnded{clock, [this] { Update(); }};
+    Mutex updating;  // held while values are shown, so that the newest document is the last
 };
 
 }  // namespace tarnwel::ring

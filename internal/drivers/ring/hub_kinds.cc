@@ -141,7 +141,6 @@ void securityPanel(plan& p) {
             if (value.WholeOr() == security::Disarmed) return at.SetMode("none");
             return at.SetMode(value.WholeOr() == security::Away ? "all" : "some");
         });
-    p.bindings.back().Held = false;
     p.Main(service::SecuritySystem, {current, target, p.Fault()});
 }
 

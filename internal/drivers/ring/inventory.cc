@@ -16,7 +16,8 @@ namespace {
 using namespace std::chrono_literals;
 
 constexpr auto hubTimeout = 30s;
-constexpr auto otherHubsTime = 2s;  // after the first hub of a location has answered
+constexpr auto otherHubsTime = 10s;  // after the first hub of a location has answered
+constexpr auto lateListsTime = 2s;   // after the last
 constexpr auto batteriesTimeout = 20s;
 
 constexpr std::pair<std::string_view, std::string_view> kindsByType[] = {
@@ -69,33 +70,43 @@ void addListed(const Devices& listing, std::vector<Item>& items) {
     }
 }
 
-Result<std::vector<LocDevicePtr>> askHubs(const Context& context, Client& client,
-                                          const std::string& locationID) {
+struct hubsAnswer {
+    std::vector<LocDevicePtr> devices;
+    bool isWhole = false;  // each hub has told its devices
+};
+
+Result<hubsAnswer> askHubs(const Context& context, Client& client, const std::string& locationID) {
     Scope listening(context, hubTimeout);
     bool heard = false;
+    bool complete = false;
     Location location(client, locationID, [&] {
         if (!std::exchange(heard, true)) listening.SetLimit(otherHubsTime);
+        if (!complete && location.AllHubsListed()) {
+            complete = true;
+            listening.SetLimit(lateListsTime);
+        }
     });
     const auto why = location.Session(listening);
     if (context.Ended()) return context.Cause();
 
-    auto devices = location.Devices();
-    if (!devices.empty()) return devices;
+    hubsAnswer answer{location.Devices(), complete};
+    if (!answer.devices.empty()) return answer;
     return listening.Ended() ? Error("no devices from its hub") : why;
 }
 
 Result<void> addHubDevices(const Context& context, Client& client, const std::string& location,
-                           std::vector<Item>& items) {
-    const auto devices = askHubs(context, client, location);
-    if (!devices) return Wrap("ring location " + location, devices.error());
-    for (const auto& device : *devices) {
+                           Discovered& found) {
+    const auto answer = askHubs(context, client, location);
+    if (!answer) return Wrap("ring location " + location, answer.error());
+    if (!answer->isWhole) found.SilentHubs.insert(location);
+    for (const auto& device : answer->devices) {
         const auto kind = KindOf(*device);
         if (kind.empty()) continue;
         const bool isBeam = kind == "beam" || kind == "beam-dimmer";
-        items.push_back({
+        found.Items.push_back({
             .Kind = std::string(kind),
             .ID = device->ZID,
-            .Name = device->Name.empty() ? device->DeviceType : device->Name,
+            .Name = Trim(device->Name).empty() ? device->DeviceType : device->Name,
             .Location = location,
             .Type = device->DeviceType,
             .Motion =
@@ -134,6 +145,12 @@ void addModes(const Context& context, Client& client, const Devices& listing, Di
     }
 }
 
+// One failed request doesn't take a device out of Home.
+bool mayStillBeThere(const Item& saved, const Discovered& found) {
+    if (saved.Kind == kind::Mode) return found.UnreadModes.contains(saved.ID);
+    return saved.IsOfHub() && found.SilentHubs.contains(saved.Location);
+}
+
 std::vector<Item> keepChoices(const std::vector<Item>& saved, const Discovered& found) {
     std::map<std::string, Item> byKey;
     for (const auto& item : found.Items) byKey.emplace(item.Key(), item);
@@ -143,8 +160,8 @@ std::vector<Item> keepChoices(const std::vector<Item>& saved, const Discovered& 
             twin->second.SaveBattery = old.SaveBattery;
             twin->second.ShowsBattery = !twin->second.Battery.value_or(false) &&
                                         (old.ShowsBattery || BatteryIsUnknown(old));
-        } else if (old.Kind == kind::Mode && found.UnreadModes.contains(old.ID)) {
-            byKey.emplace(old.Key(), old);  // one failed request doesn't take it out of Home
+        } else if (mayStillBeThere(old, found)) {
+            byKey.emplace(old.Key(), old);
         }
     }
     std::vector<Item> items;
@@ -186,10 +203,10 @@ Result<Discovered> Discover(const Context& context, Client& client) {
     for (const auto& hub : listing.BaseStations) withHubs.insert(hub.LocationID);
     for (const auto& hub : listing.BeamsBridges) withHubs.insert(hub.LocationID);
     for (const auto& location : withHubs) {
-        TRY(addHubDevices(context, client, location, found.Items));
+        TRY(addHubDevices(context, client, location, found));
     }
     addModes(context, client, listing, found);
-    for (auto& item : found.Items) item.Name = OneLine(item.Name);  // they begin lines of the log
+    for (auto& item : found.Items) item.Name = item.Label();  // they begin lines of the log
     return found;
 }
 

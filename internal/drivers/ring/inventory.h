@@ -19,9 +19,10 @@ std::string_view KindOf(const LocDevice& device);
 struct Discovered {
     std::vector<Item> Items;
     std::set<std::string> UnreadModes;  // locations that may have a mode, but didn't answer
+    std::set<std::string> SilentHubs;  // locations with a hub that said nothing beside one that did
 };
 
-// Asks the cloud and every hub. It fails when one of them tells no devices.
+// Asks the cloud and every hub. It fails when a location's hubs tell no devices at all.
 Result<Discovered> Discover(const Context& context, Client& client);
 
 // Discovers the account's devices and saves them in place of those it had, with what the owner has

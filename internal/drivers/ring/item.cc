@@ -1,6 +1,9 @@
 #include "internal/drivers/ring/item.h"
 
+#include <algorithm>
+
 #include "base/text.h"
+#include "base/utf8.h"
 
 namespace tarnwel::ring {
 
@@ -14,6 +17,18 @@ std::optional<int64_t> Item::Number() const {
 std::string Item::Model() const {
     if (!IsCamera()) return Kind;
     return Doorbell ? "Ring Doorbell" : "Ring Camera";
+}
+
+std::string Item::Label() const {
+    const auto line = OneLine(Name);
+    const auto name = Trim(line);
+    return name.empty() ? Model() : std::string(name);
+}
+
+bool Item::IsOfHub() const {
+    constexpr std::string_view others[] = {kind::Camera, kind::Light,    kind::Siren,
+                                           kind::Chime,  kind::Intercom, kind::Mode};
+    return std::ranges::count(others, Kind) == 0;
 }
 
 void Describe(json::Fields& fields, Item& item) {

@@ -66,7 +66,7 @@ std::vector<cards::DeviceRef> listDevices(const Home& home) {
     for (const auto& account : Accounts.Load(home).value_or(std::vector<Account>())) {
         for (const auto& item : account.Items) {
             devices.push_back(
-                {.Key = item.Key(), .Name = item.Name, .Maker = "Ring", .Model = item.Model()});
+                {.Key = item.Key(), .Name = item.Label(), .Maker = "Ring", .Model = item.Model()});
         }
     }
     return devices;
@@ -77,7 +77,7 @@ std::optional<cards::DevicePage> pageOf(const Home& home, const std::string& key
     const auto [account, item] = findItem(saved, key);
     if (item == nullptr) return std::nullopt;
 
-    cards::DevicePage page{.Name = item->Name,
+    cards::DevicePage page{.Name = item->Label(),
                            .Maker = "Ring",
                            .What = labelOf(*item),
                            .Facts = {{"Ring account", account->Email}},
@@ -95,13 +95,16 @@ std::optional<cards::DevicePage> pageOf(const Home& home, const std::string& key
 
 Result<void> save(const Home& home, const std::string& key, const driver::Choices& choices) {
     return Accounts.Update(home, [&](std::vector<Account>& saved) -> Result<void> {
-        auto* account = findItem(saved, key).account;
-        if (account == nullptr) return Error(Format("no Ring device {} in accounts.json", key));
-        for (auto& item : account->Items) {
-            if (item.Key() != key) continue;
-            item.Hidden = choices.Hidden;
-            if (item.IsCamera()) item.SaveBattery = choices.SaveBattery;
+        bool found = false;
+        for (auto& account : saved) {
+            for (auto& item : account.Items) {
+                if (item.Key() != key) continue;
+                found = true;
+                item.Hidden = choices.Hidden;
+                if (item.IsCamera()) item.SaveBattery = choices.SaveBattery;
+            }
         }
+        if (!found) return Error(Format("no Ring device {} in accounts.json", key));
         return {};
     });
 }

@@ -1,11 +1,7 @@
 #pragma once
 
-#include <chrono>
-#include <optional>
-#include <string_view>
 #include <utility>
 
-#include "base/clock.h"
 #include "homekit/hap/builder.h"
 #include "internal/drivers/ring/item.h"
 
@@ -43,26 +39,5 @@ inline void AddBattery(hap::Builder& builder, hap::CharacteristicPtr level,
     charging->Update(notChargeable);
     builder.Add("battery", hap::service::Battery, {std::move(level), charging, std::move(low)});
 }
-
-// A value that Home has written and Ring has not reported yet. Home goes on showing it, so that an
-// older report doesn't flip it back.
-class Hold {
-public:
-    static constexpr Duration Time = std::chrono::seconds(60);
-
-    Hold() = default;
-    Hold(hap::Value written, MonoTime now) : written(std::move(written)), until(now + Time) {}
-
-    // The written value, until it is reported or the time is over; from then on none.
-    std::optional<hap::Value> Over(const hap::Value& reported, MonoTime now) {
-        if (now >= until || written == reported) written.reset();
-        return written;
-    }
-    std::optional<MonoTime> End() const { return written ? std::optional(until) : std::nullopt; }
-
-private:
-    std::optional<hap::Value> written;
-    MonoTime until;
-};
 
 }  // namespace tarnwel::ring

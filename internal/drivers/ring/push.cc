@@ -1,7 +1,6 @@
 #include "internal/drivers/ring/push.h"
 
 #include "base/text.h"
-#include "base/time_text.h"
 #include "base/utf8.h"
 #include "base/worker.h"
 #include "internal/drivers/ring/cloud/api.h"
@@ -18,6 +17,7 @@ constexpr auto quietAfterConnection = 2s;
 constexpr auto repeatsWithin = 130s;  // twice the hold of a motion
 constexpr size_t maxSeen = 1000;
 constexpr Backoff::Rule registerPauses{.First = 10s, .Max = 10min};
+constexpr Backoff::Rule subscribePauses{.First = 30s, .Max = 1h};
 constexpr auto registerTimeout = 30s;
 constexpr auto upkeepTimeout = 60s;
 constexpr auto sessionPeriod = 12h;
@@ -93,10 +93,10 @@ void Push::Run(const Context& context) {
         kick->Set();
         const Worker registrar(context, "ring push token",
                                [this](const Context& own) { (void)keepRegistered(own); });
-        const Worker upkeep(context, "ring session", [this](const Context& own) {
-            subscribe(own);
-            renewSessions(own);
-        });
+        const Worker subscriber(context, "ring subscriptions",
+                                [this](const Context& own) { subscribe(own); });
+        const Worker upkeep(context, "ring session",
+                            [this](const Context& own) { renewSessions(own); });
         if (!Is(receive(context), push::ErrNoKey)) return;
     }
     log(Format("rings and motion by push are off; set {} to turn them on",
@@ -105,23 +105,23 @@ void Push::Run(const Context& context) {
 
 Error Push::receive(const Context& context) {
     const auto now = [&] { return context.Time().Now().Mono; };
+    auto failures = failuresOf(context, "");
+    bool announced = false;
     const push::Handlers handlers{
         .Registered = [&](const push::Credentials& fresh) { save(fresh); },
         .Refused = [&] { log("FCM refused the saved credentials; registering again"); },
         .Connected =
             [&] {
                 filter.Connected(now());
-                log("connected");
+                failures.Well();
+                if (!std::exchange(announced, true)) log("connected");
             },
         .Message =
             [&](ByteView data) {
                 const auto event = ParsePush(AsText(data));
                 if (event && filter.Passes(*event, now())) on(*event);
             },
-        .Retrying =
-            [&](const Error& why, Duration pause) {
-                log(Format("{}; again in {}", why, DurationText(pause)));
-            },
+        .Retrying = [&](const Error& why, Duration) { failures.Failed(why); },
     };
     // Its requests are rare, so no connection is kept.
     return push::Receive(context, *home.NewClient({.KeepIdle = 0s}), receiverOptions(held()),
@@ -149,6 +149,7 @@ std::optional<push::Credentials> Push::held() const {
 // Telling Ring may itself make a new session, so even a success is followed by a pause.
 Result<void> Push::keepRegistered(const Context& context) {
     Backoff pauses(registerPauses);
+    auto failures = failuresOf(context, ": registering the token");
     for (;;) {
         TRY(kick->Wait(context));
         const auto told = token();
@@ -158,8 +159,9 @@ Result<void> Push::keepRegistered(const Context& context) {
         if (context.Ended()) return context.Cause();
         if (done) {
             pauses.Reset();
+            failures.Well();
         } else {
-            log(Format("registering the token: {}", done.error()));
+            failures.Failed(done.error());
             kick->Set();
         }
         TRY(pauseFor(context, done ? registerPauses.First : pauses.Next(), told));
@@ -176,21 +178,31 @@ Result<void> Push::pauseFor(const Context& context, Duration time, const std::st
     return {};
 }
 
+// A camera that isn't subscribed tells of no ring, so it goes on until all are.
 void Push::subscribe(const Context& context) {
-    const Scope limited(context, upkeepTimeout);
-    const auto listed = RingDevices(limited, client);
-    if (!listed) {
-        if (!context.Ended()) log(listed.error().Text());
-        return;
+    Backoff pauses(subscribePauses);
+    auto failures = failuresOf(context, ": subscribing");
+    for (;;) {
+        const auto done = subscribeOnce(context);
+        if (done || context.Ended()) return;
+        failures.Failed(done.error());
+        if (!Sleep(context, pauses.Next())) return;
     }
+}
+
+// Fails with the last reason why a device isn't subscribed.
+Result<void> Push::subscribeOnce(const Context& context) {
+    const Scope limited(context, upkeepTimeout);
+    TRY(const auto listed, RingDevices(limited, client));
+    Result<void> all;
     const auto ask = [&](const Camera& device, bool motions) {
         if (!devices.contains(device.ID)) return;
         const auto done = Subscribe(limited, client, device.ID, !device.Subscribed, motions);
-        if (done || context.Ended()) return;
-        log(Format("subscribing {}: {}", OneLine(device.Description), done.error()));
+        if (!done) all = Wrap(OneLine(device.Description), done.error());
     };
-    for (const auto& camera : listed->Cameras()) ask(camera, !camera.SubscribedMotions);
-    for (const auto& intercom : listed->Intercoms()) ask(intercom, false);
+    for (const auto& camera : listed.Cameras()) ask(camera, !camera.SubscribedMotions);
+    for (const auto& intercom : listed.Intercoms()) ask(intercom, false);
+    return all;
 }
 
 void Push::renewSessions(const Context& context) {

@@ -8,6 +8,7 @@
 #include <string>
 
 #include "base/wait.h"
+#include "internal/driver/kit/failure_log.h"
 #include "internal/drivers/ring/account.h"
 
 namespace tarnwel::ring {
@@ -53,10 +54,14 @@ private:
     Result<void> keepRegistered(const Context& context);
     Result<void> pauseFor(const Context& context, Duration time, const std::string& registered);
     void subscribe(const Context& context);
+    Result<void> subscribeOnce(const Context& context);
     void renewSessions(const Context& context);
     std::optional<push::Credentials> held() const;
     std::string token() const { return held().value_or(push::Credentials()).Token; }
     void log(const std::string& line) const { home.Logf("ring push: " + line); }
+    driver::FailureLog failuresOf(const Context& context, const std::string& what) const {
+        return {context.Time(), "ring push" + what, home.Logf};
+    }
 
     const driver::Home home;
     const std::string email;

@@ -23,6 +23,7 @@ constexpr size_t maxErrorBodySize = 120;
 constexpr std::chrono::seconds defaultLifetime = 1h;
 constexpr std::chrono::seconds maxLifetime = 365 * 24h;
 constexpr auto renewEarly = 60s;
+constexpr Backoff::Rule refusedSignIn{.First = 1min, .Max = 4h};
 
 constexpr int statusOK = 200;
 constexpr int minFailureStatus = 300;
@@ -106,6 +107,7 @@ Client::Client(std::shared_ptr<http::Client> web, std::string hardwareID, std::s
     : HardwareID(std::move(hardwareID)),
       web(std::move(web)),
       dial(std::move(dial)),
+      refusals(refusedSignIn),
       refresh(std::move(refreshToken)) {}
 
 Result<void> Client::Login(const Context& context, const std::string& email,
@@ -114,6 +116,7 @@ Result<void> Client::Login(const Context& context, const std::string& email,
         {{"grant_type", "password"}, {"username", email}, {"password", password}});
     return renewal.Alone(context, [&]() -> Result<void> {
         TRY(grant(context, form, code));
+        refusals.End();
         return {};
     });
 }
@@ -175,16 +178,28 @@ Result<std::string> Client::renew(const Context& context) {
             context,
             json::Value::Object({{"grant_type", "refresh_token"}, {"refresh_token", token}}), "");
     };
-    const auto own = RefreshToken();
-    if (own.empty()) return ErrNotLoggedIn;
+    if (RefreshToken().empty()) return ErrNotLoggedIn;
+    const auto now = context.Time().Now().Mono;
+    if (refusals.WasRefused() && takeStoredToken()) refusals.End();
+    TRY(refusals.MayTry(now));
 
-    auto granted = grantFor(own);
-    if (const auto keeper = tokenStore(); keeper && isRefusal(granted)) {
-        const auto stored = keeper->Reload();
-        if (!stored.empty() && stored != own) granted = grantFor(stored);
+    auto granted = grantFor(RefreshToken());
+    if (isRefusal(granted) && takeStoredToken()) granted = grantFor(RefreshToken());
+    if (isRefusal(granted)) {
+        refusals.Refused(ErrNotLoggedIn, now);
+        return ErrNotLoggedIn;
     }
-    if (isRefusal(granted)) return ErrNotLoggedIn;
+    if (granted) refusals.End();
     return granted;
+}
+
+bool Client::takeStoredToken() {
+    const auto keeper = tokenStore();
+    auto stored = keeper ? keeper->Reload() : "";
+    const MutexLock lock(mutex);
+    if (stored.empty() || stored == refresh) return false;
+    refresh = std::move(stored);
+    return true;
 }
 
 Result<std::string> Client::accessToken(const Context& context, const std::string& refused) {

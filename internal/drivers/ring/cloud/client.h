@@ -8,6 +8,7 @@
 
 #include "base/mutex.h"
 #include "internal/driver/kit/renewal.h"
+#include "internal/driver/kit/sign_in_pause.h"
 #include "platform/http/client.h"
 #include "platform/json/value.h"
 #include "platform/websocket/conn.h"
@@ -89,6 +90,7 @@ public:
 private:
     Result<std::string> grant(const Context& context, json::Value form, const std::string& code);
     Result<std::string> renew(const Context& context);
+    bool takeStoredToken();  // false when there is no other
     Result<std::string> accessToken(const Context& context, const std::string& refused);
     Result<http::Response> send(const Context& context, http::ClientRequest request,
                                 bool mayRegister);
@@ -97,7 +99,8 @@ private:
 
     const std::shared_ptr<http::Client> web;
     const Dial dial;
-    driver::Renewal renewal;  // held during a grant, and so while the store is called
+    driver::Renewal renewal;       // held during a grant, and so while the store is called
+    driver::SignInPause refusals;  // only within `renewal`
 
     mutable Mutex mutex;
     std::string refresh GUARDED_BY(mutex);

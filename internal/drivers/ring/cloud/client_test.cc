@@ -60,6 +60,26 @@ TEST_F(Cloud, AnswersToASignIn) {
     EXPECT_EQ(request.Headers.Get("hardware_id"), "hw-1");
 }
 
+// A cloud may block an account for which somebody tries a void sign-in at every poll.
+TEST_F(Cloud, ARefusedSignInIsTriedSeldomUntilANewerOneIsSaved) {
+    struct store : TokenStore {
+        void Save(const std::string&) override {}
+        std::string Reload() override { return saved; }
+        std::string saved = "void";
+    };
+    const auto file = std::make_shared<store>();
+    Client refused(fake::Borrow(web), "hw-1", "void");
+    refused.KeepTokenIn(file);
+    for (int poll = 0; poll < 24 * 180; poll++) {
+        ASSERT_TRUE(Is(RingDevices(context, refused).error(), ErrNotLoggedIn));
+        clock.Advance(20s);
+    }
+    EXPECT_LT(web.TakeRequests().size(), 20U) << "in a day";
+    file->saved = "r0";
+    (void)RingDevices(context, refused);
+    EXPECT_EQ(tokens.Granted(), 1);
+}
+
 TEST_F(Cloud, TriesAgainOnceForEachReason) {
     const auto ask = [&](const std::string& address, int status, const std::string& body) {
         web.Answer(fake::API, Reply(body, status));

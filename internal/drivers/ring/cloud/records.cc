@@ -139,9 +139,7 @@ void Describe(json::Fields& fields, Camera& camera) {
     fields("id", camera.ID);
     fields("description", camera.Description);
     fields("kind", camera.Kind);
-    fields("device_id", camera.DeviceID);
     fields("location_id", camera.LocationID);
-    fields("firmware_version", camera.Firmware);
     fields("alerts", camera.Alerts);
     fields("subscribed", camera.Subscribed);
     fields("subscribed_motions", camera.SubscribedMotions);

@@ -41,9 +41,7 @@ struct Camera {
     int64_t ID = 0;
     std::string Description;  // its name
     std::string Kind;         // its model
-    std::string DeviceID;
     std::string LocationID;
-    std::string Firmware;
     AlertList Alerts;
     bool Subscribed = false;  // rings are pushed
     bool SubscribedMotions = false;

@@ -102,9 +102,11 @@ Result<bool> Documents::Handle(std::string_view message) {
         frame["channel"].Text() == "DataUpdate" && datatype == "DeviceInfoDocType";
     if (!isList && !isUpdate) return false;
 
+    const auto& hub = inner["src"].Text();
+    if (isList) listedBy.insert(hub);
     bool changed = false;
     for (const auto& element : inner["body"].Items()) {
-        if (store(element, inner["src"].Text(), isList)) changed = true;
+        if (store(element, hub, isList)) changed = true;
     }
     return changed;
 }
@@ -129,6 +131,7 @@ bool Documents::store(const json::Value& element, const std::string& hub, bool i
 
 void Documents::Age() {
     for (auto& [zid, kept] : byZID) kept.isFresh = false;
+    listedBy.clear();
 }
 
 bool Documents::IsFresh(const std::string& zid) const {

@@ -3,6 +3,7 @@
 #include <map>
 #include <memory>
 #include <optional>
+#include <set>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -81,6 +82,7 @@ public:
 
     LocDevicePtr Find(const std::string& zid) const;  // null when no hub has reported it
     bool IsFresh(const std::string& zid) const;
+    size_t HubsListed() const { return listedBy.size(); }  // that have told all their devices
     std::vector<LocDevicePtr> All() const;
 
 private:
@@ -93,6 +95,7 @@ private:
     bool store(const json::Value& element, const std::string& hub, bool isWhole);
 
     std::map<std::string, document> byZID;
+    std::set<std::string> listedBy;
 };
 
 }  // namespace tarnwel::ring

@@ -5,8 +5,8 @@
 #include <utility>
 
 #include "base/text.h"
-#include "base/time_text.h"
 #include "base/wait.h"
+#include "internal/driver/kit/failure_log.h"
 #include "internal/driver/kit/reconnect.h"
 #include "internal/drivers/ring/cloud/api.h"
 #include "platform/websocket/heartbeat.h"
@@ -34,21 +34,29 @@ struct Location::socket {
 Location::Location(Client& client, std::string id, std::function<void()> changed)
     : client(client), id(std::move(id)), changed(std::move(changed)) {}
 
-void Location::Run(const Context& context, const Logf& logf) {
-    const auto failed = [&](const Error& why, Duration pause) {
-        logf(Format("ring location {}: {}; again in {}", id, why, DurationText(pause)));
+void Location::Run(const Context& context, const Logf& logf, const driver::Report& report) {
+    driver::FailureLog failures(context.Time(), "ring location " + id, logf);
+    const auto failed = [&](const Error& why, Duration) {
+        failures.Failed(why);
+        if (report) report(why);
+    };
+    const auto answered = [&] {
+        failures.Well();
+        if (report) report({});
     };
     driver::Reconnect(context, pauses, failed, [&](Backoff&) {
-        auto why = Session(context);
+        auto why = connect(context, answered).error();
         changed();
         return why;
     });
 }
 
-Error Location::Session(const Context& context) { return connect(context).error(); }
+Error Location::Session(const Context& context) {
+    return connect(context, [] {}).error();
+}
 
 // Never succeeds.
-Result<void> Location::connect(const Context& context) {
+Result<void> Location::connect(const Context& context, const std::function<void()>& answered) {
     TRY(const auto ticket, GetTicket(context, client, id));
     const auto hubs = ticket.Hubs();
     if (hubs.empty()) return Signal().Wait(context);
@@ -57,10 +65,11 @@ Result<void> Location::connect(const Context& context) {
     const std::shared_ptr<socket> own(new socket{context, std::move(conn)});
     MutexLock lock(mutex);
     open = own;
+    hubCount = hubs.size();
     documents.Age();
     lock.Unlock();
 
-    auto why = serve(context, *own->conn, hubs);
+    auto why = serve(context, *own->conn, hubs, answered);
 
     lock.Lock();
     open = nullptr;
@@ -70,16 +79,20 @@ Result<void> Location::connect(const Context& context) {
 }
 
 Result<void> Location::serve(const Context& context, ws::Conn& conn,
-                             const std::vector<std::string>& hubs) {
+                             const std::vector<std::string>& hubs,
+                             const std::function<void()>& answered) {
     ws::Heartbeat heartbeat(context.Time(), conn,
                             {pingPeriod, maxSilence, Error("ring: no answer to pings")});
     for (const auto& hub : hubs) {
         TRY(send(Value::Object({{"msg", "DeviceInfoDocGetList"}, {"dst", hub}})));
     }
+    bool isAnswered = false;
     for (;;) {
         TRY(const auto message, heartbeat.Read(context));
         TRY(const bool stored, handle(message.Payload));
-        if (stored) changed();
+        if (!stored) continue;
+        if (!std::exchange(isAnswered, true)) answered();
+        changed();
     }
 }
 
@@ -101,6 +114,11 @@ LocDevicePtr Location::Device(const std::string& zid) const {
 std::vector<LocDevicePtr> Location::Devices() const {
     const MutexLock lock(mutex);
     return documents.All();
+}
+
+bool Location::AllHubsListed() const {
+    const MutexLock lock(mutex);
+    return documents.HubsListed() >= hubCount;
 }
 
 Result<void> Location::Command(const std::string& zid, std::string_view type, const Value& data) {

@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "base/log.h"
+#include "internal/driver/kit/poll.h"
 #include "internal/drivers/ring/cloud/client.h"
 #include "internal/drivers/ring/hub/document.h"
 
@@ -21,8 +22,9 @@ public:
     // and when one of Run's sessions is over. `client` must outlive the location.
     Location(Client& client, std::string id, std::function<void()> changed);
 
-    // One session after another, with growing pauses, until the context ends.
-    void Run(const Context& context, const Logf& logf);
+    // One session after another, with growing pauses, until the context ends. `report`, which may be
+    // missing, is told of each that fails, and that a hub has answered.
+    void Run(const Context& context, const Logf& logf, const driver::Report& report = {});
     // One ticket and one socket; gives why it is over. Without a hub that is the context's end.
     Error Session(const Context& context);
 
@@ -31,6 +33,7 @@ public:
     bool Reported(const std::string& zid) const;
     LocDevicePtr Device(const std::string& zid) const;  // null when no hub has ever reported it
     std::vector<LocDevicePtr> Devices() const;
+    bool AllHubsListed() const;  // on the socket that is open
 
     // These return when the message has left. The hub answers with the changed document, if at all.
     Result<void> Command(const std::string& zid, std::string_view type,
@@ -41,9 +44,9 @@ public:
 private:
     struct socket;
 
-    Result<void> connect(const Context& context);
-    Result<void> serve(const Context& context, ws::Conn& conn,
-                       const std::vector<std::string>& hubs);
+    Result<void> connect(const Context& context, const std::function<void()>& answered);
+    Result<void> serve(const Context& context, ws::Conn& conn, const std::vector<std::string>& hubs,
+                       const std::function<void()>& answered);
     Result<bool> handle(std::string_view message);
     Result<void> set(const std::string& zid, std::string_view what, const json::Value& value);
     Result<void> send(json::Value body);
@@ -54,6 +57,7 @@ private:
 
     mutable Mutex mutex;
     std::shared_ptr<socket> open GUARDED_BY(mutex);  // none between sessions
+    size_t hubCount GUARDED_BY(mutex) = 0;
     Documents documents GUARDED_BY(mutex);
 };
 

@@ -73,14 +73,14 @@ TEST_F(Socket, ArmsThePanelAndCountsAnewAfterAReconnection) {
               R"("security-panel.switch-mode","data":{"mode":"all","bypass":[]}}]}}],"seq":2}})");
 
     hub.HangUp();
-    ASSERT_TRUE(log.Await("; again in 5s"));
-    EXPECT_EQ(Said(location.SetMode("all")), "ring: location not connected");
     clock.AwaitTimer(5s);
+    EXPECT_EQ(Said(location.SetMode("all")), "ring: location not connected");
     clock.Advance(5s);
     hub.Accept();
     EXPECT_EQ(hub.Next(), askForList);
     hub.HangUp();
-    EXPECT_TRUE(log.Await("; again in 10s"));
+    clock.AwaitTimer(10s);
+    EXPECT_EQ(log.Text(), "ring location home: end of input\n") << "once is enough";
 }
 
 TEST_F(Socket, AQuietLinkStaysOpenAndADeadOneIsClosed) {
@@ -99,7 +99,7 @@ TEST_F(Socket, AQuietLinkStaysOpenAndADeadOneIsClosed) {
     EXPECT_EQ(pass(60s), "ping");
     EXPECT_EQ(pass(60s), "ping");
     EXPECT_EQ(pass(10s), "close");
-    EXPECT_TRUE(log.Await("ring location home: ring: no answer to pings; again in 5s"));
+    EXPECT_TRUE(log.Await("ring location home: ring: no answer to pings"));
 }
 
 }  // namespace
