@@ -70,7 +70,7 @@ Result<Info> Client::GetInfo(const Context& context) const {
 
 Result<Reading> Client::Read(const Context& context) {
     const bool secure = !access.Pin.empty();
-    TRY(secure ? renew(context) : identify(context));
+    if (secure) TRY(renew(context));
     auto answer = get(context, productionPath);
     // A refused token is kept: without the cloud there is no other, and the gateway may take it again.
     if (secure && answer && answer->Status == 401) {
@@ -85,9 +85,8 @@ Result<Reading> Client::Read(const Context& context) {
     return ParseProduction(answer->Body);
 }
 
-// With a pin the certificate has proved who it is.
-Result<void> Client::identify(const Context& context) {
-    if (isIdentified) return {};
+Result<void> Client::Identify(const Context& context) {
+    if (isIdentified || !access.Pin.empty()) return {};
     TRY(const auto info, GetInfo(context));
     TRY(driver::CheckIdentity(access.Serial, info.Serial));
     isIdentified = true;

@@ -30,15 +30,17 @@ public:
            std::function<void(const std::string&)> saved = {});
 
     Result<Info> GetInfo(const Context& context) const;
+    // Fails when another gateway is at the address. Asks only after one that didn't answer; with a pin
+    // never, as the certificate proves it.
+    Result<void> Identify(const Context& context);
     // Renews the token a week before it expires and when it is refused. Once the cloud has answered that,
-    // it is asked again after an hour at the earliest. Fails when another gateway is at the address.
+    // it is asked again after an hour at the earliest.
     Result<Reading> Read(const Context& context);
     Result<std::string> FetchToken(const Context& context) const;
 
 private:
     Result<void> renew(const Context& context);
     Result<void> signIn(const Context& context);
-    Result<void> identify(const Context& context);
     Result<http::Response> get(const Context& context, const std::string& path) const;
 
     const driver::Home home;

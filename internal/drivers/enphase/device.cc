@@ -89,7 +89,8 @@ void Device::Run(const Context& context, const driver::Report& report) {
 }
 
 Result<void> Device::poll(const Context& context) {
-    const auto reading = client.Read(context);
+    const auto same = client.Identify(context);
+    const auto reading = same ? client.Read(context) : same.error();
     if (context.Ended()) return context.Cause();
     if (misses.Count(reading.has_value()) == driver::Misses::Change::Down) {
         logf(Format("enphase {}: {}", account.Serial, reading.error()));

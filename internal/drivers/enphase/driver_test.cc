@@ -122,6 +122,11 @@ TEST_F(Enphase, OnlyOldFirmwareDoesWithoutHTTPS) {
         return kit::ValuesText(*home.Running.Accessories.at(0)) ==
                "18=11 19=0 20=10.5 21=2.5 34=1 35=0";
     }));
+
+    home.SetAccounts(R"({"enphase":[{"serial":"13","host":"127.0.0.1"}]})");
+    ASSERT_EQ(home.Start(), "ok");
+    EXPECT_TRUE(
+        kit::Eventually([&] { return home.Health->List()[0].Err.ends_with("12, not 13"); }));
 }
 
 }  // namespace
