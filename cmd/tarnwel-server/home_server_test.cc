@@ -60,13 +60,14 @@ TEST_F(Server, LeavesNothingBehindHoweverItEnds) {
                   "\nAttic 1.0.359: 2 timers, 8 alerts, 4 date ranges\nready to pair on eth0 ["),
               std::string::npos)
         << Log.Text();
-    EXPECT_EQ(loadState(Folder / "state.json")->RebootCount, 3);
+    EXPECT_EQ(loadState(Folder / "state.json")->RebootCount, 2) << "a refused start is none";
 }
 
 TEST_F(Server, ResetsNothingWhenItCannotStart) {
     const std::string state = R"({"NextIndex":7})";
     Folder.Write("state.json", state);
     const std::string missing = "open " + Folder / "none" + ": no such file or directory";
+    const auto taken = *net::TcpListener::Listen({net::Address::Loopback4(), 8741});
     const struct {
         const char* arguments;
         std::string want;
@@ -75,6 +76,8 @@ TEST_F(Server, ResetsNothingWhenItCannotStart) {
         {"-api :8740 -api-token-file @/none", missing},
         {"-ntfy http://127.0.0.1:9/topic -ntfy-token-file @/none", missing},
         {"-iface eth7", "no such network interface: eth7"},
+        {"-ui 127.0.0.1:8741", "-ui: 127.0.0.1:8741: address already in use"},
+        {"-api 127.0.0.1:8741 -api-token-file @/token", "127.0.0.1:8741: address already in use"},
     };
     for (const auto& c : cases) {
         EXPECT_EQ(Run(std::string("-reset ") + c.arguments), c.want);
