@@ -181,8 +181,11 @@ Result<undo> homeServer::readTokens() {
 Result<undo> homeServer::readState() {
     TRY(auto loaded, loadState(file("state.json")));
     loaded = nextRun(std::move(loaded), options.reset, root.Time().Now().Wall);
-    if (const auto saved = saveState(file("state.json"), loaded); !saved) {
-        return Wrap("the state can't be saved", saved.error());
+    // With a full disk the home works all the same; but homes that a person has the program forget
+    // must not be back at the next start.
+    if (options.reset) {
+        const auto saved = saveState(file("state.json"), loaded);
+        if (!saved) return Wrap("the homes can't be forgotten", saved.error());
     }
     state.emplace(root, file("state.json"), std::move(loaded), logf);
     return undo([this] { state.reset(); });

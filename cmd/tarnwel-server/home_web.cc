@@ -76,6 +76,7 @@ ui::Status homeServer::pageStatus(const std::string& zoneName) const {
     ui::Status status{.Interface = interface.Name,
                       .Port = static_cast<int>(options.port),
                       .TimeZone = zoneName,
+                      .Unsaved = state->Failure(),
                       .API = apiAddress,
                       .Bridge = bridgeStatus(),
                       .BridgeFault = bridgeFault};

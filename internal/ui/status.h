@@ -55,6 +55,7 @@ struct Status {
     int Port = 0;          // Matter's
     std::string TimeZone;  // for people
     std::vector<Home> Homes;
+    std::string Unsaved;                 // why the disk takes no changes now; "": it does
     std::string API;                     // where the settings API listens; "": it is off
     std::optional<BridgeStatus> Bridge;  // none: the HomeKit bridge is off
     std::string BridgeFault;             // why it isn't running, although it is on

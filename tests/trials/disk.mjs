@@ -18,13 +18,19 @@ trial("a home that was added meanwhile is kept", async home => {
     assert.equal(box.load("state.json").Fabrics.length, 1);
 });
 
-trial("a start says what is wrong", async home => {
+trial("a start says what is wrong and serves the home", async home => {
     const box = home.box();
     await box.start();
+    const hub = await home.matter(box);
     await box.stop();
     const recover = await box.readOnly();
-    const { status, stderr } = await box.command([], { mayFail: true });
+    await box.start();
+    await box.logged(/state: .*read-only file system/);
+    await hub.write(102, 0xfff1fc00, 0, 600);
+    await hub.invoke(102, "OnOff", "on");
+    await box.stop();
+    const { status, stderr } = await box.command(["-reset"], { mayFail: true });
     await recover();
     assert.equal(status, 1);
-    assert.match(stderr, /^tarnwel-server: the state can't be saved: .*read-only file system\n$/);
+    assert.match(stderr, /^tarnwel-server: the homes can't be forgotten: .*read-only file system\n$/);
 });

@@ -34,12 +34,20 @@ Markup head(const dashData& data) {
               look::Each(chart::Ranges(data.Window), link)));
 }
 
+Markup unsavedNotice(const std::string& why) {
+    if (why.empty()) return {};
+    return look::Notice(look::Tone::Bad,
+                        Format("The helper works, but it can’t save what changes: {}. "
+                               "It saves everything as soon as the disk allows it.",
+                               why));
+}
+
 Markup cards(const dashData& data) {
     return Write(R"(<div id="cards" class="stack" hx-trigger="every 5s" )"
                  R"(hx-get="/part/dashboard?range={}" hx-swap="outerHTML" hx-disinherit="*">)"
-                 R"({}<div class="cards">{}{}{}</div></div>)",
-                 data.Period.Range.Name(), dashboardTiles(data), graphCards(data),
-                 statusCards(data), listCards(data));
+                 R"({}{}<div class="cards">{}{}{}</div></div>)",
+                 data.Period.Range.Name(), unsavedNotice(data.Status.Unsaved), dashboardTiles(data),
+                 graphCards(data), statusCards(data), listCards(data));
 }
 
 }  // namespace

@@ -150,6 +150,13 @@ TEST(Dashboard, TellsABridgeThatCouldNotStartFromOneThatIsOff) {
                       HasSubstr("Not reachable · 0 devices · 0 cameras port 51826 is taken")));
 }
 
+TEST(Dashboard, TellsThatTheDiskIsFull) {
+    kit::WebPage page;
+    page.Status.Unsaved = "write state.json: disk full";
+    EXPECT_THAT(kit::TextOf(page.Get("/")),
+                HasSubstr("it can’t save what changes: write state.json: disk full."));
+}
+
 TEST(Dashboard, LeadsToTheWizardUntilThatIsDone) {
     kit::WebPage page(kit::WebPage::State::New);
     ASSERT_TRUE(page.Store->SetPassword(kit::WebPage::Password));
