@@ -73,7 +73,15 @@ class Garden {
 
     constructor(controller, day) {
         Object.assign(this, { controller, day });
-        this.service = createServer((request, response) => (this.#asking = response));
+        this.service = createServer((request, response) => {
+            // The forecast's clock agrees with the box, unless a trial has it say something else.
+            if (!response.hasHeader("Date")) response.setHeader("Date", new Date(this.now).toUTCString());
+            this.#asking = response;
+        });
+    }
+
+    get now() {
+        return Date.parse(`${this.day}T03:34:59Z`);
     }
 
     get #waits() {
@@ -119,7 +127,7 @@ export async function startGarden(home, name, { day = "2026-07-15", ...more } = 
     home.atEnd(() => garden.service.close().closeAllConnections());
     const env = {
         TARNWEL_FORECAST: `http://router:${garden.service.address().port}`,
-        CALENDAR_AT: Date.parse(`${day}T03:34:59Z`) / 1000,  // see tests/hurry
+        CALENDAR_AT: garden.now / 1000,  // see tests/hurry
     };
     garden.box = home.box({ host: `box-${name}`, env, hurry: true });
     garden.box.save("bridge/accounts.json", { rainbird: [garden.controller.account] });

@@ -39,12 +39,15 @@ Result<Account> Add(const driver::Home& home, Account account) {
         return Error(Format("-zones: the controller has no zone {}; it has {}", zone,
                             ZonesText(account.Zones)));
     }
+    const bool showsAll = !account.Show.empty() && account.Show.size() == account.Zones.size();
+    if (showsAll) account.Show.clear();
     account.MAC = driver::NeighborMAC(account.Access.Address);
     return Accounts.Put(
         home, account, [&](const Account& saved) { return saved.Serial == account.Serial; },
-        [](Account& record, const Account& saved) {
+        [&](Account& record, const Account& saved) {
             if (record.Name.empty()) record.Name = saved.Name;
-            if (record.Show.empty()) record.Show = saved.Show;
+            if (record.Zones.empty()) record.Zones = saved.Zones;
+            if (record.Show.empty() && !showsAll) record.Show = saved.Show;
         });
 }
 

@@ -31,15 +31,22 @@ Error explain(const Error& error) {
     return Wrap("couldn't read the controller", error);
 }
 
-std::vector<cards::AddField> choices(const std::vector<int>& zones) {
-    cards::AddField shown{.Name = "zones",
-                          .Label = "Zones to show in the Home app",
-                          .Help = "Leave out a zone with nothing on it.",
-                          .Type = cards::Input::Checks};
+// With what was chosen when it was added before.
+std::vector<cards::AddField> choices(const std::vector<int>& zones, const Account& saved) {
+    const auto shown = [&](int zone) {
+        return saved.Show.empty() || std::ranges::count(saved.Show, zone) > 0;
+    };
+    cards::AddField choice{.Name = "zones",
+                           .Label = "Zones to show in the Home app",
+                           .Help = "Leave out a zone with nothing on it.",
+                           .Type = cards::Input::Checks};
     for (const int zone : zones) {
-        shown.Options.push_back({std::to_string(zone), Format("Zone {}", zone), true});
+        choice.Options.push_back({std::to_string(zone), Format("Zone {}", zone), shown(zone)});
     }
-    return {{.Name = "name", .Label = "Its name in the Home app", .Value = "Sprinkler"}, shown};
+    return {{.Name = "name",
+             .Label = "Its name in the Home app",
+             .Value = saved.Name.empty() ? "Sprinkler" : saved.Name},
+            choice};
 }
 
 Result<cards::StepResult> look(const Context& context, const driver::Home& home,
@@ -47,27 +54,20 @@ Result<cards::StepResult> look(const Context& context, const driver::Home& home,
     const auto address = CheckAddress(form.Get("addr"));
     if (!address) return Error("type the controller's address, such as 192.168.1.20");
     TRY(const auto saved, Accounts.Load(home));
-    for (const auto& account : saved) {
-        if (account.Access.Address != *address) continue;
-        return Error(Format("the helper has this Rain Bird already ({}): it's in the Home app",
-                            account.Label()));
-    }
 
     Tunnel tunnel(home, {.Address = *address, .Password = form.Get("password")});
-    const auto info = Client(tunnel, context).ReadInfo();
+    auto info = Client(tunnel, context).ReadInfo();
     if (!info) return explain(info.error());
-    if (const auto same = std::ranges::find(saved, info->Serial, &Account::Serial);
-        same != saved.end()) {
-        return Error(Format("the helper has this Rain Bird already ({}), saved at another address",
-                            same->Label()));
-    }
+    const auto same = std::ranges::find(saved, info->Serial, &Account::Serial);
+    const auto earlier = same != saved.end() ? *same : Account();
+    if (info->Zones.empty()) info->Zones = earlier.Zones;
     if (info->Zones.empty()) return Error("the controller says it has no zones");
 
     carried[carriedAccount] = json::Encode(AccountOf(*info, tunnel.Current()));
     return cards::StepResult{
         .Prompt =
             Format("Found a Rain Bird {} with {} zones.", info->Model.Name(), info->Zones.size()),
-        .Fields = choices(info->Zones),
+        .Fields = choices(info->Zones, earlier),
     };
 }
 
@@ -83,7 +83,7 @@ Result<cards::StepResult> save(const driver::Home& home, const cards::Submitted&
         ticked.insert(static_cast<int>(zone));
     }
     if (ticked.empty()) return Error("pick at least one zone to show in the Home app");
-    if (ticked.size() < account.Zones.size()) account.Show.assign(ticked.begin(), ticked.end());
+    account.Show.assign(ticked.begin(), ticked.end());
     account.Name = Trim(form.Get("name"));
     TRY(const auto saved, Add(home, account));
 
@@ -127,8 +127,7 @@ std::vector<cards::Integration> makeCards(const driver::Home& home) {
                 return step == 0 ? look(context, home, form, carried) : save(home, form, carried);
             },
         .Status = Accounts.Status(
-            home, count,
-            "Controllers already saved are skipped; looking again only adds a new one."),
+            home, count, "Adding one again takes its new address, password or certificate."),
     }};
 }
 

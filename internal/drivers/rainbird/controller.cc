@@ -20,22 +20,20 @@ constexpr int64_t maxMinutes = 255;
 }  // namespace
 
 Controller::Controller(Link& link, Clock& clock, Info saved)
-    : link(link), clock(clock), info(std::move(saved)) {}
+    : link(link),
+      clock(clock),
+      infoFailures(clock, "rainbird: reading the controller",
+                   [this](const std::string& line) { On.Logf(line); }),
+      info(std::move(saved)) {}
 
 Snapshot Controller::Snapshot() const {
     const MutexLock lock(mutex);
-    rainbird::Snapshot now{
-        .State = state, .Polled = polled, .Fault = fails == failsUntilFault, .Queued = stacked};
-    for (const auto& waiting : queue) now.Queued.insert(waiting.zone);
-    for (const int zone : unwanted) now.Queued.erase(zone);
-    now.Queued.erase(state.ActiveZone);
-
-    if (state.ActiveZone == 0) {
-        now.State.Remaining = 0;
-    } else if (state.Remaining == 0 && ends.contains(state.ActiveZone)) {
-        const auto left = ends.at(state.ActiveZone) - clock.Now().Mono;
-        now.State.Remaining = static_cast<int>(std::max(left, Duration::zero()) / 1s);
-    }
+    rainbird::Snapshot now{.State = zones.Said(),
+                           .Polled = zones.Polled(),
+                           .Fault = fails == failsUntilFault,
+                           .Queued = zones.Waiting()};
+    auto& left = now.State.Remaining;
+    if (left == 0) left = static_cast<int>(zones.Left(clock.Now().Mono) / 1s);
     return now;
 }
 
@@ -44,18 +42,9 @@ Info Controller::CurrentInfo() const {
     return info;
 }
 
-// It covers the seconds between a start and the poll that sees it.
-int Controller::activeZone() const {
-    if (state.ActiveZone != 0) return state.ActiveZone;
-    for (const auto& [zone, end] : ends) {
-        if (end > clock.Now().Mono) return zone;
-    }
-    return 0;
-}
-
 bool Controller::isBusy() const {
     const MutexLock lock(mutex);
-    return activeZone() != 0 || !queue.empty();
+    return !zones.Idle();
 }
 
 void Controller::changed() const {
@@ -64,9 +53,16 @@ void Controller::changed() const {
 
 // Who answers.
 
-Result<void> Controller::identify(const Client& client) {
+Result<void> Controller::refresh(const Client& client) {
     TRY(const auto serial, client.ReadSerial());
-    return checkSerial(serial);
+    TRY(checkSerial(serial));
+    TRY(const auto said, client.ReadState(CurrentInfo().Supports));
+    MutexLock lock(mutex);
+    zones.Poll(said, clock.Now().Mono);
+    const bool wasDown = std::exchange(fails, 0) == failsUntilFault;
+    lock.Unlock();
+    if (wasDown) On.Logf(Format("rainbird: {} answering again", link.Address()));
+    return {};
 }
 
 Result<void> Controller::checkSerial(const std::string& serial) {
@@ -85,8 +81,10 @@ Result<void> Controller::checkSerial(const std::string& serial) {
 void Controller::refreshInfo(const Context& context) {
     const auto read = Client(link, context).ReadInfo();
     if (context.Ended()) return;
-    if (!read) return On.Logf(Format("rainbird: reading the controller: {}", read.error()));
+    if (!read) return infoFailures.Failed(read.error());
     if (!checkSerial(read->Serial)) return;  // the polls fail from now on
+    if (read->Zones.empty()) return infoFailures.Failed(Error("it tells no zones"));
+    infoFailures.Well();
     {
         const MutexLock lock(mutex);
         info = *read;
@@ -138,9 +136,7 @@ Result<void> Controller::Poll(const Context& context) {
 }
 
 Result<void> Controller::poll(const Client& client) {
-    TRY(identify(client));
-    TRY(const auto read, client.ReadState(CurrentInfo().Supports));
-    noteState(read);
+    TRY(refresh(client));
     endUnwanted(client);
     startQueued(client);
     return {};
@@ -149,34 +145,18 @@ Result<void> Controller::poll(const Client& client) {
 void Controller::noteFailure(const Error& error) {
     MutexLock lock(mutex);
     if (fails == failsUntilFault || ++fails < failsUntilFault) return;
-    unwanted.clear();  // when it answers again, such a zone may be watering for another reason
+    zones.ForgetUnwanted();  // when it answers again, they may be watering for another reason
     lock.Unlock();
     On.Logf(Format("rainbird: {} not answering: {}", link.Address(), error));
-}
-
-void Controller::noteState(const State& polledState) {
-    MutexLock lock(mutex);
-    const bool wasDown = std::exchange(fails, 0) == failsUntilFault;
-    state = polledState;
-    polled = true;
-    std::erase_if(ends, [&](const auto& end) { return end.first != polledState.ActiveZone; });
-    stacked.erase(state.ActiveZone);
-    if (state.ActiveZone == 0) stacked.clear();
-    for (auto zone = unwanted.begin(); zone != unwanted.end();) {
-        const bool over = *zone != state.ActiveZone && !stacked.contains(*zone);
-        zone = over ? unwanted.erase(zone) : std::next(zone);
-    }
-    lock.Unlock();
-    if (wasDown) On.Logf(Format("rainbird: {} answering again", link.Address()));
 }
 
 // After a failure the next poll shows whether it still waters, and tries again.
 void Controller::endUnwanted(const Client& client) {
     MutexLock lock(mutex);
-    const int zone = state.ActiveZone;
-    if (!unwanted.contains(zone)) return;
+    if (!zones.ActiveIsUnwanted()) return;
+    const int zone = zones.Active();
     lock.Unlock();
-    if (const auto ended = endActive(client, zone); !ended) {
+    if (const auto ended = endActive(client); !ended) {
         return On.Logf(Format("rainbird: zone {}: {}", zone, ended.error()));
     }
     wake.Set();
@@ -185,12 +165,11 @@ void Controller::endUnwanted(const Client& client) {
 // A run that fails is dropped: it may have begun all the same.
 void Controller::startQueued(const Client& client) {
     MutexLock lock(mutex);
-    if (activeZone() != 0 || queue.empty() || !state.IrrigationOn) return;
-    const run next = queue.front();
-    queue.pop_front();
+    const auto next = zones.TakeNext();
     lock.Unlock();
-    if (const auto started = runNow(client, next); !started) {
-        On.Logf(Format("rainbird: queued zone {}: {}", next.zone, started.error()));
+    if (!next) return;
+    if (const auto started = runNow(client, *next); !started) {
+        On.Logf(Format("rainbird: queued zone {}: {}", next->Zone, started.error()));
     }
     wake.Set();
 }
@@ -198,137 +177,120 @@ void Controller::startQueued(const Client& client) {
 // Starting and stopping.
 
 Result<void> Controller::Start(const Context& context, int zone, int64_t seconds) {
-    const auto zones = CurrentInfo().Zones;
-    if (std::ranges::find(zones, zone) == zones.end()) {
+    const auto known = CurrentInfo().Zones;
+    if (std::ranges::find(known, zone) == known.end()) {
         return Error(Format("rainbird: no zone {}", zone));
     }
     const auto minutes = (std::clamp<int64_t>(seconds, 1, maxMinutes * 60) + 59) / 60;
     TRY(const auto mine, turns.Take(context));
-    return start(Client(link, context), {zone, static_cast<int>(minutes)});
+    const auto started = start(Client(link, context), {zone, static_cast<int>(minutes)});
+    changed();
+    return started;
 }
 
-Result<void> Controller::start(const Client& client, run wanted) {
+Result<void> Controller::start(const Client& client, Zones::Run wanted) {
+    wake.Set();  // the poll waits for this turn's end
+    TRY(refresh(client));
     MutexLock lock(mutex);
-    const bool off = polled && !state.IrrigationOn;
-    const int active = activeZone();
-    const bool isStacked = stacked.contains(wanted.zone);
     const bool canStack = info.Supports.contains(sip::StackZone);
-    const bool idle = active == 0 && queue.empty();
-    // Right after an advance, the next on the stack waters and no poll has seen it.
-    const bool behindAnother = active != 0 || !stacked.empty();
-    if (!off) unwanted.erase(wanted.zone);
+    const int active = zones.Active();
+    const bool isStacked = zones.IsStacked(wanted.Zone);
+    const bool idle = zones.Idle();
+    const bool off = zones.WateringOff();
+    zones.SetWanted(wanted.Zone, true);
     lock.Unlock();
 
     if (off) {
         On.Logf(Format("rainbird: zone {} not started: watering is off at the controller",
-                       wanted.zone));
+                       wanted.Zone));
         return ErrWateringOff;
     }
-    if (wanted.zone == active || isStacked) {
-        On.Logf(Format("rainbird: zone {} is already {}; Home's start sent nothing", wanted.zone,
-                       wanted.zone == active ? "watering" : "waiting at the controller"));
+    if (wanted.Zone == active || isStacked) {
+        On.Logf(Format("rainbird: zone {} is already {}; Home's start sent nothing", wanted.Zone,
+                       wanted.Zone == active ? "watering" : "waiting at the controller"));
         return {};
     }
-    wake.Set();  // the poll waits for this turn's end
-    TRY(identify(client));
-    if (canStack) return stack(client, wanted, behindAnother);
+    if (canStack) return stack(client, wanted);
     if (idle) return runNow(client, wanted);
 
+    On.Logf(Format("rainbird: Home queued zone {} for {} min behind zone {}", wanted.Zone,
+                   wanted.Minutes, active));
     lock.Lock();
-    if (std::ranges::find(queue, wanted.zone, &run::zone) == queue.end()) queue.push_back(wanted);
-    lock.Unlock();
-    On.Logf(Format("rainbird: Home queued zone {} for {} min behind zone {}", wanted.zone,
-                   wanted.minutes, active));
-    changed();
+    zones.Queue(wanted);
     return {};
 }
 
-Result<void> Controller::stack(const Client& client, run wanted, bool behindAnother) {
+Result<void> Controller::stack(const Client& client, Zones::Run wanted) {
     On.Logf(
-        Format("rainbird: Home started zone {} for {} min (stacked)", wanted.zone, wanted.minutes));
-    TRY(client.StackZone(wanted.zone, wanted.minutes));
-    if (behindAnother) {
-        const MutexLock lock(mutex);
-        stacked.insert(wanted.zone);
-    } else {
-        noteStart(wanted);
-    }
-    changed();
-    return {};
-}
-
-Result<void> Controller::runNow(const Client& client, run wanted) {
-    On.Logf(Format("rainbird: Home started zone {} for {} min", wanted.zone, wanted.minutes));
-    TRY(client.RunZone(wanted.zone, wanted.minutes));
-    noteStart(wanted);
-    return {};
-}
-
-void Controller::noteStart(run started) {
+        Format("rainbird: Home started zone {} for {} min (stacked)", wanted.Zone, wanted.Minutes));
+    TRY(client.StackZone(wanted.Zone, wanted.Minutes));
     const MutexLock lock(mutex);
-    ends[started.zone] = clock.Now().Mono + started.minutes * 1min;
+    zones.Stacked(wanted, clock.Now().Mono);
+    return {};
+}
+
+Result<void> Controller::runNow(const Client& client, Zones::Run wanted) {
+    On.Logf(Format("rainbird: Home started zone {} for {} min", wanted.Zone, wanted.Minutes));
+    TRY(client.RunZone(wanted.Zone, wanted.Minutes));
+    const MutexLock lock(mutex);
+    zones.Started(wanted, clock.Now().Mono);
+    return {};
 }
 
 Result<void> Controller::StopZone(const Context& context, int zone) {
     TRY(const auto mine, turns.Take(context));
-    return stop(Client(link, context), zone);
+    const auto stopped = stop(Client(link, context), zone);
+    changed();
+    return stopped;
 }
 
 Result<void> Controller::stop(const Client& client, int zone) {
     MutexLock lock(mutex);
-    const bool wasQueued = std::erase_if(queue, [&](run one) { return one.zone == zone; }) > 0;
-    const bool isActive = zone == activeZone();
-    const bool isStacked = !isActive && stacked.contains(zone);
-    if (isStacked) unwanted.insert(zone);
+    const bool wasQueued = zones.Unqueue(zone);
+    lock.Unlock();
+    if (wasQueued) On.Logf(Format("rainbird: Home took zone {} out of the queue", zone));
+
+    TRY(refresh(client));
+    lock.Lock();
+    const bool isActive = zone == zones.Active();
+    const bool isStacked = zones.IsStacked(zone);
+    if (isStacked) zones.SetWanted(zone, false);
     lock.Unlock();
     if (isStacked) {
         On.Logf(Format("rainbird: zone {} waits at the controller; it ends when it begins", zone));
     }
-    if (wasQueued) {
-        On.Logf(Format("rainbird: Home took zone {} out of the queue", zone));
-        changed();
-    }
     if (!isActive) return {};
     wake.Set();
-    TRY(identify(client));
-    return endActive(client, zone);
+    return endActive(client);
 }
 
-Result<void> Controller::endActive(const Client& client, int zone) {
-    On.Logf(Format("rainbird: Home stopped zone {}", zone));
-    TRY(advanceOrStop(client));
-
-    const MutexLock lock(mutex);
-    if (cannotAdvance) {
-        stacked.clear();
-        unwanted.clear();
-    }
-    stacked.erase(zone);
-    unwanted.erase(zone);
-    ends.erase(zone);
-    if (state.ActiveZone == zone) state.ActiveZone = state.Remaining = 0;
-    return {};
-}
-
-// Advancing ends the active zone alone; a stop also drops those that are stacked.
-Result<void> Controller::advanceOrStop(const Client& client) {
+// Advancing ends the active zone alone. A controller that can't do that stops all zones, those on its
+// stack too.
+Result<void> Controller::endActive(const Client& client) {
     MutexLock lock(mutex);
-    if (!cannotAdvance) {
-        lock.Unlock();
-        auto advanced = client.Advance();
-        if (advanced || !Is(advanced.error(), ErrNak)) return advanced;
-        lock.Lock();
+    const int zone = zones.Active();
+    const bool advances = !cannotAdvance;
+    lock.Unlock();
+    On.Logf(Format("rainbird: Home stopped zone {}", zone));
+    const auto advanced = advances ? client.Advance() : Result<void>(ErrNak);
+    if (!advanced && !Is(advanced.error(), ErrNak)) return advanced;
+    if (!advanced) TRY(client.Stop());
+
+    lock.Lock();
+    if (advanced) {
+        zones.Advanced(clock.Now().Mono);
+    } else {
+        zones.Stopped();
         cannotAdvance = true;
     }
-    lock.Unlock();
-    return client.Stop();
+    return {};
 }
 
 Result<void> Controller::Maintain(const Context& context, const Work& work) {
     TRY(const auto mine, turns.Take(context));
-    if (isBusy()) return irrigation::ErrZoneBusy;
     const Client client(link, context);
-    TRY(identify(client));
+    TRY(refresh(client));
+    if (isBusy()) return irrigation::ErrZoneBusy;
     TRY(CheckIdle(client));
     Schedule schedule(link);
     return work(schedule);

@@ -1,16 +1,16 @@
 #pragma once
 
-#include <deque>
 #include <functional>
-#include <map>
 #include <optional>
 #include <set>
 
 #include "base/turns.h"
 #include "base/wait.h"
+#include "internal/driver/kit/failure_log.h"
 #include "internal/driver/kit/poll.h"
 #include "internal/drivers/rainbird/client.h"
 #include "internal/drivers/rainbird/irrigation/target.h"
+#include "internal/drivers/rainbird/zones.h"
 
 namespace tarnwel::rainbird {
 
@@ -28,8 +28,8 @@ struct Snapshot {
 // The live model of one controller: what it last said, and what it was asked for since.
 //
 // Polls, starts, stops and schedule work take turns, so each decides on a state that no other is about
-// to change. Each asks for the serial first: another controller can take over the address between two
-// polls without one of them failing.
+// to change. Each asks first who answers and what waters: between two polls another controller can
+// take over the address, and the controller's own program can begin or go on to its next zone.
 //
 // Any thread may call it.
 class Controller final : public irrigation::Target {
@@ -59,50 +59,36 @@ public:
     Info CurrentInfo() const;
 
 private:
-    struct run {
-        int zone;
-        int minutes;
-    };
-
     // These need the turn.
+    Result<void> refresh(const Client& client);
     Result<void> poll(const Client& client);
-    Result<void> start(const Client& client, run wanted);
-    Result<void> stack(const Client& client, run wanted, bool behindAnother);
-    Result<void> runNow(const Client& client, run wanted);
+    Result<void> start(const Client& client, Zones::Run wanted);
+    Result<void> stack(const Client& client, Zones::Run wanted);
+    Result<void> runNow(const Client& client, Zones::Run wanted);
     Result<void> stop(const Client& client, int zone);
-    Result<void> endActive(const Client& client, int zone);
-    Result<void> advanceOrStop(const Client& client);
+    Result<void> endActive(const Client& client);
     void endUnwanted(const Client& client);
     void startQueued(const Client& client);
 
-    Result<void> identify(const Client& client);
     Result<void> checkSerial(const std::string& serial);
     void noteFailure(const Error& error);
-    void noteState(const State& polledState);
-    void noteStart(run started);
     void refreshInfo(const Context& context);
     bool relocate();
     void changed() const;
-
-    int activeZone() const REQUIRES(mutex);
     bool isBusy() const;
 
     Link& link;
     Clock& clock;
     Turns turns;
     Signal wake;
+    driver::FailureLog infoFailures;  // for Run's thread
 
     mutable Mutex mutex;
     Info info GUARDED_BY(mutex);
     std::optional<MonoTime> infoReadAt GUARDED_BY(mutex);
     std::string stranger GUARDED_BY(mutex);  // the serial that answers in its place
-    State state GUARDED_BY(mutex);
-    bool polled GUARDED_BY(mutex) = false;
-    int fails GUARDED_BY(mutex) = 0;                 // polls in a row, up to a fault
-    std::deque<run> queue GUARDED_BY(mutex);         // waiting here
-    std::set<int> stacked GUARDED_BY(mutex);         // waiting at the controller
-    std::set<int> unwanted GUARDED_BY(mutex);        // stopped while they waited there
-    std::map<int, MonoTime> ends GUARDED_BY(mutex);  // of the zones that we started
+    Zones zones GUARDED_BY(mutex);
+    int fails GUARDED_BY(mutex) = 0;  // polls in a row, up to a fault
     bool cannotAdvance GUARDED_BY(mutex) = false;
 };
 

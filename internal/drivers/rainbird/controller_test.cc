@@ -75,6 +75,7 @@ TEST(Controller, StacksAtOneThatCan) {
     y.Fake.Answer("42", "004200");
     EXPECT_EQ(y.Stop(2), "4200 40");
     EXPECT_TRUE(y.Model.Snapshot().Queued.empty());
+    y.Fake.Water(0);
     EXPECT_EQ(y.Start(4, 0), "4B000401");
     EXPECT_EQ(y.Stop(4), "40");
 
@@ -128,11 +129,59 @@ TEST(Controller, QueuesForOneThatCannot) {
     EXPECT_EQ(y.Maintain(), irrigation::ErrZoneBusy.Text);
     EXPECT_EQ(y.Poll(), "39000201");
     y.Fake.Answer("39", "003902");
+    EXPECT_EQ(y.Poll(), "");  // zone 2 may have begun and not show yet
+    y.Clock.Advance(15s);
     EXPECT_EQ(y.Poll(), "3900040A");
     EXPECT_EQ(y.Poll(), "");
     EXPECT_EQ(y.Maintain(), "worked");
     y.Fake.Water(3);  // by hand, since the last poll
     EXPECT_EQ(y.Maintain(), irrigation::ErrZoneBusy.Text);
+}
+
+// Since the last poll, its own program has begun or has gone on.
+TEST(Controller, AsksWhatWatersBeforeItStartsOrStops) {
+    yard y;
+    EXPECT_EQ(y.Poll(), "");
+    y.Fake.Water(3);
+    EXPECT_EQ(y.Start(1), "4B00010A");
+    EXPECT_EQ(y.Model.Snapshot().Queued, std::set{1});
+    EXPECT_EQ(y.Stop(1), "");
+    y.Fake.Water(1);
+    EXPECT_EQ(y.Poll(), "4200");
+
+    y.Fake.Water(1);
+    EXPECT_EQ(y.Poll(), "");
+    y.Fake.Water(2);
+    EXPECT_EQ(y.Stop(1), "") << "would end zone 2";
+    EXPECT_EQ(y.Stop(2), "4200");
+
+    yard old({});
+    EXPECT_EQ(old.Poll(), "");
+    old.Fake.Water(3);
+    EXPECT_EQ(old.Start(1), "") << "would end zone 3";
+    EXPECT_EQ(old.Model.Snapshot().Queued, std::set{1});
+}
+
+TEST(Controller, StopsAZoneThatNoPollHasShownYet) {
+    yard y;
+    y.Start(1);
+    y.Start(2);
+    EXPECT_EQ(y.Poll(), "");
+    EXPECT_EQ(y.Stop(1), "4200");
+    EXPECT_EQ(y.Poll(), "");
+    EXPECT_EQ(y.Model.Snapshot().Queued, std::set{2});
+}
+
+TEST(Controller, SwitchedOffItForgetsItsQueue) {
+    yard y({});
+    y.Start(1);
+    y.Start(2);
+    EXPECT_EQ(y.Model.Snapshot().Queued, std::set{2});
+    y.Fake.Answer("3E", "BE00");
+    EXPECT_EQ(y.Poll(), "");
+    y.Fake.Answer("3E", "BE01");
+    y.Clock.Advance(1min);
+    EXPECT_EQ(y.Poll(), "");
 }
 
 TEST(Controller, NoZoneStartsDuringScheduleWork) {

@@ -62,7 +62,11 @@ Device::Device(const driver::Env& env, Controller& controller)
       remaining(seconds(hap::RemainingDuration)),
       fault(hap::StatusFault()),
       pendingEnd(clock, [this] { update(); }),
-      restore(clock, [this] { update(); }) {
+      restore(clock, [this] { update(); }),
+      // Home was told that the writes succeeded, so the stop cancels none.
+      sending(env.Ctx.Detached(), "rainbird valves", [this](const Context& context) {
+          while (const auto next = nextWish()) send(Scope(context, commandTimeout), *next);
+      }) {
     // Only the switch at the controller turns watering on and off.
     active->OnWrite = [this](const hap::Value&) -> Result<void> {
         restore.Soon();
@@ -70,9 +74,7 @@ Device::Device(const driver::Env& env, Controller& controller)
     };
 }
 
-Device::~Device() {
-    for (auto& [zone, one] : valves) one.wishes.reset();
-}
+Device::~Device() { sending.Settle(); }
 
 hap::ServicePtr Device::addValve(hap::Builder& builder, bridge::IDs& ids, const std::string& key,
                                  int zone) {
@@ -82,14 +84,11 @@ hap::ServicePtr Device::addValve(hap::Builder& builder, bridge::IDs& ids, const 
         .duration = seconds(hap::SetDuration),
         .remaining = seconds(hap::RemainingDuration),
         .fault = hap::StatusFault(),
-        .wishes = std::make_unique<driver::LatestWish<wish>>(
-            clock, "rainbird valve", commandTimeout,
-            [this, zone](const Context& context, const wish& wanted) {
-                send(context, zone, wanted);
-            }),
     };
-    made.active->OnWrite = [this, zone](const hap::Value& value) {
-        return write(zone, value.WholeOr() == 1);
+    made.active->OnWriteWith = [this, zone](const hap::Value& value, const hap::Session& writer) {
+        const auto& duration = *valves.at(zone).duration;
+        const auto seconds = writer.AlsoWrites(duration).value_or(duration.Value()).WholeOr();
+        return write(zone, value.WholeOr() == 1, usableSeconds(seconds));
     };
     const auto setting = Format("{}:zone:{}:duration", key, zone);
     made.duration->Update(usableSeconds(ids.Setting(setting, defaultSeconds)));
@@ -102,29 +101,38 @@ hap::ServicePtr Device::addValve(hap::Builder& builder, bridge::IDs& ids, const 
                         hap::IsConfigured(), hap::ServiceLabelIndex(zone), made.fault});
 }
 
-Result<void> Device::write(int zone, bool start) {
+Result<void> Device::write(int zone, bool start, int64_t seconds) {
     const auto snapshot = controller.Snapshot();
     if (snapshot.Fault) return hap::Fail(hap::Status::Unreachable);
     if (start && snapshot.WateringOff()) {
         logf(Format("rainbird: zone {} not started: watering is off at the controller", zone));
         return hap::Fail(hap::Status::Busy);
     }
-    const auto& target = valves.at(zone);
-    const wish wanted{start, target.duration->Value().WholeOr(), clock.Now().Mono + maxPending};
+    const wish wanted{zone, start, seconds, clock.Now().Mono + maxPending};
     const MutexLock lock(mutex);
     pending.erase(zone);
     if (start) pending[zone] = wanted.pendingUntil;
-    target.wishes->Set(wanted);
+    std::erase_if(unsent, [&](const wish& earlier) { return earlier.zone == zone; });
+    unsent.push_back(wanted);
+    sending.Set(Duration::zero());
     return {};
 }
 
-void Device::send(const Context& context, int zone, const wish& wanted) {
-    const auto sent = wanted.start ? controller.Start(context, zone, wanted.seconds)
-                                   : controller.StopZone(context, zone);
+std::optional<Device::wish> Device::nextWish() {
+    const MutexLock lock(mutex);
+    if (unsent.empty()) return {};
+    const wish next = unsent.front();
+    unsent.pop_front();
+    return next;
+}
+
+void Device::send(const Context& context, const wish& wanted) {
+    const auto sent = wanted.start ? controller.Start(context, wanted.zone, wanted.seconds)
+                                   : controller.StopZone(context, wanted.zone);
     if (!sent) {
-        logf(Format("rainbird: zone {}: {}", zone, sent.error()));
+        logf(Format("rainbird: zone {}: {}", wanted.zone, sent.error()));
         const MutexLock lock(mutex);
-        const auto own = pending.find(zone);  // unless it is that of a later start
+        const auto own = pending.find(wanted.zone);  // unless it is that of a later start
         if (own != pending.end() && own->second == wanted.pendingUntil) pending.erase(own);
     }
     update();
@@ -146,7 +154,7 @@ void Device::update() {
     dropPending(snapshot);
     const auto& state = snapshot.State;
     const int left = std::min(state.Remaining, maxSeconds);
-    const bool faulty = snapshot.Fault || snapshot.WateringOff();
+    const bool faulty = !snapshot.Polled || snapshot.Fault || snapshot.WateringOff();
 
     show(active, state.IrrigationOn);
     show(programMode, state.IrrigationOn);

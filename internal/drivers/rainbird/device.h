@@ -1,5 +1,6 @@
 #pragma once
 
+#include <deque>
 #include <map>
 #include <memory>
 #include <string>
@@ -25,20 +26,21 @@ public:
 
 private:
     struct wish {
-        bool start;
-        int64_t seconds;
+        int zone = 0;
+        bool start = false;
+        int64_t seconds = 0;
         MonoTime pendingUntil;
     };
     struct valve {
         hap::CharacteristicPtr active, inUse, duration, remaining, fault;
-        std::unique_ptr<driver::LatestWish<wish>> wishes;
     };
 
     Device(const driver::Env& env, Controller& controller);
     hap::ServicePtr addValve(hap::Builder& builder, bridge::IDs& ids, const std::string& key,
                              int zone);
-    Result<void> write(int zone, bool start);
-    void send(const Context& context, int zone, const wish& wanted);
+    Result<void> write(int zone, bool start, int64_t seconds);
+    std::optional<wish> nextWish();
+    void send(const Context& context, const wish& wanted);
     void update();
     void dropPending(const Snapshot& snapshot) REQUIRES(mutex);
 
@@ -53,9 +55,12 @@ private:
     Mutex mutex;  // also held while values are set, so that none of an older snapshot comes last
     // Zones that Home started and no poll has shown yet, and until when they show as active.
     std::map<int, MonoTime> pending GUARDED_BY(mutex);
+    // One line for all zones, so that they water in Home's order; each zone's last wish counts.
+    std::deque<wish> unsent GUARDED_BY(mutex);
 
     Timer pendingEnd;
     driver::Restore restore;
+    LateWork sending;
 };
 
 }  // namespace tarnwel::rainbird

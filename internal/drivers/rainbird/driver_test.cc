@@ -126,9 +126,20 @@ TEST_F(RainBird, IsAddedByItsCard) {
     EXPECT_EQ(flow.Submit({}), "error: pick at least one zone to show in the Home app");
     EXPECT_EQ(flow.Submit({{"zones", "3"}, {"zones", "1"}}),
               "found: [Sprinkler, zone 1 Sprinkler, zone 3]");
-    EXPECT_EQ(kit::CardFlow(home.Card("rainbird"))
-                  .Submit({{"addr", "10.0.0.7:80"}, {"password", "secret"}}),
-              "error: the helper has this Rain Bird already (Sprinkler), saved at another address");
+
+    // Its password and certificate were changed, and for once it tells no zones.
+    home.SetAccounts(R"({"rainbird":[{"serial":"0123456789ABCDEF","address":"10.0.0.6",)"
+                     R"("password":"old","cert_sha256":"00","name":"Lawn","zones":[1,2,3,4],)"
+                     R"("show_zones":[1,3]}]})");
+    fake.Answer("03", "830000000000");
+    kit::CardFlow again(home.Card("rainbird"));
+    EXPECT_EQ(again.Submit({{"addr", "10.0.0.7"}, {"password", "secret"}}),
+              "prompt: Found a Rain Bird ESP-TM2 with 4 zones. | fields: [name=Lawn zones]");
+    EXPECT_EQ(again.Submit({{"name", "Lawn"}, {"zones", "1"}, {"zones", "3"}}),
+              "found: [Lawn, zone 1 Lawn, zone 3]");
+    EXPECT_EQ(home.AccountsText(),
+              record + R"("name":"Lawn","model":5,"zones":[1,2,3,4],"show_zones":[1,3]}]})");
+    fake.Answer("03", "83000F000000");
 
     home.SetAccounts("{}");
     kit::CardFlow all(home.Card("rainbird"));
@@ -183,6 +194,21 @@ TEST_F(RainBird, AValveFallsBackWhenNoPollShowsItsStart) {
     EXPECT_EQ(read(50), "1");
     home.Clock.Advance(1s);
     EXPECT_TRUE(passTime(0s, [&] { return read(50) == "0"; }));
+}
+
+TEST_F(RainBird, OneRequestsWritesBelongTogether) {
+    start();
+    const auto valve = [&](size_t service, hap::TypeCode type) {
+        return accessory().Services[service]->Char(type);
+    };
+    const auto active = valve(2, hap::characteristic::Active);
+    const auto duration = valve(2, hap::characteristic::SetDuration);
+    const hap::Session phone{.Request = {{active.get(), 1}, {duration.get(), 1200}}};
+    EXPECT_TRUE(active->OnWriteWith(1, phone));
+    EXPECT_TRUE(valve(3, hap::characteristic::Active)->OnWriteWith(1, {}));
+    std::string sent;
+    EXPECT_TRUE(passTime(1s, [&] { return (sent += fake.TakeChanges()).ends_with("4B000305"); }));
+    EXPECT_TRUE(sent.starts_with("4B000114")) << sent;
 }
 
 TEST_F(RainBird, AnAcceptedWriteIsSentAtTheStop) {

@@ -168,24 +168,26 @@ struct fakeTarget final : Target, Schedule {
     int Delay = 0;
 };
 
-// Rain in the current hour.
-std::unique_ptr<kit::FakeClient> rainyService(WallTime now) {
+// Rain in the current hour, and the service's own clock.
+std::unique_ptr<kit::FakeClient> rainyService(WallTime now, const char* date) {
     const auto list = [](const auto& values) {
         return JoinTexts(values, ",", [](std::optional<double> v) { return Format("{:.0f}", *v); });
     };
     auto hourly = dryWeek(now).Hourly;
     hourly.Rain[2] = hourly.Probability[2] = 60;
+    auto answer = kit::Reply(
+        Format(R"({{"hourly_units":{{"time":"unixtime","precipitation":"mm",)"
+               R"("precipitation_probability":"%","et0_fao_evapotranspiration":"mm"}},)"
+               R"("hourly":{{"time":[{}],"precipitation":[{}],"precipitation_probability":[{}],)"
+               R"("et0_fao_evapotranspiration":[{}]}}}})",
+               list(hourly.Time), list(hourly.Rain), list(hourly.Probability), list(hourly.ET0)));
+    answer.Headers.Set("Date", date);
     auto web = std::make_unique<kit::FakeClient>();
     web->Answer(
         "https://api.open-meteo.com/v1/forecast?forecast_days=8&hourly=precipitation%2C"
         "precipitation_probability%2Cet0_fao_evapotranspiration&latitude=36.175&longitude=-115.137"
         "&timeformat=unixtime&timezone=UTC",
-        kit::Reply(Format(
-            R"({{"hourly_units":{{"time":"unixtime","precipitation":"mm",)"
-            R"("precipitation_probability":"%","et0_fao_evapotranspiration":"mm"}},)"
-            R"("hourly":{{"time":[{}],"precipitation":[{}],"precipitation_probability":[{}],)"
-            R"("et0_fao_evapotranspiration":[{}]}}}})",
-            list(hourly.Time), list(hourly.Rain), list(hourly.Probability), list(hourly.ET0))));
+        answer);
     return web;
 }
 
@@ -194,6 +196,7 @@ TEST(Runner, ChecksAMinuteAfterItsStart) {
         bool dryRun, busy, stalls;
         int delay, delayAfter;
         const char* want;  // the end of the log
+        const char* date = "Sat, 17 Oct 2026 19:43:00 GMT";
     } cases[] = {
         {false, false, false, 0, 1,
          "irrigation: forecast ET0 8.00 mm/day, next-24h rain at >=50% 60.00 mm; rain delay true\n"
@@ -204,6 +207,10 @@ TEST(Runner, ChecksAMinuteAfterItsStart) {
         {false, true, false, 0, 0,
          "true\nirrigation: water is running; the schedule waits for the next check\n"},
         {false, false, true, 0, 0, "program 60 true\nhalf written\n"},  // told at the stop too
+        {false, false, false, 3, 3,
+         "irrigation: the clock here may be wrong; the controller's stays as it is\n"
+         "program 60 true\nirrigation: rain delay of 3 days left as it is\n",
+         "Sat, 17 Oct 2026 22:43:00 GMT"},
     };
     for (const auto& c : cases) {
         kit::FakeClock clock;
@@ -215,8 +222,8 @@ TEST(Runner, ChecksAMinuteAfterItsStart) {
         Plan plan{.Policy = usual, .Serial = "A"};
         plan.Policy.DryRun = c.dryRun;
         {
-            const Runner runner(Context::Root(clock), plan, target, rainyService(clock.Now().Wall),
-                                log.Print());
+            const Runner runner(Context::Root(clock), plan, target,
+                                rainyService(clock.Now().Wall, c.date), log.Print());
             clock.AwaitTimer(60s);
             clock.Advance(60s);
             ASSERT_TRUE(log.Await("forecast ET0")) << log.Text();

@@ -13,6 +13,7 @@ constexpr auto checkMinute = 35min;
 constexpr auto firstCheckAfter = 60s;
 constexpr auto checkTimeout = 90s;
 constexpr auto stopTimeout = 60s;  // longer than a controller's undo may take
+constexpr Duration clockTolerance = 2min;
 
 }  // namespace
 
@@ -72,9 +73,17 @@ Result<void> Runner::check(const Context& context) {
         policy.DryRun ? " (dry run)" : "", decision.ET0DailyMM, policy.RainProbability,
         decision.RainMM, decision.Delay));
 
+    // After a power cut our own clock may be hours behind, and the controller's right.
+    const bool knowsTime = weather.Sent && std::chrono::abs(context.Time().Now().Wall -
+                                                            *weather.Sent) <= clockTolerance;
+    if (!knowsTime)
+        logf("irrigation: the clock here may be wrong; the controller's stays as it is");
+
     return target.Maintain(context, [&](Schedule& schedule) -> Result<void> {
         const bool apply = !policy.DryRun;
-        TRY(schedule.SyncClock(context, context.Time().Now().Wall, plan.Zone, apply, logf));
+        if (knowsTime) {
+            TRY(schedule.SyncClock(context, context.Time().Now().Wall, plan.Zone, apply, logf));
+        }
         TRY(schedule.Configure(context, decision.Program, plan.Backup, apply, logf));
         return delayForRain(context, schedule, decision.Delay);
     });

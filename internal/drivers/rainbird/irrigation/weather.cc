@@ -6,6 +6,7 @@
 
 #include "base/text.h"
 #include "internal/meteo/site.h"
+#include "platform/http/date.h"
 #include "platform/json/record.h"
 
 namespace tarnwel::irrigation {
@@ -33,7 +34,8 @@ void describeQuantities(json::Fields& fields, Quantities& quantities) {
 }
 
 bool isWhatWasAsked(const Weather& weather) {
-    const auto& [hourly, units] = weather;
+    const auto& hourly = weather.Hourly;
+    const auto& units = weather.Units;
     const auto count = hourly.Time.size();
     return hourly.Rain.size() == count && hourly.Probability.size() == count &&
            hourly.ET0.size() == count && units.Time == "unixtime" && units.Rain == "mm" &&
@@ -121,6 +123,7 @@ Result<Weather> FetchWeather(const Context& context, http::Client& web, const Po
     if (answer->Status != 200) return Error(Format("{}: HTTP {}", failed, answer->Status));
     auto weather = ParseWeather(answer->Body);
     if (!weather) return Wrap(failed, weather.error());
+    weather->Sent = http::DateOf(answer->Headers);
     return weather;
 }
 

@@ -20,6 +20,8 @@ struct Weather {
     struct Names {
         std::string Time, Rain, Probability, ET0;
     } Units;
+
+    std::optional<WallTime> Sent;  // by the service's clock
 };
 
 Result<Weather> ParseWeather(std::string_view answer);
