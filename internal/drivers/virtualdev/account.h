@@ -18,7 +18,7 @@ inline constexpr int64_t MaxSeconds = 86400;
 struct Account {
     std::string ID;  // Home knows it by this, whatever it is called
     std::string Name;
-    std::string Kind;
+    std::string Kind{Switch};
     int64_t Seconds = 0;  // after which it turns itself off; 0: it stays on
 
     Result<void> Validate() const;

@@ -28,8 +28,7 @@ Result<driver::Running> start(const driver::Env& env) {
 }
 
 driver::SavedEntry savedEntry(const Account& account) {
-    const auto kind = account.Kind.empty() ? Switch : account.Kind;
-    return {.Ident = account.ID, .Label = Format("{} (virtual {})", account.Name, kind)};
+    return {.Ident = account.ID, .Label = Format("{} (virtual {})", account.Name, account.Kind)};
 }
 
 }  // namespace

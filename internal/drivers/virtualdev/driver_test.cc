@@ -56,10 +56,11 @@ TEST(Start, DamageCostsOnlyWhatIsDamaged) {
     home.SetAccounts(R"({"virtual": [
         {"id": "a.b", "name": "Dotted", "kind": "switch"},
         {"id": "c", "name": "Long", "kind": "switch", "auto_off_seconds": 9223372036854775807},
-        {"id": "d", "name": "Sound", "kind": "switch"}]})");
+        {"id": "d", "name": "Sound"}]})");  // a switch, as the list for removal calls it
     home.Folder.Write(stateFile, R"({"devices": {"d": {"on": tr)");
     ASSERT_EQ(home.Start(), "ok");
     ASSERT_EQ(home.Running.Accessories.size(), 1);
+    EXPECT_EQ(home.Row.Saved(home.Accounts()).back().Label, "Sound (virtual switch)");
     EXPECT_EQ(kit::ValuesText(*home.Running.Accessories[0]), "18=false");
     EXPECT_TRUE(home.Log.Has("virtual devices: virtual-state.json: ")) << home.Log.Text();
     EXPECT_EQ(home.Log.Count("skipped"), 2);
