@@ -126,7 +126,7 @@ bool handshakes::makeRoom(const exchange& newcomer) {
     }
     if (taken < places) return true;
     if (refused != nullptr) {
-        messages.abandon(*refused, ErrNoAck);
+        messages.end(*refused, ErrNoAck, unfinished::Acknowledged);
         return true;
     }
     std::ranges::sort(running, {}, [](const exchange* on) { return on->negotiation->lastMessage; });
@@ -141,7 +141,7 @@ void handshakes::step(exchange& on, const message::ProtocolHeader& header, ByteV
     if (on.closing) return messages.finish(on);  // the handshake has ended already
     if (!isSecureChannel(header)) {
         around.drop("unsecured message outside the secure channel protocol");
-        return messages.fail(on, Error("transport: unexpected protocol"));
+        return messages.end(on, Error("transport: unexpected protocol"), unfinished::Delivered);
     }
     if (!on.negotiation) answer(on, header);
     if (!on.negotiation) return;
@@ -149,7 +149,7 @@ void handshakes::step(exchange& on, const message::ProtocolHeader& header, ByteV
     current.lastMessage = around.clock.Now().Mono;
     if (!current.opener) current.silence.set(maxSilence);
     const bool guesses = header.Opcode == pase::Pake1Opcode && !current.machine->guessed();
-    if (guesses && !admitGuess(on)) return messages.cut(on, ErrExchangeClosed);
+    if (guesses && !admitGuess(on)) return messages.end(on, ErrExchangeClosed, unfinished::Dropped);
 
     auto outcome = current.machine->handle(header.Opcode, payload);
     if (outcome.Reply.Opcode != 0) {
@@ -178,17 +178,18 @@ bool handshakes::admitGuess(exchange& on) {
 void handshakes::answer(exchange& on, const message::ProtocolHeader& header) {
     if (static_cast<clearPeer&>(on.with).who.mine || !begins(header)) {
         around.drop(Format("unexpected secure channel opcode {:#x}", header.Opcode));
-        return messages.fail(on, Error("transport: unexpected secure channel message"));
+        return messages.end(on, Error("transport: unexpected secure channel message"),
+                            unfinished::Delivered);
     }
     if (!makeRoom(on)) {
         around.drop("too many PASE and CASE attempts in progress");
         // Not acknowledged, so that the peer asks again.
-        return messages.cut(on, ErrExchangeClosed);
+        return messages.end(on, ErrExchangeClosed, unfinished::Dropped);
     }
     auto id = around.ids.take(around.random);
     if (!id) {
         around.drop(Error(errNoSessionID).Text());
-        return messages.fail(on, errNoSessionID);
+        return messages.end(on, errNoSessionID, unfinished::Delivered);
     }
     auto machine = self.answer(header.Opcode, **id);
     negotiate(on, std::move(machine), *std::move(id), nullptr);
@@ -216,7 +217,7 @@ Result<std::weak_ptr<exchange>> handshakes::open(const net::Endpoint& peer, cons
     const auto sent =
         first ? messages.send(*on, 0, first->Opcode, first->Payload) : Result<void>(first.error());
     if (!sent) {
-        messages.fail(*on, sent.error());
+        messages.end(*on, sent.error(), unfinished::Delivered);
         return sent.error();
     }
     return on->weak_from_this();
@@ -257,13 +258,13 @@ void handshakes::end(exchange& on, const Result<std::shared_ptr<Session>>& outco
 
 void handshakes::fail(exchange& on, const Error& why) {
     around.logStranger(Format("transport: {} failed: {}", on.negotiation->machine->name(), why));
-    messages.fail(on, why);
+    messages.end(on, why, unfinished::Delivered);
 }
 
 void handshakes::leave(exchange& on) {
     around.logStranger(
         Format("transport: {} failed: {}", on.negotiation->machine->name(), Error(errSilence)));
-    messages.abandon(on, errSilence);
+    messages.end(on, errSilence, unfinished::Acknowledged);
 }
 
 void handshakes::tidy() {
@@ -279,7 +280,7 @@ void handshakes::tidy() {
 void handshakes::endAll() {
     for (const auto& [who, with] : table) {
         while (!with->exchanges.empty()) {
-            messages.cut(*with->exchanges.begin()->second, ErrNodeClosed);
+            messages.end(*with->exchanges.begin()->second, ErrNodeClosed, unfinished::Dropped);
         }
     }
 }

@@ -153,22 +153,18 @@ void messenger::finish(exchange& on) {
     leaveIfDone(on);
 }
 
-void messenger::fail(exchange& on, const Error& why) {
+void messenger::end(exchange& on, const Error& why, unfinished rest) {
+    if (rest == unfinished::Dropped) {
+        on.pendingAck.reset();
+        on.ackAlarm.stop();
+    }
+    if (rest != unfinished::Delivered) {
+        on.resendAlarm.stop();
+        on.sent.reset();
+    }
     on.closing = true;
     on.with.failed(on, why);
     finish(on);
-}
-
-void messenger::abandon(exchange& on, const Error& why) {
-    on.resendAlarm.stop();
-    on.sent.reset();
-    fail(on, why);
-}
-
-void messenger::cut(exchange& on, const Error& why) {
-    on.pendingAck.reset();
-    on.ackAlarm.stop();
-    abandon(on, why);
 }
 
 void messenger::leaveIfDone(exchange& on) {
@@ -195,7 +191,7 @@ void messenger::resend(exchange& on) {
     if (message.resends == maxResends) {
         around.logStranger(Format("transport: no ack from {} for message {}", on.with.addr.Text(),
                                   message.counter));
-        return abandon(on, ErrNoAck);
+        return end(on, ErrNoAck, unfinished::Acknowledged);
     }
     message.resends++;
     around.stats.retransmissions++;

@@ -38,13 +38,15 @@ struct unacknowledged {
     Bytes payload;
 };
 
+// It is open until finished or ended. Then it is closing: nobody sends on it any more, and it waits for
+// the last acknowledgements. When there are none to come it leaves its peer's table.
 struct exchange : std::enable_shared_from_this<exchange> {
     exchange(messenger& messages, peer& with, exchangeKey key);
     ~exchange();
 
     peer& with;
     const exchangeKey key;
-    bool closing = false;  // it leaves as soon as nothing is to be acknowledged, either way
+    bool closing = false;
 
     std::optional<uint32_t> pendingAck;  // a received message
     alarm ackAlarm;
@@ -96,6 +98,13 @@ struct arrival {
     Bytes payload;
 };
 
+// What becomes of an exchange's last messages when it ends before its time.
+enum class unfinished : uint8_t {
+    Delivered,     // what was sent is repeated until it arrives
+    Acknowledged,  // only what was received is: the peer will hear no more
+    Dropped,       // nothing is sent any more, not even that
+};
+
 // Sends messages again until they are acknowledged, acknowledges those of the peers, and keeps the
 // exchanges to which they belong.
 //
@@ -115,11 +124,8 @@ public:
 
     void acknowledge(exchange& on);  // what is due, at once and alone
     void finish(exchange& on);       // nobody will send on it any more
-    void fail(exchange& on, const Error& why);
-    // The same, and what was sent on it isn't sent again.
-    void abandon(exchange& on, const Error& why);
-    // The same in silence: nothing is acknowledged either.
-    void cut(exchange& on, const Error& why);
+    // Before its time, of which whoever waits for a message is told.
+    void end(exchange& on, const Error& why, unfinished rest);
 
 private:
     friend struct exchange;

@@ -171,7 +171,7 @@ Result<std::shared_ptr<Session>> Node::parts::open(const Context& context, const
     if (outcome) return *std::move(outcome);
     loop->post([this, on, promise, why = outcome.error()] {
         const auto open = on.lock();
-        if (open && open->negotiation) core.messenger.abandon(*open, why);
+        if (open && open->negotiation) core.messenger.end(*open, why, unfinished::Acknowledged);
         // It may have succeeded just now.
         const auto late = promise->TryPop();
         if (late && *late) (**late)->Close();

@@ -206,7 +206,7 @@ void sessions::close(securePeer& with) {
     const auto open = with.exchanges;
     for (const auto& [key, on] : open) {
         const bool lastWord = on->closing && on->sent;
-        if (!lastWord) messages.cut(*on, ErrNodeClosed);
+        if (!lastWord) messages.end(*on, ErrNodeClosed, unfinished::Dropped);
     }
     if (with.exchanges.empty()) remove(with, true);
 }
@@ -229,7 +229,8 @@ void sessions::end(peers::iterator place) {
     securePeer& with = *place->second;
     around.retired.push_back(std::move(place->second));
     table.erase(place);
-    while (!with.exchanges.empty()) messages.cut(*with.exchanges.begin()->second, ErrNodeClosed);
+    while (!with.exchanges.empty())
+        messages.end(*with.exchanges.begin()->second, ErrNodeClosed, unfinished::Dropped);
     with.session->ended();
 }
 
