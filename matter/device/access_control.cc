@@ -181,8 +181,8 @@ public:
             own->standInACL.clear();
         } else if (hasAdministrator(before)) {
             own->standInACL = before;
-            now.afterAnswer([shared = shared, by = ctx.Subject, brokenOff = ctx.BrokenOff] {
-                endRewrite(*shared, by, brokenOff && brokenOff());
+            now.atEnd([shared = shared, by = ctx.Subject](bool whole) {
+                endRewrite(*shared, by, whole);
             });
         }
         recordChanges(now, ctx.Subject, before, next, value.Append ? before.size() : 0);
@@ -210,25 +210,25 @@ private:
         std::erase_if(shared.acl,
                       [&](const auto& entry) { return entry.FabricIndex == of.index(); });
         shared.acl.insert(shared.acl.end(), next.begin(), next.end());
-        shared.save(of);
+        shared.markUnsaved(of);
         now.tell(accessControlID, {attribute::ACL});
     }
 
     // The request is over. If the list still has no administrator, that is how it was meant, unless
     // the rest of it never came: then the earlier list counts again.
-    static void endRewrite(core& shared, const dm::Subject& by, bool brokenOff) {
+    static void endRewrite(core& shared, const dm::Subject& by, bool whole) {
         {
             change now(shared);
             auto* const own = shared.find(by.FabricIndex);
             if (own == nullptr || own->standInACL.empty()) return;
             const entries earlier = std::exchange(own->standInACL, {});
-            shared.save(*own);
-            if (brokenOff) {
+            shared.markUnsaved(*own);
+            if (!whole) {
                 recordChanges(now, by, entriesOf(shared, by.FabricIndex), earlier, 0);
                 replace(now, shared, *own, earlier);
             }
         }
-        shared.commit();
+        shared.writeState();
     }
 
     // One event for each place in the list, from the first that was written.

@@ -46,7 +46,7 @@ Result<void> change::finish() {
         if (by != nullptr) {
             by->Defer(std::move(hook));
         } else {
-            hook();
+            hook(true);
         }
     }
     return shown;

@@ -74,7 +74,7 @@ Result<void> core::restoreFabric(const FabricState& saved) {
     return {};
 }
 
-void core::commit() {
+void core::writeState() {
     const MutexLock order(saving);
     State now;
     {
@@ -135,7 +135,7 @@ void core::removeFabric(change& now, uint8_t index) {
     if (failSafe && failSafe->fabric == index) revert(now);
     if (find(index) == nullptr) return;  // it was only joining
     forget(now, index);
-    save();
+    markUnsaved();
 }
 
 void core::forget(change& now, uint8_t index) {

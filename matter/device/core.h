@@ -107,15 +107,15 @@ public:
     core(Config config, Clock& clock);
 
     Result<void> restore(const State& saved);
-    void commit() EXCLUDES(mutex);  // see Device::Commit
+    void writeState() EXCLUDES(mutex);  // see Device::Commit
     bool admitCommissioner();
     // Waits for a fail-safe or window that is just running out; no other does afterwards.
     void stopTimers() EXCLUDES(mutex);
 
     // Something that is kept has changed. What belongs to a fabric that is still joining is kept
     // with it later.
-    void save() REQUIRES(mutex) { unsaved = true; }
-    void save(const fabric& of) REQUIRES(mutex) { unsaved |= !of.joining; }
+    void markUnsaved() REQUIRES(mutex) { unsaved = true; }
+    void markUnsaved(const fabric& of) REQUIRES(mutex) { unsaved |= !of.joining; }
 
     fabric* find(uint8_t index) REQUIRES(mutex);  // nullptr for 0 too
     uint8_t freeIndex() REQUIRES(mutex);          // for the next fabric; 0: all are in use
@@ -178,7 +178,7 @@ private:
 //     auto* const own = shared->find(ctx.Subject.FabricIndex);
 //     if (own == nullptr) return im::Status::UnsupportedAccess;
 //     own->kept.Label = label;
-//     shared->save(*own);
+//     shared->markUnsaved(*own);
 //     now.tell(operationalCredentialsID, {attribute::Fabrics});
 class SCOPED_CAPABILITY change {
 public:
@@ -198,13 +198,13 @@ public:
     void tellWindow();
     void emit(uint32_t cluster, uint32_t event, dm::Encoder data, uint8_t fabric);
 
-    // Runs `work` when the whole request has been answered.
-    void afterAnswer(std::function<void()> work) { hooks.push_back(std::move(work)); }
+    // Runs `work` at the end of the request that this belongs to.
+    void atEnd(dm::RequestEnd work) { hooks.push_back(std::move(work)); }
     // Calls one of the owner's hooks, if it is set: after the answer to the command, since that may
     // travel on a session that the owner closes then.
     template <class... Values>
     void later(const std::function<void(Values...)>& hook, std::type_identity_t<Values>... values) {
-        if (hook) afterAnswer([hook, values...] { hook(values...); });
+        if (hook) atEnd([hook, values...](bool) { hook(values...); });
     }
     void closePASE() { endsPASE = true; }
 
@@ -221,7 +221,7 @@ private:
     bool finished = false;
     std::map<uint32_t, cluster::Changes> told;
     std::vector<event> events;
-    std::vector<std::function<void()>> hooks;
+    std::vector<dm::RequestEnd> hooks;
     bool endsPASE = false;
 };
 

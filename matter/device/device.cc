@@ -37,6 +37,6 @@ std::optional<Window> Device::Window() const {
 
 bool Device::AdmitCommissioner() { return inside->admitCommissioner(); }
 
-void Device::Commit() { inside->commit(); }
+void Device::Commit() { inside->writeState(); }
 
 }  // namespace tarnwel::device

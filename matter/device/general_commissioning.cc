@@ -124,7 +124,7 @@ private:
         shared->regulatory = location;
         shared->country = country;
         shared->breadcrumb = breadcrumb;
-        shared->save();
+        shared->markUnsaved();
         now.tell(generalCommissioningID, {attribute::RegulatoryConfig, attribute::Breadcrumb});
         return answer(SetRegulatoryConfig, outcome::OK);
     }

@@ -345,7 +345,7 @@ Result<dm::Response> operationalCredentials::setLabel(const dm::Ctx& ctx, cluste
                     [&](const fabric& one) { return &one != own && one.kept.Label == label; });
     if (taken) return nocResponse(verdict::LabelConflict);
     own->kept.Label = label;
-    shared->save(*own);
+    shared->markUnsaved(*own);
     now.tell(operationalCredentialsID, {attribute::Fabrics});
     return nocResponse(verdict::OK, own->index());
 }

@@ -100,15 +100,15 @@ public:
     // leaves, and what ends sessions comes after it: both show in Happened.
     void Request(Person& by, uint32_t cluster,
                  const std::function<void(matter::ClusterProbe& to)>& items) {
-        std::vector<std::function<void()>> after;
+        std::vector<dm::RequestEnd> after;
         auto& ctx = Cluster(cluster).Ctx;
         ctx.Subject = by.Subject;
         ctx.Session = &by;
-        ctx.After = [&](std::function<void()> work) { after.push_back(std::move(work)); };
+        ctx.After = [&](dm::RequestEnd work) { after.push_back(std::move(work)); };
         items(Cluster(cluster));
         Own->Commit();
         note("|");
-        for (const auto& work : after) work();
+        for (const auto& work : after) work(true);
         ctx.After = nullptr;
         ctx.Session = nullptr;
     }

@@ -56,11 +56,11 @@ std::optional<dm::Cmd> Info::Cmd(uint32_t id) const { return find(Commands, id);
 
 std::optional<Ev> Info::Event(uint32_t id) const { return find(Events, id); }
 
-void Ctx::Defer(std::function<void()> work) const {
+void Ctx::Defer(RequestEnd work) const {
     if (After) {
         After(std::move(work));
     } else {
-        work();
+        work(true);
     }
 }
 

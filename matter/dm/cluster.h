@@ -62,6 +62,10 @@ public:
     virtual void BindFabric(uint8_t fabric) = 0;  // of a PASE session only; others stay as they are
 };
 
+// Called at the end of a request, when its answer has been sent. It isn't `whole` when the rest of a
+// write in several messages never came.
+using RequestEnd = std::function<void(bool whole)>;
+
 // The circumstances of one read, write or command.
 struct Ctx {
     dm::Subject Subject;
@@ -69,12 +73,10 @@ struct Ctx {
     bool FabricFiltered = false;  // lists give only the entries of the subject's fabric
     bool Timed = false;
     dm::Session* Session = nullptr;  // lives as long as the call
-    std::function<void(std::function<void()>)> After;
-    // For deferred work to ask, if it is set: the rest of a write in several messages never came.
-    std::function<bool()> BrokenOff;
+    std::function<void(RequestEnd)> After;
 
-    // Runs `work` once the answer has been sent; at once when nobody sends one.
-    void Defer(std::function<void()> work) const;
+    // Runs `work` at the request's end; at once when there is none to wait for.
+    void Defer(RequestEnd work) const;
 };
 
 struct Response {

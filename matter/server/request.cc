@@ -41,8 +41,7 @@ dm::Ctx request::At(uint16_t endpoint) {
             .Endpoint = endpoint,
             .Timed = Timed,
             .Session = this,
-            .After = [this](std::function<void()> work) { deferred.push_back(std::move(work)); },
-            .BrokenOff = [this] { return Unfinished; }};
+            .After = [this](dm::RequestEnd work) { deferred.push_back(std::move(work)); }};
 }
 
 void request::CarryOut(const frame& around, const std::function<void()>& items) {
@@ -55,7 +54,7 @@ void request::CarryOut(const frame& around, const std::function<void()>& items) 
 }
 
 void request::Finish() {
-    for (const auto& work : std::exchange(deferred, {})) work();
+    for (const auto& work : std::exchange(deferred, {})) work(!Unfinished);
 }
 
 Bytes request::AttestationChallenge() const { return Copy(session->AttestationChallenge()); }

@@ -43,7 +43,7 @@ private:
     void BindFabric(uint8_t fabric) override;
 
     const std::shared_ptr<transport::Session> session;
-    std::vector<std::function<void()>> deferred;
+    std::vector<dm::RequestEnd> deferred;
 };
 
 }  // namespace tarnwel::server

@@ -76,7 +76,7 @@ public:
     }
 
     Result<dm::Response> Invoke(const dm::Ctx& ctx, uint32_t command, const tlv::Node&) override {
-        if (deferred) ctx.Defer(deferred);
+        if (deferred) ctx.Defer([work = deferred](bool) { work(); });
         if (command == 2) return dm::ClusterStatus{Status::Failure, 3};
         return dm::Response{9, cluster::Struct([](tlv::Writer& to) { to.Uint(0, 7); })};
     }
