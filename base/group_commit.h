@@ -19,8 +19,8 @@ class GroupCommit {
 public:
     explicit GroupCommit(std::function<Result<void>()> write) : write(std::move(write)) {}
 
-    // Returns how a write went that began after this call. Whoever writes makes the `change` of each
-    // caller first; changes and writes never overlap.
+    // Returns how a write went that began after this call. Whoever writes makes the `change` of
+    // each caller first; changes and writes never overlap.
     Result<void> Run(std::function<void()> change = {});
 
 private:

@@ -14,8 +14,8 @@ namespace tarnwel {
 using Logf = std::function<void(const std::string& line)>;
 
 // Writes each line, with the local date and time in front, whole to every sink:
-// "2026/10/17 19:41:48 timer 1: done\n". Control characters become blanks: much of what is logged are
-// the words of devices and strangers, who could forge lines.
+// "2026/10/17 19:41:48 timer 1: done\n". Control characters become blanks: much of what is logged
+// are the words of devices and strangers, who could forge lines.
 class Logger {
 public:
     using Sink = std::function<void(std::string_view octets)>;

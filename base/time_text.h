@@ -21,8 +21,8 @@ bool ParseDuration(std::string_view text, Duration& into);
 // "Never" is written as 0001-01-01T00:00:00Z.
 std::string TimeText(WallTime time, std::chrono::seconds offset = std::chrono::seconds(0));
 
-// False when it is no RFC 3339 time. What WallTime can't hold becomes its nearest value, and the year
-// 1 "never".
+// False when it is no RFC 3339 time. What WallTime can't hold becomes its nearest value, and the
+// year 1 "never".
 bool ParseTime(std::string_view text, WallTime& into);
 
 }  // namespace tarnwel

@@ -8,8 +8,8 @@
 
 namespace tarnwel {
 
-// The interface of that name; of no name, the first one that has an IPv4 address and leads to a home
-// network, not to this machine's containers or virtual machines.
+// The interface of that name; of no name, the first one that has an IPv4 address and leads to a
+// home network, not to this machine's containers or virtual machines.
 Result<net::Interface> pickInterface(const std::string& name);
 
 // The same, but waits until it has an address: a board is often up before its router.

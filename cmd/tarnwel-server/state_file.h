@@ -49,9 +49,9 @@ constexpr uint64_t eventsOfRun = 1 << 20;
 // NextEvent - eventsOfRun.
 stateFile nextRun(stateFile last, bool reset, WallTime now);
 
-// The state of the running server, and its file, which is written at once. Whoever waits for the disk shares one write with
-// all others. What can't be written is logged and tried again every ten seconds, and by the
-// destructor. Any thread may call it.
+// The state of the running server, and its file, which is written at once. Whoever waits for the
+// disk shares one write with all others. What can't be written is logged and tried again every ten
+// seconds, and by the destructor. Any thread may call it.
 class keptState {
 public:
     // `root` never ends.
@@ -72,7 +72,6 @@ public:
 
 private:
     Result<void> write() EXCLUDES(mutex);
-    void flushSoon();
 
     const std::string path;
     const Logf logf;

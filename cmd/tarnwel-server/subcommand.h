@@ -23,8 +23,8 @@ Options::Print printer(Console& console);
 // It is the caller's own, even the superuser's in another user's folder.
 Result<void> makeStateFolder(const std::string& stateFolder);
 
-// For whatever makes or writes a file that snapshots hold, while the server isn't running: between a
-// restore's beginning and its end that would be lost, or block the next start.
+// For whatever makes or writes a file that snapshots hold, while the server isn't running: between
+// a restore's beginning and its end that would be lost, or block the next start.
 Result<void> checkNoRestore(const std::string& stateFolder);
 
 }  // namespace tarnwel

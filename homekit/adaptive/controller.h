@@ -36,8 +36,8 @@ public:
     tarnwel::Logf Logf;
 
     bool Active();
-    // Switches adaptive lighting off, as when a person chooses a colour. Waits for an Apply that has
-    // begun, unless that is the caller: nothing of the schedule comes after it.
+    // Switches adaptive lighting off, as when a person chooses a colour. Waits for an Apply that
+    // has begun, unless that is the caller: nothing of the schedule comes after it.
     void Disable();
     // Goes on with a schedule that was kept over a restart.
     Result<void> Restore(std::string_view kept);

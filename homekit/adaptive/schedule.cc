@@ -168,8 +168,8 @@ Result<Control> ParseControl(ByteView octets) {
 }
 
 std::optional<double> Schedule::At(Duration offset, double brightness) const {
-    // `offset` is relative to the start of each entry's transition: durations are subtracted and never
-    // summed, so a hostile schedule can't make them overflow.
+    // `offset` is relative to the start of each entry's transition: durations are subtracted and
+    // never summed, so a hostile schedule can't make them overflow.
     for (size_t i = 0; i + 1 < Curve.size(); i++) {
         const auto& entry = Curve[i];
         const auto& next = Curve[i + 1];

@@ -33,8 +33,8 @@ struct Written {
     hap::Value Value;
 };
 
-// Who is writing: the controller's pairing id and the secret that its connection shares with us; and
-// what else it writes with the same request.
+// Who is writing: the controller's pairing id and the secret that its connection shares with us;
+// and what else it writes with the same request.
 struct Session {
     std::string Controller;
     Bytes Shared;
@@ -42,8 +42,8 @@ struct Session {
     std::optional<Context> Pairing = {};  // see Paired
     std::vector<Written> Request = {};    // all that it writes to this accessory, in order
 
-    // Ends when the controller is removed. What a write opens for it, such as a camera's view, is to
-    // end with this, also long after the connection.
+    // Ends when the controller is removed. What a write opens for it, such as a camera's view, is
+    // to end with this, also long after the connection.
     Context Paired(Clock& clock) const { return Pairing ? *Pairing : Context::Root(clock); }
     // What the same request writes to another characteristic, before or after this one.
     std::optional<hap::Value> AlsoWrites(const Characteristic& other) const;
@@ -63,8 +63,8 @@ public:
 class Watcher {
 public:
     virtual ~Watcher() = default;
-    // One of its values has changed, in whatever way, or its reachability. Called on the thread that
-    // made the change, which may hold a driver's lock: take a note, wake somebody, and return.
+    // One of its values has changed, in whatever way, or its reachability. Called on the thread
+    // that made the change, which may hold a driver's lock: take a note, wake somebody, and return.
     virtual void Changed() = 0;
 };
 
@@ -133,8 +133,8 @@ public:
     std::optional<hap::Value> coerce(const hap::Value& written) const;
     // The same after the checks of permission and reachability; the error is a Status.
     Result<hap::Value> checkWrite(const hap::Value& written, bool reachable) const;
-    // Hands a checked value to the driver and stores it, unless the driver has stored one meanwhile:
-    // that is the newer. Sends no event.
+    // Hands a checked value to the driver and stores it, unless the driver has stored one
+    // meanwhile: that is the newer. Sends no event.
     Result<stored> write(const hap::Value& value, const Session& writer);
     void sendEvent() const;
 

@@ -28,8 +28,8 @@ public:
 //     TRY(accessory, lamp.Build());
 //
 // A service keeps its ids as long as its part keeps its name, and a characteristic as long as it
-// keeps its place in the service: new ones go at the end. New parts get their blocks in the order in
-// which they are added. Services may be changed until Build.
+// keeps its place in the service: new ones go at the end. New parts get their blocks in the order
+// in which they are added. Services may be changed until Build.
 class Builder {
 public:
     // Begins with the information service. `ids` must outlive the builder.

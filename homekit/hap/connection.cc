@@ -13,8 +13,8 @@ namespace {
 
 constexpr std::string_view pairingTlv = "application/pairing+tlv8";
 
-// A longer body is cut and the request goes on: what was cut doesn't decode. No message of pair-setup
-// or pair-verify has more than 500 octets.
+// A longer body is cut and the request goes on: what was cut doesn't decode. No message of
+// pair-setup or pair-verify has more than 500 octets.
 http::Limits limitsOf(bool verified) {
     if (verified) return {.Head = 64 << 10, .Body = 1 << 20, .CutBody = true};
     return {.Head = 4 << 10, .Body = 2 << 10, .CutBody = true};

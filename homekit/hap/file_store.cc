@@ -107,8 +107,8 @@ private:
     const std::string id;
     secure::Secret seed;  // never changes
 
-    // Held over a change and its way to the disk, which can take seconds. Who only asks doesn't wait
-    // for that.
+    // Held over a change and its way to the disk, which can take seconds. Who only asks doesn't
+    // wait for that.
     Mutex changing;
     bool unsaved GUARDED_BY(changing) = false;  // the disk may still list a removed controller
     bool trying GUARDED_BY(changing) = false;   // tryEveryMinute is at work

@@ -111,7 +111,8 @@ inline constexpr EnumMaker InUse{.Type = characteristic::InUse, .Max = 1};
 inline constexpr EnumMaker IsConfigured{
     .Type = characteristic::IsConfigured, .Perms = ReadWriteNotify, .Max = 1, .Initial = 1};
 inline constexpr EnumMaker ProgramMode{.Type = characteristic::ProgramMode, .Max = 2};
-// It stands until the driver takes it back: before a device was heard, the values beside it are made up.
+// It stands until the driver takes it back: before a device was heard, the values beside it are
+// made up.
 inline constexpr EnumMaker StatusFault{.Type = characteristic::StatusFault, .Max = 1, .Initial = 1};
 inline constexpr EnumMaker StatusLowBattery{.Type = characteristic::StatusLowBattery, .Max = 1};
 inline constexpr EnumMaker ChargingState{.Type = characteristic::ChargingState, .Max = 2};

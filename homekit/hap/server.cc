@@ -121,9 +121,9 @@ bool Server::admit(const std::shared_ptr<connection>& arrived) {
 
 // The oldest connection of whoever holds the most, so that a flood displaces only itself.
 //
-// Unverified connections count by their address, and the one in pair-setup doesn't count. As anybody
-// can have many addresses, a controller loses one only while it holds more than all unverified ones
-// together. The newcomer is among those, so there always is an answer.
+// Unverified connections count by their address, and the one in pair-setup doesn't count. As
+// anybody can have many addresses, a controller loses one only while it holds more than all
+// unverified ones together. The newcomer is among those, so there always is an answer.
 std::shared_ptr<connection> Server::mostDispensable() const {
     connectionList unverified;
     connectionList verified;

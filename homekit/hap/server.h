@@ -28,8 +28,8 @@ Result<void> CheckAccessories(const std::vector<AccessoryPtr>& accessories);
 // One accessory, or one bridge with up to 149 more behind it, as Home sees it on the network.
 //
 // The callbacks are set before it serves; all run with no lock held. What one request writes to one
-// accessory is handed to its driver in order, on one thread; accessories go side by side. Any thread
-// may call the operations.
+// accessory is handed to its driver in order, on one thread; accessories go side by side. Any
+// thread may call the operations.
 class Server final : public Publisher {
 public:
     // `clock` must outlive the server.

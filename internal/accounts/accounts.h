@@ -10,8 +10,9 @@
 #include "base/clock.h"
 #include "platform/json/record.h"
 
-// "accounts.json" in the bridge folder: every saved account and device, in one list for each driver.
-// What the records hold is the drivers' business; lists that nobody asks for stay as they are.
+// "accounts.json" in the bridge folder: every saved account and device, in one list for each
+// driver. What the records hold is the drivers' business; lists that nobody asks for stay as they
+// are.
 namespace tarnwel::accounts {
 
 // By these, Change's failures are told from those of its edit. Their texts are their causes'.

@@ -4,8 +4,8 @@
 
 namespace tarnwel::bridgerun {
 
-// The card "Remove devices". It changes only the accounts file: the ids stay, so what is added again
-// comes back as the same accessory. `drivers` must outlive it.
+// The card "Remove devices". It changes only the accounts file: the ids stay, so what is added
+// again comes back as the same accessory. `drivers` must outlive it.
 cards::Integration RemovalCard(const driver::Table& drivers, const driver::Home& home);
 
 // Names what is saved: another text whenever a device or an account was added or removed.

@@ -70,7 +70,8 @@ struct CameraRef {
 struct CameraSettings {
     std::function<std::vector<CameraRef>()> List;  // always the same
     std::function<CameraAnswer(const Context&, size_t camera)> Read;
-    // Writes the values that differ from the camera's, and runs the actions. `now` is for its clock.
+    // Writes the values that differ from the camera's, and runs the actions. `now` is for its
+    // clock.
     std::function<CameraAnswer(const Context&, size_t camera, const CameraValues&, WallTime now)>
         Write;
 

@@ -100,7 +100,8 @@ struct StepResult {
     // Without, the flow is done.
     std::vector<std::string> Found;  // a line for each device
     std::string Note;
-    // Those of them that aren't on the bridge, but are added in the Home app by themselves: cameras.
+    // Those of them that aren't on the bridge, but are added in the Home app by themselves:
+    // cameras.
     std::vector<std::string> Pair;
     std::string Headline;  // in place of the usual final page
     bool Restart = false;  // with a Headline: ask for a restart

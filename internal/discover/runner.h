@@ -18,15 +18,15 @@ public:
 
     Runner(Find find, Logf logf);
 
-    // Scans at once, every six hours and when asked, until the context ends. All scans run here, one
-    // at a time; one that fails is logged and leaves the list as it was.
+    // Scans at once, every six hours and when asked, until the context ends. All scans run here,
+    // one at a time; one that fails is logged and leaves the list as it was.
     void Run(const Context& context);
     // Asks for a scan, unless one is under way. Doesn't wait.
     void ScanNow();
     Discovery Snapshot() const;
 
-    // "GET /v1/discovered" and "POST /v1/discover" for whoever knows the token; everything else goes
-    // to `next`. The runner must outlive the handler.
+    // "GET /v1/discovered" and "POST /v1/discover" for whoever knows the token; everything else
+    // goes to `next`. The runner must outlive the handler.
     http::Handler Handler(const std::string& token, http::Handler next);
 
 private:

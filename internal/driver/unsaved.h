@@ -18,9 +18,10 @@ struct RenewedToken {
     bool operator==(const RenewedToken&) const = default;
 };
 
-// Those that could not be saved, since the disk was full or a hand edit had left the file unreadable.
-// Drivers find it in their Home's Shared. The running bridge has them saved as soon as that works,
-// and meanwhile keeps them in a file of their own, for the next start. Any thread may call it.
+// Those that could not be saved, since the disk was full or a hand edit had left the file
+// unreadable. Drivers find it in their Home's Shared. The running bridge has them saved as soon as
+// that works, and meanwhile keeps them in a file of their own, for the next start. Any thread may
+// call it.
 class Unsaved {
 public:
     void Put(const RenewedToken& token);

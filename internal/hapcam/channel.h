@@ -55,8 +55,8 @@ private:
     alignas(uint32_t) std::array<uint8_t, maxDatagramSize> incoming{};
 };
 
-// Keeps a route that is down from filling the log: the first failure to send is told, the others are
-// counted. Any thread may call it.
+// Keeps a route that is down from filling the log: the first failure to send is told, the others
+// are counted. Any thread may call it.
 class sendFailures {
 public:
     explicit sendFailures(const char* prefix) : prefix(prefix) {}

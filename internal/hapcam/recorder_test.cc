@@ -34,8 +34,9 @@ public:
     }
     Result<Bytes> Snapshot(const Context&) override { return Bytes{1}; }
 
-    // Pictures and sound at their times in milliseconds: K0 is a key frame, k0 one without parameter
-    // sets, P40 another picture, a0 sound, b0 sound at another rate, m0 sound of another profile.
+    // Pictures and sound at their times in milliseconds: K0 is a key frame, k0 one without
+    // parameter sets, P40 another picture, a0 sound, b0 sound at another rate, m0 sound of another
+    // profile.
     void Play(std::string_view script, size_t padding = 0) {
         const std::map<char, std::string> octets = {
             {'K', "00000001 6742c00ada109b0110 00000001 68ce0fc8 00000001 6588"},

@@ -26,9 +26,9 @@ struct Config {
     // Gets the whole state after each change, one call after another. It runs under the helper's
     // mutex, so it only takes note, and must not call the helper.
     std::function<void(const helper::State& state)> OnSave;
-    // Follows OnSave with no lock held, before anybody hears of the change. It may wait for the disk,
-    // but not within a timer (after a fade or a timed off) or a controller's request, whose answer
-    // waits instead.
+    // Follows OnSave with no lock held, before anybody hears of the change. It may wait for the
+    // disk, but not within a timer (after a fade or a timed off) or a controller's request, whose
+    // answer waits instead.
     std::function<void()> Flush;
     // Makes the Groups cluster of an endpoint.
     std::function<std::shared_ptr<dm::Cluster>(std::function<bool()> identifying)> Groups;

@@ -60,8 +60,8 @@ const T& of(const std::vector<T>& list, int accessory) {
     return list[static_cast<size_t>(accessory) - 1];
 }
 
-// A change of the helper's state. Holds the mutex as long as it lives; then it lets go of the mutex,
-// saves, and only then does what follows from the change, in the order in which it was told:
+// A change of the helper's state. Holds the mutex as long as it lives; then it lets go of the
+// mutex, saves, and only then does what follows from the change, in the order in which it was told:
 //
 //     change now(shared);
 //     shared.state.Timers[n].Deadline = at;
@@ -69,7 +69,8 @@ const T& of(const std::vector<T>& list, int accessory) {
 //     now.Log(Format("timer {}: waiting {} s", n, seconds));
 //     now.Then([button] { button->Press(); });
 //
-// Clusters are only ever touched in Then and Show: they call back, and the callbacks take the mutex.
+// Clusters are only ever touched in Then and Show: they call back, and the callbacks take the
+// mutex.
 class SCOPED_CAPABILITY change {
 public:
     explicit change(core& shared) ACQUIRE(shared.mutex);

@@ -87,8 +87,8 @@ protected:
     // Tells subscribers of the accessory's settings.
     void announce(change& after, int accessory, std::vector<uint32_t> attributes) const;
 
-    // The accessory's first endpoint, which bears its name and settings, and one that belongs to it.
-    // Both get Identify and, if they can be switched, Groups besides these clusters.
+    // The accessory's first endpoint, which bears its name and settings, and one that belongs to
+    // it. Both get Identify and, if they can be switched, Groups besides these clusters.
     Result<void> addFirst(const AddEndpoint& add, int accessory, dm::DeviceType type,
                           clusters own) const;
     Result<void> addPart(const AddEndpoint& add, int accessory, int offset, dm::DeviceType type,

@@ -16,8 +16,8 @@ inline constexpr uint32_t settingsCluster = 0xFFF1FC00;  // of our own
 // A setting's value: null, a whole number or a text.
 using settingValue = std::variant<std::monostate, int64_t, std::string>;
 
-// One setting that every accessory of a kind has. This one line makes the attribute that controllers
-// read and write, the checks of what they write, and the manifest's entry about it.
+// One setting that every accessory of a kind has. This one line makes the attribute that
+// controllers read and write, the checks of what they write, and the manifest's entry about it.
 struct setting {
     using number = std::function<Result<void>(int accessory, int64_t value)>;
     using text = std::function<Result<void>(int accessory, const std::string& value)>;

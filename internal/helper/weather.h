@@ -19,8 +19,8 @@ public:
     Result<void> Add(const AddEndpoint& add, const Moment& start) override;
     void Show(Snapshot& to, const Moment& now) REQUIRES(shared.mutex) override;
 
-    // Fetches forecasts until the context ends: every half hour, and when a setting has changed. After
-    // a failure it tries again in a minute, then less and less often.
+    // Fetches forecasts until the context ends: every half hour, and when a setting has changed.
+    // After a failure it tries again in a minute, then less and less often.
     void Run(const Context& context, http::Client& client);
 
     std::optional<Reading> Temperature(const Moment& now) const REQUIRES(shared.mutex);

@@ -50,8 +50,8 @@ void Describe(json::Fields& fields, Saved& saved);
 
 inline constexpr ErrorKind errSendHome{"send the whole home first (PUT /v1/home)"};
 
-// What is known of the home, and what became of it lately. It has one sender at a time: what another
-// sends starts anew. Any thread may call it.
+// What is known of the home, and what became of it lately. It has one sender at a time: what
+// another sends starts anew. Any thread may call it.
 class State {
 public:
     // How far back the history goes; 24 hours unless it is set to more than 0.

@@ -92,7 +92,8 @@ shownService shownAs(const candidate& found) {
             cut(textOf(about.get(), hap::characteristic::Model))};
 }
 
-// HomeKit gives lights, locks and switches no fault: they go by that of the accessory's primary service.
+// HomeKit gives lights, locks and switches no fault: they go by that of the accessory's primary
+// service.
 hap::CharacteristicPtr faultOf(const candidate& found) {
     if (auto own = found.service->Char(hap::characteristic::StatusFault)) return own;
     const auto& services = found.source->Acc->Services;

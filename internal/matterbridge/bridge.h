@@ -25,13 +25,13 @@ public:
     using NewGroups =
         std::function<std::shared_ptr<dm::Cluster>(std::function<bool()> identifying)>;
 
-    // Gives the devices their endpoint numbers, and saves new ones in `folder`. `clock` must outlive
-    // the node that gets the endpoints.
+    // Gives the devices their endpoint numbers, and saves new ones in `folder`. `clock` must
+    // outlive the node that gets the endpoints.
     static Result<std::unique_ptr<Bridge>> New(const std::string& folder, const Config& config,
                                                const std::vector<Source>& sources, Clock& clock,
                                                Logf logf);
-    // Refuses further commands and waits until the accepted ones are written: after that no driver is
-    // called any more. The endpoints stay, with their last values.
+    // Refuses further commands and waits until the accepted ones are written: after that no driver
+    // is called any more. The endpoints stay, with their last values.
     ~Bridge();
 
     // Adds the endpoints under `parent` and keeps them in step from then on; after a failure, those

@@ -28,15 +28,16 @@ struct write {
 // when HomeKit shows it already.
 using wish = std::function<std::optional<write>()>;
 
-// Takes a wish. The lowest rank is written first, and a wish replaces a waiting one of its rank. Any
-// thread may call it, also after the device is gone: then it does nothing.
+// Takes a wish. The lowest rank is written first, and a wish replaces a waiting one of its rank.
+// Any thread may call it, also after the device is gone: then it does nothing.
 using wishSink = std::function<void(int rank, wish)>;
 
 // What is known of a device: nothing since the start, that it doesn't answer, or that it is there.
 enum class presence : uint8_t { Unheard, Away, There };
 
-// One HomeKit service as a Matter device: its clusters, and how values translate in both directions.
-// It knows nothing of threads: its link makes one call at a time, those of wishes included.
+// One HomeKit service as a Matter device: its clusters, and how values translate in both
+// directions. It knows nothing of threads: its link makes one call at a time, those of wishes
+// included.
 class device {
 public:
     virtual ~device() = default;

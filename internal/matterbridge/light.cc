@@ -44,8 +44,8 @@ public:
 private:
     enum rank : uint8_t { powerRank, brightnessRank, hueRank, saturationRank, temperatureRank };
 
-    // Without a value: what the cluster shows when the wish's turn comes, unless the device has come
-    // on with another one.
+    // Without a value: what the cluster shows when the wish's turn comes, unless the device has
+    // come on with another one.
     static void wantLevel(const wishSink& want, switched* self, std::optional<uint8_t> wanted);
     static void wantColor(const wishSink& want, switched* self,
                           std::optional<cluster::Color> wanted);

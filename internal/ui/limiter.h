@@ -14,8 +14,8 @@ namespace tarnwel::ui {
 // Slows down guessing: a client has 5 wrong attempts in any 15 minutes. Attempts that are still
 // running count as wrong. A client is an address, or a public IPv6 network of 64 bits.
 //
-// Any device can have many addresses, so where an attempt is costly, `maxRunning` of them run at once
-// over all clients.
+// Any device can have many addresses, so where an attempt is costly, `maxRunning` of them run at
+// once over all clients.
 //
 // Any thread may call it.
 class Limiter {

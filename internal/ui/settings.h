@@ -11,8 +11,8 @@
 #include "internal/helper/counts.h"
 #include "platform/json/record.h"
 
-// The options that the web page changes. What it saves counts from the next start on, for those that
-// the command line doesn't give. Options are named as there: "bridge-port".
+// The options that the web page changes. What it saves counts from the next start on, for those
+// that the command line doesn't give. Options are named as there: "bridge-port".
 namespace tarnwel::ui {
 
 inline constexpr std::string_view SettingsFile = "config.json";  // in the state directory
@@ -76,8 +76,8 @@ struct Settings {
         ui::Values Values;
         Problems LeftOut;  // saved values that don't fit, which stay as they were
     };
-    // The running values with what is saved in their place, but for the given options. The start and
-    // the page use it alike, so that they never disagree on what a restart changes.
+    // The running values with what is saved in their place, but for the given options. The start
+    // and the page use it alike, so that they never disagree on what a restart changes.
     Applied Apply(const Values& running, const std::set<std::string>& given) const;
     // These settings with the values of those options saved in them.
     Settings with(const Values& values, const std::vector<std::string>& options) const;

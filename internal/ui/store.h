@@ -10,7 +10,8 @@
 #include "base/clock.h"
 #include "base/result.h"
 
-// Who may use the web page. Until there is a password, a one-time setup code proves who the owner is.
+// Who may use the web page. Until there is a password, a one-time setup code proves who the owner
+// is.
 namespace tarnwel::ui {
 
 inline constexpr std::string_view StoreFile = "ui.json";  // in the state directory
@@ -33,9 +34,9 @@ struct Sender {
 // The page's password, the key of its sessions and the paired apps, in one file. What another
 // process writes into that file counts from the next call on.
 //
-// What shuts somebody out (a new password, SignOutEverywhere, ForgetSender) holds even when it can't be
-// saved. It then fails with ErrNotSaved, and later calls try again, unless the file has changed
-// meanwhile. What lets somebody in counts only once it is saved.
+// What shuts somebody out (a new password, SignOutEverywhere, ForgetSender) holds even when it
+// can't be saved. It then fails with ErrNotSaved, and later calls try again, unless the file has
+// changed meanwhile. What lets somebody in counts only once it is saved.
 //
 // Any thread may call it.
 class Store {
@@ -47,7 +48,8 @@ public:
 
     bool NeedsPassword();
     bool CheckSetupCode(std::string_view typed);  // in any case, with or without dashes and blanks
-    // All three are slow on purpose. A new password ends the setup code, all sessions and all pairings.
+    // All three are slow on purpose. A new password ends the setup code, all sessions and all
+    // pairings.
     Result<void> SetPassword(std::string_view password);
     // ErrSignedOut if the session that asks for it has been ended by the time the hash is ready.
     Result<void> ChangePassword(std::string_view password, std::string_view session);

@@ -5,8 +5,8 @@
 
 namespace tarnwel::update {
 
-// Where this program's releases lie and who signs them. Chosen when it is built; by default there is
-// none, and it never looks for updates.
+// Where this program's releases lie and who signs them. Chosen when it is built; by default there
+// is none, and it never looks for updates.
 struct Site {
     std::vector<std::string> Bases;  // addresses, the first tried first
     std::vector<std::string> Keys;   // see ParseKeys

@@ -18,12 +18,12 @@ struct Cert {
     WallTime RenewAt;
 };
 
-// The certificate in "web-tls.pem", which is made anew when it is missing, damaged or within 30 days
-// of its end. One from the future stays: rather, the clock isn't set yet.
+// The certificate in "web-tls.pem", which is made anew when it is missing, damaged or within 30
+// days of its end. One from the future stays: rather, the clock isn't set yet.
 Result<Cert> Load(const std::string& stateFolder, std::string_view hostName, WallTime now);
 
-// The certificate of a program that runs for years: whoever asks after its last month has begun gets
-// a new one. Any thread may call it.
+// The certificate of a program that runs for years: whoever asks after its last month has begun
+// gets a new one. Any thread may call it.
 class Certificate {
 public:
     static Result<std::unique_ptr<Certificate>> Open(std::string stateFolder, std::string hostName,

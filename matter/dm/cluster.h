@@ -62,8 +62,8 @@ public:
     virtual void BindFabric(uint8_t fabric) = 0;  // of a PASE session only; others stay as they are
 };
 
-// Called at the end of a request, when its answer has been sent. It isn't `whole` when the rest of a
-// write in several messages never came.
+// Called at the end of a request, when its answer has been sent. It isn't `whole` when the rest of
+// a write in several messages never came.
 using RequestEnd = std::function<void(bool whole)>;
 
 // The circumstances of one read, write or command.

@@ -46,7 +46,8 @@ struct served {
         return done;
     }
 
-    // An answer that was made before a goodbye must not leave after it: it would bring back what went.
+    // An answer that was made before a goodbye must not leave after it: it would bring back what
+    // went.
     Mutex order;
     const std::unique_ptr<net::UdpSocket> socket;
     const net::Endpoint group;

@@ -35,9 +35,9 @@ public:
     void afterFlush(std::function<void()> answer);
     void finishAnswers();  // at the end, when nobody begins anything
 
-    // Runs the rest of a conversation, which waits for the peer, on a thread of its own. Its context
-    // ends when the server closes, or somebody else needs the place. False when there is no thread
-    // to be had.
+    // Runs the rest of a conversation, which waits for the peer, on a thread of its own. Its
+    // context ends when the server closes, or somebody else needs the place. False when there is no
+    // thread to be had.
     bool goOn(const transport::Session& with, const std::string& name,
               std::function<void(const Context&)> rest);
     // Whether there is no place for one more conversation with this peer.

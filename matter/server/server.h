@@ -31,8 +31,8 @@ struct Config {
     // Called when all writes or commands of a message have run, to hand over what is to be kept. It
     // never waits for the disk.
     std::function<void()> Commit;
-    // Returns when that is on the disk. Whoever asked FlushedBeforeAnswer is answered after it, while
-    // others are served.
+    // Returns when that is on the disk. Whoever asked FlushedBeforeAnswer is answered after it,
+    // while others are served.
     std::function<void()> Flush;
     tarnwel::Logf Logf;
 };

@@ -14,9 +14,9 @@ namespace tarnwel::transport {
 // All that runs on a node's event loop. It has no threads and never waits: whoever owns it calls it
 // from one thread, with `tidy` after each step, and runs the environment's alarms.
 //
-// A datagram goes to the sessions, the groups or the handshakes, by its head. They open it and check
-// its counter; the messenger sees to acknowledgements and finds the exchange (groups have none), and
-// hands the message back to them.
+// A datagram goes to the sessions, the groups or the handshakes, by its head. They open it and
+// check its counter; the messenger sees to acknowledgements and finds the exchange (groups have
+// none), and hands the message back to them.
 class core {
 public:
     core(environment& around, answerer& self, const std::function<void(Message)>& handler,

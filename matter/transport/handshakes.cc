@@ -160,8 +160,8 @@ void handshakes::step(exchange& on, const message::ProtocolHeader& header, ByteV
     if (const auto agreed = current.machine->result()) establish(on, *agreed);
 }
 
-// Whether the peer may learn now if its passcode is right. Somebody who hasn't acknowledged our answer
-// may write under the owner's address, and would use up his guesses.
+// Whether the peer may learn now if its passcode is right. Somebody who hasn't acknowledged our
+// answer may write under the owner's address, and would use up his guesses.
 bool handshakes::admitGuess(exchange& on) {
     auto& guesser = on.negotiation->guesser;
     guesser = on.sent ? net::Address() : on.with.addr.Host;

@@ -38,8 +38,8 @@ struct unacknowledged {
     Bytes payload;
 };
 
-// It is open until finished or ended. Then it is closing: nobody sends on it any more, and it waits for
-// the last acknowledgements. When there are none to come it leaves its peer's table.
+// It is open until finished or ended. Then it is closing: nobody sends on it any more, and it waits
+// for the last acknowledgements. When there are none to come it leaves its peer's table.
 struct exchange : std::enable_shared_from_this<exchange> {
     exchange(messenger& messages, peer& with, exchangeKey key);
     ~exchange();

@@ -105,7 +105,8 @@ Result<void> Node::Serve() {
 
 void Node::Close() { inside->close({}); }
 
-// The first reason counts. Serve closes the socket, after the peers have heard that their sessions end.
+// The first reason counts. Serve closes the socket, after the peers have heard that their sessions
+// end.
 void Node::parts::close(std::optional<Error> why) {
     bool unserved = false;
     {

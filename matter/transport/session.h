@@ -22,8 +22,8 @@ namespace tarnwel::transport {
 class Exchange;
 struct Message;
 
-// Who is behind a session: a node of a fabric, whichever of its sessions it uses. With PASE only the
-// session is known.
+// Who is behind a session: a node of a fabric, whichever of its sessions it uses. With PASE only
+// the session is known.
 struct PeerName {
     uint8_t FabricIndex = 0;
     uint64_t NodeID = 0;

@@ -16,8 +16,9 @@ public:
     Decoder();
     ~Decoder();
 
-    // Appends the samples (-1 to 1) of any number of whole frames, 1024 for each of their blocks. After
-    // a failure those of the blocks before it are there, and the decoder can go on with a new frame.
+    // Appends the samples (-1 to 1) of any number of whole frames, 1024 for each of their blocks.
+    // After a failure those of the blocks before it are there, and the decoder can go on with a new
+    // frame.
     Result<void> Decode(ByteView frames, std::vector<float>& samples);
     int SampleRate() const;  // of the latest frame; 0 before the first
 

@@ -51,8 +51,8 @@ Bytes frameOf(std::string_view bits, uint32_t blocks = 1, bool withCRC = false) 
     return frame;
 }
 
-// A long window with one band in book 11 at the global gain; then pulses, TNS and gain control; then
-// the band's eight lines, of which the first two are escaped.
+// A long window with one band in book 11 at the global gain; then pulses, TNS and gain control;
+// then the band's eight lines, of which the first two are escaped.
 const std::string oneBand = "000 0000 10001100  0 00 0 000001 0  1011 00001  0 ";
 std::string lines(const std::string& escape) {
     return " 00100 01 " + escape + " 0 0011  0000 0000 0000 ";

@@ -5,9 +5,9 @@
 #include <numbers>
 
 // A block holds 1024 frequency lines, or eight times 128 where the sound changes quickly. Their
-// transform gives 2048 samples, with a mirror image of each half laid over it. Windowed and added to
-// the halves of the blocks before and after, the images cancel (ISO/IEC 14496-3, section 4.6.11).
-// The windows "long start" and "long stop" lead from long blocks to short ones and back.
+// transform gives 2048 samples, with a mirror image of each half laid over it. Windowed and added
+// to the halves of the blocks before and after, the images cancel (ISO/IEC 14496-3, section
+// 4.6.11). The windows "long start" and "long stop" lead from long blocks to short ones and back.
 
 namespace tarnwel::aac {
 namespace {

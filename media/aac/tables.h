@@ -21,8 +21,8 @@ inline constexpr std::array maxShortTNSBands = {9, 9, 10, 14, 14, 14, 14, 14, 14
 
 using numbers = std::vector<int>;
 
-// A canonical Huffman code: the codewords of one length are consecutive numbers, so a count for each
-// length is all that decoding needs.
+// A canonical Huffman code: the codewords of one length are consecutive numbers, so a count for
+// each length is all that decoding needs.
 class codebook {
 public:
     explicit codebook(const std::vector<numbers>& rows);  // as in tables/README.md

@@ -3,8 +3,8 @@
 #include <numbers>
 
 // Stockham's form of the Cooley-Tukey algorithm. A pass splits each of `stride` interleaved
-// transforms into `radix` shorter ones, and writes them interleaved into the other buffer. When their
-// length is one, the results stand in their natural order: no bits have to be reversed.
+// transforms into `radix` shorter ones, and writes them interleaved into the other buffer. When
+// their length is one, the results stand in their natural order: no bits have to be reversed.
 
 namespace tarnwel::fft {
 

@@ -20,8 +20,8 @@ struct AccessUnit {
 using SharedUnit = std::shared_ptr<const AccessUnit>;
 
 // Joins the RTP packets of H.264 video (RFC 6184, non-interleaved) into access units, which keep
-// their parameter sets but no delimiters. A NAL unit of which a fragment was lost is left out, as is
-// one that would take its picture beyond the limits. For one thread at a time.
+// their parameter sets but no delimiters. A NAL unit of which a fragment was lost is left out, as
+// is one that would take its picture beyond the limits. For one thread at a time.
 class Depacketizer {
 public:
     static constexpr size_t MaxUnitSize = 8 << 20;

@@ -6,7 +6,8 @@
 
 namespace tarnwel::fmp4 {
 
-// The input as a parameter set, a frame of sound, a picture, and a row of packets with their lengths.
+// The input as a parameter set, a frame of sound, a picture, and a row of packets with their
+// lengths.
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
     const ByteView input(data, size);
     for (const auto& muxer : {Muxer::NewMuxer(input, Bytes{0x68}),

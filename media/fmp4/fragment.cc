@@ -79,8 +79,9 @@ run videoRun(std::span<const SharedUnit> units, std::optional<uint32_t> end, uin
     return video;
 }
 
-// `next` is where the frame after the last one begins, in samples, if there was one. The frames' own
-// times are rounded, so each begins where the one before it ends, unless some between them are lost.
+// `next` is where the frame after the last one begins, in samples, if there was one. The frames'
+// own times are rounded, so each begins where the one before it ends, unless some between them are
+// lost.
 run audioRun(std::span<const SharedSound> sound, timeline pictures, uint32_t rate,
              std::optional<uint64_t>& next) {
     std::vector<uint64_t> starts;

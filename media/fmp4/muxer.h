@@ -34,8 +34,8 @@ public:
     Bytes Init() const;
 
     // `end` is the time of the unit after the last, if there is one. Without units nothing is
-    // written. A picture that would last more than 10 s, or less than nothing, lasts a thirtieth of a
-    // second. Sound frames follow one another, but for a gap where some were lost.
+    // written. A picture that would last more than 10 s, or less than nothing, lasts a thirtieth of
+    // a second. Sound frames follow one another, but for a gap where some were lost.
     //
     // H.265 fragments tell the time of day, counted on from the `now` of the first.
     Bytes Fragment(std::span<const SharedUnit> units, std::optional<uint32_t> end,

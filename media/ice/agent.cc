@@ -6,17 +6,18 @@
 
 // Each side tells the other its candidates and a password. A pair is one of our paths with one
 // address of the peer. Both send signed STUN requests over their pairs, the best first (section
-// 6.1.4); these checks also open the holes in the routers on the way. A pair whose check is answered
-// is valid. A check that arrives is answered and returned at once (7.3.1.4), even from an address that
-// nobody announced: such a peer-reflexive pair is the only way to a browser that hides its addresses.
+// 6.1.4); these checks also open the holes in the routers on the way. A pair whose check is
+// answered is valid. A check that arrives is answered and returned at once (7.3.1.4), even from an
+// address that nobody announced: such a peer-reflexive pair is the only way to a browser that hides
+// its addresses.
 //
 // Data takes the best valid pair from the first moment (12.1). The controlling side then nominates
 // one, by checking it again with USE-CANDIDATE (8.1.1), and the other checks stop. A relayed pair
 // waits a moment for a direct one. From then on the same check is the peer's consent (RFC 7675).
 //
-// Two things are simpler than in the RFC. One socket serves all interfaces and the system chooses the
-// source address, so all host and reflexive candidates are a single path. And with one component no
-// pair is ever frozen.
+// Two things are simpler than in the RFC. One socket serves all interfaces and the system chooses
+// the source address, so all host and reflexive candidates are a single path. And with one
+// component no pair is ever frozen.
 
 namespace tarnwel::ice {
 namespace {
@@ -220,8 +221,9 @@ void Agent::takeRequest(const Route& route, const stun::Message& request) {
                           .Finish(key));
     const auto now = clock.Now().Mono;
     if (route == selected) heard = now;
-    // A browser that restarts tries its new ports before it has our new credentials, and keeps to the
-    // old ones on that route for good. Its own fragment tells that this belongs to the new round.
+    // A browser that restarts tries its new ports before it has our new credentials, and keeps to
+    // the old ones on that route for good. Its own fragment tells that this belongs to the new
+    // round.
     const auto username = request.Text(Attribute::Username);
     if (!current && !(remote && username.ends_with(":" + remote->Fragment))) return;
 

@@ -27,8 +27,8 @@ enum class State : uint8_t {
 
 // Finds a route to the peer, and watches that it stays open.
 //
-// It has no socket and no timer: hand it what arrives, and call Tick when that is Due. For one thread
-// at a time.
+// It has no socket and no timer: hand it what arrives, and call Tick when that is Due. For one
+// thread at a time.
 class Agent {
 public:
     // It uses the paths alone from now on, but for adding servers and reading candidates.

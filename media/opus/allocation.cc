@@ -3,12 +3,13 @@
 #include <algorithm>
 #include <numeric>
 
-// RFC 6716, section 4.3.3, for one channel and without boosts. A table gives each band's bits at eleven
-// qualities. The two qualities around the budget are found, and then the point between them, in 64ths.
-// Top bands that would get too little for a shape are skipped, what is left is spread evenly, and each
-// band's bits are divided between its energy and its shape.
+// RFC 6716, section 4.3.3, for one channel and without boosts. A table gives each band's bits at
+// eleven qualities. The two qualities around the budget are found, and then the point between them,
+// in 64ths. Top bands that would get too little for a shape are skipped, what is left is spread
+// evenly, and each band's bits are divided between its energy and its shape.
 //
-// Every rounding here is part of the format: a decoder that came to another number would read noise.
+// Every rounding here is part of the format: a decoder that came to another number would read
+// noise.
 
 namespace tarnwel::opus {
 namespace {
@@ -33,7 +34,8 @@ perBand<int> atQuality(int quality) {
     return bits;
 }
 
-// What the bands would really get: those above the highest with a shape keep a bit of energy at most.
+// What the bands would really get: those above the highest with a shape keep a bit of energy at
+// most.
 perBand<int> granted(perBand<int> bits) {
     bool shaped = false;
     for (int b = bands - 1; b >= 0; b--) {
@@ -90,7 +92,8 @@ int skipBands(perBand<int>& bits, int total, rangeEnc& out) {
     return 1;
 }
 
-// Divides a band's bits between energy and shape. What it can't use goes on to the next in `balance`.
+// Divides a band's bits between energy and shape. What it can't use goes on to the next in
+// `balance`.
 void divide(int band, int offered, alloc& to) {
     const int bits = std::min(offered + to.balance, capOf(band));
     const int excess = offered + to.balance - bits;

@@ -16,8 +16,8 @@ struct alloc {
     int balance = 0;        // eighths that no band could take
 };
 
-// Shares `total` eighths. The decoder works the same out by itself; all that is written is where the
-// coded bands end.
+// Shares `total` eighths. The decoder works the same out by itself; all that is written is where
+// the coded bands end.
 alloc allocate(int total, rangeEnc& out);
 
 }  // namespace tarnwel::opus

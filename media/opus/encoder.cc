@@ -8,14 +8,14 @@
 #include "media/opus/energy.h"
 #include "media/opus/shapes.h"
 
-// CELT keeps what the ear minds most, the loudness of each frequency band, apart from the rest. A frame
-// is transformed into lines; each band of them is written as its energy (energy.h) and its shape, a
-// vector of the length one (shapes.h). How the bits are shared is not written: the decoder works it out
-// as we do, from how many are left (allocation.h).
+// CELT keeps what the ear minds most, the loudness of each frequency band, apart from the rest. A
+// frame is transformed into lines; each band of them is written as its energy (energy.h) and its
+// shape, a vector of the length one (shapes.h). How the bits are shared is not written: the decoder
+// works it out as we do, from how many are left (allocation.h).
 //
 // CELT always runs at 48 kHz. Two zeros after each of our samples give that rate, with images above
-// 8 kHz that are never coded. Every tool that an encoder may do without is switched off in the frame's
-// flags: post-filter, short blocks, changes of resolution, boosts.
+// 8 kHz that are never coded. Every tool that an encoder may do without is switched off in the
+// frame's flags: post-filter, short blocks, changes of resolution, boosts.
 
 namespace tarnwel::opus {
 namespace {

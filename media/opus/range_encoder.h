@@ -17,8 +17,8 @@ public:
     void icdf(int symbol, std::span<const uint8_t> left, uint32_t total);
     void uniform(uint32_t value, uint32_t count);
     void bits(uint32_t value, int count);
-    // `zero` of 32768 is the probability of 0, `decay` of 16384 the step to each next magnitude. Gives
-    // the value that it could code.
+    // `zero` of 32768 is the probability of 0, `decay` of 16384 the step to each next magnitude.
+    // Gives the value that it could code.
     int laplace(int value, uint32_t zero, uint32_t decay);
 
     // How much is used, rounded up: in whole bits, and in eighths.

@@ -5,10 +5,10 @@
 #include <cmath>
 #include <numbers>
 
-// RFC 6716, section 4.3.4. A band's shape is a direction. It is coded as the nearest vector of whole
-// numbers whose magnitudes add up to K, the "pulses", and that by its rank among all such vectors; the
-// band's bits decide K. Where the rank would not fit 32 bits, the band is halved: an angle tells how its
-// energy is divided, and the halves share the bits by that angle.
+// RFC 6716, section 4.3.4. A band's shape is a direction. It is coded as the nearest vector of
+// whole numbers whose magnitudes add up to K, the "pulses", and that by its rank among all such
+// vectors; the band's bits decide K. Where the rank would not fit 32 bits, the band is halved: an
+// angle tells how its energy is divided, and the halves share the bits by that angle.
 
 namespace tarnwel::opus {
 namespace {
@@ -44,7 +44,8 @@ void rotate(std::span<float> x, int stride, float cosine, float sine) {
     for (int i = size - 2 * stride - 1; i >= 0; i--) turn(i);
 }
 
-// The decoder turns back, and so smears a few pulses over the band, which else would sound as tones.
+// The decoder turns back, and so smears a few pulses over the band, which else would sound as
+// tones.
 void expRotation(std::span<float> x, int pulses) {
     const auto size = static_cast<int>(x.size());
     if (2 * pulses >= size) return;

@@ -3,8 +3,8 @@
 #include <array>
 #include <cstdint>
 
-// The constants of CELT's mode for 48 kHz (RFC 6716, section 4.3), as far as wideband mono frames of
-// 20 ms need them. Amounts of bits are in eighths, unless they are called whole.
+// The constants of CELT's mode for 48 kHz (RFC 6716, section 4.3), as far as wideband mono frames
+// of 20 ms need them. Amounts of bits are in eighths, unless they are called whole.
 namespace tarnwel::opus {
 
 inline constexpr int bands = 17;   // up to 8 kHz

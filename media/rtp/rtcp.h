@@ -10,8 +10,9 @@
 #include "base/clock.h"
 #include "base/result.h"
 
-// What senders and receivers of RTP tell each other: RFC 3550, section 6, and the feedback of RFC 4585
-// and RFC 5104. `Sender` is always the SSRC of whoever says it, `Media` that of the stream meant.
+// What senders and receivers of RTP tell each other: RFC 3550, section 6, and the feedback of RFC
+// 4585 and RFC 5104. `Sender` is always the SSRC of whoever says it, `Media` that of the stream
+// meant.
 namespace tarnwel::rtp {
 
 struct ReceptionReport {

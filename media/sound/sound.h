@@ -9,8 +9,8 @@
 
 namespace tarnwel::sound {
 
-// Brings a stream to the encoder's rate by straight lines between its samples, one sample late. What
-// lies above 8 kHz is not filtered out first.
+// Brings a stream to the encoder's rate by straight lines between its samples, one sample late.
+// What lies above 8 kHz is not filtered out first.
 class resampler {
 public:
     void resample(std::span<const float> block, int blockRate, std::vector<float>& to);  // appends

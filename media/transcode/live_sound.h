@@ -19,8 +19,8 @@ namespace tarnwel::transcode {
 
 class filter;
 
-// The callbacks run on the thread that calls Frame or on ffmpeg's, and may neither close nor destroy
-// the conversion. The last two may be left out; each is called at most once.
+// The callbacks run on the thread that calls Frame or on ffmpeg's, and may neither close nor
+// destroy the conversion. The last two may be left out; each is called at most once.
 struct LiveSoundOptions {
     // 20 ms of Opus, with a time at 48 kHz and an SSRC; it has no sequence number and payload type.
     std::function<void(const rtp::Packet&)> Out;

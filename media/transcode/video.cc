@@ -95,8 +95,8 @@ uint32_t Video::nextTime() {
     return last;
 }
 
-// A picture that can't be decoded never comes out. The one before it is still to come: its end shows
-// only when the next one begins.
+// A picture that can't be decoded never comes out. The one before it is still to come: its end
+// shows only when the next one begins.
 void Video::skipTime() {
     const MutexLock lock(mutex);
     if (!times.empty()) times.erase(times.begin() + (times.size() > 1 ? 1 : 0));

@@ -30,8 +30,9 @@ struct VideoFormat {
     bool Hardware = false;  // decodes through DRM; see DecodesInHardware
 };
 
-// Whether ffmpeg can decode through DRM on this computer. Where there may be such a device the first
-// call takes a moment, 5 s at most: it runs ffmpeg. When its context ends sooner, the answer is no.
+// Whether ffmpeg can decode through DRM on this computer. Where there may be such a device the
+// first call takes a moment, 5 s at most: it runs ffmpeg. When its context ends sooner, the answer
+// is no.
 bool DecodesInHardware(const Context& context);
 
 std::vector<std::string> Args(const VideoFormat& format);  // ffmpeg's
@@ -58,8 +59,8 @@ public:
                                                 Out out, Failed failed);
     ~Video();
 
-    // Never waits: with two seconds of pictures queued it drops this one and gives ErrTooSlow. After
-    // a failure it gives that, and after Close it does nothing.
+    // Never waits: with two seconds of pictures queued it drops this one and gives ErrTooSlow.
+    // After a failure it gives that, and after Close it does nothing.
     Result<void> Frame(ByteView picture, uint32_t time);
     Statistics Stats() const;
     // Ends ffmpeg and waits for it. No callback runs once it has returned.

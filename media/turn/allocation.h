@@ -27,8 +27,8 @@ size_t FrameSize(ByteView head);
 
 // An address on a server, through which datagrams reach peers that can't be reached directly.
 //
-// The first request is refused with a realm and a nonce; all later ones are signed. Each peer gets a
-// channel, which is also the permission for it to send to us. The allocation and the channels
+// The first request is refused with a realm and a nonce; all later ones are signed. Each peer gets
+// a channel, which is also the permission for it to send to us. The allocation and the channels
 // expire unless they are refreshed, so each is a lease: a request that is made again before its
 // time is over.
 //

@@ -27,13 +27,15 @@ enum class State : uint8_t {
 };
 std::string_view Text(State state);  // "new", "connecting", …
 
-// What this side does with one kind of media. It sends one stream at most, and receives all that come.
+// What this side does with one kind of media. It sends one stream at most, and receives all that
+// come.
 struct Media {
     webrtc::Kind Kind = Kind::Audio;
     bool Sends = false;
     bool Receives = false;
-    // The preferred first; what it sends is in that one. Losses are repaired where their feedback has
-    // "nack". An answer takes from the offer those with these names, under the offer's payload types.
+    // The preferred first; what it sends is in that one. Losses are repaired where their feedback
+    // has "nack". An answer takes from the offer those with these names, under the offer's payload
+    // types.
     std::vector<sdp::Codec> Codecs;
 };
 

@@ -11,11 +11,11 @@
 
 // The session lives under one mutex and is called by whichever thread has something for it. What it
 // sends over UDP leaves at once, since that never waits: who sends media waits for room before it
-// takes the mutex. All else that may wait is left to the loop: the handlers, and writing to a relay's
-// connection.
+// takes the mutex. All else that may wait is left to the loop: the handlers, and writing to a
+// relay's connection.
 //
-// The loop works in turns. It does what is due, then reads the socket until the turn's context ends:
-// at the session's next deadline, or sooner because somebody has left it work (`settle`).
+// The loop works in turns. It does what is due, then reads the socket until the turn's context
+// ends: at the session's next deadline, or sooner because somebody has left it work (`settle`).
 
 namespace tarnwel::webrtc {
 namespace {

@@ -50,8 +50,8 @@ public:
 
     virtual std::optional<Error> Failure() = 0;  // why the state is Failed
 
-    // Tells the peer. No handler is called once it has returned, so it waits for one that is running
-    // on another thread: hold no lock that handlers take. Can be called again.
+    // Tells the peer. No handler is called once it has returned, so it waits for one that is
+    // running on another thread: hold no lock that handlers take. Can be called again.
     virtual void Close() = 0;
 };
 

@@ -6,7 +6,8 @@
 namespace tarnwel::webrtc {
 
 // All of a Peer but its sockets and threads: ICE finds the route, DTLS makes the keys over it, and
-// then the streams run. Hand it what arrives, and call Tick when that is Due. For one thread at a time.
+// then the streams run. Hand it what arrives, and call Tick when that is Due. For one thread at a
+// time.
 class session {
 public:
     // `config` must outlive it; its handlers are not called here.

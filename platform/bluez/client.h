@@ -35,8 +35,8 @@ public:
     Logf Trace;                                      // if set, hears of each step
     Duration Poll = std::chrono::milliseconds(500);  // between two looks at the daemon's objects
 
-    // Listens with the first adapter until `enough` says so or the context ends, which is no failure.
-    // Gives the devices in reach at the last look, in the order of their paths.
+    // Listens with the first adapter until `enough` says so or the context ends, which is no
+    // failure. Gives the devices in reach at the last look, in the order of their paths.
     using Enough = std::function<bool(const std::vector<Device>&)>;
     Result<std::vector<Device>> Scan(const Context& context, const Enough& enough);
 

@@ -56,8 +56,8 @@ Result<Entry> Look(const std::string& path);  // follows links; ErrNotFound
 bool Exists(const std::string& path);
 Result<std::vector<Entry>> List(const std::string& folder);  // by name, octet by octet
 
-// Whose a private file or folder is that the superuser makes. By default it is given to the owner of
-// the folder that it is in: a command run with sudo must not lock the service out of its state.
+// Whose a private file or folder is that the superuser makes. By default it is given to the owner
+// of the folder that it is in: a command run with sudo must not lock the service out of its state.
 enum class Owner { OfParent, Caller };
 
 // With all its parents.

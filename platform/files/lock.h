@@ -15,7 +15,8 @@ inline constexpr ErrorKind ErrLocked{"in use by another program"};
 class Lock {
 public:
     static Result<Lock> Take(const Context& context, const std::string& path);
-    // Of a folder itself, for a program that has it to itself while it runs. Never waits: ErrLocked.
+    // Of a folder itself, for a program that has it to itself while it runs. Never waits:
+    // ErrLocked.
     static Result<Lock> TakeFolder(const std::string& path);
     // The same lock, for those who hold it briefly: waits for its turn.
     static Result<Lock> AwaitFolder(const Context& context, const std::string& path);

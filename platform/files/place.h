@@ -15,7 +15,8 @@ Result<std::string> RealPath(const std::string& path);
 // Whether `path` is that folder or lies beneath it. Both are real paths.
 bool IsWithin(std::string_view path, std::string_view folder);
 
-// A new private folder in the system's temporary one. It goes, with all in it, when the object does.
+// A new private folder in the system's temporary one. It goes, with all in it, when the object
+// does.
 class ScratchFolder {
 public:
     static Result<std::unique_ptr<ScratchFolder>> Make(std::string_view namePrefix);

@@ -23,8 +23,8 @@ struct ClientRequest {
 // An answer whose body is still coming: events, or a video.
 struct StreamedResponse {
     Response Head;  // without its Body
-    // Ends with ErrEnd, or with why it broke off. Nothing can be written to it; any thread may close
-    // it.
+    // Ends with ErrEnd, or with why it broke off. Nothing can be written to it; any thread may
+    // close it.
     std::unique_ptr<Stream> Body;
 };
 
@@ -39,8 +39,8 @@ public:
     // The context's end ends the exchange at once.
     virtual Result<Response> Do(const Context& context, const ClientRequest& request) = 0;
 
-    // The same, but it returns when the head is there; the context and the client's Limit count only
-    // until then, and MaxBodySize not at all. The answer may outlive the client.
+    // The same, but it returns when the head is there; the context and the client's Limit count
+    // only until then, and MaxBodySize not at all. The answer may outlive the client.
     virtual Result<StreamedResponse> Open(const Context& context, const ClientRequest& request) = 0;
 };
 
@@ -54,7 +54,8 @@ struct ClientOptions {
     Duration KeepIdle = std::chrono::seconds(30);  // how long connections wait for more requests
 };
 
-// A client with connections of its own, which notice a dead link as those of net/tcp.h do. The clock of the contexts handed to Do must outlive it.
+// A client with connections of its own, which notice a dead link as those of net/tcp.h do. The
+// clock of the contexts handed to Do must outlive it.
 std::unique_ptr<Client> NewClient(ClientOptions options = {});
 
 }  // namespace tarnwel::http

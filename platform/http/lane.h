@@ -15,16 +15,16 @@ namespace tarnwel::http {
 
 using headerLines = crypto::owned<curl_slist, curl_slist_free_all>;
 
-// One exchange after the other by libcurl, which keeps the connections in between. For one thread at
-// a time, but for Close. After a failure it is of no more use.
+// One exchange after the other by libcurl, which keeps the connections in between. For one thread
+// at a time, but for Close. After a failure it is of no more use.
 class lane {
 public:
     explicit lane(const ClientOptions& options);
     ~lane();
 
     Result<void> Begin(const ClientRequest& request, size_t maxBodySize);
-    // Lets the library work until there is `enough` or the exchange has ended. A failure is told only
-    // when there isn't enough. After the context's end it can go on with another.
+    // Lets the library work until there is `enough` or the exchange has ended. A failure is told
+    // only when there isn't enough. After the context's end it can go on with another.
     Result<void> Work(const Context& context, const std::function<bool()>& enough);
     void Close();  // Work fails with ErrClosed, now and from now on
     // Whether a server has sent something after its answer: the next one would begin with it.

@@ -29,8 +29,8 @@ struct ServerOptions {
 
 // Answers HTTP/1.1 requests, with a thread for each connection.
 //
-// The handler gets a request as soon as its head is there; a Router, or the handler itself, reads the
-// body (Request::ReadBody). A request whose body stays unread is the last of its connection.
+// The handler gets a request as soon as its head is there; a Router, or the handler itself, reads
+// the body (Request::ReadBody). A request whose body stays unread is the last of its connection.
 //
 // Any thread may call it, but no handler may close it.
 class Server {

@@ -4,8 +4,8 @@
 
 namespace tarnwel::json {
 
-// For large documents of which little is needed. The whole text is checked, but only the members that
-// `shape` has too are kept; the first item of a list there is the shape of all items. With
+// For large documents of which little is needed. The whole text is checked, but only the members
+// that `shape` has too are kept; the first item of a list there is the shape of all items. With
 //
 //     {"cameras": [{"id": null}]}
 //

@@ -8,9 +8,9 @@
 
 namespace tarnwel::net {
 
-// Connections, accepted or made, send without delay and have keep-alive on. They end after a minute in
-// which a peer that vanished acknowledged nothing: so nobody goes on holding a place, and no write goes
-// on succeeding into a dead link.
+// Connections, accepted or made, send without delay and have keep-alive on. They end after a minute
+// in which a peer that vanished acknowledged nothing: so nobody goes on holding a place, and no
+// write goes on succeeding into a dead link.
 
 class TcpListener {
 public:

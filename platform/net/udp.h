@@ -43,10 +43,11 @@ public:
 
     // Interruptions, and errors that earlier sends left in the socket, don't end it.
     virtual Result<Datagram> Receive(const Context& context, std::span<uint8_t> into) = 0;
-    // Without a SendTimeout it never waits: when the system has no room for the datagram, it is lost
-    // like one on the way. `from` is the address of this machine that it leaves from, such as the one
-    // that a question was sent to (Datagram::To): where there are several, the peer or a firewall may
-    // let no other pass. A group, none, or one that has gone leaves the choice to the system.
+    // Without a SendTimeout it never waits: when the system has no room for the datagram, it is
+    // lost like one on the way. `from` is the address of this machine that it leaves from, such as
+    // the one that a question was sent to (Datagram::To): where there are several, the peer or a
+    // firewall may let no other pass. A group, none, or one that has gone leaves the choice to the
+    // system.
     virtual Result<void> Send(ByteView octets, const Endpoint& to, const Address& from = {}) = 0;
     // For those who send bursts and can't wait within Send: waits for room as a SendTimeout does.
     virtual void AwaitRoom(Duration /*limit*/) {}

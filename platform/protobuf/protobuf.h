@@ -24,8 +24,8 @@ struct Field {
 
 // One level of a message. It points to the octets that it was read from.
 //
-// A field of another wire type than the one asked for counts as absent, and what is absent is zero or
-// empty. Of a field that came twice the last counts.
+// A field of another wire type than the one asked for counts as absent, and what is absent is zero
+// or empty. Of a field that came twice the last counts.
 class Message {
 public:
     // Groups are refused, and so are more than 10,000 fields.

@@ -13,8 +13,8 @@ namespace tarnwel::push {
 
 inline constexpr std::string_view BrowserVersion = "63.0.3234.0";  // which we say that we are
 
-// One connection to the service. Each side sends its version, and then messages: a tag of one octet,
-// a length, and a protocol buffer. For one thread; after a failure it is of no use.
+// One connection to the service. Each side sends its version, and then messages: a tag of one
+// octet, a length, and a protocol buffer. For one thread; after a failure it is of no use.
 class Link {
 public:
     explicit Link(std::unique_ptr<Stream> stream) : stream(std::move(stream)) {}

@@ -30,8 +30,8 @@ struct Options {
     std::function<Result<std::unique_ptr<Stream>>(const Context&)> Dial;
 };
 
-// Registers if need be, connects, and connects again whenever the link fails or has been silent to a
-// ping. Returns with the context's cause, or with ErrNoKey.
+// Registers if need be, connects, and connects again whenever the link fails or has been silent to
+// a ping. Returns with the context's cause, or with ErrNoKey.
 Error Receive(const Context& context, http::Client& web, const Options& options,
               const Handlers& handlers);
 

@@ -32,8 +32,8 @@ public:
     Registrar(http::Client& web, const App& app, const Hosts& hosts)
         : web(web), app(app), hosts(hosts) {}
 
-    // A check-in gives a device's identity, the device a send endpoint, the app an installation, and
-    // these together with new keys the token.
+    // A check-in gives a device's identity, the device a send endpoint, the app an installation,
+    // and these together with new keys the token.
     Result<Credentials> Register(const Context& context) const;
     // Says that the device is still there. ErrRefused when the service has forgotten it.
     Result<void> CheckIn(const Context& context, const Credentials& credentials) const;

@@ -11,8 +11,8 @@
 
 struct srtp_ctx_t_;
 
-// Encrypted and authenticated RTP and RTCP (RFC 3711), by libsrtp2, which is started at its first use.
-// A Sender or Receiver serves any number of streams with one key, for one thread at a time.
+// Encrypted and authenticated RTP and RTCP (RFC 3711), by libsrtp2, which is started at its first
+// use. A Sender or Receiver serves any number of streams with one key, for one thread at a time.
 namespace tarnwel::srtp {
 
 enum class Suite : uint8_t { Aes128Sha1_80, Aes256Sha1_80, Aes128Gcm };
@@ -28,8 +28,8 @@ struct Keys {
 
 inline constexpr ErrorKind ErrRefused{"srtp: packet refused"};
 
-// Starts the library now, which takes a tenth of a second and more the first time: for those who have
-// that time before they have their keys. False when it doesn't start.
+// Starts the library now, which takes a tenth of a second and more the first time: for those who
+// have that time before they have their keys. False when it doesn't start.
 bool Start();
 
 struct endSession {
@@ -44,8 +44,8 @@ public:
     // Both work in place; a buffer that is used again needs no new memory. After a failure it must
     // not be sent.
     //
-    // A packet may be up to 16383 numbers older than the newest, and may be repeated, but only as it
-    // was: other content under the same number would give away both.
+    // A packet may be up to 16383 numbers older than the newest, and may be repeated, but only as
+    // it was: other content under the same number would give away both.
     Result<void> Protect(Bytes& packet);
     Result<void> ProtectRTCP(Bytes& packet);
 

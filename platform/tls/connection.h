@@ -11,7 +11,8 @@
 
 namespace tarnwel::tls {
 
-// TLS 1.2 or newer (see Trust::Legacy) over any stream. As with every stream, one thread may read while another writes.
+// TLS 1.2 or newer (see Trust::Legacy) over any stream. As with every stream, one thread may read
+// while another writes.
 class Connection : public Stream {
 public:
     // Reading and writing do it by themselves when it was not done.

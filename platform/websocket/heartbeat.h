@@ -4,8 +4,8 @@
 
 namespace tarnwel::ws {
 
-// Reads from a connection that may be quiet for hours, and tells by pings whether the server is still
-// there. For the thread that reads.
+// Reads from a connection that may be quiet for hours, and tells by pings whether the server is
+// still there. For the thread that reads.
 class Heartbeat {
 public:
     struct Rule {

@@ -1,5 +1,6 @@
-// Preloaded into a board's programs, this gives them multicast under qemu, which refuses several of a
-// socket's options. It joins groups by the older calls, which qemu knows, and does without the others.
+// Preloaded into a board's programs, this gives them multicast under qemu, which refuses several of
+// a socket's options. It joins groups by the older calls, which qemu knows, and does without the
+// others.
 
 #include <dlfcn.h>
 #include <netinet/in.h>

@@ -1,7 +1,7 @@
 // Preloaded into the program, this lets its timers run five times as fast: for trials that would
-// spend most of their time waiting. (libfaketime doesn't know the call by which timers wait.)
-// With CALENDAR_AT in the environment, the calendar stands still at so many seconds since 1970.
-// With CALENDAR_SHIFT, it is ahead by the seconds that this file holds at the moment, as an int32_t.
+// spend most of their time waiting. (libfaketime doesn't know the call by which timers wait.) With
+// CALENDAR_AT in the environment, the calendar stands still at so many seconds since 1970. With
+// CALENDAR_SHIFT, it is ahead by the seconds that this file holds at the moment, as an int32_t.
 // With HURRY_TCP, the timers by which the kernel notices a dead link hurry too.
 
 #include <dlfcn.h>

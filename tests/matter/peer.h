@@ -13,8 +13,8 @@
 
 namespace tarnwel::matter {
 
-// A controller on a session in memory, in front of a device's message handler. Answers are texts. It
-// waits at most ten seconds, whatever clock the device has.
+// A controller on a session in memory, in front of a device's message handler. Answers are texts.
+// It waits at most ten seconds, whatever clock the device has.
 class Peer {
 public:
     using Handler = std::function<void(const transport::Message& message)>;

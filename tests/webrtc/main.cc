@@ -1,6 +1,6 @@
 // One side of a WebRTC call, for trials: webrtc-peer [OPTIONS]. The options, the commands and the
-// answers are those of tests/peers/webrtc.mjs, and tests/trial/webrtc.mjs tells them. With the option
-// "echo" it sends back whatever it receives.
+// answers are those of tests/peers/webrtc.mjs, and tests/trial/webrtc.mjs tells them. With the
+// option "echo" it sends back whatever it receives.
 
 #include <cstdio>
 #include <iostream>

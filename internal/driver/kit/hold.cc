@@ -40,8 +40,8 @@ void Hold::Answer(const hap::Value& value) {
     if (!overtaken) take(value);
 }
 
-// A device that was told "on" and "off" may say "off" first, which is how it was before. So each value
-// is taken for the oldest that it can be.
+// A device that was told "on" and "off" may say "off" first, which is how it was before. So each
+// value is taken for the oldest that it can be.
 void Hold::take(const hap::Value& value) {
     reported = hap::Normalize(Char->Format, value);
     const auto reached = std::ranges::find(awaited, reported);

@@ -9,9 +9,9 @@
 
 namespace tarnwel::driver {
 
-// What Home shows of a value that it can write and a device reports. A written value stands until the
-// device has reported it or the patience is over. What the device says of the time before is not
-// shown meanwhile: each old value would go out as an event, and set off automations.
+// What Home shows of a value that it can write and a device reports. A written value stands until
+// the device has reported it or the patience is over. What the device says of the time before is
+// not shown meanwhile: each old value would go out as an event, and set off automations.
 //
 //     Hold power{clock, hap::On()};
 //

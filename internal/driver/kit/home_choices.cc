@@ -16,7 +16,8 @@ namespace {
 
 constexpr const char* fileName = "choices.json";
 
-// What Home sets in a camera's services and leaves as it is. Others move the camera, or begin a view.
+// What Home sets in a camera's services and leaves as it is. Others move the camera, or begin a
+// view.
 constexpr hap::TypeCode kinds[] = {
     hap::characteristic::Active,
     hap::characteristic::HomeKitCameraActive,

@@ -20,7 +20,8 @@ struct choices {
 };
 
 // Keeps what Home has chosen for a camera over a restart: its switches, and how to record. No hub
-// writes them again, so a camera that was switched off would be on, and one that recorded would not.
+// writes them again, so a camera that was switched off would be on, and one that recorded would
+// not.
 class HomeChoices final : hap::Watcher {
 public:
     // Writes what is saved in the camera's folder to the services, as Home would, and from then on

@@ -15,8 +15,9 @@ namespace tarnwel::driver {
 class MotionSensor {
 public:
     // Adds the part "motion", named "CAMERA Motion". A camera that records has Status Active too.
-    // `record` is told of every report (true) and of the end (false), under the same lock as Home so
-    // that the two never disagree; it must not wait or call back. `clock` must outlive the sensor.
+    // `record` is told of every report (true) and of the end (false), under the same lock as Home
+    // so that the two never disagree; it must not wait or call back. `clock` must outlive the
+    // sensor.
     MotionSensor(hap::Builder& builder, const std::string& camera, Clock& clock,
                  std::function<void(bool moving)> record = {});
 

@@ -64,14 +64,15 @@ hap::CharacteristicPtr Unbounded(hap::TypeCode type, hap::Permissions perms, int
 // written comes as a whole number, a truth value as 0 or 1.
 hap::CharacteristicPtr OnWrite(hap::CharacteristicPtr characteristic,
                                std::function<Result<void>(int64_t)> action);
-// The same for what the device reports too. The value stands until it does, unless the action fails.
+// The same for what the device reports too. The value stands until it does, unless the action
+// fails.
 hap::CharacteristicPtr OnWrite(Hold& held, std::function<Result<void>(int64_t)> action);
 // A key that is not in the table, which must outlive the characteristic, does nothing.
 hap::CharacteristicPtr OnKey(hap::CharacteristicPtr remoteKey, std::span<const KeyCode> table,
                              std::function<Result<void>(std::string_view code)> press);
 
-// Whether a TV is on, as Home shows and writes it. One that was woken hears and answers nothing for some
-// seconds: "on" stands meanwhile, and an "off" is sent as soon as it answers.
+// Whether a TV is on, as Home shows and writes it. One that was woken hears and answers nothing for
+// some seconds: "on" stands meanwhile, and an "off" is sent as soon as it answers.
 //
 // Any thread may call it.
 class Power {

@@ -14,8 +14,8 @@ namespace tarnwel::driver {
 // Sends what Home asked for on a thread of its own, one wish after the other. Of those that come
 // while one is on its way, only the last is sent.
 //
-// Home was told that the write succeeded, so the bridge's stop cancels nothing: the destructor waits
-// until the last wish has been sent. Declare it after all that `send` uses.
+// Home was told that the write succeeded, so the bridge's stop cancels nothing: the destructor
+// waits until the last wish has been sent. Declare it after all that `send` uses.
 template <class Wish>
 class LatestWish {
 public:

@@ -8,8 +8,8 @@
 #include "internal/driver/kit/saved.h"
 #include "internal/drivers/broadlink/client.h"
 
-// What is saved, and the changes that the subcommand and the card make to it. They take effect at the
-// next start.
+// What is saved, and the changes that the subcommand and the card make to it. They take effect at
+// the next start.
 namespace tarnwel::broadlink {
 
 // A switch in Home, and what it sends. Without an Off it is a button.

@@ -13,7 +13,8 @@ namespace tarnwel::broadlink {
 
 // A blaster in Home: an accessory with a switch for each code, and one for its sensors.
 //
-// Home's writes only queue their codes. The thread in Run sends them and polls, one thing at a time.
+// Home's writes only queue their codes. The thread in Run sends them and polls, one thing at a
+// time.
 class Device {
 public:
     // What can't be made an accessory is logged and left out.

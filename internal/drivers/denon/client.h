@@ -12,8 +12,8 @@
 
 namespace tarnwel::denon {
 
-// The two ways into one receiver: its control port, which takes commands and reports every change in
-// a status line, and its web server, which serves while somebody else has that port.
+// The two ways into one receiver: its control port, which takes commands and reports every change
+// in a status line, and its web server, which serves while somebody else has that port.
 //
 // It neither reconnects nor reads by itself. Any thread may call it.
 class Client {

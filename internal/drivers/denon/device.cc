@@ -128,8 +128,8 @@ Result<void> Device::selectInput(int64_t number) {
     return send("SI" + inputs[static_cast<size_t>(number - 1)].Code);
 }
 
-// What the receiver will report may be another percentage, since it has fewer steps and Home may not
-// use them all.
+// What the receiver will report may be another percentage, since it has fewer steps and Home may
+// not use them all.
 Result<void> Device::setVolume(int64_t percent) {
     const auto step = std::min(stepOf(percent), maxVolumeFromHome);
     writtenPercent = percent;

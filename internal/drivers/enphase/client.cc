@@ -72,7 +72,8 @@ Result<Reading> Client::Read(const Context& context) {
     const bool secure = !access.Pin.empty();
     if (secure) TRY(renew(context));
     auto answer = get(context, productionPath);
-    // A refused token is kept: without the cloud there is no other, and the gateway may take it again.
+    // A refused token is kept: without the cloud there is no other, and the gateway may take it
+    // again.
     if (secure && answer && answer->Status == 401) {
         TRY(signIn(context));
         answer = get(context, productionPath);

@@ -30,11 +30,11 @@ public:
            std::function<void(const std::string&)> saved = {});
 
     Result<Info> GetInfo(const Context& context) const;
-    // Fails when another gateway is at the address. Asks only after one that didn't answer; with a pin
-    // never, as the certificate proves it.
+    // Fails when another gateway is at the address. Asks only after one that didn't answer; with a
+    // pin never, as the certificate proves it.
     Result<void> Identify(const Context& context);
-    // Renews the token a week before it expires and when it is refused. Once the cloud has answered that,
-    // it is asked again after an hour at the earliest.
+    // Renews the token a week before it expires and when it is refused. Once the cloud has answered
+    // that, it is asked again after an hour at the earliest.
     Result<Reading> Read(const Context& context);
     Result<std::string> FetchToken(const Context& context) const;
 

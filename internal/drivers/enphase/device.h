@@ -12,8 +12,8 @@ namespace tarnwel::enphase {
 // The light level that stands for so many watts. Home knows no darkness below 0.0001.
 double Lux(double watts);
 
-// A gateway as an accessory. Home has no sensor for power, so each meter is a light sensor; other apps
-// also find its watts and kilowatt-hours. After Build only the loop calls it.
+// A gateway as an accessory. Home has no sensor for power, so each meter is a light sensor; other
+// apps also find its watts and kilowatt-hours. After Build only the loop calls it.
 class Device {
 public:
     Device(const driver::Home& home, Account account);

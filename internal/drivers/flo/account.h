@@ -50,9 +50,10 @@ void Describe(json::Fields& fields, Account& account);
 
 inline constexpr driver::SavedList<Account> Accounts{"flo"};
 
-// Signs in and saves the account with its devices, in place of one of that email. From that one come
-// the valve mode, if `mode` is empty, and the devices that can't be read just now. `found` gets a line
-// for each device before that; those that were not read, or are of no use, begin with "skipped".
+// Signs in and saves the account with its devices, in place of one of that email. From that one
+// come the valve mode, if `mode` is empty, and the devices that can't be read just now. `found`
+// gets a line for each device before that; those that were not read, or are of no use, begin with
+// "skipped".
 Result<Account> Link(const Context& context, const driver::Home& home, std::string_view email,
                      const std::string& password, std::string_view mode,
                      const std::function<void(const std::string&)>& found);

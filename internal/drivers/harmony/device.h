@@ -13,8 +13,8 @@
 
 namespace tarnwel::harmony {
 
-// A hub as an accessory with a switch for each activity, of which at most one is on. It is reachable
-// only while it has a session.
+// A hub as an accessory with a switch for each activity, of which at most one is on. It is
+// reachable only while it has a session.
 //
 // Home's writes wait for the hub's answer on their own threads, one after the other.
 class Device {

@@ -25,8 +25,8 @@ void Describe(json::Fields& fields, Account& account);
 inline constexpr driver::SavedList<Account> Accounts{"lgwebos"};
 
 // Pairs with the TV whose name and addresses were typed, and saves it. That takes until its owner
-// has answered its prompt. One that was saved before is replaced, and so loses its pin; without a new
-// name it keeps its own.
+// has answered its prompt. One that was saved before is replaced, and so loses its pin; without a
+// new name it keeps its own.
 Result<Account> Link(const Context& context, const driver::Home& home, const Account& typed);
 
 // Saves those of them that aren't empty.

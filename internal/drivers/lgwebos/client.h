@@ -38,8 +38,9 @@ public:
 
     // Registers, for which a TV that doesn't know us asks its owner, and gives the key.
     Result<std::string> Pair(const Context& context);
-    // Gives the reply's payload. Every failure but ErrRefused closes the connection. If that was kept
-    // from earlier, it may have died unnoticed, and the request is made once more on a new one.
+    // Gives the reply's payload. Every failure but ErrRefused closes the connection. If that was
+    // kept from earlier, it may have died unnoticed, and the request is made once more on a new
+    // one.
     Result<json::Value> Request(const Context& context, std::string_view uri,
                                 const json::Value& payload = {});
     // Presses a button of the remote, such as "ENTER", over a connection made for that.

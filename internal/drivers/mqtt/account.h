@@ -7,8 +7,8 @@
 #include "internal/driver/kit/saved.h"
 #include "internal/drivers/mqtt/thing.h"
 
-// What is saved, and the changes that the subcommand and the card make to it. They take effect at the
-// next start.
+// What is saved, and the changes that the subcommand and the card make to it. They take effect at
+// the next start.
 namespace tarnwel::mqtt {
 
 // A broker with its things.
@@ -28,8 +28,9 @@ void Describe(json::Fields& fields, Account& account);
 
 inline constexpr driver::SavedList<Account> Accounts{"mqtt"};
 
-// Saves a broker as a person typed it, without ID and things, and gives it as it was saved. One at the
-// same address is replaced; it keeps its ID, its things and, unless there is a new one, its name.
+// Saves a broker as a person typed it, without ID and things, and gives it as it was saved. One at
+// the same address is replaced; it keeps its ID, its things and, unless there is a new one, its
+// name.
 Result<Account> Link(const driver::Home& home, Account typed);
 
 // `broker` is an account's ID or Host. A thing of the same name is replaced, and keeps its ID.

@@ -13,8 +13,8 @@
 
 namespace tarnwel::mqtt {
 
-// A thing as an accessory. What Home writes stands until the thing reports it; if it never does, its
-// last report shows again. Any thread may call it.
+// A thing as an accessory. What Home writes stands until the thing reports it; if it never does,
+// its last report shows again. Any thread may call it.
 class Device {
 public:
     // Fails for a thing that doesn't pass its Check. `publisher` must outlive the device.
@@ -24,7 +24,8 @@ public:
 
     const hap::AccessoryPtr& Accessory() const { return accessory; }
 
-    // Takes a message if it is on one of the thing's topics. A payload that makes no sense is ignored.
+    // Takes a message if it is on one of the thing's topics. A payload that makes no sense is
+    // ignored.
     void Message(std::string_view topic, std::string_view payload);
     // A sensor shows a fault from now until its next reading.
     void SetOffline();

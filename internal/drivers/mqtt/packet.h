@@ -45,7 +45,8 @@ struct Packet {
 class Framer {
 public:
     void Feed(ByteView octets);
-    // The oldest packet; nothing while it is incomplete. After a failure the connection is of no use.
+    // The oldest packet; nothing while it is incomplete. After a failure the connection is of no
+    // use.
     Result<std::optional<Packet>> Next();
 
 private:

@@ -15,8 +15,8 @@ inline constexpr std::array<std::string_view, 7> Types = {
     "switch", "outlet", "lightbulb", "contact", "motion", "temperature", "humidity",
 };
 
-// A device behind a broker, as its owner described it. It reports its state on the Get topics, which
-// may be filters, and takes commands on the Set topics.
+// A device behind a broker, as its owner described it. It reports its state on the Get topics,
+// which may be filters, and takes commands on the Set topics.
 struct Thing {
     std::string ID;  // within its account; Home knows it by this, whatever it is called
     std::string Name;

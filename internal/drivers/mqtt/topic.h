@@ -4,8 +4,8 @@
 
 #include "base/result.h"
 
-// A topic is levels with "/" between them. In a filter the level "+" stands for any one level, and a
-// last level "#" for any number of them, also none.
+// A topic is levels with "/" between them. In a filter the level "+" stands for any one level, and
+// a last level "#" for any number of them, also none.
 namespace tarnwel::mqtt {
 
 bool Match(std::string_view filter, std::string_view topic);

@@ -31,8 +31,8 @@ inline constexpr driver::SavedList<Account> Accounts{"rainbird"};
 // The record of a controller that has just been read.
 Account AccountOf(const Info& info, const Access& access);
 
-// Saves it with its hardware address, and gives it as it was saved. It replaces the record of the same
-// serial, whose name and shown zones stay unless it has its own.
+// Saves it with its hardware address, and gives it as it was saved. It replaces the record of the
+// same serial, whose name and shown zones stay unless it has its own.
 Result<Account> Add(const driver::Home& home, Account account);
 
 Result<void> UpdateAccount(const driver::Home& home, const std::string& serial,

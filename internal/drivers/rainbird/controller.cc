@@ -264,8 +264,8 @@ Result<void> Controller::stop(const Client& client, int zone) {
     return endActive(client);
 }
 
-// Advancing ends the active zone alone. A controller that can't do that stops all zones, those on its
-// stack too.
+// Advancing ends the active zone alone. A controller that can't do that stops all zones, those on
+// its stack too.
 Result<void> Controller::endActive(const Client& client) {
     MutexLock lock(mutex);
     const int zone = zones.Active();

@@ -27,9 +27,10 @@ struct Snapshot {
 
 // The live model of one controller: what it last said, and what it was asked for since.
 //
-// Polls, starts, stops and schedule work take turns, so each decides on a state that no other is about
-// to change. Each asks first who answers and what waters: between two polls another controller can
-// take over the address, and the controller's own program can begin or go on to its next zone.
+// Polls, starts, stops and schedule work take turns, so each decides on a state that no other is
+// about to change. Each asks first who answers and what waters: between two polls another
+// controller can take over the address, and the controller's own program can begin or go on to its
+// next zone.
 //
 // Any thread may call it.
 class Controller final : public irrigation::Target {

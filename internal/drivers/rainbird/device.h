@@ -13,8 +13,8 @@
 
 namespace tarnwel::rainbird {
 
-// A controller as an irrigation system with a valve for each shown zone. A valve's write is answered
-// at once and sent afterwards; what comes of it shows in the values and the log.
+// A controller as an irrigation system with a valve for each shown zone. A valve's write is
+// answered at once and sent afterwards; what comes of it shows in the values and the log.
 class Device {
 public:
     // `controller` must outlive the device, and tells it of changes from now on.

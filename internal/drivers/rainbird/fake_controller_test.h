@@ -10,8 +10,9 @@
 
 namespace tarnwel::rainbird {
 
-// For tests: an ESP-TM2 with four zones. Commands and replies are written in upper-case hexadecimal.
-// It keeps schedule pages; all else is answered from a table, and what isn't there is refused.
+// For tests: an ESP-TM2 with four zones. Commands and replies are written in upper-case
+// hexadecimal. It keeps schedule pages; all else is answered from a table, and what isn't there is
+// refused.
 class fakeController final : public Link {
 public:
     using Pages = std::map<int, std::string>;

@@ -9,9 +9,9 @@
 #include "platform/files/files.h"
 #include "platform/system/error.h"
 
-// Program A lies in three pages: its days, its run times and its starts. They can only be written one
-// by one, and the controller may fall silent after any of them, or carry out a write whose reply is
-// lost. New days with old run times must never water, so every change has this order:
+// Program A lies in three pages: its days, its run times and its starts. They can only be written
+// one by one, and the controller may fall silent after any of them, or carry out a write whose
+// reply is lost. New days with old run times must never water, so every change has this order:
 //
 //     starts off, days, run times, starts
 //

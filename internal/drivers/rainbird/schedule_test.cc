@@ -100,13 +100,14 @@ TEST(Schedule, IsLeftAloneUnlessAllIsAsExpected) {
     }
 }
 
-// The exchanges of a write, from 0: the model and eight pages, the active zones, four pages written and
-// read back, and the first nine again. An undo adds up to eight.
+// The exchanges of a write, from 0: the model and eight pages, the active zones, four pages written
+// and read back, and the first nine again. An undo adds up to eight.
 constexpr int firstWrite = 10, firstCheck = 18, exchanges = 27, never = exchanges + 8;
 
 enum class mishap : uint8_t { RequestLost, ReplyLost, WriteIgnored, Stopped };
 
-// The mishap strikes exchange `at`. Exchange `cut` is the last that reaches the controller, unanswered.
+// The mishap strikes exchange `at`. Exchange `cut` is the last that reaches the controller,
+// unanswered.
 void strike(mishap what, int at, int cut) {
     SCOPED_TRACE(Format("mishap {} at {}, cut at {}", static_cast<int>(what), at, cut));
     garden g;

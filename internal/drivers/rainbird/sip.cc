@@ -112,7 +112,8 @@ Result<bool> DecodeSupport(ByteView reply, uint8_t asked) {
     return Error(Format("rainbird: support reply for {:02X}, asked {:02X}", reply[1], asked));
 }
 
-// CC, time (3), date (3), rain delay (2), sensor, switch, seasonal adjustment (2), seconds (2), zone
+// CC, time (3), date (3), rain delay (2), sensor, switch, seasonal adjustment (2), seconds (2),
+// zone
 Result<State> DecodeState(ByteView reply) {
     TRY(CheckReply(reply, sip::CombinedState));
     return State{.DelayDays = wordAt(reply, 7),

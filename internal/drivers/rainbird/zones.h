@@ -14,8 +14,8 @@ namespace tarnwel::rainbird {
 // What is known of a controller's zones: what it said last, and what Home has asked of it since. It
 // has no lock, clock or network; those are the Controller's.
 //
-// A zone that Home starts waters at once, or waits for its turn: at a controller that can stack runs,
-// else in our own queue.
+// A zone that Home starts waters at once, or waits for its turn: at a controller that can stack
+// runs, else in our own queue.
 class Zones {
 public:
     struct Run {
@@ -37,8 +37,8 @@ public:
     std::set<int> Waiting() const;      // without those that Home no longer wants
     Duration Left(MonoTime now) const;  // of the active zone, by our own count
 
-    // What the controller was told and has acknowledged. A stacked run begins at once if nothing else
-    // waters or waits there.
+    // What the controller was told and has acknowledged. A stacked run begins at once if nothing
+    // else waters or waits there.
     void Started(Run run, MonoTime now);
     void Stacked(Run run, MonoTime now);
     void Advanced(MonoTime now);  // the active zone has ended

@@ -75,8 +75,8 @@ Error Client::Events(const Context& context, const Handlers& handlers) const {
     return ReadEvents(context, *answer->Body, handlers);
 }
 
-// Now that there is a connection, the network knows who has the address. Where that isn't the board's
-// own, as behind some repeaters, the board's word counts; older firmware gives none.
+// Now that there is a connection, the network knows who has the address. Where that isn't the
+// board's own, as behind some repeaters, the board's word counts; older firmware gives none.
 Result<void> Client::Confirm(const Context& context, const std::string& mac) const {
     const Scope limited(context, probeTimeout);
     Scope listening(limited, untilFirstEvent);

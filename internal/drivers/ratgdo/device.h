@@ -13,8 +13,8 @@
 
 namespace tarnwel::ratgdo {
 
-// A board as an accessory. Home's writes wait for the board's answer on their own threads, one after the
-// other; what then happens, the board tells the loop.
+// A board as an accessory. Home's writes wait for the board's answer on their own threads, one
+// after the other; what then happens, the board tells the loop.
 class Device {
 public:
     Device(const driver::Env& env, Account account);

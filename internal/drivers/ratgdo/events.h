@@ -54,8 +54,8 @@ struct Handlers {
     std::function<void(const Report&)> OnState;
 };
 
-// Reads Server-Sent Events until the stream or the context ends, and says why. Events of other names
-// and malformed ones are passed over.
+// Reads Server-Sent Events until the stream or the context ends, and says why. Events of other
+// names and malformed ones are passed over.
 Error ReadEvents(const Context& context, Stream& stream, const Handlers& handlers);
 
 }  // namespace tarnwel::ratgdo

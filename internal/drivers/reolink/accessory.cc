@@ -83,7 +83,8 @@ Accessory::Accessory(const Context& parent, Account camera, hap::IDSource& ids,
       builder(ids, Saved.DeviceKey(), information(Saved)),
       sessions(life, std::move(options.Dial)),
       battery(logf),
-      // Its streams end by Close alone: else the views' summaries would blame the camera for a stop.
+      // Its streams end by Close alone: else the views' summaries would blame the camera for a
+      // stop.
       source(life.Detached(), Saved, sessions, battery, logf, std::move(options.OnSize)),
       steering(life, sessions, battery, logf,
                {.Moved = [this] { cam->Refresh(); }, .Views = std::move(options.OnViews)}) {

@@ -27,8 +27,8 @@ struct AccessoryOptions {
 // One camera in Home. A wired one that isn't kept awake has no thread, timer or connection while
 // nobody looks.
 //
-// Any thread may call it. Its live views and recordings end with Close, and all else that it does also
-// with `parent`; the destructor waits for that.
+// Any thread may call it. Its live views and recordings end with Close, and all else that it does
+// also with `parent`; the destructor waits for that.
 class Accessory final : public driver::CameraAccessory {
 public:
     Accessory(const Context& parent, Account camera, hap::IDSource& ids, AccessoryOptions options);

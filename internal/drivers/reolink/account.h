@@ -51,10 +51,12 @@ inline constexpr driver::SavedList<Account> Accounts{"reolink"};
 Result<void> Put(const driver::Home& home, const Account& camera);
 // What is saved of the same camera; empty when there is nothing, or the file can't be read.
 Account Kept(const driver::Home& home, const Account& camera);
-// The one with this UID, serial number or name, as a person typed it. Fails when several have the name.
+// The one with this UID, serial number or name, as a person typed it. Fails when several have the
+// name.
 Result<Account*> Find(std::vector<Account>& saved, std::string_view typed);
 
-// Changes what is saved of the same camera, if anything still is. Says whether that changed the file.
+// Changes what is saved of the same camera, if anything still is. Says whether that changed the
+// file.
 Result<bool> Amend(const driver::Home& home, const Account& camera,
                    const std::function<void(Account&)>& edit);
 

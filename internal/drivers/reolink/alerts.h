@@ -16,7 +16,8 @@ inline constexpr uint16_t HookPort = 8751;
 inline constexpr std::string_view HookPath = "/reolink/";  // and the camera's key
 
 inline constexpr uint16_t MailPort = 2525;
-// No longer: with a mailbox it must fit into the 32 characters that some cameras have for an address.
+// No longer: with a mailbox it must fit into the 32 characters that some cameras have for an
+// address.
 inline constexpr std::string_view MailDomain = "tarnwel.lan";
 inline constexpr driver::Setting MailPassword{"TARNWEL_REOLINK_MAIL_PASSWORD", "quilmer"};
 
@@ -40,8 +41,8 @@ struct Mailbox {
     std::string Sender;  // the name that the camera writes under
 };
 
-// Says whether the camera's test mail went out. Nothing is written unless all checks pass: they fail
-// with ErrMailTaken or protocol::ErrNoEmail.
+// Says whether the camera's test mail went out. Nothing is written unless all checks pass: they
+// fail with ErrMailTaken or protocol::ErrNoEmail.
 Result<bool> ArmEmail(const Context& context, const Dialer& dial, const Mailbox& mailbox);
 
 // The inside: what is written, given what the camera has.

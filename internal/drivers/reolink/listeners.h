@@ -13,8 +13,8 @@
 
 namespace tarnwel::reolink {
 
-// Where sleeping cameras call in when they see motion (see alerts.h): the webhook, if a camera has a
-// key, and the mail receiver. A port that is taken is logged, and costs only that way.
+// Where sleeping cameras call in when they see motion (see alerts.h): the webhook, if a camera has
+// a key, and the mail receiver. A port that is taken is logged, and costs only that way.
 //
 // Both end with the context; the destructor waits for that. The cameras must outlive it.
 class Listeners {

@@ -51,9 +51,9 @@ private:
     uint64_t elapsed = 0;
 };
 
-// While ffmpeg starts, and when after a gap in the network all that the camera has saved up comes at
-// once, a full queue says nothing about the computer. The pictures up to the next key frame are left
-// out then.
+// While ffmpeg starts, and when after a gap in the network all that the camera has saved up comes
+// at once, a full queue says nothing about the computer. The pictures up to the next key frame are
+// left out then.
 class backlog {
 public:
     void expect(MonoTime now) { expected = now; }
@@ -74,8 +74,8 @@ private:
 //   - the "sharper picture": the main stream, which ffmpeg turns into H.264 of the size asked for;
 //   - H.264 as it is, of the stream that the owner chose: without ffmpeg, the small sub stream.
 //
-// Take and then Finish are for one thread at a time, and so it has no lock. Whatever goes wrong only
-// ends its context, which any thread may do.
+// Take and then Finish are for one thread at a time, and so it has no lock. Whatever goes wrong
+// only ends its context, which any thread may do.
 class Relay {
 public:
     Relay(const Context& parent, Streaming& shared, hapcam::Sink sink);

@@ -33,9 +33,9 @@ public:
     // The same, but refused during a live view.
     Result<void> RunSettings(const Context& context, const Request& request);
 
-    // On the connection that is held, if there is one; when that turns out broken, once more on a new
-    // one. After a request that says to keep it, it is held for a minute, so that the next press of
-    // an arrow needn't wake the camera.
+    // On the connection that is held, if there is one; when that turns out broken, once more on a
+    // new one. After a request that says to keep it, it is held for a minute, so that the next
+    // press of an arrow needn't wake the camera.
     enum class Keep : bool { No, Yes };
     Result<void> Steer(const Context& context, Keep keep, const Request& request);
 

@@ -24,9 +24,9 @@ private:
     std::atomic<int>& number;
 };
 
-// One live view. Whoever wants it over (Home, the camera, the reader, ffmpeg, the accessory) only ends
-// the relay's context. One thread then takes it apart, the reader first: after that nothing can start
-// a transcoder, and nobody waits for himself.
+// One live view. Whoever wants it over (Home, the camera, the reader, ffmpeg, the accessory) only
+// ends the relay's context. One thread then takes it apart, the reader first: after that nothing
+// can start a transcoder, and nobody waits for himself.
 class stream final : public hapcam::Stream {
 public:
     stream(const Context& life, Streaming& streaming, Sessions& sessions, hapcam::Sink sink)

@@ -10,7 +10,8 @@ namespace tarnwel::reolink {
 
 // Pan and tilt: for the camera's page, and a switch in Home for each saved view.
 //
-// Any thread may call it. Each request answers with what the camera sees afterwards, as far as it got.
+// Any thread may call it. Each request answers with what the camera sees afterwards, as far as it
+// got.
 class Steering {
 public:
     struct Hooks {

@@ -9,8 +9,8 @@
 #include "internal/drivers/reolink/bluetooth/provision.h"
 #include "internal/drivers/reolink/setup/setup.h"
 
-// The card that takes a camera from its box into the home. After the first form it has these stages,
-// of which only "find" is never skipped:
+// The card that takes a camera from its box into the home. After the first form it has these
+// stages, of which only "find" is never skipped:
 //
 //     find     the camera joins the network: by cable, by a code on the screen, or over Bluetooth
 //     choose   which of several it is

@@ -21,8 +21,8 @@ struct Cloud {
     Threads& Calls;      // joined before the devices go
 
     Result<void> Reachable() const;  // fails with a status for Home while the cloud doesn't answer
-    // Calls `before`, and then `call` on a thread of its own with a time limit. When the cloud is not
-    // online or there is no thread to give, it calls neither and fails with a status for Home.
+    // Calls `before`, and then `call` on a thread of its own with a time limit. When the cloud is
+    // not online or there is no thread to give, it calls neither and fails with a status for Home.
     Result<void> Start(const std::function<void()>& before,
                        std::function<void(const Context&)> call) const;
     MonoTime Now() const { return Life.Time().Now().Mono; }

@@ -87,7 +87,8 @@ void Home::Run(const Context& context, const driver::Report& report) {
     }
     for (const auto& loop : sideLoops) workers.emplace_back(context, loop.name, loop.run);
 
-    // Once more after the report, which takes all accessories for one device that answers or doesn't.
+    // Once more after the report, which takes all accessories for one device that answers or
+    // doesn't.
     const auto reported = [&](const Result<void>& outcome) {
         report(outcome);
         show();

@@ -15,8 +15,8 @@
 
 namespace tarnwel::ring {
 
-// What the polls have told about the saved devices, by their ids. One that is no longer listed keeps
-// its last record.
+// What the polls have told about the saved devices, by their ids. One that is no longer listed
+// keeps its last record.
 struct Polled {
     // The cloud answers: from a good poll until the third failure in a row.
     bool Online = false;

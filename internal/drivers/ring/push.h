@@ -25,8 +25,8 @@ struct PushEvent {
 
 std::optional<PushEvent> ParsePush(std::string_view data);
 
-// Drops what the push service had kept for us, which it sends right after a connection, and what Ring
-// sends twice.
+// Drops what the push service had kept for us, which it sends right after a connection, and what
+// Ring sends twice.
 class PushFilter {
 public:
     void Connected(MonoTime now) { connected = now; }

@@ -84,8 +84,8 @@ struct SignedIn {
     std::string Control;  // empty: as it is saved
 };
 
-// Finishes a sign-in and saves the user's systems, with the choices that he made before. `say` gets a
-// line for each thing that is found.
+// Finishes a sign-in and saves the user's systems, with the choices that he made before. `say` gets
+// a line for each thing that is found.
 Result<Account> Link(const Context& context, const driver::Home& home, const SignedIn& signedIn,
                      const std::function<void(const std::string&)>& say);
 

@@ -5,9 +5,9 @@
 
 #include "base/result.h"
 
-// The first half of signing in, by OAuth's authorization code with PKCE (RFC 7636). SimpliSafe's page
-// hands the code to the address of its iOS app, which a computer's browser can't open: so a person
-// copies that address and brings it here. Client::Exchange is the second half.
+// The first half of signing in, by OAuth's authorization code with PKCE (RFC 7636). SimpliSafe's
+// page hands the code to the address of its iOS app, which a computer's browser can't open: so a
+// person copies that address and brings it here. Client::Exchange is the second half.
 namespace tarnwel::simplisafe {
 
 struct SignIn {

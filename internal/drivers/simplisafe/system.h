@@ -26,11 +26,11 @@ public:
 
 // One alarm system in the home: the alarm, and an accessory for each sensor and lock.
 //
-// Polls are the truth. An event shows at once and has a poll confirm it; a write is accepted at once,
-// goes to the cloud in the background, and is followed by polls too.
+// Polls are the truth. An event shows at once and has a poll confirm it; a write is accepted at
+// once, goes to the cloud in the background, and is followed by polls too.
 //
-// Any thread may call it, once Build and Watch are done. The destructor gives writes in progress two
-// more seconds.
+// Any thread may call it, once Build and Watch are done. The destructor gives writes in progress
+// two more seconds.
 class System {
 public:
     // `client` and the context's clock must outlive it.

@@ -39,8 +39,9 @@ inline constexpr driver::SavedList<Account> Accounts{"sonos"};
 Result<Account> Link(const Context& context, const driver::Home& home, std::string_view host);
 
 // Puts a household that was just found, with the id of the player that was asked, among the saved.
-// It replaces the one that lists that player, or else any of its players, and keeps that one's id and
-// its other rooms: they may only be unplugged. All others lose its players, and go when they have none.
+// It replaces the one that lists that player, or else any of its players, and keeps that one's id
+// and its other rooms: they may only be unplugged. All others lose its players, and go when they
+// have none.
 Account Merge(std::vector<Account>& saved, Account found);
 
 // A player that several households list stays in the last of them.

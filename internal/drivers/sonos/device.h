@@ -44,8 +44,8 @@ private:
 // A room as an accessory: a switch that plays and pauses its whole group, and a light whose
 // brightness is its own volume and that is off while it is muted.
 //
-// Home's writes wait for the player's answer on their own threads, one after the other. The rest is for
-// the poll's thread.
+// Home's writes wait for the player's answer on their own threads, one after the other. The rest is
+// for the poll's thread.
 class Device {
 public:
     // `common` must outlive the device.

@@ -45,8 +45,8 @@ Result<Account> Link(const Context& context, const driver::Home& home, const Acc
 // What is saved for the console at this address; empty when that is none.
 Access SavedAccess(const driver::Home& home, const std::string& address);
 
-// Puts a console that was just read at the end of the saved, in place of all that have its address or
-// one of its cameras. It takes over their other cameras.
+// Puts a console that was just read at the end of the saved, in place of all that have its address
+// or one of its cameras. It takes over their other cameras.
 Account Merge(std::vector<Account>& saved, Account found);
 
 // A camera that several consoles list stays with the last of them.

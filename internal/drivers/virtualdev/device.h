@@ -21,8 +21,9 @@ struct Persistence {
 
 // A switch or outlet with nothing behind it, which may turn itself off after a delay.
 //
-// What Home writes is saved first and done only when that has succeeded; the end of a delay comes in
-// time and is saved when the disk allows it. Once the context has ended, nothing changes any more.
+// What Home writes is saved first and done only when that has succeeded; the end of a delay comes
+// in time and is saved when the disk allows it. Once the context has ended, nothing changes any
+// more.
 class Device {
 public:
     // Fails for an account that doesn't pass Validate. Saves nothing.

@@ -10,8 +10,8 @@ namespace tarnwel::xbox {
 // One console in Home. It is asked when Home reads whether it is on.
 class Device {
 public:
-    // Reads and writes end with `life`. `report` hears of every answer, and why a console could not be
-    // asked; silence says only that it is off.
+    // Reads and writes end with `life`. `report` hears of every answer, and why a console could not
+    // be asked; silence says only that it is off.
     Device(Context life, Account saved, driver::Report report);
 
     Result<hap::AccessoryPtr> Build(hap::IDSource& ids);

@@ -10,7 +10,8 @@ Result<driver::Running> start(const driver::Env& env) {
     TRY(const auto saved, Accounts.In(env.Accounts));
     driver::Running running;
     for (const auto& account : saved) {
-        // Without the accessory: Home reads none that doesn't respond, and only a read could heal it.
+        // Without the accessory: Home reads none that doesn't respond, and only a read could heal
+        // it.
         auto& health = env.Health.Add("xbox", account.Label());
         auto& device = running.Devices.Make<Device>(env.Ctx, account, health.Reporter());
         TRY(const auto accessory, device.Build(env.IDs));

@@ -55,8 +55,8 @@ View Show(const cards::Form& form, const json::Value& object);
 // post finds its rows by their numbers, so none may come or go before it is saved.
 View ShowTyped(const cards::Form& form, const json::Value& object, const cards::Submitted& typed);
 
-// The object with what was typed, or the first field's problem. Rows go by their numbers, so changes
-// to a list that has other rows by now are a failure.
+// The object with what was typed, or the first field's problem. Rows go by their numbers, so
+// changes to a list that has other rows by now are a failure.
 Result<json::Value> Apply(const cards::Form& form, json::Value object,
                           const cards::Submitted& typed);
 

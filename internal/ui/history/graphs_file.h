@@ -20,7 +20,8 @@ struct GraphsFile {
 
 inline constexpr int64_t GraphsVersion = 1;
 
-// What the reader accepts, so what the writer keeps to. Parsing takes memory by the number of values.
+// What the reader accepts, so what the writer keeps to. Parsing takes memory by the number of
+// values.
 struct Limits {
     size_t MaxSize = size_t{64} << 20;
     size_t MaxValues = 1'000'000;

@@ -92,7 +92,8 @@ void History::Record(const Sample& sample) {
     countLines(sample.At, sample.Lines);
 }
 
-// Counts what was used since the last reading, unless that is too long ago to belong to this minute.
+// Counts what was used since the last reading, unless that is too long ago to belong to this
+// minute.
 void History::countProcessor(WallTime now, Duration used) {
     if (lastReading) {
         const auto passed = now - lastReading->At;

@@ -14,7 +14,8 @@
 #include "internal/ui/logs.h"
 #include "platform/json/record.h"
 
-// What the dashboard's graphs are drawn from, and how that and the home's history outlast a restart.
+// What the dashboard's graphs are drawn from, and how that and the home's history outlast a
+// restart.
 namespace tarnwel::ui::history {
 
 inline constexpr size_t MaxRuns = 1000;

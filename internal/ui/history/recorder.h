@@ -21,7 +21,8 @@ public:
 
     history::History History;
 
-    // Takes a sample now, and gives the helper's snapshot that went into it; empty without a helper.
+    // Takes a sample now, and gives the helper's snapshot that went into it; empty without a
+    // helper.
     helper::Snapshot Sample();
     // Also to be called when the home was forgotten, or it would be back at the next start.
     void Save();
@@ -41,7 +42,8 @@ private:
     const std::string path;  // "": no file
     WallTime fileSaved;      // when the file was that was read at the start
     const int cores;
-    // Held from a snapshot to its record: an older one, recorded later, would stop a new timer's run.
+    // Held from a snapshot to its record: an older one, recorded later, would stop a new timer's
+    // run.
     Mutex sampling;
     Mutex saving;  // so that the last to begin writes last
 };

@@ -9,8 +9,8 @@
 #include "internal/ui/chart/chart.h"
 #include "internal/ui/homeview/controls.h"
 
-// The graphs of the controls' histories. All are chart::StripWidth wide, and each is made in one walk
-// over its points.
+// The graphs of the controls' histories. All are chart::StripWidth wide, and each is made in one
+// walk over its points.
 namespace tarnwel::ui::homeview {
 
 using Points = std::span<const home::Point>;  // oldest first

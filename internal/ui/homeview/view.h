@@ -12,8 +12,8 @@
 
 namespace tarnwel::ui::homeview {
 
-// The windows of a page that redraws itself. If all graphs moved on with every look, all of them would
-// have changed: so those of an accessory move on when there is news of it, and else in turn.
+// The windows of a page that redraws itself. If all graphs moved on with every look, all of them
+// would have changed: so those of an accessory move on when there is news of it, and else in turn.
 class Windows {
 public:
     // `opened` is when the whole page was drawn. The view must outlive it.

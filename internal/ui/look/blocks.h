@@ -7,8 +7,8 @@
 #include "base/result.h"
 #include "platform/html/html.h"
 
-// The blocks that several pages are made of. static/app.css says what each looks like, and shows the
-// markup of those that only one page has.
+// The blocks that several pages are made of. static/app.css says what each looks like, and shows
+// the markup of those that only one page has.
 namespace tarnwel::ui::look {
 
 using html::Markup;

@@ -20,7 +20,8 @@ public:
         : frame(frame), home(home), homeForgotten(std::move(homeForgotten)) {}
 
     http::Response Pair(Visit& visit);
-    // Lets a paired app open the page in a browser that is signed in for as long as the app is paired.
+    // Lets a paired app open the page in a browser that is signed in for as long as the app is
+    // paired.
     http::Response SignIn(Visit& visit);
 
     // For visits whose Sender is known.

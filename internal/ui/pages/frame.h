@@ -80,8 +80,8 @@ public:
     Limiter::Verdict CheckPassword(const Visit& visit, std::string_view password);
     static std::string SessionOf(const Visit& visit);  // its token, unchecked
     bool HasSession(const Visit& visit) const;
-    // The answer with the cookie of a fresh session (`opener` is as the Store takes it), with one that
-    // makes the visit's own last longer, or with one that ends it.
+    // The answer with the cookie of a fresh session (`opener` is as the Store takes it), with one
+    // that makes the visit's own last longer, or with one that ends it.
     http::Response SignedIn(const Visit& visit, http::Response answer,
                             std::string_view opener = "") const;
     http::Response Renewed(const Visit& visit, http::Response answer) const;

@@ -9,9 +9,9 @@
 namespace tarnwel::ui::pages {
 
 // The helper's settings as a form, on the settings page and in the wizard. Its fields are named as
-// the options are. Those that the command line gave are shown, but neither read nor saved. Others are
-// only saved when the person has changed them: the home app may have asked for more accessories while
-// the page was open.
+// the options are. Those that the command line gave are shown, but neither read nor saved. Others
+// are only saved when the person has changed them: the home app may have asked for more accessories
+// while the page was open.
 class HelperForm {
 public:
     explicit HelperForm(const Frame& frame);  // with the settings of the next start

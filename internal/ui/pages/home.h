@@ -10,8 +10,8 @@
 
 namespace tarnwel::ui::pages {
 
-// The home as the companion app has told of it, and the apps that may tell. It redraws itself, a few
-// elements at a time: a home of 100 accessories makes megabytes of graphs.
+// The home as the companion app has told of it, and the apps that may tell. It redraws itself, a
+// few elements at a time: a home of 100 accessories makes megabytes of graphs.
 class HomeTab {
 public:
     HomeTab(Frame& frame, home::State& home, history::Recorder& graphs)

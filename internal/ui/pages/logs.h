@@ -11,7 +11,8 @@ http::Response LogsPage(Frame& frame, Visit& visit);
 http::Response LogsPart(Frame& frame, Visit& visit);  // the lines that a page doesn't have yet
 http::Response LogsText(Frame& frame, Visit& visit);
 
-// What stands in a <div class="log">. Their times are those of this zone, as all others on the page.
+// What stands in a <div class="log">. Their times are those of this zone, as all others on the
+// page.
 Markup LogLines(const std::vector<Line>& lines, const zone::Zone& zone);
 
 }  // namespace tarnwel::ui::pages

@@ -5,8 +5,8 @@
 
 #include "internal/ui/pages/frame.h"
 
-// The setup codes, and who has paired. No page holds a code: each is fetched by a button of its own,
-// and the log tells to whom it was shown.
+// The setup codes, and who has paired. No page holds a code: each is fetched by a button of its
+// own, and the log tells to whom it was shown.
 namespace tarnwel::ui::pages {
 
 http::Response PairPage(Frame& frame, Visit& visit);

@@ -29,8 +29,8 @@ private:
 
 std::string ValueText(const hap::Value& value);  // true, 21.5, "Lamp" with its quotes, null
 
-// All that a controller learns of an accessory: its id with name, manufacturer, model, serial number
-// and firmware, then the other services and their characteristics by instance id and type.
+// All that a controller learns of an accessory: its id with name, manufacturer, model, serial
+// number and firmware, then the other services and their characteristics by instance id and type.
 //
 //     2: Lamp, MQTT, MQTT Lightbulb, 9f8e, 1.0.0
 //     16 43 primary
@@ -42,7 +42,8 @@ std::string AccessoryText(const hap::Accessory& accessory);
 // It begins with "unreachable " while the accessory is.
 std::string ValuesText(const hap::Accessory& accessory);
 
-// As a controller does it. A read gives the value, a write "ok", and a failure of either its status:
+// As a controller does it. A read gives the value, a write "ok", and a failure of either its
+// status:
 // "-70402".
 std::string ReadCharacteristic(const hap::Accessory& accessory, uint64_t iid);
 std::string WriteCharacteristic(const hap::Accessory& accessory, uint64_t iid,

@@ -12,8 +12,8 @@ class CardFlow {
 public:
     explicit CardFlow(cards::Integration card) : card(std::move(card)) {}
 
-    // Submits the current step, and goes on to the next if that is asked for. Gives "error: " and the
-    // failure, or what the result holds:
+    // Submits the current step, and goes on to the next if that is asked for. Gives "error: " and
+    // the failure, or what the result holds:
     //
     //     prompt: Change Lamp. | fields: [name=Lamp seconds=0]
     //     found: [Lamp] | note: It starts off.

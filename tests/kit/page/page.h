@@ -11,8 +11,8 @@
 
 namespace tarnwel::kit {
 
-// The web page over a temporary state folder, and a browser at 192.168.1.50 that is signed in to it.
-// Requests take the program's own way through routes and checks, without a socket.
+// The web page over a temporary state folder, and a browser at 192.168.1.50 that is signed in to
+// it. Requests take the program's own way through routes and checks, without a socket.
 //
 //     kit::WebPage page;
 //     page.Config.Restart = …;  // before the first request

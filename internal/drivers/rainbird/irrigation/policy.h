@@ -42,8 +42,8 @@ struct Plan {
     std::string Backup;  // the file that keeps the schedule as it was first found
 };
 
-// From the bridge folder; nothing when there is no file. `timeZone` is the program's, or empty for the
-// system's; `serials` are those of the controllers that run.
+// From the bridge folder; nothing when there is no file. `timeZone` is the program's, or empty for
+// the system's; `serials` are those of the controllers that run.
 Result<std::optional<Plan>> Load(const std::string& folder, const std::string& timeZone,
                                  const std::vector<std::string>& serials);
 

@@ -14,8 +14,8 @@ inline constexpr Duration ForecastTimeout = std::chrono::seconds(20);
 // When the check after this time is due: at minute 35 of an hour of UTC.
 WallTime Next(WallTime time);
 
-// Once an hour, and a minute after its start, it fetches the forecast and sets the controller's clock,
-// program and rain delay. A check that fails is logged and not tried again before the next.
+// Once an hour, and a minute after its start, it fetches the forecast and sets the controller's
+// clock, program and rain delay. A check that fails is logged and not tried again before the next.
 class Runner {
 public:
     // Runs on a thread of its own until `context` ends. `target` must outlive it.

@@ -33,7 +33,8 @@ struct Program {
     int Evening = 0;  // a second start; 0 is none
 };
 
-// Without `apply` an operation logs what it would do and changes nothing. All changes are read back.
+// Without `apply` an operation logs what it would do and changes nothing. All changes are read
+// back.
 class Schedule {
 public:
     virtual ~Schedule() = default;

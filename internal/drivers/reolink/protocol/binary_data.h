@@ -5,8 +5,8 @@
 namespace tarnwel::reolink::protocol {
 
 // Gives the octets of a series of replies that carry video or a picture. A camera enciphers none of
-// them, all, or as many as each reply's extension says. Between none and all decides the first reply
-// that looks right one way or the other.
+// them, all, or as many as each reply's extension says. Between none and all decides the first
+// reply that looks right one way or the other.
 class binaryData {
 public:
     // `key` must outlive it.

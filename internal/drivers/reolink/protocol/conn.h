@@ -32,8 +32,9 @@ struct Reply {
 // stands in the other headers of this package, as functions that take a Conn.
 //
 // It has no thread. Its owner runs one exchange at a time; only Close may come from anywhere. An
-// exchange ends with its context's cause, or with ErrTimeout when `Timeout` has passed. Neither puts
-// the stream out of step, but the reply may still come. The destructor hangs up without a logout.
+// exchange ends with its context's cause, or with ErrTimeout when `Timeout` has passed. Neither
+// puts the stream out of step, but the reply may still come. The destructor hangs up without a
+// logout.
 class Conn {
 public:
     explicit Conn(std::unique_ptr<Stream> stream);

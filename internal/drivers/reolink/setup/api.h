@@ -22,9 +22,9 @@ struct Link {
     std::string MAC;
 };
 
-// A conversation with the JSON API on a camera's web ports, for what its own protocol doesn't offer.
-// For one thread at a time. The token travels in the address, so no error has the client's as its
-// cause; one about a changed certificate is of the kind tls::ErrCertificate.
+// A conversation with the JSON API on a camera's web ports, for what its own protocol doesn't
+// offer. For one thread at a time. The token travels in the address, so no error has the client's
+// as its cause; one about a changed certificate is of the kind tls::ErrCertificate.
 class API {
 public:
     // `base` is "https://HOST/api.cgi". `client` must outlive it.

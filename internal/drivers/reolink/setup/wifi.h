@@ -16,8 +16,8 @@ struct WiFi {
     Result<void> Check() const;
 };
 
-// The text of the code that a camera reads from a screen. `number` is the four digits on the camera,
-// or empty.
+// The text of the code that a camera reads from a screen. `number` is the four digits on the
+// camera, or empty.
 Result<std::string> WiFiQR(const WiFi& wifi, std::string_view number = "");
 
 }  // namespace tarnwel::reolink::setup

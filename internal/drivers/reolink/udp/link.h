@@ -14,8 +14,8 @@ namespace tarnwel::reolink::udp {
 Bytes EncodeNegotiation(std::string body);
 
 // The rules of an open connection, without a socket, a thread or a timer: it is fed with datagrams
-// and ticks, and says what to send. There is no window for sending. Every tick tells the camera what
-// has come, and twice a second all is sent again that the camera hasn't acknowledged.
+// and ticks, and says what to send. There is no window for sending. Every tick tells the camera
+// what has come, and twice a second all is sent again that the camera hasn't acknowledged.
 //
 // After an error the connection is over, but for what can still be Read.
 class Link {

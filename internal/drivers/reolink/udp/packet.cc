@@ -29,8 +29,8 @@ Bytes scramble(ByteView octets, uint32_t transaction) {
     return result;
 }
 
-// The cameras' own, which differs from zlib's CRC-32 on purpose: it starts from 0 and isn't inverted at
-// the end. They drop a datagram with any other.
+// The cameras' own, which differs from zlib's CRC-32 on purpose: it starts from 0 and isn't
+// inverted at the end. They drop a datagram with any other.
 uint32_t checksum(ByteView scrambled) { return crypto::RawCrc32(0, scrambled); }
 
 uint32_t lengthOf(ByteView octets) { return static_cast<uint32_t>(octets.size()); }

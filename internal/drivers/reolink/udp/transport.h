@@ -12,8 +12,9 @@
 //
 // The socket belongs to the call, and then to the stream. The context limits the call alone, which
 // otherwise tries for ever; its clock must outlive the stream. The stream has a thread until it
-// fails or is closed, and fails by itself after 10 s of silence. Its Write never waits, and its Read
-// gives what has arrived before any error. Closing or destroying it says goodbye to the camera.
+// fails or is closed, and fails by itself after 10 s of silence. Its Write never waits, and its
+// Read gives what has arrived before any error. Closing or destroying it says goodbye to the
+// camera.
 namespace tarnwel::reolink::udp {
 
 // A socket for the calls below: IPv4, any port, allowed to broadcast.

@@ -8,8 +8,8 @@
 #include "internal/drivers/ring/cloud/client.h"
 #include "internal/drivers/ring/cloud/records.h"
 
-// All that the driver asks of Ring's cloud. Failures are those of Client::Do, or of an answer with a
-// member of the wrong type.
+// All that the driver asks of Ring's cloud. Failures are those of Client::Do, or of an answer with
+// a member of the wrong type.
 namespace tarnwel::ring {
 
 // The account.

@@ -22,8 +22,8 @@ public:
     // and when one of Run's sessions is over. `client` must outlive the location.
     Location(Client& client, std::string id, std::function<void()> changed);
 
-    // One session after another, with growing pauses, until the context ends. `report`, which may be
-    // missing, is told of each that fails, and that a hub has answered.
+    // One session after another, with growing pauses, until the context ends. `report`, which may
+    // be missing, is told of each that fails, and that a hub has answered.
     void Run(const Context& context, const Logf& logf, const driver::Report& report = {});
     // One ticket and one socket; gives why it is over. Without a hub that is the context's end.
     Error Session(const Context& context);

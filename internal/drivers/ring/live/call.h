@@ -23,8 +23,8 @@ struct CloseError : ErrorFields {
 
 // One WebRTC call to a camera, with the socket over which Ring carries its signalling.
 //
-// Only Serve writes to the socket, so the others, which any thread may call, never wait for it. That
-// also keeps our candidates behind the offer.
+// Only Serve writes to the socket, so the others, which any thread may call, never wait for it.
+// That also keeps our candidates behind the offer.
 class Call {
 public:
     // Returns when the offer has left. The call ends with the context at the latest.

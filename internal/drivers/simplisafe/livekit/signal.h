@@ -9,8 +9,8 @@
 #include "base/result.h"
 #include "media/webrtc/config.h"
 
-// As much of LiveKit's signalling as it takes to watch a room. Each message is a protocol buffer in a
-// binary WebSocket message:
+// As much of LiveKit's signalling as it takes to watch a room. Each message is a protocol buffer in
+// a binary WebSocket message:
 //
 //     server:  join   offer   trickle…            (trickles may precede the offer)   leave
 //     we:                     answer   trickle…   ping…                              leave

@@ -10,9 +10,9 @@
 #include "media/webrtc/peer.h"
 #include "platform/json/value.h"
 
-// One thread holds the conversation: it owns the peer, writes to the socket, and takes all else from
-// its inbox. So our candidates follow our answer, and neither the peer's thread nor a caller ever
-// waits for the network. Media goes from the peer's thread straight to the sink.
+// One thread holds the conversation: it owns the peer, writes to the socket, and takes all else
+// from its inbox. So our candidates follow our answer, and neither the peer's thread nor a caller
+// ever waits for the network. Media goes from the peer's thread straight to the sink.
 namespace tarnwel::simplisafe::livekit {
 namespace {
 
