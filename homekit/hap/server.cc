@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <utility>
 
+#include "base/fair_share.h"
 #include "base/text.h"
 #include "base/utf8.h"
 #include "homekit/hap/connection.h"
@@ -24,18 +25,6 @@ std::shared_ptr<const std::string> eventText(const key& name, const Value& value
     if (fitsJson(value)) appendValue(body += valueName, value);
     body += "}]}";
     return std::make_shared<const std::string>(head("EVENT/1.0", 200, hapJson, body.size()) + body);
-}
-
-// With the number that its holder has. `connections` begins with the oldest.
-std::pair<std::shared_ptr<connection>, size_t> oldestOfLargestHolder(
-    const std::list<std::shared_ptr<connection>>& connections) {
-    std::map<std::string_view, size_t> held;
-    size_t most = 0;
-    for (const auto& one : connections) most = std::max(most, ++held[one->holder()]);
-    for (const auto& one : connections) {
-        if (held[one->holder()] == most) return {one, most};
-    }
-    return {};
 }
 
 }  // namespace
@@ -130,8 +119,10 @@ std::shared_ptr<connection> Server::mostDispensable() const {
     for (const auto& one : connections) {
         if (one.get() != settingUp) (one->controller ? verified : unverified).push_back(one);
     }
-    const auto [ofController, held] = oldestOfLargestHolder(verified);
-    return held > unverified.size() ? ofController : oldestOfLargestHolder(unverified).first;
+    const auto holder = [](const auto& one) { return one->holder(); };
+    const auto ofController = FindLargestHolder(verified, holder);
+    return ofController.Count > unverified.size() ? *ofController.Oldest
+                                                  : *FindLargestHolder(unverified, holder).Oldest;
 }
 
 // The connection ends with any of its threads, also when a driver's callback throws.

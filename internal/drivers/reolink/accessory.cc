@@ -81,7 +81,7 @@ Accessory::Accessory(const Context& parent, Account camera, hap::IDSource& ids,
       }),
       life(parent),
       builder(ids, Saved.DeviceKey(), information(Saved)),
-      sessions(life, std::move(options.Dial)),
+      sessions(life, reporting(std::move(options.Dial))),
       battery(logf),
       // Its streams end by Close alone: else the views' summaries would blame the camera for a
       // stop.
@@ -93,6 +93,14 @@ Accessory::Accessory(const Context& parent, Account camera, hap::IDSource& ids,
 }
 
 Accessory::~Accessory() { Close(); }
+
+Dialer Accessory::reporting(Dialer dial) const {
+    return [this, dial = std::move(dial)](const Context& context) {
+        auto conn = dial(context);
+        if (Reached && !context.Ended()) Reached(conn ? Result<void>() : conn.error());
+        return conn;
+    };
+}
 
 // The parts' names give the instance ids, by which a home remembers its automations.
 void Accessory::addServices(const Logf& plainLog) {

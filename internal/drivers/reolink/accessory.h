@@ -35,6 +35,9 @@ public:
     ~Accessory() override;
 
     const Account Saved;  // at the start
+    // Hears whether the camera could be reached, each time that somebody wanted something of it. To be
+    // set before Start.
+    driver::Report Reached;
 
     void Start();  // begins to watch the battery and to keep the camera awake; once
     void Push(const protocol::Event& event);  // from its alarms, its webhook or its mails
@@ -51,6 +54,7 @@ public:
     void Close() override;
 
 private:
+    Dialer reporting(Dialer dial) const;
     void addServices(const Logf& plainLog);
     void keepAwake(const Context& context);
     Error listenForAlarms(const Context& context, Backoff& pauses);

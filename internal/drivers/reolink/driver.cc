@@ -111,6 +111,9 @@ Result<driver::Running> start(const driver::Env& env) {
             continue;
         }
         cameras.push_back(*published);
+        auto& health = env.Health.Add("reolink", camera.Label());
+        health.Ready();  // nobody has wanted anything of it yet
+        cameras.back()->Reached = health.Reporter();
         cameras.back()->Start();
     }
     if (!saved.empty()) running.Devices.Make<Listeners>(env.Ctx, env, cameras);

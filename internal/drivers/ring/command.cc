@@ -83,7 +83,9 @@ Result<void> devices(const Call& call, const Home& home, std::string_view email)
         if (!email.empty() && !account.Is(email)) continue;
         return takeInventory(call, home, account.Email, *OwnClient(home, account));
     }
-    return Error("no Ring account saved; run tarnwel-server ring login -email ...");
+    return Error(
+        "no Ring account saved; run tarnwel-server ring login -email ..., or "
+        "add Ring on the web page");
 }
 
 void show(const Call& call, const Account& account) {

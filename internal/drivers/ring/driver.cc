@@ -83,7 +83,10 @@ void listenForPushes(const driver::Env& env, const Account& saved, const std::ve
 void startAccount(const driver::Env& env, const Account& saved, Claims& claims,
                   driver::Running& running) {
     if (saved.Items.empty()) {
-        env.Logf(Format("ring {}: no devices saved; run tarnwel-server ring devices", saved.Email));
+        env.Logf(
+            Format("ring {}: no devices saved; run tarnwel-server ring devices, or add "
+                   "Ring again on the web page",
+                   saved.Email));
         return;
     }
     auto items = claimItems(saved, claims, env.Logf);

@@ -67,8 +67,11 @@ TEST_F(Ring, CommandsThatCannotRun) {
         {{"login", "-token"}, "Ring refresh token: error: no refresh token given"},
         {{"devices"}, "error: more than one Ring account; say which with -email"},
         {{"devices", "-email", "c"},
-         "error: no Ring account saved; run tarnwel-server ring login -email ..."},
-        {{"devices", "-email", "B"}, "error: ring: not logged in; run tarnwel-server ring login"},
+         "error: no Ring account saved; run tarnwel-server ring login -email ..., or "
+         "add Ring on the web page"},
+        {{"devices", "-email", "B"},
+         "error: ring: not logged in; run tarnwel-server ring login, or add Ring again on the web "
+         "page"},
     };
     for (const auto& [words, want] : cases) EXPECT_EQ(home.Run(words), want);
 }

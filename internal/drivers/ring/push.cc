@@ -147,7 +147,7 @@ std::optional<push::Credentials> Push::held() const {
 }
 
 // Telling Ring may itself make a new session, so even a success is followed by a pause.
-Result<void> Push::keepRegistered(const Context& context) {
+Error Push::keepRegistered(const Context& context) {
     Backoff pauses(registerPauses);
     auto failures = failuresOf(context, ": registering the token");
     for (;;) {

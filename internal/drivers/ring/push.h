@@ -51,7 +51,7 @@ public:
 private:
     Error receive(const Context& context);
     void save(const push::Credentials& fresh);
-    Result<void> keepRegistered(const Context& context);
+    Error keepRegistered(const Context& context);
     Result<void> pauseFor(const Context& context, Duration time, const std::string& registered);
     void subscribe(const Context& context);
     Result<void> subscribeOnce(const Context& context);

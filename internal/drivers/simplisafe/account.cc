@@ -111,6 +111,16 @@ void keepWhatWasKnown(SavedSystem& system, const SavedSystem& old) {
     }
 }
 
+// A device that another user of the system has hidden would come back with a second sign-in.
+void keepChoicesOf(const std::vector<Account>& users, std::vector<SavedSystem>& systems) {
+    for (const auto& user : users) {
+        for (auto& system : systems) {
+            const auto was = std::ranges::find(user.Systems, system.SID, &SavedSystem::SID);
+            if (was != user.Systems.end()) keepWhatWasKnown(system, *was);
+        }
+    }
+}
+
 void inherit(Account& account, const Account& old, const survey& found) {
     if (account.Control.empty()) account.Control = old.Control;
     for (auto& system : account.Systems) {
@@ -239,7 +249,9 @@ Result<Account> Link(const Context& context, const driver::Home& home, const Sig
                      const Say& say) {
     Client client(context, home.NewClient({}));
     TRY(signIn(context, client, signedIn));
-    TRY(const auto found, findSystems(context, client, say));
+    TRY(auto found, findSystems(context, client, say));
+    TRY(const auto users, Accounts.Load(home));
+    keepChoicesOf(users, found.systems);
 
     const auto token = client.Token();
     return Accounts.Put(

@@ -77,6 +77,12 @@ TEST_F(Driving, ANewSignInKeepsWhatWasChosen) {
     }
 }
 
+TEST_F(Driving, ASecondUserOfTheSystemKeepsWhatTheFirstHasHidden) {
+    home.SetAccounts(R"({"simplisafe":[{"user_id":9,"systems":)" + chosen + "}]}");
+    home.Run({"add"}, pasted);
+    EXPECT_EQ(json::Encode(Accounts.Load(home.Home).value().at(1).Systems), chosen);
+}
+
 TEST_F(Driving, AnAnswerWithoutTheListDeletesNothing) {
     const std::string sensors = apiUrl + "ss3/subscriptions/5/sensors";
     const std::string systems = apiUrl + "users/7/";

@@ -1,4 +1,6 @@
 // The dashboard's tiles, and its cards of how the Matter helper and the HomeKit bridge are.
+#include <algorithm>
+
 #include "base/join.h"
 #include "internal/health/status.h"
 #include "internal/ui/look/words.h"
@@ -40,6 +42,12 @@ bool bridgeIsDown(const dashData& data) {
     return !data.Status.BridgeFault.empty() || (!data.Status.Bridge && data.Config.Running.Bridge);
 }
 
+int64_t countSilent(const BridgeStatus& bridge) {
+    return std::ranges::count_if(bridge.Drivers, [](const health::Status& driver) {
+        return driver.State == health::State::NoResponse || driver.State == health::State::Crashed;
+    });
+}
+
 Tile bridgeTile(const dashData& data) {
     const auto& bridge = data.Status.Bridge;
     Tile tile{"HomeKit bridge", "Off", Tone::Off,
@@ -53,6 +61,10 @@ Tile bridgeTile(const dashData& data) {
         tile.Tone = pairedTone(bridge->Paired);
         const auto contents = contentsOf(*bridge);
         tile.Line = Write("{}, <span>{}</span>", contents[0], contents[1]);
+        if (const auto silent = countSilent(*bridge); silent > 0) {
+            tile.Line =
+                Write("{} {} answer", Counted(silent, "device"), silent == 1 ? "doesn’t" : "don’t");
+        }
     }
     return tile;
 }

@@ -68,6 +68,16 @@ TEST_F(DashboardPage, ShowsWhatIsGoingOn) {
     }
 }
 
+TEST_F(DashboardPage, TellsHowManyDevicesDoNotAnswer) {
+    using enum health::State;
+    auto& bridge = Page.Status.Bridge.emplace(BridgeStatus{.Port = 51826, .Paired = true});
+    for (const auto state : {NoResponse, OK, Crashed, Failing, Starting}) {
+        bridge.Drivers.push_back({.Name = "Lamp", .State = state});
+    }
+    EXPECT_THAT(kit::TextOf(Page.Get("/")),
+                HasSubstr("HomeKit bridge Paired 2 devices don’t answer"));
+}
+
 TEST_F(DashboardPage, SaysThatNothingIsBridgedOnlyWhileThatIsTrue) {
     constexpr auto nothing = "No devices are bridged yet.";
     auto& bridge = Page.Status.Bridge.emplace();

@@ -19,7 +19,8 @@ namespace tarnwel::ring {
 
 inline constexpr ErrorKind ErrNeed2FA{"ring: verification code needed"};  // with a CodeWanted
 inline constexpr ErrorKind ErrWrongCode{"ring: wrong verification code"};
-inline constexpr ErrorKind ErrNotLoggedIn{"ring: not logged in; run tarnwel-server ring login"};
+inline constexpr ErrorKind ErrNotLoggedIn{
+    "ring: not logged in; run tarnwel-server ring login, or add Ring again on the web page"};
 
 struct CodeWanted : ErrorFields {
     std::string Prompt;  // "the code from your authenticator app"
