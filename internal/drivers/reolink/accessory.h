@@ -7,6 +7,7 @@
 #include "base/worker.h"
 #include "internal/driver/kit/camera.h"
 #include "internal/driver/kit/motion.h"
+#include "internal/driver/kit/poll.h"
 #include "internal/drivers/reolink/protocol/events.h"
 #include "internal/drivers/reolink/source.h"
 #include "internal/drivers/reolink/steering.h"
