@@ -8,9 +8,10 @@ using namespace tarnwel;
 // A status line or a document.
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t* octets, size_t size) {
     const auto text = AsText({octets, size});
-    auto state = denon::ParseStatus(text).value_or(denon::State());
-    state.Apply(text);
-    if (state.Volume < 0 || state.Volume > 99) std::abort();
+    for (const auto& state : {denon::ParseStatus(text).value_or(denon::State()),
+                              denon::ParseLine(text).value_or(denon::State())}) {
+        if (state.Volume && (*state.Volume < 0 || *state.Volume > 99)) std::abort();
+    }
 
     const auto info = denon::ParseDeviceInfo(text);
     if (info && HasControl(info->MAC)) std::abort();

@@ -16,7 +16,7 @@ struct things : mqtt::Publisher {
         for (const auto type : mqtt::Types) {
             mqtt::Thing thing{.Name = "N", .Type = std::string(type), .Get = "+/#"};
             if (type == "lightbulb") thing.GetBrightness = "#";
-            devices.push_back(mqtt::Device::New(*this, thing, thing.Type, ids, {}).value());
+            devices.push_back(mqtt::Device::New(clock, *this, thing, thing.Type, ids, {}).value());
         }
     }
 
@@ -32,6 +32,7 @@ struct things : mqtt::Publisher {
         }
     }
 
+    kit::FakeClock clock;
     std::vector<std::unique_ptr<mqtt::Device>> devices;
 };
 
