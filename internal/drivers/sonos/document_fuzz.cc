@@ -13,7 +13,7 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* octets, size_t size) {
     if (const auto groups = sonos::ParseGroups(text)) {
         sonos::Topology topology({.Players = {{.ID = "A"}}});
         topology.Follow(*groups);
-        (void)topology.CoordinatorHostOf("A");
+        (void)topology.CoordinatorOf("A");
     }
     return 0;
 }
