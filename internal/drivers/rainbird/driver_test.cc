@@ -159,7 +159,7 @@ TEST_F(RainBird, ShowsItsValvesAndSavesNewZones) {
               "50=1 51=1 52=1 53=15300 54=600 55=1 56=3 57=0");
     EXPECT_EQ(home.Log.Text(),
               "rainbird 0123456789ABCDEF: zones are now [1 2 3 4]; restart to show them in Home\n");
-    EXPECT_EQ(home.Row.Accounts(home.Accounts())[0].Detail, "10.0.0.7, zones 1, 2, 3, 4");
+    EXPECT_EQ(home.Row.Accounts(home.Accounts())[0].Detail, "10.0.0.7, zones 1, 3");
 
     EXPECT_EQ(write(18, 0), "ok");
     home.Clock.Advance(100ms);

@@ -119,7 +119,8 @@ TEST_F(Driving, TheCardAsksAgainAfterAFailure) {
     EXPECT_EQ(flow.Submit({{"pasted", "what?"}}),
               "error: that doesn't hold a SimpliSafe sign-in code; copy the whole line again");
     EXPECT_EQ(flow.Submit({{"pasted", pasted}}),
-              "found: [SimpliSafe 1234 (alarm) Door (Entry Sensor) Smart Lock (Smart Lock)]");
+              "found: [SimpliSafe 1234 (alarm) Door (Entry Sensor) Smart Lock (Smart Lock) "
+              "SimpliSafe Camera (camera) Porch (camera)] | pair: [SimpliSafe Camera Porch]");
     EXPECT_EQ(saved().Control, "arm-only");
     EXPECT_TRUE(card.Status().starts_with("Already set up: 1 account linked, with 3 devices. "));
 

@@ -159,7 +159,7 @@ TEST(Run, GivesTheWebPortsEightPassesAndPlainHTTPOnlyTheLastFour) {
         std::function<void(world&)> prepare;
         const char* want;
         const char* commands;
-        int pauses;
+        size_t pauses;
     } cases[] = {
         {[](world& w) { w.answer("Login", "{}"); },
          "reolink: the camera's web API: reolink: the camera's login had no token",
@@ -172,7 +172,8 @@ TEST(Run, GivesTheWebPortsEightPassesAndPlainHTTPOnlyTheLastFour) {
         world w({status::Unauthorized, status::Ok});
         c.prepare(w);
         const Thread time("time", [&] {
-            for (int pause = 0; pause < c.pauses; pause++) {
+            for (size_t pass = 1; pass <= c.pauses; pass++) {
+                ASSERT_TRUE(w.web.AwaitRequests(pass <= 4 ? pass : 2 * pass - 4));
                 w.clock.AwaitTimer(2s);
                 w.clock.Advance(2s);
             }
