@@ -54,6 +54,7 @@ Result<void> run(const std::string& folder, bool secure) {
 
     home->Server->Code = "031-45-154";
     home->Server->Logf = logger.Print();
+    home->Server->Trace = logger.Print();
     home->Server->Snapshot = [&](uint64_t, int, int) {
         return camera->Snapshot(Context::Root(clock));
     };

@@ -54,6 +54,7 @@ Result<void> run(const std::string& folder) {
     TRY(const auto home, bridge::Bridge::Open(folder, "Trial", clock));
     home->Server->Code = "031-45-154";
     home->Server->Logf = logger.Print();
+    home->Server->Trace = logger.Print();
     TRY(const auto devices, accessories(*home));
     TRY(home->Publish("1.0.359", devices));
 
