@@ -124,13 +124,16 @@ void Server::accept(net::TcpListener& listener) {
 void Server::Serve(std::unique_ptr<Stream> stream) {
     auto arrived = std::make_unique<connection>();
     arrived->Stream = std::move(stream);
-    // Of a burst of connections none may wait for its client yet, but soon they do.
-    const Scope patience(reading, std::chrono::seconds(1));
     const auto hasRoom = [&]() REQUIRES(mutex) {
         return closing || connections.size() < options.MaxConnections || makeRoom();
     };
     const MutexLock lock(mutex);  // the thread can't retire before it is known
-    if (!changed.Wait(patience, mutex, hasRoom) || closing) return;
+    if (!hasRoom()) {
+        // Of a burst of connections none may wait for its client yet, but soon they do.
+        const Scope patience(reading, std::chrono::seconds(1));
+        if (!changed.Wait(patience, mutex, hasRoom)) return;
+    }
+    if (closing) return;
     auto& served = *arrived;
     try {
         served.Runner = Thread("http", [this, &served] { run(served); });

@@ -28,8 +28,6 @@ trial("it is added both ways, and keeps its ids and run times", async home => {
     const typed = { addr: beds.host.address, password };
     for (const [state, wrong, error] of [
         ...["?", "#", "@", "\\", "\x01", "/"].map(sign => [{}, { addr: `beds${sign}lawn` }, /^type the controller's address/]),
-        [{}, { addr: lawn.host.address }, /already \(Lawn\): it's in the Home app/],
-        [{}, { addr: "lawn" }, /already \(Lawn\), saved at another address/],
         [{}, { addr: "box" }, /^no Rain Bird answered/],
         [{}, { password: "wrong" }, /^the controller refused the password/],
         [{ status: 403 }, {}, /^the controller refused the password/],

@@ -110,22 +110,23 @@ trial("a quiet link stays, a dead one is replaced, and so are credentials that t
 
     await push.fake.ask("fail", "stall", 5228);
     await push.fake.ask("disown");
-    await box.next(/ring push: push: no answer to a ping; again in 5s$/);
+    await box.next(/ring push: push: no answer to a ping$/);
     await push.fake.ask("heal");
     await box.next(/ring push: FCM refused the saved credentials; registering again$/);
     const { registered } = await push.fake.heard({ registered: Boolean });
     await ring.fake.heard({ pushToken: registered });
     assert.equal(box.load("bridge/accounts.json").ring[0].fcm.token, registered);
-    await box.next(/ring push: connected$/);
+    await box.next(/ring push: answering again$/);
 
     await push.fake.ask("hangUp");
-    await box.next(/ring push: push: the service ended the connection; again in 5s$/);
-    await box.next(/ring push: connected$/);
+    await box.next(/ring push: push: the service ended the connection$/);
+    await box.next(/ring push: answering again$/);
     for (const failure of ["nonsense", "flood", "cut"]) {
         await push.fake.ask("fail", failure, 5228);
-        await box.next(/ring push: .*; again in/);
+        await push.fake.until(failure, () => push.fake.messages.some(said => said.failed === failure));
+        const logins = (await received(push.fake, "login")).length;
         await push.fake.ask("heal");
-        await box.next(/ring push: connected$/);
+        await push.fake.until("another login", () => push.fake.messages.filter(said => said.login)[logins]);
     }
     assertNoSecretIsLogged(box, ring, push);
 });

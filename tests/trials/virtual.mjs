@@ -33,7 +33,7 @@ trial("a delay survives power cuts, and ends", async home => {
     await inUse.becomes(false);
 });
 
-trial("nothing changes while it can't be saved, and the delay's end is made up for", async home => {
+trial("nothing is written while it can't be saved, but the delay ends in time", async home => {
     const box = withOutlet(home, 50, { hurry: true });
     await box.start("-bridge");
     const phone = await home.homekit(box);
@@ -43,10 +43,10 @@ trial("nothing changes while it can't be saved, and the delay's end is made up f
 
     const makeWritable = await box.readOnly();
     await assert.rejects(on.write(false), { status: -70402 });
-    await box.logged(/virtual: persist state: .*; Fan stays on/);
     assert.equal(await on.read(), true);
+    await on.event(false);
+    await box.logged(/virtual: persist state: .*; Fan is off, which is saved later/);
 
     await makeWritable();
-    await on.event(false);
-    assert.deepEqual(box.load(states), { devices: {} });
+    await eventually(() => !box.load(states).devices.fan);
 });

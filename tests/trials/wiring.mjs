@@ -76,11 +76,11 @@ trial("every account is in the mirror, on the page and in the snapshot", async h
     await signIn(box, laptop);
     const pages = {
         "/pair": ["Outside", "Front Door", "Hall", "Yard"],
-        "/devices": ["/device/ring:camera:11", "/device/simplisafe:S8:camera:c1", "/camera/0",
+        "/devices": ["/device/ring:camera:11", "/device/simplisafe:S8:camera:c1", "/camera/reolink:R1",
             ", zone 3", "1 device, valve close-only", "3 devices", "E1"],
         "/device/ring:light:11": ["Porch", "/add/ring"],
         "/device/simplisafe:S8:e1": ["Window", "/add/simplisafe"],
-        "/camera/0": ["Yard"],
+        "/camera/reolink:R1": ["Yard"],
         "/add/ring": ["Already set up: 1 account linked, with 3 devices."],
         "/add/simplisafe": ["Already set up: 1 account linked, with 2 devices."],
         "/add/flo": ["Already set up: 1 account linked, with 1 device."],
