@@ -37,7 +37,7 @@ public:
         const bool canRegister = !options.App.APIKey.empty();
         if (!credentials && !canRegister) return ErrNoKey;
         for (;;) {
-            const auto why = session(context).error();
+            const auto why = session(context);
             if (context.Ended()) return context.Cause();
             if (Is(why, ErrRefused)) {
                 if (!canRegister) return ErrNoKey;
@@ -52,8 +52,7 @@ public:
     }
 
 private:
-    // Never succeeds.
-    Result<void> session(const Context& context) {
+    Error session(const Context& context) {
         TRY(signIn(context));
         TRY(const auto keys, Keys::Of(*credentials));
         TRY(auto stream, dial(Scope(context, connectTimeout)));

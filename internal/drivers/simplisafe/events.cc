@@ -47,8 +47,8 @@ std::string identify(const std::string& access, int64_t user, WallTime now) {
 }
 
 // Until it fails.
-Result<void> converse(const Context& context, ws::Conn& socket, const std::string& greeting,
-                      const Listener& listener) {
+Error converse(const Context& context, ws::Conn& socket, const std::string& greeting,
+               const Listener& listener) {
     TRY(socket.WriteText(context, greeting));
     ws::Heartbeat heartbeat(context.Time(), socket,
                             {pingPeriod, maxSilence, Error("simplisafe: no answer to pings")});
@@ -59,17 +59,17 @@ Result<void> converse(const Context& context, ws::Conn& socket, const std::strin
 }
 
 // One connection, until it fails.
-Result<void> connect(const Context& context, Client& client, const std::string& address,
-                     const Listener& listener) {
+Error connect(const Context& context, Client& client, const std::string& address,
+              const Listener& listener) {
     TRY(const auto user, client.UserID(context));
     TRY(const auto access, client.AccessToken(context));
     TRY(const auto socket,
         ws::Dial(Scope(context, dialTimeout), address, {{"User-Agent", UserAgent}}));
 
-    auto ended =
+    const Error ended =
         converse(context, *socket, identify(access, user, context.Time().Now().Wall), listener);
     socket->Close();
-    if (Is(ended.error(), ws::ErrClosed)) return Error("simplisafe: the event socket was closed");
+    if (Is(ended, ws::ErrClosed)) return Error("simplisafe: the event socket was closed");
     return ended;
 }
 
@@ -92,9 +92,8 @@ void Listen(const Context& context, Client& client, const std::string& address,
                                  failures.Well();
                                  listener.OnSubscribed();
                              }};
-    driver::Reconnect(context, retries, failed, [&](Backoff&) {
-        return connect(context, client, address, following).error();
-    });
+    driver::Reconnect(context, retries, failed,
+                      [&](Backoff&) { return connect(context, client, address, following); });
 }
 
 }  // namespace tarnwel::simplisafe

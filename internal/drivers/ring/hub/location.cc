@@ -45,21 +45,20 @@ void Location::Run(const Context& context, const Logf& logf, const driver::Repor
         if (report) report({});
     };
     driver::Reconnect(context, pauses, failed, [&](Backoff&) {
-        auto why = connect(context, answered).error();
+        auto why = connect(context, answered);
         changed();
         return why;
     });
 }
 
 Error Location::Session(const Context& context) {
-    return connect(context, [] {}).error();
+    return connect(context, [] {});
 }
 
-// Never succeeds.
-Result<void> Location::connect(const Context& context, const std::function<void()>& answered) {
+Error Location::connect(const Context& context, const std::function<void()>& answered) {
     TRY(const auto ticket, GetTicket(context, client, id));
     const auto hubs = ticket.Hubs();
-    if (hubs.empty()) return Signal().Wait(context);
+    if (hubs.empty()) return Signal().Wait(context).error();
 
     TRY(auto conn, client.OpenSocket(Scope(context, dialTimeout), ticket.SocketURL()));
     const std::shared_ptr<socket> own(new socket{context, std::move(conn)});
@@ -78,9 +77,8 @@ Result<void> Location::connect(const Context& context, const std::function<void(
     return why;
 }
 
-Result<void> Location::serve(const Context& context, ws::Conn& conn,
-                             const std::vector<std::string>& hubs,
-                             const std::function<void()>& answered) {
+Error Location::serve(const Context& context, ws::Conn& conn, const std::vector<std::string>& hubs,
+                      const std::function<void()>& answered) {
     ws::Heartbeat heartbeat(context.Time(), conn,
                             {pingPeriod, maxSilence, Error("ring: no answer to pings")});
     for (const auto& hub : hubs) {

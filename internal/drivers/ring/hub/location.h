@@ -44,9 +44,9 @@ public:
 private:
     struct socket;
 
-    Result<void> connect(const Context& context, const std::function<void()>& answered);
-    Result<void> serve(const Context& context, ws::Conn& conn, const std::vector<std::string>& hubs,
-                       const std::function<void()>& answered);
+    Error connect(const Context& context, const std::function<void()>& answered);
+    Error serve(const Context& context, ws::Conn& conn, const std::vector<std::string>& hubs,
+                const std::function<void()>& answered);
     Result<bool> handle(std::string_view message);
     Result<void> set(const std::string& zid, std::string_view what, const json::Value& value);
     Result<void> send(json::Value body);

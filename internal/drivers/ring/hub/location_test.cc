@@ -73,6 +73,7 @@ TEST_F(Socket, ArmsThePanelAndCountsAnewAfterAReconnection) {
               R"("security-panel.switch-mode","data":{"mode":"all","bypass":[]}}]}}],"seq":2}})");
 
     hub.HangUp();
+    ASSERT_TRUE(log.Await("end of input"));  // only then the next timer is that of the pause
     clock.AwaitTimer(5s);
     EXPECT_EQ(Said(location.SetMode("all")), "ring: location not connected");
     clock.Advance(5s);

@@ -148,8 +148,8 @@ void Call::Talk(const rtp::Packet& packet) {
 Error Call::Serve() {
     {
         const Worker reader(life, "ring signalling",
-                            [this](const Context& own) { life.Cancel(read(own).error()); });
-        life.Cancel(sendQueued().error());
+                            [this](const Context& own) { life.Cancel(read(own)); });
+        life.Cancel(sendQueued());
     }
     return end(view.Ended() ? Error(ErrLiveClosed) : life.Cause());
 }
@@ -166,7 +166,7 @@ Error Call::end(const Error& why) {
 
 // Neither of these two ever succeeds.
 
-Result<void> Call::sendQueued() {
+Error Call::sendQueued() {
     const auto now = [&] { return life.Time().Now().Mono; };
     for (auto nextPing = now() + pingPeriod;;) {
         TRY(auto next, outbox.PopFor(life, nextPing - now()));
@@ -175,7 +175,7 @@ Result<void> Call::sendQueued() {
     }
 }
 
-Result<void> Call::read(const Context& context) {
+Error Call::read(const Context& context) {
     ws::Heartbeat reader(context.Time(), *conn,
                          {heartbeatPeriod, maxSilence, Error("ring: no answer to pings")});
     for (;;) {

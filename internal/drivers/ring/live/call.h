@@ -48,11 +48,11 @@ private:
     Call(const Context& context, int64_t id, std::unique_ptr<ws::Conn> conn, Logf logf);
     webrtc::Handlers handlers(const hapcam::Sink& sink);
     Result<void> offer(const hapcam::Sink& sink);
-    Result<void> read(const Context& context);
+    Error read(const Context& context);
     Result<void> handle(std::string_view method, const json::Value& body);
     bool isOurs(std::string_view method, const json::Value& body);
     Result<void> accept(const std::string& answer);
-    Result<void> sendQueued();
+    Error sendQueued();
     Result<void> send(const Context& context, message sent);
     Error end(const Error& why);
     void log(const std::string& line) const;

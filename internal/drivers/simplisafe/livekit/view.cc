@@ -69,8 +69,8 @@ private:
     // The socket's failure queues behind the messages before it, one of which may say why.
     using Work = std::variant<Response, broken, webrtc::Candidate, keyFrameDue>;
 
-    Result<void> read();
-    Result<void> converse();
+    Error read();
+    Error converse();
     Result<Work> nextWork();
     void hangUp();
 
@@ -101,10 +101,10 @@ private:
 
 Result<void> view::start(const Context& context) {
     const auto conversation = [this] {
-        life.Cancel(converse().error());
+        life.Cancel(converse());
         hangUp();
     };
-    const auto reader = [this] { (void)inbox.Push(life, broken{read().error()}); };
+    const auto reader = [this] { (void)inbox.Push(life, broken{read()}); };
     if (!threads.Start("livekit", conversation) || !threads.Start("livekit read", reader)) {
         return Error("simplisafe: live view: no thread to be had");
     }
@@ -114,7 +114,7 @@ Result<void> view::start(const Context& context) {
 }
 
 // Until it fails.
-Result<void> view::read() {
+Error view::read() {
     while (true) {
         TRY(const auto message, socket->Read(life));
         if (message.Opcode != ws::Opcode::Binary) continue;
@@ -124,7 +124,7 @@ Result<void> view::read() {
 }
 
 // Likewise.
-Result<void> view::converse() {
+Error view::converse() {
     while (true) {
         TRY(const auto work, nextWork());
         TRY(std::visit([this](const auto& item) { return this->handle(item); }, work));
