@@ -31,7 +31,8 @@ Snapshot Controller::Snapshot() const {
     rainbird::Snapshot now{.State = zones.Said(),
                            .Polled = zones.Polled(),
                            .Fault = fails == failsUntilFault,
-                           .Queued = zones.Waiting()};
+                           .Ending = zones.ActiveIsUnwanted(),
+                           .Awaited = zones.Awaited()};
     auto& left = now.State.Remaining;
     if (left == 0) left = static_cast<int>(zones.Left(clock.Now().Mono) / 1s);
     return now;
@@ -245,8 +246,10 @@ Result<void> Controller::StopZone(const Context& context, int zone) {
 }
 
 Result<void> Controller::stop(const Client& client, int zone) {
+    wake.Set();  // the poll waits for this turn's end
     MutexLock lock(mutex);
     const bool wasQueued = zones.Unqueue(zone);
+    zones.SetWanted(zone, false);
     lock.Unlock();
     if (wasQueued) On.Logf(Format("rainbird: Home took zone {} out of the queue", zone));
 
@@ -254,14 +257,11 @@ Result<void> Controller::stop(const Client& client, int zone) {
     lock.Lock();
     const bool isActive = zone == zones.Active();
     const bool isStacked = zones.IsStacked(zone);
-    if (isStacked) zones.SetWanted(zone, false);
     lock.Unlock();
     if (isStacked) {
         On.Logf(Format("rainbird: zone {} waits at the controller; it ends when it begins", zone));
     }
-    if (!isActive) return {};
-    wake.Set();
-    return endActive(client);
+    return isActive ? endActive(client) : Result<void>();
 }
 
 // Advancing ends the active zone alone. A controller that can't do that stops all zones, those on
@@ -280,7 +280,7 @@ Result<void> Controller::endActive(const Client& client) {
     if (advanced) {
         zones.Advanced(clock.Now().Mono);
     } else {
-        zones.Stopped();
+        zones.Stopped(clock.Now().Mono);
         cannotAdvance = true;
     }
     return {};

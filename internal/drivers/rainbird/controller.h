@@ -19,8 +19,9 @@ inline constexpr ErrorKind ErrWateringOff{"rainbird: watering is off at the cont
 struct Snapshot {
     rainbird::State State;  // as last polled; Remaining by our own count where it tells none
     bool Polled = false;
-    bool Fault = false;    // it doesn't answer
-    std::set<int> Queued;  // zones that wait for the active one
+    bool Fault = false;     // it doesn't answer
+    bool Ending = false;    // Home has stopped the zone that waters
+    std::set<int> Awaited;  // zones that Home has started and that don't water yet
 
     bool WateringOff() const { return Polled && !State.IrrigationOn; }
 };
@@ -52,7 +53,7 @@ public:
 
     // Behind a zone that is watering, it waits: at the controller if that can stack, else here.
     Result<void> Start(const Context& context, int zone, int64_t seconds);
-    // No command takes one zone off the controller's stack: the poll that sees it begin ends it.
+    // If that fails, or the zone waits on the controller's stack, the poll that sees it water ends it.
     Result<void> StopZone(const Context& context, int zone);
     Result<void> Maintain(const Context& context, const Work& work) override;
 

@@ -63,18 +63,18 @@ TEST(Controller, StacksAtOneThatCan) {
     EXPECT_EQ(y.Start(2, 20000), "4B0002FF");
     EXPECT_EQ(y.Start(2), "");
     EXPECT_EQ(y.Stop(2) + y.Start(2), "");
-    EXPECT_EQ(y.Model.Snapshot().Queued, std::set{2});
+    EXPECT_EQ(y.Model.Snapshot().Awaited, (std::set{1, 2}));
     EXPECT_EQ(y.Stop(1), "4200");
 
     y.Fake.Water(2);
     EXPECT_EQ(y.Poll(), "");
-    EXPECT_TRUE(y.Model.Snapshot().Queued.empty());
+    EXPECT_TRUE(y.Model.Snapshot().Awaited.empty());
     EXPECT_EQ(y.Start(3), "4B00030A");
     y.Fake.Answer("42", "01");  // nonsense is no refusal
     EXPECT_EQ(y.Stop(2), "rainbird: unexpected reply 014200");
     y.Fake.Answer("42", "004200");
     EXPECT_EQ(y.Stop(2), "4200 40");
-    EXPECT_TRUE(y.Model.Snapshot().Queued.empty());
+    EXPECT_TRUE(y.Model.Snapshot().Awaited.empty());
     y.Fake.Water(0);
     EXPECT_EQ(y.Start(4, 0), "4B000401");
     EXPECT_EQ(y.Stop(4), "40");
@@ -96,7 +96,7 @@ TEST(Controller, EndsAZoneThatWasStoppedOnTheStackWhenItBegins) {
     EXPECT_EQ(y.Start(3), "4B00030A");  // behind 2, which no poll has seen yet
     y.Start(4);
     EXPECT_EQ(y.Stop(2) + y.Stop(4), "");
-    EXPECT_EQ(y.Model.Snapshot().Queued, std::set{3});
+    EXPECT_EQ(y.Model.Snapshot().Awaited, std::set{3});
 
     y.Fake.Answer("42", "01");
     EXPECT_EQ(pollWith(2), "4200");
@@ -144,7 +144,7 @@ TEST(Controller, AsksWhatWatersBeforeItStartsOrStops) {
     EXPECT_EQ(y.Poll(), "");
     y.Fake.Water(3);
     EXPECT_EQ(y.Start(1), "4B00010A");
-    EXPECT_EQ(y.Model.Snapshot().Queued, std::set{1});
+    EXPECT_EQ(y.Model.Snapshot().Awaited, std::set{1});
     EXPECT_EQ(y.Stop(1), "");
     y.Fake.Water(1);
     EXPECT_EQ(y.Poll(), "4200");
@@ -159,7 +159,7 @@ TEST(Controller, AsksWhatWatersBeforeItStartsOrStops) {
     EXPECT_EQ(old.Poll(), "");
     old.Fake.Water(3);
     EXPECT_EQ(old.Start(1), "") << "would end zone 3";
-    EXPECT_EQ(old.Model.Snapshot().Queued, std::set{1});
+    EXPECT_EQ(old.Model.Snapshot().Awaited, std::set{1});
 }
 
 TEST(Controller, StopsAZoneThatNoPollHasShownYet) {
@@ -169,14 +169,30 @@ TEST(Controller, StopsAZoneThatNoPollHasShownYet) {
     EXPECT_EQ(y.Poll(), "");
     EXPECT_EQ(y.Stop(1), "4200");
     EXPECT_EQ(y.Poll(), "");
-    EXPECT_EQ(y.Model.Snapshot().Queued, std::set{2});
+    EXPECT_EQ(y.Model.Snapshot().Awaited, std::set{2});
+}
+
+TEST(Controller, EndsAStoppedZoneThoughAnAnswerIsLostButOnlyOnce) {
+    yard y;
+    y.Fake.Water(1);
+    EXPECT_EQ(y.Poll(), "");
+    y.Fake.Answer("4C", "00");
+    EXPECT_EQ(y.Stop(1), "rainbird: unexpected reply 00");
+    EXPECT_TRUE(y.Model.Snapshot().Ending);
+    y.Fake.Water(1);
+    EXPECT_EQ(y.Poll(), "4200");
+
+    EXPECT_EQ(y.Poll(), "") << "the controller tells of the time before: now zone 2 waters";
+    EXPECT_EQ(y.Model.Snapshot().State.ActiveZone, 0);
+    y.Clock.Advance(15s);
+    EXPECT_EQ(y.Poll(), "4200") << "zone 1 didn't end";
 }
 
 TEST(Controller, SwitchedOffItForgetsItsQueue) {
     yard y({});
     y.Start(1);
     y.Start(2);
-    EXPECT_EQ(y.Model.Snapshot().Queued, std::set{2});
+    EXPECT_EQ(y.Model.Snapshot().Awaited, (std::set{1, 2}));
     y.Fake.Answer("3E", "BE00");
     EXPECT_EQ(y.Poll(), "");
     y.Fake.Answer("3E", "BE01");

@@ -15,7 +15,7 @@ constexpr int maxSeconds = 255 * 60;
 constexpr int defaultSeconds = 300;
 constexpr int irrigationValve = 1;
 constexpr auto commandTimeout = 30s;
-constexpr auto maxPending = 120s;
+constexpr auto maxStanding = 120s;
 
 hap::CharacteristicPtr seconds(hap::NumberMaker maker) {
     maker.Range.Max = maxSeconds;
@@ -61,7 +61,7 @@ Device::Device(const driver::Env& env, Controller& controller)
       inUse(hap::InUse()),
       remaining(seconds(hap::RemainingDuration)),
       fault(hap::StatusFault()),
-      pendingEnd(clock, [this] { update(); }),
+      standingEnd(clock, [this] { update(); }),
       restore(clock, [this] { update(); }),
       // Home was told that the writes succeeded, so the stop cancels none.
       sending(env.Ctx.Detached(), "rainbird valves", [this](const Context& context) {
@@ -108,11 +108,13 @@ Result<void> Device::write(int zone, bool start, int64_t seconds) {
         logf(Format("rainbird: zone {} not started: watering is off at the controller", zone));
         return hap::Fail(hap::Status::Busy);
     }
-    const wish wanted{zone, start, seconds, clock.Now().Mono + maxPending};
     const MutexLock lock(mutex);
-    pending.erase(zone);
-    if (start) pending[zone] = wanted.pendingUntil;
-    std::erase_if(unsent, [&](const wish& earlier) { return earlier.zone == zone; });
+    const wish wanted{zone, start, seconds, ++writes, clock.Now().Mono + maxStanding};
+    standing[zone] = wanted;
+    // A stop is sent before a later start, which may be for another time.
+    std::erase_if(unsent, [&](const wish& earlier) {
+        return earlier.zone == zone && (earlier.start || !start);
+    });
     unsent.push_back(wanted);
     sending.Set(Duration::zero());
     return {};
@@ -129,29 +131,34 @@ std::optional<Device::wish> Device::nextWish() {
 void Device::send(const Context& context, const wish& wanted) {
     const auto sent = wanted.start ? controller.Start(context, wanted.zone, wanted.seconds)
                                    : controller.StopZone(context, wanted.zone);
-    if (!sent) {
-        logf(Format("rainbird: zone {}: {}", wanted.zone, sent.error()));
+    if (!sent) logf(Format("rainbird: zone {}: {}", wanted.zone, sent.error()));
+    {
         const MutexLock lock(mutex);
-        const auto own = pending.find(wanted.zone);  // unless it is that of a later start
-        if (own != pending.end() && own->second == wanted.pendingUntil) pending.erase(own);
+        const auto own = standing.find(wanted.zone);
+        const bool isLast = own != standing.end() && own->second.number == wanted.number;
+        if (isLast) own->second.isSent = true;
+        if (isLast && !(sent && wanted.start)) standing.erase(own);
     }
     update();
 }
 
-void Device::dropPending(const Snapshot& snapshot) {
+void Device::dropStanding(const Snapshot& snapshot) {
     const auto now = clock.Now().Mono;
-    pending.erase(snapshot.State.ActiveZone);
-    std::erase_if(pending, [&](const auto& entry) { return entry.second <= now; });
-    if (pending.empty()) return pendingEnd.Stop();
-    pendingEnd.SetAt(std::ranges::min_element(pending, {}, [](const auto& entry) {
-                         return entry.second;
-                     })->second);
+    std::erase_if(standing, [&](const auto& entry) {
+        const auto& [zone, wanted] = entry;
+        const bool isSeen = zone == snapshot.State.ActiveZone || snapshot.WateringOff();
+        return wanted.standsUntil <= now || (wanted.isSent && isSeen);
+    });
+    if (standing.empty()) return standingEnd.Stop();
+    const auto next = std::ranges::min_element(
+        standing, {}, [](const auto& entry) { return entry.second.standsUntil; });
+    standingEnd.SetAt(next->second.standsUntil);
 }
 
 void Device::update() {
     const MutexLock lock(mutex);
     const auto snapshot = controller.Snapshot();
-    dropPending(snapshot);
+    dropStanding(snapshot);
     const auto& state = snapshot.State;
     const int left = std::min(state.Remaining, maxSeconds);
     const bool faulty = !snapshot.Polled || snapshot.Fault || snapshot.WateringOff();
@@ -163,7 +170,9 @@ void Device::update() {
     show(fault, faulty);
     for (const auto& [zone, one] : valves) {
         const bool watering = zone == state.ActiveZone;
-        show(one.active, watering || snapshot.Queued.contains(zone) || pending.contains(zone));
+        const auto written = standing.find(zone);
+        const bool isOn = (watering && !snapshot.Ending) || snapshot.Awaited.contains(zone);
+        show(one.active, written == standing.end() ? isOn : written->second.start);
         show(one.inUse, watering);
         one.remaining->SetValue(watering ? left : 0);
         show(one.fault, faulty);

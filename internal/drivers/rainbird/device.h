@@ -29,7 +29,9 @@ private:
         int zone = 0;
         bool start = false;
         int64_t seconds = 0;
-        MonoTime pendingUntil;
+        uint64_t number = 0;  // of the write
+        MonoTime standsUntil;
+        bool isSent = false;
     };
     struct valve {
         hap::CharacteristicPtr active, inUse, duration, remaining, fault;
@@ -42,7 +44,7 @@ private:
     std::optional<wish> nextWish();
     void send(const Context& context, const wish& wanted);
     void update();
-    void dropPending(const Snapshot& snapshot) REQUIRES(mutex);
+    void dropStanding(const Snapshot& snapshot) REQUIRES(mutex);
 
     Controller& controller;
     Clock& clock;
@@ -53,12 +55,15 @@ private:
     hap::AccessoryPtr accessory;
 
     Mutex mutex;  // also held while values are set, so that none of an older snapshot comes last
-    // Zones that Home started and no poll has shown yet, and until when they show as active.
-    std::map<int, MonoTime> pending GUARDED_BY(mutex);
+    uint64_t writes GUARDED_BY(mutex) = 0;
+    // What Home wrote last, by zone: a stop until it has been sent, a start until a poll shows it.
+    // Meanwhile the valve shows that: what the controller says of the time before would set off
+    // automations.
+    std::map<int, wish> standing GUARDED_BY(mutex);
     // One line for all zones, so that they water in Home's order; each zone's last wish counts.
     std::deque<wish> unsent GUARDED_BY(mutex);
 
-    Timer pendingEnd;
+    Timer standingEnd;
     driver::Restore restore;
     LateWork sending;
 };

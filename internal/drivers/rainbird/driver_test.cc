@@ -190,10 +190,10 @@ TEST_F(RainBird, AValveFallsBackWhenNoPollShowsItsStart) {
     std::string sent;
     ASSERT_TRUE(
         kit::Eventually([&] { return (sent += fake.TakeChanges()).ends_with("4B000302"); }));
+    home.Clock.AwaitTimer(1s);  // the pause after a command that was answered
     home.Clock.Advance(119s);
     EXPECT_EQ(read(50), "1");
-    home.Clock.Advance(1s);
-    EXPECT_TRUE(passTime(0s, [&] { return read(50) == "0"; }));
+    EXPECT_TRUE(passTime(1s, [&] { return read(50) == "0"; }));
 }
 
 TEST_F(RainBird, OneRequestsWritesBelongTogether) {
@@ -207,8 +207,23 @@ TEST_F(RainBird, OneRequestsWritesBelongTogether) {
     EXPECT_TRUE(active->OnWriteWith(1, phone));
     EXPECT_TRUE(valve(3, hap::characteristic::Active)->OnWriteWith(1, {}));
     std::string sent;
-    EXPECT_TRUE(passTime(1s, [&] { return (sent += fake.TakeChanges()).ends_with("4B000305"); }));
+    EXPECT_TRUE(
+        passTime(100ms, [&] { return (sent += fake.TakeChanges()).ends_with("4B000305"); }));
     EXPECT_TRUE(sent.starts_with("4B000114")) << sent;
+}
+
+TEST_F(RainBird, AStopWhoseAnswerIsLostIsRepeatedWithoutAnEvent) {
+    fake.Water(1);
+    start();
+    ASSERT_TRUE(kit::Eventually([&] { return read(35) == "1"; }));
+    kit::Events events(accessory());
+    fake.Answer("4C", "00");
+    EXPECT_EQ(write(34, 0), "ok");
+    ASSERT_TRUE(home.Log.Await("rainbird: zone 1: rainbird: unexpected reply 00"));
+    fake.Water(1);
+    EXPECT_TRUE(passTime(100ms, [&] { return fake.TakeChanges() == "4200"; }));
+    EXPECT_TRUE(kit::Eventually([&] { return read(35) == "0"; }));
+    EXPECT_EQ(events.Take().find("34=1"), std::string::npos);
 }
 
 TEST_F(RainBird, AnAcceptedWriteIsSentAtTheStop) {

@@ -18,9 +18,16 @@ void Zones::Poll(const State& said, MonoTime now) {
         runs.clear();
         queue.clear();
     }
+    const bool mayBeOld = now < settled && (said.ActiveZone == 0 || said.ActiveZone == ended);
+    if (mayBeOld) state.ActiveZone = 0;
+    if (state.ActiveZone == 0) state.Remaining = 0;
+    if (!mayBeOld) follow(now);
+    std::erase_if(unwanted,
+                  [&](int zone) { return zone != said.ActiveZone && !runs.contains(zone); });
+}
+
+void Zones::follow(MonoTime now) {
     const int active = state.ActiveZone;
-    if (active == 0) state.Remaining = 0;
-    if (active == 0 && now < settled) return;
     settled = now;
     std::erase_if(runs, [&](const auto& entry) {
         const auto& [zone, own] = entry;
@@ -49,14 +56,14 @@ bool Zones::IsStacked(int zone) const {
     return own != runs.end() && own->second.place == place::Waiting;
 }
 
-std::set<int> Zones::Waiting() const {
-    std::set<int> waiting;
+std::set<int> Zones::Awaited() const {
+    std::set<int> awaited;
     for (const auto& [zone, own] : runs) {
-        if (own.place == place::Waiting && !own.unwanted) waiting.insert(zone);
+        if (own.place != place::Watering && !unwanted.contains(zone)) awaited.insert(zone);
     }
-    for (const auto& queued : queue) waiting.insert(queued.Zone);
-    waiting.erase(state.ActiveZone);
-    return waiting;
+    for (const auto& queued : queue) awaited.insert(queued.Zone);
+    awaited.erase(state.ActiveZone);
+    return awaited;
 }
 
 Duration Zones::Left(MonoTime now) const {
@@ -68,6 +75,7 @@ Duration Zones::Left(MonoTime now) const {
 void Zones::Started(Run run, MonoTime now) {
     runs[run.Zone] = {.minutes = run.Minutes, .since = now};
     settled = now + timeToSettle;
+    if (ended == run.Zone) ended = 0;
 }
 
 void Zones::Stacked(Run run, MonoTime now) {
@@ -78,27 +86,30 @@ void Zones::Stacked(Run run, MonoTime now) {
 }
 
 void Zones::Advanced(MonoTime now) {
-    runs.erase(Active());
+    ended = Active();
+    runs.erase(ended);
     state.ActiveZone = state.Remaining = 0;
     settled = now + timeToSettle;
 }
 
-void Zones::Stopped() {
+void Zones::Stopped(MonoTime now) {
+    Advanced(now);
     runs.clear();
-    state.ActiveZone = state.Remaining = 0;
 }
 
 void Zones::SetWanted(int zone, bool wanted) {
-    if (const auto own = runs.find(zone); own != runs.end()) own->second.unwanted = !wanted;
+    if (wanted) {
+        unwanted.erase(zone);
+    } else {
+        unwanted.insert(zone);
+    }
 }
 
-bool Zones::ActiveIsUnwanted() const {
-    const auto own = runs.find(Active());
-    return own != runs.end() && own->second.unwanted;
-}
+bool Zones::ActiveIsUnwanted() const { return unwanted.contains(Active()); }
 
 void Zones::ForgetUnwanted() {
-    std::erase_if(runs, [](const auto& entry) { return entry.second.unwanted; });
+    std::erase_if(runs, [&](const auto& entry) { return unwanted.contains(entry.first); });
+    unwanted.clear();
 }
 
 void Zones::Queue(Run run) {
@@ -110,7 +121,7 @@ bool Zones::Unqueue(int zone) {
 }
 
 std::optional<Zones::Run> Zones::TakeNext() {
-    if (Active() != 0 || queue.empty()) return {};
+    if (Active() != 0 || !unwanted.empty() || queue.empty()) return {};
     const auto next = queue.front();
     queue.pop_front();
     return next;

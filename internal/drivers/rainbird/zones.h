@@ -23,8 +23,8 @@ public:
         int Minutes = 0;
     };
 
-    // Folds in what the controller says now. For some seconds after a command it may still say that
-    // nothing waters.
+    // Folds in what the controller says now. For some seconds after a command that may be how it was
+    // before.
     void Poll(const State& said, MonoTime now);
 
     const State& Said() const { return state; }
@@ -32,9 +32,9 @@ public:
     bool Polled() const { return polled; }
     // The zone that waters, as the controller says or was just told. 0 is none.
     int Active() const;
-    bool Idle() const { return Active() == 0 && runs.empty() && queue.empty(); }
+    bool Idle() const { return Active() == 0 && runs.empty() && unwanted.empty() && queue.empty(); }
     bool IsStacked(int zone) const;
-    std::set<int> Waiting() const;      // without those that Home no longer wants
+    std::set<int> Awaited() const;      // those that Home has started and that don't water yet
     Duration Left(MonoTime now) const;  // of the active zone, by our own count
 
     // What the controller was told and has acknowledged. A stacked run begins at once if nothing
@@ -42,9 +42,10 @@ public:
     void Started(Run run, MonoTime now);
     void Stacked(Run run, MonoTime now);
     void Advanced(MonoTime now);  // the active zone has ended
-    void Stopped();               // all have, those on the stack too
+    void Stopped(MonoTime now);   // all have, those on the stack too
 
-    // No command takes one zone off the stack: an unwanted one is to be ended when it begins.
+    // A zone that Home has stopped is to be ended until the controller says that it is dry: no
+    // command takes it off the stack, and one that ends it can get lost.
     void SetWanted(int zone, bool wanted);
     bool ActiveIsUnwanted() const;
     void ForgetUnwanted();
@@ -58,15 +59,18 @@ private:
     struct run {
         rainbird::Zones::place place = place::Told;
         bool stacked = false;  // another zone can come before it
-        bool unwanted = false;
         int minutes = 0;
         MonoTime since;  // it was told to the controller, or began after waiting there
     };
 
+    void follow(MonoTime now);
+
     State state;
     bool polled = false;
-    MonoTime settled;         // until then "nothing waters" may be older than the last command
+    MonoTime settled;         // until then it may tell of the time before the last command
+    int ended = 0;            // the zone that watered until a command ended it
     std::map<int, run> runs;  // at the controller, by zone
+    std::set<int> unwanted;
     std::deque<Run> queue;
 };
 
