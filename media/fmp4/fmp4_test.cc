@@ -239,6 +239,11 @@ TEST(Muxer, SoundStaysWithItsPicturesAfterALoss) {
         {"sound lost over two pictures", {0, 1000}, {100, 1500}, "4800: 67200 1024"},
         // The gap between such pictures is closed, and so is that of their sound.
         {"everything lost for 20 s", {0, 20'000}, {0, 20'100}, "0: 6400 1024"},
+        // Their gap is closed, and what was heard in it would delay all that follows.
+        {"pictures lost for 20 s",
+         {0, 20'000, 20'400},
+         {0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 20'300},
+         "0: 1024 1024 1024 1024 1024 1024 1024 1024 1024 1024 1024 1024 1024 2688 1024"},
     };
     for (const auto& c : cases) {
         auto muxer = tinyMuxer();

@@ -11,6 +11,7 @@ namespace {
 constexpr uint32_t defaultDuration = rtp::VideoClockRate / 30;
 constexpr uint32_t maxDuration = 10 * rtp::VideoClockRate;
 constexpr uint32_t samplesPerFrame = 1024;
+constexpr int64_t maxSoundDelay = rtp::VideoClockRate / 4;
 
 // The samples of one track.
 struct run {
@@ -56,8 +57,13 @@ public:
             shown += durationOf(units, current, end);
         }
         const int64_t since = rtp::Ahead(time, units[current]->Time);
-        const bool isLast = current + 1 == units.size() && !end;
-        return shown + (isLast ? since : std::min<int64_t>(since, durationOf(units, current, end)));
+        return std::min(shown + since, nextPicture().value_or(INT64_MAX));
+    }
+
+    // After the one of that moment.
+    std::optional<int64_t> nextPicture() const {
+        if (current + 1 == units.size() && !end) return {};
+        return shown + durationOf(units, current, end);
     }
 
 private:
@@ -79,25 +85,38 @@ run videoRun(std::span<const SharedUnit> units, std::optional<uint32_t> end, uin
     return video;
 }
 
-// `next` is where the frame after the last one begins, in samples, if there was one. The frames'
-// own times are rounded, so each begins where the one before it ends, unless some between them are
-// lost.
-run audioRun(std::span<const SharedSound> sound, timeline pictures, uint32_t rate,
-             std::optional<uint64_t>& next) {
-    std::vector<uint64_t> starts;
+struct placedSound {
+    SharedSound frame;
+    uint64_t start;  // in samples
+};
+
+// `next` is where the frame after the last one begins, if there was one. The frames' own times are
+// rounded, so each begins where the one before it ends, unless some between them are lost. What
+// came too late for its picture is left out, or all that follows would be late, too.
+std::vector<placedSound> place(std::span<const SharedSound> sound, timeline pictures, uint32_t rate,
+                               std::optional<uint64_t>& next) {
+    const auto samples = [&](int64_t ticks) {
+        return static_cast<uint64_t>(std::max<int64_t>(ticks, 0)) * rate / rtp::VideoClockRate;
+    };
+    std::vector<placedSound> placed;
     for (const auto& frame : sound) {
-        const auto own =
-            std::max<int64_t>(pictures.at(frame->Time), 0) * rate / rtp::VideoClockRate;
-        const auto placed = static_cast<uint64_t>(own);
-        if (!next || placed > *next + samplesPerFrame) next = placed;
-        starts.push_back(*next);
+        const auto own = samples(pictures.at(frame->Time));
+        if (!next || own > *next + samplesPerFrame) next = own;
+        const auto following = pictures.nextPicture();
+        if (following && *next > samples(*following + maxSoundDelay)) continue;
+        placed.push_back({frame, *next});
         *next += samplesPerFrame;
     }
-    starts.push_back(next.value_or(0));
+    return placed;
+}
 
-    run audio{audioTrack, hasDurations | hasSizes, starts.front(), sound.size()};
+// `next` as `place` has left it.
+run audioRun(std::span<const placedSound> sound, std::optional<uint64_t> next) {
+    run audio{audioTrack, hasDurations | hasSizes, sound.empty() ? 0 : sound[0].start,
+              sound.size()};
     for (size_t i = 0; i < sound.size(); i++) {
-        audio.add(static_cast<uint32_t>(starts[i + 1] - starts[i]), sound[i]->Raw.size());
+        const auto end = i + 1 < sound.size() ? sound[i + 1].start : *next;
+        audio.add(static_cast<uint32_t>(end - sound[i].start), sound[i].frame->Raw.size());
     }
     return audio;
 }
@@ -132,8 +151,8 @@ Bytes Muxer::Fragment(std::span<const SharedUnit> units, std::optional<uint32_t>
     if (units.empty()) return {};
     if (!Audio) sound = {};
     const run video = videoRun(units, end, videoTime);
-    const run audio =
-        audioRun(sound, {units, end, videoTime}, Audio ? Audio->Rate() : 0, audioTime);
+    const auto placed = place(sound, {units, end, videoTime}, Audio ? Audio->Rate() : 0, audioTime);
+    const run audio = audioRun(placed, audioTime);
     if (++sequence == 1) {
         const uint32_t guessed = !end ? durationOf(units, units.size() - 1, end) : 0;
         start = now - fromTicks(video.duration - guessed);
@@ -148,7 +167,7 @@ Bytes Muxer::Fragment(std::span<const SharedUnit> units, std::optional<uint32_t>
             Append(out, nal);
         }
     }
-    for (const auto& frame : sound) Append(out, frame->Raw);
+    for (const auto& each : placed) Append(out, each.frame->Raw);
     videoTime += video.duration;
     return out;
 }
