@@ -1,12 +1,14 @@
 #include "internal/drivers/reolink/setup/api.h"
 
 #include <array>
+#include <atomic>
 #include <vector>
 
 #include "base/percent.h"
 #include "base/text.h"
 #include "internal/drivers/reolink/protocol/conn.h"
 #include "platform/json/record.h"
+#include "platform/system/error.h"
 
 namespace tarnwel::reolink::setup {
 
@@ -100,6 +102,41 @@ Result<Value> valueOf(std::string_view command, std::string_view body) {
                  errRefused);
 }
 
+class cameraClient final : public http::Client {
+public:
+    Result<http::Response> Do(const Context& context, const http::ClientRequest& request) override {
+        return ask(request, [&] { return web->Do(context, request); });
+    }
+    Result<http::StreamedResponse> Open(const Context& context,
+                                        const http::ClientRequest& request) override {
+        return ask(request, [&] { return web->Open(context, request); });
+    }
+
+private:
+    template <class Request>
+    std::invoke_result_t<Request> ask(const http::ClientRequest& asked, const Request& request) {
+        const bool secure = asked.Url.starts_with("https://");
+        if (!secure && hasHTTPS) return Error("the camera has HTTPS");
+        auto answer = request();
+        // A camera without it refuses the connection.
+        if (secure && (answer || !As<system::Failure>(answer.error()))) hasHTTPS = true;
+        return answer;
+    }
+    Result<void> check(const std::vector<Bytes>& chain) {
+        auto verdict = certificate.Trust().Check(chain);
+        certificate.Learn();
+        return verdict;
+    }
+
+    std::atomic<bool> hasHTTPS = false;
+    tls::Pin certificate{""};
+    const std::unique_ptr<http::Client> web =
+        http::NewClient({.Limit = requestTimeout,
+                         .Trust = {.Check = [this](const auto& chain) { return check(chain); }},
+                         .Redirects = 0,
+                         .KeepIdle = {}});
+};
+
 }  // namespace
 
 Result<void> API::Login(const Context& context, std::string_view user, std::string_view password) {
@@ -180,14 +217,6 @@ Result<Value> API::post(const Context& context, std::string_view command, Value 
     return valueOf(command, *body);
 }
 
-std::unique_ptr<http::Client> NewAPIClient() {
-    const auto firstSeen = [pin = std::make_shared<tls::Pin>("")](const std::vector<Bytes>& chain) {
-        auto verdict = pin->Trust().Check(chain);
-        pin->Learn();
-        return verdict;
-    };
-    return http::NewClient(
-        {.Limit = requestTimeout, .Trust = {.Check = firstSeen}, .Redirects = 0, .KeepIdle = {}});
-}
+std::unique_ptr<http::Client> NewAPIClient() { return std::make_unique<cameraClient>(); }
 
 }  // namespace tarnwel::reolink::setup

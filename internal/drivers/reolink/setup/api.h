@@ -55,7 +55,8 @@ private:
 };
 
 // For one run with one camera, whose certificate nobody vouches for: it takes the first that it
-// sees, and from then on no other. It follows no redirect and never sends a request twice.
+// sees, and from then on no other. Once the camera hasn't refused a connection for HTTPS, nothing
+// leaves in the clear. It follows no redirect and never sends a request twice.
 std::unique_ptr<http::Client> NewAPIClient();
 
 }  // namespace tarnwel::reolink::setup

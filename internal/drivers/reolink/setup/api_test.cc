@@ -52,7 +52,7 @@ TEST(API, Answers) {
     }
 }
 
-TEST(API, StaysWithTheFirstCertificate) {
+TEST(API, StaysWithTheFirstCertificateAndWithHTTPS) {
     SystemClock clock;
     Scope context(Context::Root(clock), kit::Patience);
     const auto key = crypto::P256Key::Generate();
@@ -72,6 +72,7 @@ TEST(API, StaysWithTheFirstCertificate) {
                 server.Serve(tls::Accept(*std::move(stream), *identity));
             }
         }
+        while (auto stream = listener->Accept(context)) server.Serve(*std::move(stream));
     });
 
     const auto client = NewAPIClient();
@@ -80,6 +81,8 @@ TEST(API, StaysWithTheFirstCertificate) {
     EXPECT_EQ(kit::Show(api.SetPassword(context, "admin", "", "secret12")), "ok");
     const auto sent = api.SetWifi(context, {"Haus", "geheim 12"});
     EXPECT_TRUE(!sent && Is(sent.error(), tls::ErrCertificate)) << kit::Show(sent);
+    API plain(*client, Format("http://{}/api.cgi", listener->Local().Text()));
+    EXPECT_FALSE(plain.Login(context, "admin", "secret12"));
     EXPECT_EQ(asked.Lines().size(), 2U);
     context.Cancel();
 }

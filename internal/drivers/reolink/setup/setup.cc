@@ -17,7 +17,7 @@ constexpr std::string_view admin = "admin";
 // The web ports take a while to come up, and not together. What goes there are passwords: they are
 // sent in the clear only to a camera that has had time for HTTPS and doesn't offer it.
 constexpr int maxWebPasses = 8;
-constexpr int firstPlainPass = 5;
+constexpr int firstPlainPass = 7;
 constexpr Duration webPause = std::chrono::seconds(2);
 
 Result<void> explained(std::string_view what, const Result<void>& result) {

@@ -154,7 +154,7 @@ TEST(Run, GoesOnWhereAnEarlierOneStopped) {
 }
 
 // Somebody who refuses HTTPS for a moment mustn't get the passwords in the clear.
-TEST(Run, GivesTheWebPortsEightPassesAndPlainHTTPOnlyTheLastFour) {
+TEST(Run, GivesTheWebPortsEightPassesAndPlainHTTPOnlyTheLastTwo) {
     const struct {
         std::function<void(world&)> prepare;
         const char* want;
@@ -163,17 +163,18 @@ TEST(Run, GivesTheWebPortsEightPassesAndPlainHTTPOnlyTheLastFour) {
     } cases[] = {
         {[](world& w) { w.answer("Login", "{}"); },
          "reolink: the camera's web API: reolink: the camera's login had no token",
-         "Login Login Login Login Login Login Login Login Login Login Login Login", 7},
+         "Login Login Login Login Login Login Login Login Login Login", 7},
         {[](world& w) { w.web.Answer("https://192.168.1.9/api.cgi?cmd=Login", ErrTimeout); },
          "Yard E1 ec:71 over http, Wi-Fi set",
-         "Login Login Login Login Login Login GetDevInfo GetLocalLink SetWifi Logout", 4},
+         "Login Login Login Login Login Login Login Login GetDevInfo GetLocalLink SetWifi Logout",
+         6},
     };
     for (const auto& c : cases) {
         world w({status::Unauthorized, status::Ok});
         c.prepare(w);
         const Thread time("time", [&] {
             for (size_t pass = 1; pass <= c.pauses; pass++) {
-                ASSERT_TRUE(w.web.AwaitRequests(pass <= 4 ? pass : 2 * pass - 4));
+                ASSERT_TRUE(w.web.AwaitRequests(pass <= 6 ? pass : 2 * pass - 6));
                 w.clock.AwaitTimer(2s);
                 w.clock.Advance(2s);
             }
