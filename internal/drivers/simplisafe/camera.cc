@@ -134,7 +134,9 @@ void CameraAccessory::Moved() {
 }
 
 void CameraAccessory::Rang() {
-    if (bell) hap::Press(*bell, hap::SinglePress);
+    if (!bell) return;
+    camera->Refresh();  // to show who rang
+    hap::Press(*bell, hap::SinglePress);
 }
 
 }  // namespace tarnwel::simplisafe

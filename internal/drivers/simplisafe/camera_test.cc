@@ -101,6 +101,15 @@ TEST_F(Camera, ADoorbellRingsMovesAndFails) {
     clock.Advance(1s);
     poll("OFF", R"("status":"offline")");
     EXPECT_EQ(events.Take(), "82=false 83=1");
+    poll("OFF", R"("status":"online")");
+    web->Answer(mediaUrl, kit::Reply("\xff\xd8 nobody \xff\xd9"));
+    const Bytes before = doorbell.Picture(root).value();
+    web->Answer(mediaUrl, kit::Reply("\xff\xd8 a guest \xff\xd9"));
+    EXPECT_EQ(doorbell.Picture(root).value(), before);
+    system.OnEvent({1458, 5, "c"});
+    EXPECT_TRUE(kit::Eventually([&] { return doorbell.Picture(root).value() != before; }));
+    clock.Advance(5s);
+    events.Take();
     doorbell.Close();
     system.OnEvent({1170, 5, "c"});
     EXPECT_EQ(events.Take(), "");
