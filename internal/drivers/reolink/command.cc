@@ -92,7 +92,8 @@ Result<void> runSettings(const Call& call, const Routes& routes) {
     TRY(const auto camera, choice.load(call));
 
     const Scope limited(call.Ctx, settingsTimeout);
-    return WithCamera(limited, routes.To(camera), [&](const Context&, protocol::Conn& conn) {
+    const auto dial = OnlyTo(camera, call.Open(choice.dir), routes.To(camera));
+    return WithCamera(limited, dial, [&](const Context&, protocol::Conn& conn) {
         if (changes.empty()) return printSettings(call, {protocol::Settings(limited, conn), {}});
         return printSettings(call,
                              protocol::SetSettings(limited, conn, changes, zone::Zone::Local()));

@@ -3,6 +3,9 @@
 #include <utility>
 
 #include "base/current.h"
+#include "base/text.h"
+#include "internal/driver/kit/identity.h"
+#include "internal/drivers/reolink/protocol/device.h"
 #include "internal/drivers/reolink/udp/transport.h"
 #include "platform/net/sweep.h"
 #include "platform/net/tcp.h"
@@ -58,6 +61,18 @@ Result<std::unique_ptr<protocol::Conn>> signIn(const Context& context, route& to
 Dialer NetDialer(const Account& camera, std::function<void(const net::Address&)> moved) {
     const std::shared_ptr<route> to(new route{camera, std::move(moved)});
     return [to](const Context& context) { return signIn(context, *to); };
+}
+
+Dialer OnlyTo(const Account& camera, const driver::Home& home, Dialer dial) {
+    if (camera.HasBattery()) return dial;  // it answers only to its UID
+    return [=](const Context& context) -> Result<std::unique_ptr<protocol::Conn>> {
+        TRY(auto conn, dial(context));
+        const auto version = protocol::ReadVersion(context, *conn);
+        if (!version || version->Serial == camera.Serial) return conn;
+        if (Kept(home, {.Serial = version->Serial}).Serial.empty()) return conn;
+        conn->Logout(context);
+        return Detailed(driver::ErrStranger, Format("{}, not {}", version->Serial, camera.Serial));
+    };
 }
 
 Result<void> WithCamera(const Context& context, const Dialer& dial, const Request& request) {

@@ -43,7 +43,7 @@ AccessoryOptions optionsFor(const driver::Env& env, const Account& camera) {
             home, camera.Label(),
             Format("{} saved views; Home has their switches from the next start", views.size()));
     };
-    return {.Dial = NetDialer(camera, moved),
+    return {.Dial = OnlyTo(camera, home, NetDialer(camera, moved)),
             .Logf = env.Logf,
             .PictureLife = camera.HasBattery() ? env.Settings.PicturePeriod : Duration(),
             .OnSize = sized,

@@ -6,6 +6,7 @@
 #include "base/text.h"
 #include "internal/drivers/reolink/account.h"
 #include "internal/drivers/reolink/alerts.h"
+#include "internal/drivers/reolink/simulated_camera_test.h"
 #include "platform/net/tcp.h"
 #include "tests/kit/driver/driver.h"
 #include "tests/kit/octets.h"
@@ -60,6 +61,25 @@ TEST(ReolinkAccount, ACameraKeepsItsKeyHoweverItIsReached) {
             EXPECT_EQ(saved[0].UID, way->UID);
             EXPECT_EQ(saved[0].DeviceKey(), first.DeviceKey());
         }
+    }
+}
+
+TEST(ReolinkDriver, TwoCamerasWithEachOthersAddressAreNotTakenForOneAnother) {
+    kit::DriverHome home(Driver());
+    home.SetAccounts(R"({"reolink":[{"serial":"7"},{"serial":"8"}]})");
+    SimulatedCamera camera;
+    const auto dial = OnlyTo({.Serial = "7"}, home.Home, camera.Dial());
+    const std::pair<const char*, const char*> cases[] = {
+        {"7", "ok"},
+        {"8", "another device answers at its address: 8, not 7"},
+        {"of a camera that nobody saved", "ok"},
+        {"", "ok"},
+    };
+    for (const auto& [serial, want] : cases) {
+        camera.Answer(protocol::command::Version,
+                      Format("<serialNumber>{}</serialNumber>", serial));
+        const auto conn = dial(Context::Root(home.Clock));
+        EXPECT_EQ(conn ? "ok" : conn.error().Text(), want) << serial;
     }
 }
 
