@@ -150,9 +150,16 @@ void Recorder::cameraTurned(bool on) {
     if (!on) forbidRecording();
 }
 
-// Telling the hub can take seconds, and Home's write is to be answered at once.
+// Telling the hub can take seconds, and Home's write is to be answered at once. The feed ends last,
+// or the recording would send the rest.
 void Recorder::forbidRecording() {
-    const auto stop = [this] { transfers.Stop(hds::Reason::NotAllowed); };
+    const auto stop = [this] {
+        transfers.Stop(hds::Reason::NotAllowed);
+        MutexLock lock(mutex);
+        const auto last = std::exchange(current, nullptr);
+        lock.Unlock();
+        if (last) last->close();
+    };
     if (!stoppers.Start("camera stop", stop)) stop();
 }
 

@@ -361,8 +361,10 @@ TEST(Recorder, EitherSwitchOfASecureCameraEndsARecording) {
     rig.Select();
     for (const auto& service : {rig.camera->Global, rig.recorder->Operating}) {
         EXPECT_TRUE(rig.recorder->allowed());
+        rig.Wake();
         rig.Write(service, "21B", 0);
         EXPECT_FALSE(rig.recorder->allowed());
+        EXPECT_TRUE(kit::Eventually([&] { return rig.actor.Ended(); }));
         EXPECT_FALSE(rig.camera->cameraOn());
         EXPECT_EQ(kit::ValueText(rig.motion->Char("75")->Value()), "false");
         rig.Write(service, "21B", 1);
