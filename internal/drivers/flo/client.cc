@@ -50,6 +50,18 @@ int statusOf(const Error& error) {
 std::string api(const std::string& path) { return apiHost.Get() + "/api/v2" + path; }
 std::string deviceURL(const std::string& id) { return api("/devices/" + http::EscapePath(id)); }
 
+// Neither nothing nor a part of it may pass for an account without devices.
+bool listsDevices(const Value& locations) {
+    if (locations.Is() != json::Kind::List) return false;
+    return std::ranges::all_of(locations.Items(), [](const Value& location) {
+        const auto& devices = location["devices"];
+        return devices.Is() == json::Kind::List &&
+               std::ranges::all_of(devices.Items(), [](const Value& device) {
+                   return !device["id"].Text().empty();
+               });
+    });
+}
+
 int64_t seconds(const Value& number) {
     return std::clamp<int64_t>(number.Whole().value_or(0), 0, maxSeconds);
 }
@@ -99,13 +111,9 @@ Result<std::vector<Location>> Client::Locations(const Context& context) {
     if (const auto read = json::Read(user["locations"], locations); !read) {
         return Wrap("flo: locations", read.error());
     }
-    // Neither nothing nor a part of it may pass for an account without devices.
-    const auto isList = [](const Value& value) { return value.Is() == json::Kind::List; };
-    const bool whole = isList(user["locations"]) &&
-                       std::ranges::all_of(user["locations"].Items(), [&](const Value& location) {
-                           return isList(location["devices"]);
-                       });
-    if (!whole) return Error("flo: locations: the answer lists no devices");
+    if (!listsDevices(user["locations"])) {
+        return Error("flo: locations: the answer lists no devices");
+    }
     return locations;
 }
 

@@ -226,7 +226,7 @@ TEST_F(Flo, AnUnreadableListOfHomesCostsNoDevice) {
     for (const auto* answer :
          {"", "[]", "{}", R"({"locations":null})", R"({"locations":[{"id":"h"}]})",
           R"({"locations":"down"})", R"({"locations":[{"devices":{"id":"a"}}]})",
-          R"({"locations":[{"devices":["a"]}]})"}) {
+          R"({"locations":[{"devices":["a"]}]})", R"({"locations":[{"devices":[{}]}]})"}) {
         home.Web.Answer(api + "users/u?expand=locations", Reply(answer));
         const auto said = home.Run({"add", "-email", "e"}, "p\n");
         EXPECT_NE(said.find("couldn't list the Moen Flo account's homes"), said.npos) << answer;
