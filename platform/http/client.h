@@ -1,6 +1,7 @@
 #pragma once
 
 #include <chrono>
+#include <functional>
 #include <memory>
 #include <string>
 
@@ -52,6 +53,9 @@ struct ClientOptions {
     // can't hold a secret, bodies never, and nothing goes from https to http.
     int Redirects = 10;
     Duration KeepIdle = std::chrono::seconds(30);  // how long connections wait for more requests
+    // Asked when there is a connection, before a request goes out on it. If it fails, so does the
+    // exchange, and nothing is sent.
+    std::function<Result<void>()> MaySend;
 };
 
 // A client with connections of its own, which notice a dead link as those of net/tcp.h do. The

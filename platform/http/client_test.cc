@@ -147,6 +147,17 @@ TEST_F(HttpClient, GivesAnyStatusAndAsMuchOfTheBodyAsWanted) {
               "429 Slow Down too many");
 }
 
+TEST_F(HttpClient, SendsNothingThatItMayNot) {
+    scriptedServer server(Root, fine);
+    Result<void> may = Error("another host");
+    const auto client = NewClient({.MaySend = [&] { return may; }});
+    EXPECT_EQ(show(client->Do(Root, {.Method = "POST", .Url = server.Url("/no")})), "another host");
+    may = {};
+    EXPECT_EQ(show(client->Do(Root, {.Url = server.Url("/yes")})), "200 OK ok");
+    EXPECT_EQ(server.Connections(), 2);
+    EXPECT_EQ(server.Asked().find("/no"), std::string::npos);
+}
+
 TEST_F(HttpClient, KeepsAConnectionForTheNextRequest) {
     tls::Pin pin("");
     for (const bool secret : {false, true}) {

@@ -66,6 +66,7 @@ CURLcode setUpTls(CURL*, void* context, void* verifier) {
 lane::lane(const ClientOptions& options)
     : connectLimit(options.ConnectLimit),
       hasOwnCheck(options.Trust.Check != nullptr),
+      maySend(options.MaySend),
       verifier(options.Trust) {
     static const auto started = curl_global_init(CURL_GLOBAL_DEFAULT);
     (void)started;
@@ -112,6 +113,8 @@ void lane::setConnection() {
     set(CURLOPT_SOCKOPTDATA, &sockets);
     set(CURLOPT_CLOSESOCKETFUNCTION, closeSocket);
     set(CURLOPT_CLOSESOCKETDATA, &sockets);
+    set(CURLOPT_PREREQFUNCTION, beforeSending);
+    set(CURLOPT_PREREQDATA, this);
     set(CURLOPT_CONNECTTIMEOUT_MS,
         static_cast<long>(std::chrono::ceil<std::chrono::milliseconds>(connectLimit).count()));
 
@@ -143,6 +146,13 @@ void lane::setRequest(const ClientRequest& request) {
     } else {
         set(CURLOPT_CUSTOMREQUEST, request.Method.c_str());
     }
+}
+
+int lane::beforeSending(void* self, char*, char*, int, int) {
+    auto& own = *static_cast<lane*>(self);
+    const auto may = own.maySend ? own.maySend() : Result<void>();
+    if (!may) own.failed = may.error();
+    return may ? CURL_PREREQFUNC_OK : CURL_PREREQFUNC_ABORT;
 }
 
 size_t lane::takeHeader(char* octets, size_t, size_t count, void* self) {
@@ -196,7 +206,7 @@ Result<void> lane::Work(const Context& context, const std::function<bool()>& eno
 
 void lane::end(CURLcode code) {
     if (code == CURLE_OK && !hasHead) code = CURLE_WEIRD_SERVER_REPLY;
-    if (code != CURLE_OK && !Answer.BodyCut) failed = failure(code);
+    if (code != CURLE_OK && !Answer.BodyCut && !failed) failed = failure(code);
     curl_multi_remove_handle(multi.get(), easy.get());
     running = false;
 }

@@ -45,11 +45,13 @@ private:
     void setConnection();
     void end(CURLcode code);
     Error failure(CURLcode code) const;
+    static int beforeSending(void* self, char*, char*, int, int);
     static size_t takeHeader(char* octets, size_t, size_t count, void* self);
     static size_t takeBody(char* octets, size_t, size_t count, void* self);
 
     const Duration connectLimit;
     const bool hasOwnCheck;
+    const decltype(ClientOptions::MaySend) maySend;
     tls::Verifier verifier;
     std::atomic<bool> closed = false;
     std::set<curl_socket_t> sockets;  // that are open

@@ -21,7 +21,9 @@ constexpr auto untilFirstEvent = 3s;
 constexpr auto afterLastEvent = 1500ms;
 
 // A board has few sockets, and a command that met a dead kept one would be sent twice.
-http::ClientOptions webOptions() { return {.Limit = requestTimeout, .KeepIdle = 0s}; }
+http::ClientOptions webOptions(std::function<Result<void>()> maySend = {}) {
+    return {.Limit = requestTimeout, .KeepIdle = 0s, .MaySend = std::move(maySend)};
+}
 
 void learn(BoardInfo& info, const Report& report) {
     const auto what = report.Kind();
@@ -41,8 +43,12 @@ void learn(BoardInfo& info, const Report& report) {
 
 }  // namespace
 
-Client::Client(const driver::Home& home, std::string host, std::string password)
-    : host(std::move(host)), password(std::move(password)), web(home.NewClient(webOptions())) {}
+Client::Client(const driver::Home& home, std::string host, std::string password,
+               std::function<Result<void>()> mayCommand)
+    : host(std::move(host)),
+      password(std::move(password)),
+      web(home.NewClient(webOptions())),
+      commands(home.NewClient(webOptions(std::move(mayCommand)))) {}
 
 http::ClientRequest Client::request(std::string method, const std::string& path) const {
     http::ClientRequest made{.Method = std::move(method),
@@ -57,7 +63,7 @@ http::ClientRequest Client::request(std::string method, const std::string& path)
 Result<void> Client::Command(const Context& context, const Entity& entity,
                              std::string_view action) const {
     TRY(const auto answer,
-        web->Do(context, request("POST", Format("{}/{}", entity.Path(), action))));
+        commands->Do(context, request("POST", Format("{}/{}", entity.Path(), action))));
     if (answer.Status / 100 == 2) return {};
     return Error(
         Format("ratgdo: {} {}: {}", OneLine(entity.ID), action, OneLine(answer.StatusText())));

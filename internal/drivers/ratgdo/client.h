@@ -21,7 +21,9 @@ struct BoardInfo {
 // A board's web server. Any thread may call it.
 class Client {
 public:
-    Client(const driver::Home& home, std::string host, std::string password);
+    // `mayCommand` is asked when there is a connection for a command, before that is sent.
+    Client(const driver::Home& home, std::string host, std::string password,
+           std::function<Result<void>()> mayCommand = {});
 
     Result<void> Command(const Context& context, const Entity& entity,
                          std::string_view action) const;
@@ -38,6 +40,7 @@ private:
     const std::string host;
     const std::string password;
     const std::unique_ptr<http::Client> web;
+    const std::unique_ptr<http::Client> commands;
 };
 
 }  // namespace tarnwel::ratgdo

@@ -15,6 +15,8 @@ constexpr Backoff::Rule pauseRule{.First = std::chrono::seconds(1), .Max = std::
 
 constexpr Duration patience = std::chrono::seconds(20);  // a board tells at once what it does
 
+constexpr ErrorKind errNewNeighbor{"the network names another board for its address"};
+
 constexpr int open = 0, closed = 1;
 constexpr int unsecured = 0, secured = 1, jammed = 2;
 
@@ -29,7 +31,7 @@ constexpr hap::FlagMaker obstructionDetected{.Type = hap::characteristic::Obstru
 Device::Device(const driver::Env& env, Account saved)
     : life(env.Ctx),
       account(std::move(saved)),
-      client(env, account.Host, account.Password),
+      client(env, account.Host, account.Password, [this] { return checkNeighbor(); }),
       logf(env.Logf),
       failures(env.Ctx.Time(), "ratgdo " + account.Label(), logf),
       current(currentDoorState()),
@@ -99,9 +101,6 @@ Result<void> Device::write(driver::Hold& held, const hap::Value& value, std::str
 
 Result<void> Device::send(std::string_view what, std::string_view action) {
     TRY(const auto mine, commands.Take(life));
-    if (const auto now = driver::NeighborMAC(account.Host); now != lastNeighbor()) {
-        TRY(identify(life));  // the address has gone to another board, or its Wi-Fi to a repeater
-    }
     Entity entity;
     {
         const MutexLock lock(mutex);
@@ -112,6 +111,10 @@ Result<void> Device::send(std::string_view what, std::string_view action) {
         entity = found->second;
     }
     auto done = client.Command(life, entity, action);
+    if (!done && Is(done.error(), errNewNeighbor)) {
+        TRY(identify(life));
+        done = client.Command(life, entity, action);
+    }
     if (!done) logf(Format("ratgdo: {} {}: {}", what, action, done.error()));
     return done;
 }
@@ -141,9 +144,13 @@ Error Device::follow(const Context& context, const std::function<void()>& heard)
     return client.Events(context, {.OnState = onState});
 }
 
-std::string Device::lastNeighbor() {
+// The address may have gone to another board, or this one's Wi-Fi to a repeater. Only with a
+// connection it is certain that the network knows who has the address now.
+Result<void> Device::checkNeighbor() {
+    const auto seen = driver::NeighborMAC(account.Host);
     const MutexLock lock(mutex);
-    return neighbor;
+    if (seen == neighbor) return {};
+    return errNewNeighbor;
 }
 
 Result<void> Device::identify(const Context& context) {

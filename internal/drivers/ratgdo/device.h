@@ -25,7 +25,7 @@ public:
 private:
     Error follow(const Context& context, const std::function<void()>& heard);
     Result<void> identify(const Context& context);
-    std::string lastNeighbor();
+    Result<void> checkNeighbor();
     Result<void> moveDoor(bool open);
     Result<void> write(driver::Hold& held, const hap::Value& value, std::string_view what,
                        std::string_view action);
