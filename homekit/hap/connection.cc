@@ -136,7 +136,7 @@ bool connection::endSetup(const pair::Setup& ended, const pair::Setup::Step& las
         server.trace("hap: paired with controller " + Quote(id));
     } else {
         // The controller doesn't know that it is paired, and nobody else could pair any more.
-        if (const auto gone = server.Store->RemovePairing(id); !gone) logUnsaved(gone.error());
+        if (const auto gone = server.Store->RemovePairings({id}); !gone) logUnsaved(gone.error());
     }
     server.changed();
     return sent;

@@ -93,7 +93,7 @@ public:
     std::optional<pair::Pairing> Pairing(const std::string& controller) const override;
     std::vector<pair::Pairing> Pairings() const override;
     Result<void> AddPairing(const pair::Pairing& pairing) override;
-    Result<void> RemovePairing(const std::string& controller) override;
+    Result<void> RemovePairings(const std::vector<std::string>& controllers) override;
     Result<int> ConfigNumber(const std::string& hash) override;
 
 private:
@@ -163,13 +163,13 @@ Result<void> FileStore::AddPairing(const pair::Pairing& pairing) {
     return saved;
 }
 
-Result<void> FileStore::RemovePairing(const std::string& controller) {
+Result<void> FileStore::RemovePairings(const std::vector<std::string>& controllers) {
     const MutexLock alone(changing);
     MutexLock lock(mutex);
-    if (file.place(controller)) {
-        std::erase_if(*file.pairings, [&](const auto& one) { return one.ID == controller; });
-        unsaved = true;
-    }
+    const auto isRemoved = [&](const auto& one) {
+        return std::ranges::count(controllers, one.ID) > 0;
+    };
+    if (file.pairings && std::erase_if(*file.pairings, isRemoved) > 0) unsaved = true;
     lock.Unlock();
     auto saved = catchUp();
     if (!saved) keepTrying();

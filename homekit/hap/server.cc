@@ -251,9 +251,10 @@ pair::Administered Server::administer(const connection& by, const std::string& c
     // As the store has it now: its rights may have changed since the connection began. Whoever was
     // removed meanwhile may be there again, but not by this connection.
     const auto caller = by.pairing->Ended() ? std::nullopt : Store->Pairing(controller);
-    auto result = pair::Pairings(*Store, caller, request);
+    const auto cutOffAll = [&](const std::vector<std::string>& ids) { cutOff(ids, by); };
+    auto result = pair::Pairings(*Store, caller, request, cutOffAll);
+    cutOffAll(result.Removed);  // whoever came back before the store had removed him
     const bool unpaired = !result.Removed.empty() && !Paired();
-    cutOff(result.Removed, by);
     alone.Unlock();
     if (unpaired) {
         trace("hap: unpaired");

@@ -574,7 +574,7 @@ TEST_F(HapServer, AControllerThatIsGoneGetsNothing) {
     Controller phone("phone");
     pairAndJoin(phone);
     Controller again("phone");
-    again.Connect(dialWatched(2, [&] { return store->RemovePairing("phone"); }));
+    again.Connect(dialWatched(2, [&] { return store->RemovePairings({"phone"}); }));
     EXPECT_EQ(again.PairVerify(), "ok") << "removed while the last answer was on its way";
     EXPECT_EQ(again.Ask("GET", "/accessories"), "closed");
     EXPECT_EQ(phone.Admit(phone, true), "2: 2") << "nor does it come back by itself";

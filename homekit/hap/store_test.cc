@@ -62,7 +62,7 @@ TEST(FileStore, KeepsIdentityPairingsAndNumber) {
         }
         ASSERT_TRUE(store->AddPairing(controller("3", 7))) << "in its old place";
         EXPECT_EQ(kit::Show(store->AddPairing(controller("new"))), "hap: too many pairings");
-        for (int i = 4; i < 16; i++) ASSERT_TRUE(store->RemovePairing(Format("{}", i)));
+        for (int i = 4; i < 16; i++) ASSERT_TRUE(store->RemovePairings({Format("{}", i)}));
     }
     const auto store = *OpenFileStore(path, clock);
     EXPECT_EQ(store->AccessoryID(), id);
@@ -130,7 +130,7 @@ TEST(FileStore, TheFileAsOthersReadIt) {
                    "      \"publicKey\": \"//////////////////////////////////////////8=\",\n"
                    "      \"admin\": true\n    }\n  ]",
                    1, "b"));
-    ASSERT_TRUE(store->RemovePairing("phone"));
+    ASSERT_TRUE(store->RemovePairings({"phone"}));
     EXPECT_EQ(folder.Read("hap.json"), text("[]", 1, "b"));
 }
 
@@ -165,9 +165,9 @@ TEST_F(FailingFileStore, StaysAsItWas) {
 }
 
 TEST_F(FailingFileStore, TriesARemovalEveryMinute) {
-    EXPECT_FALSE(store->RemovePairing("old"));
+    EXPECT_FALSE(store->RemovePairings({"old"}));
     EXPECT_EQ(ids(*store), "[]") << "gone all the same";
-    EXPECT_FALSE(store->RemovePairing("old")) << "until it is saved";
+    EXPECT_FALSE(store->RemovePairings({"old"})) << "until it is saved";
     clock.AwaitTimer(1min);
     clock.Advance(1min);
     clock.AwaitTimer(1min);  // it has tried in vain
@@ -177,11 +177,11 @@ TEST_F(FailingFileStore, TriesARemovalEveryMinute) {
     clock.Advance(1min);
     for (int i = 0; i < 3000 && afterRestart() != "[]"; i++) std::this_thread::sleep_for(10ms);
     EXPECT_EQ(afterRestart(), "[]");
-    EXPECT_TRUE(store->RemovePairing("old"));
+    EXPECT_TRUE(store->RemovePairings({"old"}));
 }
 
 TEST_F(FailingFileStore, TriesARemovalWithTheNextCall) {
-    EXPECT_FALSE(store->RemovePairing("old"));
+    EXPECT_FALSE(store->RemovePairings({"old"}));
     EXPECT_EQ(kit::Show(store->ConfigNumber("a")), "1") << "no reason not to publish";
     obstacle.reset();
     EXPECT_EQ(kit::Show(store->ConfigNumber("a")), "1");
@@ -189,7 +189,7 @@ TEST_F(FailingFileStore, TriesARemovalWithTheNextCall) {
 }
 
 TEST_F(FailingFileStore, TriesARemovalAtTheEnd) {
-    EXPECT_FALSE(store->RemovePairing("old"));
+    EXPECT_FALSE(store->RemovePairings({"old"}));
     obstacle.reset();
     store.reset();
     EXPECT_EQ(afterRestart(), "[]");

@@ -54,7 +54,8 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* octets, size_t size) {
             if (last.Keys) std::abort();  // nobody guesses a signature
             break;
         }
-        default: check(pair::Pairings(store, store.Pairing(phone), message).Answer);
+        default:
+            check(pair::Pairings(store, store.Pairing(phone), message, [](const auto&) {}).Answer);
     }
     if (store.Pairing("")) std::abort();
     return 0;

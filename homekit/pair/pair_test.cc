@@ -180,7 +180,13 @@ TEST(Pairings, AnAdministratorsRequests) {
     for (const auto& c : cases) {
         MemoryStore store;
         store.All = {{"a", {0xA}, true}, {"b", {0xB}, false}};
-        const auto result = Pairings(store, store.Pairing("a"), FromHex(c.request));
+        std::vector<std::string> cutOff;
+        const auto result =
+            Pairings(store, store.Pairing("a"), FromHex(c.request), [&](const auto& ids) {
+                cutOff = ids;
+                EXPECT_EQ(store.All.size(), 2U) << c.name << ": before the disk is waited for";
+            });
+        EXPECT_EQ(cutOff, result.Removed) << c.name;
         EXPECT_EQ(Hex(result.Answer), Hex(FromHex(c.answer))) << c.name;
         std::vector<std::string> stored;
         for (const auto& one : store.All) stored.push_back(one.ID + (one.Admin ? "*" : ""));

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <functional>
 #include <optional>
 #include <string>
 #include <vector>
@@ -29,9 +30,9 @@ public:
     virtual std::vector<pair::Pairing> Pairings() const = 0;  // in the order they were added
     // Takes the place of a pairing with the same ID. After a failure everything is as before.
     virtual Result<void> AddPairing(const pair::Pairing& pairing) = 0;
-    // An ID that is not there is no error. The pairing is gone also when saving fails; until it is
-    // saved every removal fails.
-    virtual Result<void> RemovePairing(const std::string& id) = 0;
+    // An ID that is not there is no error. The pairings are gone also when saving fails; until that
+    // is saved every removal fails.
+    virtual Result<void> RemovePairings(const std::vector<std::string>& ids) = 0;
 };
 
 // The items of the pairing messages.
@@ -63,12 +64,14 @@ Bytes Reply(uint8_t state, Code code);
 
 struct Administered {
     Bytes Answer;
-    std::vector<std::string> Removed;      // the connections of these controllers have to end
+    std::vector<std::string> Removed;
     std::optional<Error> StoreError = {};  // why a change was not saved, for the log
 };
 
 // An administrator's request to add, remove or list pairings; one at a time. `caller` is the
 // pairing of the connection that it came by, as the store has it now; none when it is gone.
-Administered Pairings(Store& store, const std::optional<Pairing>& caller, ByteView request);
+// `cutOff` ends what controllers have open. They don't keep it while the disk takes its time.
+Administered Pairings(Store& store, const std::optional<Pairing>& caller, ByteView request,
+                      const std::function<void(const std::vector<std::string>& ids)>& cutOff);
 
 }  // namespace tarnwel::pair

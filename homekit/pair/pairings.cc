@@ -29,8 +29,7 @@ Administered add(Store& store, const tlv8::Items& request) {
 }
 
 // Without an administrator nobody could ever change anything again, so with the last one all go.
-// That one goes last: a power cut in between leaves somebody who can finish the work.
-Administered remove(Store& store, const tlv8::Items& request) {
+Administered remove(Store& store, const tlv8::Items& request, const auto& cutOff) {
     const std::string id = identifierOf(request);
     auto others = store.Pairings();
     std::erase_if(others, [&](const Pairing& one) { return one.ID == id; });
@@ -40,8 +39,8 @@ Administered remove(Store& store, const tlv8::Items& request) {
     }
     removed.push_back(id);
 
-    Result<void> saved;  // each save writes the whole list, so only the last one counts
-    for (const auto& one : removed) saved = store.RemovePairing(one);
+    cutOff(removed);
+    const auto saved = store.RemovePairings(removed);
     if (!saved) return {Reply(2, Code::Generic), std::move(removed), saved.error()};
     return {done(), std::move(removed)};
 }
@@ -59,13 +58,14 @@ Administered list(const Store& store) {
 
 }  // namespace
 
-Administered Pairings(Store& store, const std::optional<Pairing>& caller, ByteView request) {
+Administered Pairings(Store& store, const std::optional<Pairing>& caller, ByteView request,
+                      const std::function<void(const std::vector<std::string>& ids)>& cutOff) {
     const auto decoded = tlv8::Decode(request);
     if (!decoded || decoded->Byte(State) != 1) return refuse(Code::Generic);
     if (!caller || !caller->Admin) return refuse(Code::Authentication);
     switch (decoded->Byte(Method)) {
         case addMethod: return add(store, *decoded);
-        case removeMethod: return remove(store, *decoded);
+        case removeMethod: return remove(store, *decoded, cutOff);
         case listMethod: return list(store);
         default: return refuse(Code::Generic);
     }

@@ -21,12 +21,12 @@ public:
     }
     std::vector<pair::Pairing> Pairings() const override { return All; }
     Result<void> AddPairing(const pair::Pairing& pairing) override {
-        TRY(RemovePairing(pairing.ID));
+        TRY(RemovePairings({pairing.ID}));
         All.push_back(pairing);
         return {};
     }
-    Result<void> RemovePairing(const std::string& id) override {
-        std::erase_if(All, [&](const auto& one) { return one.ID == id; });
+    Result<void> RemovePairings(const std::vector<std::string>& ids) override {
+        std::erase_if(All, [&](const auto& one) { return std::ranges::count(ids, one.ID) > 0; });
         return {};
     }
 
