@@ -180,6 +180,7 @@ public:
     Result<Value> value(int depth) {
         const uint8_t tag = in.Octet();
         if (in.Failed()) return ErrValueCutShort;
+        if (++count > MaxValues) return Error("hds: too many values");
         if (!arrays.has(tag) && !dictionaries.has(tag)) {
             auto read = scalar(tag);
             if (in.Failed()) return ErrValueCutShort;
@@ -310,6 +311,7 @@ private:
     }
 
     Cursor in;
+    size_t count = 0;
     std::vector<Value> tracked;
     std::set<std::tuple<std::string_view, uint64_t, std::string_view>> seen;
 };

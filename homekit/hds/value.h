@@ -17,7 +17,9 @@
 namespace tarnwel::hds {
 
 inline constexpr ErrorKind ErrValueCutShort{"hds: value cut short"};
-inline constexpr int MaxDepth = 32;  // of arrays and dictionaries inside each other, when read
+// When read: of arrays and dictionaries inside each other, and of all values in a message.
+inline constexpr int MaxDepth = 32;
+inline constexpr size_t MaxValues = 10'000;
 
 struct Int64 {  // always written with eight octets; read back as a plain integer
     int64_t Number;

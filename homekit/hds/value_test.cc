@@ -72,6 +72,7 @@ TEST(Value, Reads) {
         {"41 ff", "hds: text isn't UTF-8"},
         {"34", "hds: unknown tag 0x34"},
         {times(100000, "d1"), "hds: value nested too deeply"},
+        {"df" + times(100000, "d0") + "03", "hds: too many values"},
     };
     for (const auto& [octets, want] : cases) {
         const auto value = Unmarshal(FromHex(octets));

@@ -7,6 +7,9 @@ namespace tarnwel::tlv8 {
 namespace {
 
 constexpr size_t fullFragment = 255;
+// When read. A day's schedule of a light has some hundred, while a megabyte of empty ones would
+// take twenty times as much memory.
+constexpr size_t maxItems = 10'000;
 
 }  // namespace
 
@@ -75,6 +78,8 @@ Result<Items> Decode(ByteView octets) {
         const auto value = octets.subspan(2, octets[1]);
         if (goesOn && items.back().Type == type) {
             Append(items.back().Value, value);
+        } else if (items.size() == maxItems) {
+            return ErrTooMany;
         } else {
             items.emplace_back(type, value);
         }

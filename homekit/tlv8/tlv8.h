@@ -17,6 +17,7 @@ namespace tarnwel::tlv8 {
 //     if (items.Byte(6) != 1) …
 
 inline constexpr ErrorKind ErrTruncated{"tlv8: truncated item"};
+inline constexpr ErrorKind ErrTooMany{"tlv8: too many items"};
 
 struct Item {
     Item(uint8_t type, ByteView value) : Type(type), Value(Copy(value)) {}

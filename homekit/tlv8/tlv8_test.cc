@@ -41,6 +41,7 @@ TEST(Tlv8, Decode) {
          "9:256 octets 9:02"},
         {"no length", "0601 01 06", "tlv8: truncated item"},
         {"value cut", "060201", "tlv8: truncated item"},
+        {"a flood", std::string(200'000, '0'), "tlv8: too many items"},
     };
     for (const auto& c : cases) EXPECT_EQ(text(Decode(kit::FromHex(c.octets))), c.want) << c.name;
 }
