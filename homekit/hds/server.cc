@@ -1,8 +1,9 @@
 #include "homekit/hds/server.h"
 
-#include <deque>
+#include <functional>
 
 #include "base/base64.h"
+#include "base/fair_share.h"
 #include "base/text.h"
 #include "homekit/hap/makers.h"
 #include "homekit/tlv8/tlv8.h"
@@ -16,6 +17,9 @@ constexpr Duration helloTimeout = std::chrono::seconds(10);
 constexpr size_t saltSize = 32;
 // Anybody can connect, and each costs a thread and room for a frame until it has sent its first.
 constexpr size_t maxUnbound = 16;
+// A home has a few hubs.
+constexpr size_t maxPending = 16;
+constexpr size_t maxServed = 16;
 
 // The items of the supported configuration, of a setup request and of its answer.
 constexpr uint8_t itemTransportConfiguration = 1;
@@ -96,6 +100,9 @@ Result<Server::Invitation> Server::Prepare(const hap::Session& session, ByteView
     const MutexLock lock(mutex);
     if (!current) TRY(listen());
     pending.remove_if([&](const prepared& one) { return one.expires <= now; });
+    if (pending.size() == maxPending) {
+        pending.erase(FindLargestHolder(pending, std::mem_fn(&prepared::controller)).Oldest);
+    }
     pending.push_back({session.Controller, session.Paired(clock), keys, now + setupLifetime});
     return Invitation{salt, current->listener->Local().Port};
 }
@@ -121,16 +128,21 @@ Result<void> Server::listen() {
 }
 
 void Server::accept(listening& on) {
-    std::deque<std::shared_ptr<Scope>> unbound;  // the waits for a first frame, oldest first
+    struct newcomer {
+        std::string address;
+        std::shared_ptr<Scope> waiting;  // for its first frame
+    };
+    std::list<newcomer> unbound;  // oldest first
     while (auto accepted = on.listener->Accept(on.life)) {
-        std::erase_if(unbound, [](const auto& waiting) { return waiting->Ended(); });
+        std::erase_if(unbound, [](const auto& one) { return one.waiting->Ended(); });
         if (unbound.size() == maxUnbound) {
-            unbound.front()->Cancel();
-            unbound.pop_front();
+            const auto leaving = FindLargestHolder(unbound, std::mem_fn(&newcomer::address)).Oldest;
+            leaving->waiting->Cancel();
+            unbound.erase(leaving);
         }
-        const auto waiting = std::make_shared<Scope>(on.life, helloTimeout);
-        unbound.push_back(waiting);
         const std::shared_ptr<Stream> link = *std::move(accepted);
+        const auto waiting = std::make_shared<Scope>(on.life, helloTimeout);
+        unbound.push_back({link->PeerHost(), waiting});
         // Without a thread the connection is dropped, and the hub asks again.
         threads.Start("hds", [this, context = Context(on.life), waiting, link] {
             const ConnPtr conn = bind(context, *waiting, link);
@@ -179,7 +191,23 @@ std::optional<Server::claimed> Server::claim(const frame& first) {
     return std::nullopt;
 }
 
-void Server::serve(const ConnPtr& conn) const {
+void Server::takePlace(const ConnPtr& conn) {
+    ConnPtr leaving;
+    {
+        const MutexLock lock(mutex);
+        if (served.size() == maxServed) {
+            const auto holder = [](const auto& one) { return one->Controller; };
+            const auto largest = FindLargestHolder(served, holder);
+            leaving = *largest.Oldest;
+            served.erase(largest.Oldest);
+        }
+        served.push_back(conn);
+    }
+    if (leaving) leaving->Close();
+}
+
+void Server::serve(const ConnPtr& conn) {
+    takePlace(conn);
     auto message = conn->read();
     for (; message; message = conn->read()) {
         if (message->Type != MessageType::Response && options.Handle)
@@ -189,6 +217,8 @@ void Server::serve(const ConnPtr& conn) const {
     if (!Is(why, ErrEnd) && !Is(why, ErrClosed)) log(Format("hds: {}", why));
     if (options.Closed) options.Closed(conn);
     conn->Close();
+    const MutexLock lock(mutex);
+    served.remove(conn);
 }
 
 void Server::log(const std::string& line) const {

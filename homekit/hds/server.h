@@ -27,6 +27,7 @@ struct ServerOptions {
 //
 // A hub asks for one by a write over its HomeKit session, and is told a port and a salt. It then
 // has 10 s to connect and say hello; the key that opens this first frame tells which hub it is.
+// There is room for 16 at each of these steps, and who holds the most gives way to a newcomer.
 //
 // Any thread may call it. The destructor closes it and waits for its threads.
 class Server {
@@ -66,7 +67,8 @@ private:
     ConnPtr bind(const Context& context, const Context& waiting,
                  const std::shared_ptr<Stream>& link);
     std::optional<claimed> claim(const frame& first);
-    void serve(const ConnPtr& conn) const;
+    void serve(const ConnPtr& conn);
+    void takePlace(const ConnPtr& conn);
     void log(const std::string& line) const;
 
     Clock& clock;
@@ -76,6 +78,7 @@ private:
     Mutex mutex;
     std::shared_ptr<listening> current GUARDED_BY(mutex);
     std::list<prepared> pending GUARDED_BY(mutex);  // oldest first
+    std::list<ConnPtr> served GUARDED_BY(mutex);    // likewise
 
     Threads threads;  // one for the listener and one for each connection
 };

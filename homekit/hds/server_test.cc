@@ -103,16 +103,17 @@ struct DataStream : testing::Test {
         recording.emplace(std::move(options));
     }
 
-    Result<hap::Value> write(const std::string& hex, const Bytes& shared) {
+    Result<hap::Value> write(const std::string& hex, const Bytes& shared,
+                             const std::string& controller = "hub") {
         const auto setup = server.Service()->Char("131");
-        return setup->OnWriteFrom(EncodeBase64(FromHex(hex)), {"hub", shared, "", pairing});
+        return setup->OnWriteFrom(EncodeBase64(FromHex(hex)), {controller, shared, "", pairing});
     }
 
-    hub setUpHub() {
+    hub setUpHub(const std::string& controller = "hub") {
         const Bytes shared(32, 7);
         Bytes salt(32, 9);
         const auto answer =
-            *tlv8::Decode(*write("010100 020100 0320" + Hex(salt), shared)->Octets());
+            *tlv8::Decode(*write("010100 020100 0320" + Hex(salt), shared, controller)->Octets());
         EXPECT_EQ(answer.Byte(1), 0);
         Append(salt, answer.GetOrEmpty(3));
         const auto key = [&](const char* info) {
@@ -124,8 +125,8 @@ struct DataStream : testing::Test {
                 .writeKey = key("HDS-Write-Encryption-Key")};
     }
 
-    hub boundHub() {
-        hub made = setUpHub();
+    hub boundHub(const std::string& controller = "hub") {
+        hub made = setUpHub(controller);
         EXPECT_NE(made.hello(), hungUp);
         return made;
     }
@@ -211,6 +212,18 @@ TEST_F(DataStream, AllOfAHubsStreamsEndWithItsPairing) {
     EXPECT_EQ(bound.next(), hungUp);
     EXPECT_EQ(waiting.hello(), hungUp);
     EXPECT_EQ(setUpHub().hello(), hungUp) << "asked for by a write that was on its way";
+}
+
+TEST_F(DataStream, OneControllerCannotTakeAllPlaces) {
+    start({});
+    hub bound = boundHub();
+    hub invited = setUpHub();
+    std::vector<hub> crowd;
+    while (crowd.size() < 20) crowd.push_back(boundHub("guest"));
+    EXPECT_EQ(crowd.front().next(), hungUp);
+    for (int i = 0; i < 20; i++) setUpHub("guest");
+    EXPECT_NE(invited.hello(), hungUp);
+    settle(bound);
 }
 
 TEST_F(DataStream, BadFramesEndTheConnection) {

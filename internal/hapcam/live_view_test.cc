@@ -1,3 +1,4 @@
+#include <deque>
 #include <filesystem>
 
 #include "internal/hapcam/fake_home_test.h"
@@ -396,6 +397,18 @@ TEST_F(LiveView, OneAtATime) {
     end(first);
     EXPECT_EQ(start(second), "-70410");
     EXPECT_EQ(driver.Starts, 1);
+}
+
+TEST_F(LiveView, OneControllerCannotPrepareAllThatThereIsRoomFor) {
+    viewer own(0);
+    writer.Controller = "owner";
+    EXPECT_EQ(setUp(own), 0);
+    writer.Controller = "guest";
+    std::deque<viewer> crowd;
+    for (uint8_t i = 1; i <= 17; i++) EXPECT_EQ(setUp(crowd.emplace_back(i)), 0);
+    EXPECT_EQ(start(own), "ok");
+    EXPECT_EQ(
+        std::ranges::count_if(crowd, [&](const viewer& one) { return start(one) == "-70410"; }), 2);
 }
 
 TEST_F(LiveView, Refusals) {

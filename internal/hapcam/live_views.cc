@@ -2,12 +2,14 @@
 
 #include <algorithm>
 
+#include "base/fair_share.h"
 #include "base/text.h"
 
 namespace tarnwel::hapcam {
 namespace {
 
 constexpr Duration startTimeout = std::chrono::seconds(30);
+constexpr size_t maxWaiting = 16;  // each has two sockets
 
 // A link-local address says nothing without an interface, and the controller can't know ours: it
 // is the one by which the controller reached us.
@@ -52,9 +54,13 @@ Bytes liveViews::setUp(const camera::Endpoints& request, const hap::Session& wri
     stop(request.Session, "Home started it again");
 
     const MutexLock lock(mutex);
+    if (waiting.size() == maxWaiting) {
+        const auto holder = [](const auto& one) { return one.second.controller; };
+        waiting.erase(FindLargestHolder(waiting, holder).Oldest);
+    }
     waiting.insert_or_assign(request.Session,
                              prepared{*std::move(link), core.clock.Now().Mono + startTimeout,
-                                      writer.Paired(core.clock)});
+                                      writer.Controller, writer.Paired(core.clock)});
     expire();
     return answer;
 }
@@ -67,7 +73,7 @@ liveViews::outcome liveViews::start(const camera::Selected& selected, ssrcs want
     expire();
     if (running) return outcome::busy;
 
-    auto& [link, expires, viewer] = found.mapped();
+    auto& [link, expires, controller, viewer] = found.mapped();
     if (viewer.Ended()) return outcome::unknown;
     if (wanted.video != 0) link.video->ssrc = wanted.video;
     if (wanted.audio != 0) link.audio->ssrc = wanted.audio;

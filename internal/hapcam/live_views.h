@@ -44,6 +44,7 @@ private:
     struct prepared {
         channels link;
         MonoTime expires;
+        std::string controller;
         Context viewer;  // ends with his pairing
     };
 

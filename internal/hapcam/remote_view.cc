@@ -39,8 +39,12 @@ std::vector<webrtc::Media> sentMedia() {
 
 }  // namespace
 
-remoteView::remoteView(cameraCore& core, const Secure& settings, const Context& viewer)
-    : id(randomID()), core(core), settings(settings), life(viewer) {}
+remoteView::remoteView(cameraCore& core, const Secure& settings, const hap::Session& viewer)
+    : id(randomID()),
+      controller(viewer.Controller),
+      core(core),
+      settings(settings),
+      life(viewer.Paired(core.clock)) {}
 
 Result<camera::Offer> remoteView::offer() {
     TRY(peer, webrtc::Peer::Open(core.clock, config()));

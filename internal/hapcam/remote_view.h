@@ -6,6 +6,7 @@
 
 #include "base/wait.h"
 #include "homekit/camera/webrtc.h"
+#include "homekit/hap/accessory.h"
 #include "internal/hapcam/core.h"
 #include "internal/hapcam/remote_media.h"
 #include "media/webrtc/peer.h"
@@ -20,8 +21,8 @@ class remoteView {
 public:
     using Stop = std::function<void(const std::string& reason)>;
 
-    // The core and the settings outlive it. `viewer` ends the view with the text of its cause.
-    remoteView(cameraCore& core, const Secure& settings, const Context& viewer);
+    // The core and the settings outlive it. It ends with the viewer's pairing.
+    remoteView(cameraCore& core, const Secure& settings, const hap::Session& viewer);
 
     // Opens the connection and gathers candidates. The viewer then has 60 s to connect.
     Result<camera::Offer> offer();
@@ -40,6 +41,7 @@ public:
     void log(std::string_view text) const;  // behind the view's name
 
     const camera::SessionID id;
+    const std::string controller;
 
 private:
     webrtc::Config config();

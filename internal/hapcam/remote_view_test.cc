@@ -220,6 +220,19 @@ TEST_F(RemoteView, OfSevenAtOnceOneIsRefusedAndTheRestExpire) {
     EXPECT_EQ(driver.Starts, 0);
 }
 
+TEST_F(RemoteView, WhoHasNoneGetsAPlaceFromWhoHasMany) {
+    writer.Controller = "guest";
+    for (int i = 0; i < 6; i++) EXPECT_EQ(solicit().Byte(4), 0);
+    for (const char* one : {"a", "b", "c", "d", "e"}) {
+        writer.Controller = one;
+        EXPECT_EQ(solicit().Byte(4), 0) << one;
+    }
+    writer.Controller = "f";
+    EXPECT_EQ(solicit().Byte(4), 2) << "each has one";
+    EXPECT_EQ(active(), 6);
+    EXPECT_EQ(log.Count("ended (another viewer took its place)"), 5U);
+}
+
 TEST_F(RemoteView, Refusals) {
     const struct {
         hap::ServicePtr service;

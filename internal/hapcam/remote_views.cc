@@ -1,5 +1,6 @@
 #include "internal/hapcam/remote_views.h"
 
+#include "base/fair_share.h"
 #include "base/text.h"
 #include "homekit/hap/makers.h"
 
@@ -68,29 +69,41 @@ hap::CharacteristicPtr remoteViews::solicitationPoint() {
     made->OnWriteFrom = [this](const hap::Value& written,
                                const hap::Session& writer) -> Result<hap::Value> {
         TRY(parseWritten(written, camera::ParseSolicitOffer));
-        return hap::Value(solicitOffer(writer.Paired(core.clock)));
+        return hap::Value(solicitOffer(writer));
     };
     return made;
 }
 
-Bytes remoteViews::solicitOffer(const Context& viewer) {
+Bytes remoteViews::solicitOffer(const hap::Session& viewer) {
     if (const auto status = allowed(); status != camera::OfferStatus::Success)
         return refusal(status);
     if (!on) return refusal(camera::OfferStatus::Unavailable);
-    const auto offer = reservePlace() ? open(viewer) : Error(Format("{} already", maxViews));
+    const auto offer =
+        reservePlace(viewer.Controller) ? open(viewer) : Error(Format("{} already", maxViews));
     if (offer) return offer->Encode();
     core.logf(Format("camera remote view: {}", offer.error()));
     return refusal(camera::OfferStatus::Unavailable);
 }
 
-bool remoteViews::reservePlace() {
-    const MutexLock lock(mutex);
-    if (views.size() + reserved >= maxViews) return false;
+// Whoever has two more than the newcomer gives one up.
+bool remoteViews::reservePlace(const std::string& controller) {
+    const auto holder = [](const auto& one) { return one.second->controller; };
+    MutexLock lock(mutex);
+    decltype(views)::node_type leaving;
+    if (views.size() + reserved >= maxViews) {
+        const size_t own = std::ranges::count(views, controller, holder);
+        const auto largest = FindLargestHolder(views, holder);
+        if (largest.Count < own + 2) return false;
+        leaving = views.extract(largest.Oldest);
+        count->SetValue(views.size());
+    }
     reserved++;
+    lock.Unlock();
+    if (leaving) leaving.mapped()->end("another viewer took its place");
     return true;
 }
 
-Result<camera::Offer> remoteViews::open(const Context& viewer) {
+Result<camera::Offer> remoteViews::open(const hap::Session& viewer) {
     const auto view = std::make_shared<remoteView>(core, settings, viewer);
     // The system may have no thread for the connection.
     Result<camera::Offer> offer;

@@ -28,14 +28,14 @@ private:
     hap::CharacteristicPtr controlPoint(hap::TypeCode type, Result<Request> (*parse)(ByteView),
                                         Bytes (remoteViews::*handle)(const Request&));
     hap::CharacteristicPtr solicitationPoint();
-    Bytes solicitOffer(const Context& viewer);
+    Bytes solicitOffer(const hap::Session& viewer);
     Bytes provideAnswer(const camera::Answer& answer);
     Bytes reoffer(const camera::Reoffer& request);
     Bytes updateSession(const camera::SessionUpdate& update);
     Bytes control(const camera::WebRTCControl& request);
 
-    bool reservePlace();
-    Result<camera::Offer> open(const Context& viewer);  // on a reserved place
+    bool reservePlace(const std::string& controller);
+    Result<camera::Offer> open(const hap::Session& viewer);  // on a reserved place
     std::shared_ptr<remoteView> find(const camera::SessionID& id) const;
     remoteView::Stop stopper(const camera::SessionID& id);
     void stop(const camera::SessionID& id, const std::string& reason);
