@@ -34,21 +34,22 @@ void dropOld(std::vector<MonoTime>& misses, MonoTime now) {
 
 Limiter::Verdict Limiter::Check(std::string_view address, const std::function<bool()>& attempt) {
     const auto key = limitKey(address);
+    const auto device = deviceOf ? deviceOf(std::string(address)) : key;
     {
         const MutexLock lock(mutex);
         if (const Verdict verdict{.Wait = wait(key)}; verdict.Blocked()) return verdict;
-        if (running >= maxRunning) return {.Wait = waitForPending, .Busy = true};
-        running++;
+        if (isBusy(device)) return {.Wait = waitForPending, .Busy = true};
+        running.insert(device);
         clients[key].Pending++;
     }
     bool passed = false;
     try {
         passed = attempt();
     } catch (...) {
-        finish(key, false);  // else it would count for ever
+        finish(key, device, false);  // else it would count for ever
         throw;
     }
-    finish(key, passed);
+    finish(key, device, passed);
     return {.Passed = passed};
 }
 
@@ -69,10 +70,14 @@ Duration Limiter::wait(const std::string& key) {
     return excess < misses.size() ? misses[excess] + window - now : waitForPending;
 }
 
-void Limiter::finish(const std::string& key, bool passed) {
+bool Limiter::isBusy(const std::string& device) const {
+    return running.size() >= maxRunning || running.count(device) >= maxRunning - maxRunning / 2;
+}
+
+void Limiter::finish(const std::string& key, const std::string& device, bool passed) {
     const MutexLock lock(mutex);
     const auto now = clock.Now().Mono;
-    running--;
+    running.erase(running.find(device));
     auto& own = clients[key];
     own.Pending--;
     if (!passed) own.Misses.push_back(now);

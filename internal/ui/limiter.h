@@ -2,6 +2,7 @@
 
 #include <functional>
 #include <map>
+#include <set>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -15,13 +16,16 @@ namespace tarnwel::ui {
 // running count as wrong. A client is an address, or a public IPv6 network of 64 bits.
 //
 // Any device can have many addresses, so where an attempt is costly, `maxRunning` of them run at
-// once over all clients.
+// once over all clients, and of one device half as many: the others are there for the owner.
 //
 // Any thread may call it.
 class Limiter {
 public:
-    explicit Limiter(Clock& clock, size_t maxRunning = SIZE_MAX)
-        : clock(clock), maxRunning(maxRunning) {}
+    // Tells which device has an address, as far as that is known; else it gives the address.
+    using DeviceOf = std::function<std::string(const std::string& address)>;
+
+    explicit Limiter(Clock& clock, size_t maxRunning = SIZE_MAX, DeviceOf deviceOf = {})
+        : clock(clock), maxRunning(maxRunning), deviceOf(std::move(deviceOf)) {}
 
     struct Verdict {
         Duration Wait{};  // more than zero: the attempt was not made
@@ -45,12 +49,14 @@ private:
     };
 
     Duration wait(const std::string& key) REQUIRES(mutex);
-    void finish(const std::string& key, bool passed);
+    bool isBusy(const std::string& device) const REQUIRES(mutex);
+    void finish(const std::string& key, const std::string& device, bool passed);
 
     Clock& clock;
     const size_t maxRunning;
+    const DeviceOf deviceOf;
     Mutex mutex;
-    size_t running GUARDED_BY(mutex) = 0;
+    std::multiset<std::string> running GUARDED_BY(mutex);  // by device
     std::map<std::string, client> clients GUARDED_BY(mutex);
 };
 

@@ -76,6 +76,23 @@ TEST_F(Guessing, OnlyAFewCostlyAttemptsRunAtOnceOverAllClients) {
     EXPECT_TRUE(ask(client, pass).Passed) << "at once, as the refusal was no miss";
 }
 
+TEST_F(Guessing, OneDeviceCannotTakeAllCostlyAttempts) {
+    const auto deviceOf = [](const std::string& address) {
+        return address.starts_with("fe80::") ? "the bulb" : address;
+    };
+    ui::Limiter limiter(Clock, 5, deviceOf);
+    int guesses = 0;
+    bool ownerPassed = false;
+    const std::function<bool()> guess = [&] {
+        const auto next = limiter.Check(Format("fe80::{}", ++guesses), guess);
+        if (next.Busy) ownerPassed = limiter.Check(client, [] { return true; }).Passed;
+        return false;
+    };
+    guess();
+    EXPECT_EQ(guesses, 4) << "the last wasn't made";
+    EXPECT_TRUE(ownerPassed);
+}
+
 TEST_F(Guessing, APublicIPv6NetworkIsOneClient) {
     const struct {
         const char *one, *other;

@@ -5,6 +5,7 @@
 #include "platform/crypto/random.h"
 #include "platform/files/files.h"
 #include "platform/http/browser.h"
+#include "platform/net/neighbors.h"
 
 namespace tarnwel::ui::pages {
 namespace {
@@ -22,12 +23,22 @@ std::string cookieName(const http::Request& request, bool secure) {
     return Format("{}tarnwel_session{}", secure ? "__Secure-" : "", hasPort ? "_" + port : "");
 }
 
+// The hardware address of a device at home.
+std::string deviceOf(const std::string& client) {
+    if (const auto address = net::Address::Parse(client)) {
+        for (const auto& neighbor : net::ARP()) {
+            if (neighbor.IP == address->WithZone(0)) return neighbor.MAC;
+        }
+    }
+    return client;
+}
+
 }  // namespace
 
 Frame::Frame(ui::Config config)
     : Config(std::move(config)),
       Boot(Hex(crypto::SystemRandom().Octets(bootIDSize))),
-      Passwords(Config.Clock, maxPasswordChecks),
+      Passwords(Config.Clock, maxPasswordChecks, deviceOf),
       devicesAtStart(savedDevices()) {}
 
 Frame::Upcoming Frame::Next() const {
