@@ -5,6 +5,7 @@
 #include <atomic>
 #include <list>
 #include <optional>
+#include <set>
 #include <utility>
 
 #include "base/base64.h"
@@ -311,15 +312,22 @@ public:
         return newcomer;
     }
     void leave(const std::shared_ptr<client>& one) {
+        {
+            const MutexLock lock(mutex);
+            if (one->loggedIn) cameras.insert(one->address);
+            all.remove(one);
+        }
         one->connection->Close();
-        const MutexLock lock(mutex);
-        all.remove(one);
     }
 
 private:
+    // Strangers give way first: a device can come from any number of addresses, but not from a
+    // camera's.
     std::shared_ptr<client> placeFor(const std::string& address) REQUIRES(mutex) {
         auto candidates = all;
-        std::erase_if(candidates, [](const auto& one) { return one->loggedIn.load(); });
+        std::erase_if(candidates, [&](const auto& one) REQUIRES(mutex) {
+            return one->loggedIn || cameras.contains(one->address);
+        });
         if (candidates.empty()) candidates = all;
         const auto found =
             FindPlaceFor(address, candidates, [](const auto& one) { return one->address; });
@@ -328,6 +336,7 @@ private:
 
     Mutex mutex;
     std::list<std::shared_ptr<client>> all GUARDED_BY(mutex);
+    std::set<std::string> cameras GUARDED_BY(mutex);  // addresses that somebody logged in from
 };
 
 }  // namespace

@@ -37,7 +37,7 @@ inline constexpr size_t MaxConnections = 32;
 
 // Serves each connection on a thread of its own, until the context ends or the listener is closed.
 // When all places are taken, a newcomer gets one from whoever holds the most, at first of those who
-// haven't logged in. Returns when all have ended, with the listener closed; the context's end is no
+// haven't logged in and come from an address that nobody has logged in from. Returns when all have ended, with the listener closed; the context's end is no
 // failure.
 Result<void> Serve(const Context& context, net::TcpListener& listener, const Config& config);
 

@@ -142,17 +142,22 @@ TEST_F(MailIn, Subjects) {
     }
 }
 
-TEST_F(MailIn, LimitsClientsInNumberAndTime) {
-    const auto listener = *net::TcpListener::Listen({net::Address::Any6(), 0});
-    const auto port = listener->Local().Port;
-    Thread server("server", [&] { EXPECT_TRUE(Serve(context, *listener, config)); });
-    const auto connect = [&](const net::Address& to = net::Address::Loopback4()) {
-        return *net::ConnectTcp(context, {to, port});
-    };
-    const auto nextLine = [&](Stream& client) {
+// Clients from two addresses.
+class MailInServer : public MailIn {
+protected:
+    std::unique_ptr<Stream> connect(const net::Address& to = net::Address::Loopback4()) {
+        return *net::ConnectTcp(context, {to, listener->Local().Port});
+    }
+    std::string nextLine(Stream& client) {
         return kit::Show(LineReader(client, 100).Next(context));
-    };
+    }
 
+    const std::unique_ptr<net::TcpListener> listener =
+        *net::TcpListener::Listen({net::Address::Any6(), 0});
+    Thread server{"server", [this] { EXPECT_TRUE(Serve(context, *listener, config)); }};
+};
+
+TEST_F(MailInServer, LimitsClientsInNumberAndTime) {
     std::vector<std::unique_ptr<Stream>> clients;
     for (size_t i = 0; i < MaxConnections; i++) {
         auto& client = *clients.emplace_back(connect());
@@ -182,6 +187,21 @@ TEST_F(MailIn, LimitsClientsInNumberAndTime) {
     EXPECT_EQ(nextLine(*clients.back()), "end of input");
     EXPECT_TRUE(camera->Write(context, AsBytes("NOOP\r\n")));
     EXPECT_EQ(nextLine(*camera), "250 2.0.0 OK");
+    context.Cancel();
+}
+
+TEST_F(MailInServer, StrangersDisplaceNobodyAtACamerasAddress) {
+    const auto camera = connect(net::Address::Loopback6());
+    EXPECT_TRUE(camera->Write(context, AsBytes(login + "QUIT\r\n")));
+    while (nextLine(*camera) != "end of input") continue;
+
+    std::vector<std::unique_ptr<Stream>> mails;
+    while (mails.size() < MaxConnections - 1) {
+        nextLine(*mails.emplace_back(connect(net::Address::Loopback6())));
+    }
+    const auto stranger = connect();
+    EXPECT_EQ(nextLine(*stranger), "220 tarnwel-helper ESMTP");
+    EXPECT_EQ(nextLine(*connect()), "end of input");
     context.Cancel();
 }
 
