@@ -49,32 +49,52 @@ unsigned nextResend(SSL* /*ssl*/, unsigned last) {
     return last == 0 ? firstResendMicroseconds : std::min(2 * last, maxResendMicroseconds);
 }
 
+// Whether a side gets such a message in a handshake before there are keys.
+bool isClearMessage(uint8_t type, Role receiver) {
+    switch (type) {
+        case SSL3_MT_CERTIFICATE: return true;
+        case SSL3_MT_CLIENT_HELLO:
+        case SSL3_MT_CLIENT_KEY_EXCHANGE:
+        case SSL3_MT_CERTIFICATE_VERIFY: return receiver == Role::Server;
+        case SSL3_MT_SERVER_HELLO:
+        case DTLS1_MT_HELLO_VERIFY_REQUEST:
+        case SSL3_MT_SERVER_KEY_EXCHANGE:
+        case SSL3_MT_CERTIFICATE_REQUEST:
+        case SSL3_MT_SERVER_DONE: return receiver == Role::Client;
+        default: return false;
+    }
+}
+
 // Whether a record holds messages of a handshake, or pieces of them, and nothing else:
 //
 //     type(8)   length(24)   number(16)   offset(24)   size(24)   piece
-bool holdsMessages(ByteView content) {
+bool holdsMessages(ByteView content, Role receiver) {
     Cursor in(content);
     const auto big24 = [&] { return uint32_t{in.Octet()} << 16 | in.Big<uint16_t>(); };
     do {
-        in.Skip(1);
+        const auto type = in.Octet();
         const auto length = big24();
         in.Skip(2);
         const auto offset = big24();
         const auto size = big24();
-        if (length > maxMessageSize || offset + size > length) in.Fail();
+        const bool isEmpty = length == 0;
+        if (!isClearMessage(type, receiver) || isEmpty != (type == SSL3_MT_SERVER_DONE) ||
+            length > maxMessageSize || offset + size > length) {
+            return false;
+        }
         in.Skip(size);
     } while (!in.AtEnd());
     return !in.Failed();
 }
 
 // A record as it can come before there are keys.
-bool isClear(uint8_t type, ByteView content) {
+bool isClear(uint8_t type, ByteView content, Role receiver) {
     switch (type) {
         case SSL3_RT_CHANGE_CIPHER_SPEC: return content.size() == 1 && content[0] == 1;
         case SSL3_RT_ALERT:
             return content.size() == 2 &&
                    (content[0] == SSL3_AL_WARNING || content[0] == SSL3_AL_FATAL);
-        case SSL3_RT_HANDSHAKE: return holdsMessages(content);
+        case SSL3_RT_HANDSHAKE: return holdsMessages(content, receiver);
         default: return false;
     }
 }
@@ -83,7 +103,7 @@ bool isClear(uint8_t type, ByteView content) {
 // within a record whose head it refuses, and anybody can send them.
 //
 //     type(8)   version(16)   epoch(16)   number(48)   length(16)   content
-std::vector<ByteView> soundRecords(ByteView datagram, bool established) {
+std::vector<ByteView> soundRecords(ByteView datagram, Role receiver, bool established) {
     std::vector<ByteView> records;
     for (Cursor in(datagram); !in.AtEnd();) {
         const auto rest = in.Rest();
@@ -94,7 +114,7 @@ std::vector<ByteView> soundRecords(ByteView datagram, bool established) {
         const auto content = in.Take(in.Big<uint16_t>());
         const bool sealed = version == DTLS1_2_VERSION && epoch == 1 &&
                             content.size() >= minSealedSize && content.size() <= maxSealedSize;
-        const bool clear = !established && epoch == 0 && isClear(type, content);
+        const bool clear = !established && epoch == 0 && isClear(type, content, receiver);
         if (sealed || clear) records.push_back(rest.first(rest.size() - in.Left()));
     }
     return records;
@@ -274,7 +294,10 @@ Result<void> Connection::Start(Role role, std::vector<std::string> fingerprints)
 }
 
 Result<void> Connection::Receive(ByteView datagram) {
-    for (const auto record : soundRecords(datagram, own->established)) TRY(own->take(record));
+    const Role role = SSL_is_server(own->ssl.get()) == 1 ? Role::Server : Role::Client;
+    for (const auto record : soundRecords(datagram, role, own->established)) {
+        TRY(own->take(record));
+    }
     return {};
 }
 

@@ -88,12 +88,17 @@ TEST_F(Handshake, SurvivesMalformedRecords) {
                 ASSERT_EQ(victim.outcome, "ok") << Hex(record);
             }
         }
+        for (uint8_t number = 0; number < 8; number++) {
+            victim.take(kit::FromHex("16 fefd 0000 000000000009 000d 63 000001 00" +
+                                     Hex(Bytes{number}) + " 000000 000001 03"));
+        }
+        ASSERT_EQ(victim.outcome, "ok");
     };
     start(client.connection.Fingerprint(), server.connection.Fingerprint());
     while (!client.sent.empty() || !server.sent.empty()) {
-        disturb(server);
+        for (auto* victim : {&client, &server}) disturb(*victim);
         server.takeFrom(client);
-        disturb(client);
+        for (auto* victim : {&client, &server}) disturb(*victim);
         client.takeFrom(server);
     }
     EXPECT_TRUE(client.protection && server.protection);
