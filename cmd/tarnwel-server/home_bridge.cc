@@ -71,7 +71,11 @@ Result<undo> homeServer::runBridge() {
 // HomeKit goes on without it.
 Result<undo> homeServer::runMirror() {
     if (const auto started = startMatterBridge(); !started) {
-        logf(Format("matter bridge: {}; the bridged devices aren't in Matter", started.error()));
+        lacksBridged = node->Device().Commissioned() && matterbridge::HasMirrored(driversHome.Dir);
+        logf(Format("matter bridge: {}; {}", started.error(),
+                    lacksBridged ? "Matter doesn't answer until that is mended, or homes would "
+                                   "forget the bridged devices"
+                                 : "the bridged devices aren't in Matter"));
     }
     return undo([this] { mirror.reset(); });
 }
@@ -90,7 +94,11 @@ Result<void> homeServer::startMatterBridge() {
 
 Result<std::vector<matterbridge::Source>> homeServer::mirrorSources() const {
     if (bridgeRun) return bridgeRun->Sources();
-    return matterbridge::LastShown(driversHome.Dir);
+    auto last = matterbridge::LastShown(driversHome.Dir);
+    // Somebody who has turned the bridge off may never have mirrored anything.
+    const bool wasNone = !last && Is(last.error(), system::ErrNotFound);
+    if (wasNone && !options.settings.Bridge) return std::vector<matterbridge::Source>();
+    return last;
 }
 
 std::optional<ui::BridgeStatus> homeServer::bridgeStatus() const {

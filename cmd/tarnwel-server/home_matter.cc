@@ -24,6 +24,11 @@ constexpr auto restartAfterGrowing = std::chrono::seconds(5);
 
 }  // namespace
 
+Result<undo> homeServer::checkMulticast() {
+    TRY(mdns::Responder::CheckPort(interface.Index));
+    return undo();
+}
+
 Result<undo> homeServer::makeResponder() {
     TRY(const auto maker, attest::BuiltIn());
     const auto random = crypto::SystemRandom().Octets(8);
@@ -186,6 +191,7 @@ Result<undo> homeServer::makeNode() {
 }
 
 Result<undo> homeServer::runNode() {
+    if (lacksBridged) return undo();
     const auto serving = runBeside("matter", [this](const Context&) {
         if (const auto ended = node->Serve(); !ended) running.Cancel(ended.error());
     });

@@ -58,6 +58,7 @@ std::vector<step> homeServer::steps() {
         // Before any HomeKit server: that may have been given the same port on the page.
         {"web page's port", [this] { return openPagePort(); }},
         {"settings API's port", [this] { return openApiPort(); }},
+        {"multicast DNS's port", [this] { return checkMulticast(); }},
         {"web page's access", [this] { return readPageAccess(); }},
         // With -reset it forgets the homes. What can refuse the start is done before.
         {"state", [this] { return readState(); }},
@@ -161,8 +162,26 @@ Result<undo> homeServer::findNetwork() {
 }
 
 Result<undo> homeServer::readSetup() {
-    TRY(setup, setupcode::Load(file("setup.json"), macID(interface)));
-    return undo();
+    const auto path = file("setup.json");
+    auto loaded = setupcode::Load(path, macID(interface));
+    if (!loaded && files::Exists(path)) return loaded.error();
+    if (loaded) {
+        setup = *std::move(loaded);
+        return undo();
+    }
+    logf(Format("{}; the setup code is saved later", loaded.error()));
+    setup = setupcode::New(crypto::SystemRandom(), macID(interface));
+    return runBeside("setup code", [this](const Context& context) { saveSetup(context); });
+}
+
+void homeServer::saveSetup(const Context& context) {
+    for (bool isLast = false; !isLast;) {
+        isLast = !Sleep(context, std::chrono::seconds(10));
+        const auto saved = setupcode::Save(file("setup.json"), setup);
+        if (saved) return;
+        // Another program was first, and has told a person its code.
+        if (Is(saved.error(), system::ErrExists)) return running.Cancel(errRestart);
+    }
 }
 
 Result<undo> homeServer::readTokens() {
@@ -186,6 +205,9 @@ Result<undo> homeServer::readState() {
     if (options.reset) {
         const auto saved = saveState(file("state.json"), loaded);
         if (!saved) return Wrap("the homes can't be forgotten", saved.error());
+    }
+    for (const auto& option : helper::countOptions()) {
+        loaded.Counts[option.Name] = options.settings.*option.Count;
     }
     state.emplace(root, file("state.json"), std::move(loaded), logf);
     return undo([this] { state.reset(); });

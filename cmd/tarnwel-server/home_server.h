@@ -50,6 +50,7 @@ private:
     Result<undo> readTokens();
     Result<undo> readState();
     // home_matter.cc
+    Result<undo> checkMulticast();
     Result<undo> makeResponder();
     Result<undo> makeHelper();
     Result<undo> makeNode();
@@ -80,6 +81,7 @@ private:
     void offerBridge(ui::Config& config);
     Result<zone::Zone> timeZone() const;
     Result<void> grow(const std::string& option, int count);
+    void saveSetup(const Context& context);
     // Runs it on a thread of its own until the undo, which ends its context.
     undo runBeside(const std::string& name, std::function<void(const Context&)> run) const;
 
@@ -112,6 +114,7 @@ private:
     std::unique_ptr<bridgerun::Run> bridgeRun;  // these two may be missing
     std::string bridgeFault;                    // why the first is, or lacks its main server
     std::unique_ptr<matterbridge::Bridge> mirror;
+    bool lacksBridged = false;  // the mirror's devices, which homes know
 
     // For the web page.
     std::unique_ptr<discover::Runner> discovery;  // with -discover

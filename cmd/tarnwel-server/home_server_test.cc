@@ -83,6 +83,13 @@ TEST_F(Server, ResetsNothingWhenItCannotStart) {
         EXPECT_EQ(Run(std::string("-reset ") + c.arguments), c.want);
         EXPECT_EQ(Folder.Read("state.json"), state) << c.arguments;
     }
+    {
+        const auto deaf = net::UdpSocket::Open(
+            {.Bind = {net::Address::Any6(), mdns::Port}, .BothFamilies = true});
+        ASSERT_TRUE(deaf);
+        EXPECT_EQ(Run("-reset"), "mdns: could not listen on IPv4 or IPv6");
+        EXPECT_EQ(Folder.Read("state.json"), state);
+    }
     EXPECT_EQ(Run("-reset"), "ok");
     EXPECT_EQ(Folder.Read("state.json").find("NextIndex"), std::string::npos);
 }

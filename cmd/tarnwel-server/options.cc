@@ -1,8 +1,10 @@
 #include "cmd/tarnwel-server/options.h"
 
+#include <algorithm>
 #include <cstdlib>
 
 #include "base/text.h"
+#include "cmd/tarnwel-server/state_file.h"
 #include "cmd/tarnwel-server/version.h"
 #include "internal/drivers/all/all.h"
 #include "internal/update/site.h"
@@ -169,11 +171,26 @@ Result<std::optional<options>> parse(const std::vector<std::string>& arguments,
     return std::optional(std::move(chosen));
 }
 
+namespace {
+
+// A home forgets the accessories that it finds missing. So of those whose saved count `isLost`,
+// there are at least as many as in the last run.
+void keepCounts(options& options, const std::function<bool(const std::string&)>& isLost) {
+    const auto last =
+        loadState(files::Join(options.dir, "state.json")).value_or(stateFile()).Counts;
+    for (const auto& [name, count, max] : helper::countOptions()) {
+        if (options.set.contains(name) || !isLost(name) || !last.contains(name)) continue;
+        options.settings.*count = std::max(options.settings.*count, last.at(name));
+    }
+}
+
+}  // namespace
+
 void applySettings(options& options, const Logf& logf) {
     const auto saved = ui::LoadSettings(files::Join(options.dir, ui::SettingsFile));
     if (!saved) {
         logf(Format("{}; using the flags alone", saved.error()));
-        return;
+        return keepCounts(options, [](const std::string&) { return true; });
     }
     const auto leaveOut = [&](std::string_view what) {
         logf(Format("{}: left out {}", ui::SettingsFile, what));
@@ -186,6 +203,10 @@ void applySettings(options& options, const Logf& logf) {
         leaveOut("discover: it needs -api or -ui");
     }
     options.settings = std::move(settings);
+    if (unfit.empty() && saved->Faults.empty()) return;
+    keepCounts(options, [&](const std::string& option) {
+        return unfit.contains(option) || saved->HasLost(option);
+    });
 }
 
 std::string homeFolder() {

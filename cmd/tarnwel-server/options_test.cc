@@ -76,7 +76,27 @@ struct SavedOptions : testing::Test {
         applySettings(**chosen, Log.Print());
         return **chosen;
     }
+    std::string Counts(const std::string& arguments, const std::string& saved) {
+        const auto now = Start(arguments, saved).settings;
+        return Format("{} timers, {} hooks", now.Timers, now.Hooks);
+    }
 };
+
+TEST_F(SavedOptions, NoCountFallsBecauseItCannotBeRead) {
+    Folder.Write("state.json", R"({"Counts":{"timers":20,"hooks":3}})");
+    const struct {
+        const char* saved;
+        const char* want;
+    } cases[] = {
+        {R"({"timers":18})", "18 timers, 0 hooks"},
+        {R"({"timers":18,"hooks":"3"})", "18 timers, 3 hooks"},
+        {R"({"timers":"18","hooks":4})", "20 timers, 4 hooks"},
+        {R"({"timers":200,"tz":"Mars/Olympus"})", "20 timers, 0 hooks"},
+        {R"({"timers":18,)", "20 timers, 3 hooks"},
+    };
+    for (const auto& c : cases) EXPECT_EQ(Counts("", c.saved), c.want) << c.saved;
+    EXPECT_EQ(Counts("-timers 4", "["), "4 timers, 3 hooks");
+}
 
 TEST_F(SavedOptions, CountWhereNoneWasGiven) {
     const auto started = Start("-timers 20 -ntfy https://a.test/t -ntfy-token-file file",

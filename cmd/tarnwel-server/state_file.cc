@@ -28,6 +28,7 @@ void Describe(json::Fields& fields, stateFile& state) {
     fields("Subscriptions", state.Subscriptions, json::OmitEmpty);
     fields("Resumptions", state.Resumptions, json::OmitEmpty);
     fields("Helper", state.Helper, json::OmitEmpty);
+    fields("Counts", state.Counts, json::OmitEmpty);
 }
 
 Result<stateFile> loadState(const std::string& path) {

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <functional>
+#include <map>
 #include <optional>
 #include <string>
 #include <vector>
@@ -32,6 +33,7 @@ struct stateFile {
     std::vector<server::Saved> Subscriptions;
     std::vector<sigma::Resumption> Resumptions;
     std::optional<helper::State> Helper;
+    std::map<std::string, int> Counts;  // of the helper's accessories in the last run, by option
 };
 void Describe(json::Fields& fields, stateFile& state);
 

@@ -95,6 +95,7 @@ public:
     Result<void> AddPairing(const pair::Pairing& pairing) override;
     Result<void> RemovePairings(const std::vector<std::string>& controllers) override;
     Result<int> ConfigNumber(const std::string& hash) override;
+    int LastConfigNumber() const override { return now().config; }
 
 private:
     content now() const;
@@ -185,8 +186,11 @@ Result<int> FileStore::ConfigNumber(const std::string& hash) {
     }
     next.config = next.config > 0 && next.config < lastConfigNumber ? next.config + 1 : 1;
     next.configHash = hash;
-    TRY(replaceBy(next));
-    return next.config;
+    const auto saved = replaceBy(next);
+    if (saved) return next.config;
+    const MutexLock lock(mutex);
+    file.config = std::max(file.config, 1);  // what controllers see now must rise later
+    return saved.error();
 }
 
 // After a failure the store holds what it held.

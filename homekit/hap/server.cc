@@ -53,15 +53,18 @@ Result<void> CheckAccessories(const std::vector<AccessoryPtr>& accessories) {
 Result<void> Server::SetAccessories(const std::vector<AccessoryPtr>& accessories) {
     TRY(auto next, database::of(accessories));
     bool differs = false;
+    std::optional<Result<int>> saved;
     {
         const MutexLock alone(changing);
-        TRY(const int number, Store->ConfigNumber(next->hash()));
+        saved = Store->ConfigNumber(next->hash());
+        const int number = Store->LastConfigNumber();
         next->publish(self.Get());
         const MutexLock lock(mutex);
         offered.swap(next);  // the earlier accessories may end with this call: outside the locks
         differs = std::exchange(config, number) != number;
     }
     if (differs) changed();
+    if (!*saved) return Detailed(ErrUnsaved, saved->error().Text());
     return {};
 }
 

@@ -22,6 +22,8 @@ namespace tarnwel::hap {
 class connection;
 class database;
 
+inline constexpr ErrorKind ErrUnsaved{"hap: not saved yet"};
+
 // Whether a server can offer these together: HomeKit has rules for their ids.
 Result<void> CheckAccessories(const std::vector<AccessoryPtr>& accessories);
 
@@ -46,7 +48,8 @@ public:
     std::function<void()> Changed;  // the TXT record has changed: advertise again
     std::function<Result<Bytes>(uint64_t aid, int width, int height)> Snapshot;  // a JPEG
 
-    // Offers these in place of what it offered. After a failure the earlier ones stay.
+    // Offers these in place of what it offered. After a failure the earlier ones stay, but for
+    // ErrUnsaved: then the new ones go by the earlier list's number until a later call succeeds.
     Result<void> SetAccessories(const std::vector<AccessoryPtr>& accessories);
 
     // Accepts connections until Close, which is no error. It must have returned before the server

@@ -155,6 +155,7 @@ TEST_F(FailingFileStore, StaysAsItWas) {
     EXPECT_FALSE(store->AddPairing(controller("new")));
     EXPECT_FALSE(store->AddPairing(controller("old", 9)));
     EXPECT_FALSE(store->ConfigNumber("b"));
+    EXPECT_EQ(store->LastConfigNumber(), 1);
     EXPECT_EQ(ids(*store), "[old]");
     EXPECT_EQ(store->Pairing("old")->PublicKey[0], 1);
 

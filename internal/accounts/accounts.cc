@@ -68,10 +68,11 @@ Result<Lists> File::Load() const {
 
 Result<Lists> File::parse(std::string_view text) const {
     TRY(const auto object, json::Parse(text));
-    if (object.Is() != json::Kind::Object && !object.IsNull()) return Error("not a JSON object");
+    if (object.Is() != json::Kind::Object) return Error("not a JSON object");
     Lists lists;
     for (const auto& member : object.Members()) {
         std::string key = member.Name;
+        if (member.Value.IsNull()) return Wrap(key, Error("null where a list belongs"));
         for (const auto& leading : file->Leading) {
             if (SameIgnoringCase(key, leading)) key = leading;
         }

@@ -39,6 +39,8 @@ TEST_F(Accounts, AChangeLeavesTheOtherListsAsTheyAre) {
         {R"({"ring":[],"virtual":"malformed"})", R"({"virtual":"malformed","lamp":[7]})"},
         {R"({"lamp":{"a":1}})", "accounts.json: lamp: "},
         {R"([{"lamp":[1]}])", "accounts.json: not a JSON object"},
+        {"null", "accounts.json: not a JSON object"},
+        {R"({"ring":null})", "accounts.json: ring: null where a list belongs"},
         {R"({"lamp":[1])", "accounts.json: json: "},
     };
     for (const auto& c : cases) {

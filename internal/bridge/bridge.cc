@@ -11,6 +11,7 @@
 #include "platform/crypto/hash.h"
 #include "platform/files/files.h"
 #include "platform/json/record.h"
+#include "platform/jsonfile/jsonfile.h"
 
 namespace tarnwel::bridge {
 
@@ -58,15 +59,18 @@ struct Bridge::record {
 
 Result<std::unique_ptr<Bridge>> Bridge::Open(const std::string& folder, const std::string& name,
                                              Clock& clock) {
-    TRY(files::MakeFolders(folder));
     // "bridge pin" may come during the first start: only one of the two may make code and keys.
-    const Scope patience(Context::Root(clock), lockTimeout, Wrap(folder, files::ErrLocked));
-    TRY(std::optional turn, files::Lock::AwaitFolder(patience, folder));
+    std::optional<files::Lock> turn;
+    // A disk that has no room for the folder has none for another program's code either.
+    if (files::MakeFolders(folder)) {
+        const Scope patience(Context::Root(clock), lockTimeout, Wrap(folder, files::ErrLocked));
+        TRY(turn, files::Lock::AwaitFolder(patience, folder));
+    }
 
     auto kept = std::make_unique<record>();
     const auto text = files::Read(files::Join(folder, fileName));
     if (text) {
-        if (auto read = json::DecodeInto(AsText(*text), *kept); !read) {
+        if (auto read = jsonfile::DecodeInto(AsText(*text), *kept); !read) {
             return Wrap(fileName, read.error());
         }
     } else if (!Is(text.error(), system::ErrNotFound)) {
@@ -81,7 +85,8 @@ Result<std::unique_ptr<Bridge>> Bridge::Open(const std::string& folder, const st
     for (const auto& [device, aid] : kept->aids) {
         kept->nextAID = std::max(kept->nextAID, aid + 1);
     }
-    if (goodCode && goodID) turn.reset();
+    const bool isNew = !goodCode || !goodID;
+    if (!isNew) turn.reset();
 
     TRY(auto store, hap::OpenFileStore(files::Join(folder, "hap.json"), clock));
     auto server = std::make_unique<hap::Server>(std::move(store), clock);
@@ -89,23 +94,26 @@ Result<std::unique_ptr<Bridge>> Bridge::Open(const std::string& folder, const st
     server->SetupID = kept->setupID;
     server->Name = name;
     return std::unique_ptr<Bridge>(
-        new Bridge(folder, std::move(server), std::move(kept), std::move(turn)));
+        new Bridge(folder, std::move(server), std::move(kept), isNew, std::move(turn)));
 }
 
 Bridge::Bridge(std::string folder, std::unique_ptr<hap::Server> server,
-               std::unique_ptr<record> record, std::optional<files::Lock> making)
+               std::unique_ptr<record> record, bool isNew, std::optional<files::Lock> making)
     : folder(std::move(folder)),
       kept(std::move(record)),
-      hasNews(making.has_value()),
+      hasNews(isNew),
+      firstUnsavedAID(kept->nextAID),
       making(std::move(making)),
       Server(std::move(server)) {}
 
 Bridge::~Bridge() = default;
 
 Result<void> Bridge::write() {
+    TRY(files::MakeFolders(folder));
     TRY(files::Write(files::Join(folder, fileName),
                      AsBytes(json::Encode(*kept, json::Indented) + "\n")));
     hasNews = false;
+    firstUnsavedAID = kept->nextAID;
     making.reset();
     return {};
 }
@@ -114,7 +122,8 @@ Result<void> Bridge::Save() {
     const MutexLock lock(mutex);
     if (!hasNews) return {};
     if (const auto saved = write(); !saved) {
-        return Wrap(Format("bridge: saving the accessory IDs in {}", fileName), saved.error());
+        return Error(Format("bridge: saving the accessory IDs in {}: {}", fileName, saved.error()),
+                     hap::ErrUnsaved);
     }
     return {};
 }
@@ -170,8 +179,15 @@ Result<void> Bridge::SetSetting(const std::string& name, int64_t value) {
     return saved;
 }
 
+void Bridge::leaveOutUnsaved(std::vector<hap::AccessoryPtr>& accessories) {
+    const MutexLock lock(mutex);
+    std::erase_if(accessories, [this](const hap::AccessoryPtr& one)
+                                   REQUIRES(mutex) { return one->AID >= firstUnsavedAID; });
+}
+
 Result<void> Bridge::Publish(std::string_view version, std::vector<hap::AccessoryPtr> accessories) {
-    TRY(Save());
+    const auto saved = Save();
+    if (!saved) leaveOutUnsaved(accessories);
     const auto own = std::make_shared<hap::Accessory>();
     own->AID = 1;
     const hap::Info info{.Name = Server->Name,
@@ -185,7 +201,8 @@ Result<void> Bridge::Publish(std::string_view version, std::vector<hap::Accessor
     accessories.push_back(own);
     std::sort(accessories.begin(), accessories.end(),
               [](const auto& a, const auto& b) { return a->AID < b->AID; });
-    return Server->SetAccessories(accessories);
+    TRY(Server->SetAccessories(accessories));
+    return saved;
 }
 
 Result<void> Bridge::PrepareAccessory(const std::string& device,
@@ -203,11 +220,12 @@ Result<void> Bridge::PrepareAccessory(const std::string& device,
 }
 
 Result<void> Bridge::PublishAccessory() {
-    TRY(Save());
+    const auto saved = Save();
     MutexLock lock(mutex);
-    const auto accessory = std::exchange(prepared, nullptr);
+    const auto accessory = prepared;
     lock.Unlock();
-    return Server->SetAccessories({accessory});
+    TRY(Server->SetAccessories({accessory}));
+    return saved;
 }
 
 std::string Bridge::Instance() const {

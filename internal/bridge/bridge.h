@@ -35,11 +35,13 @@ public:
     void KeepOwner(const std::string& name);  // for OwnerOf, from the next Save on
     Result<void> Save();  // the identity, the ids and the owner, if any of them is new
 
-    // Offers these behind a bridge accessory of our own. It saves first, and fails when that does:
-    // Home must never see an id that the next start doesn't know.
+    // Offers these behind a bridge accessory of our own. It saves first. With hap::ErrUnsaved it
+    // left out those that are new, since Home must never see an id that the next start doesn't know:
+    // call it again when the disk may work.
     Result<void> Publish(std::string_view version, std::vector<hap::AccessoryPtr> accessories);
-    // The same for one accessory alone, as cameras are. The information service comes first. Only
-    // the second step waits for the disk, so that many cameras can take it at once.
+    // The same for one accessory alone, as cameras are. It's shown in any case: nobody can pair with
+    // a new one before the disk works. The information service comes first. Only the second step
+    // waits for the disk, so that many cameras can take it at once.
     Result<void> PrepareAccessory(const std::string& device, std::vector<hap::ServicePtr> services);
     Result<void> PublishAccessory();
 
@@ -50,14 +52,16 @@ private:
     struct record;
 
     Bridge(std::string folder, std::unique_ptr<hap::Server> server, std::unique_ptr<record> record,
-           std::optional<files::Lock> making);
+           bool isNew, std::optional<files::Lock> making);
     Result<void> write() REQUIRES(mutex);
+    void leaveOutUnsaved(std::vector<hap::AccessoryPtr>& accessories);
 
     const std::string folder;
 
     Mutex mutex;  // also held while the file is written
     std::unique_ptr<record> kept GUARDED_BY(mutex);
-    bool hasNews GUARDED_BY(mutex);                       // that the file lacks
+    bool hasNews GUARDED_BY(mutex);  // that the file lacks
+    uint64_t firstUnsavedAID GUARDED_BY(mutex);
     std::optional<files::Lock> making GUARDED_BY(mutex);  // its folder, until there is an identity
     hap::AccessoryPtr prepared GUARDED_BY(mutex);
 

@@ -127,10 +127,13 @@ TEST_F(BridgeTest, RepairsAnEditedRecord) {
         EXPECT_EQ(bridge->Server->SetupID, "7OSX") << c.text;
         EXPECT_EQ(bridge->AID("new:1"), c.nextAID) << c.text;
     }
-    folder.Write("bridge.json", "[]");
-    const auto refused = Bridge::Open(folder.Path(), "Home", clock);
-    ASSERT_FALSE(refused);
-    EXPECT_EQ(refused.error().Text().substr(0, 13), "bridge.json: ");
+    for (const char* damaged : {"[]", "null"}) {
+        folder.Write("bridge.json", damaged);
+        const auto refused = Bridge::Open(folder.Path(), "Home", clock);
+        ASSERT_FALSE(refused);
+        EXPECT_EQ(refused.error().Text().substr(0, 13), "bridge.json: ");
+        EXPECT_EQ(folder.Read("bridge.json"), damaged);
+    }
 }
 
 TEST_F(BridgeTest, NewIdsAreSavedOnceBeforeTheyAreShown) {
@@ -147,20 +150,25 @@ TEST_F(BridgeTest, NewIdsAreSavedOnceBeforeTheyAreShown) {
         << "nothing new";
 }
 
-TEST_F(BridgeTest, NothingIsPublishedWhileAnIdIsUnsaved) {
+TEST_F(BridgeTest, OnlyAccessoriesWithASavedIdAreShown) {
     const auto bridge = open();
+    const auto known = plain(bridge->AID("kasa:1"));
+    ASSERT_TRUE(bridge->Publish("1.0.359", {known}));
     std::optional<homekit::Unwritable> obstacle(folder / "bridge.json");
-    const auto lamp = plain(bridge->AID("kasa:1"));
-    EXPECT_EQ(lamp->AID, 2U);
-    const auto refused = bridge->Publish("1.0.359", {lamp});
-    ASSERT_FALSE(refused);
-    EXPECT_EQ(refused.error().Text().find("bridge: saving the accessory IDs in bridge.json: "), 0U);
+    const auto lamp = plain(bridge->AID("kasa:2"));
+    EXPECT_EQ(lamp->AID, 3U);
+    const auto unsaved = bridge->Publish("1.0.359", {lamp, known});
+    ASSERT_FALSE(unsaved);
+    EXPECT_TRUE(Is(unsaved.error(), hap::ErrUnsaved));
+    EXPECT_EQ(unsaved.error().Text().find("bridge: saving the accessory IDs in bridge.json: "), 0U);
+    EXPECT_EQ(accessoriesOf(*bridge).Items().size(), 2) << "the bridge itself and the known one";
     EXPECT_FALSE(bridge->SetSetting("fade", 1));
     EXPECT_EQ(bridge->Setting("fade", 0), 0);
 
     obstacle.reset();
-    EXPECT_EQ(kit::Show(bridge->Publish("1.0.359", {lamp})), "ok");
-    EXPECT_EQ(open()->Key(2), "kasa:1");
+    EXPECT_EQ(kit::Show(bridge->Publish("1.0.359", {lamp, known})), "ok");
+    EXPECT_EQ(accessoriesOf(*bridge).Items().size(), 3);
+    EXPECT_EQ(open()->Key(3), "kasa:2");
 }
 
 TEST_F(BridgeTest, TheRecordAsOthersReadIt) {

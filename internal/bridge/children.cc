@@ -11,7 +11,7 @@
 #include "internal/bridge/names.h"
 #include "platform/crypto/hash.h"
 #include "platform/files/files.h"
-#include "platform/json/record.h"
+#include "platform/jsonfile/jsonfile.h"
 
 namespace tarnwel::bridge {
 
@@ -90,11 +90,12 @@ void Describe(json::Fields& fields, Child& child) {
 void Describe(json::Fields& fields, Children& children) { fields("bridges", children.Bridges); }
 
 Result<Children> ParseChildren(std::string_view text, const std::vector<std::string>& known) {
-    auto children = json::Decode<Children>(text, json::Strict);
-    if (!children) return Wrap(fileName, children.error());
+    Children children;
+    const auto read = jsonfile::DecodeInto(text, children, json::Strict);
+    if (!read) return Wrap(fileName, read.error());
     taken earlier;
     size_t number = 0;
-    for (auto& child : children->Bridges) TRY(check(child, ++number, known, earlier));
+    for (auto& child : children.Bridges) TRY(check(child, ++number, known, earlier));
     return children;
 }
 

@@ -5,6 +5,7 @@
 #include "base/join.h"
 #include "base/text.h"
 #include "base/threads.h"
+#include "base/wait.h"
 #include "homekit/hap/types.h"
 #include "internal/driver/unsaved.h"
 #include "platform/files/files.h"
@@ -32,6 +33,8 @@ struct Run::listening {
 };
 
 namespace {
+
+constexpr auto retryAfter = std::chrono::seconds(10);
 
 // A new accessory's files are flushed to the disk before it is shown. A slow card takes no longer
 // for all of them at once than for one.
@@ -78,6 +81,9 @@ Result<std::unique_ptr<Run>> Run::Start(const Context& context, Config config) {
     TRY(run->startDrivers());
     TRY(run->publishAll());
     run->serve();
+    if (!run->unsaved.empty()) {
+        run->publishing = Thread("unsaved ids", [&run = *run] { run.publishUnsaved(); });
+    }
     run->announce();
     return run;
 }
@@ -85,6 +91,7 @@ Result<std::unique_ptr<Run>> Run::Start(const Context& context, Config config) {
 // Nothing that a driver made goes while a callback or a loop may still use it.
 Run::~Run() {
     life.Cancel();
+    publishing.Join();
     { const MutexLock last(advertising); }  // whoever comes after this sees that it has ended
     for (auto& server : servers) server.Bridge.Server->Close();
     for (const auto& driver : drivers) {
@@ -199,7 +206,7 @@ std::vector<const driver::CamServer*> Run::cameraServers() const {
 Result<void> Run::publishAll() {
     std::vector<std::function<Result<void>()>> tasks;
     for (const auto& one : bridges) {
-        tasks.emplace_back([&] {
+        tasks.emplace_back([this, &one] {
             const bool isServed = &one == &bridges.front() || !one.Accessories.empty();
             return isServed ? one.Bridge->Publish(config.Version, one.Accessories)
                             : one.Bridge->Save();
@@ -209,7 +216,13 @@ Result<void> Run::publishAll() {
     for (const auto* camera : allCameras) {
         tasks.emplace_back([camera] { return camera->Bridge->PublishAccessory(); });
     }
-    const auto outcomes = runAtOnce(tasks);
+    auto outcomes = runAtOnce(tasks);
+    for (size_t i = 0; i < tasks.size(); i++) {
+        if (outcomes[i] || !Is(outcomes[i].error(), hap::ErrUnsaved)) continue;
+        logf(Format("{}; new accessories aren't in Home before that works", outcomes[i].error()));
+        unsaved.push_back(std::move(tasks[i]));
+        outcomes[i] = {};
+    }
     auto published = outcomes.begin();
 
     TRY(*published++);
@@ -219,6 +232,14 @@ Result<void> Run::publishAll() {
     }
     for (const auto* camera : allCameras) listenForCamera(*camera, *published++);
     return {};
+}
+
+void Run::publishUnsaved() {
+    while (!unsaved.empty()) {
+        if (!Sleep(life, retryAfter)) return;
+        std::erase_if(unsaved, [](const auto& publish) { return publish().has_value(); });
+    }
+    logf("bridge: the disk works again, and all accessories are in Home");
 }
 
 Result<Served> Run::listen(bridge::Bridge& bridge, int port,

@@ -73,6 +73,7 @@ private:
     void noteAbsent(const accounts::Lists& accounts) const;
 
     Result<void> publishAll();
+    void publishUnsaved();
     std::vector<const driver::CamServer*> cameraServers() const;
     Result<Served> listen(bridge::Bridge& bridge, int port,
                           std::function<void(const Error&)> failed);
@@ -101,6 +102,8 @@ private:
 
     Mutex advertising;  // so that an older list never follows a newer one
     Thread saving;      // what the disk has refused
+    std::vector<std::function<Result<void>()>> unsaved;  // to be published again
+    Thread publishing;
 };
 
 }  // namespace tarnwel::bridgerun

@@ -141,7 +141,12 @@ Result<std::unique_ptr<Bridge>> Bridge::New(const std::string& folder, const Con
                                    bridge->root, bridge->changed, logf);
         bridge->entries.push_back(std::move(made));
     }
-    TRY(numbers.save());
+    if (const auto saved = numbers.save(); !saved) {
+        // The next start may give their numbers to others.
+        std::erase_if(bridge->entries, [&](const entry& one) { return numbers.isNew(one.key); });
+        logf(Format("matter: {}; new devices stay out until a start at which that works",
+                    saved.error()));
+    }
     if (const auto saved = saveShown(folder, shown); !saved) {
         logf(Format("matter: {}", saved.error()));
     }

@@ -6,17 +6,18 @@
 
 #include "base/text.h"
 #include "platform/files/files.h"
-#include "platform/json/record.h"
+#include "platform/jsonfile/jsonfile.h"
 
 namespace tarnwel::matterbridge {
 
 void Describe(json::Fields& fields, Config& config) { fields("drivers", config.Drivers); }
 
 Result<Config> Parse(std::string_view text, const std::vector<std::string>& known) {
-    auto config = json::Decode<Config>(text, json::Strict);
-    if (!config) return Wrap(ConfigFile, config.error());
+    Config config;
+    const auto read = jsonfile::DecodeInto(text, config, json::Strict);
+    if (!read) return Wrap(ConfigFile, read.error());
     std::set<std::string> seen;
-    for (const auto& driver : config->Drivers) {
+    for (const auto& driver : config.Drivers) {
         if (std::find(known.begin(), known.end(), driver) == known.end()) {
             return Error(Format("{}: no driver {}", ConfigFile, Quote(driver)));
         }

@@ -11,7 +11,6 @@ namespace tarnwel::matterbridge {
 
 namespace {
 
-constexpr std::string_view fileName = "matter-ids.json";
 constexpr uint16_t minEndpoint = 1000;
 constexpr uint16_t noEndpoint = 0xFFFF;  // means "any" in Matter
 constexpr size_t uniqueIDOctets = 16;
@@ -50,12 +49,12 @@ void Describe(json::Fields& fields, endpointNumbers::record& ids) {
 }
 
 Result<endpointNumbers> endpointNumbers::load(const std::string& folder) {
-    std::string path = files::Join(folder, fileName);
+    std::string path = files::Join(folder, numbersFile);
     record stored{.next = minEndpoint};
     const auto text = files::Read(path);
     if (text) {
-        const auto read = json::DecodeInto(AsText(*text), stored);
-        if (!read) return Wrap(fileName, read.error());
+        const auto read = jsonfile::DecodeInto(AsText(*text), stored);
+        if (!read) return Wrap(numbersFile, read.error());
     } else if (!Is(text.error(), system::ErrNotFound)) {
         return text.error();
     }
@@ -78,7 +77,8 @@ Result<endpointNumbers::identity> endpointNumbers::assign(const std::string& key
                                                           uint32_t deviceType, const Logf& logf) {
     retireIfUnfit(key, deviceType, logf);
     if (!now.endpoints.contains(key)) {
-        if (now.next == noEndpoint) return Error(Format("{}: no endpoint numbers left", fileName));
+        if (now.next == noEndpoint)
+            return Error(Format("{}: no endpoint numbers left", numbersFile));
         now.endpoints[key] = now.next;
         now.next = nextEndpoint(now.next + 1U);
     }
@@ -104,6 +104,11 @@ void endpointNumbers::retireIfUnfit(const std::string& key, uint32_t deviceType,
     }
     now.retired[key].push_back(endpoint);
     now.endpoints.erase(known);
+}
+
+bool endpointNumbers::isNew(const std::string& key) const {
+    const auto before = stored.endpoints.find(key);
+    return before == stored.endpoints.end() || before->second != now.endpoints.at(key);
 }
 
 Result<void> endpointNumbers::save() const {

@@ -3,12 +3,15 @@
 #include <cstdint>
 #include <map>
 #include <string>
+#include <string_view>
 #include <vector>
 
 #include "base/log.h"
 #include "base/result.h"
 
 namespace tarnwel::matterbridge {
+
+inline constexpr std::string_view numbersFile = "matter-ids.json";
 
 // The endpoint number of every device that was ever mirrored: "matter-ids.json". A controller knows
 // a device by its number, so none is ever given to another device, nor kept by one that has become
@@ -33,6 +36,8 @@ public:
     bool knows(const std::string& key) const { return now.endpoints.contains(key); }
     Result<identity> assign(const std::string& key, uint32_t deviceType, const Logf& logf);
     Result<void> save() const;  // if anything has changed
+    // Whether its number isn't in the file as it was loaded.
+    bool isNew(const std::string& key) const;
 
 private:
     endpointNumbers(std::string path, const record& stored);

@@ -3,6 +3,7 @@
 #include <optional>
 
 #include "homekit/hap/makers.h"
+#include "internal/matterbridge/endpoints.h"
 #include "platform/jsonfile/jsonfile.h"
 
 namespace tarnwel::matterbridge {
@@ -105,11 +106,17 @@ Result<void> saveShown(const std::string& folder, const std::vector<shownService
 }
 
 Result<std::vector<Source>> LastShown(const std::string& folder) {
-    TRY(const auto records,
-        jsonfile::Load<std::vector<savedService>>(files::Join(folder, fileName)));
+    const auto path = files::Join(folder, fileName);
+    std::vector<savedService> records;
+    TRY(const bool isKnown, jsonfile::LoadInto(path, records));
+    if (!isKnown) return Wrap(path, system::ErrNotFound);
     std::vector<Source> sources;
     for (const auto& one : records) sources.push_back(sourceOf(one));
     return sources;
+}
+
+bool HasMirrored(const std::string& folder) {
+    return files::Exists(files::Join(folder, numbersFile));
 }
 
 }  // namespace tarnwel::matterbridge

@@ -72,10 +72,14 @@ Result<Setup> Load(const std::string& path, const std::string& uniqueID, crypto:
     auto setup = read(path);
     if (setup || !Is(setup.error(), system::ErrNotFound)) return setup;
     setup = New(random, uniqueID);
-    const auto written = files::Publish(path, AsBytes(json::Encode(*setup) + "\n"));
-    if (written) return setup;
-    if (!Is(written.error(), system::ErrExists)) return written.error();
+    const auto saved = Save(path, *setup);
+    if (saved) return setup;
+    if (!Is(saved.error(), system::ErrExists)) return saved.error();
     return read(path);  // another program's, complete since it appeared
+}
+
+Result<void> Save(const std::string& path, const Setup& setup) {
+    return files::Publish(path, AsBytes(json::Encode(setup) + "\n"));
 }
 
 }  // namespace tarnwel::setupcode

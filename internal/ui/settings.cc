@@ -86,7 +86,7 @@ Values overlay(const Settings& settings, Values running, const std::set<std::str
         if (without.contains(option)) return;
         if (settings.*saved) {
             running.*value = *(settings.*saved);
-        } else if (rule == ofDefault::Left) {
+        } else if (rule == ofDefault::Left && !settings.HasLost(option)) {
             running.*value = {};
         }
     });
@@ -102,6 +102,12 @@ Values overlay(const Settings& settings, Values running, const std::set<std::str
 void Describe(json::Fields& fields, Settings& settings) {
     forEach([&](const char*, const char* name, auto saved, auto, ofDefault) {
         fields(name, settings.*saved, json::OmitEmpty);
+    });
+}
+
+bool Settings::HasLost(std::string_view option) const {
+    return std::ranges::any_of(Faults, [&](std::string_view fault) {
+        return fault.starts_with(Format("{}: ", option)) || fault.starts_with(SettingsFile);
     });
 }
 
@@ -154,11 +160,17 @@ Result<std::vector<std::string>> SaveValues(const std::string& stateFolder, cons
     auto saved = decoded.value_or(Settings{});
     if (!decoded) saved.Faults = {decoded.error().Text()};
     if (!saved.Faults.empty()) {
-        TRY(files::Rename(path, path + ".bad"));
+        // A copy: should the new settings not be written, those that are legible still count.
+        if (content) TRY(files::Write(path + ".bad", *content));
         logf(Format("{}: {}; kept as {}.bad", SettingsFile, JoinTexts(saved.Faults, ", "),
                     SettingsFile));
     }
-    TRY(SaveSettings(path, saved.with(values, options)));
+    // Homes forget the accessories that they find missing.
+    auto written = options;
+    for (const auto& count : helper::countOptions()) {
+        if (saved.HasLost(count.Name)) written.emplace_back(count.Name);
+    }
+    TRY(SaveSettings(path, saved.with(values, written)));
     return saved.Faults;
 }
 

@@ -71,6 +71,8 @@ struct Settings {
 
     // What in the file was mistyped or unknown, and so counts as not saved.
     std::vector<std::string> Faults;
+    // Whether the file may hold a value of this option that can't be read.
+    bool HasLost(std::string_view option) const;
 
     struct Applied {
         ui::Values Values;
@@ -90,8 +92,8 @@ Result<Settings> LoadSettings(const std::string& path);
 // that another thread saves meanwhile.
 Result<void> SaveSettings(const std::string& path, const Settings& settings);
 
-// Saves the values of these options beside what is saved already. A file with faults is kept as
-// "config.json.bad", and they are returned.
+// Saves the values of these options beside what is saved already, and the counts that the file has
+// lost. A file with faults is kept as "config.json.bad", and they are returned.
 Result<std::vector<std::string>> SaveValues(const std::string& stateFolder, const Values& values,
                                             const std::vector<std::string>& options,
                                             const Logf& logf);

@@ -71,9 +71,12 @@ TEST_F(SavedSettings, ADamagedFileIsKeptAside) {
     } cases[] = {
         {R"({"timers":5,"lamps":1,"hooks":"many","dates":3})",
          R"(hooks: a text where a whole number belongs, unknown setting "lamps")",
-         "{\n  \"timers\": 16,\n  \"dates\": 3\n}\n"},
-        {R"([{"timers":5}])", "config.json: not a JSON object", "{\n  \"timers\": 16\n}\n"},
+         "{\n  \"timers\": 16,\n  \"dates\": 3,\n  \"hooks\": 2\n}\n"},
+        {R"([{"timers":5}])", "config.json: not a JSON object",
+         "{\n  \"timers\": 16,\n  \"alerts\": 0,\n  \"dates\": 0,\n  \"numbers\": 3,\n"
+         "  \"hooks\": 2\n}\n"},
     };
+    Running.Hooks = 2;  // a home has them
     for (const auto& c : cases) {
         Folder.Write("config.json", c.text);
         EXPECT_NE(kit::Show(SaveCount(Folder.Path(), "timers", 20)), "ok");

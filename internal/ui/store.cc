@@ -222,9 +222,9 @@ Result<std::unique_ptr<Store>> Store::Open(const std::string& path, uint32_t ite
     std::unique_ptr<Store> store(new Store(path, iterations));
     auto& own = *store->own;
     const MutexLock lock(own.Lock);
-    own.File = file;
+    own.File = std::move(file);
     own.Stamp = found;
-    if (needsKey || needsCode) TRY(own.Save(std::move(file)));
+    if (needsKey || needsCode) static_cast<void>(own.SaveSoon());  // also with a full disk
     return store;
 }
 

@@ -139,6 +139,15 @@ TEST_F(PageStore, WhatShutsOutHoldsWithoutADiskAndIsSavedLater) {
     }
 }
 
+TEST_F(PageStore, OpensWithoutADiskAndIsSavedLater) {
+    ASSERT_TRUE(files::Remove(Path));
+    BreakDisk();
+    Reopen();
+    MendDisk();
+    EXPECT_TRUE(Store->NeedsPassword());
+    EXPECT_TRUE(Store->CheckSetupCode(ReadSetupCode(Path).value()));
+}
+
 TEST_F(PageStore, AResetWinsOverAPasswordThatIsNotSavedYet) {
     ASSERT_TRUE(Store->SetPassword("the old password"));
     BreakDisk();

@@ -20,8 +20,16 @@ namespace tarnwel::mdns {
 
 namespace {
 
+constexpr ErrorKind errDeaf{"mdns: could not listen on IPv4 or IPv6"};
 constexpr auto announceAgainAfter = std::chrono::seconds(1);
 constexpr auto openAgainAfter = std::chrono::seconds(30);
+
+// A socket for both what is sent to everybody and what is sent to this host.
+Result<std::unique_ptr<net::UdpSocket>> listenOn(Family family, uint32_t interfaceIndex) {
+    TRY(auto socket, openFor(family, interfaceIndex, Port));
+    TRY(socket->Join(groupOn(family, interfaceIndex).Host, interfaceIndex));
+    return socket;
+}
 
 // One family's socket on the interface, and the thread that answers there.
 struct served {
@@ -162,8 +170,7 @@ void Responder::parts::followInterface(std::vector<std::string>& complaints) {
 
 Result<void> Responder::parts::open(Family family, uint32_t interfaceIndex) {
     const auto group = groupOn(family, interfaceIndex);
-    TRY(auto socket, openFor(family, interfaceIndex, Port));
-    TRY(socket->Join(group.Host, interfaceIndex));
+    TRY(auto socket, listenOn(family, interfaceIndex));
     auto one = std::make_unique<served>(std::move(socket), group, interfaceIndex);
     one->reader = Thread("mdns", [this, on = one.get()] { answer(*on); });
     sockets[family] = std::move(one);
@@ -244,8 +251,14 @@ Result<void> Responder::Start() {
     TRY(inside->watch, net::InterfaceWatch::Start(inside->forever, [this] { inside->follow(); }));
     inside->follow();
     const MutexLock lock(inside->mutex);
-    if (inside->sockets.empty()) return Error("mdns: could not listen on IPv4 or IPv6");
+    if (inside->sockets.empty()) return errDeaf;
     return {};
+}
+
+Result<void> Responder::CheckPort(uint32_t interfaceIndex) {
+    const bool hears =
+        listenOn(Family::IPv4, interfaceIndex) || listenOn(Family::IPv6, interfaceIndex);
+    return hears ? Result<void>() : errDeaf;
 }
 
 void Responder::Close() { inside->close(); }

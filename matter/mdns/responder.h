@@ -44,6 +44,9 @@ public:
 
     std::vector<net::Address> Addresses() const;  // as advertised now
 
+    // Whether one could start on this interface now; fails as Start does.
+    static Result<void> CheckPort(uint32_t interfaceIndex);
+
 private:
     struct parts;
     explicit Responder(std::unique_ptr<parts> inside);

@@ -2,6 +2,7 @@
 
 #include <optional>
 #include <string>
+#include <string_view>
 
 #include "platform/files/files.h"
 #include "platform/json/record.h"
@@ -26,12 +27,18 @@ struct Style {
     files::Rights Rights = files::Rights::Keep;
 };
 
+// Decodes what was read from a file. Unlike json::DecodeInto it refuses null, by which all that was
+// saved would be gone.
+template <class T>
+Result<void> DecodeInto(std::string_view text, T& record, const json::Rules& rules = json::Lenient);
+
 // Replaces the file in one step, as files::Write does. Its folder must exist.
 template <class T>
 Result<void> Save(const std::string& path, const T& record, const Style& style = {});
 
 // The inside.
 
+Result<json::Value> parseValue(std::string_view text, const json::Rules& rules);
 Result<std::optional<json::Value>> loadValue(const std::string& path, const json::Rules& rules);
 Result<void> saveValue(const std::string& path, const json::Value& value, const Style& style);
 Error damaged(const std::string& path, const Error& why);
@@ -51,6 +58,12 @@ Result<T> Load(const std::string& path, const json::Rules& rules) {
     T record{};
     TRY(LoadInto(path, record, rules));
     return record;
+}
+
+template <class T>
+Result<void> DecodeInto(std::string_view text, T& record, const json::Rules& rules) {
+    TRY(const auto value, parseValue(text, rules));
+    return json::Read(value, record, rules);
 }
 
 template <class T>
