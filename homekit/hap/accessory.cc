@@ -100,8 +100,9 @@ std::shared_ptr<Publisher> Characteristic::publishedBy() const {
 
 Result<Value> Characteristic::read() {
     if (OnRead) {
+        const uint64_t before = generation();
         TRY(const auto now, OnRead());
-        store(Normalize(Format, now));
+        store(Normalize(Format, now), before);
     }
     return Value();
 }

@@ -8,8 +8,20 @@ namespace type = hap::characteristic;
 
 namespace {
 
-constexpr Duration startTime = std::chrono::seconds(30);
+constexpr Duration patience = std::chrono::seconds(30);  // with a TV that starts
+constexpr Duration offTime = std::chrono::seconds(10);  // for which one may still say that it is on
 constexpr Duration turnTimeout = std::chrono::seconds(10);
+
+// The same as it is before anybody has told its value.
+hap::CharacteristicPtr withoutValue(const hap::CharacteristicPtr& made) {
+    auto bare =
+        std::make_shared<hap::Characteristic>(made->Type, made->Format, made->Perms, hap::Value());
+    bare->Min = made->Min;
+    bare->Max = made->Max;
+    bare->Step = made->Step;
+    bare->ValidValues = made->ValidValues;
+    return bare;
+}
 
 }  // namespace
 
@@ -68,41 +80,70 @@ Power::Power(Context life, Poller& poller, const hap::CharacteristicPtr& active,
     : life(std::move(life)),
       poller(poller),
       actions(std::move(actions)),
-      held(this->life.Time(), active, startTime) {
+      held(this->life.Time(), withoutValue(active), patience) {
     OnWrite(held, [this](int64_t on) { return write(on == 1); });
+    Char()->OnRead = [this]() -> Result<hap::Value> {
+        auto value = Char()->Value();
+        if (value.IsNothing()) return hap::Fail(hap::Status::Unreachable);
+        return value;
+    };
 }
 
 Result<void> Power::write(bool on) {
     TRY(const auto mine, turns.Take(Scope(life, turnTimeout)));
-    auto done = on ? actions.Wake() : turnOff();
-    poller.Wake();
-    if (!on || !done) return done;
-
-    const MutexLock lock(mutex);
-    isUnwanted = false;
-    startsUntil = life.Time().Now().Mono + startTime;
-    return {};
-}
-
-Result<void> Power::turnOff() {
-    TRY(const bool heard, actions.TurnOff());
-    const MutexLock lock(mutex);
-    isUnwanted = !heard;
-    return {};
-}
-
-void Power::Answer(bool on) {
-    held.Answer(on ? 1 : 0);
-
     MutexLock lock(mutex);
-    const bool starts = !on && life.Time().Now().Mono < startsUntil;
-    const bool mustGo = on && isUnwanted;
-    if (!starts) isUnwanted = false;
+    wish = on;
+    wishUntil = now() + patience;
+    if (on) startsUntil = wishUntil;
     lock.Unlock();
 
-    const bool isUnconfirmed = Char()->Value().WholeOr() != (on ? 1 : 0);
-    if (starts || isUnconfirmed) poller.Wake();
-    if (mustGo) (void)write(false);  // if that fails, Home will see that it is on
+    auto done = carryOut(on);
+    poller.Wake();
+    return done;
+}
+
+// Needs the turn.
+Result<void> Power::carryOut(bool on) {
+    MutexLock lock(mutex);
+    // A second "off" may turn it on again.
+    if (!on && now() < goesOffUntil) return {};
+    lock.Unlock();
+
+    const auto heard = on ? actions.Wake().map([] { return true; }) : actions.TurnOff();
+    lock.Lock();
+    if (!heard) wish.reset();
+    if (!on && heard.value_or(false)) goesOffUntil = now() + offTime;
+    return heard ? Result<void>() : heard.error();
+}
+
+void Power::Answer(const Result<bool>& on) {
+    silences = on ? 0 : silences + 1;
+    if (silences == 1) return poller.Wake();
+    const bool isOn = on.value_or(false);
+    held.Answer(isOn ? 1 : 0);
+    if (const auto wanted = unfulfilled(isOn)) repeat(*wanted);
+}
+
+// Gives the wish that is to be sent again. While there is any, the TV is soon asked again.
+std::optional<bool> Power::unfulfilled(bool isOn) {
+    const MutexLock lock(mutex);
+    if (!isOn) goesOffUntil = MonoTime::min();
+    const bool goesOff = now() < goesOffUntil;
+    if (isOn && !goesOff) startsUntil = MonoTime::min();
+    const bool isClear = isOn ? !goesOff : now() >= startsUntil;
+
+    if (now() >= wishUntil || (wish == isOn && isClear)) wish.reset();
+    if (!wish) return {};
+    poller.Wake();
+    return wish == isOn || goesOff ? std::nullopt : wish;
+}
+
+void Power::repeat(bool on) {
+    const auto mine = turns.Take(Scope(life, turnTimeout));
+    MutexLock lock(mutex);
+    const bool stillWanted = mine && wish == on;  // Home may have written meanwhile
+    lock.Unlock();
+    if (stillWanted) (void)carryOut(on);  // if that fails, Home will see how it is
 }
 
 }  // namespace tarnwel::driver::tv

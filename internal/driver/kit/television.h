@@ -1,6 +1,7 @@
 #pragma once
 
 #include <functional>
+#include <optional>
 #include <span>
 #include <string_view>
 #include <vector>
@@ -71,8 +72,12 @@ hap::CharacteristicPtr OnWrite(Hold& held, std::function<Result<void>(int64_t)> 
 hap::CharacteristicPtr OnKey(hap::CharacteristicPtr remoteKey, std::span<const KeyCode> table,
                              std::function<Result<void>(std::string_view code)> press);
 
-// Whether a TV is on, as Home shows and writes it. One that was woken hears and answers nothing for
-// some seconds: "on" stands meanwhile, and an "off" is sent as soon as it answers.
+// Whether a TV is on, as Home shows and writes it.
+//
+// A TV is silent while it is off, but also while it starts, and now and then for a moment. One that
+// goes off hears no wake-up, and one that starts no "off". So what Home has asked for stands, and
+// is sent again, until the TV is seen to do it or 30 s are over. Until it is known whether it is
+// on, reads fail, while writes are taken.
 //
 // Any thread may call it.
 class Power {
@@ -89,21 +94,28 @@ public:
     const hap::CharacteristicPtr& Char() const { return held.Char; }
 
     void Ask() { held.Ask(); }  // before the TV is asked whether it is on
-    void Answer(bool on);
+    // A failure is silence. For one thread at a time.
+    void Answer(const Result<bool>& on);
 
 private:
     Result<void> write(bool on);
-    Result<void> turnOff();
+    Result<void> carryOut(bool on);
+    std::optional<bool> unfulfilled(bool isOn);
+    void repeat(bool on);
+    MonoTime now() const { return life.Time().Now().Mono; }
 
     const Context life;
     Poller& poller;
     const Actions actions;
     Hold held;
-    Turns turns;
+    int silences = 0;  // in a row
 
+    Turns turns;
     Mutex mutex;
-    bool isUnwanted GUARDED_BY(mutex) = false;  // Home wrote "off" while it seemed to be off
-    MonoTime startsUntil GUARDED_BY(mutex) = MonoTime::min();
+    std::optional<bool> wish GUARDED_BY(mutex);  // of Home, until the TV is seen to do it
+    MonoTime wishUntil GUARDED_BY(mutex) = MonoTime::min();
+    MonoTime startsUntil GUARDED_BY(mutex) = MonoTime::min();   // "off" says nothing till then
+    MonoTime goesOffUntil GUARDED_BY(mutex) = MonoTime::min();  // nor does "on" till then
 };
 
 }  // namespace tarnwel::driver::tv

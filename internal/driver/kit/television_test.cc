@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include "base/join.h"
+#include "base/text.h"
 #include "tests/kit/accessory/accessory.h"
 #include "tests/kit/clock.h"
 
@@ -10,45 +12,54 @@ namespace {
 
 using namespace std::chrono_literals;
 
-TEST(Power, StandsWhileTheTVStartsAndIsCaughtUpWithAfterwards) {
-    kit::FakeClock clock;
-    Poller poller(clock, 30s);
-    std::string told;
-    bool isOn = false;
-    Power power(Context::Root(clock), poller, Active(),
-                {.Wake = [&]() -> Result<void> {
-                     told += "wake ";
-                     return {};
-                 },
-                 .TurnOff = [&]() -> Result<bool> {
-                     if (isOn) told += "off ";
-                     return isOn;
-                 }});
-    const auto write = [&](int on) { EXPECT_TRUE(power.Char()->OnWrite(on)); };
-    const auto poll = [&] {
-        clock.Advance(8s);
-        power.Ask();
-        power.Answer(isOn);
-        return power.Char()->Value();
+// What Home writes ("on", "off") and how the TV answers a poll, each 3 s after the last: "+" it is
+// on, "-" off, "." silence. What Home reads after each poll, and what the TV was told.
+TEST(Power, FollowsTheTVAndHomesLastWish) {
+    const struct {
+        const char *name, *steps, *want;
+    } cases[] = {
+        {"nothing is known at first", ". .", "? 0"},
+        {"one lost answer", "+ . + . .", "1 1 1 1 0"},
+        {"starts", "- on . . . +", "0 wake 1 wake 1 wake 1 1"},
+        {"by its own remote", "- on + -", "0 wake 1 0"},
+        {"goes off, and hears no wake-up meanwhile", "+ off on + - - +",
+         "1 off wake 1 wake 1 wake 1 1"},
+        {"is woken in vain", "- on - - - - - - - - - - -",
+         "0 wake wake 1 wake 1 wake 1 wake 1 wake 1 wake 1 wake 1 wake 1 wake 1 0 0"},
+        {"off while it starts", "- on off - - + -", "0 wake 0 0 off 0 0"},
+        {"a second off is no toggle", "+ off off + -", "1 off 0 0"},
+        {"an off that wasn't heard", "+ off + + + + -", "1 off 0 0 0 off 0 0"},
     };
-    EXPECT_EQ(poll(), hap::Value(0));
-
-    const auto shown = power.Char();
-    write(1);
-    shown->SetValue(1);  // as the server does after a write
-    EXPECT_EQ(poll(), hap::Value(1)) << "it still starts";
-    isOn = true;
-    EXPECT_EQ(poll(), hap::Value(1));
-
-    isOn = false;
-    EXPECT_EQ(poll(), hap::Value(0)) << "by its own remote";
-    write(1);
-    write(0);
-    shown->SetValue(0);
-    EXPECT_EQ(poll(), hap::Value(0));
-    isOn = true;
-    EXPECT_EQ(poll(), hap::Value(0));
-    EXPECT_EQ(told, "wake wake off ");
+    for (const auto& c : cases) {
+        kit::FakeClock clock;
+        Poller poller(clock, 30s);
+        std::vector<std::string> seen;
+        bool isOn = false;
+        Power power(Context::Root(clock), poller, Active(),
+                    {.Wake = [&]() -> Result<void> {
+                         seen.emplace_back("wake");
+                         return {};
+                     },
+                     .TurnOff = [&]() -> Result<bool> {
+                         if (isOn) seen.emplace_back("off");
+                         return isOn;
+                     }});
+        hap::Accessory tv;
+        tv.Services = {hap::NewService(hap::service::Television, {power.Char()})};
+        for (const auto step : Words(c.steps)) {
+            if (step == "on" || step == "off") {
+                EXPECT_TRUE(hap::WriteAsController(tv, *power.Char(), step == "on" ? 1 : 0));
+                continue;
+            }
+            clock.Advance(3s);
+            isOn = step == "+";
+            power.Ask();
+            power.Answer(step == "." ? Result<bool>(ErrTimeout) : isOn);
+            const auto read = power.Char()->read();
+            seen.push_back(read ? std::to_string(read->WholeOr()) : "?");
+        }
+        EXPECT_EQ(JoinTexts(seen, " "), c.want) << c.name;
+    }
 }
 
 }  // namespace

@@ -143,7 +143,7 @@ Result<bool> Device::turnOff() {
     if (!isOn) return false;
     const auto reply = client.Request(Scope(life, writeTimeout), uri::TurnOff);
     if (reply) return true;
-    if (Is(reply.error(), ErrUnreachable) && !isRefusal(reply.error())) return false;
+    if (!Is(reply.error(), ErrRefused) && !isRefusal(reply.error())) return false;
     log(reply.error());
     return reply.error();
 }
@@ -182,7 +182,7 @@ Result<void> Device::poll(const Context& context) {
         return on.error();
     }
     isOn = on.value_or(false);
-    power.Answer(isOn);
+    power.Answer(on);
     if (!isOn) return {};
 
     showInput(context);

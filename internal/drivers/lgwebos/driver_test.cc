@@ -166,7 +166,7 @@ TEST_F(LG, Polls) {
         {"getVolume", R"("payload":{"volume":"loud"})",
          "1 0 100 false lgwebos: the TV's volume can't be read"},
         {"register", R"("type":"error","error":"403")",
-         "0 0 100 false lgwebos: the TV's pairing prompt wasn't accepted: 403"},
+         "-70402 0 100 false lgwebos: the TV's pairing prompt wasn't accepted: 403"},
     };
     for (const auto& c : cases) {
         fakeTV tv(3000, Security::Plain);

@@ -13,7 +13,6 @@ namespace type = hap::characteristic;
 
 constexpr Duration pollPeriod = 30s;
 constexpr Duration settleTime = 2s;  // between a change and the poll that sees it
-constexpr Duration offTime = 10s;    // for which a TV may say that it is on after it was turned off
 
 // Home is told the keys in this order; another would make it read the accessory anew.
 constexpr tv::KeyCode keys[] = {
@@ -99,19 +98,15 @@ hap::ServicePtr Device::newSpeaker() {
 }
 
 Result<void> Device::wake() {
-    goesOffUntil = MonoTime::min();
     auto sent = Wake(account.MAC);
     if (!sent) logf(Format("samsungtv {}: {}", account.Label(), sent.error()));
     return sent;
 }
 
-// The power key toggles: it would wake a TV in standby, or one that is on its way there and still
-// says that it is on.
+// The power key toggles: it would wake a TV in standby.
 Result<bool> Device::turnOff() {
-    if (life.Time().Now().Mono < goesOffUntil) return true;
     if (!IsOn(life, *web, account.IP).value_or(false)) return false;
     TRY(press("KEY_POWER"));
-    goesOffUntil = life.Time().Now().Mono + offTime;
     return true;
 }
 
@@ -129,7 +124,7 @@ void Device::Run(const Context& context) {
         power.Ask();
         const auto on = IsOn(polling, *web, account.IP);
         if (polling.Ended()) return polling.Cause();
-        power.Answer(on.value_or(false));
+        power.Answer(on);
         if (on) Report({});
         return {};
     });

@@ -39,7 +39,6 @@ private:
     Remote remote;
     driver::Poller poller;
     driver::tv::Power power;
-    MonoTime goesOffUntil = MonoTime::min();  // of the calls that `power` makes
 };
 
 }  // namespace tarnwel::samsungtv
