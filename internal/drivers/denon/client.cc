@@ -18,6 +18,8 @@ constexpr Duration connectTimeout = 5s;
 constexpr Duration writeTimeout = 3s;
 constexpr Duration webTimeout = 5s;
 constexpr Duration commandGap = 60ms;  // a receiver loses commands that come faster
+// A connection that died unnoticed, as in a power cut, breaks when the next command arrives.
+constexpr Duration lossTime = 5s;
 constexpr size_t maxLineLength = 64 << 10;
 constexpr size_t maxDocumentSize = 1 << 20;
 
@@ -39,39 +41,56 @@ Client::Client(std::string host, std::unique_ptr<http::Client> web)
     : host(std::move(host)), web(std::move(web)) {}
 
 Result<Client::Connection> Client::Connect(const Context& context) {
-    TRY(const Connection opened,
-        net::ConnectTcp(Scope(context, connectTimeout), host, controlPort));
-    const MutexLock lock(mutex);
-    if (control) control->Close();
-    control = opened;
-    return opened;
+    TRY(auto opened, net::ConnectTcp(Scope(context, connectTimeout), host, controlPort));
+    return Connection(std::move(opened));
 }
 
-void Client::Drop(const Connection& connection) {
+Result<void> Client::Ask(const Context& context, const Connection& connection,
+                         std::string_view question) {
+    const MutexLock lock(mutex);
+    TRY(awaitGap(context));
+    return write(context, *connection, question);
+}
+
+void Client::Heard(const Connection& connection) {
+    const MutexLock lock(mutex);
+    control = connection;
+    unheard.clear();
+}
+
+std::optional<std::string> Client::Drop(const Context& context, const Connection& connection) {
     connection->Close();  // first: that ends a write which holds the lock
     const MutexLock lock(mutex);
     if (control == connection) control.reset();
+    auto command = std::exchange(unheard, "");
+    const bool isLost = !command.empty() && context.Time().Now().Mono < nextWrite + lossTime;
+    return isLost ? std::optional(std::move(command)) : std::nullopt;
 }
 
 Result<void> Client::Send(const Context& context, std::string_view command) {
-    TRY(const bool written, write(context, command));
-    if (!written) TRY(get(context, "/goform/formiPhoneAppDirect.xml?" + escapeBlanks(command)));
+    MutexLock lock(mutex);
+    if (control) {
+        TRY(awaitGap(context));
+        unheard = command;
+        if (write(context, *control, command)) return {};
+        unheard.clear();
+        std::exchange(control, nullptr)->Close();
+    }
+    lock.Unlock();
+    TRY(get(context, "/goform/formiPhoneAppDirect.xml?" + escapeBlanks(command)));
     return {};
 }
 
-// False when the control port didn't take it.
-Result<bool> Client::write(const Context& context, std::string_view command) {
-    const Clock& clock = context.Time();
-    const MutexLock lock(mutex);
-    if (!control) return false;
-    if (const auto pause = nextWrite - clock.Now().Mono; pause > 0s) TRY(Sleep(context, pause));
+Result<void> Client::awaitGap(const Context& context) {
+    const auto pause = nextWrite - context.Time().Now().Mono;
+    return pause > 0s ? Sleep(context, pause) : Result<void>();
+}
 
-    // Detached, so that an impatient caller doesn't cost everybody the connection.
-    const auto written =
-        control->Write(Scope(context.Detached(), writeTimeout), AsBytes(Format("{}\r", command)));
-    nextWrite = clock.Now().Mono + commandGap;
-    if (!written) std::exchange(control, nullptr)->Close();
-    return written.has_value();
+// Detached, so that an impatient caller doesn't cost everybody the connection.
+Result<void> Client::write(const Context& context, Stream& to, std::string_view line) {
+    auto written = to.Write(Scope(context.Detached(), writeTimeout), AsBytes(Format("{}\r", line)));
+    nextWrite = context.Time().Now().Mono + commandGap;
+    return written;
 }
 
 Result<State> Client::Status(const Context& context) {

@@ -2,6 +2,7 @@
 
 #include <functional>
 #include <memory>
+#include <optional>
 #include <string>
 #include <string_view>
 
@@ -23,9 +24,14 @@ public:
     static http::ClientOptions WebOptions();  // that `web` is to be made with
     Client(std::string host, std::unique_ptr<http::Client> web);
 
-    // Opens the control port. Commands go there from now on.
+    // Opens the control port, which may turn out to serve somebody else.
     Result<Connection> Connect(const Context& context);
-    void Drop(const Connection& connection);
+    Result<void> Ask(const Context& context, const Connection& connection,
+                     std::string_view question);
+    // It has said something: commands go there from now on, and the last one has arrived.
+    void Heard(const Connection& connection);
+    // Gives the command that has just been written and was lost, as far as anybody knows.
+    std::optional<std::string> Drop(const Context& context, const Connection& connection);
 
     // Such as "PWON". Goes to the web server when there is no connection, or when that fails.
     Result<void> Send(const Context& context, std::string_view command);
@@ -34,7 +40,8 @@ public:
     Result<DeviceInfo> Probe(const Context& context);
 
 private:
-    Result<bool> write(const Context& context, std::string_view command);
+    Result<void> awaitGap(const Context& context) REQUIRES(mutex);
+    Result<void> write(const Context& context, Stream& to, std::string_view line) REQUIRES(mutex);
     Result<std::string> get(const Context& context, const std::string& path);
 
     const std::string host;
@@ -42,7 +49,8 @@ private:
 
     Mutex mutex;  // held for a whole write, with the pause before it
     Connection control GUARDED_BY(mutex);
-    MonoTime nextWrite GUARDED_BY(mutex);  // at the earliest
+    std::string unheard GUARDED_BY(mutex);  // the last command there, until something is said
+    MonoTime nextWrite GUARDED_BY(mutex);   // at the earliest
 };
 
 // Hands on every status line, and returns why no more come.

@@ -17,8 +17,9 @@ namespace type = hap::characteristic;
 
 constexpr Duration commandTimeout = 8s;
 constexpr Duration statusPeriod = 15s;
-constexpr Duration answerTime = 10s;  // of a control port that works
-constexpr Duration reportTime = 20s;  // after a command; longer than from one status to the next
+constexpr Duration answerTime = 5s;    // of a control port that works
+constexpr Duration identityTime = 2s;  // for a receiver to say who it is
+constexpr Duration reportTime = 25s;   // after a command; longer than from one status to the next
 constexpr int64_t maxVolumeFromHome = 70;  // -10 dB: a slip of the finger spares ears and speakers
 
 constexpr tv::KeyCode keys[] = {
@@ -94,6 +95,7 @@ Result<hap::AccessoryPtr> Device::Build(hap::IDSource& ids) {
             builder.Add("input:" + inputs[i].Code, newInputSource(inputs[i], i + 1)));
     }
     TRY(accessory, builder.Build());
+    accessory->SetReachable(false);
     return accessory;
 }
 
@@ -165,23 +167,29 @@ void Device::Run(const Context& context, const driver::Report& report) {
 // A port that says nothing serves another client, or nobody.
 void Device::follow(const Context& context, const Client::Connection& connection,
                     const driver::Report& report) {
-    // A question that fails has closed the connection, which the reading then finds.
-    for (const auto* question : {"PW?", "SI?", "MV?", "MU?"}) (void)client.Send(context, question);
+    for (const auto* question : {"PW?", "SI?", "MV?", "MU?"}) {
+        if (!client.Ask(context, connection, question)) break;  // the reading finds out why
+    }
 
     Scope answering(context, answerTime);
     bool heard = false;
     const auto why = Lines(answering, *connection, [&](std::string_view line) {
         const auto told = ParseLine(line);
         if (!told) return;
+        answering.ClearLimit();
+        if (!identify(context)) return connection->Close();
+        client.Heard(connection);
         show(*told, &driver::Hold::Report);
         if (std::exchange(heard, true)) return;
-        answering.ClearLimit();
         controlPort.Well();
         report({});
     });
-    client.Drop(connection);
-    isIdentified = false;
-    if (heard && !context.Ended()) controlPort.Failed(why);
+    const auto lost = client.Drop(context, connection);
+    identifyAt = MonoTime::min();
+    if (!heard || context.Ended()) return;
+    controlPort.Failed(why);
+    // What sets a state may come twice, "MVUP" may not.
+    if (lost && ParseLine(*lost)) (void)send(*lost);
 }
 
 Result<void> Device::poll(const Context& context) {
@@ -189,19 +197,22 @@ Result<void> Device::poll(const Context& context) {
     for (auto* value : {&active, &activeInput, &mute, &volume}) value->Ask();
     const auto status = client.Status(context);
     if (!status) {
-        isIdentified = false;
+        identifyAt = MonoTime::min();
         return status.error();
     }
     show(*status, &driver::Hold::Answer);
     return {};
 }
 
-// Fails when another receiver answers at the address. One that doesn't say who it is may be ours.
+// Fails when another receiver answers at the address. One that doesn't say who it is may be ours;
+// it is soon asked again.
 Result<void> Device::identify(const Context& context) {
-    if (isIdentified || account.MAC.empty()) return {};
-    const auto info = client.Probe(context);
-    const auto same = driver::CheckIdentity(account.MAC, info ? info->MAC : "");
-    isIdentified = same.has_value();
+    const auto now = context.Time().Now().Mono;
+    if (account.MAC.empty() || now < identifyAt.load()) return {};
+    const auto info = client.Probe(Scope(context, identityTime));
+    const auto said = info ? info->MAC : "";
+    const auto same = driver::CheckIdentity(account.MAC, said);
+    identifyAt = !same ? MonoTime::min() : said.empty() ? now + statusPeriod : MonoTime::max();
     if (same) {
         strangerLogged = false;
         return {};

@@ -51,9 +51,9 @@ private:
 
     hap::AccessoryPtr accessory;  // reachable while the right receiver answers
     driver::Hold active, activeInput, mute, volume;
-    std::atomic<int64_t> writtenPercent = 0;   // the volume that Home last wrote
-    std::atomic<bool> isIdentified = false;    // since its address was last in doubt
-    std::atomic<bool> strangerLogged = false;  // since the right one was last there
+    std::atomic<int64_t> writtenPercent = 0;             // the volume that Home last wrote
+    std::atomic<MonoTime> identifyAt = MonoTime::min();  // asks then who it is
+    std::atomic<bool> strangerLogged = false;            // since the right one was last there
 };
 
 }  // namespace tarnwel::denon

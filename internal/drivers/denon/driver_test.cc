@@ -90,6 +90,15 @@ protected:
         ASSERT_EQ(home.Start(), "ok");
     }
     const hap::Accessory& accessory() const { return *home.Running.Accessories[0]; }
+    // Lets the pauses pass between the questions with which a connection begins.
+    std::unique_ptr<Stream> acceptQuestions(net::TcpListener& listener) {
+        auto link = listener.Accept(*home.Life).value();
+        for (int pause = 0; pause < 3; pause++) {
+            home.Clock.AwaitTimer(60ms);
+            home.Clock.Advance(60ms);
+        }
+        return link;
+    }
     bool shows(iid which, std::string_view value) const {
         return kit::Eventually(
             [&] { return kit::ReadCharacteristic(accessory(), which) == value; });
@@ -148,14 +157,26 @@ TEST_F(Receiver, FollowsTheControlPort) {
     EXPECT_TRUE(shows(volume, "51") && shows(power, "1") && shows(input, "2"));
 
     home.Web.Answer(web, kit::Reply("<item><Power><value>STANDBY</value></Power></item>"));
+    home.Clock.Advance(60ms);
+    EXPECT_EQ(kit::WriteCharacteristic(accessory(), mute, 1), "ok");
+    EXPECT_EQ(commands.Next(*home.Life).value(), "MUON");
     link->Close();
     EXPECT_TRUE(shows(power, "0"));
     EXPECT_EQ(home.Log.Text(), "denon: control port: end of input\n");
+    EXPECT_TRUE(home.Web.TakeRequests().at(0).Url.ends_with("?MUON")) << "it may have got lost";
+
+    home.Clock.AwaitTimer(15s);
+    home.Clock.Advance(15s);
+    const auto silent = acceptQuestions(*listener);  // which serves somebody else
+    EXPECT_EQ(kit::WriteCharacteristic(accessory(), mute, 0), "ok");
+    EXPECT_TRUE(home.Web.TakeRequests().at(0).Url.ends_with("?MUOFF"));
 }
 
 TEST_F(Receiver, CommandsGoToTheWebServerWithoutTheControlPort) {
+    const auto status = web + "formMainZone";
+    home.Web.Answer(status, kit::Reply("<item><Power><value>ON</value></Power></item>"));
     start();
-    ASSERT_TRUE(home.Web.AwaitRequests(1));
+    ASSERT_TRUE(shows(power, "1"));
     home.Web.TakeRequests();
     const auto direct = web + "formiPhoneAppDirect.xml?";
     home.Web.Answer(direct, kit::Reply(""));
@@ -179,41 +200,38 @@ TEST_F(Receiver, CommandsGoToTheWebServerWithoutTheControlPort) {
     EXPECT_EQ(kit::WriteCharacteristic(accessory(), power, 1), "-70402");
     EXPECT_EQ(home.Log.Last(),
               "denon: PWON: denon: /goform/formiPhoneAppDirect.xml?PWON answered 403 Forbidden");
-    for (int failures = 1; failures < 3; failures++) {
-        home.Clock.AwaitTimer(15s);
+    home.Web.Answer(status, kit::Reply("", 403));
+    EXPECT_TRUE(kit::Eventually([&] {
         home.Clock.Advance(15s);
-        ASSERT_TRUE(kit::Eventually([&] { return home.Health->List()[0].Fails > failures; }));
-    }
-    EXPECT_TRUE(kit::Eventually([&] { return !accessory().Reachable(); }));
+        return !accessory().Reachable();
+    }));
 }
 
 TEST_F(Receiver, APollDoesNotUndoAWriteThatOvertookIt) {
     const auto polls = std::make_shared<std::atomic<int>>(0);
     home.Web.Answer(web + "formiPhoneAppDirect.xml?", kit::Reply(""));
     home.Web.Handle(web + "formMainZone", [this, polls](auto&&...) {
-        if (++*polls == 1) EXPECT_EQ(kit::WriteCharacteristic(accessory(), mute, 1), "ok");
+        if (++*polls == 2) EXPECT_EQ(kit::WriteCharacteristic(accessory(), mute, 1), "ok");
         return kit::Reply("<item><Power><value>ON</value></Power></item>");  // as it was when asked
     });
     start();
-    ASSERT_TRUE(kit::Eventually(
-        [&] { return home.Health->List()[0].State == health::State::OK; }));  // it has polled
-    EXPECT_EQ(kit::ReadCharacteristic(accessory(), mute), "true");
-    for (int polled = 2; polled <= 3; polled++) {
-        home.Clock.AwaitTimer(15s);
+    ASSERT_TRUE(kit::Eventually([&] { return accessory().Reachable(); }));
+    ASSERT_TRUE(kit::Eventually([&] {
+        home.Clock.Advance(1s);
+        return *polls == 2;
+    }));
+    EXPECT_TRUE(shows(mute, "true"));
+    EXPECT_TRUE(kit::Eventually([&] {
         home.Clock.Advance(15s);
-        ASSERT_TRUE(kit::Eventually([&] { return *polls == polled; }));
-    }
-    EXPECT_TRUE(shows(mute, "false"));  // somebody has turned it back
+        return kit::ReadCharacteristic(accessory(), mute) ==
+               "false";  // somebody has turned it back
+    }));
 }
 
 TEST_F(Receiver, ACommandStandsUntilItIsReported) {
     const auto listener = controlPort();
     start();
-    const auto link = listener->Accept(*home.Life).value();
-    for (int pause = 0; pause < 3; pause++) {  // between the opening questions
-        home.Clock.AwaitTimer(60ms);
-        home.Clock.Advance(60ms);
-    }
+    const auto link = acceptQuestions(*listener);
     EXPECT_EQ(home.Health->List()[0].State, health::State::Starting) << "it may hang up";
     ASSERT_TRUE(link->Write(*home.Life, AsBytes("MV30\rPWON\r")));
     EXPECT_TRUE(shows(volume, "30") && shows(power, "1"));
@@ -229,8 +247,15 @@ TEST_F(Receiver, ACommandStandsUntilItIsReported) {
 
 TEST_F(Receiver, AnotherAtItsAddressIsNotTakenForIt) {
     home.SetAccounts(R"({"denon":[{"id":"d1","host":"127.0.0.1","mac":"00:05:cd:00:00:01"}]})");
-    home.Web.Answer(web + "Deviceinfo.xml", deviceInfo("0005CD000002"));
+    home.Web.Answer(web, kit::Reply("<item><Power><value>ON</value></Power></item>"));
+    home.Web.Answer(web + "Deviceinfo.xml", ErrTimeout);
     ASSERT_EQ(home.Start(), "ok");
+    ASSERT_TRUE(shows(power, "1")) << "it may be ours";
+    home.Web.TakeRequests();
+
+    home.Web.Answer(web + "Deviceinfo.xml", deviceInfo("0005CD000002"));
+    home.Clock.AwaitTimer(15s);
+    home.Clock.Advance(15s);
     ASSERT_TRUE(home.Log.Await("00:05:cd:00:00:02, not 00:05:cd:00:00:01"));
     EXPECT_EQ(kit::WriteCharacteristic(accessory(), power, 1), "-70402");
     for (const auto& request : home.Web.TakeRequests()) {
