@@ -1,5 +1,8 @@
 #include "internal/drivers/harmony/device.h"
 
+#include <algorithm>
+#include <utility>
+
 #include "base/text.h"
 #include "homekit/hap/builder.h"
 #include "internal/driver/kit/identity.h"
@@ -12,6 +15,7 @@ using namespace std::chrono_literals;
 
 constexpr Duration reconnectPause = 15s;
 constexpr Duration writeTimeout = 10s;  // a phone waits no longer
+constexpr Duration startTime = 20s;     // of an activity, with the devices that it turns on
 
 }  // namespace
 
@@ -44,7 +48,8 @@ Device::Device(const driver::Env& env, const Account& account)
     : life(env.Ctx),
       client(env, account.Host),
       saved{.RemoteID = account.ID, .Domain = account.Domain},
-      log(env.Ctx.Time(), "harmony", env.Logf) {}
+      log(env.Ctx.Time(), "harmony", env.Logf),
+      patienceOver(env.Ctx.Time(), [this] { giveUpWaiting(); }) {}
 
 void Device::Run(const Context& context, const driver::Report& report) {
     const auto failed = [&](const Error& why, Duration) {
@@ -62,13 +67,13 @@ Error Device::serve(const Context& context, const driver::Report& report) {
     lock.Unlock();
 
     TRY(const std::shared_ptr<Session> session,
-        client.Connect(context, hub, [this](const std::string& activity) { set(activity); }));
+        client.Connect(context, hub, [this](const std::string& activity) { hear(activity); }));
     TRY(const auto running, session->Current(context));
     lock.Lock();
-    if (changes == changesBefore) current = running;  // else a notification has overtaken it
+    const bool isOvertaken = changes != changesBefore;  // by a notification
     open = session;
     lock.Unlock();
-    show();
+    if (!isOvertaken) hear(running);
     accessory->SetReachable(true);
     report({});
     log.Well();
@@ -91,21 +96,55 @@ Result<void> Device::write(const std::string& activity, bool on) {
     const Scope limited(life, writeTimeout);
     TRY(const auto mine, writing.Take(limited));
     MutexLock lock(mutex);
-    if (!on && activity != current) return {};
+    if (!on && activity != current && activity != unanswered) return {};
     const auto session = open.lock();
     lock.Unlock();
     if (!session) return Error("harmony: the hub isn't connected");
 
     const std::string target = on ? activity : AllOff;
-    TRY(session->Start(limited, target));
-    set(target);
-    return {};
+    const auto outcome = session->Start(limited, target);
+    if (outcome) {
+        started(target);
+    } else if (Is(outcome.error(), ErrTimeout)) {
+        lock.Lock();
+        unanswered = target;
+    }
+    return outcome;
 }
 
-void Device::set(const std::string& activity) {
+void Device::started(const std::string& activity) {
     MutexLock lock(mutex);
+    const bool isReported = awaited.empty() && activity == current;
+    if (!isReported) awaited.push_back(activity);
+    reported.reset();
+    unanswered.clear();
     current = activity;
     changes++;
+    lock.Unlock();
+    patienceOver.Set(startTime);
+    show();
+}
+
+void Device::hear(const std::string& activity) {
+    MutexLock lock(mutex);
+    unanswered.clear();
+    changes++;
+    const auto reached = std::ranges::find(awaited, activity);
+    if (reached != awaited.end()) awaited.erase(awaited.begin(), reached + 1);
+    if (!awaited.empty()) {
+        reported = activity;
+        return;
+    }
+    reported.reset();
+    current = activity;
+    lock.Unlock();
+    show();
+}
+
+void Device::giveUpWaiting() {
+    MutexLock lock(mutex);
+    awaited.clear();
+    if (reported) current = *std::exchange(reported, std::nullopt);
     lock.Unlock();
     show();
 }

@@ -2,7 +2,9 @@
 
 #include <map>
 #include <memory>
+#include <optional>
 #include <string>
+#include <vector>
 
 #include "base/turns.h"
 #include "internal/driver/driver.h"
@@ -31,7 +33,9 @@ private:
     Error serve(const Context& context, const driver::Report& report);
     Result<Hub> identify(const Context& context) const;
     Result<void> write(const std::string& activity, bool on);
-    void set(const std::string& activity);
+    void started(const std::string& activity);  // by Home
+    void hear(const std::string& activity);     // from the hub
+    void giveUpWaiting();
     void show();
 
     const Context life;  // of the bridge
@@ -47,7 +51,14 @@ private:
     Mutex mutex;
     std::weak_ptr<Session> open GUARDED_BY(mutex);  // a write may hold on to one that is closed
     std::string current GUARDED_BY(mutex) = AllOff;
-    uint64_t changes GUARDED_BY(mutex) = 0;  // of `current`
+    uint64_t changes GUARDED_BY(mutex) = 0;    // of `current`
+    std::string unanswered GUARDED_BY(mutex);  // the hub may have started it nevertheless
+    // A hub reports seconds later what has started. So until it has reported all that Home started,
+    // the oldest first, a report shows only if no more comes.
+    std::vector<std::string> awaited GUARDED_BY(mutex);
+    std::optional<std::string> reported GUARDED_BY(mutex);  // meanwhile
+
+    Timer patienceOver;
 };
 
 }  // namespace tarnwel::harmony

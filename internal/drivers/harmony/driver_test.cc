@@ -4,6 +4,7 @@
 
 #include <future>
 
+#include "base/text.h"
 #include "base/wait.h"
 #include "internal/drivers/harmony/client.h"
 #include "tests/kit/driver/card.h"
@@ -50,6 +51,12 @@ protected:
         Bytes frame;
         ws::AppendFrame(frame, ws::Opcode::Text, AsBytes(text), {});
         ASSERT_TRUE(hub->Write(patience, frame));
+    }
+
+    void report(std::string_view activity, int status) {
+        say(Format(R"({{"type":"connect.stateDigest?notify",)"
+                   R"("data":{{"activityId":"{}","activityStatus":{}}}}})",
+                   activity, status));
     }
 
     void connect(const std::string& running) {
@@ -119,6 +126,8 @@ TEST_F(Harmony, SwitchesAndHubFollowEachOther) {
     say(R"({"id":"2","code":100})");
     say(R"({"id":"2","code":500})");
     EXPECT_EQ(written.get(), "ok");
+    report("8", 2);  // of an earlier start
+    report("7", 2);
     EXPECT_EQ(write(otherOn, false).get(), "ok");  // and nothing is sent
     EXPECT_EQ(kit::ValuesText(accessory()), "34=true 50=false");
 
@@ -128,7 +137,7 @@ TEST_F(Harmony, SwitchesAndHubFollowEachOther) {
     EXPECT_EQ(written.get(), "-70402");
     EXPECT_EQ(kit::ValuesText(accessory()), "34=true 50=false");
 
-    say(R"({"type":"connect.stateDigest?notify","data":{"activityId":"7","activityStatus":0}})");
+    report("7", 0);
     EXPECT_TRUE(shows("34=false 50=false"));
 }
 
