@@ -3,6 +3,7 @@
 #include <charconv>
 
 #include "base/text.h"
+#include "base/threads.h"
 #include "homekit/hap/builder.h"
 #include "internal/driver/kit/identity.h"
 
@@ -101,8 +102,9 @@ Device::Device(Common& household, Player saved)
 
 Result<void> Device::write(const std::string& what, const Topology::Place& to,
                            const request& make) {
+    // An earlier write that gets no answer leaves this one its own time.
+    TRY(const auto mine, writing.Take(Scope(common.Life, RequestTimeout)));
     const Scope limited(common.Life, RequestTimeout);
-    TRY(const auto mine, writing.Take(limited));
     writesBegun++;
     auto done =
         common.Ask(limited, to, [&](const Client& client) { return make(limited, client); });
@@ -146,7 +148,8 @@ void Device::ShowReachability() {
     accessory->SetReachable(!misses.Down());
 }
 
-Household::Household(const driver::Env& env, const Account& account) : common(env, account) {
+Household::Household(const driver::Env& env, const Account& account)
+    : common(env, account), informant(account.Host) {
     for (const auto& player : account.Players) {
         if (auto device = Device::New(common, player, env.IDs)) {
             devices.push_back(*std::move(device));
@@ -173,24 +176,49 @@ void Household::Run(const Context& context, const driver::Report& report) {
         .Run(context, reportAndCorrect, [this](const Context& life) { return poll(life); });
 }
 
+// The rooms are asked side by side, since each that is silent takes 5 s.
 Result<void> Household::poll(const Context& context) {
     auto first = readTopology(context);
-    for (const auto& device : devices) {
-        auto outcome = device->Poll(context);
+    std::vector<Result<void>> outcomes(devices.size());
+    Threads threads;
+    for (size_t i = 0; i < devices.size(); i++) {
+        const auto ask = [&, i] { outcomes[i] = devices[i]->Poll(context); };
+        if (!threads.Start("sonos poll", ask)) ask();
+    }
+    threads.Join();
+    for (auto& outcome : outcomes) {
         if (first) first = std::move(outcome);
     }
     return first;
 }
 
+// Asks the player that knew it last, and if that is silent all of them at once.
 Result<void> Household::readTopology(const Context& context) {
-    Result<std::vector<Group>> groups;
-    for (const auto& host : common.Topology.HostsToAsk()) {
-        groups = Client(*common.Web, host).Groups(context);
-        if (groups) break;
-    }
+    auto groups = Client(*common.Web, informant).Groups(context);
+    if (!groups) groups = askAll(context);
     if (!groups) return Wrap("sonos topology", groups.error());
     common.Topology.Follow(*groups);
     return {};
+}
+
+Result<std::vector<Group>> Household::askAll(const Context& context) {
+    Scope asking(context);
+    Mutex mutex;
+    Result<std::vector<Group>> first = Error("nobody answers");
+    Threads threads;
+    for (const auto& host : common.Topology.HostsToAsk()) {
+        const auto ask = [&, host] {
+            auto groups = Client(*common.Web, host).Groups(asking);
+            const MutexLock lock(mutex);
+            if (first) return;
+            if (groups) informant = host;
+            first = std::move(groups);
+            if (first) asking.Cancel();
+        };
+        if (!threads.Start("sonos topology", ask)) ask();
+    }
+    threads.Join();
+    return first;
 }
 
 }  // namespace tarnwel::sonos

@@ -93,8 +93,10 @@ public:
 private:
     Result<void> poll(const Context& context);
     Result<void> readTopology(const Context& context);
+    Result<std::vector<Group>> askAll(const Context& context);
 
     Common common;
+    std::string informant;  // the host that told the groups last; of the poll
     std::vector<std::unique_ptr<Device>> devices;
 };
 

@@ -206,7 +206,16 @@ TEST_F(Sonos, OneUnpluggedSpeakerLeavesTheOthersAlone) {
     EXPECT_EQ(poll(), "unreachable 18=false 19=1 34=false 35=100 | " + healthy);
     EXPECT_EQ(home.Health->List()[0].Err, "sonos Den: time limit exceeded");  // not the topology's
 
+    plugIn("b", groups, "PLAYING");
+    home.Web.Handle("http://a:1400/", [&](auto&&...) -> Result<http::Response> {
+        const auto shown = [&] { return kit::ReadCharacteristic(room(1), playing) == "true"; };
+        EXPECT_TRUE(kit::Eventually(shown)) << "held up by a silent one";
+        return ErrTimeout;
+    });
+    poll();
+
     plugIn("a", groups);
+    plugIn("b", groups);
     EXPECT_EQ(poll(), healthy + " | " + healthy);
 }
 

@@ -25,7 +25,7 @@ public:
     Place RoomOf(const std::string& player) const;
     // The room's own place while the address of its coordinator is unknown.
     Place CoordinatorOf(const std::string& player) const;
-    std::vector<std::string> HostsToAsk() const;  // for the groups, the best first
+    std::vector<std::string> HostsToAsk() const;  // for the groups
 
 private:
     std::string known(const std::string& player) const REQUIRES(mutex);
