@@ -57,10 +57,7 @@ trial("learned and typed codes are sent by switches, to old and new blasters", a
     await tv.event(false);
     assert(Number(process.hrtime.bigint()) / 1e6 - sent.at >= 1000, "off too early");
 
-    await blaster.ask("forget");  // costs one press
-    await tv.write(true);
-    await box.logged(/broadlink \w+: send "TV": broadlink: the device answered error -7/);
-    await tv.becomes(false);
+    await blaster.ask("forget");
     await tv.write(true);
     await blaster.heard({ sent: code });
     assert.deepEqual(await received(blaster, "sent"), [code, code]);

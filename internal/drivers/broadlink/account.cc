@@ -73,11 +73,13 @@ Result<Config> Link(const Context& context, const driver::Home& home, std::strin
     auto found = probe(context, home, address);
     if (!found) return Wrap("couldn't reach a Broadlink device at " + address, found.error());
 
-    if (!Trim(name).empty()) found->Name = Trim(name);
+    const std::string typed(Trim(name));
+    if (!typed.empty()) found->Name = typed;
     found->Sensors = sensors.value_or(false);
     return Accounts.Put(
         home, *found, [&](const Config& saved) { return saved.MAC == found->MAC; },
         [&](Config& config, const Config& saved) {
+            if (typed.empty() && !saved.Name.empty()) config.Name = saved.Name;
             config.Codes = saved.Codes;
             config.Sensors = sensors.value_or(saved.Sensors);
         });

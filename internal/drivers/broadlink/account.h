@@ -48,7 +48,7 @@ struct Network {
 Result<Client> NewClient(const driver::Home& home, const Config& config);  // sends nothing yet
 
 // Saves the blaster at this address if it takes commands, and gives it as it was saved. One that is
-// saved already keeps its codes and, without a new choice, whether its sensors show.
+// saved already keeps its codes and, without new ones, its name and whether its sensors show.
 Result<Config> Link(const Context& context, const driver::Home& home, std::string_view name,
                     std::string_view ip, std::optional<bool> sensors);
 

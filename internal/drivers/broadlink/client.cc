@@ -108,12 +108,15 @@ Result<Bytes> Client::Learn(const Context& context, Duration pollInterval) {
 }
 
 Result<Bytes> Client::remote(const Context& context, Verb verb, ByteView data) {
-    if (!session) TRY(Auth(context));
+    const bool kept = session.has_value();
+    if (!kept) TRY(Auth(context));
     const auto answer = roundTrip(context, Command::Remote, RemotePayload(type, verb, data));
     if (answer) return RemoteData(type, *answer);
 
     const auto* refusal = As<DeviceError>(answer.error());
     if (refusal == nullptr || refusal->EndsSession()) session.reset();
+    // One that has lost its session, as in a power cut, did nothing yet.
+    if (kept && refusal != nullptr && !session) return remote(context, verb, data);
     return answer.error();
 }
 

@@ -128,6 +128,14 @@ TEST_F(Broadlink, OnlySomeFailuresEndTheSession) {
     }
 }
 
+TEST_F(Broadlink, ACodeLeavesThoughThePowerWasCut) {
+    auto remote = client(den);
+    EXPECT_TRUE(remote.SendCode(context, FromHex("26")));
+    blaster.Answer({"-7"});
+    EXPECT_TRUE(remote.SendCode(context, FromHex("27")));
+    EXPECT_EQ(blaster.Heard(), "[auth 05000200000026 05000200000027 auth 05000200000027]");
+}
+
 TEST_F(Broadlink, Sensors) {
     const std::tuple<uint16_t, const char*, const char*> cases[] = {
         {0x2737, "01000000 1505", "21.5 -1"},
@@ -159,9 +167,9 @@ TEST_F(Broadlink, AddingAgainKeepsCodesAndSensors) {
               "saved Attic (24dfa7010203, type 520b)" + restart);
     EXPECT_EQ(home.Run({"code", "-name=TV", "-on=26"}), "saved TV" + restart);
     const auto card = home.Card("broadlink");
-    EXPECT_EQ(kit::CardFlow(card).Submit({{"ip", "10.0.0.8"}}), "found: [Den]");
+    EXPECT_EQ(kit::CardFlow(card).Submit({{"ip", "10.0.0.8"}}), "found: [Attic]");
     EXPECT_EQ(home.AccountsText(),
-              R"({"broadlink":[{"mac":"24dfa7010203","ip":"10.0.0.8","type":21003,"name":"Den",)"
+              R"({"broadlink":[{"mac":"24dfa7010203","ip":"10.0.0.8","type":21003,"name":"Attic",)"
               R"("sensors":true,"codes":[{"name":"TV","on":"26"}]}]})");
     EXPECT_TRUE(card.Status().starts_with("Already set up: 1 device added. "));
 
