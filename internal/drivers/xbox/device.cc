@@ -58,7 +58,7 @@ Result<bool> Device::ask() {
     if (answer) {
         answered = true;
         report({});
-    } else if (!Is(answer.error(), ErrNoAnswer)) {
+    } else if (!Is(answer.error(), ErrNoAnswer) && now >= startsUntil) {
         return answer.error();
     }
     remember(answer || now < startsUntil);  // one that is off says nothing

@@ -87,7 +87,7 @@ protected:
     }
 
     kit::DriverHome home{Driver()};
-    const std::unique_ptr<net::UdpSocket> socket =
+    std::unique_ptr<net::UdpSocket> socket =
         net::UdpSocket::Open({.Bind = {net::Address::Loopback4(), 5050}}).value();
 };
 
@@ -134,6 +134,16 @@ TEST_F(Console, ALostDatagramIsNotOffNorIsAConsoleThatStarts) {
     };
     EXPECT_EQ(readAfter(8s), "1");
     EXPECT_EQ(readAfter(22s), "0");
+}
+
+TEST_F(Console, StartsAlsoWhileItRefuses) {
+    start("127.0.0.1");
+    EXPECT_EQ(write(1), "ok");
+    socket.reset();
+    home.Clock.Advance(5s);
+    EXPECT_EQ(read(), "1");
+    home.Clock.Advance(25s);
+    EXPECT_EQ(read(), "-70402");
 }
 
 TEST_F(Console, WithoutARouteItIsNotOff) {
