@@ -54,7 +54,7 @@ Result<Account> Link(const Context& context, const driver::Home& home, const Typ
         account.Pin.clear();
     }
 
-    Client trial(home, account, [&](const std::string& token) { account.Token = token; });
+    Client trial(home, account, {.Save = [&](const auto& token) { account.Token = token; }});
     TRY(const auto reading, trial.Read(context));
     account.Consumption = reading.Consumption.has_value();
     return Accounts.Put(
@@ -63,6 +63,13 @@ Result<Account> Link(const Context& context, const driver::Home& home, const Typ
             if (fresh.Name.empty()) fresh.Name = old.Name;
             fresh.Consumption = fresh.Consumption || old.Consumption;
         });
+}
+
+Access SavedAccess(const driver::Home& home, const std::string& serial) {
+    for (const auto& account : Accounts.Load(home).value_or(std::vector<Account>())) {
+        if (account.Serial == serial) return account;
+    }
+    return {};
 }
 
 Result<void> SaveToken(const driver::Home& home, const std::string& serial,

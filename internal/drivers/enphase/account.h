@@ -31,6 +31,7 @@ struct Typed {
 // Saves the gateway after one reading has succeeded, in place of one with its serial number.
 Result<Account> Link(const Context& context, const driver::Home& home, const Typed& typed);
 
+Access SavedAccess(const driver::Home& home, const std::string& serial);  // empty without a record
 Result<void> SaveToken(const driver::Home& home, const std::string& serial,
                        const std::string& token);
 

@@ -38,13 +38,17 @@ Result<http::Response> post(const Context& context, http::Client& cloud, std::st
     return answer;
 }
 
+// One that is out of order has refused nothing.
+Error refusal(int status, std::string text) {
+    return status < 500 ? Error(std::move(text), errRefused) : Error(std::move(text));
+}
+
 }  // namespace
 
-Client::Client(const driver::Home& home, Access given,
-               std::function<void(const std::string&)> saved)
+Client::Client(const driver::Home& home, Access given, Keeper keeper)
     : home(home),
       access(std::move(given)),
-      saved(std::move(saved)),
+      keeper(std::move(keeper)),
       pin(access.Pin, Error("enphase: the gateway's certificate changed; add it again")),
       // Without a pin any certificate would pass, and a redirect could lead to one.
       lan(home.NewClient({.Limit = requestTimeout, .Trust = pin.Trust(), .Redirects = 0})) {}
@@ -78,7 +82,6 @@ Result<Reading> Client::Read(const Context& context) {
         TRY(signIn(context));
         answer = get(context, productionPath);
     }
-    if (!answer) isIdentified = false;
     TRY(answer);
     if (answer->Status != 200) {
         return Error(Format("enphase: production.json: HTTP {}", answer->Status));
@@ -86,12 +89,10 @@ Result<Reading> Client::Read(const Context& context) {
     return ParseProduction(answer->Body);
 }
 
-Result<void> Client::Identify(const Context& context) {
-    if (isIdentified || !access.Pin.empty()) return {};
+Result<void> Client::Identify(const Context& context) const {
+    if (!access.Pin.empty()) return {};
     TRY(const auto info, GetInfo(context));
-    TRY(driver::CheckIdentity(access.Serial, info.Serial));
-    isIdentified = true;
-    return {};
+    return driver::CheckIdentity(access.Serial, info.Serial);
 }
 
 // A token that is held goes on being used, whatever fails here.
@@ -109,15 +110,25 @@ Result<void> Client::signIn(const Context& context) {
         return Error("enphase: the gateway needs an Enlighten login");
     }
     const auto now = context.Time().Now().Mono;
-    if (lastAnswered && now - *lastAnswered < betweenLogins) {
+    const bool isPause = lastAnswered && now - *lastAnswered < betweenLogins;
+    if (isPause && !takeNewerSignIn()) {
         return Error("enphase: Enlighten sign-in failed; trying again later");
     }
     lastTried = now;
     auto token = FetchToken(context);
     if (token || Is(token.error(), errRefused)) lastAnswered = now;
     TRY(access.Token, token);
-    if (saved) saved(access.Token);
+    if (keeper.Save) keeper.Save(access.Token);
     return {};
+}
+
+bool Client::takeNewerSignIn() {
+    const auto saved = keeper.Load ? keeper.Load() : Access();
+    const bool isNewer = saved.Email != access.Email || saved.Password != access.Password;
+    if (saved.Email.empty() || !isNewer) return false;
+    access.Email = saved.Email;
+    access.Password = saved.Password;
+    return true;
 }
 
 Result<std::string> Client::FetchToken(const Context& context) const {
@@ -127,10 +138,9 @@ Result<std::string> Client::FetchToken(const Context& context) const {
                                http::FormContentType, form.Encode()));
     const auto session = json::Parse(login.Body).value_or(json::Value())["session_id"].Text();
     if (login.Status != 200 || session.empty()) {
-        return Error(Format("enphase: Enlighten sign-in refused (HTTP {}); check the email and "
-                            "password",
-                            login.Status),
-                     errRefused);
+        return refusal(login.Status, Format("enphase: Enlighten sign-in refused (HTTP {}); check "
+                                            "the email and password",
+                                            login.Status));
     }
 
     const auto wanted = json::Value::Object(
@@ -139,10 +149,9 @@ Result<std::string> Client::FetchToken(const Context& context) const {
                                  "application/json", json::Encode(wanted)));
     const auto token = Trim(granted.Body);
     if (granted.Status != 200 || Split(token, '.').size() != 3 || HasControl(token)) {
-        return Error(Format("enphase: Enlighten gave no token (HTTP {}); is the gateway on this "
-                            "account?",
-                            granted.Status),
-                     errRefused);
+        return refusal(granted.Status, Format("enphase: Enlighten gave no token (HTTP {}); is the "
+                                              "gateway on this account?",
+                                              granted.Status));
     }
     return std::string(token);
 }

@@ -6,6 +6,7 @@
 #include <string>
 
 #include "internal/driver/home.h"
+#include "internal/driver/kit/sign_in_pause.h"
 #include "internal/drivers/enphase/document.h"
 #include "platform/http/client.h"
 
@@ -25,32 +26,31 @@ struct Access {
 // One gateway. For one thread at a time.
 class Client {
 public:
-    // `saved` gets every new token.
-    Client(const driver::Home& home, Access access,
-           std::function<void(const std::string&)> saved = {});
+    using Keeper = driver::AccountKeeper<std::string, Access>;  // of the token
+
+    Client(const driver::Home& home, Access access, Keeper keeper = {});
 
     Result<Info> GetInfo(const Context& context) const;
-    // Fails when another gateway is at the address. Asks only after one that didn't answer; with a
-    // pin never, as the certificate proves it.
-    Result<void> Identify(const Context& context);
+    // Fails when another gateway is at the address. With a pin the certificate proves it.
+    Result<void> Identify(const Context& context) const;
     // Renews the token a week before it expires and when it is refused. Once the cloud has answered
-    // that, it is asked again after an hour at the earliest.
+    // that, it is asked again after an hour at the earliest, or when a person has signed in again.
     Result<Reading> Read(const Context& context);
     Result<std::string> FetchToken(const Context& context) const;
 
 private:
     Result<void> renew(const Context& context);
     Result<void> signIn(const Context& context);
+    bool takeNewerSignIn();
     Result<http::Response> get(const Context& context, const std::string& path) const;
 
     const driver::Home home;
     Access access;
-    const std::function<void(const std::string&)> saved;
+    const Keeper keeper;
     tls::Pin pin;
     const std::unique_ptr<http::Client> lan;
     std::optional<MonoTime> lastTried;     // to sign in
     std::optional<MonoTime> lastAnswered;  // by the cloud
-    bool isIdentified = false;             // since it last failed to answer
 };
 
 // The fingerprint of the certificate on its HTTPS port; "" when nothing answers there.

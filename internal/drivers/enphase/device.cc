@@ -29,12 +29,13 @@ hap::CharacteristicPtr amount(hap::TypeCode type) {
     return hap::NumberMaker{.Type = type, .Format = hap::ValueFormat::Float, .Range = {.Min = 0}}();
 }
 
-auto tokenSaver(const driver::Home& home, const std::string& serial) {
-    return [home, serial](const std::string& token) {
+Client::Keeper keeperOf(const driver::Home& home, const std::string& serial) {
+    const auto save = [home, serial](const std::string& token) {
         if (const auto saved = SaveToken(home, serial, token); !saved) {
             home.Logf(Format("enphase {}: saving the new token: {}", serial, saved.error()));
         }
     };
+    return {.Save = save, .Load = [home, serial] { return SavedAccess(home, serial); }};
 }
 
 }  // namespace
@@ -62,7 +63,7 @@ void Device::sensor::show(const Meter& meter) const {
 Device::Device(const driver::Home& home, Account saved)
     : account(std::move(saved)),
       logf(home.Logf),
-      client(home, account, tokenSaver(home, account.Serial)),
+      client(home, account, keeperOf(home, account.Serial)),
       production(producedWatts, producedEnergy),
       consumption(consumedWatts, consumedEnergy) {}
 

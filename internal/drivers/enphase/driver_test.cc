@@ -56,7 +56,8 @@ protected:
                  .Pin = "00",
                  .Email = "e",
                  .Password = "p",
-                 .Token = "old." + EncodeBase64(AsBytes(claims)) + ".x"}};
+                 .Token = "old." + EncodeBase64(AsBytes(claims)) + ".x"},
+                {.Load = [this] { return saved; }}};
     }
 
     // Who was asked, the gateway by the first letter of the token; then the failure.
@@ -71,6 +72,7 @@ protected:
     }
 
     kit::DriverHome home{Driver()};
+    Access saved;
 };
 
 TEST_F(Enphase, RenewsAWeekAhead) {
@@ -83,7 +85,7 @@ TEST_F(Enphase, RenewsAWeekAhead) {
 
 TEST_F(Enphase, ATokenSurvivesAllBut401) {
     auto client = holding(1h);
-    home.Web.Answer("https://enlighten.", Reply("", 503));
+    home.Web.Answer("https://enlighten.", Reply("", 401));
     EXPECT_EQ(read(client), "enl o ok");
     home.Web.Answer("https://g/", Reply("", 403));
     EXPECT_EQ(read(client), "o enphase: production.json: HTTP 403");
@@ -91,15 +93,17 @@ TEST_F(Enphase, ATokenSurvivesAllBut401) {
     EXPECT_EQ(read(client), "o enphase: Enlighten sign-in failed; trying again later");
     home.Clock.Advance(1h);
     EXPECT_EQ(read(client), "enl o enphase: Enlighten sign-in failed; trying again later");
+    saved = {.Email = "e", .Password = "changed"};
+    EXPECT_TRUE(read(client).starts_with("o enl enphase: Enlighten sign-in refused"));
 }
 
 TEST_F(Enphase, OnlyAnAnsweredRefusalStartsTheHour) {
     auto client = holding(30 * 24h);
     home.Web.Answer("https://g/", Reply("", 401));
-    home.Web.Answer("https://enlighten.", ErrTimeout);
-    const auto* const unreachable = "o enl enphase: Enlighten sign-in: time limit exceeded";
-    EXPECT_EQ(read(client), unreachable);
-    EXPECT_EQ(read(client), unreachable);
+    for (const auto& failure : std::vector<Result<http::Response>>{ErrTimeout, Reply("", 503)}) {
+        home.Web.Answer("https://enlighten.", failure);
+        for (int i = 0; i < 2; i++) EXPECT_EQ(read(client).substr(0, 14), "o enl enphase:");
+    }
     home.Web.Answer("https://enlighten.", Reply(R"({"session_id":"s"})"));
     EXPECT_EQ(read(client), "o enl ent n enphase: production.json: HTTP 401");
 }
