@@ -146,7 +146,6 @@ Result<void> Controller::poll(const Client& client) {
 void Controller::noteFailure(const Error& error) {
     MutexLock lock(mutex);
     if (fails == failsUntilFault || ++fails < failsUntilFault) return;
-    zones.ForgetUnwanted();  // when it answers again, they may be watering for another reason
     lock.Unlock();
     On.Logf(Format("rainbird: {} not answering: {}", link.Address(), error));
 }

@@ -106,11 +106,14 @@ TEST(Controller, EndsAZoneThatWasStoppedOnTheStackWhenItBegins) {
     // The stack is emptied at the controller. Later runs of these zones are somebody else's.
     for (const int zone : {2, 0, 4}) EXPECT_EQ(pollWith(zone), "") << zone;
 
-    y.Start(1);
-    y.Stop(1);
-    y.Fake.Answer("4C", "00");
-    while (!y.Model.Snapshot().Fault) y.Poll();
-    EXPECT_EQ(pollWith(1), "");
+    // Nor does a stop hold for ever that the controller didn't hear.
+    for (const auto silence : {2min, 3min}) {
+        pollWith(1);
+        y.Fake.Answer("4C", "00");
+        y.Stop(1);
+        y.Clock.Advance(silence);
+        EXPECT_EQ(pollWith(1), silence == 2min ? "4200" : "");
+    }
 }
 
 TEST(Controller, QueuesForOneThatCannot) {

@@ -1,6 +1,7 @@
 #include "internal/drivers/rainbird/zones.h"
 
 #include <algorithm>
+#include <utility>
 
 namespace tarnwel::rainbird {
 namespace {
@@ -8,10 +9,13 @@ namespace {
 using namespace std::chrono_literals;
 
 constexpr auto timeToSettle = 15s;
+constexpr auto maxSilence = 2min;
 
 }  // namespace
 
 void Zones::Poll(const State& said, MonoTime now) {
+    // After a long silence a zone that Home has stopped may be watering for another reason.
+    if (std::exchange(heard, now) + maxSilence < now) forgetUnwanted();
     state = said;
     polled = true;
     if (!state.IrrigationOn) {
@@ -107,7 +111,7 @@ void Zones::SetWanted(int zone, bool wanted) {
 
 bool Zones::ActiveIsUnwanted() const { return unwanted.contains(Active()); }
 
-void Zones::ForgetUnwanted() {
+void Zones::forgetUnwanted() {
     std::erase_if(runs, [&](const auto& entry) { return unwanted.contains(entry.first); });
     unwanted.clear();
 }

@@ -48,7 +48,6 @@ public:
     // command takes it off the stack, and one that ends it can get lost.
     void SetWanted(int zone, bool wanted);
     bool ActiveIsUnwanted() const;
-    void ForgetUnwanted();
 
     void Queue(Run run);            // once for each zone
     bool Unqueue(int zone);         // false when it doesn't wait here
@@ -64,9 +63,11 @@ private:
     };
 
     void follow(MonoTime now);
+    void forgetUnwanted();
 
     State state;
     bool polled = false;
+    MonoTime heard;           // when it was last polled
     MonoTime settled;         // until then it may tell of the time before the last command
     int ended = 0;            // the zone that watered until a command ended it
     std::map<int, run> runs;  // at the controller, by zone
