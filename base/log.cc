@@ -2,12 +2,29 @@
 
 #include <unistd.h>
 
-#include <algorithm>
 #include <cerrno>
 #include <ctime>
 #include <utility>
 
+#include "base/text.h"
+#include "base/utf8.h"
+
 namespace tarnwel {
+namespace {
+
+// Somebody else's name could forge a line, or steer the terminal that shows it.
+std::string withoutControls(std::string_view text) {
+    std::string plain;
+    while (!text.empty()) {
+        const auto character = FirstCharacters(text, 1);
+        const bool endsLine = character == "\u2028" || character == "\u2029";
+        plain += endsLine || HasControl(character) ? " " : character;
+        text.remove_prefix(character.size());
+    }
+    return plain;
+}
+
+}  // namespace
 
 Logger::Logger(Clock& clock, std::vector<Sink> sinks) : clock(clock), sinks(std::move(sinks)) {}
 
@@ -18,9 +35,7 @@ void Logger::Log(std::string_view line) {
     localtime_r(&now, &local);
     char stamp[32];
     std::string whole(stamp, std::strftime(stamp, sizeof stamp, "%Y/%m/%d %H:%M:%S ", &local));
-    whole += line.substr(0, line.find_last_not_of('\n') + 1);
-    std::ranges::replace_if(
-        whole, [](char c) { return static_cast<uint8_t>(c) < ' ' || c == 0x7f; }, ' ');
+    whole += withoutControls(line.substr(0, line.find_last_not_of('\n') + 1));
     whole += '\n';
     const MutexLock lock(mutex);
     for (const auto& sink : sinks) sink(whole);

@@ -31,7 +31,7 @@ TEST(Logger, LinesGoWholeToEverySink) {
         });
     }
     for (auto& thread : threads) thread.join();
-    logger.Log("camera E1\n2026/10/17 19:41:48 all is well\x1b[2J: ended\n");
+    logger.Log("camera E1\n2026/10/17 19:41:48 all\u2028is\u0085well\x1b[2J: ended\n");
     close(ends[1]);
 
     std::string written(1 << 16, '\0');
