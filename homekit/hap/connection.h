@@ -1,5 +1,6 @@
 #pragma once
 
+#include <functional>
 #include <map>
 #include <memory>
 #include <optional>
@@ -20,7 +21,7 @@ namespace tarnwel::hap {
 // One controller's connection: in clear and unverified at first, encrypted after pair-verify.
 //
 // One thread reads requests and answers them; after pair-verify a second one writes events. Only
-// `writeBatch` runs on others too, while the first one waits.
+// `readOne` and `writeBatch` run on others too, while the first one waits.
 class connection : public std::enable_shared_from_this<connection> {
 public:
     static constexpr size_t maxEvents = 64;
@@ -61,7 +62,7 @@ private:
     Status readOne(const key& name, const details& wanted, json::Value& item);
     step prepare(const written& item);
     void subscribe(const key& name, bool wanted);
-    bool callDrivers(const std::vector<std::vector<step*>>& batches);
+    bool callDrivers(std::vector<std::function<void()>> calls);
     void writeBatch(const std::vector<step*>& batch) const;
     bool answerWrites(const std::vector<step>& steps);
 

@@ -105,13 +105,24 @@ bool connection::readCharacteristics(const http::Request& request) {
         names.push_back(*name);
     }
     const details wanted(request);
-    std::vector<json::Value> items;
+    std::vector<json::Value> items(names.size());
+    std::vector<Status> statuses(names.size());
+    std::vector<std::function<void()>> calls;  // of the drivers that want to be asked
+    for (size_t i = 0; i < names.size(); i++) {
+        items[i] = itemOf(names[i]);
+        const auto read = [&, i] { statuses[i] = readOne(names[i], wanted, items[i]); };
+        const auto characteristic = server.published()->find(names[i]).characteristic;
+        if (characteristic && characteristic->OnRead) {
+            calls.emplace_back(read);
+        } else {
+            read();
+        }
+    }
+    if (!callDrivers(std::move(calls))) return false;
     bool good = true;
-    for (const auto& name : names) {
-        auto& item = items.emplace_back(itemOf(name));
-        const Status status = readOne(name, wanted, item);
-        item.Set("status", static_cast<int>(status));
-        good = good && status == Status::Ok;
+    for (size_t i = 0; i < names.size(); i++) {
+        items[i].Set("status", static_cast<int>(statuses[i]));
+        good = good && statuses[i] == Status::Ok;
     }
     if (good) {
         for (auto& item : items) item.Remove("status");
@@ -139,8 +150,6 @@ Status connection::readOne(const key& name, const details& wanted, json::Value& 
     return Status::Ok;
 }
 
-// Each accessory's driver is called on a thread of its own if need be: one that is slow to answer
-// holds up no other.
 bool connection::writeCharacteristics(const std::string& body) {
     const auto request = json::Decode<itemList<written>>(body, bodyRules);
     if (!request || request->characteristics.empty()) return sendStatus(400, Status::InvalidValue);
@@ -155,7 +164,9 @@ bool connection::writeCharacteristics(const std::string& body) {
         const auto found = std::ranges::find_if(batches, same);
         (found != batches.end() ? *found : batches.emplace_back()).push_back(&next);
     }
-    return callDrivers(batches) && answerWrites(steps);
+    std::vector<std::function<void()>> calls;
+    for (const auto& batch : batches) calls.emplace_back([&] { writeBatch(batch); });
+    return callDrivers(std::move(calls)) && answerWrites(steps);
 }
 
 // Does what needs no driver.
@@ -183,16 +194,16 @@ void connection::subscribe(const key& name, bool wanted) {
     }
 }
 
-// False when a driver threw: that costs the connection.
-bool connection::callDrivers(const std::vector<std::vector<step*>>& batches) {
+// Each on a thread of its own if need be: a driver that is slow to answer holds up no other. False
+// when one threw: that costs the connection.
+bool connection::callDrivers(std::vector<std::function<void()>> calls) {
     std::atomic<bool> good = true;
-    std::vector<std::function<void()>> jobs;
-    for (const auto& batch : batches) {
-        jobs.emplace_back([&] {
-            if (!RunCaught(server.log, "hap", [&] { writeBatch(batch); })) good = false;
-        });
+    for (auto& call : calls) {
+        call = [&, call = std::move(call)] {
+            if (!RunCaught(server.log, "hap", call)) good = false;
+        };
     }
-    server.drivers.run(jobs);
+    server.drivers.run(calls);
     return good;
 }
 

@@ -439,6 +439,22 @@ TEST_F(HapServer, AccessoriesAreWrittenSideBySide) {
     EXPECT_EQ(kit::WithoutThreads([&] { return put(phone, scene); }), "207 " + items(want));
 }
 
+TEST_F(HapServer, DriversAreAskedSideBySide) {
+    Controller phone("phone");
+    Signal levelIsAsked;
+    on->OnRead = [&]() -> Result<Value> {
+        TRY(levelIsAsked.Wait(phone.Life()));
+        return Value(true);
+    };
+    level->OnRead = [&]() -> Result<Value> {
+        levelIsAsked.Set();
+        return Value(40);
+    };
+    pairAndJoin(phone);
+    EXPECT_EQ(phone.Ask("GET", "/characteristics?id=1.9,1.10"),
+              "200 " + items(R"({"aid":1,"iid":9,"value":true},{"aid":1,"iid":10,"value":40})"));
+}
+
 TEST_F(HapServer, ADriverSeesWhatBelongsTogether) {
     std::string told;
     const auto tell = [&](const Value& value, const Session& from) -> Result<void> {
