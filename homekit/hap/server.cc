@@ -246,16 +246,20 @@ void Server::leaveSetup(const connection& by, bool wrongCode) {
     if (wrongCode) wrongCodes++;
 }
 
-// One request at a time: two administrators who remove each other at once would each see the other
+// One change at a time: two administrators who remove each other at once would each see the other
 // stay, and leave the users with nobody who can change anything.
 pair::Administered Server::administer(const connection& by, const std::string& controller,
                                       ByteView request) {
-    MutexLock alone(changing);
     // As the store has it now: its rights may have changed since the connection began. Whoever was
     // removed meanwhile may be there again, but not by this connection.
-    const auto caller = by.pairing->Ended() ? std::nullopt : Store->Pairing(controller);
+    const auto caller = [&] {
+        return by.pairing->Ended() ? std::nullopt : Store->Pairing(controller);
+    };
+    if (pair::IsListing(request)) return pair::Pairings(*Store, caller(), request, {});
+
+    MutexLock alone(changing);
     const auto cutOffAll = [&](const std::vector<std::string>& ids) { cutOff(ids, by); };
-    auto result = pair::Pairings(*Store, caller, request, cutOffAll);
+    auto result = pair::Pairings(*Store, caller(), request, cutOffAll);
     cutOffAll(result.Removed);  // whoever came back before the store had removed him
     const bool unpaired = !result.Removed.empty() && !Paired();
     alone.Unlock();

@@ -569,6 +569,26 @@ TEST_F(HapServer, RemovedControllersAreCutOff) {
     pairAndJoin(tablet);
 }
 
+TEST_F(HapServer, WhoListsThePairingsWaitsForNoChange) {
+    Controller phone("phone");
+    Controller tablet("tablet");
+    pairAndJoin(phone);
+    EXPECT_EQ(phone.Admit(tablet, true), "ok");
+    join(tablet);
+    std::optional<Context> view;
+    on->OnWriteWith = [&](const Value&, const Session& from) -> Result<void> {
+        view = from.Paired(clock);
+        return {};
+    };
+    put(phone, R"({"aid":1,"iid":9,"value":true})");
+    std::string listed;
+    const EndHook duringTheRemoval(*view, [&] {
+        listed = tablet.Ask("POST", "/pairings", std::string_view("\6\1\1\0\1\5", 6));
+    });
+    EXPECT_EQ(phone.Remove("phone"), "ok");
+    EXPECT_TRUE(listed.starts_with("200 ")) << listed;
+}
+
 TEST_F(HapServer, ARemovalThatIsNotSavedCountsAllTheSame) {
     Controller phone("phone");
     Controller tablet("tablet");

@@ -74,4 +74,7 @@ struct Administered {
 Administered Pairings(Store& store, const std::optional<Pairing>& caller, ByteView request,
                       const std::function<void(const std::vector<std::string>& ids)>& cutOff);
 
+// Whether a request only asks who is there; such need not go one at a time.
+bool IsListing(ByteView request);
+
 }  // namespace tarnwel::pair

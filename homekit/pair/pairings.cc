@@ -71,4 +71,9 @@ Administered Pairings(Store& store, const std::optional<Pairing>& caller, ByteVi
     }
 }
 
+bool IsListing(ByteView request) {
+    const auto decoded = tlv8::Decode(request);
+    return decoded && decoded->Byte(Method) == listMethod;
+}
+
 }  // namespace tarnwel::pair
