@@ -1,5 +1,6 @@
 #include "internal/driver/kit/failure_log.h"
 
+#include <algorithm>
 #include <utility>
 
 #include "base/text.h"
@@ -18,7 +19,9 @@ FailureLog::FailureLog(Clock& clock, std::string who, Logf logf)
 
 void FailureLog::Failed(const Error& why) {
     const auto cause = OneLine(why.Text());
-    if (told.size() >= maxCauses || !told.emplace(cause, clock.Now().Mono).second) return;
+    const auto isIt = [&](const auto& known) { return cause.starts_with(known.first); };
+    if (told.size() >= maxCauses || std::ranges::any_of(told, isIt)) return;
+    told[cause] = clock.Now().Mono;
     logf(Format("{}: {}", who, cause));
     lastToldFailure = true;
 }

@@ -83,7 +83,7 @@ Result<void> Console::poll(const Context& context) {
     misses.Count(bootstrap.has_value());
     if (!bootstrap) {
         if (misses.Fault()) std::ranges::for_each(cameras, &HomeCamera::ShowFault);
-        if (Is(bootstrap.error(), ErrRefused)) failures.Failed(bootstrap.error());
+        if (misses.Fault() || Is(bootstrap.error(), ErrRefused)) failures.Failed(bootstrap.error());
         return bootstrap.error();
     }
     failures.Well();

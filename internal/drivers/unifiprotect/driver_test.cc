@@ -129,7 +129,7 @@ TEST_F(Protect, ARefusedPasswordIsLeftAloneUntilAnotherIsSaved) {
         asked += home.Web.Requests().size();
     }
     EXPECT_EQ(asked, 4);  // after 15, 45, 105 and 225 s
-    EXPECT_EQ(home.Log.Count("the console refused the username or password"), 2);
+    EXPECT_EQ(home.Log.Count("the console refused the username or password"), 1);
 
     signsInWith({"TOKEN=t"});
     home.SetAccounts(
