@@ -2,14 +2,17 @@
 
 namespace tarnwel::driver {
 
-// Always the same text, so that it is logged once.
 Result<void> SignInPause::MayTry(MonoTime now) const {
     if (!last || now >= last->until) return {};
-    return Error(last->why.Text() + "; sign in again, or it is tried less and less often",
-                 last->why);
+    return last->why;
 }
 
-void SignInPause::Refused(const Error& why, MonoTime now) { last = {why, now + pauses.Next()}; }
+// Always the same text, so that it is logged once.
+Error SignInPause::Refused(const Error& why, MonoTime now) {
+    last = {{why.Text() + "; sign in again, or it is tried less and less often", why},
+            now + pauses.Next()};
+    return last->why;
+}
 
 void SignInPause::End() {
     last.reset();

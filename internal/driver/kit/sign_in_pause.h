@@ -15,7 +15,7 @@ namespace tarnwel::driver {
 //     TRY(pause.MayTry(now));
 //     auto session = signIn(context);
 //     if (session) pause.End();
-//     if (!session && BadLogin(session.error())) pause.Refused(session.error(), now);
+//     if (!session && BadLogin(session.error())) return pause.Refused(session.error(), now);
 //
 // For one thread at a time, as within a Renewal.
 class SignInPause {
@@ -24,7 +24,7 @@ public:
 
     // Fails with the refusal while the pause lasts.
     Result<void> MayTry(MonoTime now) const;
-    void Refused(const Error& why, MonoTime now);
+    Error Refused(const Error& why, MonoTime now);  // gives the refusal, with advice
     void End();
     bool WasRefused() const { return last.has_value(); }
 
