@@ -48,7 +48,7 @@ Result<void> claimDrivers(const Child& child, const std::vector<std::string>& kn
 Result<void> check(Child& child, size_t number, const std::vector<std::string>& known,
                    taken& earlier) {
     const std::string typed(Trim(child.Name));
-    child.Name = withoutOuterSpace(typed);
+    child.Name = TrimUtf8(typed);
     child.Folder = LowerCase(plainName(typed));
     if (child.Name.empty() || CountCharacters(child.Name) > 64) {
         return wrong("bridge {}: name is empty or over 64 characters", number);

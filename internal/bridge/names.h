@@ -8,9 +8,6 @@ namespace tarnwel::bridge {
 // Whether this is not the first octet of a character in UTF-8.
 inline bool continuesCharacter(char octet) { return (octet & 0xC0) == 0x80; }
 
-// Without the white space at its ends, in whatever alphabet.
-std::string_view withoutOuterSpace(std::string_view name);
-
 // A name for a folder: letters, digits and "-" stay, every other character becomes "-".
 std::string plainName(std::string_view name);
 

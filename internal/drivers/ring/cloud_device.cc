@@ -1,9 +1,11 @@
 #include "internal/drivers/ring/cloud_device.h"
 
+#include <atomic>
 #include <utility>
 
 #include "base/text.h"
 #include "base/wait.h"
+#include "internal/driver/kit/failure_log.h"
 #include "internal/driver/kit/wish.h"
 #include "internal/drivers/ring/cloud/api.h"
 #include "internal/drivers/ring/parts.h"
@@ -238,30 +240,23 @@ public:
             return {};
         };
         builder.AddPrimary(item.Kind, service::SecuritySystem,
-                           {hap::Name(item.Name), current, target.Char});
+                           {hap::Name(item.Name), current.Char, target.Char});
     }
 
     void Poll(const Context& context) override {
-        MutexLock lock(mutex);
-        const auto takenBefore = taken;
-        lock.Unlock();
-
+        current.Ask();
+        target.Ask();
         const auto told = GetLocationMode(context, cloud.Client, item.ID);
-        if (!told) {
-            if (!context.Ended()) log(told.error());
-            return;
-        }
-        lock.Lock();
-        if (taken == takenBefore) state = stateOf(told->Mode);  // else the answer may be the older
+        if (context.Ended()) return;
+        if (!told) return failures.Failed(told.error());
+
+        failures.Well();
+        isKnown = true;
+        current.Answer(stateOf(told->Mode));
+        target.Answer(stateOf(told->Mode));
     }
 
-    bool Update() override {
-        const MutexLock lock(mutex);
-        if (!state) return false;
-        current->SetValue(*state);
-        target.Report(*state);
-        return cloud.Listing.Latest()->Online;
-    }
+    bool Update() override { return isKnown && cloud.Listing.Latest()->Online; }
 
 private:
     static int stateOf(std::string_view mode) {
@@ -274,31 +269,26 @@ private:
         return wanted == security::Disarmed ? "disarmed" : "home";
     }
 
+    // What Ring has taken counts at once, also while its answers to polls are older.
     Result<void> send(const char* mode) {
         auto sent = SetLocationMode(Scope(cloud.Life, callTimeout), cloud.Client, item.ID, mode);
-        if (!sent) {
-            log(sent.error());
-            return sent;
+        if (sent) {
+            current.Write(stateOf(mode));
+            current.Char->SetValue(stateOf(mode));
+        } else {
+            cloud.Logf(Format("ring {}: {}", item.Name, sent.error()));
         }
-        {
-            const MutexLock lock(mutex);
-            state = stateOf(mode);
-            taken++;
-        }
-        Update();
-        return {};
+        return sent;
     }
-
-    void log(const Error& error) const { cloud.Logf(Format("ring {}: {}", item.Name, error)); }
 
     const Item item;
     const Cloud& cloud;
-    const hap::CharacteristicPtr current = hap::SecurityCurrentState();
+    driver::Hold current{cloud.Life.Time(), hap::SecurityCurrentState()};
     driver::Hold target{cloud.Life.Time(), hap::SecurityTargetState()};
+    std::atomic<bool> isKnown = false;
 
-    Mutex mutex;
-    std::optional<int> state GUARDED_BY(mutex);  // as last polled or written
-    uint64_t taken GUARDED_BY(mutex) = 0;        // counts the writes that Ring has taken
+    // Of polls.
+    driver::FailureLog failures{cloud.Life.Time(), "ring " + item.Name, cloud.Logf};
 
     driver::HeldWish wishes{
         target, cloud.Life.Time(), "ring call", callTimeout,

@@ -4,6 +4,7 @@
 
 #include "base/base64.h"
 #include "base/thread.h"
+#include "internal/driver/unsaved.h"
 #include "internal/drivers/ring/account.h"
 #include "internal/drivers/ring/cloud/api.h"
 #include "internal/drivers/ring/cloud/fixture_test.h"
@@ -146,6 +147,20 @@ TEST_F(Ring, ClientsOfOneLoginTakeOverEachOthersTokens) {
     EXPECT_EQ(home.Log.Text(), "");
 }
 
+TEST_F(Ring, ATokenIsSavedAfterEachTimeThatTheFileWasSpoilt) {
+    Save("");
+    const auto bridge = SharedClient(home.Home, "me@x").value();
+    for (int time = 0; time < 3; time++) {
+        const auto whole = home.AccountsText();
+        home.SetAccounts(whole + ",");
+        EXPECT_EQ(Ask(*bridge), "ok");
+        EXPECT_EQ(Ask(*bridge), "ok");
+        home.SetAccounts(whole);
+        home.Home.Shared.Of<driver::Unsaved>()->Flush(home.Home);
+        EXPECT_EQ(Saved().Refresh, LastToken());
+    }
+}
+
 TEST_F(Ring, AnOldClientLeavesANewerSignInAlone) {
     Save("");
     const auto bridge = SharedClient(home.Home, "me@x").value();
@@ -169,6 +184,7 @@ TEST_F(Ring, InventoryKeepsChoicesAndAModeThatDidNotAnswer) {
     Save(
         R"({"kind":"camera","id":"10","save_battery":true,"hidden":true},{"kind":"chime","id":"3"})");
     home.Web.Answer(fake::ListingURL, Reply(R"({
+        "doorbots":[],"chimes":[],
         "stickup_cams":[{"id":9,"description":"Yard","location_id":"L","led_status":"off",
                          "siren_status":{},"device_id":9,"firmware_version":{}}],
         "authorized_doorbots":[{"id":10,"description":"Door","location_id":"L","battery_life":0}],
@@ -192,9 +208,48 @@ TEST_F(Ring, InventoryKeepsChoicesAndAModeThatDidNotAnswer) {
     EXPECT_EQ(Saved().Items[1].Battery, false);
 }
 
+TEST_F(Ring, WhatAnOddAnswerLacksStaysAsItIsSaved) {
+    const std::string all = R"({
+        "doorbots":[{"id":1,"description":"Door","location_id":"L"}],"authorized_doorbots":[],
+        "stickup_cams":[{"id":2,"description":"Yard","location_id":"L","led_status":"off"}],
+        "chimes":[{"id":3,"description":"Bell"}],"base_stations":[],"beams_bridges":[],
+        "other":[{"id":4,"description":"Gate","kind":"intercom_handset_audio"}]})";
+    const auto places = fake::API + "/devices/v1/locations";
+    const std::string named = R"({"user_locations":[{"location_id":"L","name":"Cabin"}]})";
+    const struct {
+        std::string url;
+        std::string part;  // of the whole answer, in whose place stands
+        std::string odd;
+    } cases[] = {
+        {fake::ListingURL, R"("doorbots":[{)", R"("doorbells":[{)"},
+        {fake::ListingURL, R"("chimes":[{"id":3,"description":"Bell"}])", R"("chimes":null)"},
+        {fake::ListingURL, R"("other":[{"id":4,)", R"("other":[{)"},
+        {fake::ListingURL, R"("id":2,)", ""},
+        {fake::ListingURL, R"("description":"Yard",)", R"("description":"\u3000",)"},
+        {fake::ListingURL, R"(,"led_status":"off")", ""},
+        {modeURL, R"("mode")", R"("moods")"},
+        {places, R"("name")", R"("names")"},
+    };
+    Save("");
+    for (const auto& c : cases) {
+        const auto names = [&](bool isOdd) {
+            for (auto [url, answer] : {std::pair{std::string(fake::ListingURL), all},
+                                       {modeURL, std::string(R"({"mode":"home"})")},
+                                       {places, named}}) {
+                if (isOdd && url == c.url)
+                    answer.replace(answer.find(c.part), c.part.size(), c.odd);
+                home.Web.Answer(url, Reply(answer));
+            }
+            home.Run({"devices"});
+            return JoinTexts(Saved().Items, ", ", &Item::Name);
+        };
+        EXPECT_EQ(names(false), "Door, Yard, Bell, Gate, Yard Light, Cabin Mode");
+        EXPECT_EQ(names(true), "Door, Yard, Bell, Gate, Yard Light, Cabin Mode") << c.part;
+    }
+}
+
 TEST_F(Ring, InventoryAsksTheHubs) {
-    home.Web.Answer(fake::ListingURL, Reply(R"({"base_stations":[{"location_id":"L"}],)"
-                                            R"("beams_bridges":[{"location_id":"L"}]})"));
+    home.Web.Answer(fake::ListingURL, Reply(R"({"base_stations":[{"location_id":"L"}]})"));
     fake::Hub hub(home.Web, home.Clock);
     Client client(fake::Borrow(home.Web), "hw", "r0", hub.Dial());
     const auto discover = [&](const std::function<void()>& play) {
@@ -202,7 +257,8 @@ TEST_F(Ring, InventoryAsksTheHubs) {
         Thread asking("discover", [&] {
             const auto got = Discover(root, client);
             found = !got ? got.error().Text() : JoinTexts(got->Items, ", ", [](const Item& item) {
-                return Format("{} {}{}", item.Kind, item.Name, item.Motion ? " with motion" : "");
+                return Format("{} {}{}", item.Kind, item.Label(),
+                              item.Motion ? " with motion" : "");
             });
         });
         hub.Accept();
@@ -241,7 +297,8 @@ TEST_F(Ring, AHubThatSaysNothingKeepsItsDevices) {
     Save(R"({"kind":"contact","id":"1","name":"Window","location":"L"},)"
          R"({"kind":"chime","id":"2","name":"Sold","location":"L"},)"
          R"({"kind":"lock","id":"3","name":"Gone","location":"M"})");
-    home.Web.Answer(fake::ListingURL, Reply(R"({"beams_bridges":[{"location_id":"L"}]})"));
+    home.Web.Answer(fake::ListingURL, Reply(R"({"base_stations":[],"chimes":[],)"
+                                            R"("beams_bridges":[{"location_id":"L"}]})"));
     fake::Hub hub(home.Web, home.Clock);
     home.Web.Answer(fake::AppAPI + "/api/v1/clap/tickets",
                     Reply(R"({"host":"hubs.example","ticket":"t","assets":[)"

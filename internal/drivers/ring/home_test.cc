@@ -419,11 +419,14 @@ TEST(CloudDevices, Intercom) {
     }
 }
 
-TEST(CloudDevices, APollThatAWriteOvertookDoesNotUndoIt) {
+TEST(CloudDevices, AnOlderModeDoesNotUndoAWrite) {
     const auto address = fake::AppAPI + "/api/v1/mode/location/7";
+    const auto nothing = Reply(R"({"doorbots":[]})");
     rig at({kind::Mode});
+    at.web.Answer(address, Reply("{}"));
+    EXPECT_EQ(at.Poll(nothing), "unreachable 18=3 19=3");
     at.web.Answer(address, Reply(R"({"mode":"home"})"));
-    EXPECT_EQ(at.Poll(Reply("{}")), "18=0 19=0");
+    EXPECT_EQ(at.Poll(nothing), "18=0 19=0");
 
     at.web.Handle(address, [&](const Context&, const http::ClientRequest& request) {
         if (request.Method == "GET") {
@@ -432,13 +435,21 @@ TEST(CloudDevices, APollThatAWriteOvertookDoesNotUndoIt) {
         }
         return Reply(R"({"mode":"home"})");
     });
-    EXPECT_EQ(at.Poll(Reply("{}")), "18=1 19=1");
+    EXPECT_EQ(at.Poll(nothing), "18=1 19=1");
     EXPECT_EQ(fake::TakeWrites(at.web), "POST " + address + R"( {"mode":"away"})");
+    at.web.Answer(address, Reply(R"({"mode":"home"})"));
+    EXPECT_EQ(at.Poll(nothing), "18=1 19=1") << "Ring's answers may lag behind";
+    at.web.Answer(address, Reply(R"({"mode":"away"})"));
+    EXPECT_EQ(at.Poll(nothing), "18=1 19=1");
 
     at.web.Answer(address, Reply("", 500));
     EXPECT_EQ(at.Write(19, 3), "ok");
     ASSERT_TRUE(at.log.Await("ring Thing: ring: HTTP 500"));
     EXPECT_EQ(at.Values(), "18=1 19=1");
+    at.Poll(nothing);
+    const auto told = at.log.Text();
+    at.Poll(nothing);
+    EXPECT_EQ(at.log.Text(), told) << "once is enough";
 }
 
 }  // namespace

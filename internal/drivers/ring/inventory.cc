@@ -47,13 +47,42 @@ constexpr std::pair<std::string_view, std::string_view> kindsByType[] = {
     {"lock", "lock"},
 };
 
+bool isBlank(std::string_view name) { return TrimUtf8(name).empty(); }
+
 // Of a camera, an intercom or a chime.
 template <class Record>
 Item itemOf(const Record& record, const char* kind, const char* suffix = "") {
     return {.Kind = kind,
             .ID = std::to_string(record.ID),
-            .Name = record.Description + suffix,
+            .Name = isBlank(record.Description) ? "" : record.Description + suffix,
             .Location = record.LocationID};
+}
+
+// A list that is missing leaves a gap, and so does a device that can't be told from others.
+std::set<Discovered::Gap> gapsOf(const Devices& listing) {
+    constexpr std::pair<const char*, const char*> kindsByList[] = {
+        {"doorbots", kind::Camera},
+        {"authorized_doorbots", kind::Camera},
+        {"stickup_cams", kind::Camera},
+        {"chimes", kind::Chime},
+        {"other", kind::Intercom},
+        {"base_stations", Discovered::anyOfHub},
+        {"beams_bridges", Discovered::anyOfHub},
+    };
+    std::set<std::string> kinds;
+    for (const auto& [list, kind] : kindsByList) {
+        if (listing.Missing.contains(list)) kinds.insert(kind);
+    }
+    const auto lacksID = [](const auto& device) { return device.ID == 0; };
+    if (std::ranges::any_of(listing.Cameras(), lacksID)) kinds.insert(kind::Camera);
+    if (std::ranges::any_of(listing.Chimes, lacksID)) kinds.insert(kind::Chime);
+    if (std::ranges::any_of(listing.Other, lacksID)) kinds.insert(kind::Intercom);
+    // Only cameras tell which locations may have a mode.
+    if (kinds.contains(kind::Camera)) kinds.insert(kind::Mode);
+
+    std::set<Discovered::Gap> gaps;
+    for (const auto& kind : kinds) gaps.insert({kind, ""});
+    return gaps;
 }
 
 void addListed(const Devices& listing, std::vector<Item>& items) {
@@ -68,6 +97,7 @@ void addListed(const Devices& listing, std::vector<Item>& items) {
     for (const auto& intercom : listing.Intercoms()) {
         items.push_back(itemOf(intercom, kind::Intercom));
     }
+    std::erase_if(items, [](const Item& item) { return item.ID == "0"; });
 }
 
 struct hubsAnswer {
@@ -75,13 +105,14 @@ struct hubsAnswer {
     bool isWhole = false;  // each hub has told its devices
 };
 
-Result<hubsAnswer> askHubs(const Context& context, Client& client, const std::string& locationID) {
+Result<hubsAnswer> askHubs(const Context& context, Client& client, const std::string& locationID,
+                           size_t hubCount) {
     Scope listening(context, hubTimeout);
     bool heard = false;
     bool complete = false;
     Location location(client, locationID, [&] {
         if (!std::exchange(heard, true)) listening.SetLimit(otherHubsTime);
-        if (!complete && location.AllHubsListed()) {
+        if (!complete && location.AllHubsListed(hubCount)) {
             complete = true;
             listening.SetLimit(lateListsTime);
         }
@@ -95,18 +126,20 @@ Result<hubsAnswer> askHubs(const Context& context, Client& client, const std::st
 }
 
 Result<void> addHubDevices(const Context& context, Client& client, const std::string& location,
-                           Discovered& found) {
-    const auto answer = askHubs(context, client, location);
+                           size_t hubCount, Discovered& found) {
+    const auto answer = askHubs(context, client, location, hubCount);
     if (!answer) return Wrap("ring location " + location, answer.error());
-    if (!answer->isWhole) found.SilentHubs.insert(location);
+    const Discovered::Gap gap{Discovered::anyOfHub, location};
+    if (!answer->isWhole) found.Gaps.insert(gap);
     for (const auto& device : answer->devices) {
+        if (device->DeviceType.empty()) found.Gaps.insert(gap);
         const auto kind = KindOf(*device);
         if (kind.empty()) continue;
         const bool isBeam = kind == "beam" || kind == "beam-dimmer";
         found.Items.push_back({
             .Kind = std::string(kind),
             .ID = device->ZID,
-            .Name = Trim(device->Name).empty() ? device->DeviceType : device->Name,
+            .Name = isBlank(device->Name) ? "" : device->Name,
             .Location = location,
             .Type = device->DeviceType,
             .Motion =
@@ -127,7 +160,7 @@ void addModes(const Context& context, Client& client, const Devices& listing, Di
             continue;
         }
         const auto mode = GetLocationMode(context, client, location);
-        if (!mode) found.UnreadModes.insert(location);
+        if (!mode) found.Gaps.insert({kind::Mode, location});
         if (mode && mode->Switchable()) switchable.push_back(location);
     }
     if (asked.empty()) return;
@@ -140,33 +173,45 @@ void addModes(const Context& context, Client& client, const Devices& listing, Di
         const auto& name = names[location];
         found.Items.push_back({.Kind = kind::Mode,
                                .ID = location,
-                               .Name = (name.empty() ? "Ring" : name) + " Mode",
+                               .Name = isBlank(name) ? "" : name + " Mode",
                                .Location = location});
     }
 }
 
-// One failed request doesn't take a device out of Home.
-bool mayStillBeThere(const Item& saved, const Discovered& found) {
-    if (saved.Kind == kind::Mode) return found.UnreadModes.contains(saved.ID);
-    return saved.IsOfHub() && found.SilentHubs.contains(saved.Location);
+using ItemsByKey = std::map<std::string, Item>;
+
+// One failed request doesn't take a device out of Home, and no camera loses its light or siren.
+bool mayStillBeThere(const Item& saved, const ItemsByKey& kept,
+                     const std::set<Discovered::Gap>& gaps) {
+    if (saved.Kind == kind::Light || saved.Kind == kind::Siren) {
+        return kept.contains(Item{.Kind = kind::Camera, .ID = saved.ID}.Key());
+    }
+    const std::string kind = saved.IsOfHub() ? Discovered::anyOfHub : saved.Kind;
+    return gaps.contains({kind, ""}) || gaps.contains({kind, saved.Location});
 }
 
-std::vector<Item> keepChoices(const std::vector<Item>& saved, const Discovered& found) {
-    std::map<std::string, Item> byKey;
+std::vector<Item> keepWhatWasKnown(std::vector<Item> saved, const Discovered& found) {
+    ItemsByKey byKey;
     for (const auto& item : found.Items) byKey.emplace(item.Key(), item);
+    std::ranges::sort(saved, {}, &Item::Key);  // so that a camera comes before its light
     for (const auto& old : saved) {
         if (const auto twin = byKey.find(old.Key()); twin != byKey.end()) {
-            twin->second.Hidden = old.Hidden;
-            twin->second.SaveBattery = old.SaveBattery;
-            twin->second.ShowsBattery = !twin->second.Battery.value_or(false) &&
-                                        (old.ShowsBattery || BatteryIsUnknown(old));
-        } else if (mayStillBeThere(old, found)) {
+            auto& item = twin->second;
+            if (item.Name.empty()) item.Name = old.Name;
+            item.Hidden = old.Hidden;
+            item.SaveBattery = old.SaveBattery;
+            item.ShowsBattery =
+                !item.Battery.value_or(false) && (old.ShowsBattery || BatteryIsUnknown(old));
+        } else if (mayStillBeThere(old, byKey, found.Gaps)) {
             byKey.emplace(old.Key(), old);
         }
     }
     std::vector<Item> items;
     items.reserve(byKey.size());
-    for (auto& [key, item] : byKey) items.push_back(std::move(item));
+    for (auto& [key, item] : byKey) {
+        items.push_back(std::move(item));
+        items.back().Name = items.back().Label();  // they begin lines of the log
+    }
     return items;
 }
 
@@ -196,17 +241,16 @@ std::string_view KindOf(const LocDevice& device) {
 
 Result<Discovered> Discover(const Context& context, Client& client) {
     TRY(const auto listing, RingDevices(context, client));
-    Discovered found;
+    Discovered found{.Gaps = gapsOf(listing)};
     addListed(listing, found.Items);
 
-    std::set<std::string> withHubs;
-    for (const auto& hub : listing.BaseStations) withHubs.insert(hub.LocationID);
-    for (const auto& hub : listing.BeamsBridges) withHubs.insert(hub.LocationID);
-    for (const auto& location : withHubs) {
-        TRY(addHubDevices(context, client, location, found));
+    std::map<std::string, size_t> hubCounts;  // by location
+    for (const auto& hub : listing.BaseStations) hubCounts[hub.LocationID]++;
+    for (const auto& hub : listing.BeamsBridges) hubCounts[hub.LocationID]++;
+    for (const auto& [location, count] : hubCounts) {
+        TRY(addHubDevices(context, client, location, count, found));
     }
     addModes(context, client, listing, found);
-    for (auto& item : found.Items) item.Name = item.Label();  // they begin lines of the log
     return found;
 }
 
@@ -215,7 +259,7 @@ Result<std::vector<Item>> SaveInventory(const Context& context, const driver::Ho
     TRY(const auto found, Discover(context, client));
     std::vector<Item> items;
     TRY(UpdateAccount(home, email, [&](Account& account) -> Result<void> {
-        items = account.Items = keepChoices(account.Items, found);
+        items = account.Items = keepWhatWasKnown(account.Items, found);
         return {};
     }));
     return items;

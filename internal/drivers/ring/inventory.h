@@ -17,9 +17,17 @@ namespace tarnwel::ring {
 std::string_view KindOf(const LocDevice& device);
 
 struct Discovered {
-    std::vector<Item> Items;
-    std::set<std::string> UnreadModes;  // locations that may have a mode, but didn't answer
-    std::set<std::string> SilentHubs;  // locations with a hub that said nothing beside one that did
+    // What says nothing of itself may be there all the same, since an answer was missing or odd.
+    struct Gap {
+        std::string Kind;      // or anyOfHub
+        std::string Location;  // or any, if it is empty
+
+        auto operator<=>(const Gap&) const = default;
+    };
+    static constexpr const char* anyOfHub = "hub";
+
+    std::vector<Item> Items;  // without a name where none was told
+    std::set<Gap> Gaps;
 };
 
 // Asks the cloud and every hub. It fails when a location's hubs tell no devices at all.

@@ -21,8 +21,11 @@ std::string Item::Model() const {
 
 std::string Item::Label() const {
     const auto line = OneLine(Name);
-    const auto name = Trim(line);
-    return name.empty() ? Model() : std::string(name);
+    if (const auto name = TrimUtf8(line); !name.empty()) return std::string(name);
+    if (Kind == kind::Light) return "Light";
+    if (Kind == kind::Siren) return "Siren";
+    if (Kind == kind::Mode) return "Ring Mode";
+    return Type.empty() ? Model() : Type;
 }
 
 bool Item::IsOfHub() const {

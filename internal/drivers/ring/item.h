@@ -38,7 +38,7 @@ struct Item {
     std::optional<int64_t> Number() const;  // the ID, if it is one
     bool IsCamera() const { return Kind == kind::Camera; }
     std::string Model() const;  // "Ring Doorbell", "Ring Camera", or the kind
-    std::string Label() const;  // its name on one line, or else its model
+    std::string Label() const;  // its name on one line, or else what it is
     // Of a base station or a lighting bridge.
     bool IsOfHub() const;
 };

@@ -59,7 +59,18 @@ Result<std::string> Email(const Context& context, Client& client) {
 }
 
 Result<Devices> RingDevices(const Context& context, Client& client) {
-    return get<Devices>(context, client, apiURL("/clients_api/ring_devices"));
+    TRY(const auto answer, get<Value>(context, client, apiURL("/clients_api/ring_devices")));
+    Devices devices;
+    TRY(json::Read(answer, devices));
+
+    static const auto lists = json::Write(Devices());
+    for (const auto& list : lists.Members()) {
+        if (answer[list.Name].Is() != json::Kind::List) devices.Missing.insert(list.Name);
+    }
+    if (devices.Missing.size() == lists.Members().size()) {
+        return Error("ring: no devices in the reply");
+    }
+    return devices;
 }
 
 Result<std::vector<Place>> Locations(const Context& context, Client& client) {
@@ -158,7 +169,9 @@ Result<void> Unlock(const Context& context, Client& client, int64_t id) {
 
 Result<LocationMode> GetLocationMode(const Context& context, Client& client,
                                      const std::string& location) {
-    return get<LocationMode>(context, client, modeURL(location));
+    TRY(auto mode, get<LocationMode>(context, client, modeURL(location)));
+    if (mode.Mode.empty()) return Error("ring: no mode in the reply");
+    return mode;
 }
 
 Result<void> SetLocationMode(const Context& context, Client& client, const std::string& location,

@@ -15,6 +15,7 @@ namespace tarnwel::ring {
 // The account.
 
 Result<std::string> Email(const Context& context, Client& client);
+// Fails when the answer has none of the lists.
 Result<Devices> RingDevices(const Context& context, Client& client);
 Result<std::vector<Place>> Locations(const Context& context, Client& client);
 // Says where this installation's notifications go, until its next session.

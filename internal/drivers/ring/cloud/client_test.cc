@@ -103,7 +103,7 @@ TEST_F(Cloud, TriesAgainOnceForEachReason) {
 }
 
 TEST_F(Cloud, RenewsAMinuteEarlyAndOnceForAll) {
-    web.Answer(fake::API, Reply("{}"));
+    web.Answer(fake::API, Reply(R"({"doorbots":[]})"));
     EXPECT_EQ(Said(RingDevices(context, client)), "ok");
     clock.Advance(59min - 1s);
     EXPECT_EQ(Said(RingDevices(context, client)), "ok");
@@ -160,7 +160,11 @@ TEST_F(Cloud, WhatRingSaysStaysOutOfThePath) {
     EXPECT_EQ(web.Requests().back().Url, fake::AppAPI + "/api/v1/mode/location/..%2Fa%3Fb");
 }
 
-TEST_F(Cloud, AMistypedMemberFailsTheListing) {
+TEST_F(Cloud, AMistypedMemberOrNoListAtAllFailsTheListing) {
+    for (const char* odd : {"", "{}", "null", R"({"doorbots":null})"}) {
+        web.Answer(fake::ListingURL, Reply(odd));
+        EXPECT_EQ(Said(RingDevices(context, client)), "ring: no devices in the reply") << odd;
+    }
     web.Answer(fake::ListingURL, Reply(R"({"doorbots":[{"id":"7"}]})"));
     EXPECT_FALSE(RingDevices(context, client));
     web.Answer(fake::ListingURL, Reply(R"({"doorbots":[{"id":7,"alerts":null}],"chimes":null})"));

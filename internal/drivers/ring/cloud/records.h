@@ -2,6 +2,7 @@
 
 #include <cstdint>
 #include <optional>
+#include <set>
 #include <string>
 #include <vector>
 
@@ -92,6 +93,8 @@ struct Devices {
     std::vector<Hub> BeamsBridges;  // of the lights
     std::vector<Chime> Chimes;
     std::vector<Camera> Other;
+
+    std::set<std::string> Missing;  // names of lists that the answer doesn't have
 
     std::vector<Camera> Cameras() const;  // own doorbells, cameras, shared doorbells
     std::vector<Camera> Intercoms() const;

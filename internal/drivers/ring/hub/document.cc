@@ -103,12 +103,13 @@ Result<bool> Documents::Handle(std::string_view message) {
     if (!isList && !isUpdate) return false;
 
     const auto& hub = inner["src"].Text();
-    if (isList) listedBy.insert(hub);
-    bool changed = false;
-    for (const auto& element : inner["body"].Items()) {
-        if (store(element, hub, isList)) changed = true;
+    const auto& body = inner["body"];
+    size_t stored = 0;
+    for (const auto& element : body.Items()) {
+        if (store(element, hub, isList)) stored++;
     }
-    return changed;
+    if (isList && body.Is() == json::Kind::List) lists[hub] = stored == body.Items().size();
+    return stored > 0;
 }
 
 bool Documents::store(const json::Value& element, const std::string& hub, bool isWhole) {
@@ -131,12 +132,17 @@ bool Documents::store(const json::Value& element, const std::string& hub, bool i
 
 void Documents::Age() {
     for (auto& [zid, kept] : byZID) kept.isFresh = false;
-    listedBy.clear();
+    lists.clear();
 }
 
 bool Documents::IsFresh(const std::string& zid) const {
     const auto found = byZID.find(zid);
     return found != byZID.end() && found->second.isFresh;
+}
+
+size_t Documents::WholeLists() const {
+    return static_cast<size_t>(
+        std::ranges::count_if(lists, [](const auto& list) { return list.second; }));
 }
 
 LocDevicePtr Documents::Find(const std::string& zid) const {

@@ -3,7 +3,6 @@
 #include <map>
 #include <memory>
 #include <optional>
-#include <set>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -82,7 +81,8 @@ public:
 
     LocDevicePtr Find(const std::string& zid) const;  // null when no hub has reported it
     bool IsFresh(const std::string& zid) const;
-    size_t HubsListed() const { return listedBy.size(); }  // that have told all their devices
+    bool HasListed(const std::string& hub) const { return lists.contains(hub); }
+    size_t WholeLists() const;  // that lacked no device
     std::vector<LocDevicePtr> All() const;
 
 private:
@@ -95,7 +95,7 @@ private:
     bool store(const json::Value& element, const std::string& hub, bool isWhole);
 
     std::map<std::string, document> byZID;
-    std::set<std::string> listedBy;
+    std::map<std::string, bool> lists;  // whether they are whole, by hub
 };
 
 }  // namespace tarnwel::ring

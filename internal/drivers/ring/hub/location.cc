@@ -21,6 +21,7 @@ constexpr Backoff::Rule pauses{.First = 5s, .Max = 5min, .ResetAfter = 1min};
 constexpr auto dialTimeout = 30s;
 constexpr auto writeTimeout = 10s;
 constexpr auto pingPeriod = 60s;
+constexpr auto askPeriod = 60s;    // for a hub that is silent or missing
 constexpr auto maxSilence = 130s;  // two pings, and time for the answer to the second
 
 }  // namespace
@@ -56,15 +57,13 @@ Error Location::Session(const Context& context) {
 }
 
 Error Location::connect(const Context& context, const std::function<void()>& answered) {
-    TRY(const auto ticket, GetTicket(context, client, id));
+    TRY(const auto ticket, awaitTicket(context));
     const auto hubs = ticket.Hubs();
-    if (hubs.empty()) return Signal().Wait(context).error();
-
     TRY(auto conn, client.OpenSocket(Scope(context, dialTimeout), ticket.SocketURL()));
     const std::shared_ptr<socket> own(new socket{context, std::move(conn)});
     MutexLock lock(mutex);
     open = own;
-    hubCount = hubs.size();
+    hubsOfTicket = hubs.size();
     documents.Age();
     lock.Unlock();
 
@@ -77,21 +76,49 @@ Error Location::connect(const Context& context, const std::function<void()>& ans
     return why;
 }
 
+// Without a hub, until there is one: it may be without power, and the cloud leaves it out.
+Result<Ticket> Location::awaitTicket(const Context& context) {
+    for (;;) {
+        TRY(auto ticket, GetTicket(context, client, id));
+        if (!ticket.Hubs().empty()) return ticket;
+        if (!Sleep(context, askPeriod)) return context.Cause();
+    }
+}
+
 Error Location::serve(const Context& context, ws::Conn& conn, const std::vector<std::string>& hubs,
                       const std::function<void()>& answered) {
+    const auto now = [&] { return context.Time().Now().Mono; };
     ws::Heartbeat heartbeat(context.Time(), conn,
                             {pingPeriod, maxSilence, Error("ring: no answer to pings")});
-    for (const auto& hub : hubs) {
-        TRY(send(Value::Object({{"msg", "DeviceInfoDocGetList"}, {"dst", hub}})));
-    }
     bool isAnswered = false;
+    MonoTime nextAsk = now();
     for (;;) {
-        TRY(const auto message, heartbeat.Read(context));
-        TRY(const bool stored, handle(message.Payload));
+        if (now() >= nextAsk) {
+            TRY(askForLists(hubs));
+            nextAsk = now() + askPeriod;
+        }
+        const Scope untilAsk(context, nextAsk - now());
+        const auto message = heartbeat.Read(untilAsk);
+        if (!message && untilAsk.Ended() && !context.Ended()) continue;
+        if (!message) return message.error();
+        TRY(const bool stored, handle(message->Payload));
         if (!stored) continue;
         if (!std::exchange(isAnswered, true)) answered();
         changed();
     }
+}
+
+// Of those hubs that are silent yet. Nobody tells when one is back while another one has kept the
+// socket open.
+Result<void> Location::askForLists(const std::vector<std::string>& hubs) {
+    for (const auto& hub : hubs) {
+        MutexLock lock(mutex);
+        const bool isKnown = documents.HasListed(hub);
+        lock.Unlock();
+        if (isKnown) continue;
+        TRY(send(Value::Object({{"msg", "DeviceInfoDocGetList"}, {"dst", hub}})));
+    }
+    return {};
 }
 
 Result<bool> Location::handle(std::string_view message) {
@@ -114,9 +141,9 @@ std::vector<LocDevicePtr> Location::Devices() const {
     return documents.All();
 }
 
-bool Location::AllHubsListed() const {
+bool Location::AllHubsListed(size_t hubCount) const {
     const MutexLock lock(mutex);
-    return documents.HubsListed() >= hubCount;
+    return documents.WholeLists() >= std::max(hubCount, hubsOfTicket);
 }
 
 Result<void> Location::Command(const std::string& zid, std::string_view type, const Value& data) {

@@ -9,6 +9,7 @@
 #include "base/log.h"
 #include "internal/driver/kit/poll.h"
 #include "internal/drivers/ring/cloud/client.h"
+#include "internal/drivers/ring/cloud/records.h"
 #include "internal/drivers/ring/hub/document.h"
 
 namespace tarnwel::ring {
@@ -25,7 +26,7 @@ public:
     // One session after another, with growing pauses, until the context ends. `report`, which may
     // be missing, is told of each that fails, and that a hub has answered.
     void Run(const Context& context, const Logf& logf, const driver::Report& report = {});
-    // One ticket and one socket; gives why it is over. Without a hub that is the context's end.
+    // One ticket and one socket; gives why it is over. It waits for a location's first hub.
     Error Session(const Context& context);
 
     // Its hub has reported the device on the socket that is open. The cloud's socket says nothing
@@ -33,7 +34,8 @@ public:
     bool Reported(const std::string& zid) const;
     LocDevicePtr Device(const std::string& zid) const;  // null when no hub has ever reported it
     std::vector<LocDevicePtr> Devices() const;
-    bool AllHubsListed() const;  // on the socket that is open
+    // On the socket that is open. The cloud may leave out one of `hubCount` that is without power.
+    bool AllHubsListed(size_t hubCount) const;
 
     // These return when the message has left. The hub answers with the changed document, if at all.
     Result<void> Command(const std::string& zid, std::string_view type,
@@ -45,8 +47,10 @@ private:
     struct socket;
 
     Error connect(const Context& context, const std::function<void()>& answered);
+    Result<Ticket> awaitTicket(const Context& context);
     Error serve(const Context& context, ws::Conn& conn, const std::vector<std::string>& hubs,
                 const std::function<void()>& answered);
+    Result<void> askForLists(const std::vector<std::string>& hubs);
     Result<bool> handle(std::string_view message);
     Result<void> set(const std::string& zid, std::string_view what, const json::Value& value);
     Result<void> send(json::Value body);
@@ -57,7 +61,7 @@ private:
 
     mutable Mutex mutex;
     std::shared_ptr<socket> open GUARDED_BY(mutex);  // none between sessions
-    size_t hubCount GUARDED_BY(mutex) = 0;
+    size_t hubsOfTicket GUARDED_BY(mutex) = 0;
     Documents documents GUARDED_BY(mutex);
 };
 

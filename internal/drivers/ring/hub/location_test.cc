@@ -55,6 +55,7 @@ struct Socket : testing::Test {
                   [this](const Context& context) { location.Run(context, log.Print()); }};
 };
 
+const std::string list = R"({"msg":{"msg":"DeviceInfoDocGetList","src":"hub","body":[]}})";
 constexpr const char* askForList =
     R"({"channel":"message","msg":{"msg":"DeviceInfoDocGetList","dst":"hub","seq":1}})";
 
@@ -84,6 +85,33 @@ TEST_F(Socket, ArmsThePanelAndCountsAnewAfterAReconnection) {
     EXPECT_EQ(log.Text(), "ring location home: end of input\n") << "once is enough";
 }
 
+// Nobody tells when a hub has power again, neither on an open socket nor before there is one.
+TEST_F(Socket, ASilentOrMissingHubIsAskedForAgain) {
+    const auto pass = [&](Duration time) {
+        clock.AwaitTimer(time);
+        clock.Advance(time);
+    };
+    hub.Accept();
+    EXPECT_EQ(hub.Next(), askForList);
+    pass(60s);
+    EXPECT_TRUE(hub.Next().find("DeviceInfoDocGetList") != std::string::npos);
+    EXPECT_EQ(hub.Next(), "ping");
+    hub.Tell(list);
+    pass(60s);
+    EXPECT_EQ(hub.Next(), "ping") << "it has answered";
+
+    web.Answer(fake::AppAPI + "/api/v1/clap/tickets",
+               kit::Reply(R"({"host":"hubs.example","ticket":"t","assets":[]})"));
+    hub.HangUp();
+    ASSERT_TRUE(log.Await("end of input"));
+    pass(5s);
+    clock.AwaitTimer(60s);
+    const Hub back(web, clock);
+    clock.Advance(60s);
+    hub.Accept();
+    EXPECT_EQ(hub.Next(), askForList);
+}
+
 TEST_F(Socket, AQuietLinkStaysOpenAndADeadOneIsClosed) {
     const auto pass = [&](Duration time) {
         clock.AwaitTimer(time);
@@ -92,7 +120,7 @@ TEST_F(Socket, AQuietLinkStaysOpenAndADeadOneIsClosed) {
     };
     hub.Accept();
     hub.Next();
-    hub.Sync();
+    hub.Tell(list);
     for (int minute = 0; minute < 5; minute++) {
         EXPECT_EQ(pass(60s), "ping");
         hub.Sync();
