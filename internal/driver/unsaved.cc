@@ -50,10 +50,14 @@ void Describe(json::Fields& fields, RenewedToken& token) {
 
 void Unsaved::Put(const RenewedToken& token) {
     const MutexLock lock(mutex);
-    std::erase_if(tokens, [&](const RenewedToken& earlier) {
-        return earlier.Driver == token.Driver && earlier.Saved == token.Saved;
+    const auto earlier = std::ranges::find_if(tokens, [&](const RenewedToken& one) {
+        return one.Driver == token.Driver && one.Latest == token.Saved;
     });
-    tokens.push_back(token);
+    if (earlier != tokens.end()) {
+        earlier->Latest = token.Latest;
+    } else {
+        tokens.push_back(token);
+    }
     added.NotifyAll();
 }
 
@@ -77,7 +81,12 @@ void Unsaved::Flush(const Home& home) {
     for (const auto& token : all()) {
         if (isStillUnsaved(home, token)) continue;
         const MutexLock lock(mutex);
-        std::erase(tokens, token);  // unless a newer one has taken its place
+        std::erase(tokens, token);
+        for (auto& renewed : tokens) {  // meanwhile
+            if (renewed.Driver == token.Driver && renewed.Saved == token.Saved) {
+                renewed.Saved = token.Latest;
+            }
+        }
     }
     keep(home);
 }

@@ -9,7 +9,7 @@
 
 namespace tarnwel::driver {
 
-// A refresh token that has voided the one in a driver's list of "accounts.json".
+// A refresh token of a driver's list of "accounts.json" that another has voided.
 struct RenewedToken {
     std::string Driver;  // the list's key
     std::string Saved;   // what stands there
@@ -24,6 +24,7 @@ struct RenewedToken {
 // call it.
 class Unsaved {
 public:
+    // In a row each names the one before it, which may have been saved since or still wait here.
     void Put(const RenewedToken& token);
     void Run(const Context& context, const Home& home);  // tries twice a minute, while there is one
     void Flush(const Home& home);                        // tries now

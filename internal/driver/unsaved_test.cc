@@ -34,7 +34,7 @@ TEST_F(UnsavedTokens, AreSavedOnceTheFileIsMendedAlsoAfterARestart) {
             folder.Write("accounts.json", R"({"lamp":[{"token":"r0"}],})");
             Unsaved unsaved;
             unsaved.Put({"lamp", "r0", "r1"});
-            unsaved.Put({"lamp", "r0", "r2"});
+            unsaved.Put({"lamp", "r1", "r2"});
             unsaved.Flush(home);
 
             folder.Write("accounts.json", c.mended);

@@ -5,8 +5,8 @@
 
 namespace tarnwel::driver {
 
-Hold::Hold(Clock& clock, hap::CharacteristicPtr shown, Duration patience)
-    : Char(std::move(shown)), clock(clock), patience(patience) {}
+Hold::Hold(Clock& clock, hap::CharacteristicPtr shown, Duration patience, Duration lag)
+    : Char(std::move(shown)), clock(clock), patience(patience), lag(lag) {}
 
 uint64_t Hold::Write(const hap::Value& value) {
     const MutexLock lock(mutex);
@@ -27,7 +27,11 @@ void Hold::Fail(uint64_t write) {
 void Hold::Report(const hap::Value& value) {
     const MutexLock lock(mutex);
     overtaken = true;
+    const auto before = reported;
     take(value);
+    if (reported == before) return;
+    outdated = before;
+    lagOver = clock.Now().Mono + lag;
 }
 
 void Hold::Ask() {
@@ -37,7 +41,9 @@ void Hold::Ask() {
 
 void Hold::Answer(const hap::Value& value) {
     const MutexLock lock(mutex);
-    if (!overtaken) take(value);
+    const bool isOutdated =
+        hap::Normalize(Char->Format, value) == outdated && clock.Now().Mono < lagOver;
+    if (!overtaken && !isOutdated) take(value);
 }
 
 // A device that was told "on" and "off" may say "off" first, which is how it was before. So each

@@ -34,7 +34,10 @@ public:
     // The time of a cloud that takes long to carry out what it has accepted.
     static constexpr Duration CloudPatience = std::chrono::seconds(60);
 
-    Hold(Clock& clock, hap::CharacteristicPtr shown, Duration patience = CloudPatience);
+    // For so long after a report an answer may still tell what was before it: the `lag` of a cloud's
+    // answers behind its events.
+    Hold(Clock& clock, hap::CharacteristicPtr shown, Duration patience = CloudPatience,
+         Duration lag = {});
 
     // Home has written this, and it goes to the device now or soon. Gives the write's number.
     uint64_t Write(const hap::Value& value);
@@ -56,11 +59,14 @@ private:
 
     Clock& clock;
     const Duration patience;
+    const Duration lag;
 
     mutable Mutex mutex;  // also held while a value is shown, so that the newest is the last
     uint64_t writes GUARDED_BY(mutex) = 0;
     bool overtaken GUARDED_BY(mutex) = false;  // the question that is under way
     hap::Value reported GUARDED_BY(mutex);     // nothing before the first report
+    hap::Value outdated GUARDED_BY(mutex);     // by the latest report
+    MonoTime lagOver GUARDED_BY(mutex);
     // While a written value stands: what the device may still report before it, the oldest first,
     // and at the end that value.
     std::vector<hap::Value> awaited GUARDED_BY(mutex);

@@ -32,13 +32,14 @@ TEST(Hold, NoOldReportShowsAfterAWrite) {
         {"longer with each write", "r3 w1 +40 w0 +40 r3 +20", "18=1 18=0 18=3"},
         {"refused", "r3 w1 x0", "18=1 18=3"},
         {"only an earlier one refused", "r3 w1 w0 x0 r3 r0", "18=1 18=0"},
-        {"an answer that a write overtook", "r3 ? w1 r1 =3 ? =3", "18=1 18=3"},
+        {"an answer that a write overtook", "r3 ? w1 r1 =3 +10 ? =3", "18=1 18=3"},
         {"an answer that a report overtook", "r3 ? r1 =3 ? =1", "18=1"},
+        {"an answer that lags behind a report", "r3 w1 r1 ? =3 +9 ? =3 +1 ? =3", "18=1 18=3"},
     };
     for (const auto& c : cases) {
         kit::FakeClock clock;
         kit::MemoryIDs ids;
-        Hold target(clock, hap::SecurityTargetState());
+        Hold target(clock, hap::SecurityTargetState(), Hold::CloudPatience, 10s);
         std::vector<uint64_t> writes;
         target.Char->OnWrite = [&](const hap::Value& value) -> Result<void> {
             writes.push_back(target.Write(value));

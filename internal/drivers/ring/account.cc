@@ -85,12 +85,12 @@ public:
             account.Refresh = token;
             return {};
         });
-        latest = token;
+        const auto spent = std::exchange(latest, token);
         if (saved) {
             stored = token;
         } else if (!Is(saved.error(), errSuperseded) && !Is(saved.error(), errNoAccount)) {
             home.Logf(Format("ring: the new refresh token isn't saved yet: {}", saved.error()));
-            unsaved->Put({std::string(Accounts.Key), stored, latest});
+            unsaved->Put({std::string(Accounts.Key), spent, token});
         }
     }
 

@@ -41,8 +41,10 @@ Result<void> loginWithToken(const Call& call, const Home& home, std::string_view
 // Enter alone is no code: it asks again.
 Result<std::string> readCode(const Call& call) {
     for (;;) {
-        TRY(const auto line, call.Console.ReadSecretLine(call.Ctx, "Code: "));
-        if (!Trim(line).empty()) return std::string(Trim(line));
+        const auto line = call.Console.ReadSecretLine(call.Ctx, "Code: ");
+        if (!line && Is(line.error(), ErrNoPassword)) return Error("no code given");
+        if (!line) return line.error();
+        if (!Trim(*line).empty()) return std::string(Trim(*line));
     }
 }
 

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <set>
+#include <utility>
 
 #include "base/text.h"
 #include "base/utf8.h"
@@ -23,19 +24,37 @@ std::string nameOf(const Base& base, bool oneOfSeveral) {
     return "SimpliSafe " + serial.substr(serial.size() - std::min(serial.size(), serialTailSize));
 }
 
-void addSensors(SavedSystem& system, const std::vector<SensorInfo>& sensors, const Say& say) {
+struct survey {
+    std::vector<SavedSystem> systems;
+    // Of these the cloud has told too little: what is saved and missing here stays.
+    std::set<int64_t> unread;
+    std::set<int64_t> withoutSensors;
+    std::set<int64_t> withoutCameras;
+};
+
+void addSensors(survey& found, SavedSystem& system, const std::vector<SensorInfo>& sensors,
+                const Say& say) {
     for (const auto& sensor : sensors) {
-        const auto kind = KindName(sensor.Type);
+        if (sensor.Serial.empty() || !sensor.Type) {
+            found.withoutSensors.insert(system.SID);
+            continue;
+        }
+        const auto kind = KindName(*sensor.Type);
         if (kind.empty()) continue;
-        system.Sensors.push_back(
-            {.Serial = sensor.Serial, .Type = sensor.Type, .Name = sensor.Name});
-        say(Format("{} {}", kind, OneLine(sensor.Name.empty() ? sensor.Serial : sensor.Name)));
+        const std::string name(TrimUtf8(sensor.Name));
+        system.Sensors.push_back({.Serial = sensor.Serial, .Type = *sensor.Type, .Name = name});
+        say(Format("{} {}", kind, OneLine(name.empty() ? sensor.Serial : name)));
     }
 }
 
-void addCameras(SavedSystem& system, const std::vector<CameraInfo>& cameras, const Say& say) {
+void addCameras(survey& found, SavedSystem& system, const std::vector<CameraInfo>& cameras,
+                const Say& say) {
     for (const auto& camera : cameras) {
-        const auto& name = camera.Settings.Name;
+        if (camera.UUID.empty()) {
+            found.withoutCameras.insert(system.SID);
+            continue;
+        }
+        const std::string name(TrimUtf8(camera.Settings.Name));
         system.Cameras.push_back({
             .UUID = camera.UUID,
             .Name = name,
@@ -46,14 +65,6 @@ void addCameras(SavedSystem& system, const std::vector<CameraInfo>& cameras, con
         say("camera " + OneLine(name.empty() ? camera.UUID : name));
     }
 }
-
-struct survey {
-    std::vector<SavedSystem> systems;
-    // Of these the cloud has told too little, and what is saved stays.
-    std::set<int64_t> unread;
-    std::set<int64_t> withoutSensors;
-    std::set<int64_t> withoutCameras;
-};
 
 Result<survey> findSystems(const Context& context, Client& client, const Say& say) {
     const auto subscriptions = api::Subscriptions(context, client);
@@ -77,14 +88,14 @@ Result<survey> findSystems(const Context& context, Client& client, const Say& sa
                            .Serial = base.Serial,
                            .Name = nameOf(base, subscriptions->size() > 1)};
         if (const auto sensors = api::Sensors(context, client, system.SID)) {
-            addSensors(system, *sensors, say);
+            addSensors(found, system, *sensors, say);
         } else {
             say(Format("system {}: couldn't list its sensors: {}", OneLine(base.Serial),
                        sensors.error()));
             found.withoutSensors.insert(system.SID);
         }
         if (base.Cameras) {
-            addCameras(system, *base.Cameras, say);
+            addCameras(found, system, *base.Cameras, say);
         } else {
             found.withoutCameras.insert(system.SID);
         }
@@ -106,6 +117,8 @@ void keepWhatWasKnown(SavedSystem& system, const SavedSystem& old) {
         if (was == old.Cameras.end()) continue;
         camera.Hidden = was->Hidden;
         camera.SaveBattery = was->SaveBattery;
+        camera.Doorbell |= was->Doorbell;  // no camera stops being one
+        camera.Battery |= was->Battery;
         if (camera.Name.empty()) camera.Name = was->Name;
         if (camera.Model.empty()) camera.Model = was->Model;
     }
@@ -121,17 +134,34 @@ void keepChoicesOf(const std::vector<Account>& users, std::vector<SavedSystem>& 
     }
 }
 
+// Adds those that were told before, and are not now.
+template <class Device>
+void keepMissing(std::vector<Device>& devices, const std::vector<Device>& old,
+                 std::string Device::*id) {
+    std::ranges::copy_if(old, std::back_inserter(devices), [&](const Device& one) {
+        return std::ranges::count(devices, one.*id, id) == 0;
+    });
+}
+
 void inherit(Account& account, const Account& old, const survey& found) {
     if (account.Control.empty()) account.Control = old.Control;
     for (auto& system : account.Systems) {
         const auto was = std::ranges::find(old.Systems, system.SID, &SavedSystem::SID);
         if (was == old.Systems.end()) continue;
-        if (found.withoutSensors.contains(system.SID)) system.Sensors = was->Sensors;
-        if (found.withoutCameras.contains(system.SID)) system.Cameras = was->Cameras;
+        if (found.withoutSensors.contains(system.SID)) {
+            keepMissing(system.Sensors, was->Sensors, &SavedSensor::Serial);
+        }
+        if (found.withoutCameras.contains(system.SID)) {
+            keepMissing(system.Cameras, was->Cameras, &SavedCamera::UUID);
+        }
         keepWhatWasKnown(system, *was);
     }
     std::ranges::copy_if(old.Systems, std::back_inserter(account.Systems),
                          [&](const auto& system) { return found.unread.contains(system.SID); });
+}
+
+std::string nameOr(std::string_view name, std::string_view other) {
+    return std::string(TrimUtf8(name).empty() ? other : name);
 }
 
 Result<void> saveToken(const driver::Home& home, int64_t userID, const Token& token) {
@@ -177,16 +207,16 @@ Result<Control> ControlMode(std::string_view word) {
         Format("simplisafe: control {}: want control, arm-only or read-only", Quote(word)));
 }
 
-std::string SavedSensor::Label() const { return Name.empty() ? std::string(KindName(Type)) : Name; }
+std::string SavedSensor::Label() const { return nameOr(Name, KindName(Type)); }
 
-std::string SavedCamera::Label() const { return Name.empty() ? "SimpliSafe Camera" : Name; }
+std::string SavedCamera::Label() const { return nameOr(Name, "SimpliSafe Camera"); }
 
 std::string SavedCamera::Product() const {
     const std::string family = Doorbell ? "Video Doorbell Pro" : "SimpliCam";
     return Model.empty() ? family : family + " " + Model;
 }
 
-std::string SavedSystem::Label() const { return Name.empty() ? Maker : Name; }
+std::string SavedSystem::Label() const { return nameOr(Name, Maker); }
 std::string SavedSystem::Key() const { return "simplisafe:" + Serial; }
 std::string SavedSystem::Key(const SavedSensor& sensor) const {
     return Key() + ":" + sensor.Serial;
@@ -229,18 +259,21 @@ void Describe(json::Fields& fields, Account& account) {
 
 std::unique_ptr<Client> Resume(const Context& life, const driver::Home& home,
                                const Account& account) {
-    // The client calls it for one token after the other.
-    const auto save = [home, userID = account.UserID,
-                       stored = account.Token.Refresh](const Token& token) mutable {
+    // The client calls these one at a time.
+    const auto latest = std::make_shared<std::string>(account.Token.Refresh);
+    const auto save = [home, userID = account.UserID, latest](const Token& token) {
+        const auto spent = std::exchange(*latest, token.Refresh);
         if (const auto saved = saveToken(home, userID, token); !saved) {
             home.Logf(Format("simplisafe: {}", saved.error()));
             home.Shared.Of<driver::Unsaved>()->Put(
-                {std::string(Accounts.Key), stored, token.Refresh});
-        } else {
-            stored = token.Refresh;
+                {std::string(Accounts.Key), spent, token.Refresh});
         }
     };
-    const auto load = [home, userID = account.UserID] { return savedToken(home, userID); };
+    const auto load = [home, userID = account.UserID, latest] {
+        auto saved = savedToken(home, userID);
+        if (!saved.Refresh.empty()) *latest = saved.Refresh;
+        return saved;
+    };
     return std::make_unique<Client>(life, home.NewClient({}), account.Token,
                                     Client::Keeper{save, load});
 }

@@ -104,8 +104,10 @@ Result<void> post(const Context& context, Client& client, std::string_view opera
     return {};
 }
 
+// One that doesn't say may be.
 bool isActive(const Subscription& subscription) {
-    return subscription.Status == 7 || subscription.Status == 10 || subscription.Status == 20;
+    const int status = subscription.Status.value_or(7);
+    return status == 7 || status == 10 || status == 20;
 }
 
 std::string mediaUrl(std::string_view uuid, std::string_view rest) {
@@ -146,6 +148,9 @@ Result<std::vector<Subscription>> Subscriptions(const Context& context, Client& 
         .Operation = "subscriptions",
         .Url = Format("{}/users/{}/subscriptions?activeOnly=false", setting::API.Get(), user)};
     TRY(auto listed, client.Ask<std::vector<Subscription>>(context, request, "subscriptions"));
+    if (std::ranges::count(listed, 0, &Subscription::SID) > 0) {
+        return Error("simplisafe: subscriptions: one without its sid");
+    }
     std::erase_if(listed, std::not_fn(isActive));
 
     // Of several for one location, those that were never activated are leftovers.

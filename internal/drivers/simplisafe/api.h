@@ -41,7 +41,7 @@ struct SensorFlags {
 
 struct SensorInfo {
     std::string Serial;
-    SensorType Type{};
+    std::optional<SensorType> Type;
     std::string Name;
     SensorStatus Status;
     SensorFlags Flags;
@@ -94,7 +94,7 @@ struct Location {
 // One alarm system.
 struct Subscription {
     int64_t SID = 0;  // names it in all calls
-    int Status = 0;
+    std::optional<int> Status;
     int64_t Activated = 0;
     simplisafe::Location Location;
 };

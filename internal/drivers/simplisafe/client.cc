@@ -71,6 +71,12 @@ bool BadLogin(const Error& error) {
             refused->status == forbidden);
 }
 
+// Any answer that would be the same at the next poll: also that there were too many tries.
+static bool signInRefused(const Error& error) {
+    const auto* refused = As<statusError>(error);
+    return refused != nullptr && refused->ofSignIn && refused->status / 100 == 4;
+}
+
 bool RateLimited(const Error& error) {
     const auto* refused = As<statusError>(error);
     return refused != nullptr && !refused->ofSignIn && refused->status == forbidden;
@@ -179,7 +185,7 @@ Result<std::string> Client::refresh(const Context& context) {
                                               {"refresh_token", refreshToken}}));
     if (renewed) {
         refusals.End();
-    } else if (BadLogin(renewed.error())) {
+    } else if (signInRefused(renewed.error())) {
         refusals.Refused(renewed.error(), context.Time().Now().Mono);
     }
     return renewed;

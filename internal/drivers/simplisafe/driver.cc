@@ -97,6 +97,12 @@ Result<Running> start(const Env& env) {
     return running;
 }
 
+// "0A1B2C3D, 4E5F6071": what tells users apart, whose systems mostly have the same name.
+std::string serialsOf(const Account& account) {
+    return JoinTexts(account.Systems, ", ",
+                     [](const SavedSystem& system) { return OneLine(system.Serial); });
+}
+
 cards::Account accountRow(const Account& account) {
     size_t devices = 0;
     for (const auto& system : account.Systems) {
@@ -107,8 +113,18 @@ cards::Account accountRow(const Account& account) {
             .Detail = Plural(devices, "device", "devices")};
 }
 
-driver::SavedEntry savedEntry(const Account& account) {
-    return {.Ident = std::to_string(account.UserID), .Label = "SimpliSafe account"};
+std::vector<driver::SavedEntry> savedEntries(const accounts::Lists& lists) {
+    const auto users = Accounts.In(lists).value_or(std::vector<Account>());
+    std::vector<driver::SavedEntry> entries;
+    for (const auto& user : users) {
+        auto& entry = entries.emplace_back();
+        entry.Ident = std::to_string(user.UserID);
+        entry.Label = "SimpliSafe account";
+        if (users.size() > 1) {
+            entry.Label += user.Systems.empty() ? " without systems" : " of " + serialsOf(user);
+        }
+    }
+    return entries;
 }
 
 }  // namespace
@@ -121,7 +137,7 @@ driver::Driver Driver() {
         .Start = start,
         .Integration = makeCards,
         .Accounts = [](const auto& lists) { return Accounts.Rows(lists, accountRow); },
-        .Saved = [](const auto& lists) { return Accounts.Rows(lists, savedEntry); },
+        .Saved = savedEntries,
         .Devices = makePages,
     };
 }

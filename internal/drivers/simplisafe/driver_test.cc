@@ -93,6 +93,9 @@ TEST_F(Driving, AnAnswerWithoutTheListDeletesNothing) {
         {sensors, ""},
         {sensors, "{}"},
         {sensors, R"({"sensors":null})"},
+        {sensors, R"({"sensors":[{"serial":"e","name":" "},{"type":16}]})"},
+        {systems, subscription(R"({"serial":"B0001234","version":3,"cameras":[{"uuid":"d"},{}]})")},
+        {systems, R"({"subscriptions":[null]})"},
         {systems, subscription("null")},
         {systems, subscription(R"({"serial":"B0001234","version":3})")},
         {systems, ""},
@@ -102,8 +105,12 @@ TEST_F(Driving, AnAnswerWithoutTheListDeletesNothing) {
         save("control");
         home.Web.Answer(url, kit::Reply(answer));
         home.Run({"add"}, pasted);
-        const auto system = saved().Systems.at(0);
-        EXPECT_EQ(Format("{} {}", system.Sensors.size(), system.Cameras.size()), "2 2") << answer;
+        for (const char* device : {R"({"serial":"e","type":5,"name":"Door","hidden":true})",
+                                   R"({"serial":"l","type":16})", R"("uuid":"c")",
+                                   R"({"uuid":"d","name":"Porch","doorbell":true})"}) {
+            EXPECT_PRED_FORMAT2(testing::IsSubstring, device, json::Encode(saved().Systems.at(0)))
+                << answer;
+        }
     }
 }
 

@@ -76,11 +76,11 @@ std::string_view KindLabel(SensorType type) { return kindOf(type).label; }
 bool IsPolled(SensorType type) { return kindOf(type).value != nullptr; }
 
 Sensor::Sensor(hap::Builder& builder, const SavedSensor& saved, Clock& clock)
-    : type(saved.Type), clock(clock), reading(clock, kindOf(type).reading()) {
+    : type(saved.Type), clock(clock), reading(clock, kindOf(type).reading(), {}, AnswersLag) {
     const auto name = saved.Label();
     std::vector all{hap::Name(name), reading.Char};
     if (type == SensorType::Lock) {
-        lockTarget.emplace(clock, hap::LockTargetState());
+        lockTarget.emplace(clock, hap::LockTargetState(), driver::Hold::CloudPatience, AnswersLag);
         all.push_back(lockTarget->Char);
     } else {
         all.push_back(hap::StatusFault());

@@ -24,6 +24,10 @@ inline constexpr int Jammed = 2;
 inline constexpr int Unknown = 3;
 }  // namespace lock
 
+// How long the cloud's answers to polls may be older than its events. The second poll after a write
+// comes later.
+inline constexpr Duration AnswersLag = std::chrono::seconds(12);
+
 // A sensor or a lock of a type that has a KindName. Any thread may call it.
 class Sensor {
 public:

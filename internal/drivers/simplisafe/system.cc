@@ -202,7 +202,8 @@ Result<void> System::setLock(const std::string& serial, driver::HeldWish& bolt, 
 }
 
 Result<void> System::admit(bool lowersGuard, const std::string& what) {
-    if (faulted() || Limited()) return Fail(hap::Status::Unreachable);
+    const bool wasHeard = !AlarmState().empty();
+    if (!wasHeard || faulted() || Limited()) return Fail(hap::Status::Unreachable);
     if (!lowersGuard || control != Control::ArmOnly) return {};
 
     log(Format("Home asked to {}; arm-only, so not sent", what));

@@ -83,8 +83,10 @@ private:
     driver::FailureLog failures;  // of polls
     const bool pollsSensors;
 
-    driver::Hold current{life.Time(), hap::SecurityCurrentState()};  // never written
-    driver::Hold target{life.Time(), hap::SecurityTargetState()};
+    driver::Hold current{
+        life.Time(), hap::SecurityCurrentState(), {}, AnswersLag};  // never written
+    driver::Hold target{life.Time(), hap::SecurityTargetState(), driver::Hold::CloudPatience,
+                        AnswersLag};
     const hap::CharacteristicPtr fault = hap::StatusFault();
     std::map<std::string, std::unique_ptr<Sensor>> sensors;  // by serial number
     std::map<std::string, CameraWatcher*> cameras;           // by UUID

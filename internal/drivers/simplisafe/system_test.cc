@@ -162,6 +162,7 @@ TEST_F(Alarm, TheThirdFailureIsAFaultUntilAPollSucceeds) {
 
 TEST_F(Alarm, ARateLimitStopsAllForFiveMinutes) {
     build(SensorType::Entry);
+    EXPECT_EQ(write(0, 1), "-70402") << "nothing was heard yet";
     baseIs(R"("alarmState":"AWAY")");
     web->Answer(sensorsUrl, kit::Reply("", 403));
     poll();

@@ -59,7 +59,9 @@ Result<void> checkGrant(int status, const json::Value& reply) {
     if (status == statusCodeWanted) return codeWanted(reply);
     if (status == statusBadRequest && error.starts_with("Verification Code")) return ErrWrongCode;
     if (description == "too many requests from dependency service") {
-        return Error("ring: too many codes asked for; Ring allows 10 in 10 minutes");
+        auto fields = std::make_shared<HTTPError>();
+        fields->Status = status;
+        return Error("ring: too many codes asked for; Ring allows 10 in 10 minutes", fields);
     }
     if (status != statusOK) return httpError(status, error + ' ' + description);
     if (reply["access_token"].Text().empty() || reply["refresh_token"].Text().empty()) {
@@ -73,9 +75,15 @@ std::chrono::seconds lifetimeOf(const json::Value& reply) {
     return told < 1s ? defaultLifetime : std::min(told, maxLifetime);
 }
 
-bool isRefusal(const Result<std::string>& granted) {
+bool isSignedOut(const Result<std::string>& granted) {
     const int status = granted ? 0 : HTTPStatusOf(granted.error());
     return status == statusBadRequest || status == statusUnauthorized;
+}
+
+// Any answer that would be the same at the next poll: also that a code is wanted, or that there
+// were too many tries.
+bool isRefusal(const Error& error) {
+    return HTTPStatusOf(error) / 100 == 4 || Is(error, ErrNeed2FA) || Is(error, ErrWrongCode);
 }
 
 http::ClientRequest jsonRequest(std::string_view method, const std::string& address,
@@ -184,12 +192,13 @@ Result<std::string> Client::renew(const Context& context) {
     TRY(refusals.MayTry(now));
 
     auto granted = grantFor(RefreshToken());
-    if (isRefusal(granted) && takeStoredToken()) granted = grantFor(RefreshToken());
-    if (isRefusal(granted)) {
-        refusals.Refused(ErrNotLoggedIn, now);
-        return ErrNotLoggedIn;
+    if (isSignedOut(granted) && takeStoredToken()) granted = grantFor(RefreshToken());
+    if (isSignedOut(granted)) granted = ErrNotLoggedIn;
+    if (granted) {
+        refusals.End();
+    } else if (Is(granted.error(), ErrNotLoggedIn) || isRefusal(granted.error())) {
+        refusals.Refused(granted.error(), now);
     }
-    if (granted) refusals.End();
     return granted;
 }
 
