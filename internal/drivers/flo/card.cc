@@ -9,15 +9,17 @@ namespace {
 
 Result<cards::StepResult> submit(const Context& context, const driver::Home& home,
                                  const cards::Submitted& form) {
-    const auto mode = ValveMode(form.Get("valve"));
+    const auto picked = form.Get("valve");
+    const auto mode = ValveMode(picked);
     if (!mode) return Error("pick what the Home app may do to the valve");
+    const bool isSaved = !SavedLogin(home, std::string(Trim(form.Get("email")))).Email.empty();
 
     cards::StepResult result;
     const auto noteSkipped = [&](const std::string& line) {
         if (line.starts_with("skipped ")) result.Note += (result.Note.empty() ? "" : "; ") + line;
     };
-    TRY(const auto saved,
-        Link(context, home, form.Get("email"), form.Get("password"), *mode, noteSkipped));
+    TRY(const auto saved, Link(context, home, form.Get("email"), form.Get("password"),
+                               picked.empty() && isSaved ? "" : *mode, noteSkipped));
     for (const auto& device : saved.Devices) {
         const auto product = device.Product();
         result.Found.push_back(

@@ -197,7 +197,7 @@ TEST_F(Flo, TheLastWishIsSentEvenAtTheStop) {
 }
 
 TEST_F(Flo, SigningInAgainKeepsWhatCannotBeRead) {
-    home.SetAccounts(R"({"flo":[{"email":"E@x","valve":"control","devices":[
+    home.SetAccounts(R"({"flo":[{"email":"E@x","valve":"read-only","devices":[
         {"id":"gone","type":"puck_oem"},{"id":"a","name":"Sink","type":"puck_oem"},
         {"id":"b","name":"Main","type":"flo_device_v2","model":"m","temperature":true},
         {"id":"d","name":"Loft","type":"puck_oem"}]}]})");
@@ -209,15 +209,16 @@ TEST_F(Flo, SigningInAgainKeepsWhatCannotBeRead) {
 
     home.Run({"add", "-email", " e@X"}, "p\n");
     EXPECT_EQ(home.Run({"list"}),
-              "e@X (valve control)\n  Sink  detector    a\n  Main  shutoff  m  b\n"
+              "e@X (valve read-only)\n  Sink  detector    a\n  Main  shutoff  m  b\n"
               "  Loft  detector    d\n");
     EXPECT_TRUE(Accounts.Load(home.Home).value()[0].Devices[1].Temperature);
-    EXPECT_EQ(home.Card("flo").Form().back().Value, "control");
+    EXPECT_EQ(home.Card("flo").Form().back().Value, "read-only");
     const auto shown = kit::CardFlow(home.Card("flo")).Submit({{"email", {"e@x"}}});
     EXPECT_NE(
         shown.find("note: skipped device a: flo: device: the answer names no device; skipped"),
         shown.npos)
         << shown;
+    EXPECT_EQ(Accounts.Load(home.Home).value()[0].Valve, "read-only");
 }
 
 TEST_F(Flo, AnUnreadableListOfHomesCostsNoDevice) {
