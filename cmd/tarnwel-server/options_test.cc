@@ -91,6 +91,7 @@ TEST_F(SavedOptions, NoCountFallsBecauseItCannotBeRead) {
         {R"({"timers":18})", "18 timers, 0 hooks"},
         {R"({"timers":18,"hooks":"3"})", "18 timers, 3 hooks"},
         {R"({"timers":"18","hooks":4})", "20 timers, 4 hooks"},
+        {R"({"timers":null,"hooks":null})", "20 timers, 3 hooks"},
         {R"({"timers":200,"tz":"Mars/Olympus"})", "20 timers, 0 hooks"},
         {R"({"timers":18,)", "20 timers, 3 hooks"},
     };

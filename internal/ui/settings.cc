@@ -68,6 +68,10 @@ Result<Settings> decode(const Bytes& content) {
     std::set<std::string_view> known;
     forEach([&](const char*, const char* name, auto saved, auto, ofDefault) {
         known.insert(name);
+        const auto* const member = object->Find(name);
+        if (member != nullptr && member->IsNull()) {
+            settings.Faults.push_back(Format("{}: null", name));
+        }
         if (const auto read = json::Read((*object)[name], settings.*saved); !read) {
             (settings.*saved).reset();
             settings.Faults.push_back(Format("{}: {}", name, read.error()));

@@ -16,8 +16,8 @@ constexpr int videoDoorbell = 18;
 Result<std::unique_ptr<HomeChoices>> prepare(const Env& env, bridge::Bridge& bridge,
                                              const std::string& key, CameraAccessory& accessory) {
     TRY(auto services, accessory.Services());
-    auto choices = std::make_unique<HomeChoices>(bridge::CameraDir(env.Dir, key), services,
-                                                 env.Ctx.Time(), env.Logf);
+    TRY(auto choices,
+        HomeChoices::Open(bridge::CameraDir(env.Dir, key), services, env.Ctx.Time(), env.Logf));
     TRY(bridge.PrepareAccessory(key, std::move(services)));
     return choices;
 }

@@ -15,6 +15,7 @@ static void Describe(json::Fields& fields, choices& all) {
 namespace {
 
 constexpr const char* fileName = "choices.json";
+constexpr auto retryAfter = std::chrono::minutes(1);
 
 // What Home sets in a camera's services and leaves as it is. Others move the camera, or begin a
 // view.
@@ -38,9 +39,18 @@ bool isChoice(const hap::Characteristic& one) {
 
 }  // namespace
 
-HomeChoices::HomeChoices(const std::string& folder, const std::vector<hap::ServicePtr>& services,
-                         Clock& clock, Logf givenLogf)
-    : path(files::Join(folder, fileName)),
+Result<std::unique_ptr<HomeChoices>> HomeChoices::Open(const std::string& folder,
+                                                       const std::vector<hap::ServicePtr>& services,
+                                                       Clock& clock, Logf logf) {
+    auto path = files::Join(folder, fileName);
+    TRY(const auto from, jsonfile::Load<choices>(path));
+    return std::unique_ptr<HomeChoices>(
+        new HomeChoices(std::move(path), services, from, clock, std::move(logf)));
+}
+
+HomeChoices::HomeChoices(std::string givenPath, const std::vector<hap::ServicePtr>& services,
+                         const choices& from, Clock& clock, Logf givenLogf)
+    : path(std::move(givenPath)),
       logf(std::move(givenLogf)),
       saving(Context::Root(clock), "camera choices", [this](const Context&) { save(); }) {
     for (const auto& service : services) {
@@ -48,11 +58,14 @@ HomeChoices::HomeChoices(const std::string& folder, const std::vector<hap::Servi
             if (isChoice(*one)) kept[Format("{}", one->IID)] = one;
         }
     }
-    const auto file = jsonfile::Load<choices>(path);
-    if (!file) logf(Format("camera: what Home has chosen for it: {}", file.error()));
-    restore(file.value_or(choices()));
+    restore(from);
     saved = current();
     for (const auto& [id, one] : kept) one->Watch(self.Get());
+}
+
+HomeChoices::~HomeChoices() {
+    saving.Set({});  // the last chance for what the disk has refused
+    saving.Settle();
 }
 
 void HomeChoices::restore(const choices& from) const {
@@ -85,7 +98,8 @@ void HomeChoices::save() {
     auto now = current();
     if (now == saved) return;
     if (const auto written = jsonfile::Save(path, now); !written) {
-        return logf(Format("camera: saving what Home has chosen for it: {}", written.error()));
+        logf(Format("camera: saving what Home has chosen for it: {}", written.error()));
+        return saving.SetUnlessPending(retryAfter);
     }
     saved = std::move(now);
 }

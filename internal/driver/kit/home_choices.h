@@ -1,6 +1,7 @@
 #pragma once
 
 #include <map>
+#include <memory>
 #include <string>
 #include <vector>
 
@@ -25,12 +26,16 @@ struct choices {
 class HomeChoices final : hap::Watcher {
 public:
     // Writes what is saved in the camera's folder to the services, as Home would, and from then on
-    // saves every change. To be made before the services are published, when they have their ids.
-    HomeChoices(const std::string& folder, const std::vector<hap::ServicePtr>& services,
-                Clock& clock, Logf logf);
-    ~HomeChoices() override { saving.Settle(); }
+    // saves every change, if need be later. To be made before the services are published, when they
+    // have their ids. Fails when the file is damaged: the camera may have been switched off.
+    static Result<std::unique_ptr<HomeChoices>> Open(const std::string& folder,
+                                                     const std::vector<hap::ServicePtr>& services,
+                                                     Clock& clock, Logf logf);
+    ~HomeChoices() override;
 
 private:
+    HomeChoices(std::string path, const std::vector<hap::ServicePtr>& services, const choices& from,
+                Clock& clock, Logf logf);
     void Changed() override { saving.SetUnlessPending({}); }
     void restore(const choices& from) const;
     choices current() const;

@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "homekit/hap/builder.h"
+#include "platform/files/files.h"
 #include "tests/kit/accessory/accessory.h"
 #include "tests/kit/clock.h"
 #include "tests/kit/folder.h"
@@ -23,7 +24,7 @@ struct camera {
             heard.Print()(value.WholeOr() == 0 ? "off" : "on");
             return {};
         };
-        choices.emplace(folder, home.Services, clock, log.Print());
+        choices = *HomeChoices::Open(folder, home.Services, clock, log.Print());
     }
 
     kit::FakeClock clock;
@@ -32,7 +33,7 @@ struct camera {
     const hap::CharacteristicPtr recording = hap::SelectedRecording();
     const hap::CharacteristicPtr light = hap::On();
     hap::Accessory home;
-    std::optional<HomeChoices> choices;
+    std::unique_ptr<HomeChoices> choices;
 };
 
 TEST(HomeChoices, LastOverRestarts) {
@@ -53,6 +54,21 @@ TEST(HomeChoices, LastOverRestarts) {
     EXPECT_EQ(second.heard.Text(), "off\n");  // the camera itself hears of it
     EXPECT_EQ(kit::ValuesText(second.home), before);
     EXPECT_EQ(second.log.Text(), "");
+}
+
+TEST(HomeChoices, WhatTheDiskRefusesIsSavedLater) {
+    const kit::TemporaryFolder folder;
+    {
+        camera first(folder / "camera");  // a folder that isn't there yet
+        ASSERT_TRUE(hap::WriteAsController(first.home, *first.on, hap::Value(0)));
+        ASSERT_TRUE(first.log.Await("camera: saving what Home has chosen for it: "));
+        ASSERT_TRUE(files::MakeFolders(folder / "camera"));
+    }
+    EXPECT_EQ(camera(folder / "camera").heard.Text(), "off\n");
+
+    folder.Write("camera/choices.json", "{");
+    kit::FakeClock clock;
+    EXPECT_FALSE(HomeChoices::Open(folder / "camera", {}, clock, {}));
 }
 
 }  // namespace
