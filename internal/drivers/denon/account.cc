@@ -53,8 +53,10 @@ Result<Account> Link(const Context& context, const driver::Home& home, std::stri
         fresh.Inputs = place.Inputs;
         // What it doesn't tell this time.
         if (fresh.Name.empty()) fresh.Name = place.Name;
-        if (fresh.Brand.empty()) fresh.Brand = place.Brand;
-        if (fresh.Model.empty()) fresh.Model = place.Model;
+        if (fresh.Model.empty()) {
+            fresh.Model = place.Model;
+            if (!place.Brand.empty()) fresh.Brand = place.Brand;
+        }
         if (fresh.MAC.empty()) fresh.MAC = place.MAC;
         place = fresh;
         return {};

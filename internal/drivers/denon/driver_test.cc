@@ -67,6 +67,17 @@ TEST(Add, WhichSavedReceiverIsTheSame) {
     }
 }
 
+TEST(Add, WhatIsNotToldThisTimeStays) {
+    const std::string known =
+        R"({"denon":[{"id":"d1","host":"avr","brand":"Marantz","model":"SR7",)"
+        R"("mac":"00:05:cd:00:00:01"}]})";
+    kit::DriverHome home(Driver());
+    home.SetAccounts(known);
+    home.Web.Answer("http://avr/goform/Deviceinfo.xml", kit::Reply("<Device_Info/>"));
+    home.Run({"add", "-host", "avr"});
+    EXPECT_EQ(home.AccountsText(), known);
+}
+
 TEST(Add, TheControlPortAloneWillDo) {
     kit::DriverHome home(Driver());
     home.SetAccounts(saved);

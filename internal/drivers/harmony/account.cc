@@ -45,6 +45,11 @@ Result<Account> Link(const Context& context, const driver::Home& home, std::stri
         [](Account& account, const Account& saved) {
             if (account.Name.empty()) account.Name = saved.Name;
             if (account.Activities.empty()) account.Activities = saved.Activities;
+            for (auto& activity : account.Activities) {
+                const auto same = std::ranges::find(saved.Activities, activity.ID, &Activity::ID);
+                const bool isKnown = same != saved.Activities.end();
+                if (activity.Label.empty() && isKnown) activity.Label = same->Label;
+            }
         });
 }
 

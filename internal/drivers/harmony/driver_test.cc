@@ -102,6 +102,7 @@ TEST_F(Harmony, AddingAgainKeepsOnlyTheName) {
     EXPECT_EQ(
         add(R"({"id":"1","data":{"activity":[{"id":-1},{"id":7,"label":"TV"},{"label":"?"}]}})"),
         "saved Den at ::7 with 1 activities; restart the helper to bring it into Home\n");
+    add(R"({"id":"1","data":{"activity":[{"id":-1},{"id":7}]}})");  // without the labels
     EXPECT_EQ(add(R"({"id":"1","code":200})"), "error: harmony: config: no data");
     EXPECT_EQ(home.AccountsText(),
               R"({"harmony":[{"id":"42","host":"::7","domain":"a.test","name":"Den",)"

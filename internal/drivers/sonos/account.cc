@@ -36,6 +36,18 @@ Result<std::vector<Player>> discoverRooms(const Context& context, http::Client& 
     return players;
 }
 
+// Takes from the saved player what this one hasn't told, which is all but its room if it was silent.
+void keepUntold(Player& player, const std::vector<Account>& saved) {
+    for (const auto& account : saved) {
+        const auto same = std::ranges::find(account.Players, player.ID, &Player::ID);
+        if (same == account.Players.end()) continue;
+        if (player.Room.empty()) player.Room = same->Room;
+        if (!player.Firmware.empty() || same->Firmware.empty()) continue;
+        player.Model = same->Model;
+        player.Firmware = same->Firmware;
+    }
+}
+
 }  // namespace
 
 std::string Account::Label() const {
@@ -76,6 +88,7 @@ Result<Account> Link(const Context& context, const driver::Home& home, std::stri
 }
 
 Account Merge(std::vector<Account>& saved, Account found) {
+    for (auto& player : found.Players) keepUntold(player, saved);
     const auto isFound = [&](const Player& player) { return found.Lists(player.ID); };
     auto same =
         std::ranges::find_if(saved, [&](const Account& one) { return one.Lists(found.ID); });

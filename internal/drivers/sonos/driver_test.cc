@@ -134,6 +134,13 @@ TEST_F(Sonos, OneSpeakerBringsAllVisibleRooms) {
               "A & B <1>  One  a  sonos:" + id + "\nSonos  Sonos  b  sonos:RINCON_B\n");
     EXPECT_TRUE(card.Status().starts_with("Already set up: 2 rooms. "));
 
+    describe("b", "RINCON_B");
+    home.Run({"add", "-host=a"});
+    home.Web.Answer("http://b:1400/", ErrTimeout);
+    home.Web.Answer("http://b:1400/xml/device_description.xml", ErrTimeout);
+    home.Run({"add", "-host=a"});
+    EXPECT_TRUE(home.Run({"list"}).ends_with("Sonos  One  b  sonos:RINCON_B\n")) << "silent now";
+
     discover::Ours ours;
     home.Row.Linked(home.Accounts(), ours);
     EXPECT_EQ(JoinTexts(ours.Bridged, " "), "00:0e:58:a0:b1:c2");
