@@ -1,6 +1,7 @@
 #include "internal/drivers/reolink/listeners.h"
 
 #include <algorithm>
+#include <set>
 #include <utility>
 
 #include "base/text.h"
@@ -71,12 +72,15 @@ Result<void> Listeners::serveMail(const Context& context) {
     TRY(mailListener, net::TcpListener::Listen({net::Address::Any6(), MailPort}));
     home.Logf(Format("reolink: taking mail on TCP port {} for {} camera(s) that mail of motion",
                      MailPort, byMailbox.size()));
+    std::set<std::string> addresses;
+    for (const auto& [mailbox, camera] : byMailbox) addresses.insert(camera->Saved.Address);
     const mailin::Config config{
         .Domain = std::string(MailDomain),
         .Password = MailPassword.Get(),
         .Known = [this](const std::string& mailbox) { return known(mailbox); },
         .Deliver = [this](const mailin::Mail& mail) { deliver(mail); },
         .Log = home.Logf,
+        .Addresses = std::move(addresses),
     };
     mailServer.emplace(context, "reolink mail", [this, config](const Context& life) {
         const auto served = mailin::Serve(life, *mailListener, config);

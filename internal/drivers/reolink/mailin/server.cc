@@ -297,6 +297,8 @@ struct client {
 // The clients that are being served, the oldest first.
 class places {
 public:
+    explicit places(std::set<std::string> cameras) : cameras(std::move(cameras)) {}
+
     // Takes a place for the newcomer, or gives nothing.
     std::shared_ptr<client> take(std::shared_ptr<Stream> connection) {
         const std::shared_ptr<client> newcomer(
@@ -336,7 +338,7 @@ private:
 
     Mutex mutex;
     std::list<std::shared_ptr<client>> all GUARDED_BY(mutex);
-    std::set<std::string> cameras GUARDED_BY(mutex);  // addresses that somebody logged in from
+    std::set<std::string> cameras GUARDED_BY(mutex);  // addresses, also of whoever has logged in
 };
 
 }  // namespace
@@ -344,7 +346,7 @@ private:
 Result<void> Serve(const Context& context, net::TcpListener& listener, const Config& config) {
     const Logf logf = config.Log ? config.Log : [](const std::string&) {};
     std::atomic<bool> toldOfMissingLogin = false;
-    places taken;
+    places taken(config.Addresses);
     Threads threads;
     for (;;) {
         auto accepted = listener.Accept(context);

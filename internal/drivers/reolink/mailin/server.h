@@ -2,6 +2,7 @@
 
 #include <chrono>
 #include <functional>
+#include <set>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -27,6 +28,7 @@ struct Config {
     std::function<bool(const std::string& mailbox)> Known;
     std::function<void(const Mail& mail)> Deliver;
     Logf Log;
+    std::set<std::string> Addresses;  // where cameras were last found
 
     size_t MaxSize = 4 << 20;  // of a mail's text
     // For all that comes before the login, then for each command and for a whole text.
@@ -37,8 +39,8 @@ inline constexpr size_t MaxConnections = 32;
 
 // Serves each connection on a thread of its own, until the context ends or the listener is closed.
 // When all places are taken, a newcomer gets one from whoever holds the most, at first of those who
-// haven't logged in and come from an address that nobody has logged in from. Returns when all have ended, with the listener closed; the context's end is no
-// failure.
+// haven't logged in and don't come from a camera's address. Returns when all have ended, with the
+// listener closed; the context's end is no failure.
 Result<void> Serve(const Context& context, net::TcpListener& listener, const Config& config);
 
 // The whole dialogue with one client; closes the connection.
