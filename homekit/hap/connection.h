@@ -35,6 +35,7 @@ public:
     std::optional<pair::Pairing> controller;
     std::optional<Context> pairing;  // the controller's; see Session::Paired
     std::set<key> events;            // what it subscribed to
+    const std::string& peer() const { return address; }
     // Whom it counts against: the controller, or the peer's address while it is unverified.
     std::string_view holder() const { return controller ? controller->ID : address; }
 

@@ -10,13 +10,16 @@
 #include "homekit/hap/database.h"
 #include "homekit/hap/setup_payload.h"
 #include "homekit/hap/wire.h"
+#include "platform/net/neighbors.h"
 
 namespace tarnwel::hap {
 
 namespace {
 
 constexpr size_t maxConnections = 128;
+// Of one device, and in all: who guesses keeps only himself out.
 constexpr int maxWrongCodes = 100;
+constexpr int maxAllWrongCodes = 1000;
 constexpr Duration pairSetupIdleTimeout = std::chrono::minutes(10);
 constexpr size_t maxModelSize = 252;  // with "md=" 255, which is what an advertised entry holds
 
@@ -228,10 +231,15 @@ bool Server::holdsSetup(const connection& by) const {
 
 std::optional<pair::Code> Server::enterSetup(const connection& by) {
     const MonoTime now = clock.Now().Mono;
+    const auto device = net::DeviceOf(by.peer());
     const MutexLock lock(mutex);
     if (settingUp != &by) {
         if (Paired()) return pair::Code::Unavailable;
-        if (wrongCodes >= maxWrongCodes) return pair::Code::MaxTries;
+        const auto wrong = wrongCodes.find(device);
+        if (allWrongCodes >= maxAllWrongCodes ||
+            (wrong != wrongCodes.end() && wrong->second >= maxWrongCodes)) {
+            return pair::Code::MaxTries;
+        }
         if (settingUp != nullptr && now - setUpAsked < pairSetupIdleTimeout)
             return pair::Code::Busy;
         settingUp = &by;
@@ -241,9 +249,12 @@ std::optional<pair::Code> Server::enterSetup(const connection& by) {
 }
 
 void Server::leaveSetup(const connection& by, bool wrongCode) {
+    const auto device = wrongCode ? net::DeviceOf(by.peer()) : "";
     const MutexLock lock(mutex);
     if (settingUp == &by) settingUp = nullptr;
-    if (wrongCode) wrongCodes++;
+    if (!wrongCode) return;
+    wrongCodes[device]++;
+    allWrongCodes++;
 }
 
 // One change at a time: two administrators who remove each other at once would each see the other

@@ -116,7 +116,8 @@ private:
     // Only one connection at a time can be in pair-setup; after an idle timeout another may.
     const connection* settingUp GUARDED_BY(mutex) = nullptr;
     MonoTime setUpAsked GUARDED_BY(mutex);
-    int wrongCodes GUARDED_BY(mutex) = 0;
+    std::map<std::string, int> wrongCodes GUARDED_BY(mutex);  // by device
+    int allWrongCodes GUARDED_BY(mutex) = 0;
 
     static constexpr int maxDriverThreads = 64;
     sideBySide drivers{maxDriverThreads};  // for writes

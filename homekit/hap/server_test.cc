@@ -282,7 +282,7 @@ TEST_F(HapServer, PairSetupIsFreeWhenItsHolderHangsUp) {
     pairAndJoin(phone);
 }
 
-TEST_F(HapServer, AHundredWrongCodesAreTheLast) {
+TEST_F(HapServer, AHundredWrongCodesAreADevicesLast) {
     Controller guesser("guesser");
     guesser.Connect(dial());
     const auto guess = [&](uint8_t key) {
@@ -294,6 +294,9 @@ TEST_F(HapServer, AHundredWrongCodesAreTheLast) {
     EXPECT_TRUE(guess(0)) << "no key at all: nothing was guessed";
     EXPECT_TRUE(guess(7));
     EXPECT_EQ(guesser.PairSetup(code), "2: 5");
+    Controller owner("owner");
+    owner.Connect(dialFrom("10.0.0.7:50000"));
+    EXPECT_EQ(owner.PairSetup(code), "ok");
 }
 
 TEST_F(HapServer, APairingThatIsNotSavedOrNotToldDoesNotCount) {

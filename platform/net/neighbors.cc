@@ -101,4 +101,13 @@ std::vector<Neighbor> ARP() {
     return text ? ParseARP(AsText(*text)) : std::vector<Neighbor>();
 }
 
+std::string DeviceOf(const std::string& host) {
+    if (const auto address = Address::Parse(host)) {
+        for (const auto& neighbor : ARP()) {
+            if (neighbor.IP == address->WithZone(0)) return neighbor.MAC;
+        }
+    }
+    return host;
+}
+
 }  // namespace tarnwel::net

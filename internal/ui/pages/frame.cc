@@ -23,22 +23,12 @@ std::string cookieName(const http::Request& request, bool secure) {
     return Format("{}tarnwel_session{}", secure ? "__Secure-" : "", hasPort ? "_" + port : "");
 }
 
-// The hardware address of a device at home.
-std::string deviceOf(const std::string& client) {
-    if (const auto address = net::Address::Parse(client)) {
-        for (const auto& neighbor : net::ARP()) {
-            if (neighbor.IP == address->WithZone(0)) return neighbor.MAC;
-        }
-    }
-    return client;
-}
-
 }  // namespace
 
 Frame::Frame(ui::Config config)
     : Config(std::move(config)),
       Boot(Hex(crypto::SystemRandom().Octets(bootIDSize))),
-      Passwords(Config.Clock, maxPasswordChecks, deviceOf),
+      Passwords(Config.Clock, maxPasswordChecks, net::DeviceOf),
       devicesAtStart(savedDevices()) {}
 
 Frame::Upcoming Frame::Next() const {
