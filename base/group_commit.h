@@ -26,12 +26,14 @@ public:
 private:
     struct group {
         std::vector<std::function<void()>> changes;
-        std::optional<Result<void>> outcome;  // guarded by `writing`
+        std::optional<Result<void>> outcome;
     };
+    class turn;
 
     const std::function<Result<void>()> write;
-    Mutex writing;  // before `mutex`
     Mutex mutex;
+    Condition ended;
+    bool writing GUARDED_BY(mutex) = false;
     std::shared_ptr<group> gathering GUARDED_BY(mutex) = std::make_shared<group>();
 };
 

@@ -56,5 +56,38 @@ TEST(GroupCommit, WhoeverWaitsSharesTheNextWrite) {
     EXPECT_LE(writes, 4);
 }
 
+// Else whoever comes back first with another change has it written alone, and so has each after him.
+TEST(GroupCommit, WhoHasBeenServedDoesNotWaitForTheNextWrite) {
+    kit::FakeClock clock;
+    const Context root = Context::Root(clock);
+    Signal goOn;
+    std::atomic<int> served = 0;
+    std::atomic<int> heard = 0;
+    int changes = 0;
+    int writes = 0;
+    GroupCommit commit([&]() -> Result<void> {
+        if (++writes == 1) TRY(goOn.Wait(root));
+        if (writes == 3) {
+            const auto patience = std::chrono::steady_clock::now() + 10s;
+            while (heard < served && std::chrono::steady_clock::now() < patience) {
+                std::this_thread::yield();
+            }
+            EXPECT_EQ(heard, served);
+        }
+        if (writes < 3) served = changes;
+        return {};
+    });
+    std::vector<Thread> callers;
+    for (int i = 0; i < 9; i++) {
+        callers.emplace_back("caller", [&] {
+            EXPECT_EQ(kit::Show(commit.Run([&] { changes++; })), "ok");
+            heard++;
+            EXPECT_EQ(kit::Show(commit.Run()), "ok");
+        });
+    }
+    std::this_thread::sleep_for(20ms);  // most likely all wait by now
+    goOn.Set();
+}
+
 }  // namespace
 }  // namespace tarnwel
