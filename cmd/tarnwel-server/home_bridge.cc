@@ -57,7 +57,7 @@ Result<undo> homeServer::runBridge() {
         .Advertise = [this](auto records) { return responder->SetServices(std::move(records)); },
         .Failed = [this](const Error& error) { running.Cancel(error); },
     };
-    auto begun = bridgerun::Run::Start(running, config);
+    auto begun = bridgerun::Run::Start(driving, config);
     if (!begun) {
         bridgeFault = begun.error().Text();
         logf(Format("bridge: {}; the HomeKit bridge isn't running", begun.error()));

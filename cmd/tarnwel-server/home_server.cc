@@ -18,6 +18,7 @@ namespace tarnwel {
 namespace {
 
 constexpr ErrorKind errStopped{"stopped"};
+constexpr Duration lastCommandsTime = std::chrono::milliseconds(1500);
 
 constexpr size_t minApiToken = 16;
 constexpr size_t maxTokenFile = size_t{64} << 10;
@@ -33,6 +34,8 @@ homeServer::homeServer(const Context& root, const tarnwel::options& options, ui:
                        Logf logf)
     : root(root),
       running(root),
+      driving(root),
+      endDriving(running, [this] { driving.SetLimit(lastCommandsTime, errStopped); }),
       options(options),
       logf(std::move(logf)),
       drivers(all::Drivers()),

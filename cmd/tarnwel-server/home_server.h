@@ -92,6 +92,10 @@ private:
     const Context root;
     const Moment started = root.Time().Now();
     Scope running;  // whoever ends it ends the server, for that cause
+    // The drivers go on for a moment after that, for the last commands that Matter was told are
+    // accepted.
+    Scope driving;
+    const EndHook endDriving;
     tarnwel::options options;
     const Logf logf;
     const driver::Table drivers;
