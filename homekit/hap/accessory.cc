@@ -250,6 +250,10 @@ void Accessory::SetReachable(bool reachable) {
     if (down.exchange(!reachable) == reachable) watchers.tell();
 }
 
+void Accessory::SetHeard(bool heard) {
+    if (silent.exchange(!heard) == heard) watchers.tell();
+}
+
 void Accessory::Watch(const std::weak_ptr<Watcher>& watcher) {
     watchers.add(watcher);
     for (const auto& service : Services) {

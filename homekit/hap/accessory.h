@@ -186,12 +186,17 @@ struct Accessory {
 
     void SetReachable(bool reachable);
     bool Reachable() const { return !down; }
+    // Whether the device has told its state. Of one that hasn't yet, but takes commands, the values
+    // are made up. For drivers that don't say it with a fault or the reachability.
+    void SetHeard(bool heard);
+    bool Heard() const { return !silent; }
 
-    // Tells of reachability and of every characteristic that it has now.
+    // Tells of these two and of every characteristic that it has now.
     void Watch(const std::weak_ptr<Watcher>& watcher);
 
 private:
     std::atomic<bool> down = false;
+    std::atomic<bool> silent = false;
     watcherList watchers;
 };
 

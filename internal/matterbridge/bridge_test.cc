@@ -442,6 +442,19 @@ TEST_F(Mirror, ALightHasItsAccessorysFault) {
     EXPECT_EQ(read(information, reachable), "false");
 }
 
+TEST_F(Mirror, ADeviceThatHasNotSpokenYetTakesCommands) {
+    const auto on = hap::On();
+    accessory = add(service::Switch, {on});
+    accessory->SetHeard(false);
+    start();
+    EXPECT_EQ(read(information, reachable), "false");
+    invoke(onOff, 1);
+    mirror->Sync();
+    EXPECT_TRUE(on->Value().TruthOr());
+    accessory->SetHeard(true);
+    EXPECT_EQ(read(information, reachable), "true");
+}
+
 TEST_F(Mirror, ALightComesOnAsItWasLeft) {
     const auto brightness = hap::Brightness();
     const auto hue = hap::Hue();

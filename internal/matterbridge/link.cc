@@ -110,7 +110,8 @@ void link::copy() {
 }
 
 void link::lookForDevice() {
-    const bool isThere = of.accessory->Reachable() && (!of.fault || whole(*of.fault) == 0);
+    const bool isThere =
+        of.accessory->Reachable() && of.accessory->Heard() && (!of.fault || whole(*of.fault) == 0);
     of.information->SetReachable(isThere);
     if (isThere) {
         seen = presence::There;

@@ -106,6 +106,7 @@ Result<std::unique_ptr<Device>> Device::New(Clock& clock, Publisher& publisher, 
                        {hap::Name(thing.Name), device->state.Char, inUse,
                         device->brightness ? device->brightness->Char : nullptr, device->fault});
     TRY(device->accessory, builder.Build());
+    device->SetOffline();
     return device;
 }
 
@@ -130,7 +131,6 @@ Device::Device(Clock& clock, Publisher& publisher, Thing described, Logf logf)
         onWrite(*brightness, !thing.GetBrightness.empty(),
                 [this](const hap::Value& to) { return setBrightness(to.WholeOr()); });
     }
-    SetOffline();
 }
 
 void Device::Message(std::string_view topic, std::string_view payload) {
@@ -142,12 +142,16 @@ void Device::Message(std::string_view topic, std::string_view payload) {
     }
     if (const auto value = isOn(thing.Get) ? type.read(thing, payload) : reading()) {
         state.Report(*value);
-        if (fault) fault->SetValue(noFault);
+        show(true);
     }
 }
 
-void Device::SetOffline() {
-    if (fault) fault->SetValue(generalFault);
+void Device::SetOffline() { show(false); }
+
+// A thing that reports nothing is as it was told to be.
+void Device::show(bool heard) {
+    if (fault) fault->SetValue(heard ? noFault : generalFault);
+    accessory->SetHeard(heard || thing.Get.empty());
 }
 
 Result<void> Device::setBrightness(int64_t level) {

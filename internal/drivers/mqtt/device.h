@@ -27,13 +27,14 @@ public:
     // Takes a message if it is on one of the thing's topics. A payload that makes no sense is
     // ignored.
     void Message(std::string_view topic, std::string_view payload);
-    // A sensor shows a fault from now until its next reading.
+    // From now until its next report nothing is known of the thing: a sensor shows a fault.
     void SetOffline();
 
 private:
     struct kind;
 
     Device(Clock& clock, Publisher& publisher, Thing described, Logf logf);
+    void show(bool heard);
     Result<void> setBrightness(int64_t level);
     Result<void> publish(const std::string& topic, std::string_view payload);
 

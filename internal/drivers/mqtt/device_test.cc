@@ -139,6 +139,20 @@ TEST(Device, Writes) {
     EXPECT_EQ(watched.Published, "");
 }
 
+TEST(Device, NothingIsKnownOfALampBeforeItsReport) {
+    const bench lamp({.Name = "Lamp", .Type = "lightbulb", .Get = "g", .Set = "s"});
+    const auto& accessory = *lamp.Device->Accessory();
+    EXPECT_FALSE(accessory.Heard());
+    EXPECT_EQ(lamp.Write(18, true), "ok");
+    lamp.Device->Message("g", "false");
+    EXPECT_TRUE(accessory.Heard());
+    lamp.Device->SetOffline();
+    EXPECT_FALSE(accessory.Heard());
+
+    const bench deaf({.Name = "Lamp", .Type = "lightbulb", .Set = "s"});
+    EXPECT_TRUE(deaf.Device->Accessory()->Heard());
+}
+
 TEST(Device, ACommandStandsUntilItIsReportedOrNeverWas) {
     bench lamp({.Name = "Lamp", .Type = "lightbulb", .Get = "g", .Set = "s"});
     lamp.Device->Message("g", "true");
