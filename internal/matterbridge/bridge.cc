@@ -1,6 +1,7 @@
 #include "internal/matterbridge/bridge.h"
 
 #include <algorithm>
+#include <map>
 #include <set>
 #include <tuple>
 #include <utility>
@@ -73,22 +74,45 @@ std::string cut(std::string_view text, size_t max = maxName) {
     return std::string(CutUtf8(text, max));
 }
 
+// The beginning and the last word: "Garage door on the left" and "on the right" still differ.
+std::string cutMiddle(std::string_view text, size_t max = maxName) {
+    const auto last = text.substr(std::min(text.rfind(' '), text.size()));
+    if (text.size() <= max || last.empty() || last.size() >= max) return cut(text, max);
+    return std::string(Trim(cut(text.substr(0, text.size() - last.size()), max - last.size())))
+        .append(last);
+}
+
 // The parts of an accessory are called "Garage Light" and "Garage Motion". Where that is too long,
 // the accessory's name gives way, so that they still differ.
-std::string labelOf(const std::string& service, const std::string& accessory) {
-    if (service.empty()) return cut(accessory);
-    if (service.size() <= maxName || !service.starts_with(accessory + " ")) return cut(service);
-    const auto part = service.substr(accessory.size());
-    if (part.size() >= maxName) return cut(service);
-    return std::string(Trim(cut(accessory, maxName - part.size()))) + part;
+template <class Shorten>
+std::string labelOf(const candidate& found, Shorten shorten) {
+    const auto about = found.source->Acc->Service(hap::service::AccessoryInformation);
+    const auto accessory = textOf(about.get(), hap::characteristic::Name);
+    const auto service = textOf(found.service, hap::characteristic::Name);
+    if (service.empty()) return shorten(accessory, maxName);
+    const bool isPart = service.starts_with(accessory + " ");
+    const auto part = isPart ? service.substr(accessory.size()) : "";
+    if (service.size() <= maxName || !isPart || part.size() >= maxName) {
+        return shorten(service, maxName);
+    }
+    return std::string(Trim(shorten(accessory, maxName - part.size()))) + part;
+}
+
+// Each one's name, in their order.
+std::vector<std::string> labelsOf(const std::vector<candidate>& all) {
+    std::vector<std::string> labels;
+    std::map<std::string, int> uses;
+    for (const auto& found : all) uses[labels.emplace_back(labelOf(found, cut))]++;
+    for (size_t i = 0; i < all.size(); i++) {
+        if (uses[labels[i]] > 1) labels[i] = labelOf(all[i], cutMiddle);
+    }
+    return labels;
 }
 
 // What Matter is told of it.
-shownService shownAs(const candidate& found) {
+shownService shownAs(const candidate& found, std::string label) {
     const auto about = found.source->Acc->Service(hap::service::AccessoryInformation);
-    return {*found.source, *found.service,
-            labelOf(textOf(found.service, hap::characteristic::Name),
-                    textOf(about.get(), hap::characteristic::Name)),
+    return {*found.source, *found.service, std::move(label),
             cut(textOf(about.get(), hap::characteristic::Model))};
 }
 
@@ -124,7 +148,10 @@ Result<std::unique_ptr<Bridge>> Bridge::New(const std::string& folder, const Con
     TRY(auto numbers, endpointNumbers::load(folder));
     std::set<std::string> taken;
     std::vector<shownService> shown;
-    for (auto& found : candidates(config, sources, clock)) {
+    auto mirrored = candidates(config, sources, clock);
+    const auto labels = labelsOf(mirrored);
+    auto label = labels.begin();
+    for (auto& found : mirrored) {
         entry made{.key = savedKey(found, numbers, taken),
                    .type = found.device->type(),
                    .joinsGroups = found.device->joinsGroups()};
@@ -132,7 +159,7 @@ Result<std::unique_ptr<Bridge>> Bridge::New(const std::string& folder, const Con
         TRY(const auto identity, numbers.assign(made.key, made.type.ID, logf));
         made.endpoint = identity.endpoint;
         found.device->keepTimeIn(bridge->times, made.key);
-        const auto& as = shown.emplace_back(shownAs(found));
+        const auto& as = shown.emplace_back(shownAs(found, *label++));
         made.information = std::make_shared<cluster::BridgedDeviceBasicInformation>(
             cut(found.source->Vendor), as.model, identity.uniqueID, as.name);
         made.link =

@@ -233,6 +233,22 @@ TEST_F(Mirror, PartsOfADeviceKeepWhatTellsThemApart) {
     }
 }
 
+TEST_F(Mirror, LongNamesThatDifferAtTheEndStayApart) {
+    for (const std::string side : {"справа", "слева"}) {
+        const auto door = "Ворота гаража " + side;
+        add(service::Switch, {hap::Name(door + " Light"), hap::On()}, door);
+        add(service::Switch, {hap::On()}, "Датчик в прихожей " + side);
+    }
+    ASSERT_EQ(start(), "[1000 1050 1051 1052]");
+    std::string labels;
+    for (const uint16_t endpoint : {1000, 1050, 1051, 1052}) {
+        labels += cluster(information, endpoint).Read(nodeLabel);
+    }
+    EXPECT_EQ(
+        labels,
+        R"("Ворота справа Light""Датчик в п справа""Ворота г слева Light""Датчик в пр слева")");
+}
+
 TEST_F(Mirror, NumbersStayAndAreNeverReused) {
     for (int i = 0; i < 3; i++) add(service::Switch, {hap::On()});
     std::swap(sources[0], sources[2]);
