@@ -72,6 +72,6 @@ trial("five devices share one renewal, and a refused password is not tried again
 
     await fake.ask("password", "changed");
     await box.restart();
-    await box.logged(/flo: presence ping: .*; sign in again, or it is tried less and less often/);
+    await box.logged(/flo: presence ping: /);
     assert.equal((await received(fake, "request")).filter(({ text }) => text.includes(login.password)).length, 1);
 });

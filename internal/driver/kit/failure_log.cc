@@ -1,6 +1,5 @@
 #include "internal/driver/kit/failure_log.h"
 
-#include <algorithm>
 #include <utility>
 
 #include "base/text.h"
@@ -19,9 +18,7 @@ FailureLog::FailureLog(Clock& clock, std::string who, Logf logf)
 
 void FailureLog::Failed(const Error& why) {
     const auto cause = OneLine(why.Text());
-    const auto isIt = [&](const auto& known) { return cause.starts_with(known.first); };
-    if (told.size() >= maxCauses || std::ranges::any_of(told, isIt)) return;
-    told[cause] = clock.Now().Mono;
+    if (told.size() >= maxCauses || !told.emplace(cause, clock.Now().Mono).second) return;
     logf(Format("{}: {}", who, cause));
     lastToldFailure = true;
 }

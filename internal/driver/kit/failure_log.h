@@ -16,8 +16,8 @@ namespace tarnwel::driver {
 //     log.Failed(why);  // "lamp 10.0.0.7: no answer"
 //     log.Well();       // "lamp 10.0.0.7: answering again"
 //
-// A cause's text must not tell what changes with every try, such as the next pause; what follows a
-// text that was told is no news. For one thread at a time.
+// A cause's text must not tell what changes with every try, such as the next pause. For one thread
+// at a time.
 class FailureLog {
 public:
     FailureLog(Clock& clock, std::string who, Logf logf);

@@ -9,7 +9,7 @@
 namespace tarnwel::driver {
 namespace {
 
-// A try each minute: "." is a success, letters are causes of failures, and "A" is "a" with advice.
+// A try each minute: "." is a success, letters are causes of failures.
 TEST(FailureLog, TellsOfChangesAndNotOfTries) {
     const std::pair<std::string, const char*> cases[] = {
         {"..", ""},
@@ -17,7 +17,6 @@ TEST(FailureLog, TellsOfChangesAndNotOfTries) {
         {"aababa", "lamp: a\nlamp: b\n"},
         {"aa..b", "lamp: a\nlamp: answering again\nlamp: b\n"},
         {"a.a.a.a.", "lamp: a\nlamp: answering again\n"},
-        {"aAAbA", "lamp: a\nlamp: b\n"},
         {"a" + std::string(60, '.') + "a", "lamp: a\nlamp: answering again\nlamp: a\n"},
     };
     for (const auto& [tries, want] : cases) {
@@ -26,8 +25,7 @@ TEST(FailureLog, TellsOfChangesAndNotOfTries) {
         FailureLog failures(clock, "lamp", log.Print());
         for (const char outcome : tries) {
             if (outcome == '.') failures.Well();
-            if (outcome != '.')
-                failures.Failed(Error(outcome == 'A' ? "a; ask again" : std::string(1, outcome)));
+            if (outcome != '.') failures.Failed(Error(std::string(1, outcome)));
             clock.Advance(std::chrono::minutes(1));
         }
         EXPECT_EQ(log.Text(), want) << tries;

@@ -7,12 +7,7 @@ Result<void> SignInPause::MayTry(MonoTime now) const {
     return last->why;
 }
 
-// Always the same text, so that it is logged once.
-Error SignInPause::Refused(const Error& why, MonoTime now) {
-    last = {{why.Text() + "; sign in again, or it is tried less and less often", why},
-            now + pauses.Next()};
-    return last->why;
-}
+void SignInPause::Refused(const Error& why, MonoTime now) { last = {why, now + pauses.Next()}; }
 
 void SignInPause::End() {
     last.reset();

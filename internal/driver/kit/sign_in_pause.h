@@ -15,16 +15,16 @@ namespace tarnwel::driver {
 //     TRY(pause.MayTry(now));
 //     auto session = signIn(context);
 //     if (session) pause.End();
-//     if (!session && BadLogin(session.error())) return pause.Refused(session.error(), now);
+//     if (!session && BadLogin(session.error())) pause.Refused(session.error(), now);
 //
 // For one thread at a time, as within a Renewal.
 class SignInPause {
 public:
     explicit SignInPause(const Backoff::Rule& rule) : pauses(rule) {}
 
-    // Fails with the refusal while the pause lasts.
+    // Fails with the refusal while the pause lasts, so that the log tells of it once.
     Result<void> MayTry(MonoTime now) const;
-    Error Refused(const Error& why, MonoTime now);  // gives the refusal, with advice
+    void Refused(const Error& why, MonoTime now);
     void End();
     bool WasRefused() const { return last.has_value(); }
 

@@ -114,7 +114,7 @@ Result<void> Client::login(const Context& context) {
     if (signedIn) {
         refusals.End();
     } else if (Is(signedIn.error(), ErrRefused)) {
-        return refusals.Refused(signedIn.error(), context.Time().Now().Mono);
+        refusals.Refused(signedIn.error(), context.Time().Now().Mono);
     }
     return signedIn;
 }
