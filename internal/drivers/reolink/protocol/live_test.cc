@@ -219,6 +219,7 @@ TEST_F(Picture, IsJoinedAndChecked) {
     } cases[] = {
         {"5", {{200, FromHex("ffd801")}, {200, FromHex("0203 0000")}}, "ffd8010203"},
         {"5", {{200, sealed("ffd801")}, {200, sealed("0203")}}, "ffd8010203"},
+        {"5", {{0, sealed("ffd801")}, {0, sealed("0203")}}, "ffd8010203"},
         {"5", {{200, FromHex("ffd801")}, {201, {}}}, "ffd801"},
         {"5", {{201, {}}}, "reolink: the picture didn't all come"},
         {"5", {{200, FromHex("89504e47")}}, "reolink: the camera's picture isn't a JPEG"},

@@ -21,7 +21,8 @@ Result<Message> nextPart(const Context& context, Conn& conn) {
         if (!message) return Wrap("reolink: no picture from the camera", message.error());
         if (message->Command != command::Snapshot) continue;
         const auto code = message->Status;
-        if (code == status::Ok || code == status::Complete) return message;
+        // The older classes of messages have no status.
+        if (code == status::None || code == status::Ok || code == status::Complete) return message;
         return Refusal(code, Error(Format("reolink: the camera sent no picture ({})", code)));
     }
 }
