@@ -771,6 +771,22 @@ TEST_F(Mirror, Valve) {
     EXPECT_EQ(read(valve, valveFault), "1");
 }
 
+TEST_F(Mirror, AValvesDriverHearsForHowLongItIsOpened) {
+    const auto active = hap::Active();
+    const auto duration = hap::SetDuration();
+    startWith(service::Valve, {active, duration});
+    std::optional<hap::Value> seconds;
+    active->OnWriteWith = [&](const hap::Value&, const hap::Session& writer) -> Result<void> {
+        seconds = writer.AlsoWrites(*duration);
+        return {};
+    };
+    const auto usual = duration->Value();
+    invoke(valve, openValve, With(1200));
+    EXPECT_EQ(read(valve, currentState), "1");
+    EXPECT_EQ(seconds, hap::Value(1200));
+    EXPECT_EQ(duration->Value(), usual);
+}
+
 TEST_F(Mirror, AValveIsClosedAtTheEndOfItsTimeWhateverComesBetween) {
     const auto active = hap::Active();
     const auto restart = [&] {

@@ -22,6 +22,8 @@ struct write {
     std::string action;  // for the log: "turning on"
     // What Matter needs besides a copy when the driver doesn't take the value. May be missing.
     std::function<void()> putBack = {};
+    // What the driver is to see as part of the same request. Only `to` is written.
+    decltype(hap::Session::Request) with = {};
 };
 
 // What a Matter controller asked of one characteristic. Called when its turn comes; gives nothing

@@ -168,8 +168,10 @@ std::optional<link::job> link::nextJob() {
 Result<void> link::carry(const write& what) const {
     if (!of.accessory->Reachable()) return hap::Fail(hap::Status::Unreachable);
     Result<hap::Value> written = hap::Value();
-    const auto crash =
-        CrashOf([&] { written = hap::WriteAsController(*of.accessory, *what.to, what.value); });
+    const auto crash = CrashOf([&] {
+        written =
+            hap::WriteAsController(*of.accessory, *what.to, what.value, {.Request = what.with});
+    });
     if (crash) return Error("crashed: " + *crash);
     if (!written) return written.error();
     return {};

@@ -67,7 +67,10 @@ clusterList valve::connect(const wishSink& want) {
     control->OnOpen = [want, this](cluster::ValveControl::Seconds time) {
         want(activeRank, [this, time] {
             times->set(key, time);
-            return activeWrite(true);
+            auto opening = activeWrite(true);
+            // Else a sprinkler would close it after its usual time.
+            if (opening && time && duration) opening->with = {{duration.get(), int64_t{*time}}};
+            return opening;
         });
     };
     control->OnClose = [want, this] { want(activeRank, [this] { return activeWrite(false); }); };
