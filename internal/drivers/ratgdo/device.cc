@@ -14,6 +14,7 @@ namespace {
 constexpr Backoff::Rule pauseRule{.First = std::chrono::seconds(1), .Max = std::chrono::minutes(1)};
 
 constexpr Duration patience = std::chrono::seconds(20);  // a board tells at once what it does
+constexpr Duration restOfScene = std::chrono::seconds(3);
 
 constexpr ErrorKind errNewNeighbor{"the network names another board for its address"};
 
@@ -101,6 +102,13 @@ Result<void> Device::write(driver::Hold& held, const hap::Value& value, std::str
 
 Result<void> Device::send(std::string_view what, std::string_view action) {
     TRY(const auto mine, commands.Take(life));
+    if (life.Time().Now().Mono < silentUntil) return ErrTimeout;
+    auto done = command(what, action);
+    if (!done && Is(done.error(), ErrTimeout)) silentUntil = life.Time().Now().Mono + restOfScene;
+    return done;
+}
+
+Result<void> Device::command(std::string_view what, std::string_view action) {
     Entity entity;
     {
         const MutexLock lock(mutex);

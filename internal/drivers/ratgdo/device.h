@@ -30,6 +30,7 @@ private:
     Result<void> write(driver::Hold& held, const hap::Value& value, std::string_view what,
                        std::string_view action);
     Result<void> send(std::string_view what, std::string_view action);
+    Result<void> command(std::string_view what, std::string_view action);
     void apply(const Report& report);
     void showDoor(DoorState state);
     void showLock(const std::string& state);
@@ -51,6 +52,8 @@ private:
     const hap::CharacteristicPtr motion;
 
     Turns commands;
+    // Of whoever has the turn. The other writes of a scene don't wait for a board in vain once more.
+    MonoTime silentUntil;
 
     Mutex mutex;
     std::string neighbor GUARDED_BY(mutex);  // the board's hardware address as the network tells it

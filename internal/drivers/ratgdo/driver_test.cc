@@ -139,6 +139,15 @@ TEST_F(Ratgdo, CommandsGoOneAfterTheOtherInHomesOrder) {
     EXPECT_TRUE(kit::ValuesText(*home.Running.Accessories.at(0)).starts_with("33=1 34=1"));
 }
 
+TEST_F(Ratgdo, ASilentBoardIsNotAwaitedForEachWriteOfAScene) {
+    after(state(R"("id":"cover-door","state":"CLOSED")") + state(R"("id":"light-light")"));
+    home.Web.Answer("http://[::1]/", ErrTimeout);
+    EXPECT_EQ(write(34, 0), "-70402 http://[::1]/cover/door/open");
+    EXPECT_EQ(write(49, true), "-70402");
+    home.Clock.Advance(3s);
+    EXPECT_EQ(write(49, true).substr(0, 19), "-70402 http://[::1]");
+}
+
 TEST_F(Ratgdo, AnotherBoardAtTheAddressIsLeftAlone) {
     const auto door = state(R"("id":"cover-door","state":"OPEN")");
     const auto mac = [](const std::string& address) {
