@@ -7,6 +7,7 @@
 #include "base/text.h"
 #include "base/time_text.h"
 #include "matter/pase/pase.h"
+#include "platform/net/neighbors.h"
 
 namespace tarnwel::transport {
 
@@ -164,7 +165,7 @@ void handshakes::step(exchange& on, const message::ProtocolHeader& header, ByteV
 // answer may write under the owner's address, and would use up his guesses.
 bool handshakes::admitGuess(exchange& on) {
     auto& guesser = on.negotiation->guesser;
-    guesser = on.sent ? net::Address() : on.with.addr.Host;
+    guesser = on.sent ? "" : net::DeviceOf(on.with.addr.Host.Text());
     const MonoTime now = around.clock.Now().Mono;
     if (!passcodes.allowed(guesser, now)) {
         around.stats.dropped++;  // the log has heard of it once

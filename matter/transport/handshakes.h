@@ -5,6 +5,7 @@
 #include <functional>
 #include <map>
 #include <memory>
+#include <string>
 #include <vector>
 
 #include "base/wait.h"
@@ -24,7 +25,7 @@ struct negotiation {
     sessionIDs::taken id;   // for the session that it shall lead to
     sessionPromise opener;  // none when the peer began
     MonoTime lastMessage;   // of the peer
-    net::Address guesser;   // who tries a passcode, as far as that is certain
+    std::string guesser;    // the device that tries a passcode, as far as that is certain
     alarm silence;
 };
 

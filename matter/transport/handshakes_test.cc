@@ -298,7 +298,7 @@ TEST(Guesses, OneWhoGuessesKeepsNobodyElseOut) {
     guesses all;
     MonoTime now{};
     const auto wrong = [&](uint8_t host, int times) {
-        const auto from = net::Address::FromOctets(Bytes{10, 0, 0, host});
+        const auto from = Format("10.0.0.{}", host);
         int looked = 0;
         for (int i = 0; i < times; i++) {
             if (!all.allowed(from, now)) continue;
