@@ -102,7 +102,8 @@ std::vector<Neighbor> ARP() {
 }
 
 std::string DeviceOf(const std::string& host) {
-    if (const auto address = Address::Parse(host)) {
+    const bool inBrackets = host.starts_with('[') && host.ends_with(']');
+    if (const auto address = Address::Parse(inBrackets ? host.substr(1, host.size() - 2) : host)) {
         for (const auto& neighbor : ARP()) {
             if (neighbor.IP == address->WithZone(0)) return neighbor.MAC;
         }
