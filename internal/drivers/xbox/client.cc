@@ -61,7 +61,9 @@ Result<Discovery> Discover(const Context& context, std::string_view address) {
 Result<void> PowerOn(const Context& context, std::string_view address, std::string_view liveID) {
     TRY(const auto to, dial(context, address));
     const auto packet = PowerOnPacket(liveID);
-    for (int i = 0; i < powerOnPackets; i++) TRY(to.send(packet));
+    TRY(to.send(packet));
+    // Each of these may fail because the one before was refused, as by a console that starts.
+    for (int i = 1; i < powerOnPackets; i++) (void)to.send(packet);
     return {};
 }
 
