@@ -7,6 +7,7 @@
 #include "internal/driver/kit/wake.h"
 #include "platform/json/record.h"
 #include "platform/net/host_port.h"
+#include "platform/net/neighbors.h"
 #include "platform/tls/connection.h"
 #include "platform/websocket/client.h"
 
@@ -30,13 +31,17 @@ constexpr ErrorKind errCertificateChanged{
 
 struct deviceStatus {
     std::string powerState;  // older TVs tell none, and answer only while they are on
+    std::string wifiMac;
 };
 
 struct status {
     deviceStatus device;
 };
 
-void Describe(json::Fields& fields, deviceStatus& told) { fields("PowerState", told.powerState); }
+void Describe(json::Fields& fields, deviceStatus& told) {
+    fields("PowerState", told.powerState);
+    fields("wifiMac", told.wifiMac);
+}
 void Describe(json::Fields& fields, status& told) { fields("device", told.device); }
 
 // It holds the token, so it belongs in no error.
@@ -118,13 +123,14 @@ Result<std::unique_ptr<ws::Conn>> Remote::open(const Context& context) {
 
 http::ClientOptions WebOptions() { return {.Limit = webTimeout}; }
 
-Result<bool> IsOn(const Context& context, http::Client& web, std::string_view host) {
+Result<Status> ReadStatus(const Context& context, http::Client& web, std::string_view host) {
     TRY(const auto answer,
         web.Do(context, {.Url = Format("http://{}/api/v2/", net::JoinHostPort(host, webPort)),
                          .MaxBodySize = maxStatusSize}));
     if (answer.Status != 200) return Error("samsungtv: power state: " + answer.StatusText());
     TRY(const auto told, json::Decode<status>(answer.Body, {.FirstOnly = true}));
-    return told.device.powerState.empty() || told.device.powerState == "on";
+    const auto& power = told.device.powerState;
+    return Status{.On = power.empty() || power == "on", .MAC = net::MAC(told.device.wifiMac)};
 }
 
 Result<void> Wake(std::string_view mac) {

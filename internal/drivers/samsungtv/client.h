@@ -47,8 +47,12 @@ private:
 };
 
 http::ClientOptions WebOptions();  // that `web` is to be made with
+struct Status {
+    bool On = false;
+    std::string MAC;  // of its Wi-Fi, though it may be wired; in the form of net::MAC
+};
 // Fails for a TV that can't be asked, as when it is off.
-Result<bool> IsOn(const Context& context, http::Client& web, std::string_view host);
+Result<Status> ReadStatus(const Context& context, http::Client& web, std::string_view host);
 
 Result<void> Wake(std::string_view mac);
 

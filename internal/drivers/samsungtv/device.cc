@@ -1,8 +1,10 @@
 #include "internal/drivers/samsungtv/device.h"
 
+#include <algorithm>
 #include <utility>
 
 #include "base/text.h"
+#include "internal/driver/kit/identity.h"
 
 namespace tarnwel::samsungtv {
 namespace {
@@ -49,10 +51,12 @@ hap::ServicePtr newInputSource() {
 
 }  // namespace
 
-Device::Device(Context life, const driver::Home& home, Account checked)
+Device::Device(Context life, const driver::Home& home, Account checked,
+               std::vector<std::string> others)
     : life(std::move(life)),
       logf(home.Logf),
       account(std::move(checked)),
+      others(std::move(others)),
       web(home.NewClient(WebOptions())),
       remote(RemoteOf(home, account)),
       poller(this->life.Time(), pollPeriod, settleTime),
@@ -105,9 +109,20 @@ Result<void> Device::wake() {
 
 // The power key toggles: it would wake a TV in standby.
 Result<bool> Device::turnOff() {
-    if (!IsOn(life, *web, account.IP).value_or(false)) return false;
+    const auto on = isOn(life);
+    if (!on && Is(on.error(), driver::ErrStranger)) return on.error();
+    if (!on.value_or(false)) return false;
     TRY(press("KEY_POWER"));
     return true;
+}
+
+// After a power cut two TVs may have got each other's address.
+Result<bool> Device::isOn(const Context& context) {
+    TRY(const auto status, ReadStatus(context, *web, account.IP));
+    if (std::ranges::count(others, status.MAC) > 0) {
+        return Detailed(driver::ErrStranger, Format("{}, not {}", status.MAC, account.MAC));
+    }
+    return status.On;
 }
 
 Result<void> Device::press(std::string_view key) {
@@ -122,10 +137,11 @@ Result<void> Device::press(std::string_view key) {
 void Device::Run(const Context& context) {
     poller.Run(context, {}, [this](const Context& polling) -> Result<void> {
         power.Ask();
-        const auto on = IsOn(polling, *web, account.IP);
+        const auto on = isOn(polling);
         if (polling.Ended()) return polling.Cause();
-        power.Answer(on);
-        if (on) Report({});
+        const bool isStranger = !on && Is(on.error(), driver::ErrStranger);
+        if (on || isStranger) Report(on ? Result<void>() : on.error());
+        if (!isStranger) power.Answer(on);
         return {};
     });
 }

@@ -1,7 +1,9 @@
 #pragma once
 
 #include <memory>
+#include <string>
 #include <string_view>
+#include <vector>
 
 #include "homekit/hap/builder.h"
 #include "internal/driver/kit/television.h"
@@ -14,13 +16,15 @@ namespace tarnwel::samsungtv {
 // to leave.
 class Device {
 public:
-    // `checked` has passed Check. Writes end with `life`.
-    Device(Context life, const driver::Home& home, Account checked);
+    // `checked` has passed Check. `others` are the addresses of all other saved TVs. Writes end with
+    // `life`.
+    Device(Context life, const driver::Home& home, Account checked,
+           std::vector<std::string> others);
 
     Result<hap::AccessoryPtr> Build(hap::IDSource& ids);  // once, before Run
     void Run(const Context& context);                     // follows the power state
 
-    // Hears of every answer and of every key that has left, and of no failure: a TV that is off is
+    // Hears of every answer and of every key that has left, and of no silence: a TV that is off is
     // well. To be set before the accessory is published.
     driver::Report Report;
 
@@ -31,10 +35,12 @@ private:
     Result<void> wake();
     Result<bool> turnOff();
     Result<void> press(std::string_view key);
+    Result<bool> isOn(const Context& context);
 
     const Context life;
     const Logf logf;
     const Account account;
+    const std::vector<std::string> others;
     const std::unique_ptr<http::Client> web;
     Remote remote;
     driver::Poller poller;

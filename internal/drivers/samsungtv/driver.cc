@@ -3,6 +3,7 @@
 #include "base/text.h"
 #include "internal/drivers/samsungtv/account.h"
 #include "internal/drivers/samsungtv/device.h"
+#include "platform/net/neighbors.h"
 
 namespace tarnwel::samsungtv {
 namespace {
@@ -16,7 +17,12 @@ Result<driver::Running> start(const driver::Env& env) {
             env.Logf(Format("samsungtv: skipping {}: {}", entry.Label(), account.error()));
             continue;
         }
-        auto& device = running.Devices.Make<Device>(env.Ctx, env, *account);
+        std::vector<std::string> others;
+        for (const auto& other : saved) {
+            const auto mac = net::MAC(Trim(other.MAC));
+            if (!mac.empty() && mac != account->MAC) others.push_back(mac);
+        }
+        auto& device = running.Devices.Make<Device>(env.Ctx, env, *account, std::move(others));
         TRY(const auto accessory, device.Build(env.IDs));
         running.Accessories.push_back(accessory);
         auto& health = env.Health.Add("samsungtv", account->Label(), {accessory});

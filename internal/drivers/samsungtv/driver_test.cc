@@ -99,8 +99,8 @@ TEST_F(Samsung, PowerState) {
     };
     for (const auto& [answer, want] : cases) {
         home.Web.Answer(statusUrl, answer);
-        EXPECT_EQ(IsOn(Context::Root(home.Clock), home.Web, "127.0.0.1").value_or(false), want)
-            << answer.Body.substr(0, 40);
+        const auto status = ReadStatus(Context::Root(home.Clock), home.Web, "127.0.0.1");
+        EXPECT_EQ(status && status->On, want) << answer.Body.substr(0, 40);
     }
 }
 
@@ -151,6 +151,16 @@ TEST_F(Samsung, TwoOffsAreOneKey) {
     EXPECT_EQ(write(mute, 1), "ok");
     EXPECT_TRUE(tv.heard.Await("KEY_MUTE"));
     EXPECT_EQ(tv.heard.Count("KEY_POWER"), 1);
+}
+
+TEST_F(Samsung, AnotherSavedTVAtItsAddressIsNotTakenForIt) {
+    home.Web.Answer(statusUrl, kit::Reply(R"({"device":{"wifiMac":"AA:BB:CC:DD:EE:00"}})"));
+    home.SetAccounts(R"({"samsungtv":[{"ip":"127.0.0.1","mac":"aa:bb:cc:dd:ee:ff"},)"
+                     R"({"ip":"10.0.0.7","mac":"aa:bb:cc:dd:ee:00"}]})");
+    ASSERT_EQ(home.Start(), "ok");
+    EXPECT_TRUE(kit::Eventually([&] { return home.Health->List()[0].Fails == 1; }));
+    EXPECT_EQ(write(power, 0), "-70402");
+    EXPECT_EQ(kit::ReadCharacteristic(*home.Running.Accessories[0], power), "-70402");
 }
 
 TEST_F(Samsung, TheTokenGoesToNoOtherCertificate) {

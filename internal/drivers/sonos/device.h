@@ -45,7 +45,7 @@ private:
 // brightness is its own volume and that is off while it is muted.
 //
 // Home's writes wait for the player's answer on their own threads, one after the other. The rest is
-// for the poll's thread.
+// for one thread at a time.
 class Device {
 public:
     // `common` must outlive the device.
