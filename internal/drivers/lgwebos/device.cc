@@ -140,7 +140,7 @@ Result<void> Device::turnOn() {
 
 // Not to be asked when it was off, since then a phone would wait in vain.
 Result<bool> Device::turnOff() {
-    if (!isOn) return false;
+    if (!isOn && !isRefused) return false;
     const auto reply = client.Request(Scope(life, writeTimeout), uri::TurnOff);
     if (reply) return true;
     if (!Is(reply.error(), ErrRefused) && !isRefusal(reply.error())) return false;
@@ -176,7 +176,7 @@ Result<void> Device::poll(const Context& context) {
     const auto on = IsOn(context, client);
     if (context.Ended()) return context.Cause();
     if (on) {
-        refusalLogged = false;
+        isRefused = false;
     } else if (isRefusal(on.error())) {
         log(on.error());
         return on.error();
@@ -208,7 +208,7 @@ Result<void> Device::showSound(const Context& context) {
 }
 
 void Device::log(const Error& error) {
-    if (isRefusal(error) && refusalLogged.exchange(true)) return;
+    if (isRefusal(error) && isRefused.exchange(true)) return;
     logf(Format("lgwebos: {}", error));
 }
 

@@ -45,7 +45,7 @@ private:
     std::atomic<bool> isOn = false;  // when it was last asked
     driver::tv::Power power;
     driver::Hold activeInput, mute, volume;
-    std::atomic<bool> refusalLogged = false;  // since the TV last answered
+    std::atomic<bool> isRefused = false;  // since the TV last answered
 };
 
 }  // namespace tarnwel::lgwebos

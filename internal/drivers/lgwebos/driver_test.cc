@@ -182,6 +182,7 @@ TEST_F(LG, Polls) {
     EXPECT_EQ(status().State, health::State::OK);  // off
     start(saved(""));
     EXPECT_EQ(status().Err, ErrNotPaired.Text);
+    EXPECT_EQ(write(power, 0), "-70402");
 }
 
 TEST_F(LG, Writes) {
