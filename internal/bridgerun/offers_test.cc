@@ -4,7 +4,7 @@
 
 #include "base/join.h"
 #include "internal/bridgerun/removal.h"
-#include "internal/driver/kit/saved.h"
+#include "internal/driver/kit/saved_entries.h"
 #include "tests/kit/folder.h"
 #include "tests/kit/octets.h"
 
@@ -25,7 +25,9 @@ driver::Driver offering() {
         return saved.Rows(lists, [](const auto& name) { return cards::Account{.Name = name}; });
     };
     row.Saved = [](const accounts::Lists& lists) {
-        return saved.Rows(lists, [](const auto& name) { return driver::SavedEntry{name, name}; });
+        return driver::Entries<std::string>(saved, lists, [](const auto& name) {
+            return driver::SavedEntry{name, name, ""};
+        });
     };
     row.Files = [] { return std::vector<cards::ConfigFile>{{.Name = std::string(saved.Key)}}; };
     row.Devices = [](const driver::Home&) {
@@ -99,6 +101,18 @@ TEST_F(Offers, RemovalTakesExactlyWhatWasTicked) {
     EXPECT_EQ(Remove({rows[3].Value}), "Removed 1 device.[F]");
     EXPECT_EQ(json::Encode(*json::Parse(Folder.Read("bridge/accounts.json"))),
               R"({"gone":["G"],"lamp":["B"]})");
+}
+
+TEST_F(Offers, OnlyOtherRecordsWaitForARestart) {
+    const auto saved = [&](std::string_view text) {
+        Save(text);
+        return kit::Show(SavedDevices(Drivers, Home));
+    };
+    const auto before = saved(R"({"fan":["F"],"lamp":["A","B"]})");
+    EXPECT_EQ(saved(R"({"lamp": ["B", "A"], "fan": ["F"]})"), before);
+    EXPECT_NE(saved(R"({"fan":["F"],"lamp":["A"]})"), before);
+    EXPECT_NE(saved(R"({"fan":["F","A"],"lamp":["B"]})"), before);
+    EXPECT_EQ(saved("[]"), "accounts.json: not a JSON object");
 }
 
 TEST_F(Offers, AnUnreadableFileIsSaidAndLeftAlone) {

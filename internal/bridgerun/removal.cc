@@ -119,9 +119,16 @@ cards::Integration RemovalCard(const driver::Table& drivers, const driver::Home&
     };
 }
 
-std::string SavedDevices(const driver::Table& drivers, const driver::Home& home) {
-    return JoinTexts(savedAccounts(drivers, home.File.Load().value_or(accounts::Lists())), " ",
-                     &savedAccount::ID);
+Result<std::string> SavedDevices(const driver::Table& drivers, const driver::Home& home) {
+    TRY(const auto lists, home.File.Load());
+    std::multiset<std::string> records;  // their order in the file means nothing
+    for (const auto& row : drivers.Drivers) {
+        if (row.Saved == nullptr) continue;
+        for (const auto& entry : row.Saved(lists)) {
+            records.insert(Format("{} {}", row.Name, entry.Record));
+        }
+    }
+    return Hex(crypto::Sha256(AsBytes(JoinTexts(records, "\n"))));
 }
 
 }  // namespace tarnwel::bridgerun

@@ -98,6 +98,7 @@ struct Running {
 struct SavedEntry {
     std::string Ident;  // tells it from the others in the list
     std::string Label;
+    std::string Record;  // what of it counts from the next start: see kit/saved_entries.h
 };
 
 // What it takes to open a camera's bridge.

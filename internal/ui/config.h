@@ -68,7 +68,8 @@ struct Config {
     std::vector<cards::ConfigFile> Files;
     std::vector<cards::Integration> Integrations;
     std::function<std::vector<cards::Account>()> Accounts;
-    std::function<std::string()> SavedDevices;  // another text whenever one is added or removed
+    // Another text whenever a restart would bring other devices into Home.
+    std::function<Result<std::string>()> SavedDevices;
     std::optional<cards::DeviceSettings> Devices;
     // The path of the page that configures such devices, or "".
     std::function<std::string(const std::string& maker, const std::string& model)> SettingsPage;

@@ -2,7 +2,7 @@
 
 #include "internal/driver/kit/command.h"
 #include "internal/driver/kit/host.h"
-#include "internal/driver/kit/saved.h"
+#include "internal/driver/kit/saved_entries.h"
 #include "tests/kit/driver/driver.h"
 #include "tests/kit/octets.h"
 
@@ -92,6 +92,11 @@ TEST(CheckHost, GivesWhatIsSafeToSaveAndDial) {
                               "a\r\nb", "a\x7f", "a\u009bb", "[::1]", "fe80::1%", "fe80::1%a/b"}) {
         EXPECT_EQ(kit::Show(CheckHost(typed, "type it")), Quote(typed) + " isn't an IP address");
     }
+}
+
+TEST(EncodeWithout, LeavesOutMembersAtAnyDepth) {
+    const auto record = json::Parse(R"({"id":1,"token":"a","items":[{"token":2,"name":"b"}, 3]})");
+    EXPECT_EQ(EncodeWithout({"token", "x"}, *record), R"({"id":1,"items":[{"name":"b"},3]})");
 }
 
 }  // namespace

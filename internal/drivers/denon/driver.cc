@@ -1,6 +1,7 @@
 #include "internal/drivers/denon/driver.h"
 
 #include "internal/driver/kit/launch.h"
+#include "internal/driver/kit/saved_entries.h"
 #include "internal/drivers/denon/account.h"
 #include "internal/drivers/denon/device.h"
 
@@ -47,7 +48,7 @@ driver::Driver Driver() {
         .Start = start,
         .Integration = makeCards,
         .Accounts = [](const auto& lists) { return Accounts.Rows(lists, accountRow); },
-        .Saved = [](const auto& lists) { return Accounts.Rows(lists, savedEntry); },
+        .Saved = [](const auto& lists) { return driver::Entries(Accounts, lists, savedEntry); },
         .Linked = linked,
     };
 }

@@ -1,6 +1,7 @@
 #include "internal/drivers/enphase/driver.h"
 
 #include "internal/driver/kit/launch.h"
+#include "internal/driver/kit/saved_entries.h"
 #include "internal/drivers/enphase/device.h"
 
 namespace tarnwel::enphase {
@@ -44,7 +45,10 @@ driver::Driver Driver() {
         .Start = start,
         .Integration = makeCards,
         .Accounts = [](const auto& lists) { return Accounts.Rows(lists, accountRow); },
-        .Saved = [](const auto& lists) { return Accounts.Rows(lists, savedEntry); },
+        .Saved =
+            [](const auto& lists) {
+                return driver::Entries(Accounts, lists, savedEntry, {"token"});
+            },
         .Linked = linked,
     };
 }

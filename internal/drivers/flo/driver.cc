@@ -5,6 +5,7 @@
 #include "base/plural.h"
 #include "base/text.h"
 #include "internal/driver/kit/launch.h"
+#include "internal/driver/kit/saved_entries.h"
 #include "internal/drivers/flo/device.h"
 #include "platform/net/neighbors.h"
 
@@ -77,7 +78,10 @@ driver::Driver Driver() {
         .Start = start,
         .Integration = makeCards,
         .Accounts = [](const auto& lists) { return Accounts.Rows(lists, accountRow); },
-        .Saved = [](const auto& lists) { return Accounts.Rows(lists, savedEntry); },
+        .Saved =
+            [](const auto& lists) {
+                return driver::Entries(Accounts, lists, savedEntry, {"session", "password"});
+            },
         .Linked = linked,
     };
 }

@@ -1,6 +1,7 @@
 #include "internal/drivers/lgwebos/driver.h"
 
 #include "internal/driver/kit/launch.h"
+#include "internal/driver/kit/saved_entries.h"
 #include "internal/drivers/lgwebos/account.h"
 #include "internal/drivers/lgwebos/device.h"
 
@@ -37,7 +38,10 @@ driver::Driver Driver() {
         .Start = start,
         .Integration = makeCards,
         .Accounts = [](const auto& lists) { return Accounts.Rows(lists, accountRow); },
-        .Saved = [](const auto& lists) { return Accounts.Rows(lists, savedEntry); },
+        .Saved =
+            [](const auto& lists) {
+                return driver::Entries(Accounts, lists, savedEntry, {"fingerprint"});
+            },
     };
 }
 

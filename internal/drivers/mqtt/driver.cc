@@ -2,6 +2,7 @@
 
 #include "base/text.h"
 #include "internal/driver/kit/launch.h"
+#include "internal/driver/kit/saved_entries.h"
 #include "internal/drivers/mqtt/account.h"
 #include "internal/drivers/mqtt/device.h"
 
@@ -41,7 +42,7 @@ driver::Driver Driver() {
         .Start = start,
         .Integration = makeCards,
         .Accounts = [](const auto& lists) { return Accounts.Rows(lists, accountRow); },
-        .Saved = [](const auto& lists) { return Accounts.Rows(lists, savedEntry); },
+        .Saved = [](const auto& lists) { return driver::Entries(Accounts, lists, savedEntry); },
     };
 }
 

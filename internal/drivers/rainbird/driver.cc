@@ -3,6 +3,7 @@
 #include "base/join.h"
 #include "base/text.h"
 #include "internal/driver/kit/launch.h"
+#include "internal/driver/kit/saved_entries.h"
 #include "internal/drivers/rainbird/account.h"
 #include "internal/drivers/rainbird/device.h"
 #include "internal/drivers/rainbird/irrigation/runner.h"
@@ -139,7 +140,10 @@ driver::Driver Driver() {
         .Start = start,
         .Integration = makeCards,
         .Accounts = [](const auto& lists) { return Accounts.Rows(lists, accountRow); },
-        .Saved = [](const auto& lists) { return Accounts.Rows(lists, savedEntry); },
+        .Saved =
+            [](const auto& lists) {
+                return driver::Entries(Accounts, lists, savedEntry, {"address", "cert_sha256"});
+            },
         .Files = [] { return std::vector{irrigation::File()}; },
         .FileOf = fileOf,
         .ExtendBridge = shareOptions,

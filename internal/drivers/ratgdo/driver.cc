@@ -1,6 +1,7 @@
 #include "internal/drivers/ratgdo/driver.h"
 
 #include "internal/driver/kit/launch.h"
+#include "internal/driver/kit/saved_entries.h"
 #include "internal/drivers/ratgdo/device.h"
 
 namespace tarnwel::ratgdo {
@@ -46,7 +47,7 @@ driver::Driver Driver() {
         .Start = start,
         .Integration = makeCards,
         .Accounts = [](const auto& lists) { return Accounts.Rows(lists, accountRow); },
-        .Saved = [](const auto& lists) { return Accounts.Rows(lists, savedEntry); },
+        .Saved = [](const auto& lists) { return driver::Entries(Accounts, lists, savedEntry); },
         .Linked = linked,
     };
 }

@@ -1,6 +1,7 @@
 #include "internal/drivers/reolink/driver.h"
 
 #include "base/text.h"
+#include "internal/driver/kit/saved_entries.h"
 #include "internal/drivers/reolink/accessory.h"
 #include "internal/drivers/reolink/command.h"
 #include "internal/drivers/reolink/listeners.h"
@@ -145,7 +146,11 @@ driver::Driver Driver() {
         .Start = start,
         .Integration = [](const driver::Home& home) { return std::vector{Wizard(home)}; },
         .Accounts = [](const auto& lists) { return Accounts.Rows(lists, accountRow); },
-        .Saved = [](const auto& lists) { return Accounts.Rows(lists, savedEntry); },
+        .Saved =
+            [](const auto& lists) {
+                return driver::Entries(Accounts, lists, savedEntry,
+                                       {"address", "main_width", "main_height", "main_fps"});
+            },
     };
 }
 

@@ -4,6 +4,7 @@
 
 #include "base/plural.h"
 #include "base/text.h"
+#include "internal/driver/kit/saved_entries.h"
 #include "internal/drivers/ring/account.h"
 #include "internal/drivers/ring/camera.h"
 #include "internal/drivers/ring/inventory.h"
@@ -164,7 +165,11 @@ driver::Driver Driver() {
         .Start = start,
         .Integration = makeCards,
         .Accounts = [](const auto& lists) { return Accounts.Rows(lists, accountRow); },
-        .Saved = [](const auto& lists) { return Accounts.Rows(lists, savedEntry); },
+        .Saved =
+            [](const auto& lists) {
+                return driver::Entries(Accounts, lists, savedEntry,
+                                       {"refresh_token", "fcm", "battery"});
+            },
         .Devices = devicePages,
         .Cameras = savedCameras,
         .CamerasVerb = "devices",

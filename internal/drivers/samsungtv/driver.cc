@@ -1,6 +1,7 @@
 #include "internal/drivers/samsungtv/driver.h"
 
 #include "base/text.h"
+#include "internal/driver/kit/saved_entries.h"
 #include "internal/drivers/samsungtv/account.h"
 #include "internal/drivers/samsungtv/device.h"
 #include "platform/net/neighbors.h"
@@ -50,7 +51,10 @@ driver::Driver Driver() {
         .Start = start,
         .Integration = makeCards,
         .Accounts = [](const auto& lists) { return Accounts.Rows(lists, accountRow); },
-        .Saved = [](const auto& lists) { return Accounts.Rows(lists, savedEntry); },
+        .Saved =
+            [](const auto& lists) {
+                return driver::Entries(Accounts, lists, savedEntry, {"token", "fingerprint"});
+            },
     };
 }
 

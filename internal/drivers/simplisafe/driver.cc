@@ -7,6 +7,7 @@
 #include "base/text.h"
 #include "base/utf8.h"
 #include "base/worker.h"
+#include "internal/driver/kit/saved_entries.h"
 #include "internal/drivers/simplisafe/camera.h"
 #include "internal/drivers/simplisafe/settings.h"
 
@@ -123,6 +124,7 @@ std::vector<driver::SavedEntry> savedEntries(const accounts::Lists& lists) {
         if (users.size() > 1) {
             entry.Label += user.Systems.empty() ? " without systems" : " of " + serialsOf(user);
         }
+        entry.Record = driver::EncodeWithout({"token"}, json::Write(user));
     }
     return entries;
 }

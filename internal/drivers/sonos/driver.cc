@@ -4,6 +4,7 @@
 #include "base/plural.h"
 #include "base/text.h"
 #include "internal/driver/kit/launch.h"
+#include "internal/driver/kit/saved_entries.h"
 #include "internal/drivers/sonos/account.h"
 #include "internal/drivers/sonos/device.h"
 
@@ -59,7 +60,7 @@ driver::Driver Driver() {
         .Start = start,
         .Integration = makeCards,
         .Accounts = [](const auto& lists) { return Accounts.Rows(lists, accountRow); },
-        .Saved = [](const auto& lists) { return Accounts.Rows(lists, savedEntry); },
+        .Saved = [](const auto& lists) { return driver::Entries(Accounts, lists, savedEntry); },
         .Linked = linked,
     };
 }

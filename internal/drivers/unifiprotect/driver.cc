@@ -2,6 +2,7 @@
 
 #include "base/plural.h"
 #include "internal/driver/kit/launch.h"
+#include "internal/driver/kit/saved_entries.h"
 #include "internal/drivers/unifiprotect/device.h"
 #include "platform/net/neighbors.h"
 
@@ -55,7 +56,11 @@ driver::Driver Driver() {
         .Start = start,
         .Integration = makeCards,
         .Accounts = [](const auto& lists) { return Accounts.Rows(lists, accountRow); },
-        .Saved = [](const auto& lists) { return Accounts.Rows(lists, savedEntry); },
+        .Saved =
+            [](const auto& lists) {
+                return driver::Entries(Accounts, lists, savedEntry,
+                                       {"username", "password", "pin"});
+            },
         .Linked = linked,
     };
 }

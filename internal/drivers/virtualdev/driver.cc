@@ -1,6 +1,7 @@
 #include "internal/drivers/virtualdev/driver.h"
 
 #include "base/text.h"
+#include "internal/driver/kit/saved_entries.h"
 #include "internal/drivers/virtualdev/device.h"
 
 namespace tarnwel::virtualdev {
@@ -40,7 +41,7 @@ driver::Driver Driver() {
         .Vendor = "",
         .Start = start,
         .Integration = makeCards,
-        .Saved = [](const auto& lists) { return Accounts.Rows(lists, savedEntry); },
+        .Saved = [](const auto& lists) { return driver::Entries(Accounts, lists, savedEntry); },
     };
 }
 

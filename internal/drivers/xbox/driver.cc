@@ -1,5 +1,6 @@
 #include "internal/drivers/xbox/driver.h"
 
+#include "internal/driver/kit/saved_entries.h"
 #include "internal/drivers/xbox/account.h"
 #include "internal/drivers/xbox/device.h"
 
@@ -39,7 +40,7 @@ driver::Driver Driver() {
         .Start = start,
         .Integration = makeCards,
         .Accounts = [](const auto& lists) { return Accounts.Rows(lists, accountRow); },
-        .Saved = [](const auto& lists) { return Accounts.Rows(lists, savedEntry); },
+        .Saved = [](const auto& lists) { return driver::Entries(Accounts, lists, savedEntry); },
     };
 }
 

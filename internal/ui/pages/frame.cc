@@ -1,6 +1,7 @@
 #include "internal/ui/pages/frame.h"
 
 #include "internal/ui/form/file.h"
+#include "internal/ui/form/form.h"
 #include "platform/archive/gzip.h"
 #include "platform/crypto/random.h"
 #include "platform/files/files.h"
@@ -29,7 +30,7 @@ Frame::Frame(ui::Config config)
     : Config(std::move(config)),
       Boot(Hex(crypto::SystemRandom().Octets(bootIDSize))),
       Passwords(Config.Clock, maxPasswordChecks, net::DeviceOf),
-      devicesAtStart(savedDevices()) {}
+      devicesAtStart(savedDevices().value_or("")) {}
 
 Frame::Upcoming Frame::Next() const {
     const auto saved = LoadSettings(files::Join(Config.Dir, SettingsFile));
@@ -37,13 +38,28 @@ Frame::Upcoming Frame::Next() const {
     const auto values = saved->Apply(Config.Running, Config.Locked).Values;
     auto inForce = Config.Running;
     inForce.CheckUpdates = values.CheckUpdates;  // needs no restart
+    if (!values.Bridge && !inForce.Bridge) {
+        inForce.BridgePort = values.BridgePort;
+        inForce.CameraPicture = values.CameraPicture;
+    }
     return {values, values != inForce};
 }
 
-std::string Frame::savedDevices() const {
-    auto all = Config.SavedDevices ? Config.SavedDevices() : "";
+// What can't be read now is no reason to restart: Home would miss its devices.
+bool Frame::DevicesWait() const {
+    const auto saved = savedDevices();
+    return saved && *saved != devicesAtStart;
+}
+
+Result<std::string> Frame::savedDevices() const {
+    std::string all;
+    if (Config.SavedDevices) {
+        TRY(all, Config.SavedDevices());
+    }
     for (const auto& file : Config.Files) {
-        all += form::File(file, Config.BridgeDir).ReadRaw().value_or("") + '\n';
+        TRY(const auto content, form::File(file, Config.BridgeDir).ReadRaw());
+        const auto object = form::DecodeObject(content);  // however it is written down
+        all += '\n' + (object ? form::EncodeObject(*object) : content);
     }
     return all;
 }
@@ -90,6 +106,10 @@ http::Response Frame::SignedOut(const Visit& visit, http::Response answer) {
     remove(false);
     if (visit.Request.Secure) remove(true);
     return answer;
+}
+
+http::Response Gone() {
+    return http::PlainText(404, "the helper no longer has this device; go back to Devices");
 }
 
 http::Response Fragment(Markup markup) {

@@ -40,6 +40,7 @@ struct Page {
     Markup Head;                // above the notices; empty: the title
     bool Narrow = false;        // one slim column
     bool RestartBanner = true;  // false for a page that tells itself what waits for a restart,
+    bool RestoreBanner = true;  // of a snapshot that waits to be restored,
     bool UpdateBanner = true;   // or of updates
 };
 
@@ -69,10 +70,12 @@ public:
     Upcoming Next() const;
 
     // Whether others are saved than those that the bridge has begun with.
-    bool DevicesWait() const { return savedDevices() != devicesAtStart; }
+    bool DevicesWait() const;
 
     // "tarnwel-server ui code", as it must be typed on this computer.
     std::string Cmd(std::string_view arguments) const;
+    // That a snapshot waits to be restored, and the offer to drop it. Empty while none does.
+    Markup RestoreNotice() const;
     // Gives way to the wait for the restart; where the program can't restart itself, it says so.
     Markup RestartButton(const RestartOffer& offer = {}) const;
 
@@ -88,12 +91,13 @@ public:
     static http::Response SignedOut(const Visit& visit, http::Response answer);
 
 private:
-    std::string savedDevices() const;
+    Result<std::string> savedDevices() const;
     http::Response withSession(const Visit& visit, http::Response answer, std::string token) const;
 
     const std::string devicesAtStart;
 };
 
+http::Response Gone();  // of a device whose page was left open while it was removed
 http::Response Fragment(Markup markup);  // for htmx to put into a page
 // For pages of megabytes. Their length then tells strangers on the network something of what is in
 // them, so not for codes and keys.

@@ -48,27 +48,20 @@ Markup navigation(Tab current) {
 
 // What the next start changes.
 Markup restartBanner(const Frame& frame, const Frame::Upcoming& next) {
-    if (snapshot::Staged(frame.Config.Dir)) {
-        return look::Notice(
-            Tone::Warn,
-            "A snapshot waits to be restored when the helper restarts. Whatever you add or change "
-            "until then is lost.",
-            Write(R"(<form method="post" action="/snapshot/cancel">{}</form>)",
-                  Draw(look::Button{.Label = "Don't restore", .Style = look::Style::Secondary})));
-    }
     const bool devices = next.Values.Bridge && frame.DevicesWait();
     if (!next.Pending && !devices) return {};
-    const auto* const what = !devices ? "Saved settings"
-                             : next.Pending
-                                 ? "Saved settings, and devices that were added or removed,"
-                                 : "Devices that were added or removed";
+    const auto* const what =
+        !devices       ? "Saved settings"
+        : next.Pending ? "Saved settings, and devices that were added, changed or removed,"
+                       : "Devices that were added, changed or removed";
     return look::Notice(Tone::Warn, Format("{} take effect when the helper restarts.", what),
                         frame.RestartButton());
 }
 
 Markup banners(const Frame& frame, const Page& page) {
     const auto next = frame.Next();
-    auto all = look::When(page.RestartBanner, restartBanner(frame, next));
+    auto all = look::When(page.RestoreBanner, frame.RestoreNotice());
+    if (page.RestartBanner && all.IsEmpty()) all = restartBanner(frame, next);
     if (!page.UpdateBanner || !frame.Config.Update || !next.Values.CheckUpdates) return all;
     if (const auto update = frame.Config.Update(); update.Newer) {
         all += look::Notice(
@@ -127,6 +120,16 @@ http::Response Frame::Render(const Page& page, const Markup& content) const {
                           hasNavigation ? navigation(page.Tab) : Markup(),
                           look::When(page.Narrow, Markup(R"( class="narrow")")), top, content,
                           productName, Config.Version, look::When(!Config.Site.empty(), site)));
+}
+
+Markup Frame::RestoreNotice() const {
+    if (!snapshot::Staged(Config.Dir)) return {};
+    return look::Notice(
+        Tone::Warn,
+        "A snapshot waits to be restored when the helper restarts. Whatever you add or change "
+        "until then is lost.",
+        Write(R"(<form method="post" action="/snapshot/cancel">{}</form>)",
+              Draw(look::Button{.Label = "Don't restore", .Style = look::Style::Secondary})));
 }
 
 Markup Frame::RestartButton(const RestartOffer& offer) const {

@@ -97,7 +97,7 @@ http::Response draw(const Frame& frame, Page page, const Markup& restoring = {})
     page.Title = "Snapshot";
     page.Tab = Tab::Snapshot;
     const bool staged = snapshot::Staged(frame.Config.Dir);
-    page.RestartBanner = !staged;
+    page.RestartBanner = page.RestoreBanner = !staged;
     auto first = takeCard();
     auto second = restoreCard(frame, staged, restoring);
     if (staged) std::swap(first, second);  // on a phone only the first is in sight

@@ -87,23 +87,36 @@ TEST(Banner, TellsOnEveryPageOfWhatWaitsForARestart) {
     page.Config.Running.Bridge = true;
     page.Config.SavedDevices = [&] { return devices; };
     page.Config.Files = {{.Name = "lamps.json"}};
+    page.Config.Integrations = {
+        {.ID = "x", .Submit = [](auto&&...) { return cards::StepResult(); }}};
     const auto banner = [&] { return kit::TextOf(page.Get("/account")); };
     constexpr auto take = "take effect when the helper restarts.";
     EXPECT_THAT(banner(), Not(HasSubstr(take)));
 
     devices = "a b";
-    EXPECT_THAT(banner(), HasSubstr("Devices that were added or removed take effect"));
+    EXPECT_THAT(banner(), HasSubstr("Devices that were added, changed or removed take effect"));
     devices = "a";
     EXPECT_THAT(banner(), Not(HasSubstr(take))) << "removed again";
-    page.Folder.Write("bridge/lamps.json", "{}");
+    page.Folder.Write("bridge/lamps.json", "{ }");
+    EXPECT_THAT(banner(), Not(HasSubstr(take))) << "as good as no file";
+    page.Folder.Write("bridge/lamps.json", R"({"a":1})");
     EXPECT_THAT(banner(), HasSubstr(take));
-
     ASSERT_TRUE(snapshot::Stage(page.Config.Dir,
                                 *snapshot::Take(page.Config.Dir, "", "", page.Config.Now())));
     EXPECT_THAT(banner(), AllOf(HasSubstr("A snapshot waits to be restored"),
                                 HasSubstr("Don't restore"), Not(HasSubstr(take))));
+    EXPECT_THAT(kit::TextOf(page.Get("/wizard")), HasSubstr("A snapshot waits"));
+    EXPECT_THAT(kit::TextOf(page.Post("/add/x")), HasSubstr("A snapshot waits"));
     page.Post("/snapshot/cancel");
     EXPECT_THAT(banner(), Not(HasSubstr("A snapshot waits")));
+}
+
+TEST(Banner, AsksForNoRestartOverThePortOfABridgeThatStaysOff) {
+    kit::WebPage page;
+    page.Folder.Write(SettingsFile, R"({"bridge_port":5001})");
+    EXPECT_THAT(kit::TextOf(page.Get("/account")), Not(HasSubstr("take effect")));
+    page.Folder.Write(SettingsFile, R"({"bridge_port":5001,"bridge":true})");
+    EXPECT_THAT(kit::TextOf(page.Get("/account")), HasSubstr("take effect"));
 }
 
 }  // namespace

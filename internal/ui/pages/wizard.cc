@@ -31,7 +31,8 @@ http::Response render(const Frame& frame, const step& current, const Markup& con
                   look::When(step == &current, Markup(R"( aria-current="step")")), step->Label);
     }
     const auto head = look::Head("Set up", {}, Write(R"(<ol class="progress">{}</ol>)", steps));
-    return frame.Render({.Title = "Set up", .Error = error, .Head = head}, content);
+    return frame.Render({.Title = "Set up", .Error = error, .Head = head},
+                        frame.RestoreNotice() += content);
 }
 
 http::Response helperPage(const Frame& frame, const HelperForm& form,
