@@ -85,7 +85,7 @@ TEST_F(HomePage, RedrawsOnlyWhatHasChanged) {
         const auto answer = Page.Get("/part/home?drawn=" + token.str(1));
         if (answer.Headers.Get("HX-Reswap") == "outerHTML") return std::string("all");
         std::string ids;
-        const std::regex element(R"re(<\w+ hx-swap-oob="true" id="(home-drawn)?([\w-]+)?")re");
+        const std::regex element(R"re(<\w+ id="(home-drawn|home-head)?([\w-]+)?")re");
         for (std::sregex_iterator at(answer.Body.begin(), answer.Body.end(), element), end;
              at != end; ++at) {
             if (at->length(2) > 0) ids += at->str(2) + ' ';

@@ -50,9 +50,7 @@ std::optional<html::Markup> Elements::Since(const Hashes& before) const {
         const auto& [id, begin, end] = spans[i];
         if (begin < sent || before.contains(hashOf(i))) continue;
         if (i == 0) return std::nullopt;
-        const auto afterTag = text.find(' ', begin);
-        changed.append(text, begin, afterTag - begin) += R"( hx-swap-oob="true")";
-        changed.append(text, afterTag, end - afterTag);
+        changed.append(text, begin, end - begin);
         sent = end;
     }
     return html::Markup::Trusted(std::move(changed));

@@ -44,7 +44,7 @@ public:
     using Hashes = std::unordered_set<uint64_t>;
     Hashes HashAll() const;
 
-    // Those that are new or differ, marked for htmx to put them into their places; nothing if the
+    // Those that are new or differ, for look/static/app.js to put into their places; nothing if the
     // outermost one itself differs.
     std::optional<html::Markup> Since(const Hashes& before) const;
 

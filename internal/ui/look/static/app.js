@@ -30,6 +30,22 @@ on("htmx:afterSwap", () => {
   restore = null;
 });
 
+// ---- The Home tab's polls bring only the elements that have changed. To swap them, htmx would tell of each
+// shape in their graphs: thousands of events, for which a phone stands still.
+
+on("htmx:beforeSwap", ({detail, timeStamp}) => {
+  if (!detail.shouldSwap || detail.elt.id !== "home-cards" || detail.xhr.getResponseHeader("HX-Reswap")) return;
+  detail.shouldSwap = false;
+  swapped = timeStamp;
+  const news = document.createElement("template"), focused = document.activeElement.id;
+  news.innerHTML = detail.xhr.responseText;
+  for (const changed of [...news.content.children]) {
+    byID(changed.id)?.replaceWith(changed);
+    htmx.process(changed);
+  }
+  if (focused && document.activeElement === document.body) byID(focused)?.focus({preventScroll: true});
+});
+
 // ---- Only markup goes into the page. Signing in can lead on to a download, such as the log's, whose
 // lines hold what strangers have said.
 
@@ -54,11 +70,17 @@ on("htmx:afterRequest", ({detail}) => buttonsOf(detail.elt).forEach((b) => b.rem
 const doubleTap = 400, sameFinger = 24; // milliseconds, pixels
 let tapped = {at: -doubleTap}, swapped = 0;
 
+// Pressing "Turn left" twice does the same twice, but the next "Cancel" ends another timer.
+const effect = (control) => control && [
+  control.textContent, control.getAttribute("aria-label"), control.href, control.form?.action,
+  ...(control.form ? new FormData(control.form) : []),
+].join("\n");
+
 on("htmx:afterSwap", ({timeStamp}) => { swapped = timeStamp; });
 on("click", (event) => {
   if (event.detail === 0) return; // from the keyboard
   const last = tapped, {timeStamp: at, clientX: x, clientY: y, target} = event;
-  tapped = {at, x, y, what: target.closest("a, button")?.textContent};
+  tapped = {at, x, y, what: effect(target.closest("a, button"))};
   const again = at - last.at < doubleTap && Math.hypot(x - last.x, y - last.y) < sameFinger;
   if (!again || swapped < last.at || tapped.what === last.what) return;
   event.preventDefault();
