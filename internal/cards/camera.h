@@ -61,11 +61,6 @@ struct CameraLook {
 enum class Direction : uint8_t { Left, Right, Up, Down };
 enum class Stride : uint8_t { Small, Medium, Large };  // how far one press turns it
 
-struct CameraRef {
-    std::string Key;  // as its device has it
-    std::string Name;
-};
-
 // The cameras of one driver. `camera` is a place in List, from 0.
 struct CameraSettings {
     std::function<std::vector<CameraRef>()> List;  // always the same

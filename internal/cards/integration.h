@@ -85,6 +85,11 @@ struct Start {
     std::string Value;
 };
 
+struct CameraRef {
+    std::string Key;  // as its device has it
+    std::string Name;
+};
+
 // What the steps of one flow hand on to each other. It starts empty, stays in memory and never
 // reaches the browser.
 using Carried = std::map<std::string, std::string, std::less<>>;
@@ -102,7 +107,7 @@ struct StepResult {
     std::string Note;
     // Those of them that aren't on the bridge, but are added in the Home app by themselves:
     // cameras.
-    std::vector<std::string> Pair;
+    std::vector<CameraRef> Pair;
     std::string Headline;  // in place of the usual final page
     bool Restart = false;  // with a Headline: ask for a restart
 };

@@ -21,7 +21,7 @@ Result<StepResult> finish(const Context& context, const Home& home, const std::s
     StepResult done;
     for (const auto& item : *items) {
         done.Found.push_back(Format("{} ({})", item.Name, item.Kind));
-        if (item.IsCamera() && !item.Hidden) done.Pair.push_back(item.Name);
+        if (item.IsCamera() && !item.Hidden) done.Pair.push_back({item.Key(), item.Name});
     }
     return done;
 }

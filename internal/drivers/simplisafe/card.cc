@@ -48,7 +48,7 @@ Result<cards::StepResult> finish(const Context& context, const driver::Home& hom
         }
         for (const auto& camera : system.Cameras) {
             result.Found.push_back(Format("{} (camera)", camera.Label()));
-            if (!camera.Hidden) result.Pair.push_back(camera.Label());
+            if (!camera.Hidden) result.Pair.push_back({system.Key(camera), camera.Label()});
         }
     }
     return result;

@@ -1,6 +1,7 @@
 #include "internal/ui/pages/add.h"
 
 #include <algorithm>
+#include <set>
 
 #include "base/text.h"
 #include "internal/ui/pages/add_markup.h"
@@ -43,15 +44,19 @@ void keepTyped(std::vector<AddField>& fields, const cards::Submitted& typed, sou
 }
 
 // Without the cameras that are in Home already: a sign-in may have been a second one.
-std::vector<std::string> unpaired(const Config& config, std::vector<std::string> cameras) {
-    const auto bridge = config.Status().Bridge;
-    if (!bridge) return cameras;
-    std::erase_if(cameras, [&](const std::string& name) {
-        return std::ranges::any_of(bridge->Cameras, [&](const ui::Camera& served) {
-            return served.Name == name && served.Paired;
-        });
-    });
-    return cameras;
+std::vector<std::string> unpaired(const Config& config,
+                                  const std::vector<cards::CameraRef>& cameras) {
+    std::set<std::string> paired;
+    if (const auto bridge = config.Status().Bridge) {
+        for (const auto& served : bridge->Cameras) {
+            if (served.Paired) paired.insert(served.Key);
+        }
+    }
+    std::vector<std::string> names;
+    for (const auto& camera : cameras) {
+        if (!paired.contains(camera.Key)) names.push_back(camera.Name);
+    }
+    return names;
 }
 
 }  // namespace

@@ -190,7 +190,7 @@ TEST(Add, TurnsTheBridgeOnForWhatNeedsIt) {
         {"a setup alone", cards::Flow::Setup, {}, false, false, "Setup confirmation received."},
         {"a setup to pair",
          cards::Flow::Setup,
-         {.Pair = {"Gate"}},
+         {.Pair = {{"cam:1", "Gate"}}},
          false,
          true,
          "Setup code 123-45-678"},
@@ -219,15 +219,21 @@ TEST(Add, TakesTheAddressOfAFoundDeviceIntoTheFieldForIt) {
 TEST(Add, TellsOfCamerasThatArePairedByThemselves) {
     kit::WebPage page;
     page.Config.BridgeCode = [] { return SetupCode{"123-45-678", ""}; };
-    StepResult found{.Found = {"Alarm", "Porch", "Yard"}, .Pair = {"Porch", "Yard"}};
+    StepResult found{.Found = {"Alarm", "Porch", "Yard"},
+                     .Pair = {{"cam:1", "Porch"}, {"cam:2", "Yard"}}};
     page.Config.Integrations = {{.ID = "x", .Submit = [&](auto&&...) { return found; }}};
     EXPECT_THAT(TextOf(page.Post("/add/x")),
                 AllOf(HasSubstr("the other devices show up"), HasSubstr("offer Porch, Yard")));
 
-    found = {.Found = {"Porch"}, .Pair = {"Porch"}};
+    found = {.Found = {"Porch"}, .Pair = {{"cam:1", "Porch"}}};
     EXPECT_THAT(TextOf(page.Post("/add/x")),
                 AllOf(Not(HasSubstr("show up")), HasSubstr("Setup code 123-45-678")));
-    page.Status.Bridge = BridgeStatus{.Cameras = {{.Name = "Porch", .Paired = true}}};
+    const auto pairedCamera = [](const char* key) {
+        return BridgeStatus{.Cameras = {{.Key = key, .Name = "Porch", .Paired = true}}};
+    };
+    page.Status.Bridge = pairedCamera("cam:3");  // of another account
+    EXPECT_THAT(TextOf(page.Post("/add/x")), HasSubstr("Setup code"));
+    page.Status.Bridge = pairedCamera("cam:1");
     EXPECT_THAT(TextOf(page.Post("/add/x")), Not(HasSubstr("Setup code")));
 }
 

@@ -22,7 +22,8 @@ std::string resultText(const cards::StepResult& result) {
     add("headline", result.Headline);
     if (!result.Found.empty()) add("found", ListText(result.Found));
     add("note", result.Note);
-    if (!result.Pair.empty()) add("pair", ListText(result.Pair));
+    if (!result.Pair.empty())
+        add("pair", "[" + JoinTexts(result.Pair, " ", &cards::CameraRef::Name) + "]");
     if (result.Restart) parts.emplace_back("restart");
     return JoinTexts(parts, " | ");
 }
