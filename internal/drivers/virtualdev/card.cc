@@ -110,22 +110,30 @@ Result<StepResult> choose(const Home& home, const Submitted& form, cards::Carrie
     const auto account = std::ranges::find(*saved, form.Get("device"), &Account::ID);
     if (account == saved->end()) return errGone;
 
-    carried["device"] = account->ID;
+    carried = {{"device", account->ID},
+               {"name", account->Name},
+               {"seconds", std::to_string(account->Seconds)}};
     return StepResult{
         .Prompt = "Change " + account->Name + ".",
         .Fields = std::vector{nameField(account->Name), secondsField(account->Seconds)},
     };
 }
 
-Result<StepResult> change(const Home& home, const Submitted& form, const std::string& id) {
+// Saves only what differs from `shown`: another page may have changed the rest meanwhile.
+Result<StepResult> change(const Home& home, const Submitted& form, const cards::Carried& shown) {
+    std::string name;
     const auto changed = Accounts.Update(home, [&](std::vector<Account>& saved) -> Result<void> {
-        const auto account = std::ranges::find(saved, id, &Account::ID);
+        const auto account = std::ranges::find(saved, shown.at("device"), &Account::ID);
         if (account == saved.end()) return errGone;
-        return fillIn(*account, form);
+        const auto wanted = [&](const char* field, const std::string& now) {
+            return form.Get(field) == shown.at(field) ? now : form.Get(field);
+        };
+        name = wanted("name", account->Name);
+        return fillIn(*account, {{"name", name},
+                                 {"seconds", wanted("seconds", std::to_string(account->Seconds))}});
     });
     if (!changed) return explained(changed.error(), "couldn't save the change");
-    return StepResult{.Headline = "Saved your change to " + form.Get("name") + ".",
-                      .Restart = true};
+    return StepResult{.Headline = "Saved your change to " + name + ".", .Restart = true};
 }
 
 cards::Integration editCard(const Home& home) {
@@ -146,7 +154,7 @@ cards::Integration editCard(const Home& home) {
         .Submit = [home](const Context&, int step, const Submitted& form,
                          cards::Carried& carried) -> Result<StepResult> {
             if (step == 0) return choose(home, form, carried);
-            if (step == 1) return change(home, form, carried["device"]);
+            if (step == 1) return change(home, form, carried);
             return errGone;
         },
     };

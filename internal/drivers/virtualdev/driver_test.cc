@@ -117,6 +117,9 @@ TEST(Card, Edit) {
     EXPECT_EQ(flow.Submit(change), "headline: Saved your change to Heater. | restart");
     EXPECT_EQ(home.AccountsText(), R"({"virtual":[{"id":"b","name":"Guests","kind":"switch"},)"
                                    R"({"id":"a","name":"Heater","kind":"outlet"}]})");
+    EXPECT_EQ(flow.Submit({{"name", "Fan"}, {"seconds", "5"}}),
+              "headline: Saved your change to Heater. | restart")
+        << "the name on the page is from before, and untouched";
 
     home.SetAccounts("{}");
     EXPECT_EQ(flow.Submit(change), "error: that device is no longer here; start again");
