@@ -15,7 +15,7 @@ void Hints::AddService(std::string_view type, std::string_view brand, std::strin
     if (type.ends_with(domain)) type.remove_suffix(domain.size());
     const auto labels = Split(type, '.');
     if (labels.size() != 2) return;
-    const std::string word(labels[0].substr(labels[0].starts_with('_') ? 1 : 0));
+    const auto word = LowerCase(labels[0].substr(labels[0].starts_with('_') ? 1 : 0));
     const bool isNew =
         serviceBrands.try_emplace(word, Brand{std::string(brand), std::string(driver)}).second;
     if (isNew && std::ranges::find(services, type) == services.end()) services.emplace_back(type);

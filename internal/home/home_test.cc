@@ -51,6 +51,8 @@ TEST(Decode, ChecksTheHome) {
     }
     EXPECT_EQ(showError(Decode(R"({"version":2,"temperatureUnit":"K"})")),
               "version 2 isn't one this helper reads (it reads 1); update the helper");
+    const auto blank = Decode(R"({"version":1,"accessories":[{"id":"a","name":" \n "}]})");
+    EXPECT_EQ(blank->Accessories[0].Label(), "No name");
 }
 
 TEST(Decode, Limits) {

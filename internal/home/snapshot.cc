@@ -4,6 +4,7 @@
 #include <set>
 
 #include "base/text.h"
+#include "base/utf8.h"
 
 namespace tarnwel::home {
 namespace {
@@ -97,6 +98,17 @@ Result<void> check(const Change& change) {
     return {};
 }
 
+// A name of blanks alone is none.
+void tidyNames(Snapshot& home) {
+    const auto tidy = [](std::string& name) { name = OneLine(name, maxNameSize); };
+    tidy(home.Home);
+    for (auto& room : home.Rooms) tidy(room.Name);
+    for (auto& accessory : home.Accessories) {
+        tidy(accessory.Name);
+        for (auto& control : accessory.Controls) tidy(control.Name);
+    }
+}
+
 }  // namespace
 
 std::optional<double> Value::Number() const {
@@ -186,6 +198,7 @@ void Describe(json::Fields& fields, Changes& changes) {
 Result<Snapshot> Decode(std::string_view text) {
     TRY(auto home, json::Decode<Snapshot>(text, rules));
     TRY(check(home));
+    tidyNames(home);
     return home;
 }
 

@@ -249,7 +249,7 @@ std::vector<cards::CameraRef> CamerasWithPages(const Config& config) {
 http::Response CameraPage(Frame& frame, Visit& visit) {
     const auto& config = frame.Config;
     const auto camera = cameraOf(config, visit);
-    if (!camera) return http::NotFound();
+    if (!camera) return Gone();
     const auto head = html::Write("<div>{}{}</div>", BackLink("Back to Devices", "/devices"),
                                   look::Head(camera->Name));
     return frame.Render({.Title = camera->Name, .Tab = Tab::Devices, .Head = head},
@@ -261,7 +261,7 @@ http::Response CameraPage(Frame& frame, Visit& visit) {
 http::Response CameraRead(Frame& frame, Visit& visit) {
     const auto& config = frame.Config;
     const auto camera = cameraOf(config, visit);
-    if (!camera) return http::NotFound();
+    if (!camera) return Gone();
     return settingsOf(config, *camera).Read(visit, [&](const Context& context) {
         return config.CameraSettings->Read(context, camera->Number);
     });
@@ -270,7 +270,7 @@ http::Response CameraRead(Frame& frame, Visit& visit) {
 http::Response CameraWrite(Frame& frame, Visit& visit) {
     const auto& config = frame.Config;
     const auto camera = cameraOf(config, visit);
-    if (!camera) return http::NotFound();
+    if (!camera) return Gone();
     return settingsOf(config, *camera)
         .Write(visit, [&](const Context& context, const auto& values) {
             return config.CameraSettings->Write(context, camera->Number, values, config.Now());
@@ -279,7 +279,8 @@ http::Response CameraWrite(Frame& frame, Visit& visit) {
 
 http::Response CameraPanAndTilt(Frame& frame, Visit& visit) {
     const auto camera = cameraOf(frame.Config, visit);
-    if (!camera || !turns(*frame.Config.CameraSettings)) return http::NotFound();
+    if (!camera) return Gone();
+    if (!turns(*frame.Config.CameraSettings)) return http::NotFound();
     if (!visit.ReadForm()) return http::PlainText(400, "bad form");
     press press(frame, visit, *camera);
     const auto what = visit.Request.PathValue("what");

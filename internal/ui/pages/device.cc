@@ -103,13 +103,14 @@ Result<void> save(const Config& config, const device& device, const cards::Submi
 
 http::Response DevicePage(Frame& frame, Visit& visit) {
     const auto device = deviceOf(frame.Config, visit);
-    return device ? render(frame, *device, stored(*device), {}) : http::NotFound();
+    return device ? render(frame, *device, stored(*device), {}) : Gone();
 }
 
 http::Response DevicePost(Frame& frame, Visit& visit) {
     const auto& config = frame.Config;
     const auto device = deviceOf(config, visit);
-    if (!device || !device->Form || !config.Devices->Save) return http::NotFound();
+    if (!device) return Gone();
+    if (!device->Form || !config.Devices->Save) return http::NotFound();
     if (const auto read = visit.ReadForm(); !read) {
         return render(frame, *device, stored(*device),
                       {.Error = "Not saved: " + read.error().Text()});
@@ -127,7 +128,8 @@ http::Response DevicePost(Frame& frame, Visit& visit) {
 http::Response DeviceCameraRead(Frame& frame, Visit& visit) {
     const auto& config = frame.Config;
     const auto device = deviceOf(config, visit);
-    if (!device || !device->Camera) return http::NotFound();
+    if (!device) return Gone();
+    if (!device->Camera) return http::NotFound();
     return cameraOf(config, *device).Read(visit, [&](const Context& context) {
         return config.Devices->CameraRead(context, device->Key);
     });
@@ -136,7 +138,8 @@ http::Response DeviceCameraRead(Frame& frame, Visit& visit) {
 http::Response DeviceCameraWrite(Frame& frame, Visit& visit) {
     const auto& config = frame.Config;
     const auto device = deviceOf(config, visit);
-    if (!device || !device->Camera) return http::NotFound();
+    if (!device) return Gone();
+    if (!device->Camera) return http::NotFound();
     return cameraOf(config, *device).Write(visit, [&](const Context& context, const auto& values) {
         return config.Devices->CameraWrite(context, device->Key, values);
     });

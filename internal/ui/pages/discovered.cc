@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "base/text.h"
 #include "internal/ui/look/blocks.h"
 #include "internal/ui/look/words.h"
 #include "internal/ui/pages/controls.h"
@@ -144,8 +145,10 @@ Markup DiscoveredBlock(const std::optional<DiscoveredView>& view, WallTime now) 
 }
 
 std::string NameOf(const Entry& entry) {
-    if (!entry.Name.empty()) return entry.Name;
-    return entry.Model.empty() ? entry.Brand : entry.Model;
+    for (const auto* name : {&entry.Name, &entry.Model, &entry.Brand}) {
+        if (!Trim(*name).empty()) return *name;
+    }
+    return "No name";
 }
 
 Markup MakerOf(const FoundDevice& found) {

@@ -30,7 +30,7 @@ bool isPoll(const http::Request& request) {
 // It leads back to the page that was asked for, or to the one whose form was sent in vain.
 std::string signInAddress(const http::Request& request) {
     const auto form = http::ParseUrl(request.Headers.Get("Referer"));
-    if (request.Method == "POST" && form) {
+    if (request.Method == "POST" && form && request.Path() != "/logout") {
         return "/login?unsaved=1&next=" + http::EscapeQuery(form->Target);
     }
     const bool comesBack = request.Method == "GET" && !isPoll(request) && request.Path() != "/";
