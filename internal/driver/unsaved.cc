@@ -3,7 +3,6 @@
 #include <algorithm>
 
 #include "base/text.h"
-#include "base/wait.h"
 #include "platform/jsonfile/jsonfile.h"
 
 namespace tarnwel::driver {
@@ -58,6 +57,7 @@ void Unsaved::Put(const RenewedToken& token) {
     } else {
         tokens.push_back(token);
     }
+    hasNew = true;
     added.NotifyAll();
 }
 
@@ -67,13 +67,14 @@ std::vector<RenewedToken> Unsaved::all() const {
 }
 
 void Unsaved::Run(const Context& context, const Home& home) {
-    for (;;) {
+    while (!context.Ended()) {
         MutexLock lock(mutex);
-        if (!added.Wait(context, mutex, [&]() REQUIRES(mutex) { return !tokens.empty(); })) return;
+        Scope pause(context);
+        if (!tokens.empty()) pause.SetLimit(retryPeriod);
+        (void)added.Wait(pause, mutex, [&]() REQUIRES(mutex) { return hasNew; });
+        hasNew = false;
         lock.Unlock();
-        keep(home);
-        if (!Sleep(context, retryPeriod)) return;
-        Flush(home);
+        if (!context.Ended()) Flush(home);
     }
 }
 

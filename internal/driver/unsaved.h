@@ -26,8 +26,9 @@ class Unsaved {
 public:
     // In a row each names the one before it, which may have been saved since or still wait here.
     void Put(const RenewedToken& token);
-    void Run(const Context& context, const Home& home);  // tries twice a minute, while there is one
-    void Flush(const Home& home);                        // tries now
+    // Tries at once and then twice a minute, while there is one.
+    void Run(const Context& context, const Home& home);
+    void Flush(const Home& home);    // tries now
     void Restore(const Home& home);  // tries those of the last run; before the accounts are read
 
 private:
@@ -37,6 +38,7 @@ private:
     mutable Mutex mutex;
     Condition added;
     std::vector<RenewedToken> tokens GUARDED_BY(mutex);
+    bool hasNew GUARDED_BY(mutex) = false;  // since Run last looked
 
     Mutex keeping;  // held while the file is compared and written
 };

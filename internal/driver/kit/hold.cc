@@ -4,15 +4,30 @@
 #include <utility>
 
 namespace tarnwel::driver {
+namespace {
+
+constexpr Duration nextReport = std::chrono::seconds(25);  // of a cloud that is polled
+
+}  // namespace
 
 Hold::Hold(Clock& clock, hap::CharacteristicPtr shown, Duration patience, Duration lag)
     : Char(std::move(shown)), clock(clock), patience(patience), lag(lag) {}
 
 uint64_t Hold::Write(const hap::Value& value) {
     const MutexLock lock(mutex);
-    if (awaited.empty()) awaited.push_back(reported);
+    return write(value);
+}
+
+uint64_t Hold::Rewrite(const hap::Value& value) {
+    const MutexLock lock(mutex);
+    if (!awaited.empty() && awaited.back().write == writes) awaited.pop_back();
+    return write(value);
+}
+
+uint64_t Hold::write(const hap::Value& value) {
+    if (awaited.empty()) awaited.push_back({reported, 0});
     const auto written = hap::Normalize(Char->Format, value);
-    if (awaited.back() != written) awaited.push_back(written);
+    if (awaited.back().value != written) awaited.push_back({written, writes + 1});
     until = clock.Now().Mono + patience;
     patienceOver.SetAt(until);
     overtaken = true;
@@ -22,6 +37,14 @@ uint64_t Hold::Write(const hap::Value& value) {
 void Hold::Fail(uint64_t write) {
     const MutexLock lock(mutex);
     if (write == writes) release();
+}
+
+void Hold::Lose(uint64_t write) {
+    const MutexLock lock(mutex);
+    if (write != writes || awaited.empty()) return;
+    awaited = {{reported, 0}};
+    until = clock.Now().Mono + nextReport;
+    patienceOver.SetAt(until);
 }
 
 void Hold::Report(const hap::Value& value) {
@@ -50,7 +73,7 @@ void Hold::Answer(const hap::Value& value) {
 // value is taken for the oldest that it can be.
 void Hold::take(const hap::Value& value) {
     reported = hap::Normalize(Char->Format, value);
-    const auto reached = std::ranges::find(awaited, reported);
+    const auto reached = std::ranges::find(awaited, reported, &expected::value);
     if (reached != awaited.end()) awaited.erase(awaited.begin(), reached);
     if (awaited.size() <= 1) release();
 }

@@ -41,8 +41,13 @@ public:
 
     // Home has written this, and it goes to the device now or soon. Gives the write's number.
     uint64_t Write(const hap::Value& value);
+    // The same in place of the latest write, which was never sent.
+    uint64_t Rewrite(const hap::Value& value);
     // That write didn't reach the device. If it was the last, the reported value shows again.
     void Fail(uint64_t write);
+    // Nobody knows whether it did. If it was the last, whatever is reported next shows, and what was
+    // reported before if nothing is for a while.
+    void Lose(uint64_t write);
 
     // What the device tells of its own accord.
     void Report(const hap::Value& value);
@@ -53,6 +58,12 @@ public:
     const hap::CharacteristicPtr Char;
 
 private:
+    struct expected {
+        hap::Value value;
+        uint64_t write;  // that it is expected for; 0 for what was reported before
+    };
+
+    uint64_t write(const hap::Value& value) REQUIRES(mutex);
     void take(const hap::Value& value) REQUIRES(mutex);
     void release() REQUIRES(mutex);
     void expire();
@@ -69,7 +80,7 @@ private:
     MonoTime lagOver GUARDED_BY(mutex);
     // While a written value stands: what the device may still report before it, the oldest first,
     // and at the end that value.
-    std::vector<hap::Value> awaited GUARDED_BY(mutex);
+    std::vector<expected> awaited GUARDED_BY(mutex);
     MonoTime until GUARDED_BY(mutex);
 
     Timer patienceOver{clock, [this] { expire(); }};

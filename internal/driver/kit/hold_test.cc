@@ -14,7 +14,8 @@ using namespace std::chrono_literals;
 
 // The target of an alarm, with 0 for home, 1 for away and 3 for off. Home writes it ("w1"), the
 // device reports it ("r1"), or is asked ("?") and answers ("=1"). "x0" is the failure of the first
-// write, and "+30" are seconds.
+// write, "l0" the loss of its answer, "W1" writes in place of one that was never sent, and "+30" are
+// seconds.
 TEST(Hold, NoOldReportShowsAfterAWrite) {
     const struct {
         const char* name;
@@ -31,6 +32,10 @@ TEST(Hold, NoOldReportShowsAfterAWrite) {
         {"never reported", "r3 w1 r3 +59 r3 +1", "18=1 18=3"},
         {"longer with each write", "r3 w1 +40 w0 +40 r3 +20", "18=1 18=0 18=3"},
         {"refused", "r3 w1 x0", "18=1 18=3"},
+        {"carried out, and its answer lost", "r3 w1 l0 r1", "18=1"},
+        {"lost on its way there", "r3 w1 l0 +24 w0 l1 +25", "18=1 18=0 18=3"},
+        {"not all were sent", "r3 w1 w3 W1 r1 r3", "18=1 18=3 18=1 18=3"},
+        {"none was sent before", "r3 w1 W3 r3 r1", "18=1 18=3 18=1"},
         {"only an earlier one refused", "r3 w1 w0 x0 r3 r0", "18=1 18=0"},
         {"an answer that a write overtook", "r3 ? w1 r1 =3 +10 ? =3", "18=1 18=3"},
         {"an answer that a report overtook", "r3 ? r1 =3 ? =1", "18=1"},
@@ -41,8 +46,9 @@ TEST(Hold, NoOldReportShowsAfterAWrite) {
         kit::MemoryIDs ids;
         Hold target(clock, hap::SecurityTargetState(), Hold::CloudPatience, 10s);
         std::vector<uint64_t> writes;
+        bool inPlace = false;
         target.Char->OnWrite = [&](const hap::Value& value) -> Result<void> {
-            writes.push_back(target.Write(value));
+            writes.push_back(inPlace ? target.Rewrite(value) : target.Write(value));
             return {};
         };
         hap::Builder builder(ids, "alarm:1", {});
@@ -54,12 +60,15 @@ TEST(Hold, NoOldReportShowsAfterAWrite) {
         for (const auto step : Words(c.story)) {
             int64_t number = 0;
             ParseNumber(step.substr(1), number);
+            inPlace = step[0] == 'W';
             switch (step[0]) {
+                case 'W':
                 case 'w': kit::WriteCharacteristic(*alarm, 18, number); break;
                 case 'r': target.Report(number); break;
                 case '?': target.Ask(); break;
                 case '=': target.Answer(number); break;
                 case 'x': target.Fail(writes.at(static_cast<size_t>(number))); break;
+                case 'l': target.Lose(writes.at(static_cast<size_t>(number))); break;
                 case '+': clock.Advance(std::chrono::seconds(number)); break;
                 default: FAIL() << step;
             }

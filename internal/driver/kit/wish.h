@@ -31,8 +31,13 @@ public:
 
     // Never waits. Any thread may call it.
     void Set(Wish wish) {
+        Make([&](bool) { return std::move(wish); });
+    }
+    // The same with what `wish` gives. It is told whether that replaces one that was never sent.
+    template <class Function>
+    void Make(Function wish) {
         const MutexLock lock(mutex);
-        unsent = std::move(wish);
+        unsent = wish(unsent.has_value());
         sending.Set(Duration::zero());
     }
 
@@ -48,24 +53,32 @@ private:
     LateWork sending;
 };
 
+// For errors of HeldWish's `send`: the device may have done it all the same.
+inline constexpr ErrorKind ErrUnanswered{"no answer to a command"};
+
 // A LatestWish for a held value: Home's writes are accepted at once, and what the device reports of
 // the time before doesn't show. Declare it after the Hold and all that `send` uses.
 class HeldWish {
 public:
     using Send = std::function<Result<void>(const Context&, const hap::Value&)>;
 
-    // A failure of `send` is for it to log; then the reported value shows again.
+    // A failure of `send` is for it to log. Then the reported value shows again: at once, or after
+    // ErrUnanswered with the next report.
     HeldWish(Hold& held, Clock& clock, std::string name, Duration timeout, Send send)
         : held(held),
           wishes(clock, std::move(name), timeout,
                  [&held, send = std::move(send)](const Context& context, const wish& wanted) {
-                     if (!send(context, wanted.value)) held.Fail(wanted.write);
+                     const auto sent = send(context, wanted.value);
+                     if (sent) return;
+                     Is(sent.error(), ErrUnanswered) ? held.Lose(wanted.write)
+                                                     : held.Fail(wanted.write);
                  }) {}
 
     // Never waits. Any thread may call it, such as the characteristic's OnWrite.
     void Set(const hap::Value& value) {
-        const MutexLock lock(mutex);
-        wishes.Set({value, held.Write(value)});
+        wishes.Make([&](bool replaces) -> wish {
+            return {value, replaces ? held.Rewrite(value) : held.Write(value)};
+        });
     }
 
 private:
@@ -75,7 +88,6 @@ private:
     };
 
     Hold& held;
-    Mutex mutex;  // so that both take the same write for the last
     LatestWish<wish> wishes;
 };
 

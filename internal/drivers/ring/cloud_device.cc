@@ -26,6 +26,12 @@ const Record* recordOf(const std::map<int64_t, Record>& records, std::optional<i
     return found == records.end() ? nullptr : &found->second;
 }
 
+Result<void> orUnanswered(const Result<void>& sent) {
+    const bool isSure = sent || HTTPStatusOf(sent.error()) != 0 || Is(sent.error(), ErrNotLoggedIn);
+    if (isSure) return sent;
+    return Error(sent.error().Text(), driver::ErrUnanswered);
+}
+
 // An On that is sent to the cloud, and held until a poll reports it.
 class polledSwitch {
 public:
@@ -40,7 +46,7 @@ public:
                                                                                 const Value& on) {
                      auto sent = send(Scope(cloud.Life, callTimeout), id.value_or(0), on.TruthOr());
                      if (!sent) cloud.Logf(Format("{}: {}", label, sent.error()));
-                     return sent;
+                     return orUnanswered(sent);
                  }) {
         held.Char->OnWrite = [this, id](const Value& on) -> Result<void> {
             if (!id) return hap::Fail(hap::Status::InvalidValue);
@@ -278,7 +284,7 @@ private:
         } else {
             cloud.Logf(Format("ring {}: {}", item.Name, sent.error()));
         }
-        return sent;
+        return orUnanswered(sent);
     }
 
     const Item item;

@@ -77,6 +77,8 @@ static bool signInRefused(const Error& error) {
     return refused != nullptr && refused->ofSignIn && refused->status / 100 == 4;
 }
 
+bool Answered(const Error& error) { return As<statusError>(error) != nullptr; }
+
 bool RateLimited(const Error& error) {
     const auto* refused = As<statusError>(error);
     return refused != nullptr && !refused->ofSignIn && refused->status == forbidden;

@@ -25,6 +25,7 @@ struct Token {
 void Describe(json::Fields& fields, Token& token);
 
 bool BadLogin(const Error& error);     // the code or the refresh token was refused
+bool Answered(const Error& error);     // by any refusal
 bool RateLimited(const Error& error);  // the cloud wants to be left alone for a while
 
 // "simplisafe: sensors: " and the cause.

@@ -223,7 +223,8 @@ Result<void> System::carryOut(const Context& context, const std::string& what,
     soonAfterWrite.Set(firstReread);
     longAfterWrite.Set(secondReread);
     Wake();
-    return sent;
+    if (sent || Answered(sent.error())) return sent;
+    return Error(sent.error().Text(), driver::ErrUnanswered);
 }
 
 // Polls.

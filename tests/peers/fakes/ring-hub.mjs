@@ -10,7 +10,6 @@ const host = "hubs.prd.rings.solutions";
 const tickets = new Map();  // to the id of the location; each holds once
 const sockets = new Map();  // likewise
 let issued = 0;
-let muted;  // the id of a hub that answers nothing
 
 const general = ["zid", "name", "deviceType", "status", "batteryLevel", "batteryStatus", "tamperStatus", "parentZid"];
 
@@ -73,7 +72,7 @@ routeSocket(`${host}/ws`, (socket, { query }) => {
         say({ hub: message });
         const { msg, dst, body, seq } = message.msg;
         const hub = location(place).hubs.find(({ uuid }) => uuid === dst);
-        if (!expect(hub && handlers[msg], `no hub takes ${text}`) || dst === muted) return;
+        if (!expect(hub && handlers[msg], `no hub takes ${text}`)) return;
         socket.send(JSON.stringify({ channel: "message", msg: { msg, src: dst, seq, ...handlers[msg](hub, body) } }));
     });
 }, admit);
@@ -90,7 +89,6 @@ export const hubControls = {
             await sleep(Math.max(0, begun + ((count + 1) * 1000) / rate - performance.now()));
         }
     },
-    mute: uuid => void (muted = uuid),
     frame(text) {
         for (const socket of sockets.keys()) socket.send(text);
     },

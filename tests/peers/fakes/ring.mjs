@@ -9,7 +9,6 @@
 //     report JSON              the hubs tell of changes: {ZID: {FIELD: VALUE}}
 //     chatter RATE SECONDS     they tell so many times a second what has not changed
 //     frame TEXT               sends this on every hub socket
-//     mute [HUB]               this hub answers nothing any more, and all others do
 //
 // It prints {granted: REFRESH_TOKEN, by: GRANT_TYPE}, {refused: REFRESH_TOKEN}, {session: HARDWARE_ID},
 // {hub: MESSAGE} for all that comes on a hub socket, and {hungUp: LOCATION}.
