@@ -204,7 +204,7 @@ void applySettings(options& options, const Logf& logf) {
     }
     options.settings = std::move(settings);
     if (unfit.empty() && saved->Faults.empty()) return;
-    keepCounts(options, [&](const std::string& option) {
+    keepCounts(options, [&unfit = unfit, &saved](const std::string& option) {
         return unfit.contains(option) || saved->HasLost(option);
     });
 }
