@@ -167,11 +167,18 @@ Result<void> Device::relay(std::string_view uri, const Value& payload) {
 }
 
 void Device::Run(const Context& context, const driver::Report& report) {
-    poller.Run(context, report, [this](const Context& polling) { return poll(polling); });
+    poller.Run(context, {}, [&](const Context& polling) -> Result<void> {
+        const auto answered = poll(polling);
+        if (polling.Ended()) return polling.Cause();
+        if (!answered) report(answered.error());
+        if (answered.value_or(false)) report({});
+        return {};
+    });
     client.Close(context);
 }
 
-Result<void> Device::poll(const Context& context) {
+// False for a TV that says nothing: nobody knows whether it is off or can't be reached.
+Result<bool> Device::poll(const Context& context) {
     power.Ask();
     const auto on = IsOn(context, client);
     if (context.Ended()) return context.Cause();
@@ -183,10 +190,14 @@ Result<void> Device::poll(const Context& context) {
     }
     isOn = on.value_or(false);
     power.Answer(on);
-    if (!isOn) return {};
+    if (!isOn) return on.has_value();
 
     showInput(context);
-    return showSound(context);
+    const auto sound = showSound(context);
+    if (!sound && (Is(sound.error(), ErrRefused) || Is(sound.error(), ErrNoSound))) {
+        return sound.error();
+    }
+    return true;  // one that has just fallen silent is going off
 }
 
 // While an app shows that is no input, the last input stays.

@@ -11,8 +11,8 @@
 
 namespace tarnwel::lgwebos {
 
-// One TV in Home. A write waits for the TV's answer. A TV that can't be reached is off, which is no
-// failure.
+// One TV in Home. A write waits for the TV's answer. A TV that can't be reached is off, which is
+// neither a success nor a failure.
 class Device {
 public:
     // Writes end with `life`. A key or a pin that turns up is saved in `home`.
@@ -31,7 +31,7 @@ private:
     Result<void> press(std::string_view button);
     Result<void> relay(std::string_view uri, const json::Value& payload = {});
 
-    Result<void> poll(const Context& context);
+    Result<bool> poll(const Context& context);
     void showInput(const Context& context);
     Result<void> showSound(const Context& context);
     void log(const Error& error);

@@ -79,6 +79,14 @@ protected:
         ASSERT_EQ(home.Start(), "ok");
         ASSERT_TRUE(kit::Eventually([&] { return status().State != health::State::Starting; }));
     }
+    // Returns after the polls that find nobody, when it counts as off.
+    void startWithout(const std::string& accounts) {
+        home.SetAccounts(accounts);
+        ASSERT_EQ(home.Start(), "ok");
+        home.Clock.AwaitTimer(2s);
+        home.Clock.Advance(2s);
+        ASSERT_TRUE(kit::Eventually([&] { return read(power) == "0"; }));
+    }
     health::Status status() const { return home.Health->List()[0]; }
     const hap::Accessory& accessory() const { return *home.Running.Accessories[0]; }
     std::string read(iid which) const { return kit::ReadCharacteristic(accessory(), which); }
@@ -178,8 +186,6 @@ TEST_F(LG, Polls) {
             << c.answer;
     }
 
-    start(saved("k2"));
-    EXPECT_EQ(status().State, health::State::OK);  // off
     start(saved(""));
     EXPECT_EQ(status().Err, ErrNotPaired.Text);
     EXPECT_EQ(write(power, 0), "-70402");
@@ -232,6 +238,18 @@ TEST_F(LG, APollThatFindsNothingNewUndoesNoWrite) {
     EXPECT_EQ(read(volume), "7");
 }
 
+TEST_F(LG, IsWellOnlyOnceItHasAnswered) {
+    startWithout(saved("k2"));
+    EXPECT_EQ(status().State, health::State::Starting) << "it may be off, or not there at all";
+
+    fakeTV tv(3000, Security::Plain);
+    tv.Answer("getVolume", "");  // as one that goes off meanwhile
+    home.Clock.Advance(30s);
+    ASSERT_TRUE(tv.Heard.Await("getVolume"));
+    home.Clock.Advance(10s);
+    EXPECT_TRUE(kit::Eventually([&] { return status().State == health::State::OK; }));
+}
+
 TEST_F(LG, AnOwnerIsAskedOnce) {
     fakeTV tv(3000, Security::Plain);
     tv.Answer("register", R"("type":"error","error":"403 declined")");
@@ -257,8 +275,7 @@ TEST_F(LG, AKeptConnectionThatHasDiedIsMadeAnew) {
 
 TEST_F(LG, WithAPinTheKeyGoesToNobodyElse) {
     const fakeTV plain(3000, Security::Plain);
-    start(saved("k1", "00"));
-    EXPECT_EQ(status().State, health::State::OK);  // off
+    startWithout(saved("k1", "00"));
 
     const fakeTV impostor(3001, Security::Tls);
     start(saved("k1", "00"));

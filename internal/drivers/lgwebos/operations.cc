@@ -13,7 +13,7 @@ constexpr int wakePasses = 3;
 Result<Sound> soundOf(const json::Value& volume, const json::Value& muted) {
     if ((!volume.IsNull() && !volume.Whole()) ||
         (!muted.IsNull() && muted.Is() != json::Kind::Truth)) {
-        return Error("lgwebos: the TV's volume can't be read");
+        return ErrNoSound;
     }
     return Sound{std::clamp<int64_t>(volume.Whole().value_or(0), 0, 100), muted.Truth()};
 }
@@ -44,7 +44,7 @@ Result<Sound> ReadSound(const Context& context, Client& client) {
     TRY(const auto reply, client.Request(context, "ssap://audio/getVolume"));
     const auto& status = reply["volumeStatus"];
     const auto& told = status.IsNull() ? reply : status;
-    if (told.Is() != json::Kind::Object) return Error("lgwebos: the TV told no volume");
+    if (told.Is() != json::Kind::Object) return ErrNoSound;
     return soundOf(told["volume"], told[status.IsNull() ? "muted" : "muteStatus"]);
 }
 

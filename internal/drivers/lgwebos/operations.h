@@ -19,6 +19,8 @@ inline constexpr std::string_view VolumeUp = "ssap://audio/volumeUp";
 inline constexpr std::string_view VolumeDown = "ssap://audio/volumeDown";
 }  // namespace uri
 
+inline constexpr ErrorKind ErrNoSound{"lgwebos: the TV's volume can't be read"};
+
 struct Sound {
     int64_t Volume = 0;  // from 0 to 100
     bool Muted = false;
