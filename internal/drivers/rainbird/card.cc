@@ -9,8 +9,11 @@
 namespace tarnwel::rainbird {
 namespace {
 
-// The first step hands the record of the controller to the second.
+// The first step hands these to the second: the record of the controller, and what the form begins
+// with.
 constexpr const char* carriedAccount = "account";
+constexpr const char* carriedName = "name";
+constexpr const char* carriedZones = "zones";
 
 Error explain(const Error& error) {
     if (Is(error, ErrRefused) || Is(error, ErrUndecipherable)) {
@@ -63,11 +66,15 @@ Result<cards::StepResult> look(const Context& context, const driver::Home& home,
     if (info->Zones.empty()) info->Zones = earlier.Zones;
     if (info->Zones.empty()) return Error("the controller says it has no zones");
 
+    const auto fields = choices(info->Zones, earlier);
     carried[carriedAccount] = json::Encode(AccountOf(*info, tunnel.Current()));
+    carried[carriedName] = same == saved.end() ? "" : fields.front().Value;
+    carried[carriedZones] =
+        ZonesText(Account{.Zones = info->Zones, .Show = earlier.Show}.ShownZones());
     return cards::StepResult{
         .Prompt =
             Format("Found a Rain Bird {} with {} zones.", info->Model.Name(), info->Zones.size()),
-        .Fields = choices(info->Zones, earlier),
+        .Fields = fields,
     };
 }
 
@@ -85,6 +92,10 @@ Result<cards::StepResult> save(const driver::Home& home, const cards::Submitted&
     if (ticked.empty()) return Error("pick at least one zone to show in the Home app");
     account.Show.assign(ticked.begin(), ticked.end());
     account.Name = Trim(form.Get("name"));
+
+    // Without these Add keeps what is saved, which another page may have changed meanwhile.
+    if (ZonesText(account.Show) == carried[carriedZones]) account.Show.clear();
+    if (account.Name == carried[carriedName]) account.Name.clear();
     TRY(const auto saved, Add(home, account));
 
     cards::StepResult result;

@@ -141,6 +141,13 @@ TEST_F(RainBird, IsAddedByItsCard) {
               record + R"("name":"Lawn","model":5,"zones":[1,2,3,4],"show_zones":[1,3]}]})");
     fake.Answer("03", "83000F000000");
 
+    kit::CardFlow older(home.Card("rainbird"));
+    older.Submit({{"addr", "10.0.0.7"}, {"password", "secret"}});
+    home.Run({"add", "-addr", "10.0.0.7", "-name", "Beds", "-zones", "2"}, "secret\n");
+    EXPECT_EQ(older.Submit({{"name", "Lawn"}, {"zones", "1"}, {"zones", "3"}}),
+              "found: [Beds, zone 2]")
+        << "the page was older, and nobody touched it";
+
     home.SetAccounts("{}");
     kit::CardFlow all(home.Card("rainbird"));
     all.Submit({{"addr", "10.0.0.7"}, {"password", "secret"}});

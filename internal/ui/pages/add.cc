@@ -4,6 +4,7 @@
 #include <set>
 
 #include "base/text.h"
+#include "internal/ui/form/form.h"
 #include "internal/ui/pages/add_markup.h"
 #include "internal/ui/pages/controls.h"
 
@@ -25,6 +26,20 @@ bool atHome(const Visit& visit) {
 
 PendingAdd start(const Integration& card) {
     return {.Card = card.ID, .Shown = {.Fields = card.Form ? card.Form() : card.Fields}};
+}
+
+// What was posted to a card's first form. What the person left as the page has shown it counts as
+// it is saved by now.
+cards::Submitted typedFirst(Visit& visit, const std::vector<AddField>& now) {
+    const auto& form = visit.Form();
+    std::vector<cards::Submitted::Pair> pairs;
+    for (const auto& [name, value] : form) {
+        const auto field = std::ranges::find(now, name, &AddField::Name);
+        const auto shown = form::ShownName(name);
+        const bool isLeft = field != now.end() && form.Has(shown) && form.Get(shown) == value;
+        pairs.emplace_back(name, isLeft ? field->Value : value);
+    }
+    return cards::Submitted(std::move(pairs));
 }
 
 // A form leaves out the boxes that aren't ticked; a link says nothing about those it doesn't name.
@@ -104,11 +119,11 @@ http::Response Add::Step(Visit& visit) {
         return ask(*card, start(*card), read.error().Text());
     }
 
-    const auto typed = Typed(visit);
-    const auto token = typed.Get("token");
+    const auto token = visit.Value("token");
     auto flow = token.empty() ? start(*card) : pending.Take(token);
     if (!flow || flow->Card != card->ID) return ask(*card, start(*card), forgotten);
 
+    const auto typed = flow->Step == 0 ? typedFirst(visit, *flow->Shown.Fields) : Typed(visit);
     const Scope limited(visit.Ctx, stepTimeout);
     auto result = card->Submit(limited, flow->Step, typed, flow->Carried);
     if (!result) {

@@ -1,3 +1,4 @@
+#include "internal/ui/form/form.h"
 #include "internal/ui/look/blocks.h"
 #include "internal/ui/pages/add_markup.h"
 #include "internal/ui/pages/controls.h"
@@ -55,6 +56,15 @@ Markup input(const AddField& field) {
         case Input::Text: break;
     }
     return Draw(drawn);
+}
+
+// What the first form has taken from what is saved, for Add::Step.
+Markup savedValues(const Integration& card) {
+    const auto fields = card.Form ? card.Form() : std::vector<AddField>();
+    return look::Each(fields, [](const AddField& field) {
+        return When(!IsSecret(field.Type) && !field.Value.empty(),
+                    look::Hidden(form::ShownName(field.Name), field.Value));
+    });
 }
 
 Markup introduction(const Integration& card, const StepResult& step, bool first) {
@@ -189,9 +199,10 @@ Markup AddStep(const Integration& card, const StepResult& step, std::string_view
     const look::Button button{.Label = action(card, first),
                               .Style = card.Removes ? look::Style::Danger : look::Style::Main,
                               .Busy = "Working…"};
-    const auto form = Write(R"(<form class="fields" method="post" action="{}">{}{}{}</form>)",
-                            CardPath(card.ID), When(!first, look::Hidden("token", token)),
-                            look::Each(*step.Fields, input), SubmitRow(button, waitingNote(card)));
+    const auto form =
+        Write(R"(<form class="fields" method="post" action="{}">{}{}{}</form>)", CardPath(card.ID),
+              first ? savedValues(card) : look::Hidden("token", token),
+              look::Each(*step.Fields, input), SubmitRow(button, waitingNote(card)));
     return panel(card, Write("{}{}{}{}{}", introduction(card, step, first), link(card, step),
                              qrCode(step), form, Small(privacyNote(card))));
 }

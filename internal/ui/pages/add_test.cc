@@ -208,6 +208,27 @@ TEST(Add, TurnsTheBridgeOnForWhatNeedsIt) {
     }
 }
 
+TEST(Add, WhatNobodyChangedStaysAsItIsSavedMeanwhile) {
+    std::string saved = "careful";
+    std::string submitted;
+    kit::WebPage page;
+    page.Config.Integrations = {
+        {.ID = "x",
+         .Form = [&] { return std::vector<cards::AddField>{{.Name = "mode", .Value = saved}}; },
+         .Submit =
+             [&](const auto&, int, const cards::Submitted& form, auto&) {
+                 submitted = form.Get("mode");
+                 return StepResult();
+             }}};
+    EXPECT_THAT(page.Get("/add/x?mode=bold").Body,
+                AllOf(HasSubstr(R"(value="bold")"), HasSubstr(R"("was:mode" value="careful")")));
+    saved = "shy";  // on another page
+    page.Post("/add/x", {{"was:mode", "careful"}, {"mode", "careful"}});
+    EXPECT_EQ(submitted, "shy");
+    page.Post("/add/x", {{"was:mode", "careful"}, {"mode", "bold"}});
+    EXPECT_EQ(submitted, "bold");
+}
+
 TEST(Add, TakesTheAddressOfAFoundDeviceIntoTheFieldForIt) {
     kit::WebPage page;
     page.Config.Integrations = {
