@@ -41,8 +41,8 @@ struct Sender {
 // Any thread may call it.
 class Store {
 public:
-    // A file that is missing or makes no sense is made anew, and saved by a later call if it can't be
-    // now. `iterations` is for new passwords.
+    // A file that is missing or makes no sense is made anew, and saved by a later call if it can't
+    // be now. `iterations` is for new passwords.
     static Result<std::unique_ptr<Store>> Open(const std::string& path,
                                                uint32_t iterations = PasswordIterations);
     ~Store();

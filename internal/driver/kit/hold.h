@@ -34,8 +34,8 @@ public:
     // The time of a cloud that takes long to carry out what it has accepted.
     static constexpr Duration CloudPatience = std::chrono::seconds(60);
 
-    // For so long after a report an answer may still tell what was before it: the `lag` of a cloud's
-    // answers behind its events.
+    // For so long after a report an answer may still tell what was before it: the `lag` of a
+    // cloud's answers behind its events.
     Hold(Clock& clock, hap::CharacteristicPtr shown, Duration patience = CloudPatience,
          Duration lag = {});
 
@@ -45,8 +45,8 @@ public:
     uint64_t Rewrite(const hap::Value& value);
     // That write didn't reach the device. If it was the last, the reported value shows again.
     void Fail(uint64_t write);
-    // Nobody knows whether it did. If it was the last, whatever is reported next shows, and what was
-    // reported before if nothing is for a while.
+    // Nobody knows whether it did. If it was the last, whatever is reported next shows, and what
+    // was reported before if nothing is for a while.
     void Lose(uint64_t write);
 
     // What the device tells of its own accord.

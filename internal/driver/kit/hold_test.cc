@@ -14,8 +14,8 @@ using namespace std::chrono_literals;
 
 // The target of an alarm, with 0 for home, 1 for away and 3 for off. Home writes it ("w1"), the
 // device reports it ("r1"), or is asked ("?") and answers ("=1"). "x0" is the failure of the first
-// write, "l0" the loss of its answer, "W1" writes in place of one that was never sent, and "+30" are
-// seconds.
+// write, "l0" the loss of its answer, "W1" writes in place of one that was never sent, and "+30"
+// are seconds.
 TEST(Hold, NoOldReportShowsAfterAWrite) {
     const struct {
         const char* name;

@@ -36,8 +36,8 @@ public:
     ~Accessory() override;
 
     const Account Saved;  // at the start
-    // Hears whether the camera could be reached, each time that somebody wanted something of it. To be
-    // set before Start.
+    // Hears whether the camera could be reached, each time that somebody wanted something of it. To
+    // be set before Start.
     driver::Report Reached;
 
     void Start();  // begins to watch the battery and to keep the camera awake; once

@@ -19,8 +19,8 @@ using Request = std::function<Result<void>(const Context&, protocol::Conn&)>;
 // there. Any thread may call it.
 Dialer NetDialer(const Account& camera, std::function<void(const net::Address&)> moved = {});
 
-// The same, but it fails with driver::ErrStranger when another of the saved cameras answers: after a
-// power cut two may have got each other's address.
+// The same, but it fails with driver::ErrStranger when another of the saved cameras answers: after
+// a power cut two may have got each other's address.
 Dialer OnlyTo(const Account& camera, const driver::Home& home, Dialer dial);
 
 // Runs the request on a connection of its own, and logs out whatever came of it.

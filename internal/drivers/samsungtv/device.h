@@ -16,8 +16,8 @@ namespace tarnwel::samsungtv {
 // to leave.
 class Device {
 public:
-    // `checked` has passed Check. `others` are the addresses of all other saved TVs. Writes end with
-    // `life`.
+    // `checked` has passed Check. `others` are the addresses of all other saved TVs. Writes end
+    // with `life`.
     Device(Context life, const driver::Home& home, Account checked,
            std::vector<std::string> others);
 

@@ -36,7 +36,7 @@ Result<std::vector<Player>> discoverRooms(const Context& context, http::Client& 
     return players;
 }
 
-// Takes from the saved player what this one hasn't told, which is all but its room if it was silent.
+// Takes from the saved player what this one hasn't told: if it was silent, all but its room.
 void keepUntold(Player& player, const std::vector<Account>& saved) {
     for (const auto& account : saved) {
         const auto same = std::ranges::find(account.Players, player.ID, &Player::ID);
