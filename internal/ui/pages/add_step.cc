@@ -159,15 +159,15 @@ Markup pairing(const Frame& frame, const AddOutcome& outcome) {
     return Write(R"(<section class="card flow"><h2>Add {} to the Home app</h2>{}
 <ol class="steps">
 <li><p>Restart the helper, so that it can offer {} to Home.</p>{}{}</li>
-<li>In the Home app, tap <b>+</b>, then <b>Add Accessory</b>. Scan {} QR code on the
+<li>In the Home app, tap <b>+</b>{}, then <b>Add Accessory</b>. Scan its QR code on the
 <a href="/pair">Pairing</a> page, or pick {} under <b>More options</b> and type the setup code.</li>
 <li>When Home says that the accessory is uncertified, choose <b>Add Anyway</b>.</li>
 </ol></section>)",
-                 several ? "each of them" : "it",
+                 several ? "the cameras" : "it",
                  When(!outcome.Code.empty(),
                       Write(R"(<div><small>Setup code</small><p class="digits">{}</p></div>)",
                             outcome.Code)),
-                 names, bridgeNote(outcome), restart, several ? "its own" : "its",
+                 names, bridgeNote(outcome), restart, several ? " for each camera" : "",
                  several ? Markup("it") : names);
 }
 
