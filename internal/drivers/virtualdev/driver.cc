@@ -29,7 +29,8 @@ Result<driver::Running> start(const driver::Env& env) {
 }
 
 driver::SavedEntry savedEntry(const Account& account) {
-    return {.Ident = account.ID, .Label = Format("{} (virtual {})", account.Name, account.Kind)};
+    const auto kind = account.Kind.empty() ? "device" : account.Kind;
+    return {.Ident = account.ID, .Label = Format("{} (virtual {})", account.Name, kind)};
 }
 
 }  // namespace
