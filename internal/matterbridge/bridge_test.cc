@@ -719,7 +719,8 @@ TEST_F(Mirror, BothSidesAtOnceEndEqual) {
             }
         }
         clock.Advance(1s);
-        ASSERT_EQ(read(onOff), kit::ValueText(power->Value())) << round;
+        const auto shown = read(onOff);  // before HomeKit's value: the driver may still be at work
+        ASSERT_EQ(shown, kit::ValueText(power->Value())) << round;
         if (!power->Value().TruthOr()) continue;
         ASSERT_NEAR(std::stod(read(levelControl)) / 2.54,
                     static_cast<double>(brightness->Value().WholeOr()), 0.5);
