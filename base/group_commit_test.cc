@@ -56,7 +56,7 @@ TEST(GroupCommit, WhoeverWaitsSharesTheNextWrite) {
     EXPECT_LE(writes, 4);
 }
 
-// Else whoever comes back first with another change has it written alone, and so has each after him.
+// Else whoever comes back first with another change has it written alone, and each after him too.
 TEST(GroupCommit, WhoHasBeenServedDoesNotWaitForTheNextWrite) {
     kit::FakeClock clock;
     const Context root = Context::Root(clock);

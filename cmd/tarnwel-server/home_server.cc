@@ -167,11 +167,11 @@ Result<undo> homeServer::findNetwork() {
 Result<undo> homeServer::readSetup() {
     const auto path = file("setup.json");
     auto loaded = setupcode::Load(path, macID(interface));
-    if (!loaded && files::Exists(path)) return loaded.error();
     if (loaded) {
         setup = *std::move(loaded);
         return undo();
     }
+    if (files::Exists(path)) return loaded.error();
     logf(Format("{}; the setup code is saved later", loaded.error()));
     setup = setupcode::New(crypto::SystemRandom(), macID(interface));
     return runBeside("setup code", [this](const Context& context) { saveSetup(context); });

@@ -15,8 +15,8 @@ inline constexpr ErrorKind ErrTooManyPairings{"hap: too many pairings"};
 // change of what it offers.
 class Store : public pair::Store {
 public:
-    // The number for accessories with this hash: the one kept, or the next. It fails when that can't
-    // be saved, since the next start could give it to others.
+    // The number for accessories with this hash: the one kept, or the next. It fails when that
+    // can't be saved, since the next start could give it to others.
     virtual Result<int> ConfigNumber(const std::string& hash) = 0;
     virtual int LastConfigNumber() const = 0;  // that of the latest list that could be saved
 };

@@ -36,12 +36,12 @@ public:
     Result<void> Save();  // the identity, the ids and the owner, if any of them is new
 
     // Offers these behind a bridge accessory of our own. It saves first. With hap::ErrUnsaved it
-    // left out those that are new, since Home must never see an id that the next start doesn't know:
-    // call it again when the disk may work.
+    // left out those that are new, since Home must never see an id that the next start doesn't
+    // know: call it again when the disk may work.
     Result<void> Publish(std::string_view version, std::vector<hap::AccessoryPtr> accessories);
-    // The same for one accessory alone, as cameras are. It's shown in any case: nobody can pair with
-    // a new one before the disk works. The information service comes first. Only the second step
-    // waits for the disk, so that many cameras can take it at once.
+    // The same for one accessory alone, as cameras are. It's shown in any case: nobody can pair
+    // with a new one before the disk works. The information service comes first. Only the second
+    // step waits for the disk, so that many cameras can take it at once.
     Result<void> PrepareAccessory(const std::string& device, std::vector<hap::ServicePtr> services);
     Result<void> PublishAccessory();
 

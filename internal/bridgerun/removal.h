@@ -8,8 +8,8 @@ namespace tarnwel::bridgerun {
 // again comes back as the same accessory. `drivers` must outlive it.
 cards::Integration RemovalCard(const driver::Table& drivers, const driver::Home& home);
 
-// Another text whenever a device or an account was added, changed or removed, but for changes that need
-// no restart.
+// Another text whenever a device or an account was added, changed or removed, but for changes that
+// need no restart.
 Result<std::string> SavedDevices(const driver::Table& drivers, const driver::Home& home);
 
 }  // namespace tarnwel::bridgerun

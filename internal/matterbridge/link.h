@@ -23,9 +23,8 @@ namespace tarnwel::matterbridge {
 // 1. No copy while a wish waits or is being written: it would undo the command. The writer copies
 //    when it is done, which also puts Matter back if the driver refused or chose another value.
 // 2. Commands and copies take turns. Else a command could slip in between a copy's look at the
-// wishes
-//    and its setting of the cluster. The endpoint therefore gets each cluster behind a *gate* that
-//    takes the turn. Reads need none.
+//    wishes and its setting of the cluster. The endpoint therefore gets each cluster behind a
+//    *gate* that takes the turn. Reads need none.
 // 3. A wish is written once, and only commands make wishes: what a cluster tells during a copy is
 //    our own echo. So the two sides never chase each other, however they round.
 //

@@ -20,8 +20,8 @@ struct shownService {
 
 Result<void> saveShown(const std::string& folder, const std::vector<shownService>& shown);
 
-// They are unreachable, and have neither values nor a driver. system::ErrNotFound if it wasn't noted,
-// as by earlier versions.
+// They are unreachable, and have neither values nor a driver. system::ErrNotFound if it wasn't
+// noted, as by earlier versions.
 Result<std::vector<Source>> LastShown(const std::string& folder);
 
 bool HasMirrored(const std::string& folder);  // ever, so that homes may know bridged devices

@@ -36,8 +36,8 @@ Setup New(crypto::Random& random, const std::string& uniqueID);
 Result<Setup> Load(const std::string& path, const std::string& uniqueID,
                    crypto::Random& random = crypto::SystemRandom());
 
-// For one that Load couldn't save, such as with a full disk. ErrExists when another program has made
-// the file meanwhile.
+// For one that Load couldn't save, such as with a full disk. ErrExists when another program has
+// made the file meanwhile.
 Result<void> Save(const std::string& path, const Setup& setup);
 
 }  // namespace tarnwel::setupcode
