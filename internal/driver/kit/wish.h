@@ -14,18 +14,25 @@ namespace tarnwel::driver {
 // Sends what Home asked for on a thread of its own, one wish after the other. Of those that come
 // while one is on its way, only the last is sent.
 //
-// Home was told that the write succeeded, so the bridge's stop cancels nothing: the destructor
-// waits until the last wish has been sent. Declare it after all that `send` uses.
+// Home was told that the write succeeded, so the bridge's stop cancels nothing, but shortens the
+// wait for an answer. The destructor waits until the last wish has been sent. Declare it after all
+// that `send` uses.
 template <class Wish>
 class LatestWish {
 public:
     using Send = std::function<void(const Context&, const Wish&)>;
 
-    // The context of each `send` ends after `timeout`. `name` is the thread's.
-    LatestWish(Clock& clock, std::string name, Duration timeout, Send send)
-        : sending(Context::Root(clock), std::move(name),
+    // The context of each `send` ends after `timeout`, or after two seconds once the bridge's `life`
+    // is over. `name` is the thread's.
+    LatestWish(const Context& life, std::string name, Duration timeout, Send send)
+        : life(life),
+          sending(life.Detached(), std::move(name),
                   [this, timeout, send = std::move(send)](const Context& context) {
-                      if (const auto wish = take()) send(Scope(context, timeout), *wish);
+                      const auto wish = take();
+                      if (!wish) return;
+                      Scope limited(context, timeout);
+                      const EndHook atStop(this->life, [&] { limited.SetLimit(timeoutAtStop); });
+                      send(limited, *wish);
                   }) {}
     ~LatestWish() { sending.Settle(); }
 
@@ -42,10 +49,14 @@ public:
     }
 
 private:
+    static constexpr Duration timeoutAtStop = std::chrono::seconds(2);
+
     std::optional<Wish> take() {
         const MutexLock lock(mutex);
         return std::exchange(unsent, std::nullopt);
     }
+
+    const Context life;
 
     Mutex mutex;
     std::optional<Wish> unsent GUARDED_BY(mutex);
@@ -64,9 +75,9 @@ public:
 
     // A failure of `send` is for it to log. Then the reported value shows again: at once, or after
     // ErrUnanswered with the next report.
-    HeldWish(Hold& held, Clock& clock, std::string name, Duration timeout, Send send)
+    HeldWish(Hold& held, const Context& life, std::string name, Duration timeout, Send send)
         : held(held),
-          wishes(clock, std::move(name), timeout,
+          wishes(life, std::move(name), timeout,
                  [&held, send = std::move(send)](const Context& context, const wish& wanted) {
                      const auto sent = send(context, wanted.value);
                      if (sent) return;

@@ -46,7 +46,7 @@ Device::Device(const driver::Env& env, Client& client, SavedDevice device, std::
       poller(env.Ctx.Time(), pollPeriod),
       firstCheck(env.Ctx.Time(), [this] { poller.Wake(); }),
       secondCheck(env.Ctx.Time(), [this] { poller.Wake(); }),
-      wishes(active, env.Ctx.Time(), "flo valve", valveTimeout,
+      wishes(active, env.Ctx, "flo valve", valveTimeout,
              [this](const Context& context, const hap::Value& state) {
                  return relay(context, state.WholeOr() == 1);
              }) {}

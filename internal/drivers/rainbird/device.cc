@@ -15,6 +15,7 @@ constexpr int maxSeconds = 255 * 60;
 constexpr int defaultSeconds = 300;
 constexpr int irrigationValve = 1;
 constexpr auto commandTimeout = 30s;
+constexpr auto timeAtStop = 5s;
 constexpr auto maxStanding = 120s;
 
 hap::CharacteristicPtr seconds(hap::NumberMaker maker) {
@@ -63,10 +64,13 @@ Device::Device(const driver::Env& env, Controller& controller)
       fault(hap::StatusFault()),
       standingEnd(clock, [this] { update(); }),
       restore(clock, [this] { update(); }),
-      // Home was told that the writes succeeded, so the stop cancels none.
-      sending(env.Ctx.Detached(), "rainbird valves", [this](const Context& context) {
-          while (const auto next = nextWish()) send(Scope(context, commandTimeout), *next);
-      }) {
+      // Home was told that the writes succeeded, so the stop leaves them some time.
+      sending(env.Ctx.Detached(), "rainbird valves",
+              [this, life = env.Ctx](const Context& context) {
+                  Scope limited(context);
+                  const EndHook atStop(life, [&] { limited.SetLimit(timeAtStop); });
+                  while (const auto next = nextWish()) send(Scope(limited, commandTimeout), *next);
+              }) {
     // Only the switch at the controller turns watering on and off.
     active->OnWrite = [this](const hap::Value&) -> Result<void> {
         restore.Soon();

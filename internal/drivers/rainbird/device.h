@@ -20,7 +20,7 @@ public:
     // `controller` must outlive the device, and tells it of changes from now on.
     static Result<std::unique_ptr<Device>> New(const driver::Env& env, const Account& account,
                                                Controller& controller);
-    ~Device();  // waits until the accepted writes have been sent
+    ~Device();  // gives the accepted writes five seconds
 
     const hap::AccessoryPtr& Accessory() const { return accessory; }
 

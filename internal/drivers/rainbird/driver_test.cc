@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include "base/wait.h"
 #include "internal/drivers/rainbird/account.h"
 #include "internal/drivers/rainbird/fake_controller_test.h"
 #include "tests/kit/driver/card.h"
@@ -241,6 +242,20 @@ TEST_F(RainBird, AnAcceptedWriteIsSentAtTheStop) {
     EXPECT_EQ(write(34, 0), "ok");
     home.Stop();
     EXPECT_EQ(fake.TakeChanges(), "4200");
+}
+
+TEST_F(RainBird, ASilentControllerHoldsUpTheStopForSecondsOnly) {
+    start();
+    home.Web.TakeRequests();
+    home.Web.Handle("http://10.0.0.7", [](const Context& context, const auto&) {
+        (void)Signal().Wait(context);
+        return context.Cause();
+    });
+    for (const uint64_t valve : {34, 50}) EXPECT_EQ(write(valve, 1), "ok");
+    ASSERT_TRUE(home.Web.AwaitRequests(1));
+    home.Life->Cancel();
+    home.Clock.Advance(5s);
+    home.Stop();
 }
 
 TEST(Neighbors, GiveTheAddressOfAControllerThatMoved) {

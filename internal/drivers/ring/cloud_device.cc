@@ -41,10 +41,10 @@ public:
     polledSwitch(const Cloud& cloud, std::optional<int64_t> id, std::string label, Sending send)
         : cloud(cloud),
           held(cloud.Life.Time(), hap::On()),
-          wishes(held, cloud.Life.Time(), "ring call", callTimeout,
-                 [&cloud, id, label = std::move(label), send = std::move(send)](const Context&,
-                                                                                const Value& on) {
-                     auto sent = send(Scope(cloud.Life, callTimeout), id.value_or(0), on.TruthOr());
+          wishes(held, cloud.Life, "ring call", callTimeout,
+                 [&cloud, id, label = std::move(label), send = std::move(send)](
+                     const Context& context, const Value& on) {
+                     auto sent = send(context, id.value_or(0), on.TruthOr());
                      if (!sent) cloud.Logf(Format("{}: {}", label, sent.error()));
                      return orUnanswered(sent);
                  }) {
@@ -276,8 +276,8 @@ private:
     }
 
     // What Ring has taken counts at once, also while its answers to polls are older.
-    Result<void> send(const char* mode) {
-        auto sent = SetLocationMode(Scope(cloud.Life, callTimeout), cloud.Client, item.ID, mode);
+    Result<void> send(const Context& context, const char* mode) {
+        auto sent = SetLocationMode(context, cloud.Client, item.ID, mode);
         if (sent) {
             current.Write(stateOf(mode));
             current.Char->SetValue(stateOf(mode));
@@ -296,9 +296,10 @@ private:
     // Of polls.
     driver::FailureLog failures{cloud.Life.Time(), "ring " + item.Name, cloud.Logf};
 
-    driver::HeldWish wishes{
-        target, cloud.Life.Time(), "ring call", callTimeout,
-        [this](const Context&, const Value& wanted) { return send(modeOf(wanted.WholeOr())); }};
+    driver::HeldWish wishes{target, cloud.Life, "ring call", callTimeout,
+                            [this](const Context& context, const Value& wanted) {
+                                return send(context, modeOf(wanted.WholeOr()));
+                            }};
 };
 
 }  // namespace

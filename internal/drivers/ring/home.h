@@ -19,8 +19,9 @@ namespace tarnwel::ring {
 // Follow and RunBeside are for the thread that made it, before Run. Any thread may call the rest.
 class Home {
 public:
-    // No two items have one key. One that can't be made an accessory is logged and left out. Writes
-    // that are still on their way end with `context`.
+    // No two items have one key. One that can't be made an accessory is logged and left out. The
+    // destructor gives writes to switches and modes two more seconds; all other calls end with
+    // `context`.
     Home(const Context& context, std::shared_ptr<ring::Client> client,
          const std::vector<Item>& items, hap::IDSource& ids, const Logf& logf);
     ~Home();

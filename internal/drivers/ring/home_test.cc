@@ -17,7 +17,7 @@ using kit::Reply;
 
 // An account with one item, whose id is 7.
 struct rig {
-    explicit rig(Item item) : home(root, client, {named(std::move(item))}, ids, log.Print()) {}
+    explicit rig(Item item) : home(bridge, client, {named(std::move(item))}, ids, log.Print()) {}
 
     static Item named(Item item) {
         item.ID = "7";
@@ -71,6 +71,7 @@ struct rig {
 
     kit::FakeClock clock;
     const Context root = Context::Root(clock);
+    Scope bridge{root};
     kit::Log log;
     kit::FakeClient web;
     fake::Tokens tokens{web};
@@ -304,7 +305,7 @@ TEST(CloudDevices, ALightIsHeldAndTakenBack) {
     EXPECT_EQ(at.Poll(dark), "18=false");
 }
 
-TEST(CloudDevices, QuickWritesArriveInTheirOrderAlsoWhenTheFirstTakesLong) {
+TEST(CloudDevices, QuickWritesArriveInTheirOrderThoughTheFirstTakesLongAndTheBridgeStops) {
     const auto address = fake::API + "/clients_api/doorbots/7/floodlight_light_o";
     rig at({kind::Light});
     at.Poll(camera(R"("led_status":"off")"));
@@ -322,6 +323,7 @@ TEST(CloudDevices, QuickWritesArriveInTheirOrderAlsoWhenTheFirstTakesLong) {
     ASSERT_TRUE(entered.Wait(at.root));
     EXPECT_EQ(at.Write(18, false), "ok");
     EXPECT_EQ(fake::TakeWrites(at.web), "PUT " + address + "n");
+    at.bridge.Cancel();
     release.Set();
     EXPECT_TRUE(at.web.AwaitRequests(1));
     EXPECT_EQ(fake::TakeWrites(at.web), "PUT " + address + "ff");

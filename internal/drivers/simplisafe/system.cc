@@ -15,7 +15,6 @@ constexpr Duration periodWithout = 60s;
 constexpr Duration settleTime = 1s;  // the cloud's answers lag behind its events
 constexpr Duration rateLimitPause = 5min;
 constexpr Duration writeTimeout = 30s;
-constexpr Duration writeTimeoutAtStop = 2s;
 constexpr Duration pollAfterRefusal = 100ms;
 constexpr Duration firstReread = 3s;
 constexpr Duration secondReread = 15s;
@@ -116,7 +115,7 @@ System::System(const Context& context, Client& client, SavedSystem saved, Contro
       failures(life.Time(), "simplisafe " + OneLine(Saved.Serial), this->logf),
       pollsSensors(std::ranges::any_of(Saved.Sensors, needsPolls)),
       poller(context.Time(), pollsSensors ? periodWithSensors : periodWithout, settleTime),
-      alarm(target, context.Time(), "simplisafe alarm", writeTimeout,
+      alarm(target, life, "simplisafe alarm", writeTimeout,
             [this](const Context& writing, const hap::Value& state) {
                 const auto word = wordOf(state.WholeOr());
                 return carryOut(writing, Format("setting {}", word), [&](const Context& request) {
@@ -160,7 +159,7 @@ Result<hap::AccessoryPtr> System::buildSensor(hap::IDSource& ids, const SavedSen
 
 std::unique_ptr<driver::HeldWish> System::newBolt(const std::string& serial, driver::Hold& target) {
     return std::make_unique<driver::HeldWish>(
-        target, life.Time(), "simplisafe lock", writeTimeout,
+        target, life, "simplisafe lock", writeTimeout,
         [this, serial](const Context& writing, const hap::Value& state) {
             const bool locking = state.WholeOr() == lock::Secured;
             return carryOut(writing, lockingText(serial, locking), [&](const Context& request) {
@@ -213,9 +212,7 @@ Result<void> System::admit(bool lowersGuard, const std::string& what) {
 
 Result<void> System::carryOut(const Context& context, const std::string& what,
                               const Request& request) {
-    Scope limited(context);
-    const EndHook atStop(life, [&] { limited.SetLimit(writeTimeoutAtStop); });
-    auto sent = request(limited);
+    auto sent = request(context);
     if (!sent) {
         NoteFailure(sent.error());
         log(Format("{}: {}", what, sent.error()));
