@@ -88,6 +88,8 @@ bool BadLogin(const Error& error) {
     return status == 400 || status == 401 || status == 403;
 }
 
+bool Answered(const Error& error) { return statusOf(error) != 0; }
+
 Client::Client(const driver::Home& home, const flo::Login& login, Keeper keeper)
     : email(login.Email),
       keeper(std::move(keeper)),

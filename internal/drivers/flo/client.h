@@ -43,6 +43,7 @@ struct Location {
 
 // Whether the cloud has refused, as opposed to being out of order.
 bool BadLogin(const Error& error);
+bool Answered(const Error& error);  // by any refusal
 
 // One account at the cloud. It signs in and renews its session by itself, and after a refusal stops
 // trying for a while, so that the account isn't locked.

@@ -160,7 +160,8 @@ Result<void> Device::relay(const Context& context, bool open) {
     if (!sent) logf(Format("flo {}: {} the valve: {}", device.ID, verb(open), sent.error()));
     firstCheck.Set(untilFirstCheck);
     secondCheck.Set(untilSecondCheck);
-    return sent;
+    if (sent || Answered(sent.error())) return sent;
+    return Error(sent.error().Text(), driver::ErrUnanswered);
 }
 
 }  // namespace tarnwel::flo

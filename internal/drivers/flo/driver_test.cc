@@ -176,6 +176,21 @@ TEST_F(Flo, APollDoesNotUndoACommandThatOvertookIt) {
     EXPECT_EQ(events.Take(), "18=0 19=0 18=1 19=1");
 }
 
+TEST_F(Flo, ACommandWhoseAnswerIsLostShowsNoOldState) {
+    tell(R"(,"valve":{"target":"open","lastKnown":"open"})");
+    start("flo_device_v2", "control");
+    home.Web.Handle(api + "devices/d", [&](const auto&, const auto&) -> Result<http::Response> {
+        tell(R"(,"valve":{"target":"closed","lastKnown":"closed"})");
+        return Error("cut");
+    });
+    kit::Events events(accessory());
+    EXPECT_EQ(kit::WriteCharacteristic(accessory(), active, 0), "ok");
+    ASSERT_TRUE(home.Log.Await("flo d: close the valve: flo: valve: cut"));
+    home.Clock.AwaitTimer(10s);
+    poll(10s);
+    EXPECT_EQ(events.Take(), "18=0 19=0");
+}
+
 TEST_F(Flo, TheLastWishIsSentEvenAtTheStop) {
     tell("");
     start("flo_device_v2", "control");
