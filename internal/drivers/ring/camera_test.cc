@@ -122,5 +122,23 @@ TEST_F(RingCamera, ALostSessionDoesNotMakeTheTokenGoRoundAndRound) {
     }));
 }
 
+TEST_F(RingCamera, IsSubscribedSoonAfterAnOutageHoweverLongThatWas) {
+    const auto listing = Reply(R"({"doorbots":[{"id":7,"subscribed":true}]})");
+    start("", R"(,"fcm":{"androidId":1,"token":"t","privateKey":"Bw=="})");
+    const auto sleep = [&](Duration time) {
+        for (const auto end = home.Clock.Now().Mono + time; home.Clock.Now().Mono < end;) {
+            home.Clock.AwaitTimer(20s);
+            home.Clock.Advance(20s);
+        }
+    };
+    home.Web.Answer(fake::ListingURL, Reply("", 503));
+    sleep(2h);
+    home.Web.TakeRequests();
+    home.Web.Answer(fake::ListingURL, listing);
+    home.Web.Answer(fake::API + "/clients_api/doorbots/7/motions_subscribe", Reply(""));
+    sleep(40s);
+    EXPECT_TRUE(kit::Eventually([&] { return asked("/7/motions_subscribe") > 0; }));
+}
+
 }  // namespace
 }  // namespace tarnwel::ring

@@ -78,6 +78,7 @@ void listenForPushes(const driver::Env& env, const Account& saved, const std::ve
         }
     };
     auto& push = running.Devices.Make<Push>(env, saved, home.Client(), ids, pushed);
+    home.Follow([&push](const Polled& polled) { push.CloudAnswers(polled.Online); });
     home.RunBeside("ring push", [&push](const Context& context) { push.Run(context); });
 }
 

@@ -1,5 +1,7 @@
 #include "internal/drivers/ring/push.h"
 
+#include <utility>
+
 #include "base/text.h"
 #include "base/utf8.h"
 #include "base/worker.h"
@@ -103,6 +105,11 @@ void Push::Run(const Context& context) {
                setting::PushKey.Variable));
 }
 
+void Push::CloudAnswers(bool now) {
+    const bool before = std::exchange(answers, now);
+    if (now && !before) isBack.Set();
+}
+
 Error Push::receive(const Context& context) {
     const auto now = [&] { return context.Time().Now().Mono; };
     auto failures = failuresOf(context, "");
@@ -186,7 +193,9 @@ void Push::subscribe(const Context& context) {
         const auto done = subscribeOnce(context);
         if (done || context.Ended()) return;
         failures.Failed(done.error());
-        if (!Sleep(context, pauses.Next())) return;
+        const auto wasOutage = isBack.WaitFor(context, pauses.Next());
+        if (!wasOutage) return;
+        if (*wasOutage) pauses.Reset();
     }
 }
 

@@ -47,6 +47,9 @@ public:
 
     // Until the context ends, or it turns out that there is no way to register.
     void Run(const Context& context);
+    // To be told after each poll whether Ring answers: after an outage the subscriptions wait no
+    // longer.
+    void CloudAnswers(bool now);
 
 private:
     Error receive(const Context& context);
@@ -72,6 +75,9 @@ private:
     // Ring must be told the token: it is new, or a new session has made Ring forget it.
     const std::shared_ptr<Signal> kick = std::make_shared<Signal>();
     PushFilter filter;
+
+    bool answers = false;  // of the thread that polls
+    Signal isBack;
 
     mutable Mutex mutex;
     std::optional<push::Credentials> credentials GUARDED_BY(mutex);
