@@ -15,7 +15,7 @@ Result<cards::StepResult> begin(const cards::Submitted& form, cards::Carried& ca
     const auto control = form.Get("control");
     if (!ControlMode(control)) return Error("pick what the Home app may do");
     const auto signIn = StartSignIn();
-    carried["control"] = control.empty() ? "control" : control;
+    carried["control"] = control;
     carried["verifier"] = signIn.Verifier;
     return cards::StepResult{
         .Prompt =

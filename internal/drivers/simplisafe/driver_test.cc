@@ -129,6 +129,10 @@ TEST_F(Driving, TheCardAsksAgainAfterAFailure) {
               "found: [SimpliSafe 1234 (alarm) Door (Entry Sensor) Smart Lock (Smart Lock) "
               "SimpliSafe Camera (camera) Porch (camera)] | pair: [SimpliSafe Camera Porch]");
     EXPECT_EQ(saved().Control, "arm-only");
+    kit::CardFlow again(card);
+    again.Submit({});
+    again.Submit({{"pasted", pasted}});
+    EXPECT_EQ(saved().Control, "arm-only") << "nothing was chosen";
     EXPECT_TRUE(card.Status().starts_with("Already set up: 1 account linked, with 3 devices. "));
 
     home.Web.Answer(tokenUrl, kit::Reply("", 403));
