@@ -18,7 +18,8 @@ TEST(LatestWish, SendsOnlyTheLastOfThoseThatWaitedAndDoesSoAtTheStopToo) {
     kit::FakeClock clock;
     kit::Log sent;
     {
-        LatestWish<int> wishes(clock, "wish", 30s, [&](const Context& context, int wish) {
+        Scope life(Context::Root(clock));
+        LatestWish<int> wishes(life, "wish", 30s, [&](const Context& context, int wish) {
             sent.Print()(Format("{}{}", wish, context.Ended() ? " too late" : ""));
             if (wish == 1) (void)Signal().Wait(context);  // a device that never answers
         });
@@ -26,7 +27,8 @@ TEST(LatestWish, SendsOnlyTheLastOfThoseThatWaitedAndDoesSoAtTheStopToo) {
         ASSERT_TRUE(sent.Await("1"));
         wishes.Set(2);
         wishes.Set(3);
-        clock.Advance(30s);
+        life.Cancel();
+        clock.Advance(2s);
     }
     EXPECT_EQ(sent.Text(), "1\n3\n");
 }
@@ -37,7 +39,7 @@ TEST(HeldWish, AFailureShowsTheReportedValueUnlessALaterWriteWaits) {
     Signal answer;
     Hold lamp(clock, hap::Brightness());
     lamp.Report(100);
-    HeldWish wishes(lamp, clock, "wish", 30s,
+    HeldWish wishes(lamp, Context::Root(clock), "wish", 30s,
                     [&](const Context& context, const hap::Value& level) -> Result<void> {
                         sent.Print()(std::to_string(level.WholeOr()));
                         TRY(answer.Wait(context));

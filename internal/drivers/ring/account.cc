@@ -1,7 +1,9 @@
 #include "internal/drivers/ring/account.h"
 
+#include <algorithm>
 #include <map>
 #include <utility>
+#include <vector>
 
 #include "base/text.h"
 #include "internal/driver/unsaved.h"
@@ -69,13 +71,11 @@ public:
         : fileStore(from, account.Email, account.HardwareID),
           unsaved(from.Shared.Of<driver::Unsaved>()),
           turn(std::move(turn)),
-          stored(account.Refresh),
-          latest(account.Refresh) {}
+          tokens{account.Refresh} {}
 
     // With the turn held.
     bool Knows(const Account& account) const {
-        return account.HardwareID == hardwareID &&
-               (account.Refresh == stored || account.Refresh == latest);
+        return account.HardwareID == hardwareID && isOwn(account.Refresh);
     }
 
     void Save(const std::string& token) override {
@@ -85,27 +85,33 @@ public:
             account.Refresh = token;
             return {};
         });
-        const auto spent = std::exchange(latest, token);
-        if (saved) {
-            stored = token;
-        } else if (!Is(saved.error(), errSuperseded) && !Is(saved.error(), errNoAccount)) {
-            home.Logf(Format("ring: the new refresh token isn't saved yet: {}", saved.error()));
-            unsaved->Put({std::string(Accounts.Key), spent, token});
-        }
+        const auto spent = tokens.back();
+        const bool waits =
+            !saved && !Is(saved.error(), errSuperseded) && !Is(saved.error(), errNoAccount);
+        if (!waits) tokens.clear();
+        tokens.push_back(token);
+        if (!waits) return;
+        home.Logf(Format("ring: the new refresh token isn't saved yet: {}", saved.error()));
+        unsaved->Put({std::string(Accounts.Key), spent, token});
     }
 
+    // Nothing when it is one of the client's own, which no longer counts.
     std::string Reload() override {
         const MutexLock lock(*turn);
         auto token = fileStore::Reload();
-        if (!token.empty() && token != stored) stored = latest = token;
+        if (isOwn(token)) return "";
+        if (!token.empty()) tokens = {token};
         return token;
     }
 
 private:
+    bool isOwn(const std::string& token) const { return std::ranges::count(tokens, token) > 0; }
+
     const std::shared_ptr<driver::Unsaved> unsaved;
     const std::shared_ptr<Mutex> turn;
-    std::string stored;  // guarded by `turn`: as it was last read or written
-    std::string latest;  // likewise: the client's, which may not be saved yet
+    // Guarded by `turn`: the client's, and before it those that the file may still hold, since it
+    // couldn't be written.
+    std::vector<std::string> tokens;
 };
 
 class sharedClients {

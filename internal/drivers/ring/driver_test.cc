@@ -156,6 +156,7 @@ TEST_F(Ring, ATokenIsSavedAfterEachTimeThatTheFileWasSpoilt) {
         EXPECT_EQ(Ask(*bridge), "ok");
         EXPECT_EQ(Ask(*bridge), "ok");
         home.SetAccounts(whole);
+        EXPECT_EQ(SharedClient(home.Home, "me@x").value(), bridge) << "it has the latest token";
         home.Home.Shared.Of<driver::Unsaved>()->Flush(home.Home);
         EXPECT_EQ(Saved().Refresh, LastToken());
     }

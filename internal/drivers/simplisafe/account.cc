@@ -259,19 +259,23 @@ void Describe(json::Fields& fields, Account& account) {
 
 std::unique_ptr<Client> Resume(const Context& life, const driver::Home& home,
                                const Account& account) {
-    // The client calls these one at a time.
-    const auto latest = std::make_shared<std::string>(account.Token.Refresh);
-    const auto save = [home, userID = account.UserID, latest](const Token& token) {
-        const auto spent = std::exchange(*latest, token.Refresh);
-        if (const auto saved = saveToken(home, userID, token); !saved) {
-            home.Logf(Format("simplisafe: {}", saved.error()));
-            home.Shared.Of<driver::Unsaved>()->Put(
-                {std::string(Accounts.Key), spent, token.Refresh});
-        }
+    // The client's, and before it those that the file may still hold, since it couldn't be written.
+    // The client calls these functions one at a time.
+    const auto tokens = std::make_shared<std::vector<std::string>>(1, account.Token.Refresh);
+    const auto save = [home, userID = account.UserID, tokens](const Token& token) {
+        const auto spent = tokens->back();
+        const auto saved = saveToken(home, userID, token);
+        if (saved) tokens->clear();
+        tokens->push_back(token.Refresh);
+        if (saved) return;
+        home.Logf(Format("simplisafe: {}", saved.error()));
+        home.Shared.Of<driver::Unsaved>()->Put({std::string(Accounts.Key), spent, token.Refresh});
     };
-    const auto load = [home, userID = account.UserID, latest] {
+    const auto load = [home, userID = account.UserID, tokens]() -> Token {
         auto saved = savedToken(home, userID);
-        if (!saved.Refresh.empty()) *latest = saved.Refresh;
+        if (std::ranges::count(*tokens, saved.Refresh) > 0)
+            return {};  // nobody has signed in again
+        if (!saved.Refresh.empty()) *tokens = {saved.Refresh};
         return saved;
     };
     return std::make_unique<Client>(life, home.NewClient({}), account.Token,

@@ -114,6 +114,22 @@ TEST_F(Driving, AnAnswerWithoutTheListDeletesNothing) {
     }
 }
 
+TEST_F(Driving, ATokenThatCouldNotBeSavedIsNotGivenUpForAnOlderOne) {
+    const auto root = Context::Root(home.Clock);
+    save("control");
+    const auto client = Resume(root, home.Home, saved());
+    const auto whole = home.AccountsText();
+    home.SetAccounts(whole + ",");
+    EXPECT_TRUE(api::Sensors(root, *client, 5));
+    home.SetAccounts(whole);
+    home.Web.Answer(tokenUrl, kit::Reply("", 429));
+    for (int time = 0; time < 2; time++) {
+        home.Clock.Advance(2h);
+        EXPECT_FALSE(api::Sensors(root, *client, 5));
+    }
+    EXPECT_EQ(client->Token().Refresh, "r1");
+}
+
 TEST_F(Driving, TheCardAsksAgainAfterAFailure) {
     const auto card = home.Card("simplisafe");
     save("read-only");
