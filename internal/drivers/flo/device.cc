@@ -158,8 +158,8 @@ Result<void> Device::setValve(bool open) {
 Result<void> Device::relay(const Context& context, bool open) {
     auto sent = client.SetValve(context, device.ID, open);
     if (!sent) logf(Format("flo {}: {} the valve: {}", device.ID, verb(open), sent.error()));
-    firstCheck.Set(untilFirstCheck);
     secondCheck.Set(untilSecondCheck);
+    firstCheck.Set(untilFirstCheck);  // last: a test that sees it may move the clock
     if (sent || Answered(sent.error())) return sent;
     return Error(sent.error().Text(), driver::ErrUnanswered);
 }
