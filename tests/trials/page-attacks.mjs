@@ -16,10 +16,12 @@ trial("the sixth wrong code, password or hook token meets the limiter, which spa
     assert.match((await setup(await setupCode(box))).text, /Too many wrong codes\. Try again in 1\d minutes/);
     await signIn(box, home.host("laptop"));
 
-    // All at once: those that are still being checked count.
-    const guesses = await Promise.all(Array.from({ length: 9 }, () => post("guest", "/login", { password: "guess" })));
-    assert.equal(guesses.filter(({ text }) => /Too many wrong passwords/.test(text)).length, 4);
+    // Of one device only a few are checked at once, and the others are told to try again.
+    const guess = () => post("guest", "/login", { password: "guess" });
+    await Promise.all(Array.from({ length: 9 }, guess));
+    for (let more = 0; more < 4; more++) await guess();
     assert.match((await post("guest", "/login", { password })).text, /Too many wrong passwords/);
+    assert.equal(box.process.lines.filter(line => line.includes("wrong password from")).length, 5);
 
     const hook = () => post("laptop", "/hook/0123456789abcdef", {});
     assert.deepEqual((await fiveTimes(hook)).map(({ status }) => status), Array(5).fill(404));

@@ -80,6 +80,7 @@ void Hold::take(const hap::Value& value) {
 
 void Hold::release() {
     awaited.clear();
+    patienceOver.Stop();
     if (!reported.IsNothing()) Char->SetValue(reported);
 }
 

@@ -140,8 +140,8 @@ void Device::Run(const Context& context) {
         const auto on = isOn(polling);
         if (polling.Ended()) return polling.Cause();
         const bool isStranger = !on && Is(on.error(), driver::ErrStranger);
-        if (on || isStranger) Report(on ? Result<void>() : on.error());
         if (!isStranger) power.Answer(on);
+        if (on || isStranger) Report(on ? Result<void>() : on.error());
         return {};
     });
 }
