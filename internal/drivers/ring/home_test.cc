@@ -291,7 +291,7 @@ TEST(CloudDevices, ALightIsHeldAndTakenBack) {
 
     EXPECT_EQ(at.Write(18, true), "ok");
     ASSERT_TRUE(at.log.Await("ring camera 7: light: ring: HTTP 404"));
-    EXPECT_EQ(at.Values(), "18=false");
+    EXPECT_TRUE(at.Becomes("18=false"));
 
     at.web.Answer(address, Reply(""));
     EXPECT_EQ(at.WriteThrough(18, true), "PUT " + address);
@@ -447,7 +447,7 @@ TEST(CloudDevices, AnOlderModeDoesNotUndoAWrite) {
     at.web.Answer(address, Reply("", 500));
     EXPECT_EQ(at.Write(19, 3), "ok");
     ASSERT_TRUE(at.log.Await("ring Thing: ring: HTTP 500"));
-    EXPECT_EQ(at.Values(), "18=1 19=1");
+    EXPECT_TRUE(at.Becomes("18=1 19=1"));
     at.Poll(nothing);
     const auto told = at.log.Text();
     at.Poll(nothing);
