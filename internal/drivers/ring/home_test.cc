@@ -45,6 +45,7 @@ struct rig {
         web.Answer(fake::ListingURL, listing);
         if (runner) {
             clock.AwaitTimer(20s);
+            while (polls.TryPop()) continue;
             clock.Advance(20s);
         } else {
             Start();
@@ -298,6 +299,8 @@ TEST(CloudDevices, ALightIsHeldAndTakenBack) {
     EXPECT_EQ(at.Poll(dark), "18=true");
     EXPECT_EQ(at.Poll(camera(R"("led_status":"off","alerts":{"connection":"offline"})")),
               "unreachable 18=true");
+    at.clock.Advance(20s);  // a minute after the write
+    EXPECT_TRUE(at.Becomes("unreachable 18=false"));
     EXPECT_EQ(at.Poll(dark), "18=false");
 
     at.WriteThrough(18, true);
