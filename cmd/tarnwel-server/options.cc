@@ -203,9 +203,9 @@ void applySettings(options& options, const Logf& logf) {
         leaveOut("discover: it needs -api or -ui");
     }
     options.settings = std::move(settings);
-    if (unfit.empty() && saved->Faults.empty()) return;
+    if (unfit.empty() && saved->Lost.empty()) return;
     keepCounts(options, [&unfit = unfit, &saved](const std::string& option) {
-        return unfit.contains(option) || saved->HasLost(option);
+        return unfit.contains(option) || saved->Lost.contains(option);
     });
 }
 

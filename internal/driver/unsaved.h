@@ -1,6 +1,9 @@
 #pragma once
 
+#include <algorithm>
 #include <string>
+#include <string_view>
+#include <utility>
 #include <vector>
 
 #include "base/context.h"
@@ -41,6 +44,22 @@ private:
     bool hasNew GUARDED_BY(mutex) = false;  // since Run last looked
 
     Mutex keeping;  // held while the file is compared and written
+};
+
+// The refresh tokens of one client: its latest, and before it those that the file may still hold,
+// since it couldn't be written. So another one there is a person's new sign-in. For one thread at a
+// time.
+class OwnTokens {
+public:
+    explicit OwnTokens(std::string saved) : tokens{std::move(saved)} {}
+
+    bool Has(std::string_view token) const { return std::ranges::count(tokens, token) > 0; }
+    const std::string& Latest() const { return tokens.back(); }
+    void Saved(std::string token) { tokens = {std::move(token)}; }
+    void NotSaved(std::string token) { tokens.push_back(std::move(token)); }
+
+private:
+    std::vector<std::string> tokens;
 };
 
 }  // namespace tarnwel::driver

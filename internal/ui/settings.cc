@@ -66,16 +66,15 @@ Result<Settings> decode(const Bytes& content) {
     }
     Settings settings;
     std::set<std::string_view> known;
-    forEach([&](const char*, const char* name, auto saved, auto, ofDefault) {
+    forEach([&](const char* option, const char* name, auto saved, auto, ofDefault) {
         known.insert(name);
         const auto* const member = object->Find(name);
-        if (member != nullptr && member->IsNull()) {
-            settings.Faults.push_back(Format("{}: null", name));
-        }
-        if (const auto read = json::Read((*object)[name], settings.*saved); !read) {
-            (settings.*saved).reset();
-            settings.Faults.push_back(Format("{}: {}", name, read.error()));
-        }
+        if (member == nullptr) return;
+        const auto read = member->IsNull() ? Error("null") : json::Read(*member, settings.*saved);
+        if (read) return;
+        (settings.*saved).reset();
+        settings.Faults.push_back(Format("{}: {}", name, read.error()));
+        settings.Lost.insert(option);
     });
     for (const auto& member : object->Members()) {
         if (known.contains(member.Name)) continue;
@@ -90,7 +89,7 @@ Values overlay(const Settings& settings, Values running, const std::set<std::str
         if (without.contains(option)) return;
         if (settings.*saved) {
             running.*value = *(settings.*saved);
-        } else if (rule == ofDefault::Left && !settings.HasLost(option)) {
+        } else if (rule == ofDefault::Left && !settings.Lost.contains(option)) {
             running.*value = {};
         }
     });
@@ -106,12 +105,6 @@ Values overlay(const Settings& settings, Values running, const std::set<std::str
 void Describe(json::Fields& fields, Settings& settings) {
     forEach([&](const char*, const char* name, auto saved, auto, ofDefault) {
         fields(name, settings.*saved, json::OmitEmpty);
-    });
-}
-
-bool Settings::HasLost(std::string_view option) const {
-    return std::ranges::any_of(Faults, [&](std::string_view fault) {
-        return fault.starts_with(Format("{}: ", option)) || fault.starts_with(SettingsFile);
     });
 }
 
@@ -172,7 +165,7 @@ Result<std::vector<std::string>> SaveValues(const std::string& stateFolder, cons
     // Homes forget the accessories that they find missing.
     auto written = options;
     for (const auto& count : helper::countOptions()) {
-        if (saved.HasLost(count.Name)) written.emplace_back(count.Name);
+        if (!decoded || saved.Lost.contains(count.Name)) written.emplace_back(count.Name);
     }
     TRY(SaveSettings(path, saved.with(values, written)));
     return saved.Faults;

@@ -71,8 +71,7 @@ struct Settings {
 
     // What in the file was mistyped or unknown, and so counts as not saved.
     std::vector<std::string> Faults;
-    // Whether the file may hold a value of this option that can't be read.
-    bool HasLost(std::string_view option) const;
+    std::set<std::string, std::less<>> Lost;  // the options whose values were mistyped
 
     struct Applied {
         ui::Values Values;

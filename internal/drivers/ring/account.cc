@@ -1,9 +1,7 @@
 #include "internal/drivers/ring/account.h"
 
-#include <algorithm>
 #include <map>
 #include <utility>
-#include <vector>
 
 #include "base/text.h"
 #include "internal/driver/unsaved.h"
@@ -71,11 +69,11 @@ public:
         : fileStore(from, account.Email, account.HardwareID),
           unsaved(from.Shared.Of<driver::Unsaved>()),
           turn(std::move(turn)),
-          tokens{account.Refresh} {}
+          tokens(account.Refresh) {}
 
     // With the turn held.
     bool Knows(const Account& account) const {
-        return account.HardwareID == hardwareID && isOwn(account.Refresh);
+        return account.HardwareID == hardwareID && tokens.Has(account.Refresh);
     }
 
     void Save(const std::string& token) override {
@@ -85,33 +83,27 @@ public:
             account.Refresh = token;
             return {};
         });
-        const auto spent = tokens.back();
-        const bool waits =
-            !saved && !Is(saved.error(), errSuperseded) && !Is(saved.error(), errNoAccount);
-        if (!waits) tokens.clear();
-        tokens.push_back(token);
-        if (!waits) return;
+        if (saved || Is(saved.error(), errSuperseded) || Is(saved.error(), errNoAccount)) {
+            return tokens.Saved(token);
+        }
         home.Logf(Format("ring: the new refresh token isn't saved yet: {}", saved.error()));
-        unsaved->Put({std::string(Accounts.Key), spent, token});
+        unsaved->Put({std::string(Accounts.Key), tokens.Latest(), token});
+        tokens.NotSaved(token);
     }
 
     // Nothing when it is one of the client's own, which no longer counts.
     std::string Reload() override {
         const MutexLock lock(*turn);
         auto token = fileStore::Reload();
-        if (isOwn(token)) return "";
-        if (!token.empty()) tokens = {token};
+        if (tokens.Has(token)) return "";
+        if (!token.empty()) tokens.Saved(token);
         return token;
     }
 
 private:
-    bool isOwn(const std::string& token) const { return std::ranges::count(tokens, token) > 0; }
-
     const std::shared_ptr<driver::Unsaved> unsaved;
     const std::shared_ptr<Mutex> turn;
-    // Guarded by `turn`: the client's, and before it those that the file may still hold, since it
-    // couldn't be written.
-    std::vector<std::string> tokens;
+    driver::OwnTokens tokens;  // guarded by `turn`
 };
 
 class sharedClients {

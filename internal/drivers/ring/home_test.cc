@@ -45,7 +45,7 @@ struct rig {
         web.Answer(fake::ListingURL, listing);
         if (runner) {
             clock.AwaitTimer(20s);
-            while (polls.TryPop()) continue;
+            while (polls.TryPop()) continue;  // those that nobody has asked for
             clock.Advance(20s);
         } else {
             Start();

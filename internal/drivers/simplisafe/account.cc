@@ -259,23 +259,20 @@ void Describe(json::Fields& fields, Account& account) {
 
 std::unique_ptr<Client> Resume(const Context& life, const driver::Home& home,
                                const Account& account) {
-    // The client's, and before it those that the file may still hold, since it couldn't be written.
     // The client calls these functions one at a time.
-    const auto tokens = std::make_shared<std::vector<std::string>>(1, account.Token.Refresh);
+    const auto tokens = std::make_shared<driver::OwnTokens>(account.Token.Refresh);
     const auto save = [home, userID = account.UserID, tokens](const Token& token) {
-        const auto spent = tokens->back();
         const auto saved = saveToken(home, userID, token);
-        if (saved) tokens->clear();
-        tokens->push_back(token.Refresh);
-        if (saved) return;
+        if (saved) return tokens->Saved(token.Refresh);
         home.Logf(Format("simplisafe: {}", saved.error()));
-        home.Shared.Of<driver::Unsaved>()->Put({std::string(Accounts.Key), spent, token.Refresh});
+        home.Shared.Of<driver::Unsaved>()->Put(
+            {std::string(Accounts.Key), tokens->Latest(), token.Refresh});
+        tokens->NotSaved(token.Refresh);
     };
     const auto load = [home, userID = account.UserID, tokens]() -> Token {
         auto saved = savedToken(home, userID);
-        if (std::ranges::count(*tokens, saved.Refresh) > 0)
-            return {};  // nobody has signed in again
-        if (!saved.Refresh.empty()) *tokens = {saved.Refresh};
+        if (tokens->Has(saved.Refresh)) return {};  // nobody has signed in again
+        if (!saved.Refresh.empty()) tokens->Saved(saved.Refresh);
         return saved;
     };
     return std::make_unique<Client>(life, home.NewClient({}), account.Token,
