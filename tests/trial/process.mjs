@@ -3,7 +3,7 @@
 import { spawn } from "node:child_process";
 import { EventEmitter, once } from "node:events";
 import { createInterface } from "node:readline";
-import { setTimeout as sleep } from "node:timers/promises";
+import { setImmediate as nextTurn, setTimeout as sleep } from "node:timers/promises";
 import { inspect, isDeepStrictEqual } from "node:util";
 
 export const timeout = 60_000;  // of every wait, in milliseconds; the machine may be very busy
@@ -58,6 +58,7 @@ export class Process {
     async until(what, find) {
         const signal = AbortSignal.timeout(timeout);
         for (;;) {
+            if (signal.aborted) await nextTurn();  // this process may have been too busy to read what was said in time
             const found = find();
             if (found !== undefined) return found;
             if (this.status !== undefined) throw new Error(`${this.name} ended (${this.status}) before ${what}`);
