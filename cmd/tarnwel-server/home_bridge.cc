@@ -64,7 +64,6 @@ Result<undo> homeServer::runBridge() {
         return undo();
     }
     bridgeRun = *std::move(begun);
-    bridgeFault = bridgeRun->MainFault();
     return undo([this] { bridgeRun.reset(); });
 }
 

@@ -116,7 +116,7 @@ private:
     std::unique_ptr<helper::Helper> helper;
     std::unique_ptr<node::Node> node;
     std::unique_ptr<bridgerun::Run> bridgeRun;  // these two may be missing
-    std::string bridgeFault;                    // why the first is, or lacks its main server
+    std::string bridgeFault;                    // why the first is
     std::unique_ptr<matterbridge::Bridge> mirror;
     bool lacksBridged = false;  // the mirror's devices, which homes know
 

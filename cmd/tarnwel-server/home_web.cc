@@ -79,7 +79,7 @@ ui::Status homeServer::pageStatus(const std::string& zoneName) const {
                       .Unsaved = state->Failure(),
                       .API = apiAddress,
                       .Bridge = bridgeStatus(),
-                      .BridgeFault = bridgeFault};
+                      .BridgeFault = bridgeRun ? bridgeRun->MainFault() : bridgeFault};
     for (const auto& address : responder->Addresses()) status.Addrs.push_back(address.Text());
     for (const auto& fabric : state->Now().Device.Fabrics) {
         status.Homes.push_back({fabric.Index, fabric.VendorID, fabric.Label});

@@ -27,9 +27,16 @@ struct Run::started {
 struct Run::listening {
     bridge::Bridge& Bridge;
     uint16_t Port;
+    std::string Fault;                           // why the port can't be had yet; or ""
     std::unique_ptr<net::TcpListener> Listener;  // until it serves
     std::function<void(const Error&)> Failed;
     tarnwel::Thread Thread;
+
+    Result<void> Open() {
+        TRY(Listener, net::TcpListener::Listen({net::Address::Any6(), Port}));
+        Port = Listener->Local().Port;
+        return {};
+    }
 };
 
 namespace {
@@ -244,11 +251,13 @@ void Run::publishUnsaved() {
 
 Result<Served> Run::listen(bridge::Bridge& bridge, int port,
                            std::function<void(const Error&)> failed) {
-    TRY(auto listener,
-        net::TcpListener::Listen({net::Address::Any6(), static_cast<uint16_t>(port)}));
-    const uint16_t got = listener->Local().Port;
-    servers.push_back({bridge, got, std::move(listener), std::move(failed), {}});
-    return Served{.Bridge = &bridge, .Port = got};
+    servers.push_back({bridge, static_cast<uint16_t>(port), "", nullptr, std::move(failed), {}});
+    auto& server = servers.back();
+    if (const auto opened = server.Open(); !opened) {
+        server.Fault = opened.error().Text();
+        return opened.error();
+    }
+    return Served{.Bridge = &bridge, .Port = server.Port};
 }
 
 std::function<void(const Error&)> Run::logAs(std::string label) const {
@@ -261,9 +270,8 @@ void Run::listenForMain() {
     if (auto served = listen(bridge, config.Port, config.Failed)) {
         main = *std::move(served);
     } else {
-        main.Bridge = &bridge;
-        mainFault = served.error().Text();
-        logf(Format("bridge: {}; only the main bridge isn't running", mainFault));
+        main = {.Bridge = &bridge, .Port = config.Port, .Key = "", .Accessories = {}};
+        logf(Format("bridge: {}; only the main bridge isn't running", served.error()));
     }
     main.Accessories = bridges.front().Accessories;
 }
@@ -299,17 +307,40 @@ void Run::serve() {
     advertise();
     for (auto& server : servers) {
         server.Thread = Thread("homekit", [this, &server] {
+            if (!server.Listener && !awaitPort(server)) return;
             const auto ended = server.Bridge.Server->Serve(std::move(server.Listener));
             if (!ended && !life.Ended()) server.Failed(ended.error());
         });
     }
 }
 
+// The port may be that of another program's connection, which ends some time.
+bool Run::awaitPort(listening& server) {
+    do {
+        if (!Sleep(life, retryAfter)) return false;
+    } while (!server.Open());
+    {
+        const MutexLock lock(advertising);
+        server.Fault.clear();
+    }
+    advertise();
+    logf(Format("bridge: TCP port {} is free now, and {} runs", server.Port,
+                server.Bridge.Server->Name));
+    return true;
+}
+
+std::string Run::MainFault() const {
+    const MutexLock lock(advertising);
+    return servers.front().Fault;
+}
+
 void Run::advertise() {
     MutexLock lock(advertising);
     if (life.Ended()) return;
     std::vector<mdns::Service> records;
-    for (const auto& server : servers) records.push_back(server.Bridge.Service(server.Port));
+    for (const auto& server : servers) {
+        if (server.Fault.empty()) records.push_back(server.Bridge.Service(server.Port));
+    }
     const auto set = config.Advertise(std::move(records));
     lock.Unlock();
     if (!set) logf(Format("bridge: mdns: {}", set.error()));
@@ -330,7 +361,7 @@ void Run::announce() const {
             "tab shows it and their QR codes, or tarnwel-server bridge pin",
             toPair.size(), JoinTexts(toPair, ", ")));
     }
-    if (main.Port == 0) return;
+    if (!MainFault().empty()) return;
     logf(Format(
         "HomeKit bridge on TCP port {} with {} devices, {}", main.Port, main.Accessories.size(),
         main.Server().Paired() ? "paired"

@@ -29,10 +29,10 @@ struct Config {
     std::function<void(const Error&)> Failed;  // the main bridge has stopped serving
 };
 
-// A server that listens: the main bridge, a child bridge or a camera.
+// A server: the main bridge, a child bridge or a camera.
 struct Served {
     bridge::Bridge* Bridge = nullptr;
-    uint16_t Port = 0;                           // 0 of a main bridge that can't listen
+    uint16_t Port = 0;
     std::string Key;                             // of a camera
     std::vector<hap::AccessoryPtr> Accessories;  // of a bridge, without its own
 
@@ -52,7 +52,7 @@ public:
     ~Run();  // waits for all callbacks and loops
 
     const Served& Main() const { return main; }
-    const std::string& MainFault() const { return mainFault; }  // why it doesn't listen; or ""
+    std::string MainFault() const;  // why it doesn't listen yet; or ""
     const std::vector<Served>& Children() const { return children; }
     const std::vector<Served>& Cameras() const { return cameras; }
     const std::vector<matterbridge::Source>& Sources() const { return sources; }
@@ -81,6 +81,7 @@ private:
     void listenForChild(const carrier& child, const Result<void>& published);
     void listenForCamera(const driver::CamServer& camera, const Result<void>& published);
     void serve();
+    bool awaitPort(listening& server);
     void advertise();
     void announce() const;
     std::function<void(const Error&)> logAs(std::string label) const;
@@ -95,13 +96,12 @@ private:
     std::list<listening> servers;
 
     Served main;
-    std::string mainFault;
     std::vector<Served> children;
     std::vector<Served> cameras;
     std::vector<matterbridge::Source> sources;
 
-    Mutex advertising;  // so that an older list never follows a newer one
-    Thread saving;      // what the disk has refused
+    mutable Mutex advertising;  // guards the servers' faults; no older list follows a newer one
+    Thread saving;              // what the disk has refused
     std::vector<std::function<Result<void>()>> unsaved;  // to be published again
     Thread publishing;
 };

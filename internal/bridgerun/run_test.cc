@@ -10,6 +10,7 @@
 #include "internal/driver/kit/camera.h"
 #include "internal/driver/kit/saved.h"
 #include "tests/homekit/controller.h"
+#include "tests/kit/clock.h"
 #include "tests/kit/console.h"
 #include "tests/kit/folder.h"
 #include "tests/kit/log.h"
@@ -17,6 +18,8 @@
 
 namespace tarnwel::bridgerun {
 namespace {
+
+using namespace std::chrono_literals;
 
 // Drivers whose lists hold only names. What they make tells the log when it is used and goes.
 constexpr driver::SavedList<std::string> lamps{"lamp"};
@@ -109,6 +112,9 @@ struct Bridges : testing::Test {
     std::unique_ptr<bridgerun::Run> Running;
 
     std::string Start(std::string_view accounts, uint16_t port = 0) {
+        return Start(Context::Root(Clock), accounts, port);
+    }
+    std::string Start(const Context& context, std::string_view accounts, uint16_t port) {
         Running.reset();
         Folder.Write("bridge/accounts.json", accounts);
         const auto advertise = [this](const std::vector<mdns::Service>& records) {
@@ -118,8 +124,7 @@ struct Bridges : testing::Test {
             }));
             return Result<void>();
         };
-        auto run = bridgerun::Run::Start(Context::Root(Clock),
-                                         {Drivers, Home, {}, "1.2.3", port, advertise});
+        auto run = bridgerun::Run::Start(context, {Drivers, Home, {}, "1.2.3", port, advertise});
         if (!run) return run.error().Text();
         Running = *std::move(run);
         return "ok";
@@ -266,6 +271,22 @@ TEST_F(Bridges, APortThatIsTakenCostsOnlyItsServer) {
     EXPECT_EQ(Start(R"({"lamp":["A"]})"), "ok");
     EXPECT_TRUE(Log.Has("child bridge Den: "));
     EXPECT_EQ(Advertised.Text(), "Tar\n");
+}
+
+TEST_F(Bridges, APortThatIsFreeAgainIsServed) {
+    auto other = net::TcpListener::Listen({net::Address::Any6(), 0}).value();
+    const uint16_t port = other->Local().Port;
+    kit::FakeClock clock;
+    ASSERT_EQ(Start(Context::Root(clock), "{}", port), "ok");
+    EXPECT_EQ(Advertised.Text(), "\n");
+    other.reset();
+    clock.AwaitTimer(10s);
+    clock.Advance(10s);
+    ASSERT_TRUE(Log.Await("is free now"));
+    EXPECT_EQ(Running->MainFault(), "");
+    EXPECT_EQ(Advertised.Text(), "\nTar\n");
+    EXPECT_EQ(Pair(Running->Main()), "ok");
+    Running.reset();
 }
 
 TEST_F(Bridges, MalformedFilesStopTheStartButNotThePin) {

@@ -41,7 +41,7 @@ struct Child {
 };
 
 struct BridgeStatus {
-    int Port = 0;  // 0: it can't listen, as the BridgeFault says
+    int Port = 0;
     bool Paired = false;
     std::vector<Device> Devices;
     std::vector<Camera> Cameras;
@@ -58,7 +58,7 @@ struct Status {
     std::string Unsaved;                 // why the disk takes no changes now; "": it does
     std::string API;                     // where the settings API listens; "": it is off
     std::optional<BridgeStatus> Bridge;  // none: the HomeKit bridge is off
-    std::string BridgeFault;             // why it isn't running, although it is on
+    std::string BridgeFault;             // why it, or its main server, isn't running though on
 };
 
 // What is typed or scanned into a home app to pair.

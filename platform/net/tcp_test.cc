@@ -140,6 +140,13 @@ TEST_F(Tcp, APortHasOneListenerAndIsFreeAtOnce) {
     EXPECT_TRUE(TcpListener::Listen(at));
 }
 
+// Our servers' ports are among those that the system gives to outgoing connections.
+TEST_F(Tcp, AConnectionLeavesItsPortToListeners) {
+    const auto pair = connect();
+    const auto own = Endpoint::Parse(pair.Client->Local()).value();
+    EXPECT_TRUE(TcpListener::Listen({Address::Any6(), own.Port}));
+}
+
 TEST_F(Tcp, AcceptWaitsOutAShortageOfFiles) {
     rlimit usual;
     getrlimit(RLIMIT_NOFILE, &usual);
