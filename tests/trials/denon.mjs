@@ -5,18 +5,6 @@ import { addByCard, assertIdsStay, fakesToFail, forAll, noResponse, received, vi
 
 const macOf = number => `00:05:cd:00:00:0${number}`;
 
-// A fake that is slow to read sees commands closer together than they were sent; one good start proves it.
-function assertOpening(box, fake) {
-    return eventually(async () => {
-        const first = fake.messages.length;
-        await box.restart();
-        await fake.until("MU?", () => fake.messages.slice(first).find(({ command }) => command === "MU?"));
-        const pieces = fake.messages.slice(first).filter(({ octets }) => octets);
-        assert.deepEqual(pieces.map(({ octets }) => octets), ["PW?\r", "SI?\r", "MV?\r", "MU?\r"]);
-        return pieces.slice(1).every(({ at }, before) => at - pieces[before].at >= 59.5);
-    });
-}
-
 trial("it is added both ways, obeys, tells of changes, and keeps its ids", async home => {
     const box = home.box();
     await home.host("attic").fake("denon", macOf(1));
@@ -29,7 +17,8 @@ trial("it is added both ways, obeys, tells of changes, and keeps its ids", async
     assert.equal((await card.submit({ host: "den#x" })).error, '"den#x" isn\'t an IP address');
     assert.equal((await card.submit({ host: "box" })).error, "no Denon or Marantz receiver answers at box");
     assert.match((await addByCard(box, "denon", { host: "den", name: "Den" })).text, /Den \(receiver\)/);
-    await assertOpening(box, fake);
+    await box.restart();
+    for (const command of ["PW?", "SI?", "MV?", "MU?"]) await fake.heard({ command, port: 23 });
 
     const phone = await home.homekit(box);
     const [active, input, key] = await Promise.all(["active", "active-identifier", "remote-key"].map(kind => phone.find("Den", kind, "television")));

@@ -64,8 +64,9 @@ trial("it is paired both ways, obeys, tells of changes, and keeps its ids", asyn
     await active.write(0);
     await fake.heard({ request: "system/turnOff" });
     await active.write(1);
+    // Six packets, and as many again if a poll still finds it off.
     await eventually(async () => (await received(fake, "wakeUp")).length >= 6);
-    assert.deepEqual(await received(fake, "wakeUp"), Array(6).fill("d8ab5599280435079d4106b6b05572d96abc2d18e4dd1116478d317364502f83"));
+    assert.deepEqual([...new Set(await received(fake, "wakeUp"))], ["d8ab5599280435079d4106b6b05572d96abc2d18e4dd1116478d317364502f83"]);
 
     assert.deepEqual(await keysSent(fake), [undefined, undefined, keyOf(mac)]);
     await assertKeptSecret(box, keyOf(mac), "/add/lgwebos");

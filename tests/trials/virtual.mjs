@@ -42,10 +42,10 @@ trial("nothing is written while it can't be saved, but the delay ends in time", 
     await on.write(true);
 
     const makeWritable = await box.readOnly();
-    await assert.rejects(on.write(false), { status: -70402 });
-    assert.equal(await on.read(), true);
     await on.event(false);
     await box.logged(/virtual: persist state: .*; Fan is off, which is saved later/);
+    await assert.rejects(on.write(true), { status: -70402 });
+    assert.equal(await on.read(), false);
 
     await makeWritable();
     await eventually(() => !box.load(states).devices.fan);

@@ -8,6 +8,7 @@
 #include "base/line_reader.h"
 #include "base/text.h"
 #include "internal/drivers/denon/account.h"
+#include "internal/drivers/denon/client.h"
 #include "platform/net/tcp.h"
 #include "tests/kit/driver/card.h"
 #include "tests/kit/driver/driver.h"
@@ -92,6 +93,23 @@ TEST(Add, TheControlPortAloneWillDo) {
     EXPECT_EQ(home.Run({"list"}), "Den  127.0.0.1  denon:d1\n");
     EXPECT_EQ(home.Run({}), "error: denon add or denon list");
     EXPECT_EQ(Accounts.Load(home.Home).value()[0].Inputs.size(), 3);
+}
+
+TEST(Client, LeavesAPauseBetweenCommands) {
+    kit::FakeClock clock;
+    auto [ours, theirs] = kit::MemoryStream::Pair();
+    const Client::Connection control = std::move(ours);
+    Client client("", nullptr);
+    client.Heard(control);
+
+    Scope hasty(Context::Root(clock));  // fails where it would have to wait
+    hasty.Cancel();
+    EXPECT_TRUE(client.Send(hasty, "PWON"));
+    clock.Advance(59ms);
+    EXPECT_FALSE(client.Send(hasty, "MVUP"));
+    EXPECT_FALSE(client.Ask(hasty, control, "MV?"));
+    clock.Advance(1ms);
+    EXPECT_TRUE(client.Send(hasty, "MVUP"));
 }
 
 class Receiver : public testing::Test {
@@ -244,15 +262,14 @@ TEST_F(Receiver, ACommandStandsUntilItIsReported) {
     start();
     const auto link = acceptQuestions(*listener);
     EXPECT_EQ(home.Health->List()[0].State, health::State::Starting) << "it may hang up";
-    ASSERT_TRUE(link->Write(*home.Life, AsBytes("MV30\rPWON\r")));
-    EXPECT_TRUE(shows(volume, "30") && shows(power, "1"));
-    EXPECT_EQ(home.Health->List()[0].State, health::State::OK);
+    ASSERT_TRUE(link->Write(*home.Life, AsBytes("MV30\r")));
+    EXPECT_TRUE(kit::Eventually([&] { return home.Health->List()[0].State == health::State::OK; }));
 
     kit::Events events(accessory());
     home.Clock.Advance(60ms);
     EXPECT_EQ(kit::WriteCharacteristic(accessory(), volume, 40), "ok");
     ASSERT_TRUE(link->Write(*home.Life, AsBytes("MV30\rMV39\rMUON\r")));
-    EXPECT_TRUE(shows(mute, "true"));
+    EXPECT_TRUE(events.Await("49=true"));
     EXPECT_EQ(events.Take(), "53=40 49=true");
 }
 

@@ -244,6 +244,7 @@ TEST_F(LG, IsWellOnlyOnceItHasAnswered) {
 
     fakeTV tv(3000, Security::Plain);
     tv.Answer("getVolume", "");  // as one that goes off meanwhile
+    home.Clock.AwaitTimer(30s);
     home.Clock.Advance(30s);
     ASSERT_TRUE(tv.Heard.Await("getVolume"));
     home.Clock.Advance(10s);

@@ -6,6 +6,7 @@
 
 #include "base/text.h"
 #include "base/thread.h"
+#include "base/wait.h"
 #include "internal/drivers/ratgdo/events.h"
 #include "tests/kit/driver/driver.h"
 
@@ -121,6 +122,7 @@ TEST_F(Ratgdo, ATapAgainstTheMotionStops) {
 TEST_F(Ratgdo, CommandsGoOneAfterTheOtherInHomesOrder) {
     after(state(R"("id":"cover-door","state":"CLOSED")"));
     std::string story;
+    Signal opened;
     Thread other;
     home.Web.Handle("http://[::1]/cover/door/open", [&](const Context&, const auto&) {
         story += "open ";
@@ -129,11 +131,13 @@ TEST_F(Ratgdo, CommandsGoOneAfterTheOtherInHomesOrder) {
         story += "opened ";
         return Reply("");
     });
-    home.Web.Handle("http://[::1]/cover/door/close", [&](const Context&, const auto&) {
+    home.Web.Handle("http://[::1]/cover/door/close", [&](const Context& context, const auto&) {
         story += "close";
+        EXPECT_TRUE(opened.Wait(context));  // what Home shows is that of the write that ends last
         return Reply("");
     });
     write(34, 0);
+    opened.Set();
     other.Join();
     EXPECT_EQ(story, "open opened close");
     EXPECT_TRUE(kit::ValuesText(*home.Running.Accessories.at(0)).starts_with("33=1 34=1"));

@@ -9,7 +9,6 @@
 #include "base/wait.h"
 #include "tests/kit/accessory/accessory.h"
 #include "tests/kit/clock.h"
-#include "tests/kit/eventually.h"
 #include "tests/kit/log.h"
 
 namespace tarnwel::virtualdev {
@@ -43,13 +42,14 @@ struct bench {
     bool IsOn() const { return kit::ValuesText(*Outlet->Accessory()) == "18=true 19=true"; }
     bool IsOff() const { return kit::ValuesText(*Outlet->Accessory()) == "18=false 19=false"; }
 
-    // Its timer stands at exactly that time.
+    // Its timer stands at exactly that time, and what it does is saved.
     void ExpectOffAfter(Duration time) {
         Clock.Advance(time - 1ms);
         Clock.AwaitTimer(1ms);
         EXPECT_TRUE(IsOn());
         Clock.Advance(1ms);
-        EXPECT_TRUE(kit::Eventually([&] { return IsOff(); }));
+        EXPECT_TRUE(Saves.Await("off"));
+        EXPECT_TRUE(IsOff());
     }
 
     kit::FakeClock Clock;
@@ -95,6 +95,7 @@ TEST(Device, WithAFullDiskOnlyADelayTurnsItOff) {
     EXPECT_EQ(at.Write(true), "ok");
     at.DiskFull = true;
     EXPECT_EQ(at.Write(false), "-70402");
+    EXPECT_TRUE(at.IsOn());
 
     at.Clock.Advance(10s);
     ASSERT_TRUE(

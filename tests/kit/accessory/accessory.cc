@@ -3,6 +3,7 @@
 #include <utility>
 
 #include "base/text.h"
+#include "tests/kit/eventually.h"
 
 namespace tarnwel::kit {
 
@@ -170,6 +171,13 @@ Events::Events(const hap::Accessory& accessory) : recorded(std::make_shared<reco
 std::string Events::Take() {
     const MutexLock lock(recorded->mutex);
     return std::exchange(recorded->text, "");
+}
+
+bool Events::Await(std::string_view event) const {
+    return Eventually([&] {
+        const MutexLock lock(recorded->mutex);
+        return recorded->text.ends_with(event);
+    });
 }
 
 }  // namespace tarnwel::kit

@@ -55,6 +55,9 @@ public:
     explicit Events(const hap::Accessory& accessory);
 
     std::string Take();  // those since the last call: "17=true 18=50"
+    // Waits until this is the latest, since a value can be read before its event is sent; false when
+    // the patience runs out.
+    [[nodiscard]] bool Await(std::string_view event) const;
 
 private:
     struct recorder;
