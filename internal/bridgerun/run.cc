@@ -31,17 +31,15 @@ struct Run::listening {
     std::unique_ptr<net::TcpListener> Listener;  // until it serves
     std::function<void(const Error&)> Failed;
     tarnwel::Thread Thread;
-
-    Result<void> Open() {
-        TRY(Listener, net::TcpListener::Listen({net::Address::Any6(), Port}));
-        Port = Listener->Local().Port;
-        return {};
-    }
 };
 
 namespace {
 
 constexpr auto retryAfter = std::chrono::seconds(10);
+
+Result<std::unique_ptr<net::TcpListener>> openPort(uint16_t port) {
+    return net::TcpListener::Listen({net::Address::Any6(), port});
+}
 
 // A new accessory's files are flushed to the disk before it is shown. A slow card takes no longer
 // for all of them at once than for one.
@@ -253,10 +251,13 @@ Result<Served> Run::listen(bridge::Bridge& bridge, int port,
                            std::function<void(const Error&)> failed) {
     servers.push_back({bridge, static_cast<uint16_t>(port), "", nullptr, std::move(failed), {}});
     auto& server = servers.back();
-    if (const auto opened = server.Open(); !opened) {
+    auto opened = openPort(server.Port);
+    if (!opened) {
         server.Fault = opened.error().Text();
         return opened.error();
     }
+    server.Listener = *std::move(opened);
+    server.Port = server.Listener->Local().Port;
     return Served{.Bridge = &bridge, .Port = server.Port};
 }
 
@@ -316,9 +317,10 @@ void Run::serve() {
 
 // The port may be that of another program's connection, which ends some time.
 bool Run::awaitPort(listening& server) {
-    do {
+    while (!server.Listener) {
         if (!Sleep(life, retryAfter)) return false;
-    } while (!server.Open());
+        if (auto opened = openPort(server.Port)) server.Listener = *std::move(opened);
+    }
     {
         const MutexLock lock(advertising);
         server.Fault.clear();
