@@ -1,6 +1,5 @@
 #include "internal/drivers/simplisafe/livekit/view.h"
 
-#include <atomic>
 #include <variant>
 
 #include "base/text.h"
@@ -21,6 +20,7 @@ using namespace std::chrono_literals;
 constexpr ErrorKind errLeft{"simplisafe: live view: closed"};  // by this side
 
 constexpr Duration firstVideoTimeout = 30s;
+constexpr Duration rejoinTimeout = 5s;
 constexpr Duration leaveTimeout = 1s;
 constexpr size_t maxInbox = 64;
 
@@ -89,7 +89,6 @@ private:
     Scope life;
     Queue<Work> inbox{maxInbox};
     Signal playing;
-    std::atomic<int> joins = 0;  // tells the current peer from one that is being replaced
 
     // Of the conversation.
     std::unique_ptr<webrtc::Peer> peer;
@@ -180,8 +179,8 @@ Result<void> view::handle(keyFrameDue) {
 }
 
 Result<void> view::join(const Join& joined) {
-    joins++;
     peer.reset();
+    life.ClearLimit();
     TRY(peer, webrtc::Peer::Open(life.Time(), {.Media = receivedMedia(),
                                                .Servers = joined.Servers,
                                                .Addresses = addresses,
@@ -201,10 +200,11 @@ Result<void> view::addCandidate(std::string_view init) {
 }
 
 webrtc::Handlers view::handlers() {
-    const auto onState = [this, own = joins.load()](webrtc::State state) {
-        const bool over = state == webrtc::State::Failed || state == webrtc::State::Closed;
-        if (!over || own != joins) return;
-        life.Cancel(Error(Format("simplisafe: livekit: connection {}", Text(state))));
+    // A room that begins again closes this connection, and that may overtake its second join.
+    const auto onState = [this](webrtc::State state) {
+        if (state != webrtc::State::Failed && state != webrtc::State::Closed) return;
+        life.SetLimit(rejoinTimeout,
+                      Error(Format("simplisafe: livekit: connection {}", Text(state))));
     };
     auto onPacket = [this, first = true](const webrtc::Track& track,
                                          const rtp::Packet& packet) mutable {

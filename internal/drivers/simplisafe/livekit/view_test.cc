@@ -5,7 +5,6 @@
 #include <atomic>
 
 #include "base/thread.h"
-#include "base/wait.h"
 #include "media/webrtc/peer.h"
 #include "platform/json/value.h"
 #include "platform/protobuf/protobuf.h"
@@ -21,7 +20,6 @@ using namespace std::chrono_literals;
 using protobuf::Writer;
 
 // The server's end of a view that is being started.
-template <class AnyClock>
 struct Room : testing::Test {
     void watch(const hapcam::Sink& sink = {}) {
         auto ends = kit::MemoryStream::Pair();
@@ -38,16 +36,14 @@ struct Room : testing::Test {
     void send(ByteView message) { EXPECT_TRUE(server->WriteBinary(context, message)); }
     std::string hear() { return server->Read(context).value_or(ws::Message()).Payload; }
 
-    AnyClock clock;
+    kit::FakeClock clock;
     Scope context{Context::Root(clock), 1min};
     std::unique_ptr<ws::Conn> server, ours;
     Result<std::unique_ptr<hapcam::Stream>> view;
     Thread starting;
 };
 
-using QuietRoom = Room<kit::FakeClock>;
-
-TEST_F(QuietRoom, WhatEndsTheStart) {
+TEST_F(Room, WhatEndsTheStart) {
     const std::pair<std::vector<const char*>, const char*> cases[] = {
         {{"1a03 120176"}, "simplisafe: livekit: offer before join"},
         {{"0a00", "4200"}, "simplisafe: livekit: room closed"},
@@ -62,7 +58,7 @@ TEST_F(QuietRoom, WhatEndsTheStart) {
     }
 }
 
-TEST_F(QuietRoom, PingsAndLeavesWithoutVideo) {
+TEST_F(Room, PingsAndLeavesWithoutVideo) {
     watch();
     clock.AwaitTimer(30s);
     send(kit::FromHex("0a02 5814"));
@@ -74,7 +70,17 @@ TEST_F(QuietRoom, PingsAndLeavesWithoutVideo) {
     EXPECT_EQ(outcome(), "simplisafe: live view: no video");
 }
 
-struct LiveRoom : Room<SystemClock> {
+struct LiveRoom : Room {
+    // Meanwhile the clock goes on, no faster than outside.
+    bool eventually(const std::function<bool()>& holds) {
+        return kit::Eventually([&] {
+            clock.Advance(1ms);
+            return holds();
+        });
+    }
+    bool isAboutToEnd() {
+        return eventually([&] { return (*view)->Done().Deadline().has_value(); });
+    }
     // Each side's candidates travel by themselves, the camera's before its offer.
     std::unique_ptr<webrtc::Peer> joinWithCamera() {
         const sdp::Codec h264{102, "H264", 90000, 0, "packetization-mode=1", {"nack", "nack pli"}};
@@ -109,7 +115,7 @@ struct LiveRoom : Room<SystemClock> {
         return protobuf::Message::Parse(AsBytes(message))->Inner(outer)->Text(inner);
     }
     bool shows(webrtc::Peer& camera) {
-        return kit::Eventually([&] {
+        return eventually([&] {
             (void)camera.Send(webrtc::Kind::Video,
                               {.Sequence = sequence++, .Payload = AsBytes("x")});
             return lastSource == camera.SSRC(webrtc::Kind::Video);
@@ -123,18 +129,22 @@ struct LiveRoom : Room<SystemClock> {
 
 TEST_F(LiveRoom, PlaysAlsoAfterASecondJoin) {
     watch({.Video = [&](const rtp::Packet& packet) { lastSource = packet.SSRC; }});
-    const auto first = joinWithCamera();
-    EXPECT_TRUE(shows(*first));
+    auto camera = joinWithCamera();
+    EXPECT_TRUE(shows(*camera));
     ASSERT_EQ(outcome(), "playing");
-    EXPECT_TRUE(kit::Eventually([&] { return keyFrames == 1; }));
+    EXPECT_TRUE(eventually([&] { return keyFrames == 1; }));
 
-    const auto second = joinWithCamera();
-    EXPECT_TRUE(shows(*second));
-    EXPECT_TRUE(kit::Eventually([&] { return keyFrames == 2; }));
+    camera->Close();
+    ASSERT_TRUE(isAboutToEnd());
+    camera = joinWithCamera();
+    EXPECT_TRUE(shows(*camera));
+    EXPECT_TRUE(eventually([&] { return keyFrames == 2; }));
 
-    second->Close();
-    EXPECT_EQ(kit::Show(Sleep((*view)->Done(), kit::Patience)),
-              "simplisafe: livekit: connection closed");
+    camera->Close();
+    ASSERT_TRUE(isAboutToEnd());
+    clock.Advance(5s);
+    ASSERT_TRUE((*view)->Done().Ended());
+    EXPECT_EQ((*view)->Done().Cause().Text(), "simplisafe: livekit: connection closed");
     (*view)->Close();
 }
 
