@@ -27,6 +27,15 @@ void FakeClock::Advance(Duration time) {
     now.Mono = end;
 }
 
+void FakeClock::Leap(Duration time) {
+    {
+        const MutexLock lock(mutex);
+        now.Wall += time;
+        now.Mono += time;
+    }
+    runDue(Now().Mono);
+}
+
 void FakeClock::AwaitTimer(Duration within) {
     const MutexLock lock(mutex);
     timerSet.Wait(mutex, [&]() REQUIRES(mutex) {

@@ -13,6 +13,9 @@ public:
     // Moves both clocks and runs what falls due on the way, on this thread, in order, each timer at
     // its own time. Advance(0s) runs what is due now.
     void Advance(Duration time);
+    // The same in one leap, as for a machine that has slept: all that was due meanwhile runs late, so
+    // nobody begins to wait in between.
+    void Leap(Duration time);
     // Waits, in real time, until some timer is due `within` this time: so a test knows that another
     // thread has begun to wait before it moves the clock.
     void AwaitTimer(Duration within);

@@ -80,6 +80,7 @@ TEST_F(Socket, ArmsThePanelAndCountsAnewAfterAReconnection) {
     clock.Advance(5s);
     hub.Accept();
     EXPECT_EQ(hub.Next(), askForList);
+    hub.Sync();
     hub.HangUp();
     clock.AwaitTimer(10s);
     EXPECT_EQ(log.Text(), "ring location home: end of input\n") << "once is enough";
@@ -93,6 +94,7 @@ TEST_F(Socket, ASilentOrMissingHubIsAskedForAgain) {
     };
     hub.Accept();
     EXPECT_EQ(hub.Next(), askForList);
+    hub.Sync();
     pass(60s);
     EXPECT_TRUE(hub.Next().find("DeviceInfoDocGetList") != std::string::npos);
     EXPECT_EQ(hub.Next(), "ping");

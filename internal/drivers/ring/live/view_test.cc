@@ -93,12 +93,9 @@ TEST_F(LiveView, EndsWhenTheSocketHasBeenSilentForTwoMinutes) {
     EXPECT_EQ(next(), "live_view");
     socket.Send(R"({"method":"ping"})");
     EXPECT_TRUE(next().starts_with("pong"));
-    clock.AwaitTimer(5s);
-    clock.Advance(130s);  // in one step, so that no write is overtaken by its timeout
-    EXPECT_TRUE(kit::Eventually([&] {
-        clock.Advance(1s);
-        return stream->Done().Ended();
-    }));
+    socket.Sync();
+    clock.Leap(130s);  // the view's own pings, every 5 s, have a time limit too
+    EXPECT_TRUE(kit::Eventually([&] { return stream->Done().Ended(); }));
     EXPECT_EQ(log.Text(), "ring 7: ring: no answer to pings\n");
 }
 
