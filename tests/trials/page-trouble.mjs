@@ -18,9 +18,19 @@ trial("no request fails silently, and none is sent twice", async home => {
     await (await eventually(() => held[0])).fulfill({ status: 500, contentType: "text/plain", body: "out of order\n" });
     await trouble("That didn’t work: out of order").waitFor();
 
+    // A button works from the moment that it is there.
+    const pressed = page.evaluate(() => new Promise(done => {
+        new MutationObserver((_, observer) => {
+            const button = document.querySelector("[hx-post='/pair/matter'] button");
+            if (!button) return;
+            observer.disconnect();
+            done(button.click());
+        }).observe(document.body, { childList: true, subtree: true });
+    }));
     await page.getByRole("button", { name: "More" }).click();
     await page.getByRole("link", { name: "Pairing" }).click();
-    await page.getByRole("heading", { name: "Pairing" }).waitFor();
+    await pressed;
+    await page.getByAltText("QR code of the Matter helper").waitFor();
     assert.equal(held.length, 1);
 
     await box.stop();

@@ -72,11 +72,12 @@ Markup banners(const Frame& frame, const Page& page) {
     return all;
 }
 
+// Without its settle delay, htmx has a new button do what it should from the moment that it is there.
 Markup head(std::string_view title, std::string_view name) {
     return Write(R"(<head>
 <meta charset="utf-8">
 <meta name="viewport" content="width=device-width, initial-scale=1, viewport-fit=cover">
-<meta name="htmx-config" content='{{"includeIndicatorStyles":false,"allowEval":false,"allowScriptTags":false,"historyCacheSize":0}}'>
+<meta name="htmx-config" content='{{"includeIndicatorStyles":false,"allowEval":false,"allowScriptTags":false,"historyCacheSize":0,"defaultSettleDelay":0}}'>
 <title>{} · {}</title>
 <meta name="theme-color" content="#291c57">
 <link rel="icon" type="image/svg+xml" href="{}">
