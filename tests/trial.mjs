@@ -28,6 +28,7 @@
 // well then. A trial that fails shows the last lines of every log. Nothing here sleeps and hopes: every
 // wait is for something to happen, and fails after a minute. The files in tests/trial tell the details.
 
+import { setMaxListeners } from "node:events";
 import { mkdtempSync, rmSync } from "node:fs";
 import { hostname, tmpdir } from "node:os";
 import { join } from "node:path";
@@ -50,6 +51,17 @@ class Home {
     processes = [];
     #hosts = new Map();
     #endings = [];
+    #over = new AbortController();
+
+    constructor() {
+        setMaxListeners(0, this.over);
+    }
+
+    // Ends with the trial. When one of several acts that run side by side fails, the others go on: they must
+    // start nothing any more.
+    get over() {
+        return this.#over.signal;
+    }
 
     host(name) {
         if (!this.#hosts.has(name)) this.#hosts.set(name, new Host(this, name));
@@ -78,15 +90,18 @@ class Home {
 
     // Calls the function when the trial is over, the latest first. What it throws fails the trial.
     atEnd(ending) {
+        this.over.throwIfAborted();
         this.#endings.unshift(ending);
     }
 
     // Returns what went wrong.
     async end() {
+        this.#over.abort(new Error("the trial is over"));
         const errors = [];
-        for (const ending of this.#endings) await Promise.resolve().then(ending).catch(error => errors.push(error));
-        await Promise.all(this.processes.map(process => process.kill()));
-        rmSync(this.folder, { recursive: true, force: true });
+        const attempt = act => Promise.resolve().then(act).catch(error => errors.push(error));
+        for (const ending of this.#endings) await attempt(ending);
+        await Promise.all(this.processes.map(process => attempt(() => process.kill())));
+        await attempt(() => rmSync(this.folder, { recursive: true, force: true }));
         return errors;
     }
 }

@@ -12,12 +12,13 @@ export async function startBluetooth(home, cameras) {
     const config = join(home.folder, "bus.conf");
     writeFileSync(config, `<busconfig><listen>${address}</listen><auth>EXTERNAL</auth><policy context="default">
         <allow own="*"/><allow send_destination="*"/><allow receive_sender="*"/></policy></busconfig>`);
-    await home.host("box").start(["dbus-daemon", `--config-file=${config}`, "--print-address"]).logged(/guid=/);
+    const host = home.host("box");
+    await host.start(["dbus-daemon", `--config-file=${config}`, "--print-address"]).logged(/guid=/);
 
     const env = { DBUS_SYSTEM_BUS_ADDRESS: address };
     if (!cameras) return { env };
-    const daemon = new Peer("bluez", ["/usr/bin/python3", join(peers, "fakes/bluez.py"), address, JSON.stringify(cameras)]);
-    home.processes.push(daemon);
+    const words = ["/usr/bin/python3", join(peers, "fakes/bluez.py"), address, JSON.stringify(cameras)];
+    const daemon = host.start(words, { name: "bluez", Kind: Peer });
     await daemon.heard({ listening: true });
     return { env, daemon };
 }

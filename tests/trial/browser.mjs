@@ -8,14 +8,15 @@ import { timeout } from "./process.mjs";
 
 const browsers = new WeakMap();  // by Host
 
-async function launch(host) {
+function launch(host) {
+    host.home.over.throwIfAborted();
     const executablePath = join(host.home.folder, `${host.name}.chromium`);
     writeFileSync(executablePath, `#!/bin/sh\nexec '${lan}' run ${host.name} chromium "$@"\n`, { mode: 0o700 });
-    const browser = await require("playwright-core").chromium.launch({
+    const browser = require("playwright-core").chromium.launch({
         executablePath,
         args: ["--disable-background-networking", "--disable-component-update", "--disable-quic", "--no-proxy-server"],
     });
-    host.home.atEnd(() => browser.close());
+    host.home.atEnd(async () => (await browser).close());
     return browser;
 }
 

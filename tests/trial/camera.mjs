@@ -24,7 +24,6 @@ import { strict as assert } from "node:assert";
 import { mkdtempSync, readFileSync, writeFileSync } from "node:fs";
 import { dirname, join } from "node:path";
 
-import { lan } from "./host.mjs";
 import { Peer } from "./process.mjs";
 
 // Runs ffmpeg or ffprobe, which must not complain, and gives the lines of its output.
@@ -264,8 +263,7 @@ class Transfer {
 export async function playCamera(home, { codec = "h264", host = home.host("camera") } = {}) {
     const footage = await makeFootage(home, { codec });
     const program = join(dirname(process.argv[2]), "camera-player");
-    const camera = new Peer(`camera-player on ${host.name}`, [lan, "run", host.name, program, footage.folder, codec]);
-    home.processes.push(camera);
+    const camera = host.start([program, footage.folder, codec], { Kind: Peer });
     const quit = async () => {
         camera.tell("quit");
         assert.equal(await camera.ended(), 0, "the camera did not stop well");

@@ -36,8 +36,10 @@ export class Host {
     // Runs a command to its end: {status, stdout, stderr}. It throws unless the status is 0 or `mayFail`.
     // With the encoding "buffer" the outputs are octets.
     run(words, { input = "", env, mayFail = false, encoding = "utf8" } = {}) {
-        const options = { env: { ...process.env, ...env }, encoding, timeout, maxBuffer: 1 << 28 };
+        const signal = this.home.over;
+        const options = { env: { ...process.env, ...env }, encoding, timeout, signal, maxBuffer: 1 << 28 };
         return new Promise((resolve, reject) => {
+            signal.throwIfAborted();
             const child = execFile(lan, ["run", this.name, ...words.map(String)], options, (error, stdout, stderr) => {
                 const status = error ? (error.code ?? error.signal) : 0;
                 if (status === 0 || mayFail) resolve({ status, stdout, stderr });
@@ -47,14 +49,17 @@ export class Host {
         });
     }
 
-    // Starts a command that runs until it is stopped or the trial is over: a Process.
-    start(words, { env, name = basename(words[0]) } = {}) {
-        return this.#start(Process, name, words, env);
+    // Starts a command that runs until it is stopped or the trial is over: a Process, or a Peer if that is its Kind.
+    start(words, { env, name = basename(words[0]), Kind = Process } = {}) {
+        this.home.over.throwIfAborted();
+        const started = new Kind(`${name} on ${this.name}`, [lan, "run", this.name, ...words], env);
+        this.home.processes.push(started);
+        return started;
     }
 
     // Starts tests/peers/NAME.mjs: a Peer.
     peer(name, ...words) {
-        return this.#start(Peer, name, [join(peers, "run"), name, ...words]);
+        return this.start([join(peers, "run"), name, ...words], { name, Kind: Peer });
     }
 
     // Starts tests/peers/fakes/NAME.mjs, and waits until it prints {"listening": ...}: a Peer.
@@ -75,12 +80,6 @@ export class Host {
     async cloud(name, names, ...words) {
         const { cert, key } = await this.impersonate(...names);
         return this.strictFake(name, cert, key, ...words);
-    }
-
-    #start(Kind, name, words, env) {
-        const started = new Kind(`${name} on ${this.name}`, [lan, "run", this.name, ...words], env);
-        this.home.processes.push(started);
-        return started;
     }
 
     // Makes an HTTP request from here: {status, headers, body (octets), text, json}. The host keeps its
@@ -111,9 +110,8 @@ export class Host {
     // Returns the files of a certificate for them and its key; boxes started afterwards trust it.
     async impersonate(...names) {
         const line = `${this.address} ${names.join(" ")}\n`;
-        const edit = change => writeFileSync("/etc/hosts", change(readFileSync("/etc/hosts", "utf8")));
-        edit(hosts => hosts + line);
-        this.home.atEnd(() => edit(hosts => hosts.replace(line, "")));
+        this.home.atEnd(() => writeFileSync("/etc/hosts", readFileSync("/etc/hosts", "utf8").replace(line, "")));
+        writeFileSync("/etc/hosts", line, { flag: "a" });
 
         const [cert, key] = ["pem", "key"].map(kind => join(this.home.folder, `${names[0]}.${kind}`));
         await this.run([

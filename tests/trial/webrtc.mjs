@@ -7,14 +7,11 @@
 import { strict as assert } from "node:assert";
 import { dirname, join } from "node:path";
 
-import { lan } from "./host.mjs";
 import { Peer } from "./process.mjs";
 
 export function ours(host, options = {}, env = {}) {
     const program = join(dirname(process.argv[2]), "webrtc-peer");
-    const side = new Peer(`ours on ${host.name}`, [lan, "run", host.name, program, JSON.stringify(options)], env);
-    host.home.processes.push(side);
-    return side;
+    return host.start([program, JSON.stringify(options)], { name: "ours", env, Kind: Peer });
 }
 
 export const theirs = (host, options = {}) => host.peer("webrtc", JSON.stringify(options));

@@ -22,7 +22,9 @@ trial("a snapshot of one helper is restored into another", async home => {
     const restore = async path => {
         await page.getByLabel("Snapshot file").setInputFiles(path);
         await page.getByLabel("password").last().fill(password);
+        const loaded = page.waitForEvent("load");  // with its script, before anybody presses the next button
         await page.getByRole("button", { name: "Restore at the next start" }).click();
+        await loaded;
     };
 
     const tooBig = join(home.folder, "film.json");
