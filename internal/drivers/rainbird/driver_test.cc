@@ -214,10 +214,10 @@ TEST_F(RainBird, OneRequestsWritesBelongTogether) {
     const hap::Session phone{.Request = {{active.get(), 1}, {duration.get(), 1200}}};
     EXPECT_TRUE(active->OnWriteWith(1, phone));
     EXPECT_TRUE(valve(3, hap::characteristic::Active)->OnWriteWith(1, {}));
-    std::string sent;
-    EXPECT_TRUE(
-        passTime(100ms, [&] { return (sent += fake.TakeChanges()).ends_with("4B000305"); }));
-    EXPECT_TRUE(sent.starts_with("4B000114")) << sent;
+    home.Clock.AwaitTimer(1s);  // the pause after the first
+    EXPECT_EQ(fake.TakeChanges(), "4B000114");
+    home.Clock.Advance(1s);
+    EXPECT_TRUE(kit::Eventually([&] { return fake.TakeChanges() == "4B000305"; }));
 }
 
 TEST_F(RainBird, AStopWhoseAnswerIsLostIsRepeatedWithoutAnEvent) {

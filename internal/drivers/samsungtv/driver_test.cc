@@ -110,6 +110,7 @@ TEST_F(Samsung, Keys) {
                      R"({"ip":"127.0.0.1","mac":"AA-BB-CC-DD-EE-FF"}]})");
     ASSERT_EQ(home.Start(), "ok");
     EXPECT_TRUE(home.Log.Has("samsungtv: skipping Bad: \"tv\" isn't an IP address"));
+    home.Clock.AwaitTimer(2s);         // the first poll is over
     EXPECT_EQ(write(power, 0), "ok");  // it is off
     EXPECT_EQ(tv.heard.Text(), "");
 
