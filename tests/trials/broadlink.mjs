@@ -82,6 +82,6 @@ trial("a blaster that fails shows as no response, and heals with the frost that 
         await fake.ask("heal");
         await temperature.event(-3.5);
         await (await phone.find(failure, "relative-humidity.current")).becomes(61);
-        assert.equal(await (await phone.find(failure, "status-fault", `${failure} Humidity`)).read(), 0);
+        await (await phone.find(failure, "status-fault", `${failure} Humidity`)).becomes(0);
     });
 });

@@ -23,7 +23,7 @@ trial("a gateway that fails shows a fault and then no response, keeps its token,
 
         await fake.ask("heal");
         await light.becomes(1234);
-        assert.equal(await fault.read(), 0);
+        await fault.becomes(0);
         assert.equal((await received(fake, "token")).at(-1), account.token);
     });
     assert.deepEqual(await received(cloud, "request"), []);

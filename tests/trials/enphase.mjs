@@ -37,7 +37,7 @@ trial("gateways of both generations are added, and their watts arrive as light",
     const [solar, made, used] = [await lightOf(phone, "Solar"), await lightOf(phone, "Roof"), await lightOf(phone, "Roof", "Consumption")];
     const producing = await phone.find("Solar", "6A");
     await Promise.all([solar.becomes(1234), made.becomes(1234), used.becomes(567), producing.becomes(1)]);
-    assert.equal(await (await phone.find("Roof", "E863F10C-079E-48FF-8F27-9C2605A29F52")).read(), 9000.25);
+    await (await phone.find("Roof", "E863F10C-079E-48FF-8F27-9C2605A29F52")).becomes(9000.25);
     for (const one of [solar, made, used, producing]) await one.subscribe();
     await old.fake.ask("watts", -5);
     await roof.fake.ask("watts", 250000, -5);

@@ -29,7 +29,7 @@ trial("a board that fails or loses its power shows a fault, and heals", async ho
         if (failure === "unplugged") host.plug();
         else await fake.ask("heal");
         await current.becomes(closed);
-        assert.equal(await fault.read(), 0);
+        await fault.becomes(0);
         assert.deepEqual(await received(fake, "command"), []);
     });
 });
