@@ -147,7 +147,8 @@ void Timer::Set(Duration after) {
 }
 
 void Timer::SetAt(MonoTime at) {
-    if (clock.queue->set(*entry, at)) clock.sooner();
+    auto& own = clock;  // the function may destroy this timer as soon as it is set
+    if (own.queue->set(*entry, at)) own.sooner();
 }
 
 void Timer::Stop() { clock.queue->stop(*entry); }

@@ -117,19 +117,40 @@ TEST(Timer, RunInOrderEachAtItsOwnTime) {
 
 TEST(Timer, OneCallAtATimeThoughTwoThreadsMoveTheClock) {
     kit::FakeClock clock;
+    const auto start = clock.Now().Mono;
     int calls = 0;  // without a lock: the thread sanitizer sees two at once
     std::optional<Timer> timer;
+    const auto setNext = [&] { timer->SetAt(start + (calls + 1) * 1ms); };
     timer.emplace(clock, [&] {
         calls++;
-        timer->Set(1ms);
+        setNext();
     });
-    timer->Set(1ms);
+    setNext();
     std::thread other([&] {
         for (int i = 0; i < 500; i++) clock.Advance(1ms);
     });
     for (int i = 0; i < 500; i++) clock.Advance(1ms);
     other.join();
-    EXPECT_GE(calls, 500);
+    clock.Advance(0s);  // what was set for a time that the other thread had just passed
+    EXPECT_EQ(calls, (clock.Now().Mono - start) / 1ms);
+}
+
+TEST(Timer, MayBeGoneBeforeSetReturns) {
+    SystemClock clock;
+    const Context context = Context::Root(clock);
+    std::optional<Timer> busy;  // keeps the timers' thread awake, so that it is quick
+    busy.emplace(clock, [&] { busy->Set(0s); });
+    busy->Set(0s);
+    for (int i = 0; i < 500; i++) {
+        Signal gone;
+        std::unique_ptr<Timer> timer;
+        timer = std::make_unique<Timer>(clock, [&] {
+            timer.reset();
+            gone.Set();
+        });
+        timer->SetAt(MonoTime());  // ahead of the busy one
+        ASSERT_TRUE(gone.Wait(context));
+    }
 }
 
 TEST(Timer, DestructorWaitsForTheCall) {
