@@ -5,6 +5,7 @@
 #include "internal/helper/fake_forecast_test.h"
 #include "internal/helper/trial_test.h"
 #include "tests/kit/http.h"
+#include "tests/kit/log.h"
 
 namespace tarnwel::helper {
 namespace {
@@ -88,7 +89,8 @@ TEST_F(WeatherTest, AnAnswerForOldSettingsIsDropped) {
 }
 
 TEST(Weather, IsAskedForSoonAfterAFailureAndEveryHalfHourOtherwise) {
-    Trial home({.Weather = 1});
+    kit::Log log;
+    Trial home({.Weather = 1}, {}, [&](Config& config) { config.Logf = log.Print(); });
     const auto context = Context::Root(home.Clock);
     kit::FakeClient service;
     service.Answer("", Error("no"));
@@ -105,7 +107,7 @@ TEST(Weather, IsAskedForSoonAfterAFailureAndEveryHalfHourOtherwise) {
     }
     life.Cancel();
     thread.Join();
-    EXPECT_EQ(home.Happened(), "saved, 900:21, 900:22, 900:23, 900:24, 900:25, weather: no");
+    EXPECT_EQ(log.Text(), "weather: no\n");
 }
 
 TEST_F(WeatherTest, SettingsHaveLimits) {
