@@ -82,7 +82,7 @@ TEST_F(Events, ALinkThatAnswersNoPingIsGivenUp) {
     });
     ASSERT_TRUE(log.Await("subscribed"));
     clock.AwaitTimer(55s);
-    clock.Advance(120s);
+    clock.Leap(120s);
     EXPECT_TRUE(log.Await("no answer to pings"));
 }
 
