@@ -29,10 +29,11 @@ trial("an account is added, keeps what can't be read, and its valve does what wa
     assert.equal(await inUse.read(), 1);  // it is still closing
     const expected = await layouts(phone);
 
-    await fake.ask("answer", "/devices/d1", 200, 1);
+    await fake.ask("answer", "/devices/d1", 200, "always");
     const { text } = await addByCard(box, "flo", { email: "ANN@example.com", password: login.password, valve: "control" });
     assert.match(text, /Main \(Smart Water Shutoff\) Cellar \(Water Detector\)/);
     assert.match(text, /skipped device d1: /);
+    await fake.ask("resume");
     assert.match((await box.command(["flo", "list"])).stdout, /^ANN@example.com \(valve control\)\n {2}Main {2}shutoff {2}flo_device_075_v2 {2}s1\n {2}Cellar /);
     await assertKeptSecret(box, login.password);
     await box.restart();

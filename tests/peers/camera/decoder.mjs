@@ -56,7 +56,8 @@ export function decodeStream(format, { options, tell }) {
 export async function decodeRTP({ kind, payloadType, codec, secret }, output) {
     const relay = createSocket("udp4").bind();
     await once(relay, "listening");
-    const port = 10000 + 2 * (relay.address().port % 10000);  // below the system's
+    // Below the system's, with the next one for RTCP; never the same for the two kinds of one viewer.
+    const port = 10000 + 4 * (relay.address().port % 5000) + (kind === "video" ? 0 : 2);
     const decoder = decodeStream("sdp -protocol_whitelist fd,pipe,udp,rtp,srtp -listen_timeout 3600", output);
     decoder.stdin.end([
         "v=0", "o=- 0 0 IN IP4 127.0.0.1", "s=-", "c=IN IP4 127.0.0.1", "t=0 0",
