@@ -8,6 +8,7 @@ export class Controller {
     #program;
     #peer;
     #server;  // the box's process that #peer talks to
+    #startingAnew;
 
     constructor(program, host, box) {
         Object.assign(this, { host, box, folder: mkdtempSync(join(host.home.folder, `${program}.`)) });
@@ -26,12 +27,19 @@ export class Controller {
     // Any command of the controller; see Peer.ask. After a restart of the box it connects anew, and its
     // subscriptions are gone. (`peer.ask` keeps them.)
     async ask(...words) {
-        if (this.#server !== this.box.process) {
+        if (this.#server !== this.box.process) await (this.#startingAnew ??= this.#startAnew());
+        return this.#peer.ask(...words);
+    }
+
+    // Once for all who ask side by side: two peers must not share the folder.
+    async #startAnew() {
+        try {
             await this.#peer.kill();
             await this.restarting();
             this.#connect();
+        } finally {
+            this.#startingAnew = undefined;
         }
-        return this.#peer.ask(...words);
     }
 
     // For a box that has restarted by itself: the next command connects anew.
