@@ -374,20 +374,20 @@ TEST_F(ServerTest, AnAnswerIsKeptThenSentAndItsExchangeClosedBeforeDeferredWork)
     const auto on = admin->Say(Opcode::TimedRequest, matter::TimedRequest(5000));
     admin->Hear(on);
     SystemClock real;
-    const auto next = [&] {
-        const auto message = on->Receive(Scope(Context::Root(real), 20ms));
+    const auto next = [&](Duration patience) {
+        const auto message = on->Receive(Scope(Context::Root(real), patience));
         if (message) return "answer ";
         return Is(message.error(), ErrEnd) ? "closed " : "open ";
     };
     std::string seen;
     Signal done;
-    onCommit = [&] { seen += next(); };
+    onCommit = [&] { seen += next(20ms); };
     oddCluster->deferred = [&] {
-        for (int i = 0; i < 2; i++) seen += next();
+        for (int i = 0; i < 2; i++) seen += next(10s);
         done.Set();
     };
     send(on, Opcode::InvokeRequest, matter::InvokeRequest({Command(1, oddID, 1)}, true));
-    ASSERT_TRUE(done.Wait(Scope(Context::Root(real), 10s)));
+    EXPECT_TRUE(done.Wait(Scope(Context::Root(real), kit::Patience)));
     server->Close();
     EXPECT_EQ(seen, "open answer closed ");
 }

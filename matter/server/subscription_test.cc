@@ -18,7 +18,7 @@ protected:
             heard = by.Hear(on);
         }
         ASSERT_TRUE(heard.starts_with("4 ")) << heard;
-        until([&] { return log.Last().find("established") != std::string::npos; });
+        EXPECT_TRUE(log.Await("established"));
         log.Take();
     }
 
@@ -60,8 +60,8 @@ TEST_F(SubscriptionTest, ChangesJoinAReportAndSilenceIsBroken) {
     const auto idle = admin->Hear(on);
     EXPECT_EQ(idle.find("1: ["), std::string::npos) << idle;
     Peer::Confirm(on, Status::Failure);
-    until([&] { return server->Subscriptions() == 0; });
-    EXPECT_TRUE(list().empty());
+    until([&] { return list().empty(); });
+    EXPECT_EQ(server->Subscriptions(), 0U);
 }
 
 TEST_F(SubscriptionTest, IntervalsCountFromTheEndOfTheLastReport) {
