@@ -732,8 +732,9 @@ TEST_F(Mirror, WhatHomeKitSwitchesNeverComesBackAsAWrite) {
     startWith(service::Switch, {power});
     for (int i = 0; i < 1000; i++) {
         // Off again as soon as Matter shows it on: an echo of "on" would now be news.
+        const Scope soon(Context::Root(realTime), kit::Patience);
         power->SetValue(true);
-        while (cluster(onOff).Read(0) != "true") ASSERT_FALSE(patience.Ended());
+        while (cluster(onOff).Read(0) != "true") ASSERT_FALSE(soon.Ended());
         power->SetValue(false);
         ASSERT_EQ(read(onOff), "false");
     }

@@ -64,7 +64,7 @@ protected:
     }
 
     SystemClock systemClock;
-    const Scope real{Context::Root(systemClock), seconds(20)};
+    const Scope real{Context::Root(systemClock), seconds(120)};  // only a test that hangs meets it
     kit::FakeClock clock;
     std::optional<kit::Interface> eth;
     net::Endpoint group;

@@ -26,7 +26,7 @@ protected:
     // Whether the node closes the session that the controller has last opened.
     bool showsOut(const matter::Hub& one) {
         const auto& life = one.Session()->Lifetime();
-        return !Sleep(life, 10s) && life.Ended();
+        return !Sleep(life, kit::Patience) && life.Ended();
     }
 
     SystemClock clock;
@@ -103,7 +103,7 @@ TEST_F(NodeTest, KnownOctets) {
     ASSERT_TRUE(home.Own().AddEndpoint({.ID = 102, .Clusters = {plug}}));
     ASSERT_EQ(hub.Commission(home.Address(), Passcode), "ok");
     const auto ask = [&](uint8_t opcode, const char* octets) {
-        const Scope patience(Context::Root(clock), 10s);
+        const Scope patience(Context::Root(clock), kit::Patience);
         const auto answer = hub.Session()->Request(patience, 1, opcode, kit::FromHex(octets));
         return answer ? Format("{} {}", answer->Opcode, Hex(answer->Payload)) : "nothing";
     };
@@ -169,7 +169,7 @@ TEST_F(NodeTest, ACommissionerWhoseWindowHasClosedIsNotLetIn) {
     ASSERT_EQ(hub.Commission(home.Address(), Passcode), "ok");
     ASSERT_EQ(hub.OpenWindow(34567890, 77), "ok");
     // The node is busy with a command while the guest proves his passcode and the window ends.
-    const Scope patience(Context::Root(clock), 20s);
+    const Scope patience(Context::Root(clock), kit::Patience);
     home.Lamp->OnChange = [&](bool) {
         waiting.Set();
         EXPECT_TRUE(goOn.Wait(patience));
@@ -204,7 +204,7 @@ TEST_F(NodeTest, ARewriteOfTheAccessListThatBreaksOffLocksNobodyOut) {
         const im::AttributeData empty{
             {}, matter::Attribute(0, AccessControl, 0), Copy(im::EmptyArray)};
         EXPECT_TRUE(on->Send(1, 6, matter::WriteRequest({empty}, false, true)));
-        EXPECT_TRUE(on->Receive(Scope(Context::Root(clock), 10s)));
+        EXPECT_TRUE(on->Receive(Scope(Context::Root(clock), kit::Patience)));
         EXPECT_EQ(hub.Invoke(1, OnOff, 1), "im: UNSUPPORTED_ACCESS");
     };
     {
@@ -231,7 +231,7 @@ TEST_F(NodeTest, ALongRunLeavesTheNextOneFreshEventNumbers) {
     ASSERT_TRUE(home.Own().AddEndpoint({.ID = 2, .Clusters = {button}}));
     for (const uint64_t min : {1150, 1200}) {
         for (int i = 0; i < 25; i++) button->Press();  // two events each
-        EXPECT_EQ(kept.Pop(Scope(Context::Root(clock), 10s)).value_or(0), min);
+        EXPECT_EQ(kept.Pop(Scope(Context::Root(clock), kit::Patience)).value_or(0), min);
     }
 }
 
@@ -296,7 +296,7 @@ TEST_F(NodeTest, HearsItsGroups) {
     const auto sender = *net::UdpSocket::Open({.Bind = {net::Address::Any6(), 0}});
     ASSERT_TRUE(sender->SetMulticast(eth.Index, 1));
     ASSERT_TRUE(sender->Send(on, {address, home.Address().Port}));
-    EXPECT_TRUE(switched.Wait(Scope(Context::Root(clock), std::chrono::seconds(10))));
+    EXPECT_TRUE(switched.Wait(Scope(Context::Root(clock), kit::Patience)));
 }
 
 }  // namespace

@@ -93,7 +93,7 @@ private:
     }
     static std::string next(Queue<std::string>& of) {
         SystemClock clock;
-        return of.Pop(Scope(Context::Root(clock), std::chrono::seconds(10))).value_or("nothing");
+        return of.Pop(Scope(Context::Root(clock), kit::Patience)).value_or("nothing");
     }
 
     Queue<std::string> advertised{100};

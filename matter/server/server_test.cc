@@ -383,7 +383,7 @@ TEST_F(ServerTest, AnAnswerIsKeptThenSentAndItsExchangeClosedBeforeDeferredWork)
     Signal done;
     onCommit = [&] { seen += next(20ms); };
     oddCluster->deferred = [&] {
-        for (int i = 0; i < 2; i++) seen += next(10s);
+        for (int i = 0; i < 2; i++) seen += next(kit::Patience);
         done.Set();
     };
     send(on, Opcode::InvokeRequest, matter::InvokeRequest({Command(1, oddID, 1)}, true));

@@ -11,8 +11,6 @@ namespace tarnwel::matter {
 
 namespace {
 
-using std::chrono::seconds;
-
 constexpr uint32_t generalCommissioning = 0x30;
 constexpr uint32_t adminCommissioning = 0x3C;
 constexpr uint32_t operationalCredentials = 0x3E;
@@ -100,7 +98,7 @@ Result<std::string> Hub::introduce(const net::Endpoint& with, uint32_t passcode)
 }
 
 std::string Hub::Pair(const net::Endpoint& with, uint32_t passcode) {
-    return adopt(node->PASE(Scope(forever, seconds(10)), with, passcode));
+    return adopt(node->PASE(Scope(forever, kit::Patience), with, passcode));
 }
 
 std::string Hub::OpenWindow(uint32_t passcode, uint16_t discriminator) {
@@ -110,7 +108,7 @@ std::string Hub::OpenWindow(uint32_t passcode, uint16_t discriminator) {
 }
 
 std::string Hub::Connect(const net::Endpoint& with) {
-    return adopt(node->CASE(Scope(forever, seconds(10)), with, identity, ItsNode));
+    return adopt(node->CASE(Scope(forever, kit::Patience), with, identity, ItsNode));
 }
 
 std::string Hub::adopt(Result<session> opened) {
@@ -133,7 +131,7 @@ Result<std::string> Hub::invoke(uint16_t endpoint, uint32_t cluster, uint32_t co
     to.End();
     TRY(wanted.Fields, to.Finish());
 
-    const Scope patience(forever, seconds(10));
+    const Scope patience(forever, kit::Patience);
     TRY(const auto talk, home->NewExchange());
     if (timed) {
         TRY(send(*talk, im::Opcode::TimedRequest, TimedRequest(5000)));
@@ -155,7 +153,7 @@ std::string Hub::Write(const im::AttributePath& path, const tlv::Node& value) {
     im::AttributeData data;
     data.Path = path;
     data.Data = Copy(value.Raw());
-    const Scope patience(forever, seconds(10));
+    const Scope patience(forever, kit::Patience);
     const auto answer =
         home->Request(patience, interactionModel, static_cast<uint8_t>(im::Opcode::WriteRequest),
                       WriteRequest({data}));
@@ -168,7 +166,7 @@ std::string Hub::Write(const im::AttributePath& path, const tlv::Node& value) {
 
 std::string Hub::Read(const Asked& what) {
     return kit::Show([&]() -> Result<std::string> {
-        const Scope patience(forever, seconds(10));
+        const Scope patience(forever, kit::Patience);
         TRY(const auto talk, home->NewExchange());
         TRY(send(*talk, im::Opcode::ReadRequest, ReadRequest(what)));
         TRY(auto first, talk->Receive(patience));
@@ -181,7 +179,7 @@ std::string Hub::Subscribe(const Asked& what, uint16_t min, uint16_t max) {
 }
 
 Result<std::string> Hub::subscribe(const Asked& what, uint16_t min, uint16_t max) {
-    const Scope patience(forever, seconds(10));
+    const Scope patience(forever, kit::Patience);
     TRY(const auto talk, home->NewExchange());
     TRY(send(*talk, im::Opcode::SubscribeRequest, SubscribeRequest(what, min, max)));
     TRY(auto first, talk->Receive(patience));
@@ -195,7 +193,7 @@ Result<std::string> Hub::subscribe(const Asked& what, uint16_t min, uint16_t max
 
 // All attributes and events of a report, whose parts are confirmed as they come.
 Result<std::string> Hub::collect(transport::Exchange& on, transport::Message report) const {
-    const Scope patience(forever, seconds(10));
+    const Scope patience(forever, kit::Patience);
     std::string all;
     for (;;) {
         TRY(const auto part, tlv::DecodeStruct(report.Payload));

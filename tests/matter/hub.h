@@ -10,6 +10,7 @@
 #include "base/wait.h"
 #include "matter/im/block.h"
 #include "matter/transport/node.h"
+#include "tests/kit/eventually.h"
 #include "tests/kit/fabric/administrator.h"
 #include "tests/matter/fields.h"
 #include "tests/matter/peer.h"
@@ -17,7 +18,7 @@
 namespace tarnwel::matter {
 
 // A home's controller on the network, with messages of the kind that real ones send. It founds a
-// fabric and takes one node into it. Answers are texts; it waits at most ten seconds for each.
+// fabric and takes one node into it. Answers are texts; it waits for each with a test's patience.
 class Hub {
 public:
     explicit Hub(uint64_t fabric);
@@ -44,7 +45,7 @@ public:
     std::string Subscribe(const Asked& what, uint16_t min, uint16_t max);
     // The next report, which also says of which subscription it is: "#7: 1/0x6/0x0 = true". Empty
     // when none comes in time.
-    std::string Heard(Duration patience = std::chrono::seconds(10));
+    std::string Heard(Duration patience = kit::Patience);
 
     net::Endpoint Address() const;                                               // on this machine
     const std::shared_ptr<transport::Session>& Session() const { return home; }  // the last one

@@ -9,8 +9,6 @@ namespace tarnwel::matter {
 
 namespace {
 
-using namespace std::chrono_literals;
-
 Bytes message(const std::function<void(tlv::Writer& to)>& members) {
     tlv::Writer to;
     to.StartStruct();
@@ -68,7 +66,7 @@ Peer::Exchange Peer::Say(im::Opcode opcode, const Bytes& payload) {
 }
 
 std::string Peer::Hear(const Exchange& on) {
-    const Scope patience(Context::Root(clock), 10s);
+    const Scope patience(Context::Root(clock), kit::Patience);
     const auto message = on->Receive(patience);
     if (!message) return "nothing";
     return Format("{} {}", message->Opcode, Show(*tlv::Decode(message->Payload)));

@@ -9,12 +9,13 @@
 #include "base/wait.h"
 #include "matter/dm/node.h"
 #include "matter/im/message.h"
+#include "tests/kit/eventually.h"
 #include "tests/kit/session/session.h"
 
 namespace tarnwel::matter {
 
 // A controller on a session in memory, in front of a device's message handler. Answers are texts.
-// It waits at most ten seconds, whatever clock the device has.
+// It waits in real time, whatever clock the device has.
 class Peer {
 public:
     using Handler = std::function<void(const transport::Message& message)>;
@@ -29,7 +30,7 @@ public:
     // Says it and hears the answer.
     std::string Ask(im::Opcode opcode, const Bytes& payload) { return Hear(Say(opcode, payload)); }
     // The next exchange that the device opens; none when it doesn't within this time.
-    Exchange Called(Duration time = std::chrono::seconds(10));
+    Exchange Called(Duration time = kit::Patience);
     // Says that a report has arrived.
     static void Confirm(const Exchange& on, im::Status status = im::Status::Success);
 
