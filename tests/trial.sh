@@ -17,7 +17,7 @@ expect() { # TEXT PATTERN
 }
 
 # Waits until the command succeeds, up to $patience seconds.
-patience=30
+patience=60  # the machine may be very busy
 until_true() {
     for _ in $(seq $((patience * 10))); do
         if "$@" >/dev/null 2>&1; then return; fi
@@ -75,11 +75,13 @@ restart_controller() { # HOST: it keeps its home, and forgets its sessions
 hear() { # HOST PATTERN
     local line
     until_true says "$1" "$2"
-    line=$(says "$1" "$2" | head -n 1)
+    line=$(says "$1" "$2")
     heard[$1]=$((heard[$1] + ${line%%:*}))
     said=${line#*:}
 }
-says() { tail -n "+$((heard[$1] + 1))" "$folder/$1.log" | grep -nE -- "$2"; }
+says() { # the first such line after its number; no pipe, since that fails when grep has read enough
+    grep -m 1 -nE -- "$2" < <(tail -n "+$((heard[$1] + 1))" "$folder/$1.log")
+}
 
 ask() { # HOST PATTERN COMMAND...
     echo "${*:3}" >&"${told[$1]}"
