@@ -219,7 +219,7 @@ TEST_F(DataStream, OneControllerCannotTakeAllPlaces) {
     hub bound = boundHub();
     hub invited = setUpHub();
     std::vector<hub> crowd;
-    while (crowd.size() < 20) crowd.push_back(boundHub("guest"));
+    while (crowd.size() < 20) settle(crowd.emplace_back(boundHub("guest")));
     EXPECT_EQ(crowd.front().next(), hungUp);
     for (int i = 0; i < 20; i++) setUpHub("guest");
     EXPECT_NE(invited.hello(), hungUp);

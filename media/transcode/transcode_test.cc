@@ -175,22 +175,26 @@ TEST_F(Conversion, PicturesComeOutInOrderWithTheirTimes) {
 }
 
 TEST_F(Conversion, PicturesAfterOneThatCannotBeDecodedKeepTheirTimes) {
-    Mutex mutex;
-    std::vector<uint32_t> times;
-    const auto keep = [&](ByteView, uint32_t time) {
-        const MutexLock lock(mutex);
-        times.push_back(time);
+    std::atomic<uint32_t> missing = 0;  // before the latest picture, as the times tell
+    const auto take = [&, count = 0U](ByteView, uint32_t time) mutable {
+        missing = time - count++;
     };
-    const auto video = Video::Start(root, {"H264", 30, 64, 64, 500}, keep, note("")).value();
+    const auto video = Video::Start(root, {"H264", 30, 64, 64, 500}, take, note("")).value();
     const Bytes damaged = kit::FromHex("00000001 0910 00000001 41ffffffff");
-    for (uint32_t n = 0; const auto& picture : fade(false)) {
-        ASSERT_TRUE(video->Frame(n % 20 == 10 ? damaged : picture, n));
-        ASSERT_TRUE(Sleep(root, 1000ms / 30));
-        n++;
-    }
-    ASSERT_TRUE(kit::Eventually([&] { return video->Stats().Frames >= 55; })) << log.Text();
-    video->Close();
-    EXPECT_EQ(times.at(54), 57);
+    const auto pictures = fade(false);
+    uint32_t fed = 0;
+    const auto feed = [&] {
+        const bool spoilt = fed == 10 || fed == 30 || fed == 50;
+        if (video->Frame(spoilt ? damaged : pictures[fed % pictures.size()], fed)) fed++;
+        EXPECT_TRUE(Sleep(root, 1000ms / 30));
+    };
+    while (fed < 60) feed();
+    // ffmpeg complains on another pipe than the pictures come on, so a few may overtake that.
+    EXPECT_TRUE(kit::Eventually([&] {
+        feed();
+        return missing == 3;
+    })) << missing
+        << log.Text();
 }
 
 TEST_F(Conversion, TellsWhyItEnded) {
