@@ -344,12 +344,12 @@ size_t threads() {
     return static_cast<size_t>(std::distance(begin(tasks), end(tasks)));
 }
 
-TEST(ExampleServer, StopsWithinASecondWhileClientsComeStallAndVanish) {
+TEST(ExampleServer, StopsAtOnceWhileClientsComeStallAndVanish) {
     SystemClock clock;
-    const auto root = Context::Root(clock);
-    const Scope limited(root, 60s);
+    const Scope limited(Context::Root(clock), 60s);
+    kit::FakeClock standing;  // no limit of the server's helps it to stop
     const auto threadsBefore = threads();
-    auto server = std::make_unique<exampleServer>(root);
+    auto server = std::make_unique<exampleServer>(Context::Root(standing));
 
     std::vector<std::unique_ptr<Stream>> stalled;
     Mutex mutex;
@@ -380,9 +380,7 @@ TEST(ExampleServer, StopsWithinASecondWhileClientsComeStallAndVanish) {
     // Never says a word: not even the handshake.
     const auto silent = net::ConnectTcp(limited, server->Secure);
 
-    const auto begun = clock.Now().Mono;
     server.reset();
-    EXPECT_LT(clock.Now().Mono - begun, 1s);
     // The system lists a thread for a moment after it was joined.
     while (threads() > threadsBefore && Sleep(limited, 1ms)) {
     }
