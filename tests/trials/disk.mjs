@@ -48,5 +48,5 @@ trial("a start says what is wrong and serves the home", async home => {
     await box.start("-bridge");
     await recover();
     await eventually(() => phone.find("Heater", "on"));
-    assert(box.load("setup.json").passcode);
+    await eventually(() => box.load("setup.json").passcode);
 });
