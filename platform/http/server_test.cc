@@ -266,11 +266,9 @@ TEST_F(HttpServer, StalledConnectionsLockNobodyOut) {
 }
 
 TEST_F(HttpServer, ClosingLetsAHandlerAnswerAndEndsOneThatWaits) {
-    SystemClock clock;
-    const auto root = Context::Root(clock);
     Signal started;
     Signal goOn;
-    Server server(root, [&](const Context& context, const Request& request) {
+    Server server(Root, [&](const Context& context, const Request& request) {
         started.Set();
         if (request.Target == "/forever") {
             EXPECT_EQ(kit::Show(Sleep(context, 1h)), "closed");
@@ -279,19 +277,17 @@ TEST_F(HttpServer, ClosingLetsAHandlerAnswerAndEndsOneThatWaits) {
         (void)goOn.Wait(context);
         return answerText("done");
     });
-    auto quick = kit::MemoryStream::Pair();
-    server.Serve(std::move(quick.second));
-    ASSERT_TRUE(quick.first->Write(root, AsBytes("GET / HTTP/1.1\r\n\r\n")));
-    ASSERT_TRUE(started.Wait(root));
-    auto slow = kit::MemoryStream::Pair();
-    server.Serve(std::move(slow.second));
-    ASSERT_TRUE(slow.first->Write(root, AsBytes("GET /forever HTTP/1.1\r\n\r\n")));
-    ASSERT_TRUE(started.Wait(root));
+    const auto quick = Connect(server, "GET / HTTP/1.1\r\n\r\n");
+    ASSERT_TRUE(started.Wait(Root));
+    const auto slow = Connect(server, "GET /forever HTTP/1.1\r\n\r\n");
+    ASSERT_TRUE(started.Wait(Root));
+    Clock.Advance(100ms);  // from now on the server looks whether its clients leave
 
     Thread closing("closing", [&] { server.Close(); });
-    ASSERT_TRUE(Sleep(root, 50ms));
+    Clock.AwaitTimer(500ms);
     goOn.Set();
-    EXPECT_TRUE(readToEnd(root, *quick.first).ends_with("done"));
+    EXPECT_TRUE(readToEnd(Root, *quick).ends_with("done"));
+    Clock.Advance(500ms);
     closing.Join();
 }
 
