@@ -105,7 +105,7 @@ struct Install : testing::Test {
 
 TEST_F(Install, ReplacesTheProgramOnlyByASignedOneThatRuns) {
     const std::string good = "#!/bin/sh\necho 1.0.360\n";
-    const std::string flip = "printf X | dd conv=notrunc bs=1 seek=20 2>/dev/null of=";
+    const std::string change = "printf X >> ";
     const std::string archive = "tarnwel-server-1.0.360-linux-arm64.tar.gz";
     const struct {
         const char* name;
@@ -116,9 +116,9 @@ TEST_F(Install, ReplacesTheProgramOnlyByASignedOneThatRuns) {
     } cases[] = {
         {"good", good, "true", "true", "1.0.360 | =new .prev=old"},
         {"nothing newer", good, "true", "echo 1.0.359 > VERSION.txt", " | =old"},
-        {"archive changed", good, "true", flip + archive,
+        {"archive changed", good, "true", change + archive,
          archive + " doesn't match its checksum | =old"},
-        {"checksums changed", good, "true", flip + "SHA256SUMS.txt",
+        {"checksums changed", good, "true", change + "SHA256SUMS.txt",
          "SHA256SUMS.txt doesn't match its signature | =old"},
         {"signature changed", good, "true",
          "sed -i 's/ \\(.\\)\\([^ ]*\\)$/ \\2\\1/' SHA256SUMS.txt.sig",
