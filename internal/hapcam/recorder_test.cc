@@ -37,7 +37,7 @@ public:
     // Pictures and sound at their times in milliseconds: K0 is a key frame, k0 one without
     // parameter sets, P40 another picture, a0 sound, b0 sound at another rate, m0 sound of another
     // profile.
-    void Play(std::string_view script, size_t padding = 0) {
+    void Play(std::string_view script) {
         const std::map<char, std::string> octets = {
             {'K', "00000001 6742c00ada109b0110 00000001 68ce0fc8 00000001 6588"},
             {'k', "00000001 6588"},
@@ -48,14 +48,24 @@ public:
         };
         for (const auto word : Split(script, ' ')) {
             const uint32_t time = origin + 90 * std::stoi(std::string(word.substr(1)));
-            Bytes data = kit::FromHex(octets.at(word[0]));
-            data.resize(data.size() + padding, 7);
+            const Bytes data = kit::FromHex(octets.at(word[0]));
             if (data[0] == 0xff) {
                 sink.AAC(data, time);
             } else {
                 packetizer.Packetize(data, time, sink.Video);
             }
         }
+    }
+    // A picture at the time 0 in one packet. No network carries that, but cutting it up would take
+    // most of the tests' time.
+    void PlayLarge(size_t size) {
+        Bytes picture(size, 7);
+        picture[0] = 0x41;
+        sink.Video({.Marker = true,
+                    .Sequence = largeOnes++,
+                    .Timestamp = origin,
+                    .SSRC = 2,
+                    .Payload = picture});
     }
     void HangUp() { life->Cancel(); }
     bool Ended() const { return life->Ended(); }
@@ -78,6 +88,7 @@ private:
     Sink sink;
     std::shared_ptr<Scope> life;  // of the latest stream
     rtp::Packetizer packetizer{rtp::Codec::H264, 96, 1, 0};
+    uint16_t largeOnes = 0;
 };
 
 // "init+sound" or "init"; for a fragment each track's start in its own ticks and its samples:
@@ -255,7 +266,7 @@ TEST(Recorder, ACameraWhoseTimeStandsStillDoesNotFillTheMemory) {
     rig.Wake();
     rig.actor.Play("K0");
     rig.Record();
-    for (int n = 0; n < 20; n++) rig.actor.Play("P0", 4 << 20);
+    for (int n = 0; n < 20; n++) rig.actor.PlayLarge(4 << 20);
     EXPECT_TRUE(rig.Clip().ends_with(" last"));
     rig.Record();  // finds nothing buffered
     rig.actor.HangUp();
