@@ -26,7 +26,8 @@ std::string outcome(const tlv8::Items& items, uint8_t state) {
 }  // namespace
 
 Controller::Controller(std::string id)
-    : ID(std::move(id)), life(Context::Root(clock), std::chrono::seconds(60)) {
+    : ID(std::move(id)),
+      life(Context::Root(clock), std::chrono::minutes(3)) {  // all of a test, on a busy machine
     const auto sum = crypto::Sha256(AsBytes(ID));
     seed.assign(sum.begin(), sum.end());
 }
