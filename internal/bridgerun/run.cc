@@ -323,6 +323,7 @@ bool Run::awaitPort(listening& server) {
     }
     {
         const MutexLock lock(advertising);
+        server.Port = server.Listener->Local().Port;
         server.Fault.clear();
     }
     advertise();

@@ -46,8 +46,8 @@ class Run {
 public:
     // Fails when a file of the bridge is malformed, or the main bridge can't be published; nothing
     // runs then. A driver, child bridge or camera that fails is logged and left out, and so is only
-    // the main bridge's server when its port is taken. The drivers' context ends with `context`, or
-    // with the run.
+    // the main bridge's server when its port is taken. A server without its port runs as soon as that
+    // is free. The drivers' context ends with `context`, or with the run.
     static Result<std::unique_ptr<Run>> Start(const Context& context, Config config);
     ~Run();  // waits for all callbacks and loops
 
