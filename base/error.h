@@ -5,6 +5,8 @@
 #include <string_view>
 #include <utility>
 
+#include "base/text.h"
+
 namespace tarnwel {
 
 // What an error IS, apart from its text. Each is one object for the whole program, told apart by
@@ -68,6 +70,12 @@ const Fields* As(const Error& error) {
     return static_cast<const Fields*>(findFields(error, [](const ErrorFields& fields) {
         return dynamic_cast<const Fields*>(&fields) != nullptr;
     }));
+}
+
+// Errorf("port {} is taken", port)
+template <class... T>
+Error Errorf(FormatPattern<sizeof...(T)> pattern, const T&... values) {
+    return Error(Format(pattern, values...));
 }
 
 // "context: text of the cause"

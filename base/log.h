@@ -1,17 +1,41 @@
 #pragma once
 
+#include <concepts>
 #include <functional>
 #include <string>
 #include <string_view>
+#include <type_traits>
+#include <utility>
 #include <vector>
 
 #include "base/clock.h"
 #include "base/mutex.h"
+#include "base/text.h"
 
 namespace tarnwel {
 
-// What every part is given to log with: one line, without a line end. Any thread may call it.
-using Logf = std::function<void(const std::string& line)>;
+// Logs one line, without a line end. Every part is given one; any thread may call it.
+//
+//     logf("{}: left out {}", file, name);
+class Logf {
+public:
+    Logf() = default;
+    template <std::invocable<const std::string&> Write>
+    requires(!std::same_as<std::remove_cvref_t<Write>, Logf>) Logf(Write&& write)
+        : write(std::forward<Write>(write)) {}  // NOLINT
+
+    void operator()(const std::string& line) const { write(line); }
+    template <class... T>
+    requires(sizeof...(T) > 0) void operator()(FormatPattern<sizeof...(T)> pattern,
+                                               const T&... values) const {
+        write(Format(pattern, values...));
+    }
+
+    explicit operator bool() const { return write != nullptr; }
+
+private:
+    std::function<void(const std::string& line)> write;
+};
 
 // Writes each line, with the local date and time in front, whole to every sink:
 // "2026/10/17 19:41:48 timer 1: done\n". Control characters become blanks: much of what is logged

@@ -54,7 +54,7 @@ TEST(LimitLog, LeavesOutWhatIsTooMuchForAMinute) {
     kit::FakeClock clock;
     kit::Log log;
     const auto logf = LimitLog(clock, log.Print());
-    for (int i = 1; i <= 1000; i++) logf(Format("{}", i));
+    for (int i = 1; i <= 1000; i++) logf("{}", i);
     ASSERT_EQ(log.Lines().size(), 21U);
     EXPECT_EQ(log.Lines()[19], "20");
     EXPECT_EQ(log.Lines()[20], "more lines like these are left out for a minute");

@@ -104,11 +104,11 @@ Result<void> Options::parse(const std::vector<std::string>& arguments) {
         if (equals != word.npos) {
             value = word.substr(equals + 1);
         } else if (!std::holds_alternative<bool*>(option->Value)) {
-            if (next == arguments.size()) return Error(Format("-{} needs a value", name));
+            if (next == arguments.size()) return Errorf("-{} needs a value", name);
             value = arguments[next++];
         }
         if (!std::visit([&](auto* into) { return parseValue(value, *into); }, option->Value)) {
-            return Error(Format("-{} can't be {}", name, Quote(value)));
+            return Errorf("-{} can't be {}", name, Quote(value));
         }
         given.insert(option->Name);
     }

@@ -17,8 +17,8 @@ int main(int count, char** given) {
     process::ConfigureHeap();
     SystemClock clock;
     const auto context = Context::Root(clock);
-    const driver::Home home{.File = {"unused", clock}, .NewClient = http::NewClient};
-    unifiprotect::Client client(home, {words[1], words[2], words[3]});
+    const driver::World world{.File = {"unused", clock}, .NewClient = http::NewClient};
+    unifiprotect::Client client(world, {words[1], words[2], words[3]});
     const auto poll = [&] { return client.Bootstrap(context).value().Cameras.size(); };
 
     const auto cameras = poll();

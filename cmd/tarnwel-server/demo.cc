@@ -24,7 +24,7 @@ constexpr std::string_view doorsFile = R"({
 Result<void> checkExpendable(const std::string& out, const std::string& stateFolder) {
     TRY(const auto real, files::RealPath(out));
     const auto refused = [&](std::string_view what) {
-        return Error(Format("-out {} is emptied first, and that would harm {}", out, what));
+        return Errorf("-out {} is emptied first, and that would harm {}", out, what);
     };
     const std::pair<std::string, std::string_view> precious[] = {
         {"/", "the whole system"},

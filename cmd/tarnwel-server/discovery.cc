@@ -45,7 +45,7 @@ std::vector<std::string> serverFolders(const std::string& bridgeDir) {
 
 // What can't be read is left out: those devices then show as not yet ours.
 discover::Ours ours(const std::string& stateDir, const driver::Table& drivers,
-                    const driver::Home& home) {
+                    const driver::World& world) {
     discover::Ours found;
     if (const auto state = loadState(files::Join(stateDir, "state.json"))) {
         for (const auto& fabric : state->Device.Fabrics) addFabric(fabric, found);
@@ -56,11 +56,11 @@ discover::Ours ours(const std::string& stateDir, const driver::Table& drivers,
     for (const auto& interface : net::Interfaces().value_or(std::vector<net::Interface>())) {
         for (const auto& prefix : interface.Addresses) found.Addresses.push_back(prefix.Base);
     }
-    for (const auto& folder : serverFolders(home.Dir)) {
+    for (const auto& folder : serverFolders(world.Dir)) {
         const auto server = jsonfile::Load<serverIdentity>(files::Join(folder, "hap.json"));
         if (server && !server->ID.empty()) found.HAPIDs.push_back(server->ID);
     }
-    if (const auto accounts = home.File.Load()) drivers.FillOurs(*accounts, found);
+    if (const auto accounts = world.File.Load()) drivers.FillOurs(*accounts, found);
     return found;
 }
 
@@ -70,10 +70,10 @@ Result<std::vector<discover::Entry>> findDevices(const Context& context,
                                                  const std::string& interface,
                                                  const std::string& stateDir,
                                                  const driver::Table& drivers,
-                                                 const driver::Home& home) {
+                                                 const driver::World& world) {
     const auto hints = drivers.Hints();
     TRY(const auto scan, discover::Listen(context, interface, discover::ListeningTime, hints));
-    return discover::Classify(scan, ours(stateDir, drivers, home), hints);
+    return discover::Classify(scan, ours(stateDir, drivers, world), hints);
 }
 
 Result<void> runDiscover(const driver::Table& drivers, const driver::Call& call) {

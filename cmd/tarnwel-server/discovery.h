@@ -14,7 +14,7 @@ Result<std::vector<discover::Entry>> findDevices(const Context& context,
                                                  const std::string& interface,
                                                  const std::string& stateDir,
                                                  const driver::Table& drivers,
-                                                 const driver::Home& home);
+                                                 const driver::World& world);
 
 // "tarnwel-server discover": prints what one scan has found.
 Result<void> runDiscover(const driver::Table& drivers, const driver::Call& call);

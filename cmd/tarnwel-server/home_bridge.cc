@@ -60,7 +60,7 @@ Result<undo> homeServer::runBridge() {
     auto begun = bridgerun::Run::Start(driving, config);
     if (!begun) {
         bridgeFault = begun.error().Text();
-        logf(Format("bridge: {}; the HomeKit bridge isn't running", begun.error()));
+        logf("bridge: {}; the HomeKit bridge isn't running", begun.error());
         return undo();
     }
     bridgeRun = *std::move(begun);
@@ -71,10 +71,10 @@ Result<undo> homeServer::runBridge() {
 Result<undo> homeServer::runMirror() {
     if (const auto started = startMatterBridge(); !started) {
         lacksBridged = node->Device().Commissioned() && matterbridge::HasMirrored(driversHome.Dir);
-        logf(Format("matter bridge: {}; {}", started.error(),
-                    lacksBridged ? "Matter doesn't answer until that is mended, or homes would "
-                                   "forget the bridged devices"
-                                 : "the bridged devices aren't in Matter"));
+        logf("matter bridge: {}; {}", started.error(),
+             lacksBridged ? "Matter doesn't answer until that is mended, or homes would "
+                            "forget the bridged devices"
+                          : "the bridged devices aren't in Matter");
     }
     return undo([this] { mirror.reset(); });
 }
@@ -86,8 +86,8 @@ Result<void> homeServer::startMatterBridge() {
     TRY(mirror, matterbridge::Bridge::New(driversHome.Dir, *config, sources, root.Time(), logf));
     TRY(mirror->Add(std::bind_front(&node::Node::AddEndpoint, node.get()), helper::bridgeEndpoint,
                     std::bind_front(&device::Device::Groups, &node->Device())));
-    logf(Format("matter: {} bridged devices from {}{}", mirror->Len(), ListText(config->Drivers),
-                bridgeRun ? "" : ", unreachable without the HomeKit bridge"));
+    logf("matter: {} bridged devices from {}{}", mirror->Len(), ListText(config->Drivers),
+         bridgeRun ? "" : ", unreachable without the HomeKit bridge");
     return {};
 }
 

@@ -115,7 +115,7 @@ Result<undo> homeServer::lockFolder() {
     if (Is(taken.error(), files::ErrLocked)) {
         return Error("another tarnwel-server runs with " + options.dir);
     }
-    logf(Format("{}; make sure that no other server runs with this folder", taken.error()));
+    logf("{}; make sure that no other server runs with this folder", taken.error());
     return undo();
 }
 
@@ -131,7 +131,7 @@ Result<undo> homeServer::removeLeftovers() {
     // Not all that lies beneath the state directory need be ours.
     for (const auto& removed : {files::RemoveLeftovers(options.dir, files::Depth::Folder),
                                 files::RemoveLeftovers(file("bridge"), files::Depth::Tree)}) {
-        if (!removed) logf(Format("temporary files: {}", removed.error()));
+        if (!removed) logf("temporary files: {}", removed.error());
     }
     return undo();
 }
@@ -139,7 +139,7 @@ Result<undo> homeServer::removeLeftovers() {
 Result<undo> homeServer::keepCrashLog() {
     if (options.group.empty()) return undo();
     if (const auto kept = crashLog(options.dir); !kept) {
-        logf(Format("crash.log: {}", kept.error()));
+        logf("crash.log: {}", kept.error());
     }
     return undo();
 }
@@ -148,8 +148,7 @@ Result<undo> homeServer::restoreSnapshot() {
     const auto restored = snapshot::Apply(options.dir);
     if (!restored) return Wrap("restoring the snapshot", restored.error());
     if (!restored->empty()) {
-        logf(Format("snapshot restored: {} files; old files kept in before-restore",
-                    restored->size()));
+        logf("snapshot restored: {} files; old files kept in before-restore", restored->size());
     }
     return undo();
 }
@@ -172,7 +171,7 @@ Result<undo> homeServer::readSetup() {
         return undo();
     }
     if (files::Exists(path)) return loaded.error();
-    logf(Format("{}; the setup code is saved later", loaded.error()));
+    logf("{}; the setup code is saved later", loaded.error());
     setup = setupcode::New(crypto::SystemRandom(), macID(interface));
     return runBeside("setup code", [this](const Context& context) { saveSetup(context); });
 }
@@ -195,7 +194,7 @@ Result<undo> homeServer::readTokens() {
     if (options.apiTokenFile.empty()) return undo();
     TRY(apiToken, readToken(options.apiTokenFile));
     if (apiToken.size() < minApiToken) {
-        return Error(Format("the API token must be at least {} characters", minApiToken));
+        return Errorf("the API token must be at least {} characters", minApiToken);
     }
     return undo();
 }
@@ -222,8 +221,8 @@ undo homeServer::runBeside(const std::string& name, std::function<void(const Con
 
 void homeServer::announce() const {
     const auto& settings = options.settings;
-    logf(Format("{} {}: {} timers, {} alerts, {} date ranges", settings.Name, programVersion,
-                settings.Timers, settings.Alerts, settings.Dates));
+    logf("{} {}: {} timers, {} alerts, {} date ranges", settings.Name, programVersion,
+         settings.Timers, settings.Alerts, settings.Dates);
     std::vector<std::string> addresses;
     for (const auto& address : responder->Addresses()) addresses.push_back(address.Text());
     const auto where =
@@ -231,7 +230,7 @@ void homeServer::announce() const {
     if (node->Device().Commissioned()) {
         logf("paired; serving " + where);
     } else {
-        logf(Format("ready to pair {}; tarnwel-server -pin shows the QR code", where));
+        logf("ready to pair {}; tarnwel-server -pin shows the QR code", where);
     }
 }
 

@@ -99,7 +99,7 @@ private:
     tarnwel::options options;
     const Logf logf;
     const driver::Table drivers;
-    const driver::Home driversHome;
+    const driver::World driversHome;
 
     std::optional<files::Lock> lock;
     std::unique_ptr<net::UdpSocket> port;

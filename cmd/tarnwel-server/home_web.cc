@@ -47,7 +47,7 @@ Result<undo> homeServer::loadCertificate() {
     if (loaded) {
         certificate = *std::move(loaded);
     } else {
-        logf(Format("{}; the web page is plain HTTP only", loaded.error()));
+        logf("{}; the web page is plain HTTP only", loaded.error());
     }
     return undo();
 }
@@ -82,7 +82,7 @@ ui::Status homeServer::pageStatus(const std::string& zoneName) const {
                       .BridgeFault = bridgeRun ? bridgeRun->MainFault() : bridgeFault};
     for (const auto& address : responder->Addresses()) status.Addrs.push_back(address.Text());
     for (const auto& fabric : state->Now().Device.Fabrics) {
-        status.Homes.push_back({fabric.Index, fabric.VendorID, fabric.Label});
+        status.Fabrics.push_back({fabric.Index, fabric.VendorID, fabric.Label});
     }
     return status;
 }

@@ -116,7 +116,7 @@ Result<void> options::check() const {
         return Error("bad -bridge-port");
     }
     if (settings.Name.empty() || settings.Name.size() > ui::MaxName) {
-        return Error(Format("the name must be 1 to {} bytes", ui::MaxName));
+        return Errorf("the name must be 1 to {} bytes", ui::MaxName);
     }
     if (settings.Discover && apiAddr.empty() && uiAddr.empty()) {
         return Error("-discover needs -api or -ui");
@@ -128,14 +128,14 @@ Result<void> options::check() const {
         return Error("an ntfy token needs a topic");
     }
     if (settings.CameraPicture < 0 || settings.CameraPicture > ui::MaxCameraPicture) {
-        return Error(Format("-camera-picture is 0 to {} minutes", ui::MaxCameraPicture));
+        return Errorf("-camera-picture is 0 to {} minutes", ui::MaxCameraPicture);
     }
     if (settings.HistoryHours < 1 || settings.HistoryHours > ui::MaxHistoryHours) {
-        return Error(Format("-history-hours is 1 to {}", ui::MaxHistoryHours));
+        return Errorf("-history-hours is 1 to {}", ui::MaxHistoryHours);
     }
     if (!core.Allows(settings.Timers) || !core.Allows(settings.Alerts) ||
         !core.Allows(settings.Dates)) {
-        return Error(Format("-timers, -alerts and -dates are 0 to {}", core.Max));
+        return Errorf("-timers, -alerts and -dates are 0 to {}", core.Max);
     }
     TRY(settings.CheckMore());
     if (settings.TimeZone.empty()) return {};
@@ -189,11 +189,11 @@ void keepCounts(options& options, const std::function<bool(const std::string&)>&
 void applySettings(options& options, const Logf& logf) {
     const auto saved = ui::LoadSettings(files::Join(options.dir, ui::SettingsFile));
     if (!saved) {
-        logf(Format("{}; using the flags alone", saved.error()));
+        logf("{}; using the flags alone", saved.error());
         return keepCounts(options, [](const std::string&) { return true; });
     }
     const auto leaveOut = [&](std::string_view what) {
-        logf(Format("{}: left out {}", ui::SettingsFile, what));
+        logf("{}: left out {}", ui::SettingsFile, what);
     };
     for (const auto& fault : saved->Faults) leaveOut(fault);
     auto [settings, unfit] = saved->Apply(options.settings, options.set);

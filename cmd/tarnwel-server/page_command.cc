@@ -13,8 +13,8 @@ namespace {
 Result<void> showCode(const std::string& dir, const Options::Print& print) {
     const auto code = ui::ReadSetupCode(files::Join(dir, ui::StoreFile));
     if (!code && Is(code.error(), system::ErrNotFound)) {
-        return Error(Format("no {} in {} yet: start the helper (with the web page on) first",
-                            ui::StoreFile, dir));
+        return Errorf("no {} in {} yet: start the helper (with the web page on) first",
+                      ui::StoreFile, dir);
     }
     if (!code) return code.error();
     if (code->empty()) {
@@ -33,7 +33,7 @@ Result<void> showCode(const std::string& dir, const Options::Print& print) {
 Result<void> reset(const std::string& dir, const Options::Print& print) {
     const auto code = ui::Reset(files::Join(dir, ui::StoreFile));
     if (!code && Is(code.error(), system::ErrNotFound)) {
-        return Error(Format("no {} in {}: nothing to reset", ui::StoreFile, dir));
+        return Errorf("no {} in {}: nothing to reset", ui::StoreFile, dir);
     }
     if (!code) return code.error();
     print(Format("Password cleared; every browser is signed out.\nWeb page setup code: {}\n",

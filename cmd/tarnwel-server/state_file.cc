@@ -110,7 +110,7 @@ Result<void> keptState::write() {
     unsaved |= !saved;
     lock.Unlock();
     if (!saved) {
-        if (!wasFailing) logf(Format("state: {}", saved.error()));
+        if (!wasFailing) logf("state: {}", saved.error());
         later.SetUnlessPending(retryAfter);
         return saved;
     }

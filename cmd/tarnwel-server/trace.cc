@@ -70,9 +70,9 @@ void trace(const Logf& logf, const transport::TraceEvent& event) {
     if (event.Duplicate) flags += " dup";
     if (event.NeedsAck) flags += " R";
     if (event.Ack) flags += Format(" ack={}", *event.Ack);
-    logf(Format("trace {} {} s={} x={}{} c={}{} {}", event.Sent ? "->" : "<-", event.Peer.Text(),
-                event.SessionID, event.ExchangeID, event.Initiator ? "i" : "", event.Counter, flags,
-                describe(event)));
+    logf("trace {} {} s={} x={}{} c={}{} {}", event.Sent ? "->" : "<-", event.Peer.Text(),
+         event.SessionID, event.ExchangeID, event.Initiator ? "i" : "", event.Counter, flags,
+         describe(event));
 }
 
 }  // namespace tarnwel

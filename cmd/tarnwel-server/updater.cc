@@ -63,7 +63,7 @@ std::unique_ptr<updater> newUpdater(const options& options, const update::Site& 
     if (!site.IsSet() || !options.group.empty()) return nullptr;
     auto client = update::Client::Of(site);
     if (!client) {
-        logf(Format("no update checks: {}", client.error()));
+        logf("no update checks: {}", client.error());
         return nullptr;
     }
     auto way = updateHow("linux", options.dir, process::OwnPath().value_or(""),

@@ -46,7 +46,7 @@ Result<AccessoryPtr> Builder::Build() {
     auto accessory = std::make_shared<Accessory>();
     accessory->AID = ids.AID(device);
     if (accessory->AID < minBridgedAID) {
-        return Error(Format("bridge: bad accessory ID {}", accessory->AID));
+        return Errorf("bridge: bad accessory ID {}", accessory->AID);
     }
     TRY(accessory->Services, BuildServices());
     return accessory;

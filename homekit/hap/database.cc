@@ -25,15 +25,15 @@ Result<void> checkServices(const std::vector<ServicePtr>& services) {
     std::set<uint64_t> iids;
     for (const auto& service : services) {
         if (!take(iids, service->IID)) {
-            return Error(Format("service IID {} is zero or repeated", service->IID));
+            return Errorf("service IID {} is zero or repeated", service->IID);
         }
         for (const auto& linked : service->Linked) {
             if (std::find(services.begin(), services.end(), linked) != services.end()) continue;
-            return Error(Format("service {} links a service of another accessory", service->IID));
+            return Errorf("service {} links a service of another accessory", service->IID);
         }
         for (const auto& characteristic : service->Chars) {
             if (take(iids, characteristic->IID)) continue;
-            return Error(Format("characteristic IID {} is zero or repeated", characteristic->IID));
+            return Errorf("characteristic IID {} is zero or repeated", characteristic->IID);
         }
     }
     return {};
@@ -41,12 +41,12 @@ Result<void> checkServices(const std::vector<ServicePtr>& services) {
 
 Result<void> check(const std::vector<AccessoryPtr>& accessories) {
     if (accessories.empty() || accessories.size() > maxAccessories) {
-        return Error(Format("hap: {} accessories", accessories.size()));
+        return Errorf("hap: {} accessories", accessories.size());
     }
     std::set<uint64_t> aids;
     for (const auto& accessory : accessories) {
         if (!take(aids, accessory->AID)) {
-            return Error(Format("hap: accessory ID {} is zero or repeated", accessory->AID));
+            return Errorf("hap: accessory ID {} is zero or repeated", accessory->AID);
         }
         if (const auto checked = checkServices(accessory->Services); !checked) {
             return Wrap(Format("hap: accessory {}", accessory->AID), checked.error());

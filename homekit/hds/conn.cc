@@ -39,7 +39,7 @@ Result<frame> readFrame(const Context& context, Stream& link) {
     frame read;
     TRY(ReadFull(context, link, read.header));
     const size_t length = ReadBig<uint32_t>(read.header) & ((1U << lengthBits) - 1);
-    if (length > MaxPayload) return Error(Format("hds: a {}-byte frame", length));
+    if (length > MaxPayload) return Errorf("hds: a {}-byte frame", length);
     read.sealed.resize(length + tagSize);
     TRY(ReadFull(context, link, read.sealed));
     return read;

@@ -127,7 +127,7 @@ Result<void> appendArray(Bytes& to, const Array& elements) {
 Result<void> appendDictionary(Bytes& to, const Dictionary& entries) {
     std::map<std::string_view, const Value*> sorted;
     for (const auto& [key, value] : entries) {
-        if (!key.As<std::string>()) return Error(Format("hds: dictionary key {}", key.Kind()));
+        if (!key.As<std::string>()) return Errorf("hds: dictionary key {}", key.Kind());
         sorted[key.Text()] = &value;
     }
     const bool counted = sorted.size() <= maxCountedDictionary;
@@ -150,8 +150,7 @@ Result<void> appendValue(Bytes& to, const Value& value) {
     } else if (const auto* number = value.As<int64_t>()) {
         appendInt(to, *number);
     } else if (const auto* large = value.As<uint64_t>()) {
-        if (!std::in_range<int64_t>(*large))
-            return Error(Format("hds: {} is out of range", *large));
+        if (!std::in_range<int64_t>(*large)) return Errorf("hds: {} is out of range", *large);
         appendInt(to, static_cast<int64_t>(*large));
     } else if (const auto* wide = value.As<Int64>()) {
         appendTagged(to, integers.last, wide->Number);
@@ -164,7 +163,7 @@ Result<void> appendValue(Bytes& to, const Value& value) {
     } else if (const auto* data = value.As<Bytes>()) {
         appendSized(to, shortData, longData, *data);
     } else {
-        return Error(Format("hds: can't encode {}", value.Kind()));
+        return Errorf("hds: can't encode {}", value.Kind());
     }
     return {};
 }
@@ -215,7 +214,7 @@ private:
         if (longData.has(tag)) return data(uint(width(longData, tag)));
         if (shortReferences.has(tag)) return ref(shortReferences.place(tag));
         if (longReferences.has(tag)) return ref(uint(longReferences.place(tag) + 1));
-        return Error(Format("hds: unknown tag {:#x}", unsigned{tag}));
+        return Errorf("hds: unknown tag {:#x}", unsigned{tag});
     }
 
     Result<Value> array(uint8_t tag, int depth) {
@@ -241,7 +240,7 @@ private:
                 break;
             }
             TRY(auto key, value(depth));
-            if (!key.As<std::string>()) return Error(Format("hds: dictionary key {}", key.Kind()));
+            if (!key.As<std::string>()) return Errorf("hds: dictionary key {}", key.Kind());
             TRY(auto entry, value(depth));
             entries.emplace_back(std::move(key), std::move(entry));
         }
@@ -301,7 +300,7 @@ private:
 
     Result<Value> ref(uint64_t index) const {
         if (index < tracked.size()) return tracked[static_cast<size_t>(index)];
-        return Error(Format("hds: reference {} to {} values", index, tracked.size()));
+        return Errorf("hds: reference {} to {} values", index, tracked.size());
     }
 
     // Within its kind a value is told apart by `bits` or by `octets`, which look into the input.
@@ -327,7 +326,7 @@ Result<Bytes> Marshal(const Value& value) {
 Result<Value> Unmarshal(ByteView octets) {
     decoder in(octets);
     TRY(auto value, in.value(0));
-    if (in.left() > 0) return Error(Format("hds: {} bytes left over", in.left()));
+    if (in.left() > 0) return Errorf("hds: {} bytes left over", in.left());
     return value;
 }
 

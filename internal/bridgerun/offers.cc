@@ -86,9 +86,9 @@ cards::ConfigFile mirrorFile(const std::vector<std::string>& names) {
 // The device pages of every driver that has some.
 class devicePages {
 public:
-    devicePages(const driver::Table& table, const driver::Home& home) {
+    devicePages(const driver::Table& table, const driver::World& world) {
         for (const auto* row : table.In(table.Orders.Cameras)) {
-            if (row->Devices != nullptr) byDriver.emplace_back(row->Name, row->Devices(home));
+            if (row->Devices != nullptr) byDriver.emplace_back(row->Name, row->Devices(world));
         }
     }
 
@@ -115,17 +115,17 @@ private:
 
 }  // namespace
 
-std::vector<cards::Integration> Cards(const driver::Table& drivers, const driver::Home& home) {
+std::vector<cards::Integration> Cards(const driver::Table& drivers, const driver::World& world) {
     merged<cards::Integration> all(drivers.Orders.Cards);
-    all.Add("remove", {RemovalCard(drivers, home)});
+    all.Add("remove", {RemovalCard(drivers, world)});
     for (const auto* row : drivers.In({})) {
-        if (row->Integration != nullptr) all.Add(row->Name, row->Integration(home));
+        if (row->Integration != nullptr) all.Add(row->Name, row->Integration(world));
     }
     return all.List();
 }
 
-std::vector<cards::Account> AccountList(const driver::Table& drivers, const driver::Home& home) {
-    const auto lists = home.File.Load();
+std::vector<cards::Account> AccountList(const driver::Table& drivers, const driver::World& world) {
+    const auto lists = world.File.Load();
     if (!lists) return {{.Kind = "Error", .Name = lists.error().Text()}};
     merged<cards::Account> all(drivers.Orders.Accounts);
     for (const auto* row : drivers.In({})) {
@@ -156,8 +156,8 @@ std::string SettingsPage(const driver::Table& drivers, std::string_view maker,
     return "";
 }
 
-cards::DeviceSettings DeviceSettings(const driver::Table& drivers, const driver::Home& home) {
-    const auto all = std::make_shared<const devicePages>(drivers, home);
+cards::DeviceSettings DeviceSettings(const driver::Table& drivers, const driver::World& world) {
+    const auto all = std::make_shared<const devicePages>(drivers, world);
     const auto noCamera = [](const std::string& key) {
         return cards::CameraAnswer{.Failure = Error("no camera settings for " + key)};
     };

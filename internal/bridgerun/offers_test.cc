@@ -18,7 +18,7 @@ constexpr driver::SavedList<std::string> fans{"fan"};
 template <const auto& saved>
 driver::Driver offering() {
     driver::Driver row{.Name = saved.Key, .Brand = saved.Key};
-    row.Integration = [](const driver::Home&) {
+    row.Integration = [](const driver::World&) {
         return std::vector<cards::Integration>{{.ID = std::string(saved.Key)}};
     };
     row.Accounts = [](const accounts::Lists& lists) {
@@ -30,7 +30,7 @@ driver::Driver offering() {
         });
     };
     row.Files = [] { return std::vector<cards::ConfigFile>{{.Name = std::string(saved.Key)}}; };
-    row.Devices = [](const driver::Home&) {
+    row.Devices = [](const driver::World&) {
         return cards::DeviceSettings{.Save = [](const auto&, const auto&) -> Result<void> {
             return Error(std::string(saved.Key));
         }};
@@ -46,7 +46,7 @@ struct Offers : testing::Test {
     };
     SystemClock Clock;
     kit::TemporaryFolder Folder{kit::TemporaryFolder::Place::Memory};
-    const driver::Home Home = Drivers.Open(Folder.Path(), Clock, {});
+    const driver::World Home = Drivers.Open(Folder.Path(), Clock, {});
     const cards::Integration Removal = RemovalCard(Drivers, Home);
 
     void Save(std::string_view text) const { Folder.Write("bridge/accounts.json", text); }

@@ -25,11 +25,11 @@ std::vector<const driver::Driver*> withCameras(const driver::Table& table) {
 
 class pins {
 public:
-    pins(const driver::Table& table, const driver::Call& call, const driver::Home& home)
-        : table(table), call(call), home(home), clock(call.Ctx.Time()) {}
+    pins(const driver::Table& table, const driver::Call& call, const driver::World& world)
+        : table(table), call(call), world(world), clock(call.Ctx.Time()) {}
 
     Result<void> OfBridge() const {
-        TRY(const auto main, bridge::Bridge::Open(home.Dir, MainName, clock));
+        TRY(const auto main, bridge::Bridge::Open(world.Dir, MainName, clock));
         TRY(main->Save());
         TRY(show(*main->Server, "HomeKit bridge", "the bridge"));
         // The main bridge's code is what matters: the rest never makes the command fail.
@@ -42,17 +42,18 @@ public:
 
     Result<void> OfCamera(const std::string& wanted) const {
         TRY(const auto cameras, savedCameras());
-        TRY(const auto main, bridge::Bridge::Open(home.Dir, MainName, clock));
+        TRY(const auto main, bridge::Bridge::Open(world.Dir, MainName, clock));
         TRY(main->Save());
         if (cameras.empty()) return noCameras();
         const auto camera = std::ranges::find_if(cameras, [&](const driver::SavedCamera& one) {
             return one.ID == wanted || SameIgnoringCaseUtf8(one.Name, wanted);
         });
         if (camera == cameras.end()) {
-            return Error(Format("no camera {}; the cameras are {}", Quote(wanted),
-                                JoinTexts(cameras, ", ", &driver::SavedCamera::Name)));
+            return Errorf("no camera {}; the cameras are {}", Quote(wanted),
+                          JoinTexts(cameras, ", ", &driver::SavedCamera::Name));
         }
-        TRY(const auto own, driver::OpenCamera(home, *camera, {.Code = main->Server->Code}, clock));
+        TRY(const auto own,
+            driver::OpenCamera(world, *camera, {.Code = main->Server->Code}, clock));
         TRY(own->Save());
         return show(*own->Server, camera->Name, "the camera");
     }
@@ -74,7 +75,7 @@ private:
     }
 
     Result<std::string> aboutChildren() const {
-        TRY(const auto listed, bridge::LoadChildren(home.Dir, table.Names()));
+        TRY(const auto listed, bridge::LoadChildren(world.Dir, table.Names()));
         if (!listed || listed->Bridges.empty()) return std::string();
         const auto describe = [&](const bridge::Child& child) {
             const auto opened = bridge::Bridge::Open(child.Folder, child.Name, clock);
@@ -93,7 +94,7 @@ private:
         std::vector<std::string> paired;
         std::vector<std::string> toPair;
         for (const auto& camera : cameras) {
-            if (const auto own = driver::OpenCamera(home, camera, {.Code = code}, clock)) {
+            if (const auto own = driver::OpenCamera(world, camera, {.Code = code}, clock)) {
                 ((*own)->Server->Paired() ? paired : toPair).push_back(camera.Name);
             }
         }
@@ -110,7 +111,7 @@ private:
     }
 
     Result<std::vector<driver::SavedCamera>> savedCameras() const {
-        TRY(const auto accounts, home.File.Load());
+        TRY(const auto accounts, world.File.Load());
         std::vector<driver::SavedCamera> cameras;
         for (const auto* row : withCameras(table)) {
             for (auto& camera : row->Cameras(accounts)) cameras.push_back(std::move(camera));
@@ -128,7 +129,7 @@ private:
 
     const driver::Table& table;
     const driver::Call& call;
-    const driver::Home& home;
+    const driver::World& world;
     Clock& clock;
 };
 
@@ -145,17 +146,17 @@ std::string aboutCameraOption(const driver::Table& table) {
 
 void NoteUnusedFolder(const std::string& stateFolder, const Logf& logf) {
     if (files::Exists(files::Join(stateFolder, "state.json"))) return;
-    logf(Format(
+    logf(
         "no tarnwel-server has run with the folder {} yet: this code pairs only with one that "
         "is started with it (-dir names another folder)",
-        stateFolder));
+        stateFolder);
 }
 
 Result<void> RunCommand(const driver::Table& drivers, const driver::Call& call) {
     std::string camera;
-    const auto pin = [&](const driver::Home& home) {
-        NoteUnusedFolder(std::string(files::ParentOf(home.Dir)), home.Logf);
-        const pins show(drivers, call, home);
+    const auto pin = [&](const driver::World& world) {
+        NoteUnusedFolder(std::string(files::ParentOf(world.Dir)), world.Logf);
+        const pins show(drivers, call, world);
         return camera.empty() ? show.OfBridge() : show.OfCamera(camera);
     };
     driver::Command command{

@@ -36,10 +36,10 @@ std::vector<savedAccount> savedAccounts(const driver::Table& table, const accoun
     return rows;
 }
 
-std::vector<cards::AddField> form(const driver::Table& table, const driver::Home& home) {
+std::vector<cards::AddField> form(const driver::Table& table, const driver::World& world) {
     cards::AddField choice{
         .Name = "remove", .Label = "Devices and accounts", .Type = cards::Input::Checks};
-    for (const auto& row : savedAccounts(table, home.File.Load().value_or(accounts::Lists()))) {
+    for (const auto& row : savedAccounts(table, world.File.Load().value_or(accounts::Lists()))) {
         choice.Options.push_back({row.ID, row.Label});
     }
     return {std::move(choice),
@@ -66,14 +66,14 @@ Result<std::vector<std::string>> drop(const driver::Table& table, accounts::List
     return labels;
 }
 
-Result<cards::StepResult> submit(const driver::Table& table, const driver::Home& home,
+Result<cards::StepResult> submit(const driver::Table& table, const driver::World& world,
                                  const cards::Submitted& form) {
     const auto ticked = form.All("remove");
     if (ticked.empty()) return Error("tick at least one device to remove");
     if (form.Get("confirm") != "yes") return Error("tick the box to confirm, then try again");
 
     std::vector<std::string> removed;
-    const auto changed = home.File.Change([&](accounts::Lists& lists) -> Result<void> {
+    const auto changed = world.File.Change([&](accounts::Lists& lists) -> Result<void> {
         TRY(removed, drop(table, lists, {ticked.begin(), ticked.end()}));
         return {};
     });
@@ -95,7 +95,7 @@ Result<cards::StepResult> submit(const driver::Table& table, const driver::Home&
 
 }  // namespace
 
-cards::Integration RemovalCard(const driver::Table& drivers, const driver::Home& home) {
+cards::Integration RemovalCard(const driver::Table& drivers, const driver::World& world) {
     return {
         .ID = "remove",
         .Name = "Remove devices",
@@ -109,18 +109,18 @@ cards::Integration RemovalCard(const driver::Table& drivers, const driver::Home&
         .Removes = true,
         .Local = true,
         .Shown =
-            [&drivers, home] {
-                const auto lists = home.File.Load();
+            [&drivers, world] {
+                const auto lists = world.File.Load();
                 return !lists || !savedAccounts(drivers, *lists).empty();
             },
-        .Form = [&drivers, home] { return form(drivers, home); },
-        .Submit = [&drivers, home](const Context&, int, const cards::Submitted& form,
-                                   cards::Carried&) { return submit(drivers, home, form); },
+        .Form = [&drivers, world] { return form(drivers, world); },
+        .Submit = [&drivers, world](const Context&, int, const cards::Submitted& form,
+                                    cards::Carried&) { return submit(drivers, world, form); },
     };
 }
 
-Result<std::string> SavedDevices(const driver::Table& drivers, const driver::Home& home) {
-    TRY(const auto lists, home.File.Load());
+Result<std::string> SavedDevices(const driver::Table& drivers, const driver::World& world) {
+    TRY(const auto lists, world.File.Load());
     std::multiset<std::string> records;  // their order in the file means nothing
     for (const auto& row : drivers.Drivers) {
         if (row.Saved == nullptr) continue;

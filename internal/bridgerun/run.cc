@@ -155,8 +155,8 @@ Result<void> Run::startDriver(const driver::Driver& row, const accounts::Lists& 
     const auto begun = health.Adding([&]() -> Result<void> {
         std::optional<Result<driver::Running>> running;
         if (const auto crash = CrashOf([&] { running.emplace(row.Start(env)); })) {
-            return Error(Format(
-                "couldn't start: {}; its devices aren't in Home until the next start", *crash));
+            return Errorf("couldn't start: {}; its devices aren't in Home until the next start",
+                          *crash);
         }
         if (!*running) return running->error();
         drivers.push_back({row.Name, **std::move(running)});
@@ -165,14 +165,14 @@ Result<void> Run::startDriver(const driver::Driver& row, const accounts::Lists& 
     if (!begun) {
         const auto& why = begun.error();
         if (Is(why, driver::ErrUnreadable) || Is(why, accounts::ErrUnreadable)) return why;
-        logf(Format("{}: {}", row.Name, why));
+        logf("{}: {}", row.Name, why);
         return {};
     }
 
     for (const auto& accessory : drivers.back().Running.Accessories) {
         // After a hand edit two records may be one device, and the bridge would refuse them all.
         if (std::ranges::count(on.Accessories, accessory->AID, &hap::Accessory::AID) > 0) {
-            logf(Format("{} is saved twice; keeping the first", on.Bridge->Key(accessory->AID)));
+            logf("{} is saved twice; keeping the first", on.Bridge->Key(accessory->AID));
             continue;
         }
         on.Accessories.push_back(accessory);
@@ -193,7 +193,7 @@ void Run::noteAbsent(const accounts::Lists& accounts) const {
         };
         if (accounts.Holds(row.Name) ||
             (row.Files != nullptr && std::ranges::any_of(row.Files(), hasFile))) {
-            logf(Format("{}: {}; what is saved for it is kept", row.Name, driver::ErrAbsent.Text));
+            logf("{}: {}; what is saved for it is kept", row.Name, driver::ErrAbsent.Text);
         }
     }
 }
@@ -224,7 +224,7 @@ Result<void> Run::publishAll() {
     auto outcomes = runAtOnce(tasks);
     for (size_t i = 0; i < tasks.size(); i++) {
         if (outcomes[i] || !Is(outcomes[i].error(), hap::ErrUnsaved)) continue;
-        logf(Format("{}; new accessories aren't in Home before that works", outcomes[i].error()));
+        logf("{}; new accessories aren't in Home before that works", outcomes[i].error());
         unsaved.push_back(std::move(tasks[i]));
         outcomes[i] = {};
     }
@@ -272,7 +272,7 @@ void Run::listenForMain() {
         main = *std::move(served);
     } else {
         main = {.Bridge = &bridge, .Port = config.Port, .Key = "", .Accessories = {}};
-        logf(Format("bridge: {}; only the main bridge isn't running", served.error()));
+        logf("bridge: {}; only the main bridge isn't running", served.error());
     }
     main.Accessories = bridges.front().Accessories;
 }
@@ -288,10 +288,9 @@ void Run::listenForChild(const carrier& child, const Result<void>& published) {
     if (!served) return failed(served.error());
     served->Accessories = child.Accessories;
     children.push_back(*served);
-    logf(
-        Format("HomeKit child bridge {} on TCP port {} with {} devices, {}", name, served->Port,
-               served->Accessories.size(),
-               served->Server().Paired() ? "paired" : "ready to pair with the main bridge's code"));
+    logf("HomeKit child bridge {} on TCP port {} with {} devices, {}", name, served->Port,
+         served->Accessories.size(),
+         served->Server().Paired() ? "paired" : "ready to pair with the main bridge's code");
 }
 
 void Run::listenForCamera(const driver::CamServer& camera, const Result<void>& published) {
@@ -327,8 +326,7 @@ bool Run::awaitPort(listening& server) {
         server.Fault.clear();
     }
     advertise();
-    logf(Format("bridge: TCP port {} is free now, and {} runs", server.Port,
-                server.Bridge.Server->Name));
+    logf("bridge: TCP port {} is free now, and {} runs", server.Port, server.Bridge.Server->Name);
     return true;
 }
 
@@ -346,7 +344,7 @@ void Run::advertise() {
     }
     const auto set = config.Advertise(std::move(records));
     lock.Unlock();
-    if (!set) logf(Format("bridge: mdns: {}", set.error()));
+    if (!set) logf("bridge: mdns: {}", set.error());
 }
 
 void Run::announce() const {
@@ -354,21 +352,20 @@ void Run::announce() const {
     for (const auto& camera : cameras) {
         const auto& server = camera.Server();
         const bool paired = server.Paired();
-        logf(Format("HomeKit camera {} on TCP port {}, {}", server.Name, camera.Port,
-                    paired ? "paired" : "ready to pair"));
+        logf("HomeKit camera {} on TCP port {}, {}", server.Name, camera.Port,
+             paired ? "paired" : "ready to pair");
         if (!paired) toPair.push_back(server.Name);
     }
     if (!toPair.empty()) {
-        logf(Format(
+        logf(
             "{} cameras to pair ({}), each with the bridge's setup code: the web page's Pairing "
             "tab shows it and their QR codes, or tarnwel-server bridge pin",
-            toPair.size(), JoinTexts(toPair, ", ")));
+            toPair.size(), JoinTexts(toPair, ", "));
     }
     if (!MainFault().empty()) return;
-    logf(Format(
-        "HomeKit bridge on TCP port {} with {} devices, {}", main.Port, main.Accessories.size(),
-        main.Server().Paired() ? "paired"
-                               : "ready to pair; tarnwel-server bridge pin shows the code"));
+    logf("HomeKit bridge on TCP port {} with {} devices, {}", main.Port, main.Accessories.size(),
+         main.Server().Paired() ? "paired"
+                                : "ready to pair; tarnwel-server bridge pin shows the code");
 }
 
 std::optional<cards::CameraSettings> Run::CameraPages() const {

@@ -19,7 +19,7 @@ inline constexpr const char* MainName = "Tarnwel Bridge";
 
 struct Config {
     const driver::Table& Drivers;  // needed only during the start
-    driver::Home Home;
+    driver::World Home;
     driver::Settings Settings;  // the Code is filled in here
     std::string Version;
     uint16_t Port = 0;  // of the main bridge; 0 is any free one

@@ -33,7 +33,7 @@ public:
 
     void Close() override { Note("closed"); }
     std::string String() const override { return name; }
-    void Note(std::string_view what) const { logf(Format("{} {}", name, what)); }
+    void Note(std::string_view what) const { logf("{} {}", name, what); }
 
     // Outlasts its context a little, so that an owner who doesn't wait is caught.
     void Linger(const Context& context, std::string_view what, int milliseconds) const {
@@ -107,7 +107,7 @@ struct Bridges : testing::Test {
     kit::TemporaryFolder Folder{kit::TemporaryFolder::Place::Memory};
     kit::Log Log;
     kit::Log Advertised;  // a line for each list
-    const driver::Home Home = Drivers.Open(Folder.Path(), Clock, Log.Print());
+    const driver::World Home = Drivers.Open(Folder.Path(), Clock, Log.Print());
     homekit::Controller Phone{"phone"};
     std::unique_ptr<bridgerun::Run> Running;
 

@@ -48,7 +48,7 @@ void Runner::scan(const Context& context) {
     lock.Unlock();
 
     auto found = find(context);
-    if (!found && !context.Ended()) logf(Format("discover: {}", found.error()));
+    if (!found && !context.Ended()) logf("discover: {}", found.error());
 
     lock.Lock();
     last.Running = false;

@@ -5,7 +5,7 @@
 #include <vector>
 
 #include "base/console.h"
-#include "internal/driver/home.h"
+#include "internal/driver/world.h"
 
 namespace tarnwel::driver {
 
@@ -16,7 +16,7 @@ struct Call {
     tarnwel::Console& Console;
 
     std::string DefaultDir;  // of -dir
-    std::function<Home(const std::string& stateDir)> Open;
+    std::function<World(const std::string& stateDir)> Open;
     // Fails while nothing must be written there.
     std::function<Result<void>(const std::string& stateDir)> MayWrite;
 

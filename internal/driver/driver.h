@@ -13,7 +13,7 @@
 #include "internal/cards/integration.h"
 #include "internal/discover/ours.h"
 #include "internal/driver/call.h"
-#include "internal/driver/home.h"
+#include "internal/driver/world.h"
 #include "internal/health/health.h"
 
 // What a driver is to the rest of the program: one row of the table in drivers/all.
@@ -33,7 +33,7 @@ struct Settings {
 
 // What Start is given. The Env itself is gone after Start, and so are the Accounts; IDs and Health
 // outlive what Start made.
-struct Env : Home {
+struct Env : World {
     Context Ctx;                      // ends when the bridge stops
     const accounts::Lists& Accounts;  // as read at the start
     bridge::IDs& IDs;                 // of the main bridge, or of the child bridge that lists it
@@ -128,14 +128,14 @@ struct Driver {
     Result<Running> (*Start)(const Env&) = nullptr;
 
     // For the web page.
-    std::vector<cards::Integration> (*Integration)(const Home&) = nullptr;
+    std::vector<cards::Integration> (*Integration)(const World&) = nullptr;
     std::vector<cards::Account> (*Accounts)(const accounts::Lists&) = nullptr;
     // One for each record of its list, in that order.
     std::vector<SavedEntry> (*Saved)(const accounts::Lists&) = nullptr;
     std::vector<cards::ConfigFile> (*Files)() = nullptr;  // that the page may edit
     // Which of these files holds the settings of accessories of that maker and model, or "".
     std::string_view (*FileOf)(std::string_view maker, std::string_view model) = nullptr;
-    cards::DeviceSettings (*Devices)(const Home&) = nullptr;
+    cards::DeviceSettings (*Devices)(const World&) = nullptr;
 
     // For "tarnwel-server bridge": the cameras whose codes it shows, and the verb that saves them.
     std::vector<SavedCamera> (*Cameras)(const accounts::Lists&) = nullptr;

@@ -28,12 +28,12 @@ bool wellFormed(std::string_view name) {
 template <class Row>
 Result<void> check(const Row& row, std::set<std::string_view>& taken) {
     if (!wellFormed(row.Name)) {
-        return Error(Format("driver {}: a name is {} to {} lower-case letters and digits",
-                            Quote(row.Name), minName, maxName));
+        return Errorf("driver {}: a name is {} to {} lower-case letters and digits",
+                      Quote(row.Name), minName, maxName);
     }
-    if (Trim(row.Brand).empty()) return Error(Format("driver {}: no brand", row.Name));
+    if (Trim(row.Brand).empty()) return Errorf("driver {}: no brand", row.Name);
     if (!taken.insert(row.Name).second) {
-        return Error(Format("driver {}: the name is taken", row.Name));
+        return Errorf("driver {}: the name is taken", row.Name);
     }
     return {};
 }
@@ -91,7 +91,7 @@ void Table::FillOurs(const accounts::Lists& accounts, discover::Ours& ours) cons
     }
 }
 
-Home Table::Open(const std::string& stateDir, Clock& clock, Logf logf) const {
+World Table::Open(const std::string& stateDir, Clock& clock, Logf logf) const {
     const auto folder = files::Join(stateDir, "bridge");
     return {
         .Dir = folder,
@@ -112,9 +112,9 @@ Result<void> Table::Check(const std::vector<std::string_view>& words) const {
         for (const auto name : order) {
             const bool isKnown = Find(name) != nullptr || FindAbsent(name) != nullptr;
             if (!isKnown && (more.empty() || name != more)) {
-                return Error(Format("orders: no driver {}", Quote(name)));
+                return Errorf("orders: no driver {}", Quote(name));
             }
-            if (!listed.insert(name).second) return Error(Format("orders: {} comes twice", name));
+            if (!listed.insert(name).second) return Errorf("orders: {} comes twice", name);
         }
         return {};
     };

@@ -53,7 +53,7 @@ struct Table {
     void FillOurs(const accounts::Lists& accounts, discover::Ours& ours) const;
 
     // With the machine's own files and network. `clock` must outlive it.
-    Home Open(const std::string& stateDir, Clock& clock, Logf logf) const;
+    World Open(const std::string& stateDir, Clock& clock, Logf logf) const;
 
     // Whether every row has a brand and a name that is well formed, its own, and none of `words`,
     // and the orders list each of those names once at most, and no others.

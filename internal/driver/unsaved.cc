@@ -26,8 +26,8 @@ bool replaceText(json::Value& in, const std::string& from, const std::string& to
 }
 
 // Whether it must wait on. A newer sign-in, which stands in place of the old token, counts more.
-bool isStillUnsaved(const Home& home, const RenewedToken& token) {
-    const auto saved = home.File.Change([&](accounts::Lists& lists) -> Result<void> {
+bool isStillUnsaved(const World& world, const RenewedToken& token) {
+    const auto saved = world.File.Change([&](accounts::Lists& lists) -> Result<void> {
         TRY(auto records, lists.Get<json::Value>(token.Driver));
         bool found = false;
         for (auto& record : records) found |= replaceText(record, token.Saved, token.Latest);
@@ -66,7 +66,7 @@ std::vector<RenewedToken> Unsaved::all() const {
     return tokens;
 }
 
-void Unsaved::Run(const Context& context, const Home& home) {
+void Unsaved::Run(const Context& context, const World& world) {
     while (!context.Ended()) {
         MutexLock lock(mutex);
         Scope pause(context);
@@ -74,13 +74,13 @@ void Unsaved::Run(const Context& context, const Home& home) {
         (void)added.Wait(pause, mutex, [&]() REQUIRES(mutex) { return hasNew; });
         hasNew = false;
         lock.Unlock();
-        if (!context.Ended()) Flush(home);
+        if (!context.Ended()) Flush(world);
     }
 }
 
-void Unsaved::Flush(const Home& home) {
+void Unsaved::Flush(const World& world) {
     for (const auto& token : all()) {
-        if (isStillUnsaved(home, token)) continue;
+        if (isStillUnsaved(world, token)) continue;
         const MutexLock lock(mutex);
         std::erase(tokens, token);
         for (auto& renewed : tokens) {  // meanwhile
@@ -89,21 +89,21 @@ void Unsaved::Flush(const Home& home) {
             }
         }
     }
-    keep(home);
+    keep(world);
 }
 
-void Unsaved::Restore(const Home& home) {
-    const auto path = files::Join(home.Dir, fileName);
+void Unsaved::Restore(const World& world) {
+    const auto path = files::Join(world.Dir, fileName);
     const auto kept = jsonfile::Load<std::vector<RenewedToken>>(path);
-    if (!kept) return home.Logf(kept.error().Text());
+    if (!kept) return world.Logf(kept.error().Text());
     if (kept->empty()) return;
     for (const auto& token : *kept) Put(token);
-    Flush(home);
+    Flush(world);
 }
 
 // While the disk refuses this file too, they have only the memory.
-void Unsaved::keep(const Home& home) {
-    const auto path = files::Join(home.Dir, fileName);
+void Unsaved::keep(const World& world) {
+    const auto path = files::Join(world.Dir, fileName);
     const MutexLock turn(keeping);
     const auto now = all();
     if (now.empty()) {

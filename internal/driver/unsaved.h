@@ -8,7 +8,7 @@
 
 #include "base/context.h"
 #include "base/mutex.h"
-#include "internal/driver/home.h"
+#include "internal/driver/world.h"
 
 namespace tarnwel::driver {
 
@@ -30,12 +30,12 @@ public:
     // In a row each names the one before it, which may have been saved since or still wait here.
     void Put(const RenewedToken& token);
     // Tries at once and then twice a minute, while there is one.
-    void Run(const Context& context, const Home& home);
-    void Flush(const Home& home);    // tries now
-    void Restore(const Home& home);  // tries those of the last run; before the accounts are read
+    void Run(const Context& context, const World& world);
+    void Flush(const World& world);    // tries now
+    void Restore(const World& world);  // tries those of the last run; before the accounts are read
 
 private:
-    void keep(const Home& home);
+    void keep(const World& world);
     std::vector<RenewedToken> all() const;
 
     mutable Mutex mutex;

@@ -16,7 +16,7 @@ struct UnsavedTokens : testing::Test {
     SystemClock clock;
     kit::TemporaryFolder folder{kit::TemporaryFolder::Place::Memory};
     kit::Log log;
-    const Home home{
+    const World home{
         .Dir = folder.Path(), .File = {folder.Path(), clock}, .NewClient = {}, .Logf = log.Print()};
 };
 

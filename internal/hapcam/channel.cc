@@ -17,7 +17,7 @@ constexpr Duration sendTimeout = 200ms;
 Result<srtp::Suite> suiteOf(camera::CryptoSuite suite) {
     if (suite == camera::CryptoSuite::Aes128CmSha1Tag80) return srtp::Suite::Aes128Sha1_80;
     if (suite == camera::CryptoSuite::Aes256CmSha1Tag80) return srtp::Suite::Aes256Sha1_80;
-    return Error(Format("hapcam: unknown SRTP suite {}", static_cast<int>(suite)));
+    return Errorf("hapcam: unknown SRTP suite {}", static_cast<int>(suite));
 }
 
 }  // namespace
@@ -81,7 +81,7 @@ void sendFailures::logFirst(const Logf& logf) {
     MutexLock lock(mutex);
     const auto error = std::exchange(untold, {});
     lock.Unlock();
-    if (error) logf(Format("{}: {}", prefix, *error));
+    if (error) logf("{}: {}", prefix, *error);
 }
 
 void sendFailures::logCount(const Logf& logf) {
@@ -89,7 +89,7 @@ void sendFailures::logCount(const Logf& logf) {
     MutexLock lock(mutex);
     const auto failed = count;
     lock.Unlock();
-    if (failed > 1) logf(Format("{}: {} packets in all could not be sent", prefix, failed));
+    if (failed > 1) logf("{}: {} packets in all could not be sent", prefix, failed);
 }
 
 }  // namespace tarnwel::hapcam

@@ -33,7 +33,7 @@ void feed::run(Source& source) {
                                      .Width = 1920,
                                      .Height = 1080,
                                      .Kbps = 2000});
-    if (!opened) return logf(Format("camera recording: {}", opened.error()));
+    if (!opened) return logf("camera recording: {}", opened.error());
     const std::shared_ptr<Stream> running = *std::move(opened);
     {
         const MutexLock lock(mutex);
@@ -128,8 +128,8 @@ void feed::h265(ByteView picture, uint32_t time) {
 
 void feed::logFirstPicture() const {
     using tenths = std::chrono::duration<int64_t, std::deci>;
-    logf(Format("camera {}: first picture to record {} after the motion", name,
-                DurationText(std::chrono::round<tenths>(life.Time().Now().Mono - start))));
+    logf("camera {}: first picture to record {} after the motion", name,
+         DurationText(std::chrono::round<tenths>(life.Time().Now().Mono - start)));
 }
 
 void feed::audio(ByteView adts, uint32_t time) {

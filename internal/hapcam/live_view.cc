@@ -46,7 +46,7 @@ void liveView::run(const Stop& stop) {
     });
     auto started = core.source.Live(life, sink());
     if (!started) {
-        if (!life.Ended()) core.logf(Format("camera live view: {}", started.error()));
+        if (!life.Ended()) core.logf("camera live view: {}", started.error());
         stop(reasonOr(ending::notStarted));
         return;
     }
@@ -68,8 +68,8 @@ void liveView::end(const std::string& reason) {
     rtcpFailures.logCount(core.logf);
     const auto name =
         core.name.empty() ? "stream " + Hex(ByteView(id()).first(shownOfID)) : core.name;
-    core.logf(Format("camera {}: live view ended after {} ({}); {}", name,
-                     wholeSeconds(now - began), reason, statsText(selected, stats, now)));
+    core.logf("camera {}: live view ended after {} ({}); {}", name, wholeSeconds(now - began),
+              reason, statsText(selected, stats, now));
 }
 
 Sink liveView::sink() {
@@ -106,8 +106,7 @@ std::string liveView::watch(Stream& stream) {
         askForKeyFrameIfDue(stream, last, tick);
         report();
         if (homeIsSilent(tick)) {
-            core.logf(
-                Format("camera: no RTCP from Home for {}; stopping", DurationText(maxSilence)));
+            core.logf("camera: no RTCP from Home for {}; stopping", DurationText(maxSilence));
             return "Home stopped answering";
         }
     }

@@ -47,7 +47,7 @@ Bytes liveViews::setUp(const camera::Endpoints& request, const hap::Session& wri
     if (anotherRuns(request.Session)) return request.Response(camera::SetupStatus::Busy, 0, 0);
     auto link = openChannels(request, reachable(request.Addr, writer));
     if (!link) {
-        core.logf(Format("camera setup: {}", link.error()));
+        core.logf("camera setup: {}", link.error());
         return request.Response(camera::SetupStatus::Error, 0, 0);
     }
     auto answer = acceptance(request, *link);

@@ -96,7 +96,7 @@ void remoteView::stateChanged(webrtc::State state) {
 void remoteView::run(const Stop& stop) {
     auto started = connected.Wait(life) ? core.source.Live(life, sink()) : life.Cause();
     if (!started) {
-        if (!life.Ended()) core.logf(Format("camera remote view: {}", started.error()));
+        if (!life.Ended()) core.logf("camera remote view: {}", started.error());
         stop(reasonOr(ending::notStarted));
         peer->Close();
         return;
@@ -182,7 +182,7 @@ void remoteView::updateKeys(const camera::SessionUpdate& update) {
 }
 
 void remoteView::log(std::string_view text) const {
-    core.logf(Format("camera: remote view {}{}", Hex(id), text));
+    core.logf("camera: remote view {}{}", Hex(id), text);
 }
 
 }  // namespace tarnwel::hapcam

@@ -79,9 +79,9 @@ Bytes remoteViews::solicitOffer(const hap::Session& viewer) {
         return refusal(status);
     if (!on) return refusal(camera::OfferStatus::Unavailable);
     const auto offer =
-        reservePlace(viewer.Controller) ? open(viewer) : Error(Format("{} already", maxViews));
+        reservePlace(viewer.Controller) ? open(viewer) : Errorf("{} already", maxViews);
     if (offer) return offer->Encode();
-    core.logf(Format("camera remote view: {}", offer.error()));
+    core.logf("camera remote view: {}", offer.error());
     return refusal(camera::OfferStatus::Unavailable);
 }
 

@@ -87,8 +87,7 @@ void snapshotCache::fetch() {
     fetching = false;
     fetches++;
     lock.Unlock();
-    if (!line.empty() && !life.Ended())
-        core.logf(Format("camera {} snapshot: {}", core.name, line));
+    if (!line.empty() && !life.Ended()) core.logf("camera {} snapshot: {}", core.name, line);
     fetchEnded.NotifyAll();
 }
 

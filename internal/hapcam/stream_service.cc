@@ -56,9 +56,8 @@ hap::ServicePtr streamService::build() {
 Result<hap::Value> streamService::setup(const hap::Value& written, const hap::Session& writer) {
     TRY(const auto request, parseWritten(written, camera::ParseSetup));
     if (allowed()) return hap::Value(views.setUp(request, writer));
-    core.logf(
-        Format("camera {}: Home asked for a live view with the camera or its stream off; refused",
-               core.name));
+    core.logf("camera {}: Home asked for a live view with the camera or its stream off; refused",
+              core.name);
     return hap::Value(request.Response(camera::SetupStatus::Error, 0, 0));
 }
 

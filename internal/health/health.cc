@@ -24,21 +24,20 @@ std::string_view Text(State state) {
     return texts[static_cast<size_t>(state)];
 }
 
-Driver::Driver(Registry& registry, health::Status status,
-               std::vector<hap::AccessoryPtr> accessories)
+Entry::Entry(Registry& registry, health::Status status, std::vector<hap::AccessoryPtr> accessories)
     : registry(registry),
       name(status.Name),
       accessories(std::move(accessories)),
       status(std::move(status)) {}
 
-WallTime Driver::now() const { return registry.life.Time().Now().Wall; }
+WallTime Entry::now() const { return registry.life.Time().Now().Wall; }
 
-void Driver::Go(Loop given) {
+void Entry::Go(Loop given) {
     loop = std::move(given);
     if (!registry.adding) launch();
 }
 
-void Driver::launch() {
+void Entry::launch() {
     if (!loop) return;
     const auto first = beginRun();
     thread = Thread(Status().Kind, [this, first] { supervise(first); });
@@ -46,7 +45,7 @@ void Driver::launch() {
 
 // One thread for the life of the entry starts every run of the loop. Others only end the current
 // run, so however many ask for a restart at once, one loop follows.
-void Driver::supervise(std::shared_ptr<Scope> current) {
+void Entry::supervise(std::shared_ptr<Scope> current) {
     while (true) {
         if (const auto pause = runOnce(*current)) {
             (void)Sleep(*current, *pause);
@@ -59,7 +58,7 @@ void Driver::supervise(std::shared_ptr<Scope> current) {
     }
 }
 
-std::shared_ptr<Scope> Driver::beginRun() {
+std::shared_ptr<Scope> Entry::beginRun() {
     const auto next = std::make_shared<Scope>(registry.life);
     const auto since = now();
     const MutexLock lock(mutex);
@@ -76,7 +75,7 @@ std::shared_ptr<Scope> Driver::beginRun() {
 }
 
 // After a crash, gives the pause before the next run.
-std::optional<Duration> Driver::runOnce(const Context& context) {
+std::optional<Duration> Entry::runOnce(const Context& context) {
     const auto crash = CrashOf([&] { loop(context); });
     const bool ended = context.Ended();
     const auto text = OneLine(crash.value_or(""));
@@ -91,11 +90,11 @@ std::optional<Duration> Driver::runOnce(const Context& context) {
     down = true;
     lock.Unlock();
     showReachability();
-    registry.logf(Format("{}: driver crashed: {}; starting it again after a pause", name, text));
+    registry.logf("{}: driver crashed: {}; starting it again after a pause", name, text);
     return crashPauses[std::min(earlier, std::size(crashPauses) - 1)];
 }
 
-void Driver::Report(const Result<void>& outcome) {
+void Entry::Report(const Result<void>& outcome) {
     const auto at = now();
     MutexLock lock(mutex);
     std::string news;
@@ -122,13 +121,13 @@ void Driver::Report(const Result<void>& outcome) {
     registry.logf(name + ": " + news);
 }
 
-std::function<void(const Result<void>&)> Driver::Reporter() {
+std::function<void(const Result<void>&)> Entry::Reporter() {
     return [this](const Result<void>& outcome) { Report(outcome); };
 }
 
 // With no lock held, since accessories tell their watchers; so it looks again whether another
 // thread has changed its mind meanwhile.
-void Driver::showReachability() {
+void Entry::showReachability() {
     const auto reachable = [this] {
         const MutexLock lock(mutex);
         return !down;
@@ -140,7 +139,7 @@ void Driver::showReachability() {
     } while (shown != reachable());
 }
 
-void Driver::Ready() {
+void Entry::Ready() {
     MutexLock lock(mutex);
     status.State = State::OK;
     const bool back = std::exchange(down, false);  // after a crash
@@ -148,12 +147,12 @@ void Driver::Ready() {
     if (back) showReachability();
 }
 
-Status Driver::Status() const {
+Status Entry::Status() const {
     const MutexLock lock(mutex);
     return status;
 }
 
-Result<void> Driver::Restart() {
+Result<void> Entry::Restart() {
     const Scope patience(registry.life, stopTimeout);
     MutexLock lock(mutex);
     const auto current = run;
@@ -166,7 +165,7 @@ Result<void> Driver::Restart() {
         changed.Wait(patience, mutex, [&]() REQUIRES(mutex) { return run != current; });
     lock.Unlock();
     if (registry.life.Ended()) return ErrNoDriver;
-    if (!started) return Error(Format("{}: still stopping after {} s", name, stopTimeout.count()));
+    if (!started) return Errorf("{}: still stopping after {} s", name, stopTimeout.count());
     registry.logf(name + ": restarted from the web page");
     return {};
 }
@@ -176,13 +175,13 @@ Registry::Registry(const Context& context, tarnwel::Logf logf)
 
 Registry::~Registry() { Stop(); }
 
-Driver& Registry::Add(std::string kind, std::string_view name,
-                      std::vector<hap::AccessoryPtr> accessories) {
+Entry& Registry::Add(std::string kind, std::string_view name,
+                     std::vector<hap::AccessoryPtr> accessories) {
     Status status{.Name = OneLine(name),  // it begins lines of the log
                   .Kind = std::move(kind),
                   .Devices = static_cast<int>(accessories.size()),
                   .Since = life.Time().Now().Wall};
-    std::unique_ptr<Driver> entry(new Driver(*this, std::move(status), std::move(accessories)));
+    std::unique_ptr<Entry> entry(new Entry(*this, std::move(status), std::move(accessories)));
     const MutexLock lock(mutex);
     return *drivers.emplace_back(std::move(entry));
 }
@@ -196,7 +195,7 @@ Result<void> Registry::Adding(const std::function<Result<void>()>& add) {
         const auto all = entries();
         for (size_t i = before; i < all.size(); i++) all[i]->launch();
     } else {
-        std::vector<std::unique_ptr<Driver>> dropped;  // goes after the lock
+        std::vector<std::unique_ptr<Entry>> dropped;  // goes after the lock
         const MutexLock lock(mutex);
         for (; drivers.size() > before; drivers.pop_back()) {
             dropped.push_back(std::move(drivers.back()));
@@ -212,8 +211,8 @@ void Registry::Stop() {
     }
 }
 
-std::vector<Driver*> Registry::entries() const {
-    std::vector<Driver*> all;
+std::vector<Entry*> Registry::entries() const {
+    std::vector<Entry*> all;
     const MutexLock lock(mutex);
     all.reserve(drivers.size());
     for (const auto& entry : drivers) all.push_back(entry.get());

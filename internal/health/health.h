@@ -30,7 +30,7 @@ using Loop = std::function<void(const Context&)>;
 class Registry;
 
 // One device or account. It lives as long as its registry; any thread may call it.
-class Driver {
+class Entry {
 public:
     // Runs the loop on a thread of its own; to be called once. An exception that leaves the loop
     // makes the accessories unreachable, and the loop runs again after a pause.
@@ -48,7 +48,7 @@ public:
 private:
     friend class Registry;
 
-    Driver(Registry& registry, health::Status status, std::vector<hap::AccessoryPtr> accessories);
+    Entry(Registry& registry, health::Status status, std::vector<hap::AccessoryPtr> accessories);
     void launch();
     void supervise(std::shared_ptr<Scope> current);  // runs on `thread`
     std::shared_ptr<Scope> beginRun();
@@ -77,8 +77,8 @@ public:
     Registry(const Context& context, tarnwel::Logf logf);
     ~Registry();  // Stop
 
-    Driver& Add(std::string kind, std::string_view name,
-                std::vector<hap::AccessoryPtr> accessories = {});
+    Entry& Add(std::string kind, std::string_view name,
+               std::vector<hap::AccessoryPtr> accessories = {});
     // Loops that are given during `add` begin only when it has succeeded; otherwise its entries are
     // dropped. So no loop runs on what a failed start has destroyed. `add` must not throw, and
     // nobody else may use the registry meanwhile.
@@ -89,16 +89,16 @@ public:
     Result<void> Restart(std::string_view name);  // every entry of this name
 
 private:
-    friend class Driver;
+    friend class Entry;
 
-    std::vector<Driver*> entries() const;
+    std::vector<Entry*> entries() const;
 
     Scope life;
     const tarnwel::Logf logf;
     bool adding = false;
 
     mutable Mutex mutex;
-    std::vector<std::unique_ptr<Driver>> drivers GUARDED_BY(mutex);
+    std::vector<std::unique_ptr<Entry>> drivers GUARDED_BY(mutex);
 };
 
 }  // namespace tarnwel::health

@@ -23,7 +23,7 @@ struct Health : testing::Test {
     Signal Release;
     const hap::AccessoryPtr Lamp = std::make_shared<hap::Accessory>();
     Registry Entries{Context::Root(Clock), Log.Print()};
-    Driver& Entry = Entries.Add("lamp", "Desk", {Lamp});
+    health::Entry& Entry = Entries.Add("lamp", "Desk", {Lamp});
 
     std::string Shown() const {
         return Format("{}{}", Text(Entry.Status().State), Lamp->Reachable() ? "" : ", unreachable");

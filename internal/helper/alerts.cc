@@ -56,9 +56,9 @@ std::string alerts::message(int n) {
 }
 
 Result<void> alerts::SetMessage(int n, const std::string& message) {
-    if (!has(n)) return Error(Format("no alert {}", n));
+    if (!has(n)) return Errorf("no alert {}", n);
     if (message.size() > maxMessage) {
-        return Error(Format("message is over {} bytes", maxMessage));
+        return Errorf("message is over {} bytes", maxMessage);
     }
     change now(shared);
     shared.state.Alerts[n].Message = message;

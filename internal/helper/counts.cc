@@ -29,7 +29,7 @@ const countOption& countOption::Of(int Counts::*count) {
 Result<void> Counts::CheckMore() const {
     for (const auto& option : countOptions().subspan(core)) {
         if (!option.Allows(this->*option.Count)) {
-            return Error(Format("-{} is 0 to {}", option.Name, option.Max));
+            return Errorf("-{} is 0 to {}", option.Name, option.Max);
         }
     }
     return {};

@@ -71,9 +71,9 @@ Dates dateRanges::read(int n) {
 }
 
 Result<void> dateRanges::Set(int n, const Dates& days) {
-    if (!has(n)) return Error(Format("no date range {}", n));
+    if (!has(n)) return Errorf("no date range {}", n);
     if (!isDay(days.From) || !isDay(days.Until)) {
-        return Error(Format("{} to {} aren't days as MMDD", days.From, days.Until));
+        return Errorf("{} to {} aren't days as MMDD", days.From, days.Until);
     }
     change now(shared);
     auto& range = shared.state.Dates[n];

@@ -18,7 +18,7 @@ Result<void> check(const Config& config) {
     for (const auto count : {&Counts::Timers, &Counts::Alerts, &Counts::Dates}) {
         const auto& option = countOption::Of(count);
         if (!option.Allows(config.Counts.*count)) {
-            return Error(Format("helper: at most {} of each accessory", option.Max));
+            return Errorf("helper: at most {} of each accessory", option.Max);
         }
     }
     if (const auto more = config.Counts.CheckMore(); !more) return Wrap("helper", more.error());

@@ -33,7 +33,7 @@ Result<void> Ntfy::Notify(const Context& context, const std::string& message) co
     const auto response = Client->Do(limited, request);
     if (!response) return Wrap("ntfy", response.error());
     if (response->Status >= 200 && response->Status <= 299) return {};
-    return Error(Format("ntfy: {}: {}", response->StatusText(), OneLine(response->Body, maxShown)));
+    return Errorf("ntfy: {}: {}", response->StatusText(), OneLine(response->Body, maxShown));
 }
 
 }  // namespace tarnwel::helper

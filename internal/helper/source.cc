@@ -27,7 +27,7 @@ Result<source> parseHome(std::string_view rest) {
     const auto [accessory, control, found] = cut(rest, '/');
     if (!found || accessory.empty() || control.empty() ||
         rest.find_first_of(" ,") != std::string_view::npos) {
-        return Error(Format("home source {} isn't accessory/control", Quote(rest)));
+        return Errorf("home source {} isn't accessory/control", Quote(rest));
     }
     return source{.From = source::Kind::Home,
                   .Accessory = std::string(accessory),
@@ -39,7 +39,7 @@ Result<source> parseNumber(std::string_view rest) {
     int64_t number = 0;
     const bool plus = digits.starts_with('+');
     if (!ParseNumber(digits.substr(plus ? 1 : 0), number) || number < 1 || number > maxNumber) {
-        return Error(Format("no number {}", Quote(digits)));
+        return Errorf("no number {}", Quote(digits));
     }
     source result{.Number = static_cast<int>(number)};
     if (divisor == "10") {
@@ -56,10 +56,10 @@ Result<source> parseNumber(std::string_view rest) {
 
 Result<source> parseOne(std::string_view text) {
     const auto [kind, rest, found] = cut(text, ':');
-    if (!found) return Error(Format("source {} has no kind", Quote(text)));
+    if (!found) return Errorf("source {} has no kind", Quote(text));
     if (kind == "home") return parseHome(rest);
     if (kind == "number") return parseNumber(rest);
-    if (kind != "weather") return Error(Format("unknown source {}", Quote(kind)));
+    if (kind != "weather") return Errorf("unknown source {}", Quote(kind));
     if (rest != "temperature") return Error("weather has only temperature");
     return source{.From = source::Kind::Weather};
 }
@@ -69,11 +69,11 @@ Result<source> parseOne(std::string_view text) {
 Result<alternatives> parseSource(std::string_view text) {
     if (text.empty()) return alternatives();
     if (text.size() > maxSource) {
-        return Error(Format("a source is up to {} bytes", maxSource));
+        return Errorf("a source is up to {} bytes", maxSource);
     }
     const auto texts = Split(text, '|');
     if (texts.size() > maxAlternatives) {
-        return Error(Format("up to {} alternatives", maxAlternatives));
+        return Errorf("up to {} alternatives", maxAlternatives);
     }
     alternatives result;
     for (const auto one : texts) {
@@ -87,10 +87,10 @@ Result<std::vector<alternatives>> parseSources(std::string_view text) {
     std::vector<alternatives> result;
     if (text.empty()) return result;
     if (text.size() > maxSources) {
-        return Error(Format("sources are up to {} bytes", maxSources));
+        return Errorf("sources are up to {} bytes", maxSources);
     }
     const auto texts = Split(text, ',');
-    if (texts.size() > maxListLength) return Error(Format("up to {} sources", maxListLength));
+    if (texts.size() > maxListLength) return Errorf("up to {} sources", maxListLength);
     for (const auto one : texts) {
         TRY(auto parsed, parseSource(one));
         if (parsed.empty()) return Error("an empty source");

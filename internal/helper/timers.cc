@@ -110,14 +110,14 @@ Timer timers::read(int n) {
 
 Result<void> timers::Set(int n, const timerSettings& wanted) {
     if (wanted.Label && wanted.Label->size() > maxLabel) {
-        return Error(Format("label is over {} bytes", maxLabel));
+        return Errorf("label is over {} bytes", maxLabel);
     }
     if (wanted.Random && (*wanted.Random < 0 || *wanted.Random > maxSeconds)) {
-        return Error(Format("random {} s is out of range 0 to {}", *wanted.Random, maxSeconds));
+        return Errorf("random {} s is out of range 0 to {}", *wanted.Random, maxSeconds);
     }
-    if (!has(n)) return Error(Format("no timer {}", n));
+    if (!has(n)) return Errorf("no timer {}", n);
     if (wanted.Seconds && (*wanted.Seconds < 1 || *wanted.Seconds > maxSeconds)) {
-        return Error(Format("duration {} s is out of range 1 to {}", *wanted.Seconds, maxSeconds));
+        return Errorf("duration {} s is out of range 1 to {}", *wanted.Seconds, maxSeconds);
     }
 
     change now(shared);
@@ -141,8 +141,8 @@ Result<void> timers::Set(int n, const timerSettings& wanted) {
 }
 
 Result<void> timers::Cancel(int n) {
-    if (!has(n)) return Error(Format("no timer {}", n));
-    if (!stop(n)) return Error(Format("timer {} isn't running", n));
+    if (!has(n)) return Errorf("no timer {}", n);
+    if (!stop(n)) return Errorf("timer {} isn't running", n);
     return {};
 }
 

@@ -19,17 +19,17 @@ constexpr json::Rules rules{.AnyCase = true};
 
 Result<void> checkVersion(int64_t received) {
     if (received == version) return {};
-    return Error(Format("version {} isn't one this helper reads (it reads {}); update the helper",
-                        received, version));
+    return Errorf("version {} isn't one this helper reads (it reads {}); update the helper",
+                  received, version);
 }
 
 using ids = std::set<std::string_view>;
 
 Result<void> checkID(std::string_view what, std::string_view id, ids& seen) {
     if (id.empty() || id.size() > maxIDSize) {
-        return Error(Format("a {} needs an id of 1 to {} bytes", what, maxIDSize));
+        return Errorf("a {} needs an id of 1 to {} bytes", what, maxIDSize);
     }
-    if (!seen.insert(id).second) return Error(Format("two {}s have the id {}", what, id));
+    if (!seen.insert(id).second) return Errorf("two {}s have the id {}", what, id);
     return {};
 }
 
@@ -45,8 +45,7 @@ Result<void> checkControls(const Accessory& accessory) {
             return Wrap("accessory " + accessory.ID, checked.error());
         }
         if (control.Kind.empty() || control.Kind.size() > maxIDSize || !areNames({control.Name})) {
-            return Error(
-                Format("accessory {}: control {} needs a short kind", accessory.ID, control.ID));
+            return Errorf("accessory {}: control {} needs a short kind", accessory.ID, control.ID);
         }
     }
     return {};
@@ -55,10 +54,10 @@ Result<void> checkControls(const Accessory& accessory) {
 Result<void> checkAccessory(const Accessory& accessory) {
     if (!areNames({accessory.Name, accessory.Manufacturer, accessory.Model}) ||
         accessory.Device.size() > maxIDSize || accessory.Room.size() > maxIDSize) {
-        return Error(Format("accessory {}: a name is too long", accessory.ID));
+        return Errorf("accessory {}: a name is too long", accessory.ID);
     }
     if (accessory.Controls.size() > maxControls) {
-        return Error(Format("accessory {}: over {} controls", accessory.ID, maxControls));
+        return Errorf("accessory {}: over {} controls", accessory.ID, maxControls);
     }
     return checkControls(accessory);
 }
@@ -69,9 +68,9 @@ Result<void> check(const Snapshot& home) {
     if (!unit.empty() && unit != "C" && unit != "F") {
         return Error("temperatureUnit is \"C\" or \"F\"");
     }
-    if (home.Rooms.size() > maxRooms) return Error(Format("over {} rooms", maxRooms));
+    if (home.Rooms.size() > maxRooms) return Errorf("over {} rooms", maxRooms);
     if (home.Accessories.size() > maxAccessories) {
-        return Error(Format("over {} accessories", maxAccessories));
+        return Errorf("over {} accessories", maxAccessories);
     }
     if (!areNames({home.Home})) return Error("the home's name is too long");
     ids rooms;
@@ -138,7 +137,7 @@ Result<void> FromJson(const json::Value& from, Value& to) {
     }
     if (to.IsNull()) return Error("a value must be a bool, a number, a string or null");
     if (to.Text && to.Text->size() > maxValueSize) {
-        return Error(Format("a value is over {} bytes", maxValueSize));
+        return Errorf("a value is over {} bytes", maxValueSize);
     }
     return {};
 }
@@ -205,7 +204,7 @@ Result<Snapshot> Decode(std::string_view text) {
 Result<Changes> DecodeChanges(std::string_view text) {
     TRY(auto changes, json::Decode<Changes>(text, rules));
     TRY(checkVersion(changes.Version));
-    if (changes.List.size() > maxChanges) return Error(Format("over {} changes", maxChanges));
+    if (changes.List.size() > maxChanges) return Errorf("over {} changes", maxChanges);
     for (const auto& change : changes.List) TRY(check(change));
     return changes;
 }

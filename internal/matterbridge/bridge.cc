@@ -171,11 +171,10 @@ Result<std::unique_ptr<Bridge>> Bridge::New(const std::string& folder, const Con
     if (const auto saved = numbers.save(); !saved) {
         // The next start may give their numbers to others.
         std::erase_if(bridge->entries, [&](const entry& one) { return numbers.isNew(one.key); });
-        logf(Format("matter: {}; new devices stay out until a start at which that works",
-                    saved.error()));
+        logf("matter: {}; new devices stay out until a start at which that works", saved.error());
     }
     if (const auto saved = saveShown(folder, shown); !saved) {
-        logf(Format("matter: {}", saved.error()));
+        logf("matter: {}", saved.error());
     }
     std::sort(bridge->entries.begin(), bridge->entries.end(),
               [](const entry& a, const entry& b) { return a.endpoint < b.endpoint; });

@@ -19,10 +19,10 @@ Result<Config> Parse(std::string_view text, const std::vector<std::string>& know
     std::set<std::string> seen;
     for (const auto& driver : config.Drivers) {
         if (std::find(known.begin(), known.end(), driver) == known.end()) {
-            return Error(Format("{}: no driver {}", ConfigFile, Quote(driver)));
+            return Errorf("{}: no driver {}", ConfigFile, Quote(driver));
         }
         if (!seen.insert(driver).second) {
-            return Error(Format("{}: {} listed twice", ConfigFile, driver));
+            return Errorf("{}: {} listed twice", ConfigFile, driver);
         }
     }
     return config;

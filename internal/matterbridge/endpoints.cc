@@ -77,8 +77,7 @@ Result<endpointNumbers::identity> endpointNumbers::assign(const std::string& key
                                                           uint32_t deviceType, const Logf& logf) {
     retireIfUnfit(key, deviceType, logf);
     if (!now.endpoints.contains(key)) {
-        if (now.next == noEndpoint)
-            return Error(Format("{}: no endpoint numbers left", numbersFile));
+        if (now.next == noEndpoint) return Errorf("{}: no endpoint numbers left", numbersFile);
         now.endpoints[key] = now.next;
         now.next = nextEndpoint(now.next + 1U);
     }
@@ -95,10 +94,10 @@ void endpointNumbers::retireIfUnfit(const std::string& key, uint32_t deviceType,
     const uint16_t endpoint = known->second;
     const auto was = now.types.find(key);
     if (isHelpers(endpoint)) {
-        logf(Format("matter: {} overlaps a helper endpoint: endpoint {} retired", key, endpoint));
+        logf("matter: {} overlaps a helper endpoint: endpoint {} retired", key, endpoint);
     } else if (was != now.types.end() && was->second != deviceType) {
-        logf(Format("matter: {} is now device type {:#06x}, was {:#06x}: endpoint {} retired", key,
-                    deviceType, was->second, endpoint));
+        logf("matter: {} is now device type {:#06x}, was {:#06x}: endpoint {} retired", key,
+             deviceType, was->second, endpoint);
     } else {
         return;
     }

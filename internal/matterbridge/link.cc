@@ -140,8 +140,7 @@ void link::writeWishes() {
     while (const auto next = nextJob()) {
         const auto carried = carry(next->write);
         if (!carried) {
-            logf(Format("matter endpoint {}: {}: {}", of.endpoint, next->write.action,
-                        carried.error()));
+            logf("matter endpoint {}: {}: {}", of.endpoint, next->write.action, carried.error());
         }
         finish(*next, !carried);
     }

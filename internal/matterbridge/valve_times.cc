@@ -36,7 +36,7 @@ valveTimes::valveTimes(const std::string& folder, const Context& context, Logf l
 // The clock may be wrong after a power cut: no valve gets more than its whole time once more.
 void valveTimes::load() {
     const auto saved = jsonfile::Load<std::map<std::string, record>>(path);
-    if (!saved) return logf(Format("matter: {}", saved.error()));
+    if (!saved) return logf("matter: {}", saved.error());
     const Moment now = clock.Now();
     const MutexLock lock(mutex);
     for (const auto& [key, opening] : *saved) {
@@ -72,7 +72,7 @@ void valveTimes::save() {
         }
     }
     const auto saved = jsonfile::Save(path, records);
-    if (!saved) logf(Format("matter: a valve's time isn't saved: {}", saved.error()));
+    if (!saved) logf("matter: a valve's time isn't saved: {}", saved.error());
 }
 
 }  // namespace tarnwel::matterbridge

@@ -39,7 +39,7 @@ Result<void> checkFiles(const Snapshot& snapshot) {
         TRY(paths.Add(path));
         octets += content.size();
         if (octets > maxOctets) {
-            return Error(Format("the snapshot's files are over {} MiB", maxMegabytes));
+            return Errorf("the snapshot's files are over {} MiB", maxMegabytes);
         }
         if (!json::Parse(AsText(content))) return Error("the snapshot's " + path + " is damaged");
     }

@@ -159,8 +159,7 @@ Result<std::vector<std::string>> SaveValues(const std::string& stateFolder, cons
     if (!saved.Faults.empty()) {
         // A copy: should the new settings not be written, those that are legible still count.
         if (content) TRY(files::Write(path + ".bad", *content));
-        logf(Format("{}: {}; kept as {}.bad", SettingsFile, JoinTexts(saved.Faults, ", "),
-                    SettingsFile));
+        logf("{}: {}; kept as {}.bad", SettingsFile, JoinTexts(saved.Faults, ", "), SettingsFile);
     }
     // Homes forget the accessories that they find missing.
     auto written = options;

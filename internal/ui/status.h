@@ -11,7 +11,7 @@
 namespace tarnwel::ui {
 
 // A Matter fabric that the helper belongs to.
-struct Home {
+struct Fabric {
     int Index = 0;
     uint16_t VendorID = 0;
     std::string Label;
@@ -54,7 +54,7 @@ struct Status {
     std::vector<std::string> Addrs;
     int Port = 0;          // Matter's
     std::string TimeZone;  // for people
-    std::vector<Home> Homes;
+    std::vector<Fabric> Fabrics;
     std::string Unsaved;                 // why the disk takes no changes now; "": it does
     std::string API;                     // where the settings API listens; "": it is off
     std::optional<BridgeStatus> Bridge;  // none: the HomeKit bridge is off

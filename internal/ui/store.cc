@@ -78,7 +78,7 @@ std::string newCode() {
 // The content of a file that has this password and nothing else.
 Result<content> hashPassword(std::string_view password, uint32_t iterations) {
     if (password.size() < MinPassword) {
-        return Error(Format("the password must be at least {} characters", MinPassword));
+        return Errorf("the password must be at least {} characters", MinPassword);
     }
     if (password.size() > MaxPassword) return Error("the password is too long");
     const auto salt = randomOctets(saltSize);

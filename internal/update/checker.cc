@@ -31,10 +31,9 @@ CheckState Checker::Check(const Context& context) {
             error = answer.error();
         }
     }
-    if (!answer) options.Logf(Format("update check: {}", answer.error()));
+    if (!answer) options.Logf("update check: {}", answer.error());
     if (isNews) {
-        options.Logf(
-            Format("update check: version {} is out (this is {})", *answer, options.Current));
+        options.Logf("update check: version {} is out (this is {})", *answer, options.Current);
     }
     return State();
 }

@@ -27,8 +27,8 @@ Result<std::string> Client::Latest(const Context& context) const {
     const auto words = Words(text);
     if (words.empty()) return Error("VERSION.txt is empty");
     if (!Parse(words.front())) {
-        return Error(
-            Format("VERSION.txt doesn't start with a version: {}", QuoteStart(words.front(), 20)));
+        return Errorf("VERSION.txt doesn't start with a version: {}",
+                      QuoteStart(words.front(), 20));
     }
     return std::string(words.front());
 }
@@ -67,8 +67,8 @@ Result<std::string> Client::getFrom(const std::string& base, const Context& cont
     request.Headers = {{"User-Agent", "Tarnwel-Helper"}};
     request.MaxBodySize = max;
     TRY(auto response, HTTP->Do(context, request));
-    if (response.Status != 200) return Error(Format("{}: {}", file, response.StatusText()));
-    if (response.BodyCut) return Error(Format("{} is bigger than {} bytes", file, max));
+    if (response.Status != 200) return Errorf("{}: {}", file, response.StatusText());
+    if (response.BodyCut) return Errorf("{} is bigger than {} bytes", file, max);
     return std::move(response.Body);
 }
 

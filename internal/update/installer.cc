@@ -14,7 +14,7 @@ constexpr int programMode = 0755;
 Result<std::string> Installer::Run(const Context& context) const {
     TRY(const auto latest, Client.Latest(context));
     if (!Newer(Current, latest)) {
-        Logf(Format("{} offers {} and this is {}: nothing to do", Site, latest, Current));
+        Logf("{} offers {} and this is {}: nothing to do", Site, latest, Current);
         return std::string();
     }
     const auto archive = Format("tarnwel-server-{}-linux-{}.tar.gz", latest, Arch);
@@ -38,7 +38,7 @@ Result<std::string> Installer::Run(const Context& context) const {
     }
     // Should this fail, a power cut may bring the old program back, but never half of one.
     (void)files::FlushFolder(std::string(files::ParentOf(Binary)));
-    Logf(Format("installed {} over {}; restarting the helper", latest, Current));
+    Logf("installed {} over {}; restarting the helper", latest, Current);
     if (const auto restarted = Restart(context); !restarted) {
         return Wrap(Format("installed {}, but the restart failed", latest), restarted.error());
     }

@@ -17,8 +17,7 @@ Result<std::vector<ReleaseKey>> ParseKeys(const std::vector<std::string>& texts)
         Bytes octets;
         ReleaseKey key;
         if (!DecodeBase64(text, octets) || octets.size() != key.size()) {
-            return Error(
-                Format("release key {} isn't an Ed25519 public key", QuoteStart(text, 12)));
+            return Errorf("release key {} isn't an Ed25519 public key", QuoteStart(text, 12));
         }
         std::copy(octets.begin(), octets.end(), key.begin());
         keys.push_back(key);
@@ -30,7 +29,7 @@ Result<void> Verify(std::string_view sums, std::string_view signatures,
                     const std::vector<ReleaseKey>& keys) {
     if (keys.empty()) return Error("no release key to check the signature with");
     if (signatures.size() > MaxSignatures) {
-        return Error(Format("SHA256SUMS.txt.sig is bigger than {} bytes", MaxSignatures));
+        return Errorf("SHA256SUMS.txt.sig is bigger than {} bytes", MaxSignatures);
     }
     auto message = Copy(AsBytes(SignedContext));
     Append(message, AsBytes(sums));

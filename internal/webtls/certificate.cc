@@ -105,7 +105,7 @@ Cert Certificate::Current() {
         logf("the web page has a new certificate");
     } else {
         cert.RenewAt = now + retry;
-        logf(Format("{}; it stays the old one", renewed.error()));
+        logf("{}; it stays the old one", renewed.error());
     }
     return cert;
 }

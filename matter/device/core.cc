@@ -37,7 +37,7 @@ Result<void> core::restore(const State& saved) {
     std::sort(fabrics.begin(), fabrics.end());
     for (const ACLEntry& entry : saved.ACL) {
         if (find(entry.FabricIndex) == nullptr) {
-            return Error(Format("device: ACL entry for unknown fabric {}", entry.FabricIndex));
+            return Errorf("device: ACL entry for unknown fabric {}", entry.FabricIndex);
         }
         acl.push_back(entry);
     }
@@ -46,7 +46,7 @@ Result<void> core::restore(const State& saved) {
         regulatory = saved.Regulatory;
     }
     if (saved.NextIndex > lastIndex) {
-        return Error(Format("device: bad next fabric index {}", saved.NextIndex));
+        return Errorf("device: bad next fabric index {}", saved.NextIndex);
     }
     nextIndex = saved.NextIndex;
     if (nextIndex == 0 && !fabrics.empty()) nextIndex = following(fabrics.back().index());
@@ -59,16 +59,16 @@ Result<void> core::restore(const State& saved) {
 Result<void> core::restoreFabric(const FabricState& saved) {
     const uint8_t index = saved.Index;
     if (index == 0 || index > lastIndex || find(index) != nullptr) {
-        return Error(Format("device: bad fabric index {}", index));
+        return Errorf("device: bad fabric index {}", index);
     }
     if (crypto::IsScalar(saved.Key) && saved.IPK.EpochKeys.empty()) {
-        return Error(Format("device: fabric {} has no IPK", index));
+        return Errorf("device: fabric {} has no IPK", index);
     }
     auto identity = identityOf(saved);
     if (!identity) return Wrap(Format("device: fabric {}", index), identity.error());
     if (saved.GroupKeySets.size() > maxKeySets || saved.GroupKeyMap.size() > maxGroupKeys ||
         saved.Groups.size() > maxGroups) {
-        return Error(Format("device: fabric {} has too many groups or key sets", index));
+        return Errorf("device: fabric {} has too many groups or key sets", index);
     }
     fabrics.push_back({.kept = saved, .identity = *std::move(identity)});
     return {};

@@ -19,16 +19,16 @@ Result<void> arrange(Endpoint& endpoint) {
     for (size_t i = 0; i < clusters.size(); i++) {
         const uint32_t id = idOf(clusters[i]);
         if (i > 0 && idOf(clusters[i - 1]) == id) {
-            return Error(
-                Format("dm: endpoint {}: cluster {:#x} twice (the Descriptor is added for "
-                       "you)",
-                       endpoint.ID, id));
+            return Errorf(
+                "dm: endpoint {}: cluster {:#x} twice (the Descriptor is added for "
+                "you)",
+                endpoint.ID, id);
         }
         const auto& info = clusters[i]->Info();
         for (const auto& attr : info.Attributes) {
             if (IsGlobal(attr.ID)) {
-                return Error(Format("dm: endpoint {} cluster {:#x} lists global attribute {:#x}",
-                                    endpoint.ID, id, attr.ID));
+                return Errorf("dm: endpoint {} cluster {:#x} lists global attribute {:#x}",
+                              endpoint.ID, id, attr.ID);
             }
         }
     }
@@ -67,9 +67,9 @@ Result<void> Node::AddEndpoint(dm::Endpoint endpoint) {
     std::vector<uint16_t> holders;
     {
         MutexLock lock(state->mutex);
-        if (state->Find(id)) return Error(Format("dm: endpoint {} exists", id));
+        if (state->Find(id)) return Errorf("dm: endpoint {} exists", id);
         if (added->Parent != 0 && !state->Find(added->Parent)) {
-            return Error(Format("dm: endpoint {}: no parent endpoint {}", id, added->Parent));
+            return Errorf("dm: endpoint {}: no parent endpoint {}", id, added->Parent);
         }
         auto& all = state->endpoints;
         all.insert(
@@ -92,11 +92,11 @@ Result<void> Node::RemoveEndpoint(uint16_t id) {
     {
         MutexLock lock(state->mutex);
         removed = state->Find(id);
-        if (!removed) return Error(Format("dm: no endpoint {}", id));
+        if (!removed) return Errorf("dm: no endpoint {}", id);
         auto& all = state->endpoints;
         for (const auto& other : all) {
             if (other->ID != 0 && other->Parent == id) {
-                return Error(Format("dm: endpoint {} is the parent of {}", id, other->ID));
+                return Errorf("dm: endpoint {} is the parent of {}", id, other->ID);
             }
         }
         holders = state->Holders(id);

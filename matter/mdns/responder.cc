@@ -192,7 +192,7 @@ void Responder::parts::answer(served& on) {
         const auto datagram = on.socket->Receive(forever, buffer);
         if (!datagram) {
             if (Is(datagram.error(), ErrClosed)) return;
-            config.Logf(Format("mdns: {}", datagram.error()));
+            config.Logf("mdns: {}", datagram.error());
             on.failed = true;
             followAgain.Set(openAgainAfter);
             return;

@@ -42,7 +42,7 @@ bool fits(const Name& name) {
 Result<void> checkEntries(const std::vector<std::string>& entries) {
     for (const auto& entry : entries) {
         if (entry.size() > maxEntrySize) {
-            return Error(Format("mdns: TXT entry {}... over 255 bytes", QuoteStart(entry, 8)));
+            return Errorf("mdns: TXT entry {}... over 255 bytes", QuoteStart(entry, 8));
         }
     }
     return {};

@@ -23,7 +23,7 @@ constexpr uint8_t vendorFlag = 0x10;
 constexpr ErrorKind errGroupOutside{"message: group destination outside a group session"};
 
 Error reservedSession(SessionType type) {
-    return Error(Format("message: reserved session type {}", static_cast<uint8_t>(type)));
+    return Errorf("message: reserved session type {}", static_cast<uint8_t>(type));
 }
 
 template <class Number>

@@ -81,7 +81,7 @@ device::Config Node::deviceConfig() {
     };
     own.OnFabricRemoved = [this](uint8_t fabric) { forget(fabric); };
     own.OnCommissioned = [this](uint8_t fabric) {
-        config.Logf(Format("node: commissioned on fabric {}", fabric));
+        config.Logf("node: commissioned on fabric {}", fabric);
     };
     own.OnFailSafeExpired = [this] { config.Logf("node: fail-safe expired"); };
     return own;
@@ -130,7 +130,7 @@ Result<void> Node::Serve() {
     resumeSubscriptions();
     // Groups are joined on an interface that comes later or comes back, too.
     const auto watch = net::InterfaceWatch::Start(life, [this] { refreshGroups(); });
-    if (!watch) config.Logf(Format("node: {}", watch.error()));
+    if (!watch) config.Logf("node: {}", watch.error());
     return transport->Serve();
 }
 
@@ -159,7 +159,7 @@ bool Node::isOfFormerFabric(const transport::Session& session) const {
 
 // Leaves nothing of a fabric that was removed or undone to the next one with its index.
 void Node::forget(uint8_t fabric) {
-    config.Logf(Format("node: fabric {} removed", fabric));
+    config.Logf("node: fabric {} removed", fabric);
     closeSessions(
         [&](const transport::Session& session) { return session.FabricIndex() == fabric; });
     tree->DropEvents(fabric);
@@ -196,7 +196,7 @@ void Node::advertise() {
     const auto fabrics = device->Fabrics()->Get();
     for (const auto& fabric : *fabrics) names.push_back({fabric->CompressedID, fabric->NodeID});
     if (const auto told = config.Advertise(open, std::move(names)); !told) {
-        config.Logf(Format("node: advertise: {}", told.error()));
+        config.Logf("node: advertise: {}", told.error());
     }
 }
 
@@ -222,7 +222,7 @@ void Node::refreshGroups() {
     std::erase_if(joined, [&](const membership& old) {
         if (wanted.contains(old)) return false;
         if (const auto left = conn.Leave(old.group, old.interface); !left) {
-            config.Logf(Format("node: leave {}: {}", old.group.Text(), left.error()));
+            config.Logf("node: leave {}: {}", old.group.Text(), left.error());
         }
         return true;
     });
@@ -230,7 +230,7 @@ void Node::refreshGroups() {
         if (joined.contains(next)) continue;
         const auto where = Format("{} on {}", next.group.Text(), next.name);
         if (const auto done = conn.Join(next.group, next.interface); !done) {
-            config.Logf(Format("node: join {}: {}", where, done.error()));
+            config.Logf("node: join {}: {}", where, done.error());
             continue;
         }
         joined.insert(next);

@@ -38,28 +38,26 @@ void Node::resume(const subscriber& of) {
         const auto fabric = std::ranges::find(*fabrics, of.fabric, &sigma::Fabric::Index);
         if (fabric == fabrics->end() || !config.Resolve) {
             config.Logf(
-                Format("node: dropping {} saved subscriptions of node {}: no fabric or no "
-                       "resolver",
-                       waiting.size(), name));
+                "node: dropping {} saved subscriptions of node {}: no fabric or no "
+                "resolver",
+                waiting.size(), name);
             return drop(waiting);
         }
         const auto session = reach(*fabric, of.node);
         if (session) {
-            config.Logf(
-                Format("node: opened {} to resume its subscriptions", (*session)->String()));
+            config.Logf("node: opened {} to resume its subscriptions", (*session)->String());
             for (const auto& one : waiting) {
                 const auto resumed = server->Resume(*session, one);
                 if (resumed || Is(resumed.error(), server::ErrNotWaiting)) continue;
-                config.Logf(Format("node: dropped: {}", resumed.error()));
+                config.Logf("node: dropped: {}", resumed.error());
             }
             return;
         }
         if (life.Ended()) return;  // they stay for the next start
-        config.Logf(Format("node: reaching subscriber {} (try {} of {}): {}", name, attempt,
-                           config.ResumeRetries, session.error()));
+        config.Logf("node: reaching subscriber {} (try {} of {}): {}", name, attempt,
+                    config.ResumeRetries, session.error());
         if (attempt >= config.ResumeRetries) {
-            config.Logf(
-                Format("node: dropping {} saved subscriptions of node {}", waiting.size(), name));
+            config.Logf("node: dropping {} saved subscriptions of node {}", waiting.size(), name);
             return drop(waiting);
         }
         if (!Sleep(life, backoff.Next())) return;

@@ -16,15 +16,15 @@ constexpr std::array<uint32_t, 11> forbidden{0,        11111111, 22222222, 33333
 
 Result<void> check(const Payload& payload) {
     if (payload.Version != 0) {
-        return Error(Format("onboarding: version {}, want 0", payload.Version));
+        return Errorf("onboarding: version {}, want 0", payload.Version);
     }
     if (payload.Passcode > 99999998 ||
         std::find(forbidden.begin(), forbidden.end(), payload.Passcode) != forbidden.end()) {
         return Error("onboarding: invalid passcode");
     }
     if (payload.Flow > Flow::Custom) {
-        return Error(Format("onboarding: unknown commissioning flow {}",
-                            static_cast<uint8_t>(payload.Flow)));
+        return Errorf("onboarding: unknown commissioning flow {}",
+                      static_cast<uint8_t>(payload.Flow));
     }
     if (payload.Discriminator > (payload.ShortDiscriminator ? 0xF : 0xFFF)) {
         return Error("onboarding: discriminator out of range");

@@ -42,7 +42,7 @@ Result<fields> fields::read(ByteView element, tlv::Tag tag) {
     std::bitset<256> seen;
     for (const auto& member : result.members) {
         const uint32_t number = member.Element.Tag.Number;
-        if (seen.test(number)) return Error(Format("pase: field {} repeated", number));
+        if (seen.test(number)) return Errorf("pase: field {} repeated", number);
         seen.set(number);
     }
     return result;
@@ -59,21 +59,21 @@ Result<std::optional<uint64_t>> fields::Uint(uint8_t tag, uint64_t max) const {
     const member* const found = Find(tag);
     if (found == nullptr) return std::optional<uint64_t>();
     if (found->Element.Type != tlv::Type::Uint || found->Element.Uint > max) {
-        return Error(Format("pase: field {} is not an unsigned integer up to {}", tag, max));
+        return Errorf("pase: field {} is not an unsigned integer up to {}", tag, max);
     }
     return found->Element.Uint;
 }
 
 Result<uint64_t> fields::NeedUint(uint8_t tag, uint64_t max) const {
     TRY(const auto value, Uint(tag, max));
-    if (!value) return Error(Format("pase: field {} missing", tag));
+    if (!value) return Errorf("pase: field {} missing", tag);
     return *value;
 }
 
 Result<bool> fields::NeedBool(uint8_t tag) const {
     const member* const found = Find(tag);
     if (found == nullptr || found->Element.Type != tlv::Type::Bool) {
-        return Error(Format("pase: field {} is not a boolean", tag));
+        return Errorf("pase: field {} is not a boolean", tag);
     }
     return found->Element.Bool;
 }
@@ -82,7 +82,7 @@ Result<ByteView> fields::needOctets(uint8_t tag, size_t length) const {
     const member* const found = Find(tag);
     if (found == nullptr || found->Element.Type != tlv::Type::Octets ||
         found->Element.Data.size() != length) {
-        return Error(Format("pase: field {} is not a {}-byte octet string", tag, length));
+        return Errorf("pase: field {} is not a {}-byte octet string", tag, length);
     }
     return found->Element.Data;
 }

@@ -66,7 +66,7 @@ Result<Reply> Responder::state::onRequest(ByteView payload) {
     }
     TRY(const auto request, pbkdfParamRequest::Unmarshal(payload));
     if (request.PasscodeID != 0) {
-        return Error(Format("pase: passcode ID {}, want 0", request.PasscodeID));
+        return Errorf("pase: passcode ID {}, want 0", request.PasscodeID);
     }
     pbkdfParamResponse response{
         .InitiatorRandom = request.InitiatorRandom,

@@ -223,8 +223,8 @@ void subscriptions::Drop(uint32_t id) {
 Result<void> subscriptions::Resume(const std::shared_ptr<transport::Session>& session,
                                    const Saved& saved) {
     if (!isTo(*session, saved)) {
-        return Error(Format("server: session {} isn't to subscriber {:#x} on fabric {}",
-                            session->String(), saved.NodeID, saved.FabricIndex));
+        return Errorf("server: session {} isn't to subscriber {:#x} on fabric {}",
+                      session->String(), saved.NodeID, saved.FabricIndex);
     }
     auto wanted = requestOf(saved);
     const bool readable = mayRead(around, session, wanted);
@@ -236,8 +236,8 @@ Result<void> subscriptions::Resume(const std::shared_ptr<transport::Session>& se
     }
     if (!one) {
         Drop(saved.ID);
-        return Error(Format("server: no {} subscription {:#x}",
-                            readable ? "room to resume" : "more rights for", saved.ID));
+        return Errorf("server: no {} subscription {:#x}",
+                      readable ? "room to resume" : "more rights for", saved.ID);
     }
     if (const auto told = one->Resume(); !told) {
         remove(one);
@@ -247,7 +247,7 @@ Result<void> subscriptions::Resume(const std::shared_ptr<transport::Session>& se
     establish(one, "resumed");
     if (around.threads.Start("subscription", [this, one] { serve(one); })) return {};
     remove(one);
-    return Error(Format("server: no thread for subscription {:#x}", saved.ID));
+    return Errorf("server: no thread for subscription {:#x}", saved.ID);
 }
 
 }  // namespace tarnwel::server

@@ -23,7 +23,7 @@ Result<cert::Cert> checkCertificates(const identity& who, const Fabric& fabric,
     if (now && *now < fabric.Begins) now.reset();
     TRY(cert::VerifyChain(node, intermediate ? &*intermediate : nullptr, fabric.Root, now));
     const uint64_t on = node.FabricID().value_or(0);
-    if (on != fabric.FabricID) return Error(Format("sigma: peer is on fabric {:016X}", on));
+    if (on != fabric.FabricID) return Errorf("sigma: peer is on fabric {:016X}", on);
     return node;
 }
 

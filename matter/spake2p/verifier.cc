@@ -14,12 +14,11 @@ Secrets::~Secrets() {
 
 Result<Secrets> ComputeW0W1(uint32_t passcode, ByteView salt, uint32_t iterations) {
     if (salt.size() < MinSalt || salt.size() > MaxSalt) {
-        return Error(
-            Format("spake2p: salt is {} bytes, want {} to {}", salt.size(), MinSalt, MaxSalt));
+        return Errorf("spake2p: salt is {} bytes, want {} to {}", salt.size(), MinSalt, MaxSalt);
     }
     if (iterations < MinIterations || iterations > MaxIterations) {
-        return Error(Format("spake2p: {} PBKDF2 iterations, want {} to {}", iterations,
-                            MinIterations, MaxIterations));
+        return Errorf("spake2p: {} PBKDF2 iterations, want {} to {}", iterations, MinIterations,
+                      MaxIterations);
     }
     // Far more octets than a scalar has, so that the remainder favours no value.
     constexpr size_t wide = 40;
@@ -46,7 +45,7 @@ Result<Verifier> Verifier::UnmarshalBinary(ByteView octets) {
     Verifier verifier;
     constexpr size_t length = sizeof verifier.W0 + sizeof verifier.L;
     if (octets.size() != length) {
-        return Error(Format("spake2p: verifier is {} bytes, want {}", octets.size(), length));
+        return Errorf("spake2p: verifier is {} bytes, want {}", octets.size(), length);
     }
     std::copy_n(octets.begin(), verifier.W0.size(), verifier.W0.begin());
     std::copy_n(octets.begin() + verifier.W0.size(), verifier.L.size(), verifier.L.begin());

@@ -229,9 +229,8 @@ void handshakes::establish(exchange& on, const established& agreed) {
     const bool answered = !current.opener;
     const auto session = sessions.establish(agreed, std::move(current.id), on.with);
     if (agreed.resumption != nullptr && tell.onResumption) tell.onResumption(*agreed.resumption);
-    around.logf(Format("transport: {} session {} established{} with {}", current.machine->name(),
-                       session->LocalSessionID, agreed.resumed ? " (resumed)" : "",
-                       on.with.addr.Text()));
+    around.logf("transport: {} session {} established{} with {}", current.machine->name(),
+                session->LocalSessionID, agreed.resumed ? " (resumed)" : "", on.with.addr.Text());
     static_cast<clearPeer&>(on.with).welcome = true;
     end(on, session);
     messages.finish(on);
@@ -251,9 +250,8 @@ void handshakes::end(exchange& on, const Result<std::shared_ptr<Session>>& outco
     if (outcome) {
         passcodes.right(ended->guesser);
     } else if (!passcodes.allowed(ended->guesser, around.clock.Now().Mono)) {
-        around.logf(
-            Format("transport: too many attempts with a wrong passcode from {}: no more for {}",
-                   on.with.addr.Host.Text(), DurationText(guesses::window)));
+        around.logf("transport: too many attempts with a wrong passcode from {}: no more for {}",
+                    on.with.addr.Host.Text(), DurationText(guesses::window));
     }
 }
 

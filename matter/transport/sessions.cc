@@ -217,7 +217,7 @@ void sessions::remove(securePeer& with, bool tell) {
     if (tell) sayGoodbye(with);
     end(place);
     publish();
-    around.logf(Format("transport: session {} closed", *with.localID));
+    around.logf("transport: session {} closed", *with.localID);
 }
 
 void sessions::sayGoodbye(securePeer& to) {

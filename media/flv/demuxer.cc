@@ -26,7 +26,7 @@ Result<std::vector<ByteView>> split(ByteView payload, size_t lengthSize) {
         for (const auto octet : in.Take(lengthSize)) length = length << 8 | octet;
         if (in.Failed()) return Error("flv: short NAL unit length");
         if (length > in.Left()) {
-            return Error(Format("flv: NAL unit of {} bytes in {}", length, in.Left()));
+            return Errorf("flv: NAL unit of {} bytes in {}", length, in.Left());
         }
         if (length > 0) units.push_back(in.Take(length));
     }
@@ -96,11 +96,10 @@ Result<Bytes> ADTS(ByteView asc, ByteView frame) {
     const uint64_t config = ReadBig<uint16_t>(asc);
     const auto object = config >> 11, rate = config >> 7 & 15, channels = config >> 3 & 15;
     if (object < 1 || object > 4 || rate > 12 || channels > 7) {
-        return Error(
-            Format("flv: AAC object {}, rate index {}, channels {}", object, rate, channels));
+        return Errorf("flv: AAC object {}, rate index {}, channels {}", object, rate, channels);
     }
     const uint64_t length = headerSize + frame.size();
-    if (length > maxLength) return Error(Format("flv: AAC frame of {} bytes", frame.size()));
+    if (length > maxLength) return Errorf("flv: AAC frame of {} bytes", frame.size());
 
     const auto fields =
         (object - 1) << 38 | rate << 34 | channels << 30 | length << 13 | variableRate << 2;

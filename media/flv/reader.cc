@@ -21,7 +21,7 @@ Result<Tag> Reader::Next() {
     }
     TRY(const auto header, read(tagHeaderSize, "flv: tag"));
     const size_t size = ReadBig<uint32_t>(header) & 0xffffff;
-    if (size > MaxTagSize) return Error(Format("flv: tag of {} bytes", size));
+    if (size > MaxTagSize) return Errorf("flv: tag of {} bytes", size);
     TRY(auto data, read(size + trailerSize, "flv: tag"));
     data.resize(size);
     const auto time = ReadBig<uint32_t>(ByteView(header).subspan(4));
@@ -33,7 +33,7 @@ Result<void> Reader::readHeader() {
     if (!AsText(header).starts_with("FLV")) return Error("flv: not an FLV stream");
     const auto size = ReadBig<uint32_t>(ByteView(header).subspan(5));
     if (size < minHeaderSize || size > maxHeaderSize) {
-        return Error(Format("flv: header size {}", size));
+        return Errorf("flv: header size {}", size);
     }
     TRY(read(size - minHeaderSize + trailerSize, "flv: header"));
     return {};

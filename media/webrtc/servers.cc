@@ -55,8 +55,7 @@ Result<std::vector<server>> parseServers(const std::vector<Server>& servers) {
     for (const auto& entry : servers) {
         for (const auto& url : entry.URLs) {
             auto one = parseURL(url);
-            if (!one)
-                return Error(Format("webrtc: {} is no STUN or TURN address", QuoteStart(url, 80)));
+            if (!one) return Errorf("webrtc: {} is no STUN or TURN address", QuoteStart(url, 80));
             const bool overDTLS = one->over == server::carrier::tls && url.ends_with("=udp");
             if (overDTLS || (!one->relays && one->over != server::carrier::udp)) continue;
             one->credentials = {entry.Username, entry.Password};

@@ -122,10 +122,10 @@ Result<std::unique_ptr<Characteristic>> Client::Connect(const Context& context,
     TRY(const auto tree, awaitServices(context, devicePath));
 
     const auto service = withUUID(tree, devicePath, serviceInterface, serviceUUID);
-    if (service.empty()) return Error(Format("bluez: the device has no service {}", serviceUUID));
+    if (service.empty()) return Errorf("bluez: the device has no service {}", serviceUUID);
     found->path = withUUID(tree, service, characteristicInterface, characteristicUUID);
     if (found->path.empty()) {
-        return Error(Format("bluez: the device has no characteristic {}", characteristicUUID));
+        return Errorf("bluez: the device has no characteristic {}", characteristicUUID);
     }
     const auto mtu = tree[found->path][characteristicInterface]["MTU"].Or<uint16_t>(0);
     if (mtu > 0) found->mtu = mtu;

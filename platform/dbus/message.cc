@@ -57,8 +57,8 @@ uint32_t numberAt(ByteView header, size_t at) {
 Result<Bytes> encodeBody(const Message& message) {
     TRY(const auto types, splitTypes(message.Signature));
     if (types.size() != message.Body.size()) {
-        return Error(Format("dbus: signature {} needs {} values, not {}", Quote(message.Signature),
-                            types.size(), message.Body.size()));
+        return Errorf("dbus: signature {} needs {} values, not {}", Quote(message.Signature),
+                      types.size(), message.Body.size());
     }
     encoder body;
     for (size_t i = 0; i < types.size(); i++) TRY(body.encode(types[i], message.Body[i]));

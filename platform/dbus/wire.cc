@@ -65,7 +65,7 @@ Result<void> checkVariantType(std::string_view signature) {
 }
 
 Error wrongKind(std::string_view type, const Value& value) {
-    return Error(Format("dbus: can't write {} as {}", value.KindName(), Quote(type)));
+    return Errorf("dbus: can't write {} as {}", value.KindName(), Quote(type));
 }
 
 }  // namespace
@@ -151,8 +151,7 @@ Result<void> encoder::variant(const Variant& value, int depth) {
 Result<void> encoder::fields(std::string_view type, const List& values, int depth) {
     TRY(const auto types, fieldTypes(type));
     if (types.size() != values.size()) {
-        return Error(
-            Format("dbus: {} needs {} fields, not {}", Quote(type), types.size(), values.size()));
+        return Errorf("dbus: {} needs {} fields, not {}", Quote(type), types.size(), values.size());
     }
     for (size_t i = 0; i < types.size(); i++) TRY(encode(types[i], values[i], depth + 1));
     return {};
@@ -232,7 +231,7 @@ template <class Length>
 Result<std::string> decoder::text(std::string_view kind) {
     TRY(const uint64_t length, number<Length>());
     TRY(const auto taken, take(length + 1));
-    if (taken.back() != 0) return Error(Format("dbus: {} not ended", kind));
+    if (taken.back() != 0) return Errorf("dbus: {} not ended", kind);
     return std::string(AsText(taken.first(taken.size() - 1)));
 }
 

@@ -27,7 +27,7 @@ Result<headerLines> linesOf(const HeaderList& headers) {
     for (const auto& header : headers) {
         const auto text = header.Name + header.Value;
         if (header.Name.empty() || text.find_first_of(std::string_view("\r\n\0", 3)) != text.npos) {
-            return Error(Format("http: header {} can't be sent", Quote(header.Name)));
+            return Errorf("http: header {} can't be sent", Quote(header.Name));
         }
         add(header.Value.empty() ? header.Name + ";" : header.Name + ": " + header.Value);
     }
@@ -233,7 +233,7 @@ Error lane::failure(CURLcode code) const {
         return system::Failed(connecting, static_cast<int>(number));
     }
     if (code == CURLE_OPERATION_TIMEDOUT) return Wrap(connecting, ErrTimeout);
-    if (code == CURLE_COULDNT_RESOLVE_HOST) return Error(Format("no address for {}", url.Host));
+    if (code == CURLE_COULDNT_RESOLVE_HOST) return Errorf("no address for {}", url.Host);
     const auto text =
         Format("{}: {}", url.Host, reason[0] != '\0' ? reason : curl_easy_strerror(code));
     if (code == CURLE_PEER_FAILED_VERIFICATION) return Error(text, tls::ErrCertificate);

@@ -50,7 +50,7 @@ namespace {
 Error expected(const char* what, const Value& instead) {
     static constexpr const char* kinds[] = {"null",   "true or false", "a number",
                                             "a text", "a list",        "an object"};
-    return Error(Format("{} where {} belongs", kinds[static_cast<size_t>(instead.Is())], what));
+    return Errorf("{} where {} belongs", kinds[static_cast<size_t>(instead.Is())], what);
 }
 
 // Of a number that is none of the whole numbers in the member's range.
@@ -117,7 +117,7 @@ Result<const std::vector<Member>*> membersOf(const Value& from) {
 
 Error atItem(size_t index, const Error& error) { return Wrap(Format("item {}", index + 1), error); }
 
-Error wrongLength(size_t wanted) { return Error(Format("not a list of {}", wanted)); }
+Error wrongLength(size_t wanted) { return Errorf("not a list of {}", wanted); }
 
 Error wrongKey(const std::string& name) { return Error("unknown member " + Quote(name)); }
 

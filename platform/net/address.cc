@@ -63,7 +63,7 @@ Result<Address> Address::Parse(std::string_view text) {
             return FromOctets(octets, zone);
         }
     }
-    return Error(Format("{} is not an IP address", Quote(text)));
+    return Errorf("{} is not an IP address", Quote(text));
 }
 
 Address Address::Any4() { return FromOctets(std::array<uint8_t, 4>{}); }
@@ -117,7 +117,7 @@ Result<Endpoint> Endpoint::Parse(std::string_view text) {
     uint64_t port = 0;
     if (colon == std::string_view::npos || !ParseNumber(text.substr(colon + 1), port) ||
         port > std::numeric_limits<uint16_t>::max()) {
-        return Error(Format("{} is not an address with a port", Quote(text)));
+        return Errorf("{} is not an address with a port", Quote(text));
     }
     const auto at = static_cast<uint16_t>(port);
     const auto host = text.substr(0, colon);
@@ -126,7 +126,7 @@ Result<Endpoint> Endpoint::Parse(std::string_view text) {
     const bool brackets = host.size() > 2 && host.front() == '[' && host.back() == ']';
     TRY(const auto address, Address::Parse(brackets ? host.substr(1, host.size() - 2) : host));
     if (address.Is6() && !brackets) {
-        return Error(Format("{} needs brackets around its address", Quote(text)));
+        return Errorf("{} needs brackets around its address", Quote(text));
     }
     return Endpoint{address, at};
 }

@@ -31,7 +31,7 @@ Result<std::vector<Address>> ask(const std::string& host) {
     wanted.ai_flags = AI_ADDRCONFIG;
     addrinfo* list = nullptr;
     const int code = getaddrinfo(host.c_str(), nullptr, &wanted, &list);
-    if (code != 0) return Error(Format("look up {}: {}", host, LowerCase(gai_strerror(code))));
+    if (code != 0) return Errorf("look up {}: {}", host, LowerCase(gai_strerror(code)));
     std::vector<Address> addresses;
     for (const auto* entry = list; entry != nullptr; entry = entry->ai_next) {
         socketAddress address;
@@ -40,7 +40,7 @@ Result<std::vector<Address>> ask(const std::string& host) {
         addresses.push_back(address.read().Host);
     }
     freeaddrinfo(list);
-    if (addresses.empty()) return Error(Format("look up {}: no address", host));
+    if (addresses.empty()) return Errorf("look up {}: no address", host);
     return addresses;
 }
 
@@ -64,7 +64,7 @@ Result<std::vector<Address>> LookUp(const Context& context, const std::string& h
     try {
         std::thread([asked] { answer(*asked); }).detach();
     } catch (const std::system_error&) {
-        return Error(Format("look up {}: no thread for it", host));
+        return Errorf("look up {}: no thread for it", host);
     }
     const MutexLock lock(asked->mutex);
     if (!asked->answered.Wait(context, asked->mutex,

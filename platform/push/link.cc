@@ -83,7 +83,7 @@ Result<void> checkLogin(ByteView body) {
     const auto code = error.Varint(pair::First);
     if (code == 0) return {};
     if (code == unauthorized) return ErrRefused;
-    return Error(Format("push: login failed with {}: {}", code, OneLine(error.Text(pair::Second))));
+    return Errorf("push: login failed with {}: {}", code, OneLine(error.Text(pair::Second)));
 }
 
 Result<Notification> parseNotification(ByteView body) {
@@ -104,7 +104,7 @@ Result<void> Link::LogIn(const Context& context, const Credentials& credentials,
     TRY(write(context, tag::LoginRequest, loginRequest(credentials, received), {version}));
     TRY(readMore(context));
     if (held[0] < version && held[0] != olderVersion) {
-        return Error(Format("push: the service speaks version {}", held[0]));
+        return Errorf("push: the service speaks version {}", held[0]);
     }
     held.erase(held.begin());
     TRY(const auto answer, read(context));

@@ -64,7 +64,7 @@ Result<http::Response> post(const Context& context, http::Client& web, std::stri
 }
 
 Error failed(std::string_view step, const http::Response& answer) {
-    return Error(Format("push: {} answered {}", step, OneLine(answer.StatusText())));
+    return Errorf("push: {} answered {}", step, OneLine(answer.StatusText()));
 }
 
 Result<json::Value> document(std::string_view step, const http::Response& answer) {

@@ -30,8 +30,8 @@ void choose(Suite suite, srtp_crypto_policy_t& policy) {
 Result<session> open(const Keys& keys, srtp_ssrc_type_t direction) {
     if (keys.MasterKey.size() != KeySize(keys.Suite) ||
         keys.MasterSalt.size() != SaltSize(keys.Suite)) {
-        return Error(Format("srtp: a key of {} and a salt of {} octets don't fit the suite",
-                            keys.MasterKey.size(), keys.MasterSalt.size()));
+        return Errorf("srtp: a key of {} and a salt of {} octets don't fit the suite",
+                      keys.MasterKey.size(), keys.MasterSalt.size());
     }
     if (!Start()) return Error("srtp: the library doesn't start");
 
@@ -48,7 +48,7 @@ Result<session> open(const Keys& keys, srtp_ssrc_type_t direction) {
 
     srtp_t made = nullptr;
     if (const auto status = srtp_create(&made, &policy); status != srtp_err_status_ok) {
-        return Error(Format("srtp: no session (status {})", static_cast<int>(status)));
+        return Errorf("srtp: no session (status {})", static_cast<int>(status));
     }
     return session(made);
 }

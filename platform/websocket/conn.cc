@@ -46,7 +46,7 @@ Result<void> Conn::collect(Frame frame) {
     } else if (frame.Opcode == Opcode::Text || frame.Opcode == Opcode::Binary) {
         unfinished = {frame.Opcode, std::move(frame.Payload)};
     } else {
-        return Error(Format("ws: unexpected opcode {}", static_cast<int>(frame.Opcode)));
+        return Errorf("ws: unexpected opcode {}", static_cast<int>(frame.Opcode));
     }
     return {};
 }

@@ -24,16 +24,16 @@ Result<std::unique_ptr<HomeChoices>> prepare(const Env& env, bridge::Bridge& bri
 
 }  // namespace
 
-Result<std::unique_ptr<bridge::Bridge>> OpenCamera(const Home& home, const SavedCamera& camera,
+Result<std::unique_ptr<bridge::Bridge>> OpenCamera(const World& world, const SavedCamera& camera,
                                                    const Settings& settings, Clock& clock) {
     // The name may be a cloud's, and stands in the log.
-    TRY(auto opened,
-        bridge::Bridge::Open(bridge::CameraDir(home.Dir, camera.Key), OneLine(camera.Name), clock));
+    TRY(auto opened, bridge::Bridge::Open(bridge::CameraDir(world.Dir, camera.Key),
+                                          OneLine(camera.Name), clock));
     auto& server = *opened->Server;
     if (!settings.Code.empty()) server.Code = settings.Code;
     server.Category = camera.Doorbell ? videoDoorbell : ipCamera;
-    server.Logf = home.Logf;
-    if (settings.Verbose) server.Trace = home.Logf;
+    server.Logf = world.Logf;
+    if (settings.Verbose) server.Trace = world.Logf;
     return opened;
 }
 

@@ -12,7 +12,7 @@
 namespace tarnwel::driver {
 
 // The camera's bridge, with the main bridge's setup code. `clock` must outlive it.
-Result<std::unique_ptr<bridge::Bridge>> OpenCamera(const Home& home, const SavedCamera& camera,
+Result<std::unique_ptr<bridge::Bridge>> OpenCamera(const World& world, const SavedCamera& camera,
                                                    const Settings& settings, Clock& clock);
 
 class CameraAccessory : public Camera {

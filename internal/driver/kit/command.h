@@ -15,7 +15,7 @@ namespace tarnwel::driver {
 
 struct Verb {
     std::string_view Name;
-    std::function<Result<void>(const Home&)> Run;
+    std::function<Result<void>(const World&)> Run;
     bool ReadOnly = false;  // so it also runs while a snapshot is half restored
 };
 
@@ -53,8 +53,8 @@ inline constexpr bool ReadOnly = true;
 // The verb "list": `show` prints what there is to say of one saved record.
 template <class T>
 Verb ListVerb(const Call& call, const SavedList<T>& saved, void (*show)(const Call&, const T&)) {
-    const auto list = [&call, saved, show](const Home& home) -> Result<void> {
-        TRY(const auto records, saved.Load(home));
+    const auto list = [&call, saved, show](const World& world) -> Result<void> {
+        TRY(const auto records, saved.Load(world));
         for (const auto& record : records) show(call, record);
         return {};
     };

@@ -19,7 +19,7 @@ FailureLog::FailureLog(Clock& clock, std::string who, Logf logf)
 void FailureLog::Failed(const Error& why) {
     const auto cause = OneLine(why.Text());
     if (told.size() >= maxCauses || !told.emplace(cause, clock.Now().Mono).second) return;
-    logf(Format("{}: {}", who, cause));
+    logf("{}: {}", who, cause);
     lastToldFailure = true;
 }
 

@@ -75,7 +75,7 @@ void HomeChoices::restore(const choices& from) const {
         if (found == kept.end()) return;
         if (found->second->Value() == hap::Normalize(found->second->Format, value)) return;
         const auto written = hap::WriteAsController(alone, *found->second, value);
-        if (!written) logf(Format("camera: what Home has chosen ({}): {}", id, written.error()));
+        if (!written) logf("camera: what Home has chosen ({}): {}", id, written.error());
     };
     for (const auto& [id, number] : from.numbers) write(id, number);
     for (const auto& [id, text] : from.texts) write(id, text);
@@ -98,7 +98,7 @@ void HomeChoices::save() {
     auto now = current();
     if (now == saved) return;
     if (const auto written = jsonfile::Save(path, now); !written) {
-        logf(Format("camera: saving what Home has chosen for it: {}", written.error()));
+        logf("camera: saving what Home has chosen for it: {}", written.error());
         return saving.SetUnlessPending(retryAfter);
     }
     saved = std::move(now);

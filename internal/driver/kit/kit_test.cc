@@ -27,12 +27,12 @@ Result<void> run(const Call& call) {
     const auto keepName = [](lamp& fresh, const lamp& saved) {
         if (fresh.Name.empty()) fresh.Name = saved.Name;
     };
-    const auto add = [&](const Home& home) -> Result<void> {
+    const auto add = [&](const World& home) -> Result<void> {
         TRY(const auto saved, lamps.Put(home, given, same, keepName));
         call.Say("saved " + saved.Name);
         return {};
     };
-    const auto nothing = [](const Home&) { return Result<void>(); };
+    const auto nothing = [](const World&) { return Result<void>(); };
     const Command command{
         .Name = "lamp",
         .Options = {{"host", &given.Host, "its address"}, {"name", &given.Name, "its name"}},
@@ -57,8 +57,8 @@ TEST(Command, SaysWhatIsWrong) {
 TEST(SavedList, PutReplacesInPlace) {
     kit::DriverHome home({.Name = "lamp", .Run = run});
     const auto status = lamps.Status(
-        home.Home, [](const auto& list) { return LinkedText(1, list.size()); }, "Add more.");
-    const auto shown = lamps.Shown(home.Home);
+        home.World, [](const auto& list) { return LinkedText(1, list.size()); }, "Add more.");
+    const auto shown = lamps.Shown(home.World);
     EXPECT_EQ(status(), "");
     EXPECT_FALSE(shown());
 

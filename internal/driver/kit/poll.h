@@ -8,7 +8,7 @@
 
 namespace tarnwel::driver {
 
-// Where the outcomes of a device's polls go: health::Driver::Reporter, or a test.
+// Where the outcomes of a device's polls go: health::Entry::Reporter, or a test.
 using Report = std::function<void(const Result<void>&)>;
 
 // The loop of a device that must be asked for its state.

@@ -24,7 +24,7 @@ TEST(Poller, AWakeUpKeepsTheRhythmAndTheEndIsNoFailure) {
             life, [&](const Result<void>& outcome) { reports.Print()(kit::Show(outcome)); },
             [&](const Context& context) -> Result<void> {
                 const auto at = (clock.Now().Mono - began) / 1s;
-                if (at < 60) return Error(Format("at {}", at));
+                if (at < 60) return Errorf("at {}", at);
                 stalled.Set();
                 return Sleep(context, 1h);
             });

@@ -8,7 +8,7 @@
 #include <vector>
 
 #include "base/plural.h"
-#include "internal/driver/home.h"
+#include "internal/driver/world.h"
 
 namespace tarnwel::driver {
 
@@ -23,8 +23,8 @@ struct SavedList {
 
     Result<List> In(const accounts::Lists& lists) const { return lists.Get<T>(Key); }
 
-    Result<List> Load(const Home& home) const {
-        TRY(const auto lists, home.File.Load());
+    Result<List> Load(const World& world) const {
+        TRY(const auto lists, world.File.Load());
         return In(lists);
     }
 
@@ -37,8 +37,8 @@ struct SavedList {
     }
 
     // See accounts::File::Change.
-    Result<void> Update(const Home& home, const std::function<Result<void>(List&)>& edit) const {
-        return home.File.Change([&](accounts::Lists& lists) -> Result<void> {
+    Result<void> Update(const World& world, const std::function<Result<void>(List&)>& edit) const {
+        return world.File.Change([&](accounts::Lists& lists) -> Result<void> {
             TRY(auto list, In(lists));
             TRY(edit(list));
             lists.Set(Key, list);
@@ -48,9 +48,9 @@ struct SavedList {
 
     // Saves the record in place of the first that is the `same`, after it could `inherit` from that
     // one, or else at the end. Gives it as it was saved.
-    Result<T> Put(const Home& home, T record, const std::function<bool(const T& saved)>& same,
+    Result<T> Put(const World& world, T record, const std::function<bool(const T& saved)>& same,
                   const std::function<void(T& record, const T& saved)>& inherit = {}) const {
-        TRY(Update(home, [&](List& list) -> Result<void> {
+        TRY(Update(world, [&](List& list) -> Result<void> {
             const auto saved = std::ranges::find_if(list, same);
             if (saved == list.end()) {
                 list.push_back(record);
@@ -65,20 +65,20 @@ struct SavedList {
 
     // A card's Status: "Already set up: 2 lamps. NOTE", or nothing while nothing is saved or
     // `describe` has nothing to say.
-    std::function<std::string()> Status(const Home& home,
+    std::function<std::string()> Status(const World& world,
                                         std::function<std::string(const List&)> describe,
                                         std::string_view note) const {
-        return [self = *this, home, describe = std::move(describe), note = std::string(note)] {
-            const auto list = self.Load(home);
+        return [self = *this, world, describe = std::move(describe), note = std::string(note)] {
+            const auto list = self.Load(world);
             const auto what = list && !list->empty() ? describe(*list) : "";
             return what.empty() ? what : "Already set up: " + what + ". " + note;
         };
     }
 
     // A card's Shown: unless the list is known to be empty.
-    std::function<bool()> Shown(const Home& home) const {
-        return [self = *this, home] {
-            const auto list = self.Load(home);
+    std::function<bool()> Shown(const World& world) const {
+        return [self = *this, world] {
+            const auto list = self.Load(world);
             return !list || !list->empty();
         };
     }

@@ -9,18 +9,18 @@
 namespace tarnwel::broadlink {
 namespace {
 
-Exchange dial(const driver::Home& home, const std::string& ip) {
-    return home.Shared.Of<Network>()->Dial(ip);
+Exchange dial(const driver::World& world, const std::string& ip) {
+    return world.Shared.Of<Network>()->Dial(ip);
 }
 
-Result<Config> probe(const Context& context, const driver::Home& home, const std::string& ip) {
-    TRY(const auto said, Hello(context, dial(home, ip)));
+Result<Config> probe(const Context& context, const driver::World& world, const std::string& ip) {
+    TRY(const auto said, Hello(context, dial(world, ip)));
     if (said.Locked) {
         return Error(
             "broadlink: the device is locked; unlock it in the Broadlink app's device settings");
     }
     Config config{.MAC = said.MAC, .IP = ip, .Type = said.Type, .Name = said.Name};
-    TRY(auto client, NewClient(home, config));
+    TRY(auto client, NewClient(world, config));
     TRY(client.Auth(context));
     return config;
 }
@@ -59,25 +59,25 @@ Result<Bytes> ParseCode(std::string_view text) {
     return Error("broadlink: a code is hex or base64");
 }
 
-Result<Client> NewClient(const driver::Home& home, const Config& config) {
+Result<Client> NewClient(const driver::World& world, const Config& config) {
     TRY(auto cipher, DefaultCipher());
-    return Client(dial(home, config.IP), std::move(cipher), config.Type, config.MAC);
+    return Client(dial(world, config.IP), std::move(cipher), config.Type, config.MAC);
 }
 
-Result<Config> Link(const Context& context, const driver::Home& home, std::string_view name,
+Result<Config> Link(const Context& context, const driver::World& world, std::string_view name,
                     std::string_view ip, std::optional<bool> sensors) {
     const std::string address(Trim(ip));
     if (!net::Address::Parse(address)) {
         return Error(Quote(address) + " isn't an IP address like 192.168.1.20");
     }
-    auto found = probe(context, home, address);
+    auto found = probe(context, world, address);
     if (!found) return Wrap("couldn't reach a Broadlink device at " + address, found.error());
 
     const std::string typed(Trim(name));
     if (!typed.empty()) found->Name = typed;
     found->Sensors = sensors.value_or(false);
     return Accounts.Put(
-        home, *found, [&](const Config& saved) { return saved.MAC == found->MAC; },
+        world, *found, [&](const Config& saved) { return saved.MAC == found->MAC; },
         [&](Config& config, const Config& saved) {
             if (typed.empty() && !saved.Name.empty()) config.Name = saved.Name;
             config.Codes = saved.Codes;
@@ -85,8 +85,8 @@ Result<Config> Link(const Context& context, const driver::Home& home, std::strin
         });
 }
 
-Result<Config> Pick(const driver::Home& home, std::string_view selector) {
-    TRY(const auto saved, Accounts.Load(home));
+Result<Config> Pick(const driver::World& world, std::string_view selector) {
+    TRY(const auto saved, Accounts.Load(world));
     if (saved.empty()) return Error("no Broadlink device saved; run broadlink add -ip first");
     if (selector.empty()) {
         if (saved.size() == 1) return saved[0];
@@ -101,11 +101,11 @@ Result<Config> Pick(const driver::Home& home, std::string_view selector) {
     return Error("no saved Broadlink device " + Quote(selector));
 }
 
-Result<void> SaveCode(const driver::Home& home, const std::string& mac, const Code& code) {
-    return Accounts.Update(home, [&](std::vector<Config>& saved) -> Result<void> {
+Result<void> SaveCode(const driver::World& world, const std::string& mac, const Code& code) {
+    return Accounts.Update(world, [&](std::vector<Config>& saved) -> Result<void> {
         const auto config = std::ranges::find(saved, mac, &Config::MAC);
         if (config == saved.end()) {
-            return Error(Format("the Broadlink device {} is no longer saved", mac));
+            return Errorf("the Broadlink device {} is no longer saved", mac);
         }
         merge(config->Codes, code);
         return {};

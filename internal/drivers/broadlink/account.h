@@ -45,17 +45,17 @@ struct Network {
     std::function<Exchange(const std::string& ip)> Dial = UDP;
 };
 
-Result<Client> NewClient(const driver::Home& home, const Config& config);  // sends nothing yet
+Result<Client> NewClient(const driver::World& world, const Config& config);  // sends nothing yet
 
 // Saves the blaster at this address if it takes commands, and gives it as it was saved. One that is
 // saved already keeps its codes and, without new ones, its name and whether its sensors show.
-Result<Config> Link(const Context& context, const driver::Home& home, std::string_view name,
+Result<Config> Link(const Context& context, const driver::World& world, std::string_view name,
                     std::string_view ip, std::optional<bool> sensors);
 
 // The saved blaster of this name or either address; with an empty `selector`, the only one.
-Result<Config> Pick(const driver::Home& home, std::string_view selector);
+Result<Config> Pick(const driver::World& world, std::string_view selector);
 
 // A saved code of the same name, in any case, takes those halves of the new one that aren't empty.
-Result<void> SaveCode(const driver::Home& home, const std::string& mac, const Code& code);
+Result<void> SaveCode(const driver::World& world, const std::string& mac, const Code& code);
 
 }  // namespace tarnwel::broadlink

@@ -5,9 +5,9 @@
 namespace tarnwel::broadlink {
 namespace {
 
-Result<cards::StepResult> submit(const Context& context, const driver::Home& home,
+Result<cards::StepResult> submit(const Context& context, const driver::World& world,
                                  const cards::Submitted& form) {
-    TRY(const auto saved, Link(context, home, form.Get("name"), form.Get("ip"), std::nullopt));
+    TRY(const auto saved, Link(context, world, form.Get("name"), form.Get("ip"), std::nullopt));
     return cards::StepResult{.Found = {saved.NameOr(saved.MAC)}};
 }
 
@@ -17,7 +17,7 @@ std::string count(const std::vector<Config>& saved) {
 
 }  // namespace
 
-std::vector<cards::Integration> makeCards(const driver::Home& home) {
+std::vector<cards::Integration> makeCards(const driver::World& world) {
     return {{
         .ID = "broadlink",
         .Name = "Broadlink",
@@ -38,9 +38,9 @@ std::vector<cards::Integration> makeCards(const driver::Home& home) {
                  .Help = "The Broadlink app's name otherwise",
                  .Optional = true},
             },
-        .Submit = [home](const Context& context, int, const cards::Submitted& form,
-                         cards::Carried&) { return submit(context, home, form); },
-        .Status = Accounts.Status(home, count,
+        .Submit = [world](const Context& context, int, const cards::Submitted& form,
+                          cards::Carried&) { return submit(context, world, form); },
+        .Status = Accounts.Status(world, count,
                                   "Adding a device again updates its address and keeps its codes."),
     }};
 }

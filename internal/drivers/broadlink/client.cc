@@ -23,7 +23,7 @@ constexpr driver::Setting initialVector{"TARNWEL_BROADLINK_IV", "562e17996d093d2
 Result<Bytes> octetsOf(const driver::Setting& setting) {
     Bytes key;
     if (ParseHex(setting.Get(), key) && key.size() == keySize) return key;
-    return Error(Format("{} isn't {} hexadecimal digits", setting.Variable, 2 * keySize));
+    return Errorf("{} isn't {} hexadecimal digits", setting.Variable, 2 * keySize);
 }
 
 }  // namespace

@@ -9,7 +9,7 @@ namespace {
 
 using namespace std::chrono_literals;
 using driver::Call;
-using driver::Home;
+using driver::World;
 
 constexpr auto addTimeout = 30s;
 constexpr auto learnPollInterval = 1s;
@@ -47,10 +47,10 @@ void saySaved(const Call& call, const std::string& what) {
     call.Say("restart tarnwel-server -bridge to show it in Home");
 }
 
-Result<void> add(const Call& call, const Home& home, const request& asked) {
+Result<void> add(const Call& call, const World& world, const request& asked) {
     std::optional<bool> sensors;
     if (asked.given.contains("sensors")) sensors = asked.sensors;
-    TRY(const auto saved, Link(Scope(call.Ctx, addTimeout), home, asked.name, asked.ip, sensors));
+    TRY(const auto saved, Link(Scope(call.Ctx, addTimeout), world, asked.name, asked.ip, sensors));
     saySaved(call, Format("{} ({}, type {:04x})", saved.NameOr(saved.MAC), saved.MAC, saved.Type));
     return {};
 }
@@ -60,22 +60,22 @@ Result<Code> namedCode(const request& asked) {
     return Code{.Name = std::string(Trim(asked.name))};
 }
 
-Result<void> learn(const Call& call, const Home& home, const request& asked) {
+Result<void> learn(const Call& call, const World& world, const request& asked) {
     TRY(auto code, namedCode(asked));
-    TRY(const auto config, Pick(home, asked.device));
-    TRY(auto client, NewClient(home, config));
+    TRY(const auto config, Pick(world, asked.device));
+    TRY(auto client, NewClient(world, config));
 
     call.Say(Format("point the remote at {} and press the button", config.NameOr(config.IP)));
     TRY(const auto heard, client.Learn(Scope(call.Ctx, asked.wait), learnPollInterval));
     (asked.off ? code.Off : code.On) = Hex(heard);
-    TRY(SaveCode(home, config.MAC, code));
+    TRY(SaveCode(world, config.MAC, code));
     saySaved(call, Format("{}'s {} code", code.Name, asked.off ? "off" : "on"));
     return {};
 }
 
-Result<void> enter(const Call& call, const Home& home, const request& asked) {
+Result<void> enter(const Call& call, const World& world, const request& asked) {
     TRY(auto code, namedCode(asked));
-    TRY(const auto config, Pick(home, asked.device));
+    TRY(const auto config, Pick(world, asked.device));
     code.On = Trim(asked.onCode);
     code.Off = Trim(asked.offCode);
     if (code.On.empty() && code.Off.empty()) {
@@ -83,7 +83,7 @@ Result<void> enter(const Call& call, const Home& home, const request& asked) {
     }
     if (!code.On.empty()) TRY(ParseCode(code.On));
     if (!code.Off.empty()) TRY(ParseCode(code.Off));
-    TRY(SaveCode(home, config.MAC, code));
+    TRY(SaveCode(world, config.MAC, code));
     saySaved(call, code.Name);
     return {};
 }
@@ -104,9 +104,9 @@ Result<void> runCommand(const Call& call) {
         .Options = optionsOf(asked),
         .Verbs =
             {
-                {"add", [&](const Home& home) { return add(call, home, asked); }},
-                {"learn", [&](const Home& home) { return learn(call, home, asked); }},
-                {"code", [&](const Home& home) { return enter(call, home, asked); }},
+                {"add", [&](const World& world) { return add(call, world, asked); }},
+                {"learn", [&](const World& world) { return learn(call, world, asked); }},
+                {"code", [&](const World& world) { return enter(call, world, asked); }},
                 driver::ListVerb(call, Accounts, show),
             },
         .Unknown =

@@ -127,6 +127,6 @@ Result<void> Device::read(const Context& context) {
     return {};
 }
 
-void Device::log(std::string_view line) const { logf(Format("broadlink {}: {}", mac, line)); }
+void Device::log(std::string_view line) const { logf("broadlink {}: {}", mac, line); }
 
 }  // namespace tarnwel::broadlink

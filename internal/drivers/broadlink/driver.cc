@@ -18,8 +18,8 @@ Result<driver::Running> start(const driver::Env& env) {
                                                     env.IDs, env.Logf);
         const auto& accessories = device.Accessories();
         if (accessories.empty()) {
-            env.Logf(Format("broadlink: {} has no codes yet; teach one with broadlink learn",
-                            config.NameOr(config.MAC)));
+            env.Logf("broadlink: {} has no codes yet; teach one with broadlink learn",
+                     config.NameOr(config.MAC));
             continue;
         }
         driver::Launch(env, running, "broadlink", config.Label(), accessories, device);

@@ -78,13 +78,13 @@ private:
 class Broadlink : public testing::Test {
 protected:
     Broadlink() {
-        home.Home.Shared.Of<Network>()->Dial = [this](const std::string&) {
+        home.World.Shared.Of<Network>()->Dial = [this](const std::string&) {
             return [this](const Context&, ByteView request) { return blaster.Exchange(request); };
         };
     }
 
-    Client client(const Config& config) { return NewClient(home.Home, config).value(); }
-    std::string savedCodes() { return json::Encode(Accounts.Load(home.Home).value()[0].Codes); }
+    Client client(const Config& config) { return NewClient(home.World, config).value(); }
+    std::string savedCodes() { return json::Encode(Accounts.Load(home.World).value()[0].Codes); }
 
     // Runs "learn" while so many seconds pass.
     std::string learn(int seconds, std::vector<std::string> words) {
@@ -174,9 +174,9 @@ TEST_F(Broadlink, AddingAgainKeepsCodesAndSensors) {
     EXPECT_TRUE(card.Status().starts_with("Already set up: 1 device added. "));
 
     home.Run({"add", "-ip=10.0.0.8"});
-    EXPECT_TRUE(Accounts.Load(home.Home).value()[0].Sensors);
+    EXPECT_TRUE(Accounts.Load(home.World).value()[0].Sensors);
     home.Run({"add", "-ip=10.0.0.8", "-sensors=false"});
-    EXPECT_FALSE(Accounts.Load(home.Home).value()[0].Sensors);
+    EXPECT_FALSE(Accounts.Load(home.World).value()[0].Sensors);
 }
 
 TEST_F(Broadlink, EnteringCodes) {

@@ -71,7 +71,7 @@ Result<Identity> ParseHello(ByteView answer) {
     constexpr size_t lockAt = 0x7f;
 
     if (answer.size() < nameAt) {
-        return Error(Format("broadlink: hello answer of {} bytes", answer.size()));
+        return Errorf("broadlink: hello answer of {} bytes", answer.size());
     }
     const auto name = AsText(answer.subspan(nameAt));
     return Identity{
@@ -110,13 +110,13 @@ Result<Bytes> Seal(const Header& header, ByteView payload, const Cipher& cipher)
 
 Result<Bytes> Open(ByteView answer, const Cipher& cipher) {
     if (answer.size() < headerSize) {
-        return Error(Format("broadlink: answer of {} bytes", answer.size()));
+        return Errorf("broadlink: answer of {} bytes", answer.size());
     }
     if (const auto code = ReadLittle<int16_t>(answer.subspan(errorAt))) return refusal(code);
 
     const auto encrypted = answer.subspan(headerSize);
     if (encrypted.size() % crypto::AesBlockSize != 0) {
-        return Error(Format("broadlink: {} bytes isn't whole AES blocks", encrypted.size()));
+        return Errorf("broadlink: {} bytes isn't whole AES blocks", encrypted.size());
     }
     return crypto::DecryptCbc(cipher.Key, cipher.IV, encrypted);
 }
@@ -146,7 +146,7 @@ Result<Bytes> RemoteData(uint16_t type, ByteView payload) {
     const size_t end =
         IsRM4(type) ? sizeof(uint16_t) + ReadLittle<uint16_t>(payload) : payload.size();
     if (end < dataAt || end > payload.size()) {
-        return Error(Format("broadlink: answer says {} bytes of {}", end, payload.size()));
+        return Errorf("broadlink: answer says {} bytes of {}", end, payload.size());
     }
     return Copy(payload.first(end).subspan(dataAt));
 }

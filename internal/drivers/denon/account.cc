@@ -9,9 +9,9 @@ namespace tarnwel::denon {
 namespace {
 
 // Older receivers lack one document or both: any sign of life will do.
-Result<DeviceInfo> identify(const Context& context, const driver::Home& home,
+Result<DeviceInfo> identify(const Context& context, const driver::World& world,
                             const std::string& host) {
-    Client client(host, home.NewClient(Client::WebOptions()));
+    Client client(host, world.NewClient(Client::WebOptions()));
     if (auto info = client.Probe(context)) return info;
     if (client.Status(context) || client.Connect(context)) return DeviceInfo();
     return Error("no Denon or Marantz receiver answers at " + host);
@@ -38,16 +38,16 @@ void Describe(json::Fields& fields, Account& account) {
     fields("inputs", account.Inputs, json::OmitEmpty);
 }
 
-Result<Account> Link(const Context& context, const driver::Home& home, std::string_view host,
+Result<Account> Link(const Context& context, const driver::World& world, std::string_view host,
                      std::string_view name) {
     Account fresh{.Name = std::string(Trim(name))};
     TRY(fresh.Host, driver::CheckHost(host, "type the receiver's IP address"));
-    TRY(const auto info, identify(context, home, fresh.Host));
+    TRY(const auto info, identify(context, world, fresh.Host));
     fresh.Brand = info.Brand;
     fresh.Model = info.Model;
     fresh.MAC = info.MAC;
 
-    TRY(Accounts.Update(home, [&](std::vector<Account>& saved) -> Result<void> {
+    TRY(Accounts.Update(world, [&](std::vector<Account>& saved) -> Result<void> {
         auto& place = driver::RecordOf(saved, fresh.Host, fresh.MAC);
         fresh.ID = place.ID;
         fresh.Inputs = place.Inputs;

@@ -36,7 +36,7 @@ inline constexpr driver::SavedList<Account> Accounts{"denon"};
 
 // Saves the receiver that answers at a typed address, and gives it as it was saved. One that was
 // saved before keeps its ID, its inputs and, unless there is a new one, its name.
-Result<Account> Link(const Context& context, const driver::Home& home, std::string_view host,
+Result<Account> Link(const Context& context, const driver::World& world, std::string_view host,
                      std::string_view name);
 
 }  // namespace tarnwel::denon

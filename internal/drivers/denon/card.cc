@@ -5,9 +5,9 @@
 namespace tarnwel::denon {
 namespace {
 
-Result<cards::StepResult> submit(const Context& context, const driver::Home& home,
+Result<cards::StepResult> submit(const Context& context, const driver::World& world,
                                  const cards::Submitted& form) {
-    TRY(const auto saved, Link(context, home, form.Get("host"), form.Get("name")));
+    TRY(const auto saved, Link(context, world, form.Get("host"), form.Get("name")));
     return cards::StepResult{.Found = {saved.Label() + " (receiver)"}};
 }
 
@@ -17,7 +17,7 @@ std::string count(const std::vector<Account>& saved) {
 
 }  // namespace
 
-std::vector<cards::Integration> makeCards(const driver::Home& home) {
+std::vector<cards::Integration> makeCards(const driver::World& world) {
     return {{
         .ID = "denon",
         .Name = "Denon or Marantz receiver",
@@ -28,9 +28,9 @@ std::vector<cards::Integration> makeCards(const driver::Home& home) {
         .Drivers = {"denon"},
         .Fields = {{.Name = "host", .Label = "IP address"},
                    {.Name = "name", .Label = "Name in the Home app", .Optional = true}},
-        .Submit = [home](const Context& context, int, const cards::Submitted& form,
-                         cards::Carried&) { return submit(context, home, form); },
-        .Status = Accounts.Status(home, count, "Adding one again updates its address."),
+        .Submit = [world](const Context& context, int, const cards::Submitted& form,
+                          cards::Carried&) { return submit(context, world, form); },
+        .Status = Accounts.Status(world, count, "Adding one again updates its address."),
     }};
 }
 

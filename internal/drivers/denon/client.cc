@@ -107,7 +107,7 @@ Result<std::string> Client::get(const Context& context, const std::string& path)
     TRY(auto answer, web->Do(context, {.Url = "http://" + driver::URLHost(host) + path,
                                        .MaxBodySize = maxDocumentSize}));
     if (answer.Status != 200) {
-        return Error(Format("denon: {} answered {}", path, answer.StatusText()));
+        return Errorf("denon: {} answered {}", path, answer.StatusText());
     }
     return std::move(answer.Body);
 }

@@ -8,12 +8,13 @@ namespace tarnwel::denon {
 namespace {
 
 using driver::Call;
-using driver::Home;
+using driver::World;
 
 constexpr Duration addTimeout = std::chrono::seconds(20);
 
-Result<void> add(const Call& call, const Home& home, std::string_view host, std::string_view name) {
-    TRY(const auto saved, Link(Scope(call.Ctx, addTimeout), home, host, name));
+Result<void> add(const Call& call, const World& world, std::string_view host,
+                 std::string_view name) {
+    TRY(const auto saved, Link(Scope(call.Ctx, addTimeout), world, host, name));
     call.Say(Format("saved {} at {}; restart the helper to bring it into Home", saved.Label(),
                     saved.Host));
     return {};
@@ -32,7 +33,7 @@ Result<void> runCommand(const Call& call) {
         .Name = "denon",
         .Options = {{"host", &host, "with add: the receiver's IP address"},
                     {"name", &name, "with add: its name in Home (default: brand and model)"}},
-        .Verbs = {{"add", [&](const Home& home) { return add(call, home, host, name); }},
+        .Verbs = {{"add", [&](const World& world) { return add(call, world, host, name); }},
                   driver::ListVerb(call, Accounts, show)},
         .NoVerb = "denon add or denon list",
     };

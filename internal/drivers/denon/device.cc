@@ -66,12 +66,12 @@ int64_t stepOf(int64_t percent) { return std::clamp<int64_t>(percent, 0, 100) * 
 
 }  // namespace
 
-Device::Device(Context life, const driver::Home& home, Account saved)
+Device::Device(Context life, const driver::World& world, Account saved)
     : life(std::move(life)),
-      logf(home.Logf),
+      logf(world.Logf),
       account(std::move(saved)),
       inputs(inputsOf(account)),
-      client(account.Host, home.NewClient(Client::WebOptions())),
+      client(account.Host, world.NewClient(Client::WebOptions())),
       controlPort(this->life.Time(), "denon: control port", logf),
       active(this->life.Time(), tv::Active(), reportTime),
       activeInput(this->life.Time(), tv::ActiveIdentifier(1), reportTime),
@@ -125,7 +125,7 @@ hap::ServicePtr Device::newSpeaker() {
 
 Result<void> Device::selectInput(int64_t number) {
     if (number < 1 || std::cmp_greater(number, inputs.size())) {
-        return Error(Format("denon: no input {}", number));
+        return Errorf("denon: no input {}", number);
     }
     return send("SI" + inputs[static_cast<size_t>(number - 1)].Code);
 }
@@ -146,7 +146,7 @@ Result<void> Device::send(std::string_view command) {
     auto sent = identify(limited);
     if (sent) sent = client.Send(limited, command);
     if (!sent && !Is(sent.error(), driver::ErrStranger)) {
-        logf(Format("denon: {}: {}", command, sent.error()));
+        logf("denon: {}: {}", command, sent.error());
     }
     return sent;
 }
@@ -218,8 +218,7 @@ Result<void> Device::identify(const Context& context) {
         return {};
     }
     accessory->SetReachable(false);
-    if (!strangerLogged.exchange(true))
-        logf(Format("denon: {}: {}", account.Label(), same.error()));
+    if (!strangerLogged.exchange(true)) logf("denon: {}: {}", account.Label(), same.error());
     return same;
 }
 

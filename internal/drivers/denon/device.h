@@ -19,7 +19,7 @@ namespace tarnwel::denon {
 class Device {
 public:
     // Commands end with `life`.
-    Device(Context life, const driver::Home& home, Account saved);
+    Device(Context life, const driver::World& world, Account saved);
 
     Result<hap::AccessoryPtr> Build(hap::IDSource& ids);  // once, before Run
     // Follows the control port, or the web server while that can't be had, until the context ends.

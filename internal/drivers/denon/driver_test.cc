@@ -57,7 +57,7 @@ TEST(Add, WhichSavedReceiverIsTheSame) {
         home.Web.Answer("http://avr/goform/Deviceinfo.xml", deviceInfo(c.mac));
         home.Run({"add", "-host", "avr"});
 
-        const auto after = Accounts.Load(home.Home).value();
+        const auto after = Accounts.Load(home.World).value();
         std::vector<std::string> ids;
         for (const auto& account : after) {
             const bool random = account.ID.size() == 12 && account.ID != "0005cd123456";
@@ -92,7 +92,7 @@ TEST(Add, TheControlPortAloneWillDo) {
               "saved Den at 127.0.0.1; restart the helper to bring it into Home\n");
     EXPECT_EQ(home.Run({"list"}), "Den  127.0.0.1  denon:d1\n");
     EXPECT_EQ(home.Run({}), "error: denon add or denon list");
-    EXPECT_EQ(Accounts.Load(home.Home).value()[0].Inputs.size(), 3);
+    EXPECT_EQ(Accounts.Load(home.World).value()[0].Inputs.size(), 3);
 }
 
 TEST(Client, LeavesAPauseBetweenCommands) {

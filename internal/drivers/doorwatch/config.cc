@@ -21,7 +21,7 @@ constexpr auto minDelay = std::chrono::minutes(1);
 Result<Config> parse(std::string_view text) {
     TRY(auto config, json::Decode<Config>(text, {.RefuseUnknown = true, .FirstOnly = true}));
     if (!ParseDuration(config.DelayText, config.Delay)) {
-        return Error(Format("delay: {} isn't a duration such as 30m", Quote(config.DelayText)));
+        return Errorf("delay: {} isn't a duration such as 30m", Quote(config.DelayText));
     }
     if (config.Delay < minDelay) return Error("delay must be at least a minute");
 

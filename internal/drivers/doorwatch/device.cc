@@ -65,7 +65,7 @@ struct Reminders::door {
         if (on && !hasElapsed()) return hap::Fail(hap::Status::InvalidValue);
         alert->SetValue(on ? open : closed);
         lock.Unlock();
-        if (on) logf(Format("doorwatch: {} left open", name));
+        if (on) logf("doorwatch: {} left open", name);
         return {};
     }
 

@@ -17,8 +17,7 @@ Result<driver::Running> start(const driver::Env& env) {
     TRY(auto reminders, Reminders::New(env.Ctx.Time(), *config, env.IDs, env.Logf));
     running.Accessories = running.Devices.Keep(std::move(reminders)).Accessories();
     env.Health.Add("doorwatch", "Door reminders", running.Accessories).Ready();
-    env.Logf(
-        Format("doorwatch: {} doors, reminders after {}", config->Doors.size(), config->DelayText));
+    env.Logf("doorwatch: {} doors, reminders after {}", config->Doors.size(), config->DelayText);
     return running;
 }
 

@@ -8,20 +8,19 @@ namespace {
 
 constexpr int firstWithTokens = 7;
 
-Result<void> signIn(const Context& context, const driver::Home& home, const Typed& typed,
+Result<void> signIn(const Context& context, const driver::World& world, const Typed& typed,
                     Account& account) {
     if (account.Pin.empty()) {
-        return Error(Format("the gateway at {} runs firmware {} but has no HTTPS", account.Host,
-                            account.Firmware));
+        return Errorf("the gateway at {} runs firmware {} but has no HTTPS", account.Host,
+                      account.Firmware);
     }
     account.Email = Trim(typed.Email);
     account.Password = typed.Password;
     if (account.Email.empty() || account.Password.empty()) {
-        return Error(
-            Format("the gateway runs firmware {}, which needs your Enlighten email and password",
-                   account.Firmware));
+        return Errorf("the gateway runs firmware {}, which needs your Enlighten email and password",
+                      account.Firmware);
     }
-    TRY(account.Token, Client(home, account).FetchToken(context));
+    TRY(account.Token, Client(world, account).FetchToken(context));
     return {};
 }
 
@@ -39,42 +38,42 @@ void Describe(json::Fields& fields, Account& account) {
     fields("consumption", account.Consumption, json::OmitEmpty);
 }
 
-Result<Account> Link(const Context& context, const driver::Home& home, const Typed& typed) {
+Result<Account> Link(const Context& context, const driver::World& world, const Typed& typed) {
     Account account;
     account.Name = Trim(typed.Name);
     TRY(account.Host, driver::CheckHost(typed.Host, "type the gateway's IP address"));
     account.Pin = ProbePin(context, account.Host);
-    const auto info = Client(home, account).GetInfo(context);
+    const auto info = Client(world, account).GetInfo(context);
     if (!info) return Error("no Enphase gateway answers at " + account.Host, info.error());
     account.Serial = info->Serial;
     account.Firmware = info->Software;
     if (info->Major() >= firstWithTokens) {
-        TRY(signIn(context, home, typed, account));
+        TRY(signIn(context, world, typed, account));
     } else {
         account.Pin.clear();
     }
 
-    Client trial(home, account, {.Save = [&](const auto& token) { account.Token = token; }});
+    Client trial(world, account, {.Save = [&](const auto& token) { account.Token = token; }});
     TRY(const auto reading, trial.Read(context));
     account.Consumption = reading.Consumption.has_value();
     return Accounts.Put(
-        home, account, [&](const Account& old) { return old.Serial == account.Serial; },
+        world, account, [&](const Account& old) { return old.Serial == account.Serial; },
         [](Account& fresh, const Account& old) {
             if (fresh.Name.empty()) fresh.Name = old.Name;
             fresh.Consumption = fresh.Consumption || old.Consumption;
         });
 }
 
-Access SavedAccess(const driver::Home& home, const std::string& serial) {
-    for (const auto& account : Accounts.Load(home).value_or(std::vector<Account>())) {
+Access SavedAccess(const driver::World& world, const std::string& serial) {
+    for (const auto& account : Accounts.Load(world).value_or(std::vector<Account>())) {
         if (account.Serial == serial) return account;
     }
     return {};
 }
 
-Result<void> SaveToken(const driver::Home& home, const std::string& serial,
+Result<void> SaveToken(const driver::World& world, const std::string& serial,
                        const std::string& token) {
-    return Accounts.Update(home, [&](std::vector<Account>& saved) -> Result<void> {
+    return Accounts.Update(world, [&](std::vector<Account>& saved) -> Result<void> {
         for (auto& account : saved) {
             if (account.Serial == serial) account.Token = token;
         }

@@ -29,10 +29,11 @@ struct Typed {
 };
 
 // Saves the gateway after one reading has succeeded, in place of one with its serial number.
-Result<Account> Link(const Context& context, const driver::Home& home, const Typed& typed);
+Result<Account> Link(const Context& context, const driver::World& world, const Typed& typed);
 
-Access SavedAccess(const driver::Home& home, const std::string& serial);  // empty without a record
-Result<void> SaveToken(const driver::Home& home, const std::string& serial,
+Access SavedAccess(const driver::World& world,
+                   const std::string& serial);  // empty without a record
+Result<void> SaveToken(const driver::World& world, const std::string& serial,
                        const std::string& token);
 
 }  // namespace tarnwel::enphase

@@ -5,10 +5,10 @@
 namespace tarnwel::enphase {
 namespace {
 
-Result<cards::StepResult> submit(const Context& context, const driver::Home& home,
+Result<cards::StepResult> submit(const Context& context, const driver::World& world,
                                  const cards::Submitted& form) {
     const Typed typed{form.Get("host"), form.Get("email"), form.Get("password"), form.Get("name")};
-    TRY(const auto saved, Link(context, home, typed));
+    TRY(const auto saved, Link(context, world, typed));
     return cards::StepResult{.Found = {saved.Label() + " (solar gateway)"}};
 }
 
@@ -18,7 +18,7 @@ std::string count(const std::vector<Account>& saved) {
 
 }  // namespace
 
-std::vector<cards::Integration> makeCards(const driver::Home& home) {
+std::vector<cards::Integration> makeCards(const driver::World& world) {
     return {{
         .ID = "enphase",
         .Name = "Enphase solar",
@@ -40,9 +40,10 @@ std::vector<cards::Integration> makeCards(const driver::Home& home) {
                     .Type = cards::Input::Password,
                     .Optional = true},
                    {.Name = "name", .Label = "Name in the Home app", .Optional = true}},
-        .Submit = [home](const Context& context, int, const cards::Submitted& form,
-                         cards::Carried&) { return submit(context, home, form); },
-        .Status = Accounts.Status(home, count, "Adding one again updates its address and sign-in."),
+        .Submit = [world](const Context& context, int, const cards::Submitted& form,
+                          cards::Carried&) { return submit(context, world, form); },
+        .Status =
+            Accounts.Status(world, count, "Adding one again updates its address and sign-in."),
     }};
 }
 

@@ -45,13 +45,13 @@ Error refusal(int status, std::string text) {
 
 }  // namespace
 
-Client::Client(const driver::Home& home, Access given, Keeper keeper)
-    : home(home),
+Client::Client(const driver::World& world, Access given, Keeper keeper)
+    : world(world),
       access(std::move(given)),
       keeper(std::move(keeper)),
       pin(access.Pin, Error("enphase: the gateway's certificate changed; add it again")),
       // Without a pin any certificate would pass, and a redirect could lead to one.
-      lan(home.NewClient({.Limit = requestTimeout, .Trust = pin.Trust(), .Redirects = 0})) {}
+      lan(world.NewClient({.Limit = requestTimeout, .Trust = pin.Trust(), .Redirects = 0})) {}
 
 Result<http::Response> Client::get(const Context& context, const std::string& path) const {
     const bool secure = !access.Pin.empty();
@@ -68,7 +68,7 @@ Result<http::Response> Client::get(const Context& context, const std::string& pa
 
 Result<Info> Client::GetInfo(const Context& context) const {
     TRY(const auto answer, get(context, "/info.xml"));
-    if (answer.Status != 200) return Error(Format("enphase: info.xml: HTTP {}", answer.Status));
+    if (answer.Status != 200) return Errorf("enphase: info.xml: HTTP {}", answer.Status);
     return ParseInfo(answer.Body);
 }
 
@@ -84,7 +84,7 @@ Result<Reading> Client::Read(const Context& context) {
     }
     TRY(answer);
     if (answer->Status != 200) {
-        return Error(Format("enphase: production.json: HTTP {}", answer->Status));
+        return Errorf("enphase: production.json: HTTP {}", answer->Status);
     }
     return ParseProduction(answer->Body);
 }
@@ -132,7 +132,7 @@ bool Client::takeNewerSignIn() {
 }
 
 Result<std::string> Client::FetchToken(const Context& context) const {
-    const auto cloud = home.NewClient({});
+    const auto cloud = world.NewClient({});
     const http::Form form{{"user[email]", access.Email}, {"user[password]", access.Password}};
     TRY(const auto login, post(context, *cloud, "sign-in", loginHost.Get() + "/login/login.json",
                                http::FormContentType, form.Encode()));

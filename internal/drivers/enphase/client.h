@@ -5,8 +5,8 @@
 #include <optional>
 #include <string>
 
-#include "internal/driver/home.h"
 #include "internal/driver/kit/sign_in_pause.h"
+#include "internal/driver/world.h"
 #include "internal/drivers/enphase/document.h"
 #include "platform/http/client.h"
 
@@ -28,7 +28,7 @@ class Client {
 public:
     using Keeper = driver::AccountKeeper<std::string, Access>;  // of the token
 
-    Client(const driver::Home& home, Access access, Keeper keeper = {});
+    Client(const driver::World& world, Access access, Keeper keeper = {});
 
     Result<Info> GetInfo(const Context& context) const;
     // Fails when another gateway is at the address. With a pin the certificate proves it.
@@ -44,7 +44,7 @@ private:
     bool takeNewerSignIn();
     Result<http::Response> get(const Context& context, const std::string& path) const;
 
-    const driver::Home home;
+    const driver::World world;
     Access access;
     const Keeper keeper;
     tls::Pin pin;

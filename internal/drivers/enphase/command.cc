@@ -8,15 +8,15 @@ namespace tarnwel::enphase {
 namespace {
 
 using driver::Call;
-using driver::Home;
+using driver::World;
 
 constexpr auto addTimeout = std::chrono::seconds(60);
 
-Result<void> add(const Call& call, const Home& home, Typed typed) {
+Result<void> add(const Call& call, const World& world, Typed typed) {
     if (!typed.Email.empty()) {
         TRY(typed.Password, call.Console.ReadPassword(call.Ctx, "Enlighten password: "));
     }
-    TRY(const auto saved, Link(Scope(call.Ctx, addTimeout), home, typed));
+    TRY(const auto saved, Link(Scope(call.Ctx, addTimeout), world, typed));
     call.Say(Format("saved {} at {}; restart tarnwel-server -bridge to show it in Home",
                     saved.Label(), saved.Host));
     return {};
@@ -39,7 +39,7 @@ Result<void> runCommand(const Call& call) {
                      "with add: its name in Home (default: Enphase and its serial)"}},
         .Verbs =
             {
-                {"add", [&](const Home& home) { return add(call, home, typed); }},
+                {"add", [&](const World& world) { return add(call, world, typed); }},
                 driver::ListVerb(call, Accounts, show),
             },
         .NoVerb = "enphase add or enphase list",

@@ -29,13 +29,13 @@ hap::CharacteristicPtr amount(hap::TypeCode type) {
     return hap::NumberMaker{.Type = type, .Format = hap::ValueFormat::Float, .Range = {.Min = 0}}();
 }
 
-Client::Keeper keeperOf(const driver::Home& home, const std::string& serial) {
-    const auto save = [home, serial](const std::string& token) {
-        if (const auto saved = SaveToken(home, serial, token); !saved) {
-            home.Logf(Format("enphase {}: saving the new token: {}", serial, saved.error()));
+Client::Keeper keeperOf(const driver::World& world, const std::string& serial) {
+    const auto save = [world, serial](const std::string& token) {
+        if (const auto saved = SaveToken(world, serial, token); !saved) {
+            world.Logf("enphase {}: saving the new token: {}", serial, saved.error());
         }
     };
-    return {.Save = save, .Load = [home, serial] { return SavedAccess(home, serial); }};
+    return {.Save = save, .Load = [world, serial] { return SavedAccess(world, serial); }};
 }
 
 }  // namespace
@@ -60,10 +60,10 @@ void Device::sensor::show(const Meter& meter) const {
     if (meter.LifetimeWh > 0) energy->SetValue(meter.LifetimeWh / 1000);
 }
 
-Device::Device(const driver::Home& home, Account saved)
+Device::Device(const driver::World& world, Account saved)
     : account(std::move(saved)),
-      logf(home.Logf),
-      client(home, account, keeperOf(home, account.Serial)),
+      logf(world.Logf),
+      client(world, account, keeperOf(world, account.Serial)),
       production(producedWatts, producedEnergy),
       consumption(consumedWatts, consumedEnergy) {}
 
@@ -94,7 +94,7 @@ Result<void> Device::poll(const Context& context) {
     const auto reading = same ? client.Read(context) : same.error();
     if (context.Ended()) return context.Cause();
     if (misses.Count(reading.has_value()) == driver::Misses::Change::Down) {
-        logf(Format("enphase {}: {}", account.Serial, reading.error()));
+        logf("enphase {}: {}", account.Serial, reading.error());
     }
     if (reading) {
         production.show(reading->Production);

@@ -16,7 +16,7 @@ double Lux(double watts);
 // apps also find its watts and kilowatt-hours. After Build only the loop calls it.
 class Device {
 public:
-    Device(const driver::Home& home, Account account);
+    Device(const driver::World& world, Account account);
 
     Result<hap::AccessoryPtr> Build(hap::IDSource& ids) const;
     void Run(const Context& context, const driver::Report& report);  // until the context ends

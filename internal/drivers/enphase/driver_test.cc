@@ -51,7 +51,7 @@ protected:
 
     Client holding(Duration left) {
         const auto claims = Format(R"({{"exp":{}}})", UnixSeconds(home.Clock.Now().Wall + left));
-        return {home.Home,
+        return {home.World,
                 {.Host = "g",
                  .Pin = "00",
                  .Email = "e",

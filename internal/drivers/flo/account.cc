@@ -84,7 +84,7 @@ Result<std::string_view> ValveMode(std::string_view text) {
     for (const auto mode : {valve::Control, valve::CloseOnly, valve::ReadOnly}) {
         if (text == mode) return mode;
     }
-    return Error(Format("flo: valve mode {}: want control, close-only or read-only", Quote(text)));
+    return Errorf("flo: valve mode {}: want control, close-only or read-only", Quote(text));
 }
 
 void Describe(json::Fields& fields, SavedDevice& device) {
@@ -107,12 +107,12 @@ void Describe(json::Fields& fields, Account& account) {
     fields("devices", account.Devices, json::OmitEmpty);
 }
 
-Result<Account> Link(const Context& context, const driver::Home& home, std::string_view email,
+Result<Account> Link(const Context& context, const driver::World& world, std::string_view email,
                      const std::string& password, std::string_view mode,
                      const std::function<void(const std::string&)>& found) {
-    TRY(Accounts.Load(home));  // no sign-in that could not be saved
+    TRY(Accounts.Load(world));  // no sign-in that could not be saved
     Account account{{.Email = std::string(Trim(email)), .Password = password}, std::string(mode)};
-    Client client(home, account);
+    Client client(world, account);
     if (const auto signedIn = client.Login(context); !signedIn) {
         if (BadLogin(signedIn.error())) return Error("Moen Flo refused the email or password");
         return Wrap("couldn't sign in to Moen Flo", signedIn.error());
@@ -122,29 +122,29 @@ Result<Account> Link(const Context& context, const driver::Home& home, std::stri
     account.Devices = readDevices(context, client, *homes, found);
     account.Session = client.Session();
 
-    TRY(Accounts.Update(home, [&](std::vector<Account>& list) -> Result<void> {
+    TRY(Accounts.Update(world, [&](std::vector<Account>& list) -> Result<void> {
         put(list, account);
         return {};
     }));
     return account;
 }
 
-Login SavedLogin(const driver::Home& home, const std::string& email) {
-    for (const auto& account : Accounts.Load(home).value_or(std::vector<Account>())) {
+Login SavedLogin(const driver::World& world, const std::string& email) {
+    for (const auto& account : Accounts.Load(world).value_or(std::vector<Account>())) {
         if (SameIgnoringCase(account.Email, email)) return account;
     }
     return {};
 }
 
-Result<void> SaveSession(const driver::Home& home, const std::string& email,
+Result<void> SaveSession(const driver::World& world, const std::string& email,
                          const Session& session) {
-    return Accounts.Update(home, [&](std::vector<Account>& list) -> Result<void> {
+    return Accounts.Update(world, [&](std::vector<Account>& list) -> Result<void> {
         for (auto& account : list) {
             if (!SameIgnoringCase(account.Email, email)) continue;
             account.Session = session;
             return {};
         }
-        return Error(Format("no Moen Flo account {} in accounts.json", email));
+        return Errorf("no Moen Flo account {} in accounts.json", email);
     });
 }
 

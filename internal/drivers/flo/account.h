@@ -54,12 +54,12 @@ inline constexpr driver::SavedList<Account> Accounts{"flo"};
 // come the valve mode, if `mode` is empty, and the devices that can't be read just now. `found`
 // gets a line for each device before that; those that were not read, or are of no use, begin with
 // "skipped".
-Result<Account> Link(const Context& context, const driver::Home& home, std::string_view email,
+Result<Account> Link(const Context& context, const driver::World& world, std::string_view email,
                      const std::string& password, std::string_view mode,
                      const std::function<void(const std::string&)>& found);
 
-Login SavedLogin(const driver::Home& home, const std::string& email);  // empty when there is none
-Result<void> SaveSession(const driver::Home& home, const std::string& email,
+Login SavedLogin(const driver::World& world, const std::string& email);  // empty when there is none
+Result<void> SaveSession(const driver::World& world, const std::string& email,
                          const Session& session);
 
 }  // namespace tarnwel::flo

@@ -7,18 +7,18 @@
 namespace tarnwel::flo {
 namespace {
 
-Result<cards::StepResult> submit(const Context& context, const driver::Home& home,
+Result<cards::StepResult> submit(const Context& context, const driver::World& world,
                                  const cards::Submitted& form) {
     const auto picked = form.Get("valve");
     const auto mode = ValveMode(picked);
     if (!mode) return Error("pick what the Home app may do to the valve");
-    const bool isSaved = !SavedLogin(home, std::string(Trim(form.Get("email")))).Email.empty();
+    const bool isSaved = !SavedLogin(world, std::string(Trim(form.Get("email")))).Email.empty();
 
     cards::StepResult result;
     const auto noteSkipped = [&](const std::string& line) {
         if (line.starts_with("skipped ")) result.Note += (result.Note.empty() ? "" : "; ") + line;
     };
-    TRY(const auto saved, Link(context, home, form.Get("email"), form.Get("password"),
+    TRY(const auto saved, Link(context, world, form.Get("email"), form.Get("password"),
                                picked.empty() && isSaved ? "" : *mode, noteSkipped));
     for (const auto& device : saved.Devices) {
         const auto product = device.Product();
@@ -35,8 +35,8 @@ std::string count(const std::vector<Account>& saved) {
 }
 
 // Begins with what is saved. Where several accounts differ, with the most careful.
-cards::AddField valveField(const driver::Home& home) {
-    const auto saved = Accounts.Load(home).value_or(std::vector<Account>());
+cards::AddField valveField(const driver::World& world) {
+    const auto saved = Accounts.Load(world).value_or(std::vector<Account>());
     std::string chosen(valve::CloseOnly);
     for (const auto mode : {valve::Control, valve::CloseOnly, valve::ReadOnly}) {
         if (std::ranges::count(saved, mode, &Account::Mode) > 0) chosen = mode;
@@ -53,7 +53,7 @@ cards::AddField valveField(const driver::Home& home) {
 
 }  // namespace
 
-std::vector<cards::Integration> makeCards(const driver::Home& home) {
+std::vector<cards::Integration> makeCards(const driver::World& world) {
     return {{
         .ID = "flo",
         .Name = "Moen Flo",
@@ -62,15 +62,15 @@ std::vector<cards::Integration> makeCards(const driver::Home& home) {
         .Icon = cards::Icon::Water,
         .Drivers = {"flo"},
         .Form =
-            [home] {
+            [world] {
                 return std::vector<cards::AddField>{
                     {.Name = "email", .Label = "Email", .Type = cards::Input::Email},
                     {.Name = "password", .Label = "Password", .Type = cards::Input::Password},
-                    valveField(home)};
+                    valveField(world)};
             },
-        .Submit = [home](const Context& context, int, const cards::Submitted& form,
-                         cards::Carried&) { return submit(context, home, form); },
-        .Status = Accounts.Status(home, count, driver::LinkedNote),
+        .Submit = [world](const Context& context, int, const cards::Submitted& form,
+                          cards::Carried&) { return submit(context, world, form); },
+        .Status = Accounts.Status(world, count, driver::LinkedNote),
     }};
 }
 

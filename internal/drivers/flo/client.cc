@@ -90,10 +90,10 @@ bool BadLogin(const Error& error) {
 
 bool Answered(const Error& error) { return statusOf(error) != 0; }
 
-Client::Client(const driver::Home& home, const flo::Login& login, Keeper keeper)
+Client::Client(const driver::World& world, const flo::Login& login, Keeper keeper)
     : email(login.Email),
       keeper(std::move(keeper)),
-      web(home.NewClient({})),
+      web(world.NewClient({})),
       password(login.Password),
       refusals(refusedSignIn),
       session(login.Session) {}
@@ -271,7 +271,7 @@ Result<Session> Client::ssoToken(const Context& context, std::string_view operat
         send(context, {operation, "POST", tokenHost.Get() + "/prod/v1/oauth2/token", grant}));
     const auto& token = answer["token"].IsNull() ? answer : answer["token"];
     if (token["access_token"].Text().empty()) {
-        return Error(Format("flo: {} gave no access token", operation));
+        return Errorf("flo: {} gave no access token", operation);
     }
     const auto lifetime = seconds(token["expires_in"]);
     const auto expiry =

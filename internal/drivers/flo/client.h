@@ -6,9 +6,9 @@
 #include <string>
 #include <vector>
 
-#include "internal/driver/home.h"
 #include "internal/driver/kit/renewal.h"
 #include "internal/driver/kit/sign_in_pause.h"
+#include "internal/driver/world.h"
 #include "internal/drivers/flo/info.h"
 #include "platform/http/client.h"
 #include "platform/json/record.h"
@@ -53,7 +53,7 @@ class Client {
 public:
     using Keeper = driver::AccountKeeper<flo::Session, flo::Login>;
 
-    Client(const driver::Home& home, const flo::Login& login, Keeper keeper = {});
+    Client(const driver::World& world, const flo::Login& login, Keeper keeper = {});
 
     flo::Session Session() const;
     Result<void> Login(const Context& context);

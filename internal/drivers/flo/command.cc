@@ -8,16 +8,16 @@ namespace tarnwel::flo {
 namespace {
 
 using driver::Call;
-using driver::Home;
+using driver::World;
 
 constexpr auto addTimeout = std::chrono::seconds(60);
 
-Result<void> add(const Call& call, const Home& home, std::string_view email,
+Result<void> add(const Call& call, const World& world, std::string_view email,
                  std::string_view mode) {
     if (email.empty()) return Error("-email is needed");
     TRY(ValveMode(mode));
     TRY(const auto password, call.Console.ReadPassword(call.Ctx, "Moen Flo password: "));
-    TRY(const auto saved, Link(Scope(call.Ctx, addTimeout), home, email, password, mode,
+    TRY(const auto saved, Link(Scope(call.Ctx, addTimeout), world, email, password, mode,
                                [&](const std::string& line) { call.Say(line); }));
     call.Say(
         Format("saved {} Flo devices (shutoff valve: {}); restart tarnwel-server -bridge to "
@@ -47,7 +47,7 @@ Result<void> runCommand(const Call& call) {
                      "and close) or read-only"}},
         .Verbs =
             {
-                {"add", [&](const Home& home) { return add(call, home, email, mode); }},
+                {"add", [&](const World& world) { return add(call, world, email, mode); }},
                 driver::ListVerb(call, Accounts, show),
             },
         .NoVerb = "flo add or flo list",

@@ -18,7 +18,7 @@ constexpr int notChargeable = 2;
 
 std::string_view checkedMode(std::string_view text, const Logf& logf) {
     const auto mode = ValveMode(text);
-    if (!mode) logf(Format("{}; using read-only", mode.error()));
+    if (!mode) logf("{}; using read-only", mode.error());
     return mode.value_or(valve::ReadOnly);
 }
 
@@ -112,8 +112,8 @@ Result<void> Device::poll(const Context& context) {
     using Change = driver::Misses::Change;
     const auto change = misses.Count(info.has_value());
     isDown = misses.Down();
-    if (change == Change::Back) logf(Format("flo {}: answering again", device.ID));
-    if (change == Change::Down) logf(Format("flo {}: {}", device.ID, info.error()));
+    if (change == Change::Back) logf("flo {}: answering again", device.ID);
+    if (change == Change::Down) logf("flo {}: {}", device.ID, info.error());
     if (info) show(*info);
     if (misses.Fault()) showFault();
     if (!info) return info.error();
@@ -146,10 +146,10 @@ void Device::showFault() const {
 Result<void> Device::setValve(bool open) {
     if (isDown) return hap::Fail(hap::Status::Unreachable);
     if (open && mode == valve::CloseOnly) {
-        logf(Format("flo {}: Home asked to open the valve; close-only, so not sent", device.ID));
+        logf("flo {}: Home asked to open the valve; close-only, so not sent", device.ID);
         return hap::Fail(hap::Status::ReadOnly);
     }
-    logf(Format("flo {}: Home asked to {} the valve", device.ID, verb(open)));
+    logf("flo {}: Home asked to {} the valve", device.ID, verb(open));
     wishes.Set(bit(open));
     return {};
 }
@@ -157,7 +157,7 @@ Result<void> Device::setValve(bool open) {
 // What the cloud answers is no report yet: for a while it may still tell of the valve as it was.
 Result<void> Device::relay(const Context& context, bool open) {
     auto sent = client.SetValve(context, device.ID, open);
-    if (!sent) logf(Format("flo {}: {} the valve: {}", device.ID, verb(open), sent.error()));
+    if (!sent) logf("flo {}: {} the valve: {}", device.ID, verb(open), sent.error());
     secondCheck.Set(untilSecondCheck);
     firstCheck.Set(untilFirstCheck);  // last: a test that sees it may move the clock
     if (sent || Answered(sent.error())) return sent;

@@ -12,13 +12,13 @@
 namespace tarnwel::flo {
 namespace {
 
-Client::Keeper keeperOf(const driver::Home& home, const std::string& email) {
-    const auto save = [home, email](const Session& session) {
-        if (const auto saved = SaveSession(home, email, session); !saved) {
-            home.Logf(Format("flo: {}", saved.error()));
+Client::Keeper keeperOf(const driver::World& world, const std::string& email) {
+    const auto save = [world, email](const Session& session) {
+        if (const auto saved = SaveSession(world, email, session); !saved) {
+            world.Logf("flo: {}", saved.error());
         }
     };
-    return {.Save = save, .Load = [home, email] { return SavedLogin(home, email); }};
+    return {.Save = save, .Load = [world, email] { return SavedLogin(world, email); }};
 }
 
 Result<driver::Running> start(const driver::Env& env) {
@@ -30,8 +30,7 @@ Result<driver::Running> start(const driver::Env& env) {
         for (const auto& device : account.Devices) {
             if (device.Kind() == Kind::Unknown) continue;
             if (!started.insert(device.ID).second) {
-                env.Logf(Format("flo {} is saved under two accounts; keeping the first",
-                                device.Label()));
+                env.Logf("flo {} is saved under two accounts; keeping the first", device.Label());
                 continue;
             }
             auto& made = running.Devices.Make<Device>(env, client, device, account.Mode());

@@ -69,7 +69,7 @@ protected:
 TEST_F(Flo, OneRefreshServesAllCallers) {
     tell("");
     Session saved;
-    Client client(home.Home,
+    Client client(home.World,
                   {.Session = {.Token = "old", .Refresh = "r", .UserID = "u", .SSO = true}},
                   {.Save = [&](const Session& session) { saved = session; }});
     std::vector<Thread> callers;
@@ -84,7 +84,7 @@ TEST_F(Flo, OneRefreshServesAllCallers) {
 }
 
 TEST_F(Flo, ARefusedPasswordIsTriedLessAndLess) {
-    Client client(home.Home, {});
+    Client client(home.World, {});
     home.Web.Answer(tokens, Reply("", 500));
     EXPECT_EQ(client.Login(context).error().Text(),
               "flo: Moen SSO login: HTTP 500 (the legacy login: flo: login: HTTP 401)");
@@ -107,7 +107,7 @@ TEST_F(Flo, AVoidSessionIsLeftAloneUntilAPersonSignsInAgain) {
     });
     tell("");
     Login saved{"e", "old-word", {.Refresh = "void", .UserID = "u", .SSO = true}};
-    Client client(home.Home, saved, {.Load = [&] { return saved; }});
+    Client client(home.World, saved, {.Load = [&] { return saved; }});
     for (int minute = 0; minute < 60; minute++, home.Clock.Advance(1min)) {
         EXPECT_TRUE(BadLogin(client.Device(context, "d").error()));
     }
@@ -226,14 +226,14 @@ TEST_F(Flo, SigningInAgainKeepsWhatCannotBeRead) {
     EXPECT_EQ(home.Run({"list"}),
               "e@X (valve read-only)\n  Sink  detector    a\n  Main  shutoff  m  b\n"
               "  Loft  detector    d\n");
-    EXPECT_TRUE(Accounts.Load(home.Home).value()[0].Devices[1].Temperature);
+    EXPECT_TRUE(Accounts.Load(home.World).value()[0].Devices[1].Temperature);
     EXPECT_EQ(home.Card("flo").Form().back().Value, "read-only");
     const auto shown = kit::CardFlow(home.Card("flo")).Submit({{"email", {"e@x"}}});
     EXPECT_NE(
         shown.find("note: skipped device a: flo: device: the answer names no device; skipped"),
         shown.npos)
         << shown;
-    EXPECT_EQ(Accounts.Load(home.Home).value()[0].Valve, "read-only");
+    EXPECT_EQ(Accounts.Load(home.World).value()[0].Valve, "read-only");
 }
 
 TEST_F(Flo, AnUnreadableListOfHomesCostsNoDevice) {

@@ -28,7 +28,7 @@ public:
 
 private:
     void fail(std::string_view path) {
-        if (Outcome) Outcome = Error(Format("{} has the wrong type", path));
+        if (Outcome) Outcome = Errorf("{} has the wrong type", path);
     }
 
     const json::Value& document;

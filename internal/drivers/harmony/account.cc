@@ -9,8 +9,9 @@
 namespace tarnwel::harmony {
 namespace {
 
-Result<Account> readHub(const Context& context, const driver::Home& home, const std::string& host) {
-    const Client client(home, host);
+Result<Account> readHub(const Context& context, const driver::World& world,
+                        const std::string& host) {
+    const Client client(world, host);
     const auto hub = client.Provision(context);
     if (!hub) return Wrap("no Harmony Hub answers at " + host, hub.error());
 
@@ -35,13 +36,13 @@ void Describe(json::Fields& fields, Account& account) {
     fields("activities", account.Activities, json::OmitEmpty);
 }
 
-Result<Account> Link(const Context& context, const driver::Home& home, std::string_view host,
+Result<Account> Link(const Context& context, const driver::World& world, std::string_view host,
                      std::string_view name) {
     TRY(const auto address, driver::CheckHost(host, "type the hub's IP address"));
-    TRY(auto found, readHub(context, home, address));
+    TRY(auto found, readHub(context, world, address));
     found.Name = Trim(name);
     return Accounts.Put(
-        home, found, [&](const Account& saved) { return saved.ID == found.ID; },
+        world, found, [&](const Account& saved) { return saved.ID == found.ID; },
         [](Account& account, const Account& saved) {
             if (account.Name.empty()) account.Name = saved.Name;
             if (account.Activities.empty()) account.Activities = saved.Activities;

@@ -28,7 +28,7 @@ inline constexpr driver::SavedList<Account> Accounts{"harmony"};
 
 // Reads the activities of the hub at a typed address, saves it, and gives it as it was saved. One
 // that is saved already is replaced; without a new name it keeps its own.
-Result<Account> Link(const Context& context, const driver::Home& home, std::string_view host,
+Result<Account> Link(const Context& context, const driver::World& world, std::string_view host,
                      std::string_view name);
 
 }  // namespace tarnwel::harmony

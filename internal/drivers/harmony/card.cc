@@ -6,9 +6,9 @@
 namespace tarnwel::harmony {
 namespace {
 
-Result<cards::StepResult> submit(const Context& context, const driver::Home& home,
+Result<cards::StepResult> submit(const Context& context, const driver::World& world,
                                  const cards::Submitted& form) {
-    TRY(const auto saved, Link(context, home, form.Get("host"), form.Get("name")));
+    TRY(const auto saved, Link(context, world, form.Get("host"), form.Get("name")));
     return cards::StepResult{
         .Found = {Format("{} ({} activities)", saved.Label(), saved.ActivityCount())}};
 }
@@ -17,7 +17,7 @@ std::string count(const std::vector<Account>& saved) { return Plural(saved.size(
 
 }  // namespace
 
-std::vector<cards::Integration> makeCards(const driver::Home& home) {
+std::vector<cards::Integration> makeCards(const driver::World& world) {
     return {{
         .ID = "harmony",
         .Name = "Logitech Harmony Hub",
@@ -33,10 +33,10 @@ std::vector<cards::Integration> makeCards(const driver::Home& home) {
                 {.Name = "host", .Label = "IP address"},
                 {.Name = "name", .Label = "Name in the Home app", .Optional = true},
             },
-        .Submit = [home](const Context& context, int, const cards::Submitted& form,
-                         cards::Carried&) { return submit(context, home, form); },
-        .Status =
-            Accounts.Status(home, count, "Adding it again reads its activities and address again."),
+        .Submit = [world](const Context& context, int, const cards::Submitted& form,
+                          cards::Carried&) { return submit(context, world, form); },
+        .Status = Accounts.Status(world, count,
+                                  "Adding it again reads its activities and address again."),
     }};
 }
 

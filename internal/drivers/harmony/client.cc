@@ -110,8 +110,8 @@ Network::Network()
           return ws::Dial(context, url, headers);
       }) {}
 
-Client::Client(driver::Home home, const std::string& host)
-    : home(std::move(home)), authority(net::JoinHostPort(host, port)) {}
+Client::Client(driver::World world, const std::string& host)
+    : world(std::move(world)), authority(net::JoinHostPort(host, port)) {}
 
 Result<Hub> Client::Provision(const Context& context) const {
     const http::ClientRequest request{
@@ -123,7 +123,7 @@ Result<Hub> Client::Provision(const Context& context) const {
         .Body = std::string(ProvisionRequest),
         .MaxBodySize = maxProvisionSize,
     };
-    TRY(const auto response, home.NewClient({.Limit = connectTimeout})->Do(context, request));
+    TRY(const auto response, world.NewClient({.Limit = connectTimeout})->Do(context, request));
     if (response.Status != 200) return Error("harmony: provisioning: " + response.StatusText());
     return ParseProvision(response.Body);
 }
@@ -133,7 +133,7 @@ Result<std::unique_ptr<Session>> Client::Connect(const Context& context, const H
     const auto url = Format("ws://{}/?domain={}&hubId={}", authority, http::EscapeQuery(hub.Domain),
                             http::EscapeQuery(hub.RemoteID));
     const Scope limited(context, connectTimeout);
-    TRY(auto conn, home.Shared.Of<Network>()->Dial(limited, url, {{"Origin", origin.Get()}}));
+    TRY(auto conn, world.Shared.Of<Network>()->Dial(limited, url, {{"Origin", origin.Get()}}));
     return std::make_unique<Session>(std::move(conn), hub, context.Time(), std::move(onActivity));
 }
 

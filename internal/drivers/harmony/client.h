@@ -8,7 +8,7 @@
 #include <vector>
 
 #include "base/thread.h"
-#include "internal/driver/home.h"
+#include "internal/driver/world.h"
 #include "internal/drivers/harmony/message.h"
 #include "platform/http/message.h"
 #include "platform/websocket/conn.h"
@@ -66,7 +66,7 @@ struct Network {
 // The way to the hub at one address. Any thread may call it.
 class Client {
 public:
-    Client(driver::Home home, const std::string& host);
+    Client(driver::World world, const std::string& host);
 
     Result<Hub> Provision(const Context& context) const;
     // The context counts only for connecting. `onActivity` may be missing.
@@ -74,7 +74,7 @@ public:
                                              OnActivity onActivity) const;
 
 private:
-    const driver::Home home;
+    const driver::World world;
     const std::string authority;
 };
 

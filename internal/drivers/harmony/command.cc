@@ -8,12 +8,13 @@ namespace tarnwel::harmony {
 namespace {
 
 using driver::Call;
-using driver::Home;
+using driver::World;
 
 constexpr auto addTimeout = std::chrono::seconds(30);
 
-Result<void> add(const Call& call, const Home& home, std::string_view host, std::string_view name) {
-    TRY(const auto saved, Link(Scope(call.Ctx, addTimeout), home, host, name));
+Result<void> add(const Call& call, const World& world, std::string_view host,
+                 std::string_view name) {
+    TRY(const auto saved, Link(Scope(call.Ctx, addTimeout), world, host, name));
     call.Say(Format("saved {} at {} with {} activities; restart the helper to bring it into Home",
                     saved.Label(), saved.Host, saved.ActivityCount()));
     return {};
@@ -38,7 +39,7 @@ Result<void> runCommand(const Call& call) {
             },
         .Verbs =
             {
-                {"add", [&](const Home& home) { return add(call, home, host, name); }},
+                {"add", [&](const World& world) { return add(call, world, host, name); }},
                 driver::ListVerb(call, Accounts, show),
             },
         .NoVerb = "harmony add or harmony list",

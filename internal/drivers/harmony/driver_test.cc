@@ -27,8 +27,8 @@ constexpr uint64_t otherOn = 50;
 class Harmony : public testing::Test {
 protected:
     Harmony() {
-        home.Home.Shared.Of<Network>()->Dial = [this](const Context&, const std::string& url,
-                                                      const http::HeaderList& headers) {
+        home.World.Shared.Of<Network>()->Dial = [this](const Context&, const std::string& url,
+                                                       const http::HeaderList& headers) {
             EXPECT_EQ(url, "ws://[::7]:8088/?domain=a.test&hubId=42");
             EXPECT_EQ(headers.Get("Origin"), "http://sl.dhg.myharmony.com");
             auto [ours, theirs] = kit::MemoryStream::Pair();

@@ -177,7 +177,7 @@ Message ParseMessage(std::string_view text) {
 
     if (int64_t code = 0; ParseNumber(message->code.text, code) && code > maxSuccessCode) {
         return Answer{message->id.text,
-                      Error(Format("harmony: hub said {} {}", code, OneLine(message->msg)))};
+                      Errorf("harmony: hub said {} {}", code, OneLine(message->msg))};
     }
     return Answer{message->id.text, std::move(message->data)};
 }

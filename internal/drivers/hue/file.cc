@@ -81,7 +81,7 @@ cards::Form form() {
 // The failures name the member and never its value, which may be the key.
 Result<void> expect(bool holds, const std::string& key, std::string_view what) {
     if (holds) return {};
-    return Error(Format("{} must be {}", Quote(key), what));
+    return Errorf("{} must be {}", Quote(key), what);
 }
 
 Result<void> checkValue(const Field& field, const json::Value& value) {

@@ -42,21 +42,21 @@ void Describe(json::Fields& fields, Account& account) {
     fields("fingerprint", account.Credentials.Fingerprint, json::OmitEmpty);
 }
 
-Result<Account> Link(const Context& context, const driver::Home& home, const Account& typed) {
+Result<Account> Link(const Context& context, const driver::World& world, const Account& typed) {
     TRY(auto account, check(typed));
     TRY(account.Credentials.Key, pair(context, account.IP));
     return Accounts.Put(
-        home, account, [&](const Account& saved) { return saved.ID == account.ID; },
+        world, account, [&](const Account& saved) { return saved.ID == account.ID; },
         [](Account& fresh, const Account& saved) {
             if (fresh.Name.empty()) fresh.Name = saved.Name;
         });
 }
 
-Result<void> SaveCredentials(const driver::Home& home, std::string_view id,
+Result<void> SaveCredentials(const driver::World& world, std::string_view id,
                              const Credentials& news) {
-    return Accounts.Update(home, [&](std::vector<Account>& saved) -> Result<void> {
+    return Accounts.Update(world, [&](std::vector<Account>& saved) -> Result<void> {
         const auto account = std::ranges::find(saved, id, &Account::ID);
-        if (account == saved.end()) return Error(Format("no LG TV {} in accounts.json", id));
+        if (account == saved.end()) return Errorf("no LG TV {} in accounts.json", id);
         if (!news.Key.empty()) account->Credentials.Key = news.Key;
         if (!news.Fingerprint.empty()) account->Credentials.Fingerprint = news.Fingerprint;
         return {};

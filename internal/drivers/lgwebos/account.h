@@ -27,10 +27,10 @@ inline constexpr driver::SavedList<Account> Accounts{"lgwebos"};
 // Pairs with the TV whose name and addresses were typed, and saves it. That takes until its owner
 // has answered its prompt. One that was saved before is replaced, and so loses its pin; without a
 // new name it keeps its own.
-Result<Account> Link(const Context& context, const driver::Home& home, const Account& typed);
+Result<Account> Link(const Context& context, const driver::World& world, const Account& typed);
 
 // Saves those of them that aren't empty.
-Result<void> SaveCredentials(const driver::Home& home, std::string_view id,
+Result<void> SaveCredentials(const driver::World& world, std::string_view id,
                              const Credentials& news);
 
 }  // namespace tarnwel::lgwebos

@@ -5,10 +5,10 @@
 namespace tarnwel::lgwebos {
 namespace {
 
-Result<cards::StepResult> submit(const Context& context, const driver::Home& home,
+Result<cards::StepResult> submit(const Context& context, const driver::World& world,
                                  const cards::Submitted& form) {
     const Account typed{.Name = form.Get("name"), .IP = form.Get("ip"), .MAC = form.Get("mac")};
-    TRY(const auto saved, Link(context, home, typed));
+    TRY(const auto saved, Link(context, world, typed));
     return cards::StepResult{.Found = {saved.NameOr("LG TV") + " (Television)"}};
 }
 
@@ -18,7 +18,7 @@ std::string count(const std::vector<Account>& saved) {
 
 }  // namespace
 
-std::vector<cards::Integration> makeCards(const driver::Home& home) {
+std::vector<cards::Integration> makeCards(const driver::World& world) {
     return {{
         .ID = "lgwebos",
         .Name = "LG TV",
@@ -38,10 +38,10 @@ std::vector<cards::Integration> makeCards(const driver::Home& home) {
                  .Label = "The TV's MAC address",
                  .Help = "Settings, Support, TV Information; it turns the TV on"},
             },
-        .Submit = [home](const Context& context, int, const cards::Submitted& form,
-                         cards::Carried&) { return submit(context, home, form); },
+        .Submit = [world](const Context& context, int, const cards::Submitted& form,
+                          cards::Carried&) { return submit(context, world, form); },
         .Status = Accounts.Status(
-            home, count, "Adding the same TV again pairs it again and updates its address."),
+            world, count, "Adding the same TV again pairs it again and updates its address."),
     }};
 }
 

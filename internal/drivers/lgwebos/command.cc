@@ -8,14 +8,14 @@ namespace tarnwel::lgwebos {
 namespace {
 
 using driver::Call;
-using driver::Home;
+using driver::World;
 
 constexpr Duration addTimeout = std::chrono::seconds(120);
 
-Result<void> add(const Call& call, const Home& home, const Account& typed) {
+Result<void> add(const Call& call, const World& world, const Account& typed) {
     if (typed.IP.empty() || typed.MAC.empty()) return Error("-ip and -mac are needed");
     call.Say("choose Accept on the TV's screen");
-    TRY(const auto saved, Link(Scope(call.Ctx, addTimeout), home, typed));
+    TRY(const auto saved, Link(Scope(call.Ctx, addTimeout), world, typed));
     call.Say(Format("saved {}; restart tarnwel-server -bridge to show it in Home",
                     saved.NameOr("the TV")));
     return {};
@@ -35,7 +35,7 @@ Result<void> runCommand(const Call& call) {
         .Options = {{"ip", &typed.IP, "with add: the TV's IP address"},
                     {"mac", &typed.MAC, "with add: the TV's MAC address, to turn it on"},
                     {"name", &typed.Name, "with add: the TV's name in Home"}},
-        .Verbs = {{"add", [&](const Home& home) { return add(call, home, typed); }},
+        .Verbs = {{"add", [&](const World& world) { return add(call, world, typed); }},
                   driver::ListVerb(call, Accounts, show)},
         .NoVerb = "lgwebos add or lgwebos list",
         .Unknown =

@@ -63,13 +63,13 @@ hap::ServicePtr newInputSource(size_t number) {
 
 }  // namespace
 
-Device::Device(const Context& life, const driver::Home& home, Account saved)
+Device::Device(const Context& life, const driver::World& world, Account saved)
     : life(life),
-      logf(home.Logf),
+      logf(world.Logf),
       account(std::move(saved)),
       client(account.IP, account.Credentials,
-             [this, home](const Credentials& news) {
-                 if (const auto kept = SaveCredentials(home, account.ID, news); !kept) {
+             [this, world](const Credentials& news) {
+                 if (const auto kept = SaveCredentials(world, account.ID, news); !kept) {
                      log(kept.error());
                  }
              }),
@@ -220,7 +220,7 @@ Result<void> Device::showSound(const Context& context) {
 
 void Device::log(const Error& error) {
     if (isRefusal(error) && isRefused.exchange(true)) return;
-    logf(Format("lgwebos: {}", error));
+    logf("lgwebos: {}", error);
 }
 
 }  // namespace tarnwel::lgwebos

@@ -16,7 +16,7 @@ namespace tarnwel::lgwebos {
 class Device {
 public:
     // Writes end with `life`. A key or a pin that turns up is saved in `home`.
-    Device(const Context& life, const driver::Home& home, Account saved);
+    Device(const Context& life, const driver::World& world, Account saved);
 
     Result<hap::AccessoryPtr> Build(hap::IDSource& ids);  // once, before Run
     void Run(const Context& context, const driver::Report& report);

@@ -34,13 +34,13 @@ Result<std::string> checkHost(std::string_view typed) {
     return net::JoinHostPort(host, port);
 }
 
-Result<void> changeAccount(const driver::Home& home, std::string_view broker,
+Result<void> changeAccount(const driver::World& world, std::string_view broker,
                            const std::function<Result<void>(Account&)>& edit) {
-    return Accounts.Update(home, [&](std::vector<Account>& saved) -> Result<void> {
+    return Accounts.Update(world, [&](std::vector<Account>& saved) -> Result<void> {
         for (auto& account : saved) {
             if (account.ID == broker || account.Host == broker) return edit(account);
         }
-        return Error(Format("no broker {}; see mqtt list", Quote(broker)));
+        return Errorf("no broker {}; see mqtt list", Quote(broker));
     });
 }
 
@@ -61,13 +61,13 @@ void Describe(json::Fields& fields, Account& account) {
     fields("things", account.Things, json::OmitEmpty);
 }
 
-Result<Account> Link(const driver::Home& home, Account typed) {
+Result<Account> Link(const driver::World& world, Account typed) {
     TRY(typed.Host, checkHost(typed.Host));
     typed.ID = driver::RandomID();
     typed.Name = Trim(typed.Name);
     typed.User = Trim(typed.User);
     return Accounts.Put(
-        home, typed, [&](const Account& saved) { return saved.Host == typed.Host; },
+        world, typed, [&](const Account& saved) { return saved.Host == typed.Host; },
         [](Account& account, const Account& saved) {
             account.ID = saved.ID;
             account.Things = saved.Things;
@@ -75,10 +75,10 @@ Result<Account> Link(const driver::Home& home, Account typed) {
         });
 }
 
-Result<Thing> AddThing(const driver::Home& home, std::string_view broker, Thing thing) {
+Result<Thing> AddThing(const driver::World& world, std::string_view broker, Thing thing) {
     thing.Name = Trim(thing.Name);
     TRY(thing.Check());
-    TRY(changeAccount(home, broker, [&](Account& account) -> Result<void> {
+    TRY(changeAccount(world, broker, [&](Account& account) -> Result<void> {
         auto& things = account.Things;
         auto place = std::ranges::find_if(things, [&](const Thing& saved) {
             return SameIgnoringCaseUtf8(saved.Name, thing.Name);
@@ -91,14 +91,14 @@ Result<Thing> AddThing(const driver::Home& home, std::string_view broker, Thing 
     return thing;
 }
 
-Result<void> RemoveThing(const driver::Home& home, std::string_view broker,
+Result<void> RemoveThing(const driver::World& world, std::string_view broker,
                          std::string_view nameOrID) {
-    return changeAccount(home, broker, [&](Account& account) -> Result<void> {
+    return changeAccount(world, broker, [&](Account& account) -> Result<void> {
         const auto removed = std::erase_if(account.Things, [&](const Thing& thing) {
             return SameIgnoringCaseUtf8(thing.Name, nameOrID) || thing.ID == nameOrID;
         });
         if (removed > 0) return {};
-        return Error(Format("no thing {} on {}", Quote(nameOrID), account.Label()));
+        return Errorf("no thing {} on {}", Quote(nameOrID), account.Label());
     });
 }
 

@@ -31,11 +31,11 @@ inline constexpr driver::SavedList<Account> Accounts{"mqtt"};
 // Saves a broker as a person typed it, without ID and things, and gives it as it was saved. One at
 // the same address is replaced; it keeps its ID, its things and, unless there is a new one, its
 // name.
-Result<Account> Link(const driver::Home& home, Account typed);
+Result<Account> Link(const driver::World& world, Account typed);
 
 // `broker` is an account's ID or Host. A thing of the same name is replaced, and keeps its ID.
-Result<Thing> AddThing(const driver::Home& home, std::string_view broker, Thing thing);
-Result<void> RemoveThing(const driver::Home& home, std::string_view broker,
+Result<Thing> AddThing(const driver::World& world, std::string_view broker, Thing thing);
+Result<void> RemoveThing(const driver::World& world, std::string_view broker,
                          std::string_view nameOrID);
 
 }  // namespace tarnwel::mqtt

@@ -7,11 +7,11 @@ namespace {
 
 using cards::Input;
 
-Result<cards::StepResult> submit(const driver::Home& home, const cards::Submitted& form) {
-    TRY(const auto saved, Link(home, {.Host = form.Get("host"),
-                                      .Name = form.Get("name"),
-                                      .User = form.Get("user"),
-                                      .Password = form.Get("password")}));
+Result<cards::StepResult> submit(const driver::World& world, const cards::Submitted& form) {
+    TRY(const auto saved, Link(world, {.Host = form.Get("host"),
+                                       .Name = form.Get("name"),
+                                       .User = form.Get("user"),
+                                       .Password = form.Get("password")}));
     return cards::StepResult{
         .Found = {saved.Label()},
         .Note = "Add its things with: tarnwel-server mqtt add-thing -broker " + saved.ID,
@@ -24,7 +24,7 @@ std::string count(const std::vector<Account>& saved) {
 
 }  // namespace
 
-std::vector<cards::Integration> makeCards(const driver::Home& home) {
+std::vector<cards::Integration> makeCards(const driver::World& world) {
     return {{
         .ID = "mqtt",
         .Name = "MQTT broker",
@@ -45,9 +45,9 @@ std::vector<cards::Integration> makeCards(const driver::Home& home) {
                  .Optional = true},
                 {.Name = "name", .Label = "Name", .Optional = true},
             },
-        .Submit = [home](const Context&, int, const cards::Submitted& form,
-                         cards::Carried&) { return submit(home, form); },
-        .Status = Accounts.Status(home, count,
+        .Submit = [world](const Context&, int, const cards::Submitted& form,
+                          cards::Carried&) { return submit(world, form); },
+        .Status = Accounts.Status(world, count,
                                   "Adding one again at the same address updates its password."),
     }};
 }

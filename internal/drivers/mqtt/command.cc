@@ -9,7 +9,7 @@ namespace tarnwel::mqtt {
 namespace {
 
 using driver::Call;
-using driver::Home;
+using driver::World;
 
 // What the options say.
 struct request {
@@ -45,26 +45,26 @@ std::vector<Option> optionsOf(request& to) {
     };
 }
 
-Result<void> add(const Call& call, const Home& home, const request& asked) {
+Result<void> add(const Call& call, const World& world, const request& asked) {
     Account typed{.Host = asked.host, .Name = asked.thing.Name, .User = asked.user};
     if (!typed.User.empty()) {
         TRY(typed.Password, call.Console.ReadPassword(call.Ctx, "broker password: "));
     }
-    TRY(const auto saved, Link(home, typed));
+    TRY(const auto saved, Link(world, typed));
     call.Say(Format("saved {} as broker {}; add its things with mqtt add-thing -broker {}",
                     saved.Label(), saved.ID, saved.ID));
     return {};
 }
 
-Result<void> addThing(const Call& call, const Home& home, const request& asked) {
-    TRY(const auto saved, AddThing(home, asked.broker, asked.thing));
+Result<void> addThing(const Call& call, const World& world, const request& asked) {
+    TRY(const auto saved, AddThing(world, asked.broker, asked.thing));
     call.Say(
         Format("saved {} ({}); restart the helper to bring it into Home", saved.Name, saved.Type));
     return {};
 }
 
-Result<void> removeThing(const Call& call, const Home& home, const request& asked) {
-    TRY(RemoveThing(home, asked.broker, asked.thing.Name));
+Result<void> removeThing(const Call& call, const World& world, const request& asked) {
+    TRY(RemoveThing(world, asked.broker, asked.thing.Name));
     call.Say(Format("removed {}; restart the helper to take it out of Home", asked.thing.Name));
     return {};
 }
@@ -86,9 +86,10 @@ Result<void> runCommand(const Call& call) {
         .Options = optionsOf(asked),
         .Verbs =
             {
-                {"add", [&](const Home& home) { return add(call, home, asked); }},
-                {"add-thing", [&](const Home& home) { return addThing(call, home, asked); }},
-                {"remove-thing", [&](const Home& home) { return removeThing(call, home, asked); }},
+                {"add", [&](const World& world) { return add(call, world, asked); }},
+                {"add-thing", [&](const World& world) { return addThing(call, world, asked); }},
+                {"remove-thing",
+                 [&](const World& world) { return removeThing(call, world, asked); }},
                 driver::ListVerb(call, Accounts, show),
             },
     };

@@ -156,14 +156,14 @@ void Device::show(bool heard) {
 
 Result<void> Device::setBrightness(int64_t level) {
     if (thing.SetBrightness.empty()) {
-        return Error(Format("mqtt: {} has no brightness set topic", thing.Name));
+        return Errorf("mqtt: {} has no brightness set topic", thing.Name);
     }
     return publish(thing.SetBrightness, std::to_string(level));
 }
 
 Result<void> Device::publish(const std::string& topic, std::string_view payload) {
     auto sent = publisher.Publish(topic, payload, thing.Retain);
-    if (!sent) logf(Format("mqtt: {}: {}", thing.Name, sent.error()));
+    if (!sent) logf("mqtt: {}: {}", thing.Name, sent.error());
     return sent;
 }
 
@@ -173,7 +173,7 @@ Broker::Broker(Clock& clock, const Account& account, hap::IDSource& ids, const L
         if (auto device = Device::New(clock, client, thing, account.DeviceKey(thing), ids, logf)) {
             devices.push_back(*std::move(device));
         } else {
-            logf(Format("{}; skipped", device.error()));
+            logf("{}; skipped", device.error());
         }
     }
 }
@@ -189,7 +189,7 @@ ClientOptions Broker::clientOptions(const Account& account, const Logf& logf) {
             },
         .OnRefused =
             [logf, label = account.Label()](const std::string& filter) {
-                logf(Format("mqtt: {} refused the subscription to {}", label, Quote(filter)));
+                logf("mqtt: {} refused the subscription to {}", label, Quote(filter));
             },
     };
 }

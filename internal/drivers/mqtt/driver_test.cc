@@ -33,7 +33,7 @@ TEST(Card, Addresses) {
     for (const auto& [typed, want] : cases) {
         const kit::DriverHome home(Driver());
         const auto said = kit::CardFlow(home.Card("mqtt")).Submit({{"host", typed}});
-        const auto saved = Accounts.Load(home.Home).value();
+        const auto saved = Accounts.Load(home.World).value();
         EXPECT_EQ(saved.empty() ? said : saved[0].Host, want);
     }
 }
@@ -63,7 +63,7 @@ TEST(Command, AsksForAPasswordOnlyWithAUser) {
     const auto first = home.Run({"add", "-host", "a", "-user", "me"}, "secret\n");
     const auto second = home.Run({"add", "-host", "b", "-name", "Shed"}, "unread\n");
 
-    const auto saved = Accounts.Load(home.Home).value();
+    const auto saved = Accounts.Load(home.World).value();
     ASSERT_EQ(saved.size(), 2);
     const auto hint = [](const std::string& id) {
         return Format(" as broker {}; add its things with mqtt add-thing -broker {}\n", id, id);
@@ -91,7 +91,7 @@ TEST(Command, Things) {
                         "-get=g", "-set=s", "-on=1", "-off=0", "-get-brightness=gb",
                         "-set-brightness=sb", "-retain"}),
               "saved KÜCHE (lightbulb); restart the helper to bring it into Home\n");
-    EXPECT_EQ(json::Encode(Accounts.Load(home.Home).value()[0].Things),
+    EXPECT_EQ(json::Encode(Accounts.Load(home.World).value()[0].Things),
               R"([{"id":"t1","name":"KÜCHE","type":"lightbulb","get":"g","set":"s","on_value":"1",)"
               R"("off_value":"0","get_brightness":"gb","set_brightness":"sb","retain":true}])");
     EXPECT_EQ(home.Run({"list"}),

@@ -67,7 +67,7 @@ Result<std::optional<Packet>> Framer::Next() {
         if ((octet & moreFollows) == 0) break;
     }
     if (!in.Failed() && length > MaxBodyLength) {
-        return Error(Format("mqtt: a {}-byte packet is too big", length));
+        return Errorf("mqtt: a {}-byte packet is too big", length);
     }
     const auto body = in.Take(length);
     if (in.Failed()) return std::optional<Packet>();
@@ -119,13 +119,12 @@ Bytes PingPacket() { return encode(PacketType::PingReq, 0, {}); }
 
 Result<void> CheckConnAck(const Packet& packet) {
     if (packet.Type() != PacketType::ConnAck || packet.Body.size() != 2) {
-        return Error(
-            Format("mqtt: the broker answered connect with packet type {:#x}", packet.Header));
+        return Errorf("mqtt: the broker answered connect with packet type {:#x}", packet.Header);
     }
     const size_t code = packet.Body[1];
     if (code == 0) return {};
-    if (code <= refusals.size()) return Error(Format("mqtt: the broker {}", refusals[code - 1]));
-    return Error(Format("mqtt: the broker refused the connection (code {})", code));
+    if (code <= refusals.size()) return Errorf("mqtt: the broker {}", refusals[code - 1]);
+    return Errorf("mqtt: the broker refused the connection (code {})", code);
 }
 
 Result<Message> ParsePublish(const Packet& packet) {

@@ -12,15 +12,13 @@ namespace {
 // Whether it has the topics that its type needs, and no others.
 Result<void> checkRoles(const Thing& thing) {
     if (thing.Get.empty() && thing.Set.empty()) {
-        return Error(Format("mqtt: {} needs a get or set topic", thing.Name));
+        return Errorf("mqtt: {} needs a get or set topic", thing.Name);
     }
     if (!thing.Settable() && thing.Get.empty()) {
-        return Error(
-            Format("mqtt: a {} reads its get topic, so {} needs one", thing.Type, thing.Name));
+        return Errorf("mqtt: a {} reads its get topic, so {} needs one", thing.Type, thing.Name);
     }
     if (!thing.Settable() && !(thing.Set.empty() && thing.SetBrightness.empty())) {
-        return Error(
-            Format("mqtt: a {} only reads, so {} takes no set topic", thing.Type, thing.Name));
+        return Errorf("mqtt: a {} only reads, so {} takes no set topic", thing.Type, thing.Name);
     }
     if (thing.Type != "lightbulb" && thing.Dimmable()) {
         return Error("mqtt: only a lightbulb has brightness topics");
@@ -32,9 +30,9 @@ Result<void> checkRoles(const Thing& thing) {
 
 Result<void> Thing::Check() const {
     if (std::ranges::find(Types, Type) == Types.end()) {
-        return Error(Format("mqtt: type {}: want one of {}", Quote(Type), JoinTexts(Types, ", ")));
+        return Errorf("mqtt: type {}: want one of {}", Quote(Type), JoinTexts(Types, ", "));
     }
-    if (Trim(Name).empty()) return Error(Format("mqtt: a {} needs a name", Type));
+    if (Trim(Name).empty()) return Errorf("mqtt: a {} needs a name", Type);
     TRY(checkRoles(*this));
     for (const auto& topic : {Set, SetBrightness}) {
         if (HasWildcard(topic)) {
@@ -42,7 +40,7 @@ Result<void> Thing::Check() const {
         }
     }
     if (!OnValue.empty() && OnValue == OffValue) {
-        return Error(Format("mqtt: {}'s on and off payloads are both {}", Name, Quote(OnValue)));
+        return Errorf("mqtt: {}'s on and off payloads are both {}", Name, Quote(OnValue));
     }
     for (const auto& topic : {Get, Set, GetBrightness, SetBrightness}) TRY(CheckTopic(topic));
     return {};

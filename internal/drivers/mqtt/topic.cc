@@ -50,7 +50,7 @@ bool HasWildcard(std::string_view topic) { return topic.find_first_of("+#") != t
 Result<void> CheckTopic(std::string_view filter) {
     const auto flaw = flawOf(filter);
     if (flaw.empty()) return {};
-    return Error(Format("mqtt: the topic {} {}", QuoteStart(filter, maxShownLength), flaw));
+    return Errorf("mqtt: the topic {} {}", QuoteStart(filter, maxShownLength), flaw);
 }
 
 }  // namespace tarnwel::mqtt

@@ -33,17 +33,17 @@ Account AccountOf(const Info& info, const Access& access) {
     return {.Serial = info.Serial, .Access = access, .Model = info.Model.ID, .Zones = info.Zones};
 }
 
-Result<Account> Add(const driver::Home& home, Account account) {
+Result<Account> Add(const driver::World& world, Account account) {
     for (const int zone : account.Show) {
         if (account.HasZone(zone)) continue;
-        return Error(Format("-zones: the controller has no zone {}; it has {}", zone,
-                            ZonesText(account.Zones)));
+        return Errorf("-zones: the controller has no zone {}; it has {}", zone,
+                      ZonesText(account.Zones));
     }
     const bool showsAll = !account.Show.empty() && account.Show.size() == account.Zones.size();
     if (showsAll) account.Show.clear();
     account.MAC = driver::NeighborMAC(account.Access.Address);
     return Accounts.Put(
-        home, account, [&](const Account& saved) { return saved.Serial == account.Serial; },
+        world, account, [&](const Account& saved) { return saved.Serial == account.Serial; },
         [&](Account& record, const Account& saved) {
             if (record.Name.empty()) record.Name = saved.Name;
             if (record.Zones.empty()) record.Zones = saved.Zones;
@@ -51,9 +51,9 @@ Result<Account> Add(const driver::Home& home, Account account) {
         });
 }
 
-Result<void> UpdateAccount(const driver::Home& home, const std::string& serial,
+Result<void> UpdateAccount(const driver::World& world, const std::string& serial,
                            const std::function<void(Account&)>& change) {
-    return Accounts.Update(home, [&](std::vector<Account>& saved) -> Result<void> {
+    return Accounts.Update(world, [&](std::vector<Account>& saved) -> Result<void> {
         const auto account = std::ranges::find(saved, serial, &Account::Serial);
         if (account == saved.end()) return Error("no Rain Bird " + serial + " in accounts.json");
         change(*account);

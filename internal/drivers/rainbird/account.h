@@ -33,9 +33,9 @@ Account AccountOf(const Info& info, const Access& access);
 
 // Saves it with its hardware address, and gives it as it was saved. It replaces the record of the
 // same serial, whose name and shown zones stay unless it has its own.
-Result<Account> Add(const driver::Home& home, Account account);
+Result<Account> Add(const driver::World& world, Account account);
 
-Result<void> UpdateAccount(const driver::Home& home, const std::string& serial,
+Result<void> UpdateAccount(const driver::World& world, const std::string& serial,
                            const std::function<void(Account&)>& change);
 
 // The IPv4 address that the table has for a hardware address, or "". Of several, `current`.

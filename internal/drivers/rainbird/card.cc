@@ -52,13 +52,13 @@ std::vector<cards::AddField> choices(const std::vector<int>& zones, const Accoun
             choice};
 }
 
-Result<cards::StepResult> look(const Context& context, const driver::Home& home,
+Result<cards::StepResult> look(const Context& context, const driver::World& world,
                                const cards::Submitted& form, cards::Carried& carried) {
     const auto address = CheckAddress(form.Get("addr"));
     if (!address) return Error("type the controller's address, such as 192.168.1.20");
-    TRY(const auto saved, Accounts.Load(home));
+    TRY(const auto saved, Accounts.Load(world));
 
-    Tunnel tunnel(home, {.Address = *address, .Password = form.Get("password")});
+    Tunnel tunnel(world, {.Address = *address, .Password = form.Get("password")});
     auto info = Client(tunnel, context).ReadInfo();
     if (!info) return explain(info.error());
     const auto same = std::ranges::find(saved, info->Serial, &Account::Serial);
@@ -78,7 +78,7 @@ Result<cards::StepResult> look(const Context& context, const driver::Home& home,
     };
 }
 
-Result<cards::StepResult> save(const driver::Home& home, const cards::Submitted& form,
+Result<cards::StepResult> save(const driver::World& world, const cards::Submitted& form,
                                cards::Carried& carried) {
     TRY(auto account, json::Decode<Account>(carried[carriedAccount]));
     std::set<int> ticked;
@@ -96,7 +96,7 @@ Result<cards::StepResult> save(const driver::Home& home, const cards::Submitted&
     // Without these Add keeps what is saved, which another page may have changed meanwhile.
     if (ZonesText(account.Show) == carried[carriedZones]) account.Show.clear();
     if (account.Name == carried[carriedName]) account.Name.clear();
-    TRY(const auto saved, Add(home, account));
+    TRY(const auto saved, Add(world, account));
 
     cards::StepResult result;
     for (const int zone : saved.ShownZones()) {
@@ -111,7 +111,7 @@ std::string count(const std::vector<Account>& saved) {
 
 }  // namespace
 
-std::vector<cards::Integration> makeCards(const driver::Home& home) {
+std::vector<cards::Integration> makeCards(const driver::World& world) {
     return {{
         .ID = "rainbird",
         .Name = "Rain Bird",
@@ -133,12 +133,12 @@ std::vector<cards::Integration> makeCards(const driver::Home& home) {
                  .Type = cards::Input::Password},
             },
         .Submit =
-            [home](const Context& context, int step, const cards::Submitted& form,
-                   cards::Carried& carried) {
-                return step == 0 ? look(context, home, form, carried) : save(home, form, carried);
+            [world](const Context& context, int step, const cards::Submitted& form,
+                    cards::Carried& carried) {
+                return step == 0 ? look(context, world, form, carried) : save(world, form, carried);
             },
         .Status = Accounts.Status(
-            home, count, "Adding one again takes its new address, password or certificate."),
+            world, count, "Adding one again takes its new address, password or certificate."),
     }};
 }
 

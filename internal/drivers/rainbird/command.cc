@@ -12,7 +12,7 @@ namespace tarnwel::rainbird {
 namespace {
 
 using driver::Call;
-using driver::Home;
+using driver::World;
 
 constexpr auto probeTimeout = std::chrono::seconds(120);
 constexpr auto repinTimeout = std::chrono::seconds(60);
@@ -29,7 +29,7 @@ Result<std::vector<int>> parseZones(std::string_view text) {
     for (const auto item : Split(text, ',')) {
         int64_t zone = 0;
         if (!ParseNumber(Trim(item), zone) || zone < 1 || zone > maxZone) {
-            return Error(Format("-zones: {} is not a zone number", Quote(Trim(item))));
+            return Errorf("-zones: {} is not a zone number", Quote(Trim(item)));
         }
         zones.insert(static_cast<int>(zone));
     }
@@ -96,13 +96,13 @@ void sayState(const Call& call, const State& state, const Result<int>& delay) {
                  : Format("Running:     zone {}, {} s left", state.ActiveZone, state.Remaining));
 }
 
-Result<Account> probe(const Call& call, const Home& home, const options& given) {
+Result<Account> probe(const Call& call, const World& world, const options& given) {
     if (given.address.empty()) return Error("-addr is needed");
     Access access{.Scheme = given.scheme};
     TRY(access.Address, CheckAddress(given.address));
     TRY(access.Password, call.Console.ReadPassword(call.Ctx, "Rain Bird controller password: "));
 
-    Tunnel tunnel(home, access);
+    Tunnel tunnel(world, access);
     const Scope limited(call.Ctx, probeTimeout);
     const Client client(tunnel, limited);
     TRY(const auto info, client.ReadInfo());
@@ -113,26 +113,26 @@ Result<Account> probe(const Call& call, const Home& home, const options& given) 
     return AccountOf(info, tunnel.Current());
 }
 
-Result<void> report(const Call& call, const Home& home, const options& given) {
-    TRY(probe(call, home, given));
+Result<void> report(const Call& call, const World& world, const options& given) {
+    TRY(probe(call, world, given));
     return {};
 }
 
-Result<void> add(const Call& call, const Home& home, const options& given) {
-    TRY(auto account, probe(call, home, given));
+Result<void> add(const Call& call, const World& world, const options& given) {
+    TRY(auto account, probe(call, world, given));
     account.Name = given.name;
     account.Show = given.zones;
-    TRY(const auto saved, Add(home, account));
+    TRY(const auto saved, Add(world, account));
     call.Say(Format(
         "\nSaved Rain Bird {} in {}, showing {}. Restart tarnwel-server with -bridge to show it in "
         "Home.",
-        saved.Serial, files::Join(home.Dir, "accounts.json"),
+        saved.Serial, files::Join(world.Dir, "accounts.json"),
         saved.Show.empty() ? "every zone" : "zones " + ZonesText(saved.Show)));
     return {};
 }
 
-Result<void> repin(const Call& call, const Home& home, const options& given) {
-    TRY(const auto saved, Accounts.Load(home));
+Result<void> repin(const Call& call, const World& world, const options& given) {
+    TRY(const auto saved, Accounts.Load(world));
     const auto account = given.serial.empty() && saved.size() == 1
                              ? saved.begin()
                              : std::ranges::find(saved, given.serial, &Account::Serial);
@@ -140,14 +140,13 @@ Result<void> repin(const Call& call, const Home& home, const options& given) {
 
     auto unpinned = account->Access;
     unpinned.Pin.clear();
-    Tunnel tunnel(home, unpinned);
+    Tunnel tunnel(world, unpinned);
     TRY(const auto info, Client(tunnel, Scope(call.Ctx, repinTimeout)).ReadInfo());
     if (info.Serial != account->Serial) {
-        return Error(
-            Format("{} is serial {}, not {}", unpinned.Address, info.Serial, account->Serial));
+        return Errorf("{} is serial {}, not {}", unpinned.Address, info.Serial, account->Serial);
     }
     const auto pin = tunnel.Current().Pin;
-    TRY(UpdateAccount(home, info.Serial, [&](Account& record) { record.Access.Pin = pin; }));
+    TRY(UpdateAccount(world, info.Serial, [&](Account& record) { record.Access.Pin = pin; }));
     call.Say(Format("Rain Bird {}: certificate {} trusted.", info.Serial, pinText(pin)));
     return {};
 }
@@ -160,9 +159,10 @@ Result<void> runCommand(const Call& call) {
     driver::Command command{.Name = "rainbird"};
     const auto given = addOptions(command);
     command.Verbs = {
-        {"probe", [&](const Home& home) { return report(call, home, *given); }, driver::ReadOnly},
-        {"add", [&](const Home& home) { return add(call, home, *given); }},
-        {"repin", [&](const Home& home) { return repin(call, home, *given); }},
+        {"probe", [&](const World& world) { return report(call, world, *given); },
+         driver::ReadOnly},
+        {"add", [&](const World& world) { return add(call, world, *given); }},
+        {"repin", [&](const World& world) { return repin(call, world, *given); }},
     };
     return command.Run(call);
 }

@@ -62,7 +62,7 @@ Result<void> Controller::refresh(const Client& client) {
     zones.Poll(said, clock.Now().Mono);
     const bool wasDown = std::exchange(fails, 0) == failsUntilFault;
     lock.Unlock();
-    if (wasDown) On.Logf(Format("rainbird: {} answering again", link.Address()));
+    if (wasDown) On.Logf("rainbird: {} answering again", link.Address());
     return {};
 }
 
@@ -147,7 +147,7 @@ void Controller::noteFailure(const Error& error) {
     MutexLock lock(mutex);
     if (fails == failsUntilFault || ++fails < failsUntilFault) return;
     lock.Unlock();
-    On.Logf(Format("rainbird: {} not answering: {}", link.Address(), error));
+    On.Logf("rainbird: {} not answering: {}", link.Address(), error);
 }
 
 // After a failure the next poll shows whether it still waters, and tries again.
@@ -157,7 +157,7 @@ void Controller::endUnwanted(const Client& client) {
     const int zone = zones.Active();
     lock.Unlock();
     if (const auto ended = endActive(client); !ended) {
-        return On.Logf(Format("rainbird: zone {}: {}", zone, ended.error()));
+        return On.Logf("rainbird: zone {}: {}", zone, ended.error());
     }
     wake.Set();
 }
@@ -169,7 +169,7 @@ void Controller::startQueued(const Client& client) {
     lock.Unlock();
     if (!next) return;
     if (const auto started = runNow(client, *next); !started) {
-        On.Logf(Format("rainbird: queued zone {}: {}", next->Zone, started.error()));
+        On.Logf("rainbird: queued zone {}: {}", next->Zone, started.error());
     }
     wake.Set();
 }
@@ -179,7 +179,7 @@ void Controller::startQueued(const Client& client) {
 Result<void> Controller::Start(const Context& context, int zone, int64_t seconds) {
     const auto known = CurrentInfo().Zones;
     if (std::ranges::find(known, zone) == known.end()) {
-        return Error(Format("rainbird: no zone {}", zone));
+        return Errorf("rainbird: no zone {}", zone);
     }
     const auto minutes = (std::clamp<int64_t>(seconds, 1, maxMinutes * 60) + 59) / 60;
     TRY(const auto mine, turns.Take(context));
@@ -201,28 +201,26 @@ Result<void> Controller::start(const Client& client, Zones::Run wanted) {
     lock.Unlock();
 
     if (off) {
-        On.Logf(Format("rainbird: zone {} not started: watering is off at the controller",
-                       wanted.Zone));
+        On.Logf("rainbird: zone {} not started: watering is off at the controller", wanted.Zone);
         return ErrWateringOff;
     }
     if (wanted.Zone == active || isStacked) {
-        On.Logf(Format("rainbird: zone {} is already {}; Home's start sent nothing", wanted.Zone,
-                       wanted.Zone == active ? "watering" : "waiting at the controller"));
+        On.Logf("rainbird: zone {} is already {}; Home's start sent nothing", wanted.Zone,
+                wanted.Zone == active ? "watering" : "waiting at the controller");
         return {};
     }
     if (canStack) return stack(client, wanted);
     if (idle) return runNow(client, wanted);
 
-    On.Logf(Format("rainbird: Home queued zone {} for {} min behind zone {}", wanted.Zone,
-                   wanted.Minutes, active));
+    On.Logf("rainbird: Home queued zone {} for {} min behind zone {}", wanted.Zone, wanted.Minutes,
+            active);
     lock.Lock();
     zones.Queue(wanted);
     return {};
 }
 
 Result<void> Controller::stack(const Client& client, Zones::Run wanted) {
-    On.Logf(
-        Format("rainbird: Home started zone {} for {} min (stacked)", wanted.Zone, wanted.Minutes));
+    On.Logf("rainbird: Home started zone {} for {} min (stacked)", wanted.Zone, wanted.Minutes);
     TRY(client.StackZone(wanted.Zone, wanted.Minutes));
     const MutexLock lock(mutex);
     zones.Stacked(wanted, clock.Now().Mono);
@@ -230,7 +228,7 @@ Result<void> Controller::stack(const Client& client, Zones::Run wanted) {
 }
 
 Result<void> Controller::runNow(const Client& client, Zones::Run wanted) {
-    On.Logf(Format("rainbird: Home started zone {} for {} min", wanted.Zone, wanted.Minutes));
+    On.Logf("rainbird: Home started zone {} for {} min", wanted.Zone, wanted.Minutes);
     TRY(client.RunZone(wanted.Zone, wanted.Minutes));
     const MutexLock lock(mutex);
     zones.Started(wanted, clock.Now().Mono);
@@ -250,7 +248,7 @@ Result<void> Controller::stop(const Client& client, int zone) {
     const bool wasQueued = zones.Unqueue(zone);
     zones.SetWanted(zone, false);
     lock.Unlock();
-    if (wasQueued) On.Logf(Format("rainbird: Home took zone {} out of the queue", zone));
+    if (wasQueued) On.Logf("rainbird: Home took zone {} out of the queue", zone);
 
     TRY(refresh(client));
     lock.Lock();
@@ -258,7 +256,7 @@ Result<void> Controller::stop(const Client& client, int zone) {
     const bool isStacked = zones.IsStacked(zone);
     lock.Unlock();
     if (isStacked) {
-        On.Logf(Format("rainbird: zone {} waits at the controller; it ends when it begins", zone));
+        On.Logf("rainbird: zone {} waits at the controller; it ends when it begins", zone);
     }
     return isActive ? endActive(client) : Result<void>();
 }
@@ -270,7 +268,7 @@ Result<void> Controller::endActive(const Client& client) {
     const int zone = zones.Active();
     const bool advances = !cannotAdvance;
     lock.Unlock();
-    On.Logf(Format("rainbird: Home stopped zone {}", zone));
+    On.Logf("rainbird: Home stopped zone {}", zone);
     const auto advanced = advances ? client.Advance() : Result<void>(ErrNak);
     if (!advanced && !Is(advanced.error(), ErrNak)) return advanced;
     if (!advanced) TRY(client.Stop());

@@ -109,7 +109,7 @@ Result<void> Device::write(int zone, bool start, int64_t seconds) {
     const auto snapshot = controller.Snapshot();
     if (snapshot.Fault) return hap::Fail(hap::Status::Unreachable);
     if (start && snapshot.WateringOff()) {
-        logf(Format("rainbird: zone {} not started: watering is off at the controller", zone));
+        logf("rainbird: zone {} not started: watering is off at the controller", zone);
         return hap::Fail(hap::Status::Busy);
     }
     const MutexLock lock(mutex);
@@ -135,7 +135,7 @@ std::optional<Device::wish> Device::nextWish() {
 void Device::send(const Context& context, const wish& wanted) {
     const auto sent = wanted.start ? controller.Start(context, wanted.zone, wanted.seconds)
                                    : controller.StopZone(context, wanted.zone);
-    if (!sent) logf(Format("rainbird: zone {}: {}", wanted.zone, sent.error()));
+    if (!sent) logf("rainbird: zone {}: {}", wanted.zone, sent.error());
     {
         const MutexLock lock(mutex);
         const auto own = standing.find(wanted.zone);

@@ -16,8 +16,8 @@ using Controllers = std::map<std::string, Controller*>;  // by serial
 // Saves what a running controller learns. What can't be saved is logged, and counts all the same.
 class recordKeeper {
 public:
-    recordKeeper(driver::Home home, Account saved)
-        : home(std::move(home)), saved(std::move(saved)) {}
+    recordKeeper(driver::World world, Account saved)
+        : world(std::move(world)), saved(std::move(saved)) {}
 
     void KeepAccess(const Access& learned) const {
         save("", [&](Account& account) {
@@ -29,8 +29,8 @@ public:
     // For the poll's thread alone.
     void KeepZones(const std::vector<int>& zones) {
         if (zones == saved.Zones) return;
-        home.Logf(Format("rainbird {}: zones are now {}; restart to show them in Home",
-                         saved.Serial, ZonesText(zones)));
+        world.Logf("rainbird {}: zones are now {}; restart to show them in Home", saved.Serial,
+                   ZonesText(zones));
         if (save("saving the zones: ", [&](Account& account) { account.Zones = zones; })) {
             saved.Zones = zones;
         }
@@ -47,12 +47,12 @@ public:
 
 private:
     bool save(std::string_view what, const std::function<void(Account&)>& change) const {
-        const auto done = UpdateAccount(home, saved.Serial, change);
-        if (!done) home.Logf(Format("rainbird {}: {}{}", saved.Serial, what, done.error()));
+        const auto done = UpdateAccount(world, saved.Serial, change);
+        if (!done) world.Logf("rainbird {}: {}{}", saved.Serial, what, done.error());
         return done.has_value();
     }
 
-    const driver::Home home;
+    const driver::World world;
     Account saved;
 };
 
@@ -76,7 +76,7 @@ void startIrrigation(const driver::Env& env, const Controllers& controllers,
     std::vector<std::string> serials;
     for (const auto& [serial, controller] : controllers) serials.push_back(serial);
     const auto loaded = irrigation::Load(env.Dir, env.Settings.TimeZone, serials);
-    if (!loaded) return env.Logf(Format("irrigation: {}; not running", loaded.error()));
+    if (!loaded) return env.Logf("irrigation: {}; not running", loaded.error());
     const auto& plan = *loaded;
     if (!plan) return;
     made.Make<irrigation::Runner>(env.Ctx, *plan, *controllers.at(plan->Serial),
@@ -89,8 +89,8 @@ Result<driver::Running> start(const driver::Env& env) {
     Controllers controllers;
     for (const auto& account : saved) {
         if (account.Zones.empty()) {
-            env.Logf(Format("rainbird {}: no zones saved; run tarnwel-server rainbird add again",
-                            account.Serial));
+            env.Logf("rainbird {}: no zones saved; run tarnwel-server rainbird add again",
+                     account.Serial);
             continue;
         }
         auto& controller = makeController(env, account, running.Devices);

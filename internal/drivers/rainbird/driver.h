@@ -12,6 +12,6 @@ driver::Driver Driver();
 
 Result<void> runCommand(const driver::Call& call);
 void shareOptions(driver::Command& command);
-std::vector<cards::Integration> makeCards(const driver::Home& home);
+std::vector<cards::Integration> makeCards(const driver::World& world);
 
 }  // namespace tarnwel::rainbird

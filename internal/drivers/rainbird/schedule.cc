@@ -91,9 +91,9 @@ Result<void> checkProgram(const Program& program) {
     if (program.Minutes < 1 || program.Minutes > irrigation::MaxMinutes ||
         !irrigation::IsMorningStart(program.Start) || program.Days == 0 ||
         (program.Days & forbiddenDays) != 0) {
-        return Error(
-            Format("rainbird: program {{Days:{} Minutes:{} Start:{} Evening:{}}} is out of bounds",
-                   program.Days, program.Minutes, program.Start, program.Evening));
+        return Errorf(
+            "rainbird: program {{Days:{} Minutes:{} Start:{} Evening:{}}} is out of bounds",
+            program.Days, program.Minutes, program.Start, program.Evening);
     }
     if (!irrigation::IsEveningStartOrNone(program.Evening)) {
         return Error("rainbird: the evening start must be 19:00 to 21:00, or none");
@@ -111,7 +111,7 @@ Result<void> checkPages(const Pages& pages) {
     for (const uint8_t number : {page::startsB, page::startsC}) {
         const auto& starts = pages.at(number);
         if (starts.size() != startsSize) {
-            return Error(Format("rainbird: start page {:02X} has {} bytes", number, starts.size()));
+            return Errorf("rainbird: start page {:02X} has {} bytes", number, starts.size());
         }
         if (!holdsOnly(starts, noStart)) {
             return Error("rainbird: program B or C has a start; check the controller by hand");
@@ -137,9 +137,8 @@ std::string targetText(const Program& program) {
 Result<void> checkModel(const Client& client) {
     TRY(const auto model, client.ReadModel());
     if (model.ID == verifiedModel) return {};
-    return Error(
-        Format("rainbird: schedule work is only verified on the ESP-TM2 model 0005, not {:04X}",
-               model.ID));
+    return Errorf("rainbird: schedule work is only verified on the ESP-TM2 model 0005, not {:04X}",
+                  model.ID);
 }
 
 Result<Pages> readPages(const Client& client) {
@@ -148,8 +147,8 @@ Result<Pages> readPages(const Client& client) {
     for (const uint8_t number : page::all) {
         TRY(auto reply, client.Ask({sip::Page, 0, number}));
         if (reply[1] != 0 || reply[2] != number) {
-            return Error(Format("rainbird: asked for schedule page {:02X}, got {}", number,
-                                SpacedHex(ByteView(reply).first(pageHeadSize))));
+            return Errorf("rainbird: asked for schedule page {:02X}, got {}", number,
+                          SpacedHex(ByteView(reply).first(pageHeadSize)));
         }
         pages[number] = std::move(reply);
     }
@@ -175,7 +174,7 @@ Result<void> writePage(const Client& client, const Bytes& content) {
     TRY(client.Command(command));
     TRY(const auto read, client.Ask({sip::Page, 0, number}));
     if (read == content) return {};
-    return Error(Format("rainbird: schedule page {:02X} reads back different", number));
+    return Errorf("rainbird: schedule page {:02X} reads back different", number);
 }
 
 Result<void> turnStartsOff(const Client& client, const Pages& pages) {
@@ -290,7 +289,7 @@ Result<void> Schedule::Configure(const Context& context, const Program& program,
     TRY(const auto written, readPages(client));
     for (const auto& [number, content] : wanted) {
         if (written.at(number) == content) continue;
-        return Error(Format("rainbird: schedule page {:02X} differs after the write", number));
+        return Errorf("rainbird: schedule page {:02X} differs after the write", number);
     }
     logf("irrigation: program A written and read back");
     return {};
@@ -308,9 +307,9 @@ Result<void> Schedule::SyncClock(const Context& context, WallTime time, const zo
                         timeOfDay(civil.Hour, civil.Minute, civil.Second) - shown;
     if (std::chrono::abs(behind) < tolerance) return {};
 
-    logf(Format("irrigation: the controller's clock is {} off; setting it to {}",
-                DurationText(std::clamp(behind, -maxShown, maxShown)),
-                TimeText(std::chrono::floor<std::chrono::seconds>(time), zone.OffsetAt(time))));
+    logf("irrigation: the controller's clock is {} off; setting it to {}",
+         DurationText(std::clamp(behind, -maxShown, maxShown)),
+         TimeText(std::chrono::floor<std::chrono::seconds>(time), zone.OffsetAt(time)));
     if (!apply) return {};
     TRY(setClock(client, civil));
     logf("irrigation: controller clock set and read back");
@@ -328,7 +327,7 @@ Result<void> Schedule::SetRainDelay(const Context& context, int days) {
     TRY(client.Command({sip::SetRainDelay, 0, static_cast<uint8_t>(days)}));
     TRY(const int read, client.ReadRainDelay());
     if (read == days) return {};
-    return Error(Format("rainbird: rain delay reads back {}, not {}", read, days));
+    return Errorf("rainbird: rain delay reads back {}, not {}", read, days);
 }
 
 }  // namespace tarnwel::rainbird

@@ -77,7 +77,7 @@ Result<void> CheckReply(ByteView reply, uint8_t code) {
 Result<void> CheckAck(ByteView reply, uint8_t code) {
     TRY(check(reply, ackMark, 2));
     if (reply[1] == code) return {};
-    return Error(Format("rainbird: acknowledged {:02X}, sent {:02X}", reply[1], code));
+    return Errorf("rainbird: acknowledged {:02X}, sent {:02X}", reply[1], code);
 }
 
 Result<Model> DecodeModel(ByteView reply) {
@@ -109,7 +109,7 @@ Result<int> DecodeActive(ByteView reply) {
 Result<bool> DecodeSupport(ByteView reply, uint8_t asked) {
     TRY(CheckReply(reply, sip::Supports));
     if (reply[1] == asked) return reply[2] != 0;
-    return Error(Format("rainbird: support reply for {:02X}, asked {:02X}", reply[1], asked));
+    return Errorf("rainbird: support reply for {:02X}, asked {:02X}", reply[1], asked);
 }
 
 // CC, time (3), date (3), rain delay (2), sensor, switch, seasonal adjustment (2), seconds (2),
@@ -126,8 +126,8 @@ Result<State> DecodeState(ByteView reply) {
 Result<Queued> DecodeQueue(ByteView reply) {
     TRY(CheckReply(reply, sip::Queue));
     if (reply[1] != 0 || reply.size() != 12) {
-        return Error(Format("rainbird: queue page {} of {} bytes isn't an ESP-TM2's page 0",
-                            reply[1], reply.size()));
+        return Errorf("rainbird: queue page {} of {} bytes isn't an ESP-TM2's page 0", reply[1],
+                      reply.size());
     }
     const int seconds = wordAt(reply, 4);
     return Queued{.Zone = seconds == 0 ? 0 : reply[8], .Seconds = seconds};

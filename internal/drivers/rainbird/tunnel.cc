@@ -118,7 +118,7 @@ Result<Bytes> ReadAnswer(std::string_view text) {
     if (const auto& failure = answer->Failure) {
         if (failure->Code == rpcBusy) return ErrBusy;
         if (failure->Code == rpcRefused) return ErrRefused;
-        return Error(Format("rainbird: controller error {}", failure->Code));
+        return Errorf("rainbird: controller error {}", failure->Code);
     }
     sipResult result;
     const auto read = json::Read(answer->Outcome, result);
@@ -130,8 +130,8 @@ Result<Bytes> ReadAnswer(std::string_view text) {
     return reply;
 }
 
-Tunnel::Tunnel(const driver::Home& home, Access access, Learned learned)
-    : newClient(home.NewClient),
+Tunnel::Tunnel(const driver::World& world, Access access, Learned learned)
+    : newClient(world.NewClient),
       learned(std::move(learned)),
       pin(access.Pin, ErrCertChanged),
       access(std::move(access)) {}
@@ -203,7 +203,7 @@ Result<std::string> Tunnel::post(const Context& context, const Access& to, ByteV
         case 200: return std::move(answer->Body);
         case 403: return ErrRefused;
         case 503: return ErrBusy;
-        default: return Error(Format("rainbird: HTTP {}", answer->Status));
+        default: return Errorf("rainbird: HTTP {}", answer->Status);
     }
 }
 

@@ -6,7 +6,7 @@
 #include <string_view>
 
 #include "base/turns.h"
-#include "internal/driver/home.h"
+#include "internal/driver/world.h"
 #include "internal/drivers/rainbird/client.h"
 #include "platform/http/client.h"
 
@@ -51,7 +51,7 @@ public:
     // Told when the scheme or the pin has been learned.
     using Learned = std::function<void(const Access&)>;
 
-    Tunnel(const driver::Home& home, Access access, Learned learned = {});
+    Tunnel(const driver::World& world, Access access, Learned learned = {});
 
     Result<Bytes> Sip(const Context& context, ByteView command) override;
     std::string Address() const override { return Current().Address; }
@@ -64,7 +64,7 @@ private:
     Result<std::string> post(const Context& context, const Access& to, ByteView body);
     void learn(const std::string& scheme);
 
-    const decltype(driver::Home::NewClient) newClient;
+    const decltype(driver::World::NewClient) newClient;
     const Learned learned;
     tls::Pin pin;
 

@@ -59,7 +59,7 @@ TEST(Tunnel, TellsAnswersApartAndLearnsOnlyFromSealedOnes) {
         home.Web.Answer("https://[fd00::7]/stick", c.https);
         home.Web.Answer("http://[fd00::7]/stick", sealed(acknowledged));
         std::string learned;
-        Tunnel tunnel(home.Home, {.Address = "fd00::7", .Password = "secret"},
+        Tunnel tunnel(home.World, {.Address = "fd00::7", .Password = "secret"},
                       [&](const Access& access) { learned = access.Scheme; });
         EXPECT_EQ(kit::Show(tunnel.Sip(Context::Root(home.Clock), Bytes{0x40})), c.want);
         EXPECT_EQ(learned, c.learned) << c.want;
@@ -70,11 +70,11 @@ TEST(Tunnel, TellsAnswersApartAndLearnsOnlyFromSealedOnes) {
 TEST(Tunnel, PinsTheFirstCertificateAndNeverFallsBackFromHttps) {
     kit::DriverHome home(Driver());
     const auto context = Context::Root(home.Clock);
-    auto world = home.Home;
+    auto world = home.World;
     tls::Trust trust;
     world.NewClient = [&](const http::ClientOptions& options) {
         trust = options.Trust;
-        return home.Home.NewClient(options);
+        return home.World.NewClient(options);
     };
     std::string certificate = "abc";
     home.Web.Handle("https://", [&](const auto&, const auto&) -> Result<http::Response> {
@@ -97,11 +97,11 @@ TEST(Tunnel, PinsTheFirstCertificateAndNeverFallsBackFromHttps) {
 TEST(Tunnel, PausesAfterAChangeAndSendsAStartOnANewConnection) {
     kit::DriverHome home(Driver());
     const auto context = Context::Root(home.Clock);
-    auto world = home.Home;
+    auto world = home.World;
     int connections = 0;
     world.NewClient = [&](const http::ClientOptions& options) {
         connections++;
-        return home.Home.NewClient(options);
+        return home.World.NewClient(options);
     };
     Tunnel tunnel(world, {.Address = "10.0.0.7", .Password = "secret", .Scheme = "http"});
     (void)tunnel.Sip(context, Bytes{0x4C});

@@ -11,19 +11,20 @@
 namespace tarnwel::ratgdo {
 namespace {
 
-std::string savedPassword(const driver::Home& home, const std::string& host) {
-    for (const auto& account : Accounts.Load(home).value_or(std::vector<Account>())) {
+std::string savedPassword(const driver::World& world, const std::string& host) {
+    for (const auto& account : Accounts.Load(world).value_or(std::vector<Account>())) {
         if (account.Host == host) return account.Password;
     }
     return "";
 }
 
 // Leaves the password that it used in `board`.
-Result<BoardInfo> probe(const Context& context, const driver::Home& home, Account& board) {
-    auto info = Client(home, board.Host, board.Password).Probe(context);
+Result<BoardInfo> probe(const Context& context, const driver::World& world, Account& board) {
+    auto info = Client(world, board.Host, board.Password).Probe(context);
     if (!info && Is(info.error(), ErrPassword) && board.Password.empty()) {
-        board.Password = savedPassword(home, board.Host);
-        if (!board.Password.empty()) info = Client(home, board.Host, board.Password).Probe(context);
+        board.Password = savedPassword(world, board.Host);
+        if (!board.Password.empty())
+            info = Client(world, board.Host, board.Password).Probe(context);
     }
     if (info) return info;
     if (Is(info.error(), ErrPassword)) {
@@ -44,17 +45,17 @@ void Describe(json::Fields& fields, Account& account) {
     fields("features", account.Features, json::OmitEmpty);
 }
 
-Result<Account> Link(const Context& context, const driver::Home& home, std::string_view host,
+Result<Account> Link(const Context& context, const driver::World& world, std::string_view host,
                      std::string_view name, const std::string& password) {
     Account fresh{.Name = std::string(Trim(name)), .Password = password};
     TRY(fresh.Host, driver::CheckHost(host, "type the ratgdo's IP address"));
-    TRY(const auto info, probe(context, home, fresh));
+    TRY(const auto info, probe(context, world, fresh));
     fresh.MAC = net::MAC(info.MAC);
     if (fresh.MAC.empty()) fresh.MAC = driver::NeighborMAC(fresh.Host);
     fresh.Firmware = info.Firmware;
     fresh.Features = info.Features;
 
-    TRY(Accounts.Update(home, [&](std::vector<Account>& saved) -> Result<void> {
+    TRY(Accounts.Update(world, [&](std::vector<Account>& saved) -> Result<void> {
         auto& place = driver::RecordOf(saved, fresh.Host, fresh.MAC);
         fresh.ID = place.ID;
         if (fresh.Name.empty()) fresh.Name = place.Name;

@@ -28,7 +28,7 @@ inline constexpr driver::SavedList<Account> Accounts{"ratgdo"};
 
 // Probes the board at a typed address and saves it. One that is saved already keeps its id, and its
 // name and password where none were typed.
-Result<Account> Link(const Context& context, const driver::Home& home, std::string_view host,
+Result<Account> Link(const Context& context, const driver::World& world, std::string_view host,
                      std::string_view name, const std::string& password);
 
 }  // namespace tarnwel::ratgdo

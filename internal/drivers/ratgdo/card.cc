@@ -5,10 +5,10 @@
 namespace tarnwel::ratgdo {
 namespace {
 
-Result<cards::StepResult> submit(const Context& context, const driver::Home& home,
+Result<cards::StepResult> submit(const Context& context, const driver::World& world,
                                  const cards::Submitted& form) {
     TRY(const auto saved,
-        Link(context, home, form.Get("host"), form.Get("name"), form.Get("password")));
+        Link(context, world, form.Get("host"), form.Get("name"), form.Get("password")));
     return cards::StepResult{.Found = {saved.Label() + " (garage door)"}};
 }
 
@@ -18,7 +18,7 @@ std::string count(const std::vector<Account>& saved) {
 
 }  // namespace
 
-std::vector<cards::Integration> makeCards(const driver::Home& home) {
+std::vector<cards::Integration> makeCards(const driver::World& world) {
     return {{
         .ID = "ratgdo",
         .Name = "ratgdo garage door",
@@ -35,9 +35,9 @@ std::vector<cards::Integration> makeCards(const driver::Home& home) {
                     .Type = cards::Input::Password,
                     .Optional = true},
                    {.Name = "name", .Label = "Name in the Home app", .Optional = true}},
-        .Submit = [home](const Context& context, int, const cards::Submitted& form,
-                         cards::Carried&) { return submit(context, home, form); },
-        .Status = Accounts.Status(home, count, "Adding one again updates its address."),
+        .Submit = [world](const Context& context, int, const cards::Submitted& form,
+                          cards::Carried&) { return submit(context, world, form); },
+        .Status = Accounts.Status(world, count, "Adding one again updates its address."),
     }};
 }
 

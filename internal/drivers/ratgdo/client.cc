@@ -25,7 +25,7 @@ http::ClientOptions webOptions(std::function<Result<void>()> maySend = {}) {
     return {.Limit = requestTimeout, .KeepIdle = 0s, .MaySend = std::move(maySend)};
 }
 
-void learn(BoardInfo& info, const Report& report) {
+void learn(BoardInfo& info, const EntityState& report) {
     const auto what = report.Kind();
     if (what == kind::Light || what == kind::Lock || what == kind::Motion) {
         if (std::ranges::count(info.Features, what) == 0) info.Features.emplace_back(what);
@@ -43,12 +43,12 @@ void learn(BoardInfo& info, const Report& report) {
 
 }  // namespace
 
-Client::Client(const driver::Home& home, std::string host, std::string password,
+Client::Client(const driver::World& world, std::string host, std::string password,
                std::function<Result<void>()> mayCommand)
     : host(std::move(host)),
       password(std::move(password)),
-      web(home.NewClient(webOptions())),
-      commands(home.NewClient(webOptions(std::move(mayCommand)))) {}
+      web(world.NewClient(webOptions())),
+      commands(world.NewClient(webOptions(std::move(mayCommand)))) {}
 
 http::ClientRequest Client::request(std::string method, const std::string& path) const {
     http::ClientRequest made{.Method = std::move(method),
@@ -65,8 +65,7 @@ Result<void> Client::Command(const Context& context, const Entity& entity,
     TRY(const auto answer,
         commands->Do(context, request("POST", Format("{}/{}", entity.Path(), action))));
     if (answer.Status / 100 == 2) return {};
-    return Error(
-        Format("ratgdo: {} {}: {}", OneLine(entity.ID), action, OneLine(answer.StatusText())));
+    return Errorf("ratgdo: {} {}: {}", OneLine(entity.ID), action, OneLine(answer.StatusText()));
 }
 
 Error Client::Events(const Context& context, const Handlers& handlers) const {
@@ -89,7 +88,7 @@ Result<void> Client::Confirm(const Context& context, const std::string& mac) con
     BoardInfo info;
     std::string found;
     bool heard = false;
-    const auto why = Events(listening, {.OnState = [&](const Report& report) {
+    const auto why = Events(listening, {.OnState = [&](const EntityState& report) {
                                 heard = true;
                                 if (found == mac) return;
                                 learn(info, report);
@@ -108,11 +107,12 @@ Result<BoardInfo> Client::Probe(const Context& context) const {
 
     BoardInfo info;
     bool door = false;
-    const auto why = Events(listening, {.OnHello = heard, .OnState = [&](const Report& report) {
-                                            heard();
-                                            door = door || report.Kind() == kind::Door;
-                                            learn(info, report);
-                                        }});
+    const auto why =
+        Events(listening, {.OnHello = heard, .OnState = [&](const EntityState& report) {
+                               heard();
+                               door = door || report.Kind() == kind::Door;
+                               learn(info, report);
+                           }});
     if (!door) return why;
     return info;
 }

@@ -4,7 +4,7 @@
 #include <string>
 #include <vector>
 
-#include "internal/driver/home.h"
+#include "internal/driver/world.h"
 #include "internal/drivers/ratgdo/events.h"
 #include "platform/http/client.h"
 
@@ -22,7 +22,7 @@ struct BoardInfo {
 class Client {
 public:
     // `mayCommand` is asked when there is a connection for a command, before that is sent.
-    Client(const driver::Home& home, std::string host, std::string password,
+    Client(const driver::World& world, std::string host, std::string password,
            std::function<Result<void>()> mayCommand = {});
 
     Result<void> Command(const Context& context, const Entity& entity,

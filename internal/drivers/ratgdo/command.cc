@@ -8,14 +8,15 @@ namespace tarnwel::ratgdo {
 namespace {
 
 using driver::Call;
-using driver::Home;
+using driver::World;
 
 constexpr auto addTimeout = std::chrono::seconds(20);
 
-Result<void> add(const Call& call, const Home& home, std::string_view host, std::string_view name) {
+Result<void> add(const Call& call, const World& world, std::string_view host,
+                 std::string_view name) {
     const auto password =
         call.Console.ReadSecretLine(call.Ctx, "web password (empty for none): ").value_or("");
-    TRY(const auto saved, Link(Scope(call.Ctx, addTimeout), home, host, name, password));
+    TRY(const auto saved, Link(Scope(call.Ctx, addTimeout), world, host, name, password));
     call.Say(Format("\nsaved {} at {}; restart the helper to bring it into Home", saved.Label(),
                     saved.Host));
     return {};
@@ -36,7 +37,7 @@ Result<void> runCommand(const Call& call) {
                     {"name", &name, "with add: its name in Home (default: Garage Door)"}},
         .Verbs =
             {
-                {"add", [&](const Home& home) { return add(call, home, host, name); }},
+                {"add", [&](const World& world) { return add(call, world, host, name); }},
                 driver::ListVerb(call, Accounts, show),
             },
         .NoVerb = "ratgdo add or ratgdo list",

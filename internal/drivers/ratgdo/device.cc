@@ -114,7 +114,7 @@ Result<void> Device::command(std::string_view what, std::string_view action) {
         const MutexLock lock(mutex);
         const auto found = entities.find(what);
         if (found == entities.end()) {
-            return Error(Format("ratgdo: the board hasn't reported its {} yet", what));
+            return Errorf("ratgdo: the board hasn't reported its {} yet", what);
         }
         entity = found->second;
     }
@@ -123,7 +123,7 @@ Result<void> Device::command(std::string_view what, std::string_view action) {
         TRY(identify(life));
         done = client.Command(life, entity, action);
     }
-    if (!done) logf(Format("ratgdo: {} {}: {}", what, action, done.error()));
+    if (!done) logf("ratgdo: {} {}: {}", what, action, done.error());
     return done;
 }
 
@@ -145,7 +145,7 @@ void Device::Run(const Context& context, const driver::Report& report) {
 Error Device::follow(const Context& context, const std::function<void()>& heard) {
     TRY(identify(context));
     bool first = true;
-    const auto onState = [&](const Report& state) {
+    const auto onState = [&](const EntityState& state) {
         apply(state);
         if (std::exchange(first, false)) heard();
     };
@@ -170,7 +170,7 @@ Result<void> Device::identify(const Context& context) {
     return confirmed;
 }
 
-void Device::apply(const Report& report) {
+void Device::apply(const EntityState& report) {
     const auto what = report.Kind();
     if (what.empty()) return;
     {

@@ -31,7 +31,7 @@ private:
                        std::string_view action);
     Result<void> send(std::string_view what, std::string_view action);
     Result<void> command(std::string_view what, std::string_view action);
-    void apply(const Report& report);
+    void apply(const EntityState& report);
     void showDoor(DoorState state);
     void showLock(const std::string& state);
 

@@ -58,8 +58,9 @@ TEST(Events, AreCutOutOfTheStream) {
     kit::FakeClock clock;
     for (const auto& c : cases) {
         std::string got;
-        const auto why = ReadEvents(Context::Root(clock), *kit::MemoryStream::Of(AsBytes(c.stream)),
-                                    {.OnState = [&](const Report& one) { got += one.ID + ' '; }});
+        const auto why =
+            ReadEvents(Context::Root(clock), *kit::MemoryStream::Of(AsBytes(c.stream)),
+                       {.OnState = [&](const EntityState& one) { got += one.ID + ' '; }});
         EXPECT_EQ(got + why.Text(), c.want) << c.name;
     }
 }

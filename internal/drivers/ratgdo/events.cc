@@ -9,7 +9,7 @@
 
 namespace tarnwel::ratgdo {
 
-static void Describe(json::Fields& fields, Report& report) {
+static void Describe(json::Fields& fields, EntityState& report) {
     fields("id", report.ID);
     fields("name_id", report.NameID);
     fields("state", report.State);
@@ -56,7 +56,7 @@ struct event {
     void dispatch(const Handlers& handlers) const {
         if (name == "ping" && handlers.OnHello && json::Parse(data)) handlers.OnHello();
         if (name != "state" || !handlers.OnState) return;
-        if (const auto report = json::Decode<Report>(data)) handlers.OnState(*report);
+        if (const auto report = json::Decode<EntityState>(data)) handlers.OnState(*report);
     }
 };
 
@@ -84,16 +84,16 @@ std::string_view Entity::Kind() const {
     return {};
 }
 
-std::string_view Report::Kind() const {
+std::string_view EntityState::Kind() const {
     const auto byID = ParseEntity(ID).Kind();
     return byID.empty() ? ParseEntity(NameID).Kind() : byID;
 }
 
-bool Report::On() const {
+bool EntityState::On() const {
     return Value.Is() == json::Kind::Truth ? Value.Truth() : SameIgnoringCase(State, "ON");
 }
 
-std::optional<DoorState> Report::Door() const {
+std::optional<DoorState> EntityState::Door() const {
     const auto operation = LowerCase(CurrentOperation);
     const auto word =
         operation == "closing" || operation == "opening" ? operation : LowerCase(State);

@@ -34,7 +34,7 @@ Entity ParseEntity(std::string_view identity);
 enum class DoorState : uint8_t { Open, Closed, Opening, Closing, Stopped };  // as HomeKit counts
 
 // What the board tells of one entity.
-struct Report {
+struct EntityState {
     std::string ID;
     std::string NameID;  // of firmware that has both forms
     std::string State;
@@ -51,7 +51,7 @@ struct Report {
 // Either may be missing.
 struct Handlers {
     std::function<void()> OnHello;
-    std::function<void(const Report&)> OnState;
+    std::function<void(const EntityState&)> OnState;
 };
 
 // Reads Server-Sent Events until the stream or the context ends, and says why. Events of other

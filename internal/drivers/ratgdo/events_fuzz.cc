@@ -6,7 +6,7 @@ namespace tarnwel {
 
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
     kit::FakeClock clock;
-    const auto read = [](const ratgdo::Report& report) {
+    const auto read = [](const ratgdo::EntityState& report) {
         report.Kind();
         report.Address().Path();
         report.Door();

@@ -161,7 +161,7 @@ void Accessory::keepAwake(const Context& context) {
     const auto failed = [&](const Error& why, Duration) {
         motion->SetFault(true);
         if (std::exchange(logged, why.Text()) != why.Text()) {
-            logf(Format("kept awake for motion, but: {}; trying again", why));
+            logf("kept awake for motion, but: {}; trying again", why);
         }
     };
     driver::Reconnect(context, alarmRetries, failed,

@@ -48,8 +48,8 @@ void Describe(json::Fields& fields, Account& account) {
     fields("views", account.Views, json::OmitEmpty);
 }
 
-Result<void> Put(const driver::Home& home, const Account& camera) {
-    TRY(Accounts.Put(home, camera, sameAs(camera), [](Account& account, const Account& saved) {
+Result<void> Put(const driver::World& world, const Account& camera) {
+    TRY(Accounts.Put(world, camera, sameAs(camera), [](Account& account, const Account& saved) {
         if (account.DeviceKey() != saved.DeviceKey()) account.Key = saved.DeviceKey();
         account.SecureVideo = saved.SecureVideo;
         account.MainWidth = saved.MainWidth;
@@ -60,8 +60,8 @@ Result<void> Put(const driver::Home& home, const Account& camera) {
     return {};
 }
 
-Account Kept(const driver::Home& home, const Account& camera) {
-    const auto saved = Accounts.Load(home).value_or(std::vector<Account>());
+Account Kept(const driver::World& world, const Account& camera) {
+    const auto saved = Accounts.Load(world).value_or(std::vector<Account>());
     const auto found = std::ranges::find_if(saved, sameAs(camera));
     return found == saved.end() ? Account() : *found;
 }
@@ -73,18 +73,18 @@ Result<Account*> Find(std::vector<Account>& saved, std::string_view typed) {
         if (SameIgnoringCaseUtf8(account.Name, typed)) named.push_back(&account);
     }
     if (named.empty()) {
-        return Error(Format("no Reolink camera {} in accounts.json", Quote(typed)));
+        return Errorf("no Reolink camera {} in accounts.json", Quote(typed));
     }
     if (named.size() > 1) {
-        return Error(Format("{} cameras are called {}: give the UID or serial number of one",
-                            named.size(), Quote(typed)));
+        return Errorf("{} cameras are called {}: give the UID or serial number of one",
+                      named.size(), Quote(typed));
     }
     return named.front();
 }
 
-Result<bool> Amend(const driver::Home& home, const Account& camera,
+Result<bool> Amend(const driver::World& world, const Account& camera,
                    const std::function<void(Account&)>& edit) {
-    const auto updated = Accounts.Update(home, [&](std::vector<Account>& saved) -> Result<void> {
+    const auto updated = Accounts.Update(world, [&](std::vector<Account>& saved) -> Result<void> {
         const auto found = std::ranges::find_if(saved, sameAs(camera));
         if (found == saved.end()) return errUnchanged;
         const auto before = json::Encode(*found);

@@ -48,16 +48,16 @@ inline constexpr driver::SavedList<Account> Accounts{"reolink"};
 
 // Saves a camera that was set up. One that is saved already keeps its place, its key in Home, its
 // choice of secure video, the size of its main stream and, unless there are new ones, its views.
-Result<void> Put(const driver::Home& home, const Account& camera);
+Result<void> Put(const driver::World& world, const Account& camera);
 // What is saved of the same camera; empty when there is nothing, or the file can't be read.
-Account Kept(const driver::Home& home, const Account& camera);
+Account Kept(const driver::World& world, const Account& camera);
 // The one with this UID, serial number or name, as a person typed it. Fails when several have the
 // name.
 Result<Account*> Find(std::vector<Account>& saved, std::string_view typed);
 
 // Changes what is saved of the same camera, if anything still is. Says whether that changed the
 // file.
-Result<bool> Amend(const driver::Home& home, const Account& camera,
+Result<bool> Amend(const driver::World& world, const Account& camera,
                    const std::function<void(Account&)>& edit);
 
 }  // namespace tarnwel::reolink

@@ -44,7 +44,7 @@ void Battery::Watch(const Context& context, Sessions& sessions) {
         const auto outcome = sessions.RunSettings(Scope(context, readTimeout), request);
         const auto why = outcome ? "" : outcome.error().Text();
         if (!outcome && why != logged && !Is(outcome.error(), ErrCancelled)) {
-            logf(Format("battery not read: {}; trying again", why));
+            logf("battery not read: {}; trying again", why);
         }
         logged = why;
         wait = outcome ? readPeriod : retryDelay;
@@ -60,7 +60,7 @@ Result<void> Battery::read(const Context& context, protocol::Conn& conn) {
     MutexLock lock(mutex);
     const bool first = !std::exchange(readAt, context.Time().Now().Mono);
     lock.Unlock();
-    if (first) logf(Format("battery {}%", reading.Percent));
+    if (first) logf("battery {}%", reading.Percent);
     return {};
 }
 

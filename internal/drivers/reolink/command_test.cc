@@ -39,7 +39,7 @@ protected:
         const auto ran = RunCommand({.Ctx = Context::Root(home.Clock),
                                      .Words = {words.begin(), words.end()},
                                      .Console = console,
-                                     .Open = [this](const std::string&) { return home.Home; },
+                                     .Open = [this](const std::string&) { return home.World; },
                                      .MayWrite = [this](const std::string&) { return mayWrite; }},
                                     routes);
         return ran ? console.Output : console.Output + "error: " + ran.error().Text();

@@ -63,13 +63,13 @@ Dialer NetDialer(const Account& camera, std::function<void(const net::Address&)>
     return [to](const Context& context) { return signIn(context, *to); };
 }
 
-Dialer OnlyTo(const Account& camera, const driver::Home& home, Dialer dial) {
+Dialer OnlyTo(const Account& camera, const driver::World& world, Dialer dial) {
     if (camera.HasBattery()) return dial;  // it answers only to its UID
     return [=](const Context& context) -> Result<std::unique_ptr<protocol::Conn>> {
         TRY(auto conn, dial(context));
         const auto version = protocol::ReadVersion(context, *conn);
         if (!version || version->Serial == camera.Serial) return conn;
-        if (Kept(home, {.Serial = version->Serial}).Serial.empty()) return conn;
+        if (Kept(world, {.Serial = version->Serial}).Serial.empty()) return conn;
         conn->Logout(context);
         return Detailed(driver::ErrStranger, Format("{}, not {}", version->Serial, camera.Serial));
     };

@@ -21,7 +21,7 @@ Dialer NetDialer(const Account& camera, std::function<void(const net::Address&)>
 
 // The same, but it fails with driver::ErrStranger when another of the saved cameras answers: after
 // a power cut two may have got each other's address.
-Dialer OnlyTo(const Account& camera, const driver::Home& home, Dialer dial);
+Dialer OnlyTo(const Account& camera, const driver::World& world, Dialer dial);
 
 // Runs the request on a connection of its own, and logs out whatever came of it.
 Result<void> WithCamera(const Context& context, const Dialer& dial, const Request& request);

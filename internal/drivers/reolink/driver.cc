@@ -14,37 +14,37 @@ using namespace std::chrono_literals;
 
 constexpr Duration pictureTimeout = 30s;
 
-void logAbout(const driver::Home& home, std::string_view name, std::string_view line) {
-    home.Logf(Format("reolink {}: {}", name, line));
+void logAbout(const driver::World& world, std::string_view name, std::string_view line) {
+    world.Logf("reolink {}: {}", name, line);
 }
 
 // Whether it changed the file. A failure costs only what the next start would have known.
-bool remember(const driver::Home& home, const Account& camera,
+bool remember(const driver::World& world, const Account& camera,
               const std::function<void(Account&)>& edit) {
-    const auto changed = Amend(home, camera, edit);
-    if (!changed) logAbout(home, camera.Label(), changed.error().Text());
+    const auto changed = Amend(world, camera, edit);
+    if (!changed) logAbout(world, camera.Label(), changed.error().Text());
     return changed.value_or(false);
 }
 
 AccessoryOptions optionsFor(const driver::Env& env, const Account& camera) {
-    const driver::Home& home = env;
-    const auto moved = [home, camera](const net::Address& address) {
-        remember(home, camera, [&](Account& saved) { saved.Address = address.Text(); });
+    const driver::World& world = env;
+    const auto moved = [world, camera](const net::Address& address) {
+        remember(world, camera, [&](Account& saved) { saved.Address = address.Text(); });
     };
-    const auto sized = [home, camera](const PictureSize& size) {
-        remember(home, camera, [&](Account& saved) {
+    const auto sized = [world, camera](const PictureSize& size) {
+        remember(world, camera, [&](Account& saved) {
             saved.MainWidth = size.Width;
             saved.MainHeight = size.Height;
             saved.MainFPS = size.FPS;
         });
     };
-    const auto viewsRead = [home, camera](const std::vector<protocol::View>& views) {
-        if (!remember(home, camera, [&](Account& saved) { saved.Views = views; })) return;
+    const auto viewsRead = [world, camera](const std::vector<protocol::View>& views) {
+        if (!remember(world, camera, [&](Account& saved) { saved.Views = views; })) return;
         logAbout(
-            home, camera.Label(),
+            world, camera.Label(),
             Format("{} saved views; Home has their switches from the next start", views.size()));
     };
-    return {.Dial = OnlyTo(camera, home, NetDialer(camera, moved)),
+    return {.Dial = OnlyTo(camera, world, NetDialer(camera, moved)),
             .Logf = env.Logf,
             .PictureLife = camera.HasBattery() ? env.Settings.PicturePeriod : Duration(),
             .OnSize = sized,
@@ -144,7 +144,7 @@ driver::Driver Driver() {
         .CamerasOnly = true,
         .Run = [](const driver::Call& call) { return RunCommand(call); },
         .Start = start,
-        .Integration = [](const driver::Home& home) { return std::vector{Wizard(home)}; },
+        .Integration = [](const driver::World& world) { return std::vector{Wizard(world)}; },
         .Accounts = [](const auto& lists) { return Accounts.Rows(lists, accountRow); },
         .Saved =
             [](const auto& lists) {

@@ -32,9 +32,9 @@ TEST(ReolinkAccount, SettingACameraUpAgainKeepsWhatWasLearned) {
     const kit::DriverHome home(Driver());
     home.SetAccounts(R"({"reolink":[{"uid":"ABCD1234","address":"","password":"old","hook":"k",)"
                      R"("secure_video":true,"main_fps":15,"views":[{"id":1,"name":"Gate"}]}]})");
-    EXPECT_EQ(Kept(home.Home, {.UID = "abcd1234"}).Hook, "k");
-    ASSERT_TRUE(Put(home.Home, {.UID = "abcd1234", .Serial = "7", .Password = "new"}));
-    ASSERT_TRUE(Put(home.Home, {.Serial = "8"}));
+    EXPECT_EQ(Kept(home.World, {.UID = "abcd1234"}).Hook, "k");
+    ASSERT_TRUE(Put(home.World, {.UID = "abcd1234", .Serial = "7", .Password = "new"}));
+    ASSERT_TRUE(Put(home.World, {.Serial = "8"}));
     EXPECT_EQ(home.AccountsText(),
               R"({"reolink":[{"uid":"abcd1234","serial":"7","key":"reolink:ABCD1234","address":"",)"
               R"("password":"new",)"
@@ -42,9 +42,9 @@ TEST(ReolinkAccount, SettingACameraUpAgainKeepsWhatWasLearned) {
               R"({"serial":"8","address":"","password":""}]})");
 
     const auto move = [](Account& saved) { saved.Address = "10.0.0.7"; };
-    EXPECT_EQ(kit::Show(Amend(home.Home, {.Serial = "8"}, move)), "true");
-    EXPECT_EQ(kit::Show(Amend(home.Home, {.Serial = "8"}, move)), "false");
-    EXPECT_EQ(kit::Show(Amend(home.Home, {.Serial = "removed"}, move)), "false");
+    EXPECT_EQ(kit::Show(Amend(home.World, {.Serial = "8"}, move)), "true");
+    EXPECT_EQ(kit::Show(Amend(home.World, {.Serial = "8"}, move)), "false");
+    EXPECT_EQ(kit::Show(Amend(home.World, {.Serial = "removed"}, move)), "false");
 }
 
 // It would be in Home twice otherwise, or forgotten there.
@@ -55,8 +55,8 @@ TEST(ReolinkAccount, ACameraKeepsItsKeyHoweverItIsReached) {
         const kit::DriverHome home(Driver());
         const auto& first = ways[overTheNetworkFirst ? 0 : 1];
         for (const auto* way : {&first, &ways[0], &ways[1], &first}) {
-            ASSERT_TRUE(Put(home.Home, *way));
-            const auto saved = Accounts.Load(home.Home).value();
+            ASSERT_TRUE(Put(home.World, *way));
+            const auto saved = Accounts.Load(home.World).value();
             ASSERT_EQ(saved.size(), 1U);
             EXPECT_EQ(saved[0].UID, way->UID);
             EXPECT_EQ(saved[0].DeviceKey(), first.DeviceKey());
@@ -68,7 +68,7 @@ TEST(ReolinkDriver, TwoCamerasWithEachOthersAddressAreNotTakenForOneAnother) {
     kit::DriverHome home(Driver());
     home.SetAccounts(R"({"reolink":[{"serial":"7"},{"serial":"8"}]})");
     SimulatedCamera camera;
-    const auto dial = OnlyTo({.Serial = "7"}, home.Home, camera.Dial());
+    const auto dial = OnlyTo({.Serial = "7"}, home.World, camera.Dial());
     const std::pair<const char*, const char*> cases[] = {
         {"7", "ok"},
         {"8", "another device answers at its address: 8, not 7"},
@@ -144,7 +144,7 @@ TEST(ReolinkDriver, MailIsTakenAlsoForACameraSavedSinceTheStart) {
     kit::DriverHome home(Driver());
     home.SetAccounts(R"({"reolink":[{"name":"Yard","serial":"1","address":"::1","mail":"a"}]})");
     ASSERT_EQ(home.Start(), "ok");
-    ASSERT_TRUE(Put(home.Home, {.Serial = "2", .Mail = "b"}));
+    ASSERT_TRUE(Put(home.World, {.Serial = "2", .Mail = "b"}));
     home.Log.Take();
 
     using namespace std::string_view_literals;

@@ -15,17 +15,17 @@ constexpr size_t maxPostSize = 64 << 10;
 
 }  // namespace
 
-Listeners::Listeners(const Context& context, driver::Home home,
+Listeners::Listeners(const Context& context, driver::World world,
                      const std::vector<Accessory*>& cameras)
-    : home(std::move(home)),
+    : world(std::move(world)),
       byHook(tableOf(cameras, &Account::Hook)),
       byMailbox(tableOf(cameras, &Account::Mail)) {
-    const auto& logf = this->home.Logf;
+    const auto& logf = this->world.Logf;
     if (const auto served = serveHooks(context); !served) {
-        logf(Format("reolink: can't hear cameras waking for motion: {}", served.error()));
+        logf("reolink: can't hear cameras waking for motion: {}", served.error());
     }
     if (const auto served = serveMail(context); !served) {
-        logf(Format("reolink: can't take cameras' motion mails: {}", served.error()));
+        logf("reolink: can't take cameras' motion mails: {}", served.error());
     }
 }
 
@@ -40,8 +40,8 @@ Listeners::table Listeners::tableOf(const std::vector<Accessory*>& cameras,
 Result<void> Listeners::serveHooks(const Context& context) {
     if (byHook.empty()) return {};
     TRY(auto listener, net::TcpListener::Listen({net::Address::Any6(), HookPort}));
-    home.Logf(Format("reolink: listening on TCP port {} for {} camera(s) waking for motion",
-                     HookPort, byHook.size()));
+    world.Logf("reolink: listening on TCP port {} for {} camera(s) waking for motion", HookPort,
+               byHook.size());
     hookServer.emplace(context, [this](const Context&, http::Request request) {
         return answerHook(std::move(request));
     });
@@ -60,18 +60,18 @@ http::Response Listeners::answerHook(http::Request request) const {
     auto& camera = *found->second;
     const auto event = protocol::ParseWebhook(request.Body, camera.Saved.UID);
     if (!event) {
-        home.Logf(Format("{}: {}", camera.String(), OneLine(event.error().Text())));
+        world.Logf("{}: {}", camera.String(), OneLine(event.error().Text()));
         return http::PlainText(400, "bad post");
     }
-    if (event->Motion || event->Doorbell) home.Logf(camera.String() + ": woke for motion");
+    if (event->Motion || event->Doorbell) world.Logf(camera.String() + ": woke for motion");
     camera.Push(*event);
     return {.Headers = {{"Content-Type", "text/plain; charset=utf-8"}}, .Body = "OK"};
 }
 
 Result<void> Listeners::serveMail(const Context& context) {
     TRY(mailListener, net::TcpListener::Listen({net::Address::Any6(), MailPort}));
-    home.Logf(Format("reolink: taking mail on TCP port {} for {} camera(s) that mail of motion",
-                     MailPort, byMailbox.size()));
+    world.Logf("reolink: taking mail on TCP port {} for {} camera(s) that mail of motion", MailPort,
+               byMailbox.size());
     std::set<std::string> addresses;
     for (const auto& [mailbox, camera] : byMailbox) addresses.insert(camera->Saved.Address);
     const mailin::Config config{
@@ -79,12 +79,12 @@ Result<void> Listeners::serveMail(const Context& context) {
         .Password = MailPassword.Get(),
         .Known = [this](const std::string& mailbox) { return known(mailbox); },
         .Deliver = [this](const mailin::Mail& mail) { deliver(mail); },
-        .Log = home.Logf,
+        .Log = world.Logf,
         .Addresses = std::move(addresses),
     };
     mailServer.emplace(context, "reolink mail", [this, config](const Context& life) {
         const auto served = mailin::Serve(life, *mailListener, config);
-        if (!served && !life.Ended()) home.Logf(Format("reolink: {}", served.error()));
+        if (!served && !life.Ended()) world.Logf("reolink: {}", served.error());
     });
     return {};
 }
@@ -93,7 +93,7 @@ Result<void> Listeners::serveMail(const Context& context) {
 bool Listeners::known(const std::string& mailbox) const {
     if (mailbox.empty()) return false;
     if (byMailbox.contains(mailbox)) return true;
-    const auto saved = Accounts.Load(home);
+    const auto saved = Accounts.Load(world);
     return saved && std::ranges::count(*saved, mailbox, &Account::Mail) > 0;
 }
 
@@ -101,12 +101,12 @@ void Listeners::deliver(const mailin::Mail& mail) const {
     for (const auto& mailbox : mail.To) {
         const auto found = byMailbox.find(mailbox);
         if (found == byMailbox.end()) {
-            home.Logf(
+            world.Logf(
                 "reolink: a camera set up since the start mailed the helper; restart the helper so "
                 "Home hears of its motion");
             continue;
         }
-        home.Logf(found->second->String() + ": mailed of motion");
+        world.Logf(found->second->String() + ": mailed of motion");
         found->second->Push({.Motion = true});
     }
 }

@@ -19,7 +19,7 @@ namespace tarnwel::reolink {
 // Both end with the context; the destructor waits for that. The cameras must outlive it.
 class Listeners {
 public:
-    Listeners(const Context& context, driver::Home home, const std::vector<Accessory*>& cameras);
+    Listeners(const Context& context, driver::World world, const std::vector<Accessory*>& cameras);
 
 private:
     using table = std::map<std::string, Accessory*, std::less<>>;
@@ -31,7 +31,7 @@ private:
     bool known(const std::string& mailbox) const;
     void deliver(const mailin::Mail& mail) const;
 
-    const driver::Home home;
+    const driver::World world;
     const table byHook;
     const table byMailbox;
 

@@ -134,8 +134,8 @@ Result<void> Relay::sharpen(const protocol::Media& frame) {
 void Relay::sharperFailed(const Error& why) {
     if (Life.Ended() || sharperReported.exchange(true)) return;
     shared.SharperFailed = true;
-    shared.Logf(Format(
-        "the sharper picture stopped ({}); showing the camera's own smaller one from now on", why));
+    shared.Logf(
+        "the sharper picture stopped ({}); showing the camera's own smaller one from now on", why);
     Life.Cancel();
 }
 
@@ -150,13 +150,13 @@ void Relay::takeSound(ByteView adts) {
         const auto ffmpegFailed = [this](const Error& why) {
             shared.FFmpegSoundFailed = true;
             shared.Logf(
-                Format("ffmpeg stopped making the live view's sound ({}); making it without ffmpeg "
-                       "from now on",
-                       why));
+                "ffmpeg stopped making the live view's sound ({}); making it without ffmpeg "
+                "from now on",
+                why);
         };
         const auto failed = [this](const Error& why) {
             shared.SoundFailed = true;
-            shared.Logf(Format("no sound in the live view from now on ({})", why));
+            shared.Logf("no sound in the live view from now on ({})", why);
         };
         sound.emplace(Life, transcode::LiveSoundOptions{.Out = sink.Audio,
                                                         .UseFFmpeg = !shared.FFmpegSoundFailed,
@@ -175,12 +175,12 @@ void Relay::Finish(const std::optional<Error>& failure) {
             "live view ended: reolink: the camera sends H.265 video; Home only shows H.264; choose "
             "a stream sending H.264 in the camera's settings");
     } else if (failure) {
-        shared.Logf(Format("live view ended: {}", *failure));
+        shared.Logf("live view ended: {}", *failure);
     }
     if (const auto made = video ? video->Stats() : transcode::Video::Statistics();
         made.Frames > 0) {
         const auto delay = std::chrono::round<std::chrono::milliseconds>(made.Delay);
-        shared.Logf(Format("{} sharper pictures made, {} each", made.Frames, DurationText(delay)));
+        shared.Logf("{} sharper pictures made, {} each", made.Frames, DurationText(delay));
     }
 }
 

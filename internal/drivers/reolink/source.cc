@@ -119,9 +119,9 @@ Result<Bytes> Source::Snapshot(const Context& context) {
 void Source::checkSize(const PictureSize& size) {
     if (size == offeredSize(streaming.Camera) || sizeReported.exchange(true)) return;
     streaming.Logf(
-        Format("its picture is {}x{} at {} fps, not what Home was offered; saved for the next "
-               "start, then remove the camera from Home and add it again",
-               size.Width, size.Height, size.FPS));
+        "its picture is {}x{} at {} fps, not what Home was offered; saved for the next "
+        "start, then remove the camera from Home and add it again",
+        size.Width, size.Height, size.FPS);
     if (sized) reports.Start("reolink size", [this, size] { sized(size); });
 }
 

@@ -35,8 +35,8 @@ Result<int> idToSaveUnder(const std::vector<View>& views, std::string_view name)
     for (int id = 1; id <= protocol::MaxViewID; id++) {
         if (std::ranges::count(views, id, &View::ID) == 0) return id;
     }
-    return Final(Error(Format("the camera keeps at most {} views: save over one of them instead",
-                              protocol::MaxViewID)));
+    return Final(Errorf("the camera keeps at most {} views: save over one of them instead",
+                        protocol::MaxViewID));
 }
 
 }  // namespace
@@ -61,7 +61,7 @@ CameraLook Steering::Turn(const Context& context, cards::Direction direction,
     const auto time = turnTimes.at(static_cast<size_t>(stride));
     return steer(context, [&](const Context& call, Conn& conn, CameraLook& seen) -> Result<void> {
         TRY(protocol::Turn(call, conn, word, turnSpeed, time));
-        logf(Format("turned {}", word));
+        logf("turned {}", word);
         return lookAfter(call, conn, turnSettling, size::small, seen);
     });
 }
@@ -69,7 +69,7 @@ CameraLook Steering::Turn(const Context& context, cards::Direction direction,
 CameraLook Steering::GoToView(const Context& context, int id) {
     return steer(context, [&](const Context& call, Conn& conn, CameraLook& seen) -> Result<void> {
         TRY(protocol::GoToView(call, conn, id));
-        logf(Format("to view {}", id));
+        logf("to view {}", id);
         return lookAfter(call, conn, viewSettling, size::full, seen);
     });
 }
@@ -81,7 +81,7 @@ CameraLook Steering::SaveView(const Context& context, std::string_view name) {
         TRY(const auto views, protocol::Views(call, conn));
         TRY(const int id, idToSaveUnder(views, clean));
         TRY(protocol::SaveView(call, conn, id, clean));
-        logf(Format("view {} saved", id));
+        logf("view {} saved", id);
         TRY(lookAfter(call, conn, 0s, size::full, seen));
         if (std::ranges::count(seen.Views, id, &cards::CameraView::ID) > 0) return {};
         return Final(Error("the camera answered, but doesn't list the view"));

@@ -135,12 +135,12 @@ std::vector<AddField> firstFields() {
     };
 }
 
-std::string statusOf(const driver::Home& home) {
+std::string statusOf(const driver::World& world) {
     std::string text =
         "Only for a camera fresh from the box, or one reset with its reset button. A camera that "
         "already has a password is left alone. Doing it again on a camera this set up only gives "
         "it the Wi-Fi again.";
-    const auto saved = Accounts.Load(home);
+    const auto saved = Accounts.Load(world);
     if (!saved || saved->empty()) return text;
     return Plural(saved->size(), "Reolink camera", "Reolink cameras") + " set up. " + text;
 }
@@ -163,7 +163,7 @@ WizardOperations NetOperations() {
     };
 }
 
-cards::Integration Wizard(const driver::Home& home, WizardOperations operations) {
+cards::Integration Wizard(const driver::World& world, WizardOperations operations) {
     return {
         .ID = "reolink",
         .Name = "Reolink camera",
@@ -176,12 +176,12 @@ cards::Integration Wizard(const driver::Home& home, WizardOperations operations)
         .Icon = cards::Icon::Camera,
         .Fields = firstFields(),
         .Submit =
-            [home, operations = std::move(operations)](const Context& context, int number,
-                                                       const auto& form, cards::Carried& state) {
-                wizardStep step(context, home, operations, form, state);
+            [world, operations = std::move(operations)](const Context& context, int number,
+                                                        const auto& form, cards::Carried& state) {
+                wizardStep step(context, world, operations, form, state);
                 return number == 0 ? step.start() : step.resume();
             },
-        .Status = [home] { return statusOf(home); },
+        .Status = [world] { return statusOf(world); },
     };
 }
 
@@ -196,7 +196,7 @@ wizardStep::answer wizardStep::start() {
     if (!uid.empty()) TRY(protocol::CheckPassword("admin", password));
     const std::string name(Trim(form.Get("name")));
     if (CountCharacters(name) > maxNameLength) {
-        return Error(Format("choose a name of at most {} characters", maxNameLength));
+        return Errorf("choose a name of at most {} characters", maxNameLength);
     }
 
     state = {{"stage", "find"},    {"ssid", typed.SSID}, {"wifi", typed.Password},

@@ -42,16 +42,18 @@ struct WizardOperations {
 
 WizardOperations NetOperations();
 
-cards::Integration Wizard(const driver::Home& home, WizardOperations operations = NetOperations());
+cards::Integration Wizard(const driver::World& world,
+                          WizardOperations operations = NetOperations());
 
 // The inside: one posted form.
 class wizardStep {
 public:
     using answer = Result<cards::StepResult>;
 
-    wizardStep(const Context& context, const driver::Home& home, const WizardOperations& operations,
-               const cards::Submitted& form, cards::Carried& state)
-        : context(context), home(home), operations(operations), form(form), state(state) {}
+    wizardStep(const Context& context, const driver::World& world,
+               const WizardOperations& operations, const cards::Submitted& form,
+               cards::Carried& state)
+        : context(context), world(world), operations(operations), form(form), state(state) {}
 
     answer start();
     answer resume();
@@ -79,7 +81,7 @@ private:
     answer recordChoice();
 
     const Context& context;
-    const driver::Home& home;
+    const driver::World& world;
     const WizardOperations& operations;
     const cards::Submitted& form;
     cards::Carried& state;

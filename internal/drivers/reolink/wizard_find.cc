@@ -33,14 +33,14 @@ Error tryAgain(const Error& failure) {
 }
 
 Error noneFound(bool sawLocked) {
-    return Error(Format(
+    return Errorf(
         "The helper didn't find a new Reolink camera on your network yet. A camera can take a "
         "minute or two to start: press Continue to look again.{} For a battery camera, or one with "
         "no network socket, start again and type the camera's UID: it's printed on the camera, "
         "usually under its QR code.",
         sawLocked ? " It found a Reolink camera that already has a password; only a new camera, or "
                     "one reset with its reset button, can be set up here."
-                  : ""));
+                  : "");
 }
 
 std::string labelOf(const Found& camera) {
@@ -207,10 +207,10 @@ wizardStep::answer wizardStep::save(const setup::Identity& identity, std::string
             "others. Press Continue to try again.");
     }
     // A camera that is set up again may still report to these.
-    const auto before = Kept(home, camera);
+    const auto before = Kept(world, camera);
     camera.Hook = before.Hook;
     camera.Mail = before.Mail;
-    TRY(Put(home, camera));
+    TRY(Put(world, camera));
     return recording(std::move(camera), summary);
 }
 

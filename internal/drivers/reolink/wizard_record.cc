@@ -24,13 +24,13 @@ constexpr std::string_view fellAsleep =
 
 std::string randomDigits(size_t octets) { return Hex(crypto::SystemRandom().Octets(octets)); }
 
-cards::StepResult finished(const driver::Home& home, const Account& camera,
+cards::StepResult finished(const driver::World& world, const Account& camera,
                            std::string_view summary, std::string_view advice) {
     return {.Found = {Format("{}: {}.", camera.Name, summary)},
             .Note = Format("Home adds each camera by itself, with the helper's setup code; Apple "
                            "Home and Pendrake then show its live view and pictures. {}",
                            advice),
-            .Pair = {{Kept(home, camera).DeviceKey(), camera.Name}}};
+            .Pair = {{Kept(world, camera).DeviceKey(), camera.Name}}};
 }
 
 std::string mailAdvice(bool tested) {
@@ -78,12 +78,12 @@ wizardStep::answer wizardStep::recording(Account camera, std::string_view summar
     if (hooked.Hook.empty()) hooked.Hook = randomDigits(hookOctets);
     const auto armed = operations.ArmHook(Scope(context, armTimeout), hooked);
     if (armed) {
-        TRY(Put(home, hooked));
-        return finished(home, camera, summary,
+        TRY(Put(world, hooked));
+        return finished(world, camera, summary,
                         Format("Home can record it when it sees motion: {}", allowRecording));
     }
     auto reason = whyNoHook(armed.error());
-    if (reason.empty()) return finished(home, camera, summary, fellAsleep);
+    if (reason.empty()) return finished(world, camera, summary, fellAsleep);
     camera.Hook.clear();
     return recordByMail(std::move(camera), summary, std::move(reason));
 }
@@ -92,18 +92,18 @@ wizardStep::answer wizardStep::recordByMail(Account camera, std::string_view sum
                                             std::string reason) {
     // Saved first: arming sends a test mail, and the receiver takes mail only for saved mailboxes.
     if (camera.Mail.empty()) camera.Mail = "cam-" + randomDigits(mailboxOctets);
-    TRY(Put(home, camera));
+    TRY(Put(world, camera));
     const auto tested = operations.ArmMail(Scope(context, armTimeout), camera);
-    if (tested) return finished(home, camera, summary, mailAdvice(*tested));
+    if (tested) return finished(world, camera, summary, mailAdvice(*tested));
 
     if (Is(tested.error(), ErrMailTaken)) {
         reason +=
             " It also sends its email alerts somewhere already, and the helper leaves those alone.";
     } else if (!Is(tested.error(), protocol::ErrNoEmail)) {
-        return finished(home, camera, summary, fellAsleep);
+        return finished(world, camera, summary, fellAsleep);
     }
     camera.Mail.clear();
-    TRY(Put(home, camera));
+    TRY(Put(world, camera));
     state["stage"] = "record";
     state["saved"] = json::Encode(camera);
     state["where"] = summary;
@@ -116,7 +116,7 @@ wizardStep::answer wizardStep::recordChoice() {
     const auto choice = form.Get("record");
     if (choice != "awake" && choice != "off") return Error("choose one");
     camera->KeepAwake = choice == "awake";
-    TRY(Put(home, *camera));
+    TRY(Put(world, *camera));
     const auto advice =
         camera->KeepAwake
             ? Format(
@@ -124,7 +124,7 @@ wizardStep::answer wizardStep::recordChoice() {
                   "Reolink app.",
                   allowRecording)
             : "It isn't recorded, so its battery lasts; set it up here again to change that.";
-    return finished(home, *camera, state["where"], advice);
+    return finished(world, *camera, state["where"], advice);
 }
 
 }  // namespace tarnwel::reolink

@@ -82,12 +82,12 @@ protected:
     std::string begin(std::vector<cards::Submitted::Pair> typed = {}) {
         typed.insert(typed.end(),
                      {{"ssid", "Haus"}, {"password", "geheim 12"}, {"camera", "secret12"}});
-        flow.emplace(Wizard(home.Home, operations()));
+        flow.emplace(Wizard(home.World, operations()));
         return post(cards::Submitted(typed));
     }
     std::string post(const cards::Submitted& form) { return flow->Submit(form); }
     Account saved() {
-        const auto list = Accounts.Load(home.Home).value();
+        const auto list = Accounts.Load(home.World).value();
         EXPECT_EQ(list.size(), 1U);
         return list.empty() ? Account() : list[0];
     }
@@ -228,7 +228,7 @@ TEST_F(ReolinkWizard, SettingUpAgainKeepsWhatStillWorks) {
     cameras = {at("10.0.0.7", "SN7", State::New)};
     for (const auto& c : cases) {
         SCOPED_TRACE(c.want);
-        ASSERT_TRUE(Put(home.Home, before));
+        ASSERT_TRUE(Put(home.World, before));
         hooked = c.hooked;
         mailed = c.mailed;
         begin();

@@ -11,15 +11,15 @@
 namespace tarnwel::ring {
 namespace {
 
-using driver::Home;
+using driver::World;
 
 constexpr ErrorKind errNoAccount{"ring: account no longer saved"};
 constexpr ErrorKind errSuperseded{"ring: a newer sign-in is saved"};
 
 std::string identityOf(std::string_view email) { return LowerCaseUtf8(Trim(email)); }
 
-Result<Account> loadAccount(const Home& home, std::string_view email) {
-    auto saved = Accounts.Load(home);
+Result<Account> loadAccount(const World& world, std::string_view email) {
+    auto saved = Accounts.Load(world);
     if (!saved) return Error("ring: couldn't read saved accounts", saved.error());
     for (auto& account : *saved) {
         if (account.Is(email)) return std::move(account);
@@ -27,36 +27,36 @@ Result<Account> loadAccount(const Home& home, std::string_view email) {
     return errNoAccount;
 }
 
-std::unique_ptr<Client> newClient(const Home& home, const std::string& hardwareID,
+std::unique_ptr<Client> newClient(const World& world, const std::string& hardwareID,
                                   const std::string& refresh) {
-    return std::make_unique<Client>(home.NewClient({.Limit = std::chrono::seconds(30)}), hardwareID,
-                                    refresh);
+    return std::make_unique<Client>(world.NewClient({.Limit = std::chrono::seconds(30)}),
+                                    hardwareID, refresh);
 }
 
 // The token of a subcommand or a sign-in, which is saved over whatever is there.
 class fileStore : public TokenStore {
 public:
     // Keeps no Shared of `from`: that holds the shared clients, and so this store.
-    fileStore(const Home& from, std::string email, std::string hardwareID)
-        : home{.File = from.File, .Logf = from.Logf},
+    fileStore(const World& from, std::string email, std::string hardwareID)
+        : world{.File = from.File, .Logf = from.Logf},
           email(std::move(email)),
           hardwareID(std::move(hardwareID)) {}
 
     void Save(const std::string& token) override {
-        const auto saved = UpdateAccount(home, email, [&](Account& account) -> Result<void> {
+        const auto saved = UpdateAccount(world, email, [&](Account& account) -> Result<void> {
             account.Refresh = token;
             return {};
         });
-        if (!saved) home.Logf(Format("ring: saving the new refresh token: {}", saved.error()));
+        if (!saved) world.Logf("ring: saving the new refresh token: {}", saved.error());
     }
 
     std::string Reload() override {
-        const auto account = loadAccount(home, email);
+        const auto account = loadAccount(world, email);
         return account && account->HardwareID == hardwareID ? account->Refresh : "";
     }
 
 protected:
-    const Home home;
+    const World world;
     const std::string email;
     const std::string hardwareID;
 };
@@ -65,7 +65,7 @@ protected:
 class sharedStore final : public fileStore {
 public:
     // `turn` is held while the file and the tokens are compared or may disagree.
-    sharedStore(const Home& from, const Account& account, std::shared_ptr<Mutex> turn)
+    sharedStore(const World& from, const Account& account, std::shared_ptr<Mutex> turn)
         : fileStore(from, account.Email, account.HardwareID),
           unsaved(from.Shared.Of<driver::Unsaved>()),
           turn(std::move(turn)),
@@ -78,7 +78,7 @@ public:
 
     void Save(const std::string& token) override {
         const MutexLock lock(*turn);
-        const auto saved = UpdateAccount(home, email, [&](Account& account) -> Result<void> {
+        const auto saved = UpdateAccount(world, email, [&](Account& account) -> Result<void> {
             if (!Knows(account)) return errSuperseded;
             account.Refresh = token;
             return {};
@@ -86,7 +86,7 @@ public:
         if (saved || Is(saved.error(), errSuperseded) || Is(saved.error(), errNoAccount)) {
             return tokens.Saved(token);
         }
-        home.Logf(Format("ring: the new refresh token isn't saved yet: {}", saved.error()));
+        world.Logf("ring: the new refresh token isn't saved yet: {}", saved.error());
         unsaved->Put({std::string(Accounts.Key), tokens.Latest(), token});
         tokens.NotSaved(token);
     }
@@ -108,17 +108,17 @@ private:
 
 class sharedClients {
 public:
-    Result<std::shared_ptr<Client>> Get(const Home& home, std::string_view email) {
+    Result<std::shared_ptr<Client>> Get(const World& world, std::string_view email) {
         const MutexLock lock(*turn);
-        const auto account = loadAccount(home, email);
+        const auto account = loadAccount(world, email);
         if (!account) {
             if (Is(account.error(), errNoAccount)) byIdentity.erase(identityOf(email));
             return account.error();
         }
         auto& [client, store] = byIdentity[identityOf(email)];
         if (!store || !store->Knows(*account)) {
-            store = std::make_shared<sharedStore>(home, *account, turn);
-            client = newClient(home, account->HardwareID, account->Refresh);
+            store = std::make_shared<sharedStore>(world, *account, turn);
+            client = newClient(world, account->HardwareID, account->Refresh);
             client->KeepTokenIn(store);
         }
         return client;
@@ -135,11 +135,11 @@ private:
 };
 
 // The items of a saved entry of that email stay, and its push credentials if it `keepsPush`.
-Result<void> putLogin(const Home& home, const std::string& email, Client& client,
+Result<void> putLogin(const World& world, const std::string& email, Client& client,
                       const std::optional<push::Credentials>& fcm,
                       const std::function<bool(const Account& saved)>& keepsPush) {
     TRY(Accounts.Put(
-        home,
+        world,
         {.Email = email,
          .HardwareID = client.HardwareID,
          .Refresh = client.RefreshToken(),
@@ -149,7 +149,7 @@ Result<void> putLogin(const Home& home, const std::string& email, Client& client
             account.Items = saved.Items;
             if (keepsPush(saved)) account.FCM = saved.FCM;
         }));
-    client.KeepTokenIn(std::make_shared<fileStore>(home, email, client.HardwareID));
+    client.KeepTokenIn(std::make_shared<fileStore>(world, email, client.HardwareID));
     return {};
 }
 
@@ -165,9 +165,9 @@ void Describe(json::Fields& fields, Account& account) {
     fields("fcm", account.FCM, json::OmitEmpty);
 }
 
-Result<void> UpdateAccount(const Home& home, std::string_view email,
+Result<void> UpdateAccount(const World& world, std::string_view email,
                            const std::function<Result<void>(Account&)>& edit) {
-    return Accounts.Update(home, [&](std::vector<Account>& saved) -> Result<void> {
+    return Accounts.Update(world, [&](std::vector<Account>& saved) -> Result<void> {
         for (auto& account : saved) {
             if (account.Is(email)) return edit(account);
         }
@@ -175,18 +175,18 @@ Result<void> UpdateAccount(const Home& home, std::string_view email,
     });
 }
 
-Result<std::shared_ptr<Client>> SharedClient(const Home& home, std::string_view email) {
-    return home.Shared.Of<sharedClients>()->Get(home, email);
+Result<std::shared_ptr<Client>> SharedClient(const World& world, std::string_view email) {
+    return world.Shared.Of<sharedClients>()->Get(world, email);
 }
 
-std::unique_ptr<Client> OwnClient(const Home& home, const Account& account) {
-    auto client = newClient(home, account.HardwareID, account.Refresh);
-    client->KeepTokenIn(std::make_shared<fileStore>(home, account.Email, account.HardwareID));
+std::unique_ptr<Client> OwnClient(const World& world, const Account& account) {
+    auto client = newClient(world, account.HardwareID, account.Refresh);
+    client->KeepTokenIn(std::make_shared<fileStore>(world, account.Email, account.HardwareID));
     return client;
 }
 
-Result<std::string> HardwareIDFor(const Home& home, std::string_view email) {
-    TRY(const auto saved, Accounts.Load(home));
+Result<std::string> HardwareIDFor(const World& world, std::string_view email) {
+    TRY(const auto saved, Accounts.Load(world));
     auto id = NewHardwareID();
     for (const auto& account : saved) {
         if (account.Is(email) && !account.HardwareID.empty()) id = account.HardwareID;
@@ -194,27 +194,27 @@ Result<std::string> HardwareIDFor(const Home& home, std::string_view email) {
     return id;
 }
 
-std::unique_ptr<Client> SignInClient(const Home& home, const std::string& hardwareID) {
-    return newClient(home, hardwareID, "");
+std::unique_ptr<Client> SignInClient(const World& world, const std::string& hardwareID) {
+    return newClient(world, hardwareID, "");
 }
 
-Result<void> SaveLogin(const Home& home, const std::string& email, Client& client) {
-    return putLogin(home, email, client, std::nullopt, [](const Account&) { return true; });
+Result<void> SaveLogin(const World& world, const std::string& email, Client& client) {
+    return putLogin(world, email, client, std::nullopt, [](const Account&) { return true; });
 }
 
-Result<LinkedToken> LinkToken(const Context& context, const Home& home, std::string_view token,
+Result<LinkedToken> LinkToken(const Context& context, const World& world, std::string_view token,
                               std::string_view email) {
     if (Trim(token).empty()) return Error("no refresh token given");
-    TRY(Accounts.Load(home));  // before the token is used up
+    TRY(Accounts.Load(world));  // before the token is used up
 
     const auto exported = ParseRefreshToken(token);
     const auto hardwareID = exported.HardwareID.empty() ? NewHardwareID() : exported.HardwareID;
-    LinkedToken linked{.Client = newClient(home, hardwareID, exported.Refresh),
+    LinkedToken linked{.Client = newClient(world, hardwareID, exported.Refresh),
                        .TookPush = exported.Push.has_value()};
     TRY(linked.Email, Email(context, *linked.Client));
     if (!Trim(email).empty()) linked.Email = Trim(email);
 
-    TRY(putLogin(home, linked.Email, *linked.Client, exported.Push, [&](const Account& saved) {
+    TRY(putLogin(world, linked.Email, *linked.Client, exported.Push, [&](const Account& saved) {
         return !exported.Push && saved.HardwareID == hardwareID;
     }));
     return linked;

@@ -34,20 +34,20 @@ void Describe(json::Fields& fields, Account& account);
 
 inline constexpr driver::SavedList<Account> Accounts{"ring"};
 
-Result<void> UpdateAccount(const driver::Home& home, std::string_view email,
+Result<void> UpdateAccount(const driver::World& world, std::string_view email,
                            const std::function<Result<void>(Account&)>& edit);
 
 // The one client of a login for the bridge and the devices' pages. After a new sign-in it is
 // another.
-Result<std::shared_ptr<Client>> SharedClient(const driver::Home& home, std::string_view email);
+Result<std::shared_ptr<Client>> SharedClient(const driver::World& world, std::string_view email);
 // One for a subcommand alone.
-std::unique_ptr<Client> OwnClient(const driver::Home& home, const Account& account);
+std::unique_ptr<Client> OwnClient(const driver::World& world, const Account& account);
 
 // Signing in with a password. An email that is saved already keeps its hardware id.
-Result<std::string> HardwareIDFor(const driver::Home& home, std::string_view email);
-std::unique_ptr<Client> SignInClient(const driver::Home& home, const std::string& hardwareID);
+Result<std::string> HardwareIDFor(const driver::World& world, std::string_view email);
+std::unique_ptr<Client> SignInClient(const driver::World& world, const std::string& hardwareID);
 // Saves the client's token, and from now on its successors. Items and push credentials stay.
-Result<void> SaveLogin(const driver::Home& home, const std::string& email, Client& client);
+Result<void> SaveLogin(const driver::World& world, const std::string& email, Client& client);
 
 struct LinkedToken {
     std::string Email;
@@ -56,7 +56,7 @@ struct LinkedToken {
 };
 
 // Signs in with an exported token, and saves that. Without an `email` it is the profile's.
-Result<LinkedToken> LinkToken(const Context& context, const driver::Home& home,
+Result<LinkedToken> LinkToken(const Context& context, const driver::World& world,
                               std::string_view token, std::string_view email);
 
 }  // namespace tarnwel::ring

@@ -20,11 +20,11 @@ constexpr int maxLowBattery = 19;
 
 }  // namespace
 
-CameraSource::CameraSource(Home& home, const Item& item, Logf logf)
-    : ID(item.Number().value_or(0)), home(home), name(item.Name), logf(std::move(logf)) {}
+CameraSource::CameraSource(Login& login, const Item& item, Logf logf)
+    : ID(item.Number().value_or(0)), login(login), name(item.Name), logf(std::move(logf)) {}
 
 Result<Camera> CameraSource::known() const {
-    const auto polled = home.Listing().Latest();
+    const auto polled = login.Listing().Latest();
     const auto found = polled->Cameras.find(ID);
     if (!polled->Online || found == polled->Cameras.end()) return errUnknown;
     return found->second;
@@ -33,10 +33,10 @@ Result<Camera> CameraSource::known() const {
 Result<std::unique_ptr<hapcam::Stream>> CameraSource::Live(const Context& context,
                                                            hapcam::Sink sink) {
     TRY(const auto first,
-        home.Listing().AwaitCamera(Scope(context, firstPollTimeout, errUnknown), ID));
+        login.Listing().AwaitCamera(Scope(context, firstPollTimeout, errUnknown), ID));
     if (first.Offline()) return errOffline;
     const auto dial = [this, first, sink = std::move(sink)](const Context& view) {
-        return Call::Dial(view, home.Client(), known().value_or(first), sink, logf);
+        return Call::Dial(view, login.Client(), known().value_or(first), sink, logf);
     };
     return Watch(context, dial, name, logf);
 }
@@ -52,7 +52,7 @@ Result<hapcam::TimedPicture> CameraSource::SnapshotAt(const Context& context) {
     lock.Unlock();
 
     Result<Picture> picture = ErrEnd;
-    if (!ofEvent.empty()) picture = SnapshotByUUID(context, home.Client(), ofEvent);
+    if (!ofEvent.empty()) picture = SnapshotByUUID(context, login.Client(), ofEvent);
     if (!picture) picture = nextPicture(context);
     if (!picture) return picture.error();
     return hapcam::TimedPicture{std::move(picture->JPEG), picture->Taken};
@@ -68,7 +68,7 @@ Result<Picture> CameraSource::nextPicture(const Context& context) {
     MutexLock lock(mutex);
     const auto after = taken;
     lock.Unlock();
-    auto picture = ring::Snapshot(context, home.Client(), ID, after);
+    auto picture = ring::Snapshot(context, login.Client(), ID, after);
     if (!picture && record.OnBattery()) {
         const auto& why = picture.error();
         return Error(Format("{} (a battery camera has none while it records or streams)", why),
@@ -79,10 +79,10 @@ Result<Picture> CameraSource::nextPicture(const Context& context) {
     return picture;
 }
 
-CameraAccessory::CameraAccessory(Home& home, const Item& item, hap::IDSource& ids, Clock& clock,
+CameraAccessory::CameraAccessory(Login& login, const Item& item, hap::IDSource& ids, Clock& clock,
                                  const Logf& logf)
     : item(item),
-      source(home, item, logf),
+      source(login, item, logf),
       builder(
           ids, item.Key(),
           {.Name = item.Name, .Manufacturer = "Ring", .Model = item.Model(), .Serial = item.ID}),

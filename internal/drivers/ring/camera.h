@@ -5,16 +5,16 @@
 
 #include "internal/driver/kit/camera.h"
 #include "internal/driver/kit/motion.h"
-#include "internal/drivers/ring/home.h"
+#include "internal/drivers/ring/login.h"
 #include "internal/drivers/ring/push.h"
 #include "internal/hapcam/recorder.h"
 
 namespace tarnwel::ring {
 
-// A camera's pictures and live views. `home` must outlive it.
+// A camera's pictures and live views. `login` must outlive it.
 class CameraSource final : public hapcam::TimedSource {
 public:
-    CameraSource(Home& home, const Item& item, Logf logf);
+    CameraSource(Login& login, const Item& item, Logf logf);
 
     Result<std::unique_ptr<hapcam::Stream>> Live(const Context& context,
                                                  hapcam::Sink sink) override;
@@ -28,7 +28,7 @@ private:
     Result<Camera> known() const;
     Result<Picture> nextPicture(const Context& context);
 
-    Home& home;
+    Login& login;
     const std::string name;
     const Logf logf;
 
@@ -40,8 +40,8 @@ private:
 // A camera or doorbell in Home. The polls and its notifications call it on their threads.
 class CameraAccessory final : public driver::CameraAccessory {
 public:
-    // `home`, `ids` and `clock` must outlive it.
-    CameraAccessory(Home& home, const Item& item, hap::IDSource& ids, Clock& clock,
+    // `login`, `ids` and `clock` must outlive it.
+    CameraAccessory(Login& login, const Item& item, hap::IDSource& ids, Clock& clock,
                     const Logf& logf);
     ~CameraAccessory() override { motion.Close(); }
 

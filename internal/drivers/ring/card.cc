@@ -8,14 +8,14 @@ namespace {
 
 using cards::Input;
 using cards::StepResult;
-using driver::Home;
+using driver::World;
 
 constexpr int statusUnauthorized = 401;
 
-Result<StepResult> finish(const Context& context, const Home& home, const std::string& email,
+Result<StepResult> finish(const Context& context, const World& world, const std::string& email,
                           Client& client) {
-    TRY(SaveLogin(home, email, client));
-    const auto items = SaveInventory(context, home, email, client);
+    TRY(SaveLogin(world, email, client));
+    const auto items = SaveInventory(context, world, email, client);
     if (!items) return Wrap("signed in, but couldn't list the Ring devices", items.error());
 
     StepResult done;
@@ -46,7 +46,7 @@ Result<StepResult> refused(bool withCode, const Error& why) {
 }
 
 // Ring takes the code only with the password again, and from the installation that asked for it.
-Result<StepResult> submit(const Context& context, const Home& home, int step,
+Result<StepResult> submit(const Context& context, const World& world, int step,
                           const cards::Submitted& form, cards::Carried& carried) {
     auto& email = carried["email"];
     auto& password = carried["password"];
@@ -58,15 +58,15 @@ Result<StepResult> submit(const Context& context, const Home& home, int step,
         if (email.empty() || password.empty()) {
             return Error("enter the email and password you use in the Ring app");
         }
-        TRY(hardwareID, HardwareIDFor(home, email));
+        TRY(hardwareID, HardwareIDFor(world, email));
     } else {
-        TRY(Accounts.Load(home));  // before the code is used up
+        TRY(Accounts.Load(world));  // before the code is used up
         code = Trim(form.Get("code"));
     }
 
-    const auto client = SignInClient(home, hardwareID);
+    const auto client = SignInClient(world, hardwareID);
     const auto outcome = client->Login(context, email, password, code);
-    return outcome ? finish(context, home, email, *client) : refused(step > 0, outcome.error());
+    return outcome ? finish(context, world, email, *client) : refused(step > 0, outcome.error());
 }
 
 std::string linked(const std::vector<Account>& saved) {
@@ -77,7 +77,7 @@ std::string linked(const std::vector<Account>& saved) {
 
 }  // namespace
 
-std::vector<cards::Integration> makeCards(const Home& home) {
+std::vector<cards::Integration> makeCards(const World& world) {
     return {{
         .ID = "ring",
         .Name = "Ring",
@@ -91,9 +91,11 @@ std::vector<cards::Integration> makeCards(const Home& home) {
         .Fields = {{.Name = "email", .Label = "Email", .Type = Input::Email},
                    {.Name = "password", .Label = "Password", .Type = Input::Password}},
         .Submit =
-            [home](const Context& context, int step, const cards::Submitted& form,
-                   cards::Carried& carried) { return submit(context, home, step, form, carried); },
-        .Status = Accounts.Status(home, linked, driver::LinkedNote),
+            [world](const Context& context, int step, const cards::Submitted& form,
+                    cards::Carried& carried) {
+                return submit(context, world, step, form, carried);
+            },
+        .Status = Accounts.Status(world, linked, driver::LinkedNote),
     }};
 }
 

@@ -45,7 +45,7 @@ public:
                  [&cloud, id, label = std::move(label), send = std::move(send)](
                      const Context& context, const Value& on) {
                      auto sent = send(context, id.value_or(0), on.TruthOr());
-                     if (!sent) cloud.Logf(Format("{}: {}", label, sent.error()));
+                     if (!sent) cloud.Logf("{}: {}", label, sent.error());
                      return orUnanswered(sent);
                  }) {
         held.Char->OnWrite = [this, id](const Value& on) -> Result<void> {
@@ -103,7 +103,7 @@ public:
         const auto play = [&cloud, chime, sound](const Context& context) {
             const auto played = PlaySound(context, cloud.Client, chime.Number().value_or(0), sound);
             if (played) return;
-            cloud.Logf(Format("ring chime {}: play {}: {}", chime.Name, sound, played.error()));
+            cloud.Logf("ring chime {}: play {}: {}", chime.Name, sound, played.error());
         };
         On->OnWrite = [this, &cloud, play](const Value& value) -> Result<void> {
             if (value.TruthOr()) return cloud.Start([&] { release.Set(1s); }, play);
@@ -282,7 +282,7 @@ private:
             current.Write(stateOf(mode));
             current.Char->SetValue(stateOf(mode));
         } else {
-            cloud.Logf(Format("ring {}: {}", item.Name, sent.error()));
+            cloud.Logf("ring {}: {}", item.Name, sent.error());
         }
         return orUnanswered(sent);
     }

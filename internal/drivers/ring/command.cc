@@ -10,7 +10,7 @@ namespace tarnwel::ring {
 namespace {
 
 using driver::Call;
-using driver::Home;
+using driver::World;
 
 constexpr auto timeLimit = std::chrono::minutes(3);  // typing included
 constexpr int maxCodes = 3;
@@ -19,9 +19,9 @@ std::string itemLine(const Item& item) {
     return Format("  {:<15} {}", item.Kind, OneLine(item.Name));
 }
 
-Result<void> takeInventory(const Call& call, const Home& home, const std::string& email,
+Result<void> takeInventory(const Call& call, const World& world, const std::string& email,
                            Client& client) {
-    TRY(const auto items, SaveInventory(call.Ctx, home, email, client));
+    TRY(const auto items, SaveInventory(call.Ctx, world, email, client));
     for (const auto& item : items) call.Say(itemLine(item));
     call.Say(
         Format("saved {} Ring accessories; restart tarnwel-server -bridge to show them in Home",
@@ -29,13 +29,13 @@ Result<void> takeInventory(const Call& call, const Home& home, const std::string
     return {};
 }
 
-Result<void> loginWithToken(const Call& call, const Home& home, std::string_view email) {
+Result<void> loginWithToken(const Call& call, const World& world, std::string_view email) {
     const auto token = call.Console.ReadPassword(call.Ctx, "Ring refresh token: ");
     if (!token && Is(token.error(), ErrLineCut)) return token.error();
-    TRY(const auto linked, LinkToken(call.Ctx, home, token.value_or(""), email));
+    TRY(const auto linked, LinkToken(call.Ctx, world, token.value_or(""), email));
     if (linked.TookPush) call.Say("Took over the push registration (dings and motion).");
     call.Say(Format("Logged in to Ring as {} with the refresh token.", OneLine(linked.Email)));
-    return takeInventory(call, home, linked.Email, *linked.Client);
+    return takeInventory(call, world, linked.Email, *linked.Client);
 }
 
 // Enter alone is no code: it asks again.
@@ -65,25 +65,25 @@ Result<void> askAndSignIn(const Call& call, Client& client, const std::string& e
     return outcome;
 }
 
-Result<void> login(const Call& call, const Home& home, std::string_view typedEmail) {
+Result<void> login(const Call& call, const World& world, std::string_view typedEmail) {
     const std::string email(Trim(typedEmail));
     if (email.empty()) return Error("-email is needed");
-    TRY(const auto hardwareID, HardwareIDFor(home, email));
-    const auto client = SignInClient(home, hardwareID);
+    TRY(const auto hardwareID, HardwareIDFor(world, email));
+    const auto client = SignInClient(world, hardwareID);
     TRY(askAndSignIn(call, *client, email));
-    TRY(SaveLogin(home, email, *client));
+    TRY(SaveLogin(world, email, *client));
     call.Say("Logged in.");
-    return takeInventory(call, home, email, *client);
+    return takeInventory(call, world, email, *client);
 }
 
-Result<void> devices(const Call& call, const Home& home, std::string_view email) {
-    TRY(const auto saved, Accounts.Load(home));
+Result<void> devices(const Call& call, const World& world, std::string_view email) {
+    TRY(const auto saved, Accounts.Load(world));
     if (email.empty() && saved.size() > 1) {
         return Error("more than one Ring account; say which with -email");
     }
     for (const auto& account : saved) {
         if (!email.empty() && !account.Is(email)) continue;
-        return takeInventory(call, home, account.Email, *OwnClient(home, account));
+        return takeInventory(call, world, account.Email, *OwnClient(world, account));
     }
     return Error(
         "no Ring account saved; run tarnwel-server ring login -email ..., or "
@@ -118,10 +118,10 @@ Result<void> runCommand(const Call& unlimited) {
         .Verbs =
             {
                 {"login",
-                 [&](const Home& home) {
-                     return (withToken ? loginWithToken : login)(call, home, email);
+                 [&](const World& world) {
+                     return (withToken ? loginWithToken : login)(call, world, email);
                  }},
-                {"devices", [&](const Home& home) { return devices(call, home, email); }},
+                {"devices", [&](const World& world) { return devices(call, world, email); }},
                 driver::ListVerb(call, Accounts, show),
             },
         .NoVerb = "ring login, ring devices or ring list",

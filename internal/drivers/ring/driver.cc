@@ -28,8 +28,8 @@ std::vector<Item> claimItems(const Account& saved, Claims& claims, const Logf& l
             items.push_back(item);
             items.back().Name = item.Label();
         } else {
-            logf(Format("ring {}: {} is also saved under {}; keeping that one", saved.Email,
-                        item.Name, claim->second));
+            logf("ring {}: {} is also saved under {}; keeping that one", saved.Email, item.Name,
+                 claim->second);
         }
     }
     return items;
@@ -41,28 +41,29 @@ driver::SavedCamera savedCamera(const Item& item) {
 
 using Cameras = std::map<int64_t, CameraAccessory*>;  // by their ids
 
-Cameras publishCameras(const driver::Env& env, const std::vector<Item>& items, Home& home,
+Cameras publishCameras(const driver::Env& env, const std::vector<Item>& items, Login& login,
                        driver::Running& running) {
     Cameras cameras;
     for (const auto& item : items) {
         if (!item.IsCamera()) continue;
         const auto published = driver::PublishCamera(
             env, running, savedCamera(item), pictureTimeout, [&](bridge::IDs& ids) {
-                return std::make_unique<CameraAccessory>(home, item, ids, env.Ctx.Time(), env.Logf);
+                return std::make_unique<CameraAccessory>(login, item, ids, env.Ctx.Time(),
+                                                         env.Logf);
             });
         if (!published) {
-            env.Logf(Format("ring {}: {}", item.Name, published.error()));
+            env.Logf("ring {}: {}", item.Name, published.error());
             continue;
         }
         auto* camera = static_cast<CameraAccessory*>(*published);
-        home.Follow([camera](const Polled& polled) { camera->Update(polled); });
+        login.Follow([camera](const Polled& polled) { camera->Update(polled); });
         cameras[item.Number().value_or(0)] = camera;
     }
     return cameras;
 }
 
 void listenForPushes(const driver::Env& env, const Account& saved, const std::vector<Item>& items,
-                     const Cameras& cameras, Home& home, driver::Running& running) {
+                     const Cameras& cameras, Login& login, driver::Running& running) {
     std::set<int64_t> ids;
     for (const auto& item : items) {
         const auto id = item.Number().value_or(0);
@@ -70,52 +71,52 @@ void listenForPushes(const driver::Env& env, const Account& saved, const std::ve
     }
     if (ids.empty()) return;
 
-    const auto pushed = [cameras, &home, logf = env.Logf](const PushEvent& event) {
+    const auto pushed = [cameras, &login, logf = env.Logf](const PushEvent& event) {
         if (const auto found = cameras.find(event.Camera); found != cameras.end()) {
             found->second->Event(event);
-        } else if (event.What != PushEvent::Kind::Ding || !home.PressBell(event.Camera)) {
-            logf(Format("ring: push for camera {}, not in Home", event.Camera));
+        } else if (event.What != PushEvent::Kind::Ding || !login.PressBell(event.Camera)) {
+            logf("ring: push for camera {}, not in Home", event.Camera);
         }
     };
-    auto& push = running.Devices.Make<Push>(env, saved, home.Client(), ids, pushed);
-    home.Follow([&push](const Polled& polled) { push.CloudAnswers(polled.Online); });
-    home.RunBeside("ring push", [&push](const Context& context) { push.Run(context); });
+    auto& push = running.Devices.Make<Push>(env, saved, login.Client(), ids, pushed);
+    login.Follow([&push](const Polled& polled) { push.CloudAnswers(polled.Online); });
+    login.RunBeside("ring push", [&push](const Context& context) { push.Run(context); });
 }
 
 void startAccount(const driver::Env& env, const Account& saved, Claims& claims,
                   driver::Running& running) {
     if (saved.Items.empty()) {
         env.Logf(
-            Format("ring {}: no devices saved; run tarnwel-server ring devices, or add "
-                   "Ring again on the web page",
-                   saved.Email));
+            "ring {}: no devices saved; run tarnwel-server ring devices, or add "
+            "Ring again on the web page",
+            saved.Email);
         return;
     }
     auto items = claimItems(saved, claims, env.Logf);
     if (items.empty()) {
-        env.Logf(Format("ring {}: every device is hidden from Home", saved.Email));
+        env.Logf("ring {}: every device is hidden from Home", saved.Email);
         return;
     }
     const auto client = SharedClient(env, saved.Email);
     if (!client) {
-        env.Logf(Format("ring: couldn't resume the saved account: {}", client.error()));
+        env.Logf("ring: couldn't resume the saved account: {}", client.error());
         return;
     }
-    auto& home = running.Devices.Make<Home>(env.Ctx, *client, items, env.IDs, env.Logf);
-    const auto& accessories = home.Accessories();
+    auto& login = running.Devices.Make<Login>(env.Ctx, *client, items, env.IDs, env.Logf);
+    const auto& accessories = login.Accessories();
     running.Accessories.insert(running.Accessories.end(), accessories.begin(), accessories.end());
 
     if (std::ranges::any_of(items, BatteryIsUnknown)) {
-        home.RunBeside("ring batteries", [home = driver::Home(env), email = saved.Email,
-                                          client = *client](const Context& context) {
-            LearnBatteries(context, home, email, *client);
+        login.RunBeside("ring batteries", [world = driver::World(env), email = saved.Email,
+                                           client = *client](const Context& context) {
+            LearnBatteries(context, world, email, *client);
         });
     }
-    const auto cameras = publishCameras(env, items, home, running);
-    listenForPushes(env, saved, items, cameras, home, running);
+    const auto cameras = publishCameras(env, items, login, running);
+    listenForPushes(env, saved, items, cameras, login, running);
 
     auto& health = env.Health.Add("ring", "Ring " + saved.Email, accessories);
-    health.Go([&](const Context& context) { home.Run(context, health.Reporter()); });
+    health.Go([&](const Context& context) { login.Run(context, health.Reporter()); });
 }
 
 Result<driver::Running> start(const driver::Env& env) {

@@ -11,7 +11,7 @@ driver::Driver Driver();
 // The inside.
 
 Result<void> runCommand(const driver::Call& call);
-std::vector<cards::Integration> makeCards(const driver::Home& home);
-cards::DeviceSettings devicePages(const driver::Home& home);
+std::vector<cards::Integration> makeCards(const driver::World& world);
+cards::DeviceSettings devicePages(const driver::World& world);
 
 }  // namespace tarnwel::ring

@@ -34,7 +34,7 @@ struct Ring : testing::Test {
                          R"("items":[)" +
                          items + "]" + more + "}]}");
     }
-    Account Saved() { return Accounts.Load(home.Home).value().at(0); }
+    Account Saved() { return Accounts.Load(home.World).value().at(0); }
     std::string LastToken() { return Format("r{}", tokens.Granted()); }
     std::string Ask(Client& client) { return Said(RingDevices(root, client)); }
 
@@ -102,11 +102,11 @@ TEST_F(Ring, LoginByCardIsOneInstallation) {
 
 TEST_F(Ring, ASignInKeepsWhatWasSavedMeanwhile) {
     Save("");
-    const auto client = SignInClient(home.Home, HardwareIDFor(home.Home, "ME@x").value());
+    const auto client = SignInClient(home.World, HardwareIDFor(home.World, "ME@x").value());
     ASSERT_TRUE(client->Login(root, "ME@x", "pw", "222222"));
     Save(R"({"kind":"chime","id":"3","hidden":true})", R"(,"fcm":{"token":"f"})");
 
-    ASSERT_TRUE(SaveLogin(home.Home, "ME@x", *client));
+    ASSERT_TRUE(SaveLogin(home.World, "ME@x", *client));
     const auto saved = Saved();
     EXPECT_EQ(Format("{} {} {} {} {}", saved.Email, saved.HardwareID, saved.Refresh,
                      saved.Items.size(), saved.FCM.value().Token),
@@ -131,13 +131,13 @@ TEST_F(Ring, AnExportedTokenKeepsPushCredentialsOnlyOfItsOwnInstallation) {
 
 TEST_F(Ring, ClientsOfOneLoginTakeOverEachOthersTokens) {
     Save("");
-    const auto bridge = SharedClient(home.Home, "me@x").value();
+    const auto bridge = SharedClient(home.World, "me@x").value();
     EXPECT_EQ(Ask(*bridge), "ok");
-    EXPECT_EQ(SharedClient(home.Home, " ME@x ").value(), bridge);
+    EXPECT_EQ(SharedClient(home.World, " ME@x ").value(), bridge);
 
-    const auto command = OwnClient(home.Home, Saved());
+    const auto command = OwnClient(home.World, Saved());
     EXPECT_EQ(Ask(*command), "ok");
-    const auto page = SharedClient(home.Home, "me@x").value();
+    const auto page = SharedClient(home.World, "me@x").value();
     EXPECT_NE(page, bridge);
 
     for (auto* client : {bridge.get(), page.get(), command.get(), bridge.get(), bridge.get()}) {
@@ -149,22 +149,22 @@ TEST_F(Ring, ClientsOfOneLoginTakeOverEachOthersTokens) {
 
 TEST_F(Ring, ATokenIsSavedAfterEachTimeThatTheFileWasSpoilt) {
     Save("");
-    const auto bridge = SharedClient(home.Home, "me@x").value();
+    const auto bridge = SharedClient(home.World, "me@x").value();
     for (int time = 0; time < 3; time++) {
         const auto whole = home.AccountsText();
         home.SetAccounts(whole + ",");
         EXPECT_EQ(Ask(*bridge), "ok");
         EXPECT_EQ(Ask(*bridge), "ok");
         home.SetAccounts(whole);
-        EXPECT_EQ(SharedClient(home.Home, "me@x").value(), bridge) << "it has the latest token";
-        home.Home.Shared.Of<driver::Unsaved>()->Flush(home.Home);
+        EXPECT_EQ(SharedClient(home.World, "me@x").value(), bridge) << "it has the latest token";
+        home.World.Shared.Of<driver::Unsaved>()->Flush(home.World);
         EXPECT_EQ(Saved().Refresh, LastToken());
     }
 }
 
 TEST_F(Ring, AnOldClientLeavesANewerSignInAlone) {
     Save("");
-    const auto bridge = SharedClient(home.Home, "me@x").value();
+    const auto bridge = SharedClient(home.World, "me@x").value();
     home.Run({"login", "-email", "me@x"}, "pw\n222222\n");
     const auto newer = LastToken();
     EXPECT_EQ(Ask(*bridge), "ok");
@@ -178,7 +178,7 @@ TEST_F(Ring, AnOldClientLeavesANewerSignInAlone) {
     EXPECT_EQ(Ask(*bridge), ErrNotLoggedIn.Text);
 
     home.SetAccounts("{}");
-    EXPECT_EQ(Said(SharedClient(home.Home, "me@x")), "ring: account no longer saved");
+    EXPECT_EQ(Said(SharedClient(home.World, "me@x")), "ring: account no longer saved");
 }
 
 TEST_F(Ring, InventoryKeepsChoicesAndAModeThatDidNotAnswer) {
@@ -307,7 +307,7 @@ TEST_F(Ring, AHubThatSaysNothingKeepsItsDevices) {
                           R"({"uuid":"dead","kind":"base_station_v1"}]})"));
     Client client(fake::Borrow(home.Web), "hw", "r0", hub.Dial());
     const Thread asking("devices",
-                        [&] { EXPECT_TRUE(SaveInventory(root, home.Home, "me@x", client)); });
+                        [&] { EXPECT_TRUE(SaveInventory(root, home.World, "me@x", client)); });
     hub.Accept();
     hub.Next();
     hub.Next();
@@ -372,7 +372,7 @@ TEST_F(Ring, LearnsBatteriesBesideTheStartAndKeepsEachCamerasServices) {
 TEST_F(Ring, DevicePages) {
     Save(R"({"kind":"camera","id":"1","doorbell":true},{"kind":"camera","id":"2","battery":false},)"
          R"({"kind":"valve","id":"3","hidden":true})");
-    const auto pages = home.Row.Devices(home.Home);
+    const auto pages = home.Row.Devices(home.World);
     const auto shown = [&](const std::string& key) {
         const auto page = pages.Page(key).value();
         return Format(
@@ -407,8 +407,8 @@ TEST_F(Ring, ACamerasPageWritesOnlyWhatWasChangedOnIt) {
                     Reply(R"({"doorbots":[{"id":1,"led_status":null,"siren_status":{}}]})"));
     home.Web.Answer(settings, Reply(R"({"motion_settings":{"motion_detection_enabled":true}})"));
 
-    const auto answer = home.Row.Devices(home.Home).CameraWrite(root, "ring:camera:1",
-                                                                {{"motion", "0"}, {"siren", "1"}});
+    const auto answer = home.Row.Devices(home.World)
+                            .CameraWrite(root, "ring:camera:1", {{"motion", "0"}, {"siren", "1"}});
     EXPECT_EQ(fake::TakeWrites(home.Web),
               "PATCH " + settings + R"( {"motion_settings":{"motion_detection_enabled":false}})" +
                   "\nPUT " + fake::API + "/clients_api/doorbots/1/siren_on");

@@ -54,7 +54,7 @@ Result<void> HubDevice::write(size_t index, const hap::Value& value) {
     if (sent) return {};
     holds[index]->Fail(written);
     const auto& who = item.Kind == "security-panel" ? item.ID : item.Name;
-    logf(Format("ring {}: {}", who, sent.error()));
+    logf("ring {}: {}", who, sent.error());
     return hap::Fail(hap::Status::Unreachable);
 }
 

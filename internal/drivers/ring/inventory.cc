@@ -254,11 +254,11 @@ Result<Discovered> Discover(const Context& context, Client& client) {
     return found;
 }
 
-Result<std::vector<Item>> SaveInventory(const Context& context, const driver::Home& home,
+Result<std::vector<Item>> SaveInventory(const Context& context, const driver::World& world,
                                         std::string_view email, Client& client) {
     TRY(const auto found, Discover(context, client));
     std::vector<Item> items;
-    TRY(UpdateAccount(home, email, [&](Account& account) -> Result<void> {
+    TRY(UpdateAccount(world, email, [&](Account& account) -> Result<void> {
         items = account.Items = keepWhatWasKnown(account.Items, found);
         return {};
     }));
@@ -267,20 +267,20 @@ Result<std::vector<Item>> SaveInventory(const Context& context, const driver::Ho
 
 bool BatteryIsUnknown(const Item& item) { return item.IsCamera() && !item.Battery; }
 
-void LearnBatteries(const Context& context, const driver::Home& home, std::string_view email,
+void LearnBatteries(const Context& context, const driver::World& world, std::string_view email,
                     Client& client) {
     const auto listing = RingDevices(Scope(context, batteriesTimeout), client);
     if (context.Ended()) return;
     if (!listing) {
-        home.Logf(Format("ring {}: cameras' batteries not known yet: {}", email, listing.error()));
+        world.Logf("ring {}: cameras' batteries not known yet: {}", email, listing.error());
         return;
     }
-    const auto saved = UpdateAccount(home, email, [&](Account& account) -> Result<void> {
+    const auto saved = UpdateAccount(world, email, [&](Account& account) -> Result<void> {
         markBatteries(listing->Cameras(), account.Items);
         return {};
     });
     if (!saved) {
-        home.Logf(Format("ring {}: saving which cameras have a battery: {}", email, saved.error()));
+        world.Logf("ring {}: saving which cameras have a battery: {}", email, saved.error());
     }
 }
 

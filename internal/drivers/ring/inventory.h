@@ -5,7 +5,7 @@
 #include <string_view>
 #include <vector>
 
-#include "internal/driver/home.h"
+#include "internal/driver/world.h"
 #include "internal/drivers/ring/cloud/client.h"
 #include "internal/drivers/ring/hub/document.h"
 #include "internal/drivers/ring/item.h"
@@ -35,13 +35,13 @@ Result<Discovered> Discover(const Context& context, Client& client);
 
 // Discovers the account's devices and saves them in place of those it had, with what the owner has
 // chosen for each. Gives them in the order of their keys.
-Result<std::vector<Item>> SaveInventory(const Context& context, const driver::Home& home,
+Result<std::vector<Item>> SaveInventory(const Context& context, const driver::World& world,
                                         std::string_view email, Client& client);
 
 // Whether an item is a camera that was saved without knowing if it has a battery.
 bool BatteryIsUnknown(const Item& item);
 // Finds that out for the account's cameras, and saves it. Failures are logged.
-void LearnBatteries(const Context& context, const driver::Home& home, std::string_view email,
+void LearnBatteries(const Context& context, const driver::World& world, std::string_view email,
                     Client& client);
 
 }  // namespace tarnwel::ring

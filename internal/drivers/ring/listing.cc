@@ -54,8 +54,7 @@ void Listing::logHealth(const std::vector<Camera>& cameras) {
         auto& logged = before[camera.ID];
         if (!summary.empty() && health.Key() != logged) {
             logged = health.Key();
-            logf(
-                Format("ring camera {} ({}): {}", OneLine(camera.Description), camera.ID, summary));
+            logf("ring camera {} ({}): {}", OneLine(camera.Description), camera.ID, summary);
         }
         loggedHealth[camera.ID] = logged;
     }

@@ -13,7 +13,7 @@ namespace {
 
 using cards::CameraAnswer;
 using cards::CameraSetting;
-using driver::Home;
+using driver::World;
 
 constexpr std::pair<std::string_view, std::string_view> kindLabels[] = {
     {"security-panel", "Alarm"},
@@ -61,9 +61,9 @@ owned findItem(std::vector<Account>& saved, const std::string& key) {
     return {};
 }
 
-std::vector<cards::DeviceRef> listDevices(const Home& home) {
+std::vector<cards::DeviceRef> listDevices(const World& world) {
     std::vector<cards::DeviceRef> devices;
-    for (const auto& account : Accounts.Load(home).value_or(std::vector<Account>())) {
+    for (const auto& account : Accounts.Load(world).value_or(std::vector<Account>())) {
         for (const auto& item : account.Items) {
             devices.push_back(
                 {.Key = item.Key(), .Name = item.Label(), .Maker = "Ring", .Model = item.Model()});
@@ -72,8 +72,8 @@ std::vector<cards::DeviceRef> listDevices(const Home& home) {
     return devices;
 }
 
-std::optional<cards::DevicePage> pageOf(const Home& home, const std::string& key) {
-    auto saved = Accounts.Load(home).value_or(std::vector<Account>());
+std::optional<cards::DevicePage> pageOf(const World& world, const std::string& key) {
+    auto saved = Accounts.Load(world).value_or(std::vector<Account>());
     const auto [account, item] = findItem(saved, key);
     if (item == nullptr) return std::nullopt;
 
@@ -93,8 +93,8 @@ std::optional<cards::DevicePage> pageOf(const Home& home, const std::string& key
     return page;
 }
 
-Result<void> save(const Home& home, const std::string& key, const driver::Choices& choices) {
-    return Accounts.Update(home, [&](std::vector<Account>& saved) -> Result<void> {
+Result<void> save(const World& world, const std::string& key, const driver::Choices& choices) {
+    return Accounts.Update(world, [&](std::vector<Account>& saved) -> Result<void> {
         bool found = false;
         for (auto& account : saved) {
             for (auto& item : account.Items) {
@@ -104,7 +104,7 @@ Result<void> save(const Home& home, const std::string& key, const driver::Choice
                 if (item.IsCamera()) item.SaveBattery = choices.SaveBattery;
             }
         }
-        if (!found) return Error(Format("no Ring device {} in accounts.json", key));
+        if (!found) return Errorf("no Ring device {} in accounts.json", key);
         return {};
     });
 }
@@ -144,12 +144,12 @@ struct remoteCamera {
     }
 };
 
-Result<remoteCamera> reachCamera(const Home& home, const std::string& key) {
-    TRY(auto saved, Accounts.Load(home));
+Result<remoteCamera> reachCamera(const World& world, const std::string& key) {
+    TRY(auto saved, Accounts.Load(world));
     const auto [account, item] = findItem(saved, key);
     const auto id = item != nullptr && item->IsCamera() ? item->Number() : std::nullopt;
     if (!id) return Error("no Ring camera " + key);
-    TRY(auto client, SharedClient(home, account->Email));
+    TRY(auto client, SharedClient(world, account->Email));
     return remoteCamera{std::move(client), *id};
 }
 
@@ -171,9 +171,9 @@ bool asksFor(const cards::CameraValues& values, const std::string& key, bool on)
 }
 
 // Reads the camera; with `values` it then writes what they ask for, and reads it again.
-Result<CameraAnswer> exchange(const Context& context, const Home& home, const std::string& key,
+Result<CameraAnswer> exchange(const Context& context, const World& world, const std::string& key,
                               const cards::CameraValues* values) {
-    TRY(const auto camera, reachCamera(home, key));
+    TRY(const auto camera, reachCamera(world, key));
     TRY(const auto before, camera.Read(context));
     CameraAnswer answer{.Settings = settingsOf(before)};
     if (values == nullptr) return answer;
@@ -208,22 +208,22 @@ CameraAnswer answerOf(const Result<CameraAnswer>& outcome) {
 
 }  // namespace
 
-cards::DeviceSettings devicePages(const Home& home) {
+cards::DeviceSettings devicePages(const World& world) {
     return {
-        .List = [home] { return listDevices(home); },
-        .Page = [home](const std::string& key) { return pageOf(home, key); },
+        .List = [world] { return listDevices(world); },
+        .Page = [world](const std::string& key) { return pageOf(world, key); },
         .Save =
-            [home](const std::string& key, const json::Value& values) {
-                return save(home, key, driver::ChoicesOf(values));
+            [world](const std::string& key, const json::Value& values) {
+                return save(world, key, driver::ChoicesOf(values));
             },
         .CameraRead =
-            [home](const Context& context, const std::string& key) {
-                return answerOf(exchange(context, home, key, nullptr));
+            [world](const Context& context, const std::string& key) {
+                return answerOf(exchange(context, world, key, nullptr));
             },
         .CameraWrite =
-            [home](const Context& context, const std::string& key,
-                   const cards::CameraValues& values) {
-                return answerOf(exchange(context, home, key, &values));
+            [world](const Context& context, const std::string& key,
+                    const cards::CameraValues& values) {
+                return answerOf(exchange(context, world, key, &values));
             },
     };
 }

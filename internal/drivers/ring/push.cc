@@ -77,9 +77,9 @@ bool PushFilter::Passes(const PushEvent& event, MonoTime now) {
     return event.DingID.empty() || seen.insert_or_assign({event.What, event.DingID}, now).second;
 }
 
-Push::Push(driver::Home home, const Account& account, Client& client, std::set<int64_t> devices,
+Push::Push(driver::World world, const Account& account, Client& client, std::set<int64_t> devices,
            std::function<void(const PushEvent&)> on)
-    : home(std::move(home)),
+    : world(std::move(world)),
       email(account.Email),
       client(client),
       devices(std::move(devices)),
@@ -131,7 +131,7 @@ Error Push::receive(const Context& context) {
         .Retrying = [&](const Error& why, Duration) { failures.Failed(why); },
     };
     // Its requests are rare, so no connection is kept.
-    return push::Receive(context, *home.NewClient({.KeepIdle = 0s}), receiverOptions(held()),
+    return push::Receive(context, *world.NewClient({.KeepIdle = 0s}), receiverOptions(held()),
                          handlers);
 }
 
@@ -140,7 +140,7 @@ void Push::save(const push::Credentials& fresh) {
         const MutexLock lock(mutex);
         credentials = fresh;
     }
-    const auto saved = UpdateAccount(home, email, [&](Account& account) -> Result<void> {
+    const auto saved = UpdateAccount(world, email, [&](Account& account) -> Result<void> {
         account.FCM = fresh;
         return {};
     });

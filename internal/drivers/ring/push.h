@@ -41,7 +41,7 @@ private:
 class Push {
 public:
     // `client` must outlive it. `on` is called on the thread of Run.
-    Push(driver::Home home, const Account& account, Client& client, std::set<int64_t> devices,
+    Push(driver::World world, const Account& account, Client& client, std::set<int64_t> devices,
          std::function<void(const PushEvent&)> on);
     ~Push();
 
@@ -61,12 +61,12 @@ private:
     void renewSessions(const Context& context);
     std::optional<push::Credentials> held() const;
     std::string token() const { return held().value_or(push::Credentials()).Token; }
-    void log(const std::string& line) const { home.Logf("ring push: " + line); }
+    void log(const std::string& line) const { world.Logf("ring push: " + line); }
     driver::FailureLog failuresOf(const Context& context, const std::string& what) const {
-        return {context.Time(), "ring push" + what, home.Logf};
+        return {context.Time(), "ring push" + what, world.Logf};
     }
 
-    const driver::Home home;
+    const driver::World world;
     const std::string email;
     Client& client;
     const std::set<int64_t> devices;

@@ -13,9 +13,9 @@ bool same(const Account& saved, const Account& checked) {
     return net::MAC(Trim(saved.MAC)) == checked.MAC;
 }
 
-Result<void> saveCredentials(const driver::Home& home, const Account& account,
+Result<void> saveCredentials(const driver::World& world, const Account& account,
                              const Credentials& news) {
-    return Accounts.Update(home, [&](std::vector<Account>& list) -> Result<void> {
+    return Accounts.Update(world, [&](std::vector<Account>& list) -> Result<void> {
         for (auto& saved : list) {
             if (!same(saved, account)) continue;
             if (!news.Token.empty()) saved.Credentials.Token = news.Token;
@@ -53,21 +53,21 @@ Result<Account> Check(Account account) {
     return account;
 }
 
-Result<Account> Link(const driver::Home& home, const Account& typed) {
+Result<Account> Link(const driver::World& world, const Account& typed) {
     TRY(const auto checked, Check(typed));
     return Accounts.Put(
-        home, checked, [&](const Account& saved) { return same(saved, checked); },
+        world, checked, [&](const Account& saved) { return same(saved, checked); },
         [](Account& fresh, const Account& saved) {
             fresh.Credentials.Token = saved.Credentials.Token;
             if (fresh.Name.empty()) fresh.Name = saved.Name;
         });
 }
 
-Remote RemoteOf(const driver::Home& home, const Account& account) {
-    const auto save = [home, account](const Credentials& news) {
-        if (const auto saved = saveCredentials(home, account, news); !saved) {
-            home.Logf(Format("samsungtv {}: can't save the TV's token: {}", account.Label(),
-                             saved.error()));
+Remote RemoteOf(const driver::World& world, const Account& account) {
+    const auto save = [world, account](const Credentials& news) {
+        if (const auto saved = saveCredentials(world, account, news); !saved) {
+            world.Logf("samsungtv {}: can't save the TV's token: {}", account.Label(),
+                       saved.error());
         }
     };
     return {account.IP, account.Credentials, save};

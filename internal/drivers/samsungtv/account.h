@@ -25,9 +25,9 @@ Result<Account> Check(Account account);
 
 // Saves the TV without asking it, and gives it as it was saved. One that was saved before keeps its
 // token and, without a new one, its name, and loses its pin.
-Result<Account> Link(const driver::Home& home, const Account& typed);
+Result<Account> Link(const driver::World& world, const Account& typed);
 
 // The remote of a saved TV. It saves every new token or pin, and logs when it can't.
-Remote RemoteOf(const driver::Home& home, const Account& account);
+Remote RemoteOf(const driver::World& world, const Account& account);
 
 }  // namespace tarnwel::samsungtv

@@ -6,12 +6,12 @@ namespace tarnwel::samsungtv {
 namespace {
 
 // The TV stays saved whatever it answers.
-Result<cards::StepResult> submit(const Context& context, const driver::Home& home,
+Result<cards::StepResult> submit(const Context& context, const driver::World& world,
                                  const cards::Submitted& form) {
     const Account typed{.Name = form.Get("name"), .IP = form.Get("ip"), .MAC = form.Get("mac")};
-    TRY(const auto saved, Link(home, typed));
+    TRY(const auto saved, Link(world, typed));
     cards::StepResult result{.Found = {saved.Label()}};
-    if (const auto allowed = RemoteOf(home, saved).Knock(context); !allowed) {
+    if (const auto allowed = RemoteOf(world, saved).Knock(context); !allowed) {
         if (Is(allowed.error(), ErrNotAllowed)) return allowed.error();
         result.Note =
             "The TV didn't answer, so it will ask to allow the Tarnwel Helper the first time the "
@@ -24,7 +24,7 @@ std::string count(const std::vector<Account>& saved) { return Plural(saved.size(
 
 }  // namespace
 
-std::vector<cards::Integration> makeCards(const driver::Home& home) {
+std::vector<cards::Integration> makeCards(const driver::World& world) {
     return {{
         .ID = "samsungtv",
         .Name = "Samsung TV",
@@ -46,9 +46,9 @@ std::vector<cards::Integration> makeCards(const driver::Home& home) {
                          "connected (wired or Wi-Fi)."},
                 {.Name = "name", .Label = "Name", .Optional = true},
             },
-        .Submit = [home](const Context& context, int, const cards::Submitted& form,
-                         cards::Carried&) { return submit(context, home, form); },
-        .Status = Accounts.Status(home, count, "Adding the same TV again updates it."),
+        .Submit = [world](const Context& context, int, const cards::Submitted& form,
+                          cards::Carried&) { return submit(context, world, form); },
+        .Status = Accounts.Status(world, count, "Adding the same TV again updates it."),
     }};
 }
 

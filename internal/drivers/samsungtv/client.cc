@@ -136,8 +136,7 @@ Result<Status> ReadStatus(const Context& context, http::Client& web, std::string
 Result<void> Wake(std::string_view mac) {
     const auto address = driver::HardwareAddress::Parse(mac);
     if (!address) {
-        return Error(
-            Format("samsungtv: {} isn't a MAC address like aa:bb:cc:dd:ee:ff", Quote(mac)));
+        return Errorf("samsungtv: {} isn't a MAC address like aa:bb:cc:dd:ee:ff", Quote(mac));
     }
     const auto packet = driver::MagicPacket(*address);
     for (int i = 0; i < wakePackets; i++) {

@@ -51,14 +51,14 @@ hap::ServicePtr newInputSource() {
 
 }  // namespace
 
-Device::Device(Context life, const driver::Home& home, Account checked,
+Device::Device(Context life, const driver::World& world, Account checked,
                std::vector<std::string> others)
     : life(std::move(life)),
-      logf(home.Logf),
+      logf(world.Logf),
       account(std::move(checked)),
       others(std::move(others)),
-      web(home.NewClient(WebOptions())),
-      remote(RemoteOf(home, account)),
+      web(world.NewClient(WebOptions())),
+      remote(RemoteOf(world, account)),
       poller(this->life.Time(), pollPeriod, settleTime),
       power(this->life, poller, hap::Active(),
             {.Wake = [this] { return wake(); }, .TurnOff = [this] { return turnOff(); }}) {}
@@ -103,7 +103,7 @@ hap::ServicePtr Device::newSpeaker() {
 
 Result<void> Device::wake() {
     auto sent = Wake(account.MAC);
-    if (!sent) logf(Format("samsungtv {}: {}", account.Label(), sent.error()));
+    if (!sent) logf("samsungtv {}: {}", account.Label(), sent.error());
     return sent;
 }
 
@@ -127,7 +127,7 @@ Result<bool> Device::isOn(const Context& context) {
 
 Result<void> Device::press(std::string_view key) {
     if (const auto pressed = remote.Press(life, key); !pressed) {
-        logf(Format("samsungtv {}: {}: {}", account.Label(), key, pressed.error()));
+        logf("samsungtv {}: {}: {}", account.Label(), key, pressed.error());
         return Wrap("samsungtv", pressed.error());
     }
     Report({});

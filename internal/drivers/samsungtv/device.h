@@ -18,7 +18,7 @@ class Device {
 public:
     // `checked` has passed Check. `others` are the addresses of all other saved TVs. Writes end
     // with `life`.
-    Device(Context life, const driver::Home& home, Account checked,
+    Device(Context life, const driver::World& world, Account checked,
            std::vector<std::string> others);
 
     Result<hap::AccessoryPtr> Build(hap::IDSource& ids);  // once, before Run

@@ -15,7 +15,7 @@ Result<driver::Running> start(const driver::Env& env) {
     for (const auto& entry : saved) {
         const auto account = Check(entry);
         if (!account) {
-            env.Logf(Format("samsungtv: skipping {}: {}", entry.Label(), account.error()));
+            env.Logf("samsungtv: skipping {}: {}", entry.Label(), account.error());
             continue;
         }
         std::vector<std::string> others;

@@ -164,19 +164,19 @@ std::string nameOr(std::string_view name, std::string_view other) {
     return std::string(TrimUtf8(name).empty() ? other : name);
 }
 
-Result<void> saveToken(const driver::Home& home, int64_t userID, const Token& token) {
-    return Accounts.Update(home, [&](std::vector<Account>& saved) -> Result<void> {
+Result<void> saveToken(const driver::World& world, int64_t userID, const Token& token) {
+    return Accounts.Update(world, [&](std::vector<Account>& saved) -> Result<void> {
         const auto account = std::ranges::find(saved, userID, &Account::UserID);
         if (account == saved.end()) {
-            return Error(Format("no SimpliSafe account {} in accounts.json", userID));
+            return Errorf("no SimpliSafe account {} in accounts.json", userID);
         }
         account->Token = token;
         return {};
     });
 }
 
-Token savedToken(const driver::Home& home, int64_t userID) {
-    for (const auto& account : Accounts.Load(home).value_or(std::vector<Account>())) {
+Token savedToken(const driver::World& world, int64_t userID) {
+    for (const auto& account : Accounts.Load(world).value_or(std::vector<Account>())) {
         if (account.UserID == userID) return account.Token;
     }
     return {};
@@ -203,8 +203,7 @@ Result<Control> ControlMode(std::string_view word) {
     if (word.empty() || word == "control") return Control::Full;
     if (word == "arm-only") return Control::ArmOnly;
     if (word == "read-only") return Control::ReadOnly;
-    return Error(
-        Format("simplisafe: control {}: want control, arm-only or read-only", Quote(word)));
+    return Errorf("simplisafe: control {}: want control, arm-only or read-only", Quote(word));
 }
 
 std::string SavedSensor::Label() const { return nameOr(Name, KindName(Type)); }
@@ -257,39 +256,39 @@ void Describe(json::Fields& fields, Account& account) {
     fields("systems", account.Systems, json::OmitEmpty);
 }
 
-std::unique_ptr<Client> Resume(const Context& life, const driver::Home& home,
+std::unique_ptr<Client> Resume(const Context& life, const driver::World& world,
                                const Account& account) {
     // The client calls these functions one at a time.
     const auto tokens = std::make_shared<driver::OwnTokens>(account.Token.Refresh);
-    const auto save = [home, userID = account.UserID, tokens](const Token& token) {
-        const auto saved = saveToken(home, userID, token);
+    const auto save = [world, userID = account.UserID, tokens](const Token& token) {
+        const auto saved = saveToken(world, userID, token);
         if (saved) return tokens->Saved(token.Refresh);
-        home.Logf(Format("simplisafe: {}", saved.error()));
-        home.Shared.Of<driver::Unsaved>()->Put(
+        world.Logf("simplisafe: {}", saved.error());
+        world.Shared.Of<driver::Unsaved>()->Put(
             {std::string(Accounts.Key), tokens->Latest(), token.Refresh});
         tokens->NotSaved(token.Refresh);
     };
-    const auto load = [home, userID = account.UserID, tokens]() -> Token {
-        auto saved = savedToken(home, userID);
+    const auto load = [world, userID = account.UserID, tokens]() -> Token {
+        auto saved = savedToken(world, userID);
         if (tokens->Has(saved.Refresh)) return {};  // nobody has signed in again
         if (!saved.Refresh.empty()) tokens->Saved(saved.Refresh);
         return saved;
     };
-    return std::make_unique<Client>(life, home.NewClient({}), account.Token,
+    return std::make_unique<Client>(life, world.NewClient({}), account.Token,
                                     Client::Keeper{save, load});
 }
 
-Result<Account> Link(const Context& context, const driver::Home& home, const SignedIn& signedIn,
+Result<Account> Link(const Context& context, const driver::World& world, const SignedIn& signedIn,
                      const Say& say) {
-    Client client(context, home.NewClient({}));
+    Client client(context, world.NewClient({}));
     TRY(signIn(context, client, signedIn));
     TRY(auto found, findSystems(context, client, say));
-    TRY(const auto users, Accounts.Load(home));
+    TRY(const auto users, Accounts.Load(world));
     keepChoicesOf(users, found.systems);
 
     const auto token = client.Token();
     return Accounts.Put(
-        home,
+        world,
         {.UserID = token.UserID,
          .Token = token,
          .Control = signedIn.Control,

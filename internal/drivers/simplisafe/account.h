@@ -74,7 +74,7 @@ void Describe(json::Fields& fields, Account& account);
 inline constexpr driver::SavedList<Account> Accounts{"simplisafe"};
 
 // A client that saves each new token.
-std::unique_ptr<Client> Resume(const Context& life, const driver::Home& home,
+std::unique_ptr<Client> Resume(const Context& life, const driver::World& world,
                                const Account& account);
 
 // What a person brings back from SimpliSafe's page, and what was kept meanwhile.
@@ -86,7 +86,7 @@ struct SignedIn {
 
 // Finishes a sign-in and saves the user's systems, with the choices that he made before. `say` gets
 // a line for each thing that is found.
-Result<Account> Link(const Context& context, const driver::Home& home, const SignedIn& signedIn,
+Result<Account> Link(const Context& context, const driver::World& world, const SignedIn& signedIn,
                      const std::function<void(const std::string&)>& say);
 
 }  // namespace tarnwel::simplisafe

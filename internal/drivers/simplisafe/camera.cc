@@ -86,7 +86,7 @@ Result<CameraSource::road> CameraSource::ready() const {
 Result<View> CameraSource::overFLV(const Context& context, hapcam::Sink sink) {
     if (const auto woken = api::WakeCameras(context, system.Cloud, system.Saved.SID); !woken) {
         if (RateLimited(woken.error()) || context.Ended()) return woken.error();
-        logf(Format("{}: waking the cameras: {}", Name, woken.error()));
+        logf("{}: waking the cameras: {}", Name, woken.error());
     }
     const int width = sink.Width > 0 ? sink.Width : usualWidth;
     TRY(auto body, api::OpenFLV(context, system.Cloud, UUID, width));

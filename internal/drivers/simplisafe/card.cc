@@ -34,12 +34,12 @@ Result<cards::StepResult> begin(const cards::Submitted& form, cards::Carried& ca
     };
 }
 
-Result<cards::StepResult> finish(const Context& context, const driver::Home& home,
+Result<cards::StepResult> finish(const Context& context, const driver::World& world,
                                  const cards::Submitted& form, cards::Carried& carried) {
     const SignedIn signedIn{.Pasted = form.Get("pasted"),
                             .Verifier = carried["verifier"],
                             .Control = carried["control"]};
-    TRY(const auto saved, Link(context, home, signedIn, [](const std::string&) {}));
+    TRY(const auto saved, Link(context, world, signedIn, [](const std::string&) {}));
     cards::StepResult result;
     for (const auto& system : saved.Systems) {
         result.Found.push_back(system.Name + " (alarm)");
@@ -63,9 +63,9 @@ std::string count(const std::vector<Account>& saved) {
 }
 
 // Begins with what is saved. Where several accounts differ, with the most careful.
-cards::AddField controlField(const driver::Home& home) {
+cards::AddField controlField(const driver::World& world) {
     auto mode = Control::Full;
-    for (const auto& account : Accounts.Load(home).value_or(std::vector<Account>())) {
+    for (const auto& account : Accounts.Load(world).value_or(std::vector<Account>())) {
         mode = std::max(mode, ControlMode(account.Control).value_or(Control::ReadOnly));
     }
     constexpr const char* words[] = {"control", "arm-only", "read-only"};
@@ -83,7 +83,7 @@ cards::AddField controlField(const driver::Home& home) {
 
 }  // namespace
 
-std::vector<cards::Integration> makeCards(const driver::Home& home) {
+std::vector<cards::Integration> makeCards(const driver::World& world) {
     return {{
         .ID = "simplisafe",
         .Name = "SimpliSafe",
@@ -92,13 +92,13 @@ std::vector<cards::Integration> makeCards(const driver::Home& home) {
         .Action = "Start signing in",
         .Icon = cards::Icon::Alarm,
         .Drivers = {"simplisafe"},
-        .Form = [home] { return std::vector{controlField(home)}; },
+        .Form = [world] { return std::vector{controlField(world)}; },
         .Submit =
-            [home](const Context& context, int step, const cards::Submitted& form,
-                   cards::Carried& carried) {
-                return step == 0 ? begin(form, carried) : finish(context, home, form, carried);
+            [world](const Context& context, int step, const cards::Submitted& form,
+                    cards::Carried& carried) {
+                return step == 0 ? begin(form, carried) : finish(context, world, form, carried);
             },
-        .Status = Accounts.Status(home, count, driver::LinkedNote),
+        .Status = Accounts.Status(world, count, driver::LinkedNote),
     }};
 }
 

@@ -68,7 +68,7 @@ public:
         oneMember<T> reply{.name = name};
         TRY(decode(request.Operation, body, reply));
         if (reply.value) return *std::move(reply.value);
-        return Failed(request.Operation, Error(Format("no {} in the reply", name)));
+        return Failed(request.Operation, Errorf("no {} in the reply", name));
     }
     // A reply that may go on for ever. The context counts until it has begun.
     Result<std::unique_ptr<Stream>> Open(const Context& context, std::string_view operation,

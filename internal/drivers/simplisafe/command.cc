@@ -12,7 +12,7 @@ namespace tarnwel::simplisafe {
 namespace {
 
 using driver::Call;
-using driver::Home;
+using driver::World;
 
 constexpr Duration linkTimeout = std::chrono::seconds(60);
 
@@ -24,7 +24,7 @@ std::string pastePrompt() {
         callback.substr(0, callback.find(':')));
 }
 
-Result<void> add(const Call& call, const Home& home, const std::string& control) {
+Result<void> add(const Call& call, const World& world, const std::string& control) {
     TRY(ControlMode(control));
     const auto signIn = StartSignIn();
     call.Say(Format("Open this in Chrome, Edge or Firefox on a computer and sign in:\n\n{}\n",
@@ -32,7 +32,7 @@ Result<void> add(const Call& call, const Home& home, const std::string& control)
     TRY(const auto pasted, call.Console.ReadLine(call.Ctx, pastePrompt()));
 
     const SignedIn signedIn{.Pasted = pasted, .Verifier = signIn.Verifier, .Control = control};
-    TRY(const auto saved, Link(Scope(call.Ctx, linkTimeout), home, signedIn,
+    TRY(const auto saved, Link(Scope(call.Ctx, linkTimeout), world, signedIn,
                                [&](const std::string& line) { call.Say(line); }));
     call.Say(Format(
         "saved {} SimpliSafe systems ({}); restart tarnwel-server -bridge to show them in Home",
@@ -59,7 +59,7 @@ Result<void> runCommand(const Call& call) {
         .Name = "simplisafe",
         .Options = {{"control", &control,
                      "with add: what Home may do: control (default), arm-only or read-only"}},
-        .Verbs = {{"add", [&](const Home& home) { return add(call, home, control); }},
+        .Verbs = {{"add", [&](const World& world) { return add(call, world, control); }},
                   driver::ListVerb(call, Accounts, show)},
         .NoVerb = "simplisafe add or simplisafe list",
         .Unknown =

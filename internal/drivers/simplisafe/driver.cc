@@ -21,7 +21,7 @@ constexpr Duration pictureTimeout = std::chrono::seconds(15);
 
 Control controlOf(const Account& account, const Logf& logf) {
     const auto control = ControlMode(account.Control);
-    if (!control) logf(Format("{}; using read-only", control.error()));
+    if (!control) logf("{}; using read-only", control.error());
     return control.value_or(Control::ReadOnly);
 }
 
@@ -42,7 +42,7 @@ void startCamera(const Env& env, Running& running, System& system, const SavedCa
             return made;
         });
     if (!published) {
-        return env.Logf(Format("simplisafe camera {}: {}", OneLine(saved.UUID), published.error()));
+        return env.Logf("simplisafe camera {}: {}", OneLine(saved.UUID), published.error());
     }
     system.Watch(saved.UUID, *camera);
 }

@@ -10,7 +10,7 @@ driver::Driver Driver();
 // The inside.
 
 Result<void> runCommand(const driver::Call& call);
-std::vector<cards::Integration> makeCards(const driver::Home& home);
-cards::DeviceSettings makePages(const driver::Home& home);
+std::vector<cards::Integration> makeCards(const driver::World& world);
+cards::DeviceSettings makePages(const driver::World& world);
 
 }  // namespace tarnwel::simplisafe

@@ -39,7 +39,7 @@ struct Driving : testing::Test {
             R"({"simplisafe":[{"user_id":7,"token":{"refresh_token":"r0"},"control":")" + control +
             R"(","systems":)" + chosen + "}]}");
     }
-    Account saved() const { return Accounts.Load(home.Home).value().at(0); }
+    Account saved() const { return Accounts.Load(home.World).value().at(0); }
 
     kit::DriverHome home{Driver()};
 };
@@ -80,7 +80,7 @@ TEST_F(Driving, ANewSignInKeepsWhatWasChosen) {
 TEST_F(Driving, ASecondUserOfTheSystemKeepsWhatTheFirstHasHidden) {
     home.SetAccounts(R"({"simplisafe":[{"user_id":9,"systems":)" + chosen + "}]}");
     home.Run({"add"}, pasted);
-    EXPECT_EQ(json::Encode(Accounts.Load(home.Home).value().at(1).Systems), chosen);
+    EXPECT_EQ(json::Encode(Accounts.Load(home.World).value().at(1).Systems), chosen);
 }
 
 TEST_F(Driving, AnAnswerWithoutTheListDeletesNothing) {
@@ -117,7 +117,7 @@ TEST_F(Driving, AnAnswerWithoutTheListDeletesNothing) {
 TEST_F(Driving, ATokenThatCouldNotBeSavedIsNotGivenUpForAnOlderOne) {
     const auto root = Context::Root(home.Clock);
     save("control");
-    const auto client = Resume(root, home.Home, saved());
+    const auto client = Resume(root, home.World, saved());
     const auto whole = home.AccountsText();
     home.SetAccounts(whole + ",");
     EXPECT_TRUE(api::Sensors(root, *client, 5));
@@ -159,7 +159,7 @@ TEST_F(Driving, TheCardAsksAgainAfterAFailure) {
 
 TEST_F(Driving, Pages) {
     save("arm-only");
-    const auto pages = home.Row.Devices(home.Home);
+    const auto pages = home.Row.Devices(home.World);
     std::string text;
     for (const auto& ref : pages.List()) {
         const auto page = pages.Page(ref.Key).value();

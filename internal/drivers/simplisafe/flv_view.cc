@@ -68,12 +68,10 @@ transcode::LiveSoundOptions flvView::soundOptions() const {
         .FFmpegFailed =
             [this](const Error& why) {
                 if (life.Ended()) return;
-                logf(Format(
-                    "ffmpeg stopped making the live view's sound ({}); making it without ffmpeg",
-                    why));
+                logf("ffmpeg stopped making the live view's sound ({}); making it without ffmpeg",
+                     why);
             },
-        .Failed =
-            [this](const Error& why) { logf(Format("no sound in this live view ({})", why)); },
+        .Failed = [this](const Error& why) { logf("no sound in this live view ({})", why); },
     };
 }
 
@@ -82,7 +80,7 @@ void flvView::read() {
         const auto frame = demuxer.Next();
         if (!frame) {
             const bool inOrder = life.Ended() || Is(frame.error(), ErrEnd);
-            if (!inOrder) logf(Format("live view ended: {}", frame.error()));
+            if (!inOrder) logf("live view ended: {}", frame.error());
             life.Cancel(frame.error());
         } else if (frame->Video) {
             sendPicture(*frame);

@@ -75,15 +75,15 @@ void describeCamera(cards::DevicePage& page, const device& shown) {
                          camera.Battery ? batteryHelp : "");
 }
 
-std::vector<cards::DeviceRef> list(const driver::Home& home) {
-    auto saved = Accounts.Load(home).value_or(std::vector<Account>());
+std::vector<cards::DeviceRef> list(const driver::World& world) {
+    auto saved = Accounts.Load(world).value_or(std::vector<Account>());
     std::vector<cards::DeviceRef> refs;
     for (const auto& one : devicesOf(saved)) refs.push_back(one.ref);
     return refs;
 }
 
-std::optional<cards::DevicePage> pageOf(const driver::Home& home, const std::string& key) {
-    auto saved = Accounts.Load(home).value_or(std::vector<Account>());
+std::optional<cards::DevicePage> pageOf(const driver::World& world, const std::string& key) {
+    auto saved = Accounts.Load(world).value_or(std::vector<Account>());
     for (const auto& one : devicesOf(saved)) {
         if (one.ref.Key != key) continue;
         cards::DevicePage page{.Name = one.ref.Name, .Maker = Maker, .Add = "simplisafe"};
@@ -111,23 +111,22 @@ Result<void> choose(std::vector<Account>& saved, const std::string& key, driver:
             one.camera->Hidden = choices.Hidden;
             one.camera->SaveBattery = choices.SaveBattery && one.camera->Battery;
         } else {
-            return Error(
-                Format("the SimpliSafe alarm {} has no choices to save", one.system->Serial));
+            return Errorf("the SimpliSafe alarm {} has no choices to save", one.system->Serial);
         }
     }
-    if (!found) return Error(Format("no SimpliSafe device {} in accounts.json", key));
+    if (!found) return Errorf("no SimpliSafe device {} in accounts.json", key);
     return {};
 }
 
 }  // namespace
 
-cards::DeviceSettings makePages(const driver::Home& home) {
+cards::DeviceSettings makePages(const driver::World& world) {
     return {
-        .List = [home] { return list(home); },
-        .Page = [home](const std::string& key) { return pageOf(home, key); },
+        .List = [world] { return list(world); },
+        .Page = [world](const std::string& key) { return pageOf(world, key); },
         .Save =
-            [home](const std::string& key, const json::Value& values) {
-                return Accounts.Update(home, [&](std::vector<Account>& saved) {
+            [world](const std::string& key, const json::Value& values) {
+                return Accounts.Update(world, [&](std::vector<Account>& saved) {
                     return choose(saved, key, driver::ChoicesOf(values));
                 });
             },

@@ -360,7 +360,7 @@ Sensor* System::find(const std::string& serial) const {
 }
 
 void System::log(const std::string& line) const {
-    logf(Format("simplisafe {}: {}", OneLine(Saved.Serial), line));
+    logf("simplisafe {}: {}", OneLine(Saved.Serial), line);
 }
 
 }  // namespace tarnwel::simplisafe

@@ -72,15 +72,15 @@ void Describe(json::Fields& fields, Account& account) {
     fields("players", account.Players);
 }
 
-Result<Account> Link(const Context& context, const driver::Home& home, std::string_view host) {
+Result<Account> Link(const Context& context, const driver::World& world, std::string_view host) {
     TRY(const auto address, driver::CheckHost(host, "type a Sonos speaker's IP address"));
-    const auto web = NewWebClient(home);
+    const auto web = NewWebClient(world);
     const auto asked = Client(*web, address).Describe(context);
     if (!asked) return Error("no Sonos speaker answers at " + address, asked.error());
 
     Account account{.ID = asked->ID, .Host = address};
     TRY(account.Players, discoverRooms(context, *web, address));
-    TRY(Accounts.Update(home, [&](std::vector<Account>& saved) -> Result<void> {
+    TRY(Accounts.Update(world, [&](std::vector<Account>& saved) -> Result<void> {
         account = Merge(saved, account);
         return {};
     }));

@@ -36,7 +36,7 @@ void Describe(json::Fields& fields, Account& account);
 inline constexpr driver::SavedList<Account> Accounts{"sonos"};
 
 // Saves the household of the player at a typed address, and gives it as it was saved. See Merge.
-Result<Account> Link(const Context& context, const driver::Home& home, std::string_view host);
+Result<Account> Link(const Context& context, const driver::World& world, std::string_view host);
 
 // Puts a household that was just found, with the id of the player that was asked, among the saved.
 // It replaces the one that lists that player, or else any of its players, and keeps that one's id

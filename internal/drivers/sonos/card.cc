@@ -5,9 +5,9 @@
 namespace tarnwel::sonos {
 namespace {
 
-Result<cards::StepResult> submit(const Context& context, const driver::Home& home,
+Result<cards::StepResult> submit(const Context& context, const driver::World& world,
                                  const cards::Submitted& form) {
-    TRY(const auto saved, Link(context, home, form.Get("host")));
+    TRY(const auto saved, Link(context, world, form.Get("host")));
     cards::StepResult result;
     for (const auto& player : saved.Players) result.Found.push_back(player.Name() + " (Sonos)");
     return result;
@@ -21,7 +21,7 @@ std::string count(const std::vector<Account>& saved) {
 
 }  // namespace
 
-std::vector<cards::Integration> makeCards(const driver::Home& home) {
+std::vector<cards::Integration> makeCards(const driver::World& world) {
     return {{
         .ID = "sonos",
         .Name = "Sonos",
@@ -32,9 +32,9 @@ std::vector<cards::Integration> makeCards(const driver::Home& home) {
         .Local = true,
         .Drivers = {"sonos"},
         .Fields = {{.Name = "host", .Label = "IP address"}},
-        .Submit = [home](const Context& context, int, const cards::Submitted& form,
-                         cards::Carried&) { return submit(context, home, form); },
-        .Status = Accounts.Status(home, count, "Adding one again finds new rooms and addresses."),
+        .Submit = [world](const Context& context, int, const cards::Submitted& form,
+                          cards::Carried&) { return submit(context, world, form); },
+        .Status = Accounts.Status(world, count, "Adding one again finds new rooms and addresses."),
     }};
 }
 

@@ -27,8 +27,8 @@ const Client::service Client::rendering{"/MediaRenderer/RenderingControl/Control
 const Client::service Client::topology{"/ZoneGroupTopology/Control",
                                        "urn:schemas-upnp-org:service:ZoneGroupTopology:1"};
 
-std::unique_ptr<http::Client> NewWebClient(const driver::Home& home) {
-    return home.NewClient({.Limit = RequestTimeout});
+std::unique_ptr<http::Client> NewWebClient(const driver::World& world) {
+    return world.NewClient({.Limit = RequestTimeout});
 }
 
 Result<Description> Client::Describe(const Context& context) const {
@@ -100,7 +100,7 @@ Result<Leaves> Client::call(const Context& context, const service& at, std::stri
     if (const auto code = FaultCode(response.Body)) {
         return Error(Format("sonos: upnp error {}", *code), std::make_shared<UPnPError>(*code));
     }
-    return Error(Format("sonos: {}: {}", action, response.StatusText()));
+    return Errorf("sonos: {}: {}", action, response.StatusText());
 }
 
 Result<http::Response> Client::fetch(const Context& context, std::string_view path,

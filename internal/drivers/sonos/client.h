@@ -4,7 +4,7 @@
 #include <string>
 #include <vector>
 
-#include "internal/driver/home.h"
+#include "internal/driver/world.h"
 #include "internal/drivers/sonos/document.h"
 #include "platform/http/client.h"
 
@@ -12,7 +12,7 @@ namespace tarnwel::sonos {
 
 inline constexpr Duration RequestTimeout = std::chrono::seconds(5);
 
-std::unique_ptr<http::Client> NewWebClient(const driver::Home& home);  // with that limit
+std::unique_ptr<http::Client> NewWebClient(const driver::World& world);  // with that limit
 
 // The code of a SOAP fault. Found with As.
 struct UPnPError : ErrorFields {

@@ -8,12 +8,12 @@ namespace tarnwel::sonos {
 namespace {
 
 using driver::Call;
-using driver::Home;
+using driver::World;
 
 constexpr auto addTimeout = std::chrono::seconds(30);
 
-Result<void> add(const Call& call, const Home& home, std::string_view host) {
-    TRY(const auto saved, Link(Scope(call.Ctx, addTimeout), home, host));
+Result<void> add(const Call& call, const World& world, std::string_view host) {
+    TRY(const auto saved, Link(Scope(call.Ctx, addTimeout), world, host));
     call.Say(Format("saved {} from {}; restart the helper to bring it into Home", saved.Label(),
                     saved.Host));
     return {};
@@ -35,7 +35,7 @@ Result<void> runCommand(const Call& call) {
         .Options = {{"host", &host, "with add: any Sonos speaker's IP address"}},
         .Verbs =
             {
-                {"add", [&](const Home& home) { return add(call, home, host); }},
+                {"add", [&](const World& world) { return add(call, world, host); }},
                 driver::ListVerb(call, Accounts, show),
             },
         .NoVerb = "sonos add or sonos list",

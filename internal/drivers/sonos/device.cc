@@ -109,7 +109,7 @@ Result<void> Device::write(const std::string& what, const Topology::Place& to,
     auto done =
         common.Ask(limited, to, [&](const Client& client) { return make(limited, client); });
     writesEnded++;
-    if (!done) common.Logf(Format("sonos {}: {}: {}", player.Room, what, done.error()));
+    if (!done) common.Logf("sonos {}: {}: {}", player.Room, what, done.error());
     return done;
 }
 
@@ -120,7 +120,7 @@ Result<void> Device::Poll(const Context& context) {
     const auto change = misses.Count(outcome.has_value());
     ShowReachability();
     if (change == driver::Misses::Change::Down) {
-        common.Logf(Format("sonos {}: {}", player.Room, outcome.error()));
+        common.Logf("sonos {}: {}", player.Room, outcome.error());
     }
     if (!outcome) return Wrap("sonos " + player.Room, outcome.error());
     return {};
@@ -154,7 +154,7 @@ Household::Household(const driver::Env& env, const Account& account)
         if (auto device = Device::New(common, player, env.IDs)) {
             devices.push_back(*std::move(device));
         } else {
-            env.Logf(Format("sonos {}: {}; skipped", player.Room, device.error()));
+            env.Logf("sonos {}: {}; skipped", player.Room, device.error());
         }
     }
 }

@@ -10,6 +10,6 @@ driver::Driver Driver();
 // The inside.
 
 Result<void> runCommand(const driver::Call& call);
-std::vector<cards::Integration> makeCards(const driver::Home& home);
+std::vector<cards::Integration> makeCards(const driver::World& world);
 
 }  // namespace tarnwel::sonos

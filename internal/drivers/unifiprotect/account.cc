@@ -29,8 +29,8 @@ Result<std::string> checkAddress(std::string_view typed) {
     return net::JoinHostPort(host, parts->Port);
 }
 
-Result<std::string> savedPin(const driver::Home& home, const std::string& address) {
-    TRY(const auto saved, Accounts.Load(home));
+Result<std::string> savedPin(const driver::World& world, const std::string& address) {
+    TRY(const auto saved, Accounts.Load(world));
     std::string pin;
     for (const auto& account : saved) {
         if (SameIgnoringCase(account.Address, address)) pin = account.Pin;
@@ -95,16 +95,16 @@ void Describe(json::Fields& fields, Account& account) {
     fields("cameras", account.Cameras, json::OmitEmpty);
 }
 
-Result<Account> Link(const Context& context, const driver::Home& home, const Access& typed,
+Result<Account> Link(const Context& context, const driver::World& world, const Access& typed,
                      const std::function<void(const std::string&)>& found) {
     Account account;
     account.Username = Trim(typed.Username);
     account.Password = typed.Password;
     if (account.Username.empty() || account.Password.empty()) return Error(std::string(incomplete));
     TRY(account.Address, checkAddress(typed.Address));
-    TRY(account.Pin, savedPin(home, account.Address));
+    TRY(account.Pin, savedPin(world, account.Address));
 
-    Client client(home, account);
+    Client client(world, account);
     const auto bootstrap = client.Bootstrap(context);
     if (!bootstrap) return explain(bootstrap.error(), account.Address);
     account.Pin = client.LearnPin();
@@ -117,16 +117,16 @@ Result<Account> Link(const Context& context, const driver::Home& home, const Acc
         found(OneLine(Format("{} {}: {}, {}", LowerCase(device.Kind()), device.Label(),
                              device.Model, camera.IsConnected ? "online" : "offline")));
     }
-    TRY(Accounts.Update(home, [&](std::vector<Account>& list) -> Result<void> {
+    TRY(Accounts.Update(world, [&](std::vector<Account>& list) -> Result<void> {
         account = Merge(list, account);
         return {};
     }));
     return account;
 }
 
-Access SavedAccess(const driver::Home& home, const std::string& address) {
+Access SavedAccess(const driver::World& world, const std::string& address) {
     Access access;
-    for (const auto& account : Accounts.Load(home).value_or(std::vector<Account>())) {
+    for (const auto& account : Accounts.Load(world).value_or(std::vector<Account>())) {
         if (SameIgnoringCase(account.Address, address)) access = account;
     }
     return access;

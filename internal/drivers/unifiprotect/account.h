@@ -39,11 +39,11 @@ inline constexpr driver::SavedList<Account> Accounts{"unifiprotect"};
 
 // Signs in as was typed, under the pin that this address may have already, and saves the console
 // with its cameras (see Merge). `found` gets a line for each camera before that.
-Result<Account> Link(const Context& context, const driver::Home& home, const Access& typed,
+Result<Account> Link(const Context& context, const driver::World& world, const Access& typed,
                      const std::function<void(const std::string&)>& found = {});
 
 // What is saved for the console at this address; empty when that is none.
-Access SavedAccess(const driver::Home& home, const std::string& address);
+Access SavedAccess(const driver::World& world, const std::string& address);
 
 // Puts a console that was just read at the end of the saved, in place of all that have its address
 // or one of its cameras. It takes over their other cameras.

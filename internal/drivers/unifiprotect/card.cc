@@ -5,10 +5,10 @@
 namespace tarnwel::unifiprotect {
 namespace {
 
-Result<cards::StepResult> submit(const Context& context, const driver::Home& home,
+Result<cards::StepResult> submit(const Context& context, const driver::World& world,
                                  const cards::Submitted& form) {
     TRY(const auto saved,
-        Link(context, home, {form.Get("address"), form.Get("username"), form.Get("password")}));
+        Link(context, world, {form.Get("address"), form.Get("username"), form.Get("password")}));
     cards::StepResult result;
     for (const auto& camera : saved.Cameras) {
         result.Found.push_back(Format("{} ({})", camera.Label(), camera.Kind()));
@@ -24,7 +24,7 @@ std::string count(const std::vector<Account>& saved) {
 
 }  // namespace
 
-std::vector<cards::Integration> makeCards(const driver::Home& home) {
+std::vector<cards::Integration> makeCards(const driver::World& world) {
     return {{
         .ID = "unifiprotect",
         .Name = "UniFi Protect",
@@ -39,9 +39,9 @@ std::vector<cards::Integration> makeCards(const driver::Home& home) {
                     .Help = "The console's address on your network, such as 192.168.1.1"},
                    {.Name = "username", .Label = "Username"},
                    {.Name = "password", .Label = "Password", .Type = cards::Input::Password}},
-        .Submit = [home](const Context& context, int, const cards::Submitted& form,
-                         cards::Carried&) { return submit(context, home, form); },
-        .Status = Accounts.Status(home, count, driver::LinkedNote),
+        .Submit = [world](const Context& context, int, const cards::Submitted& form,
+                          cards::Carried&) { return submit(context, world, form); },
+        .Status = Accounts.Status(world, count, driver::LinkedNote),
     }};
 }
 

@@ -81,13 +81,13 @@ Result<Bootstrap> ParseBootstrap(std::string_view text) {
     return bootstrap;
 }
 
-Client::Client(const driver::Home& home, Access given, std::function<Access()> load)
+Client::Client(const driver::World& world, Access given, std::function<Access()> load)
     : access(std::move(given)),
       load(std::move(load)),
       refusals(refusedSignIn),
       base(baseURL(access.Address)),
       pin(access.Pin, ErrCertificate),
-      web(home.NewClient({.Limit = requestTimeout, .Trust = pin.Trust(), .Redirects = 0})) {}
+      web(world.NewClient({.Limit = requestTimeout, .Trust = pin.Trust(), .Redirects = 0})) {}
 
 Result<Bootstrap> Client::Bootstrap(const Context& context) {
     const std::string path = "/proxy/protect/api/bootstrap";
@@ -155,7 +155,7 @@ Result<std::string> Client::get(const Context& context, const std::string& path)
     TRY(auto answer, web->Do(context, request));
     if (answer.Status == 401) return ErrExpired;
     if (answer.Status / 100 != 2) {
-        return Error(Format("{} answered {}", path, OneLine(answer.StatusText())));
+        return Errorf("{} answered {}", path, OneLine(answer.StatusText()));
     }
     if (auto updated = answer.Headers.Get("X-Updated-Csrf-Token"); !updated.empty()) {
         csrf = std::move(updated);

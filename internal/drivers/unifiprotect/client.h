@@ -6,8 +6,8 @@
 #include <string>
 #include <vector>
 
-#include "internal/driver/home.h"
 #include "internal/driver/kit/sign_in_pause.h"
+#include "internal/driver/world.h"
 #include "platform/http/client.h"
 
 namespace tarnwel::unifiprotect {
@@ -59,7 +59,7 @@ struct Access {
 class Client {
 public:
     // `load` gives the saved access, for when a person has typed another password after a refusal.
-    Client(const driver::Home& home, Access access, std::function<Access()> load = {});
+    Client(const driver::World& world, Access access, std::function<Access()> load = {});
 
     // Signs in when there is no session, and once more when that has expired.
     Result<unifiprotect::Bootstrap> Bootstrap(const Context& context);

@@ -9,16 +9,16 @@ namespace tarnwel::unifiprotect {
 namespace {
 
 using driver::Call;
-using driver::Home;
+using driver::World;
 
 constexpr auto addTimeout = std::chrono::seconds(60);
 
-Result<void> add(const Call& call, const Home& home, Access typed) {
+Result<void> add(const Call& call, const World& world, Access typed) {
     if (typed.Address.empty() || typed.Username.empty()) {
         return Error("-address and -username are needed");
     }
     TRY(typed.Password, call.Console.ReadPassword(call.Ctx, "Console password: "));
-    TRY(const auto saved, Link(Scope(call.Ctx, addTimeout), home, typed,
+    TRY(const auto saved, Link(Scope(call.Ctx, addTimeout), world, typed,
                                [&](const std::string& line) { call.Say(line); }));
     call.Say(Format("saved {} on {}; restart tarnwel-server -bridge to show them in Home",
                     Plural(saved.Cameras.size(), "camera", "cameras"), saved.Address));
@@ -43,7 +43,7 @@ Result<void> runCommand(const Call& call) {
                     {"username", &typed.Username, "with add: a local user of the console"}},
         .Verbs =
             {
-                {"add", [&](const Home& home) { return add(call, home, typed); }},
+                {"add", [&](const World& world) { return add(call, world, typed); }},
                 driver::ListVerb(call, Accounts, show),
             },
         .NoVerb = "unifiprotect add or unifiprotect list",

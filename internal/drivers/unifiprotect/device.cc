@@ -55,11 +55,11 @@ void HomeCamera::Follow(const Bootstrap& bootstrap) {
 
 void HomeCamera::ShowFault() { fault->SetValue(1); }
 
-Console::Console(const driver::Home& home, const Account& account, Clock& clock)
-    : client(home, account,
-             [home, address = account.Address] { return SavedAccess(home, address); }),
+Console::Console(const driver::World& world, const Account& account, Clock& clock)
+    : client(world, account,
+             [world, address = account.Address] { return SavedAccess(world, address); }),
       cameras(account.Cameras.begin(), account.Cameras.end()),
-      failures(clock, "unifiprotect " + account.Address, home.Logf) {}
+      failures(clock, "unifiprotect " + account.Address, world.Logf) {}
 
 Result<std::vector<hap::AccessoryPtr>> Console::Build(hap::IDSource& ids) {
     std::vector<hap::AccessoryPtr> accessories;

@@ -33,7 +33,7 @@ private:
 // The cameras of one console, and the loop that keeps them current. Only that loop calls them.
 class Console {
 public:
-    Console(const driver::Home& home, const Account& account, Clock& clock);
+    Console(const driver::World& world, const Account& account, Clock& clock);
 
     Result<std::vector<hap::AccessoryPtr>> Build(hap::IDSource& ids);
     void Run(const Context& context, const driver::Report& report);  // until the context ends

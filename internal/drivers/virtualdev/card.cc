@@ -13,7 +13,7 @@ using cards::AddField;
 using cards::Input;
 using cards::StepResult;
 using cards::Submitted;
-using driver::Home;
+using driver::World;
 
 constexpr size_t idOctets = 16;
 
@@ -47,10 +47,10 @@ Error explained(const Error& error, const std::string& whenUnsaved) {
     return error;
 }
 
-Result<StepResult> create(const Home& home, const Submitted& form) {
+Result<StepResult> create(const World& world, const Submitted& form) {
     Account account{.ID = Hex(crypto::SystemRandom().Octets(idOctets)), .Kind = form.Get("kind")};
     TRY(fillIn(account, form));
-    const auto added = Accounts.Update(home, [&](std::vector<Account>& saved) -> Result<void> {
+    const auto added = Accounts.Update(world, [&](std::vector<Account>& saved) -> Result<void> {
         saved.push_back(account);
         return {};
     });
@@ -67,7 +67,7 @@ std::string count(const std::vector<Account>& saved) {
     return Plural(saved.size(), "virtual device", "virtual devices");
 }
 
-cards::Integration createCard(const Home& home) {
+cards::Integration createCard(const World& world) {
     const AddField kind = {.Name = "kind",
                            .Label = "Show as",
                            .Type = Input::Select,
@@ -87,25 +87,25 @@ cards::Integration createCard(const Home& home) {
         .Local = true,
         .Starts = {{"Make a switch", "kind", "switch"}, {"Make an outlet", "kind", "outlet"}},
         .Fields = {nameField(""), kind, secondsField(0)},
-        .Submit = [home](const Context&, int, const Submitted& form,
-                         cards::Carried&) { return create(home, form); },
-        .Status = Accounts.Status(home, count,
+        .Submit = [world](const Context&, int, const Submitted& form,
+                          cards::Carried&) { return create(world, form); },
+        .Status = Accounts.Status(world, count,
                                   "Making one here always adds a new device; Edit a virtual device "
                                   "changes one, and Remove devices takes one away."),
     };
 }
 
-std::vector<AddField> deviceChoice(const Home& home) {
+std::vector<AddField> deviceChoice(const World& world) {
     AddField choice = {.Name = "device", .Label = "Device", .Type = Input::Select};
     // If the file can't be read, the first step says so.
-    for (const auto& account : Accounts.Load(home).value_or(std::vector<Account>())) {
+    for (const auto& account : Accounts.Load(world).value_or(std::vector<Account>())) {
         choice.Options.push_back({account.ID, account.Name});
     }
     return {choice};
 }
 
-Result<StepResult> choose(const Home& home, const Submitted& form, cards::Carried& carried) {
-    const auto saved = Accounts.Load(home);
+Result<StepResult> choose(const World& world, const Submitted& form, cards::Carried& carried) {
+    const auto saved = Accounts.Load(world);
     if (!saved) return Error("couldn't read saved devices", saved.error());
     const auto account = std::ranges::find(*saved, form.Get("device"), &Account::ID);
     if (account == saved->end()) return errGone;
@@ -120,9 +120,9 @@ Result<StepResult> choose(const Home& home, const Submitted& form, cards::Carrie
 }
 
 // Saves only what differs from `shown`: another page may have changed the rest meanwhile.
-Result<StepResult> change(const Home& home, const Submitted& form, const cards::Carried& shown) {
+Result<StepResult> change(const World& world, const Submitted& form, const cards::Carried& shown) {
     std::string name;
-    const auto changed = Accounts.Update(home, [&](std::vector<Account>& saved) -> Result<void> {
+    const auto changed = Accounts.Update(world, [&](std::vector<Account>& saved) -> Result<void> {
         const auto account = std::ranges::find(saved, shown.at("device"), &Account::ID);
         if (account == saved.end()) return errGone;
         const auto wanted = [&](const char* field, const std::string& now) {
@@ -136,7 +136,7 @@ Result<StepResult> change(const Home& home, const Submitted& form, const cards::
     return StepResult{.Headline = "Saved your change to " + name + ".", .Restart = true};
 }
 
-cards::Integration editCard(const Home& home) {
+cards::Integration editCard(const World& world) {
     return {
         .ID = "virtual-manage",
         .Name = "Edit a virtual device",
@@ -149,12 +149,12 @@ cards::Integration editCard(const Home& home) {
         .Icon = cards::Icon::Virtual,
         .Manage = true,
         .Local = true,
-        .Shown = Accounts.Shown(home),
-        .Form = [home] { return deviceChoice(home); },
-        .Submit = [home](const Context&, int step, const Submitted& form,
-                         cards::Carried& carried) -> Result<StepResult> {
-            if (step == 0) return choose(home, form, carried);
-            if (step == 1) return change(home, form, carried);
+        .Shown = Accounts.Shown(world),
+        .Form = [world] { return deviceChoice(world); },
+        .Submit = [world](const Context&, int step, const Submitted& form,
+                          cards::Carried& carried) -> Result<StepResult> {
+            if (step == 0) return choose(world, form, carried);
+            if (step == 1) return change(world, form, carried);
             return errGone;
         },
     };
@@ -162,8 +162,8 @@ cards::Integration editCard(const Home& home) {
 
 }  // namespace
 
-std::vector<cards::Integration> makeCards(const Home& home) {
-    return {createCard(home), editCard(home)};
+std::vector<cards::Integration> makeCards(const World& world) {
+    return {createCard(world), editCard(world)};
 }
 
 }  // namespace tarnwel::virtualdev

@@ -89,7 +89,7 @@ void Device::expire() {
     if (saved) return offAt.reset();
     arm(retryPause);
     lock.Unlock();
-    if (first) logf(Format("{}; {} is off, which is saved later", saved.error(), name));
+    if (first) logf("{}; {} is off, which is saved later", saved.error(), name);
 }
 
 Result<void> Device::persist(const State& state) {

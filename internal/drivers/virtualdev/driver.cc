@@ -12,7 +12,7 @@ Result<driver::Running> start(const driver::Env& env) {
     driver::Running running;
     auto& states = running.Devices.Make<States>(env.Dir);
     if (const auto loaded = states.Load(saved); !loaded) {
-        env.Logf(Format("virtual devices: {}; they start off", loaded.error()));
+        env.Logf("virtual devices: {}; they start off", loaded.error());
     }
     for (const auto& account : saved) {
         const Persistence persistence{
@@ -22,7 +22,7 @@ Result<driver::Running> start(const driver::Env& env) {
         if (auto device = Device::New(env.Ctx, account, persistence, env.IDs, env.Logf)) {
             running.Accessories.push_back(running.Devices.Keep(*std::move(device)).Accessory());
         } else {
-            env.Logf(Format("{}; {} skipped", device.error(), Quote(account.Name)));
+            env.Logf("{}; {} skipped", device.error(), Quote(account.Name));
         }
     }
     return running;

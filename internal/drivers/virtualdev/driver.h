@@ -10,6 +10,6 @@ driver::Driver Driver();
 
 // The inside.
 
-std::vector<cards::Integration> makeCards(const driver::Home& home);
+std::vector<cards::Integration> makeCards(const driver::World& world);
 
 }  // namespace tarnwel::virtualdev

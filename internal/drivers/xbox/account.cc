@@ -39,11 +39,11 @@ void Describe(json::Fields& fields, Account& account) {
     fields("address", account.Address);
 }
 
-Result<Account> Link(const driver::Home& home, Account typed) {
+Result<Account> Link(const driver::World& world, Account typed) {
     TRY(typed.ID, checkLiveID(typed.ID));
     TRY(typed.Address, checkAddress(typed.Address));
     return Accounts.Put(
-        home, typed, [&](const Account& saved) { return saved.ID == typed.ID; },
+        world, typed, [&](const Account& saved) { return saved.ID == typed.ID; },
         [](Account& fresh, const Account& saved) {
             if (fresh.Name.empty()) fresh.Name = saved.Name;
         });

@@ -21,6 +21,6 @@ inline constexpr driver::SavedList<Account> Accounts{"xbox"};
 
 // Saves a console as a person typed it, without asking it, and gives it as it was saved. One that
 // was saved before keeps its name unless there is a new one.
-Result<Account> Link(const driver::Home& home, Account typed);
+Result<Account> Link(const driver::World& world, Account typed);
 
 }  // namespace tarnwel::xbox

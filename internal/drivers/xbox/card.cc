@@ -5,10 +5,10 @@
 namespace tarnwel::xbox {
 namespace {
 
-Result<cards::StepResult> submit(const driver::Home& home, const cards::Submitted& form) {
+Result<cards::StepResult> submit(const driver::World& world, const cards::Submitted& form) {
     const Account typed{
         .ID = form.Get("liveid"), .Name = form.Get("name"), .Address = form.Get("address")};
-    TRY(const auto saved, Link(home, typed));
+    TRY(const auto saved, Link(world, typed));
     return cards::StepResult{.Found = {saved.NameInHome() + " (Xbox)"}};
 }
 
@@ -16,7 +16,7 @@ std::string count(const std::vector<Account>& saved) { return Format("{} console
 
 }  // namespace
 
-std::vector<cards::Integration> makeCards(const driver::Home& home) {
+std::vector<cards::Integration> makeCards(const driver::World& world) {
     return {{
         .ID = "xbox",
         .Name = "Microsoft Xbox",
@@ -38,9 +38,9 @@ std::vector<cards::Integration> makeCards(const driver::Home& home) {
                  .Help = "On the console: Settings, System, Console info. 16 letters and digits."},
                 {.Name = "name", .Label = "Name in Home", .Optional = true},
             },
-        .Submit = [home](const Context&, int, const cards::Submitted& form,
-                         cards::Carried&) { return submit(home, form); },
-        .Status = Accounts.Status(home, count, "Add another console here."),
+        .Submit = [world](const Context&, int, const cards::Submitted& form,
+                          cards::Carried&) { return submit(world, form); },
+        .Status = Accounts.Status(world, count, "Add another console here."),
     }};
 }
 

@@ -8,12 +8,12 @@ namespace tarnwel::xbox {
 namespace {
 
 using driver::Call;
-using driver::Home;
+using driver::World;
 
 constexpr const char* usage = "usage: tarnwel-server xbox add [-name NAME] ADDRESS LIVE-ID | list";
 
-Result<void> add(const Call& call, const Home& home, const Account& typed) {
-    TRY(const auto saved, Link(home, typed));
+Result<void> add(const Call& call, const World& world, const Account& typed) {
+    TRY(const auto saved, Link(world, typed));
     call.Say(Format("saved {} at {}; restart the helper to show it in Home", saved.NameInHome(),
                     saved.Address));
     return {};
@@ -28,8 +28,8 @@ void show(const Call& call, const Account& account) {
 Result<void> runCommand(const Call& call) {
     std::string name;
     std::vector<std::string> words;
-    const auto addTyped = [&](const Home& home) {
-        return add(call, home, {.ID = words[1], .Name = name, .Address = words[0]});
+    const auto addTyped = [&](const World& world) {
+        return add(call, world, {.ID = words[1], .Name = name, .Address = words[0]});
     };
     const driver::Command command{
         .Name = "xbox",

@@ -52,7 +52,7 @@ TEST(Card, WhatIsTyped) {
         const kit::DriverHome home(Driver());
         const auto said =
             kit::CardFlow(home.Card("xbox")).Submit({{"address", c.address}, {"liveid", c.id}});
-        const auto saved = Accounts.Load(home.Home).value();
+        const auto saved = Accounts.Load(home.World).value();
         EXPECT_EQ(saved.empty() ? said : saved[0].Address + " " + saved[0].ID, c.want);
     }
 }

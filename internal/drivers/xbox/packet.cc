@@ -44,10 +44,10 @@ Result<Discovery> ParseDiscovery(ByteView datagram) {
     const auto version = header.Big<uint16_t>();
     if (header.Failed()) return errShort;
     if (type != discoveryResponse) {
-        return Error(Format("xbox: message type {:#06x}, not a discovery response", type));
+        return Errorf("xbox: message type {:#06x}, not a discovery response", type);
     }
     if (version != minVersion && version != maxVersion) {
-        return Error(Format("xbox: discovery version {}", version));
+        return Errorf("xbox: discovery version {}", version);
     }
 
     Cursor in(header.Take(length));

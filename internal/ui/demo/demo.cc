@@ -44,12 +44,13 @@ void offerHelper(Config& config) {
     config.Started.Mono -= 76h + 12min;
     config.Helper = [helper] { return helper; };
     config.Status = [now] {
-        return Status{.Interface = "en0",
-                      .Addrs = {"192.168.1.20"},
-                      .Port = 5540,
-                      .TimeZone = "America/Los_Angeles",
-                      .Homes = {{.Index = 1, .VendorID = 0x1349}, {.Index = 2, .VendorID = 0x1384}},
-                      .Bridge = madeUpBridge(now)};
+        return Status{
+            .Interface = "en0",
+            .Addrs = {"192.168.1.20"},
+            .Port = 5540,
+            .TimeZone = "America/Los_Angeles",
+            .Fabrics = {{.Index = 1, .VendorID = 0x1349}, {.Index = 2, .VendorID = 0x1384}},
+            .Bridge = madeUpBridge(now)};
     };
     config.Update = [now, version = config.Version] {
         return UpdateInfo{.Current = version, .Latest = version, .Checked = now - 3h};
@@ -122,7 +123,7 @@ struct visitor {
                                           .Headers = {{"Cookie", "tarnwel_session=" + Session}},
                                           .Peer = "192.168.1.50:50000"});
         if (answer.Status == 200) return std::move(answer.Body);
-        return Error(Format("{} {}: {} {}", method, path, answer.Status, Trim(answer.Body)));
+        return Errorf("{} {}: {} {}", method, path, answer.Status, Trim(answer.Body));
     }
 
     Result<std::string> Open(const std::string& path) const {

@@ -120,7 +120,7 @@ Result<GraphsFile> DecodeGraphs(std::string_view text, const Limits& limits) {
     // The dashboard's part takes less than the rest.
     if (!file) file = json::Decode<GraphsFile>(thinned(text, limits.MaxValues / 4), rules);
     if (file && file->Version != GraphsVersion) {
-        return Error(Format("layout {}, not {}", file->Version, GraphsVersion));
+        return Errorf("layout {}, not {}", file->Version, GraphsVersion);
     }
     return file;
 }

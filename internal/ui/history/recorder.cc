@@ -38,7 +38,7 @@ void Recorder::load() {
     const auto file = ReadGraphs(path);
     if (!file) {
         if (Is(file.error(), system::ErrNotFound)) return;
-        config.Logf(Format("ui: {}: {}; the graphs start again", fileName, file.error()));
+        config.Logf("ui: {}: {}; the graphs start again", fileName, file.error());
         return;
     }
     fileSaved = file->Saved;
@@ -79,7 +79,7 @@ void Recorder::Save() {
     const auto now = asOf();
     const auto written = WriteGraphs(path, {GraphsVersion, now, History.Save(now), home.Save(now)});
     lock.Unlock();
-    if (!written) config.Logf(Format("ui: couldn't save the graphs: {}", written.error()));
+    if (!written) config.Logf("ui: couldn't save the graphs: {}", written.error());
 }
 
 void Recorder::Run(const Context& context) {

@@ -111,8 +111,7 @@ http::Response Add::Step(Visit& visit) {
     if (card == nullptr) return http::NotFound();
     const auto& logf = frame.Config.Logf;
     if (!atHome(visit)) {
-        logf(Format("ui: adding {} refused from {}, outside the home network", card->ID,
-                    visit.Client()));
+        logf("ui: adding {} refused from {}, outside the home network", card->ID, visit.Client());
         return render(*card, AddNotHome());
     }
     if (const auto read = visit.ReadForm(); !read) {
@@ -127,7 +126,7 @@ http::Response Add::Step(Visit& visit) {
     const Scope limited(visit.Ctx, stepTimeout);
     auto result = card->Submit(limited, flow->Step, typed, flow->Carried);
     if (!result) {
-        logf(Format("ui: adding {}, step {}: {}", card->ID, flow->Step + 1, result.error()));
+        logf("ui: adding {}, step {}: {}", card->ID, flow->Step + 1, result.error());
         keepTyped(*flow->Shown.Fields, typed, source::Form);
         return ask(*card, *std::move(flow), result.error().Text());
     }
@@ -160,8 +159,7 @@ http::Response Add::ask(const Integration& card, PendingAdd flow, std::string er
 http::Response Add::finish(const Visit& visit, const Integration& card,
                            const cards::StepResult& result) const {
     const auto& config = frame.Config;
-    config.Logf(
-        Format("ui: {} added from {}: {} devices", card.Name, visit.Client(), result.Found.size()));
+    config.Logf("ui: {} added from {}: {} devices", card.Name, visit.Client(), result.Found.size());
     AddOutcome outcome{.Result = result, .ToPair = unpaired(config, result.Pair)};
     if (!outcome.ToPair.empty() && config.BridgeCode) {
         if (const auto code = config.BridgeCode()) outcome.Code = code->Manual;
@@ -178,7 +176,7 @@ bool Add::turnBridgeOn() const {
     if (next.Bridge || config.Locked.contains("bridge")) return false;
     next.Bridge = true;
     const auto saved = SaveValues(config.Dir, next, {"bridge"}, config.Logf);
-    if (!saved) config.Logf(Format("ui: turning the HomeKit bridge on: {}", saved.error()));
+    if (!saved) config.Logf("ui: turning the HomeKit bridge on: {}", saved.error());
     return saved.has_value();
 }
 

@@ -155,13 +155,12 @@ private:
     }
 
     void logSuccess(const CameraLook& seen, std::string_view what) const {
-        if (!seen.Failure)
-            frame.Config.Logf(Format("ui: {} {} by {}", target.Name, what, visit.Client()));
+        if (!seen.Failure) frame.Config.Logf("ui: {} {} by {}", target.Name, what, visit.Client());
     }
 
     http::Response answer(const CameraLook& seen, Markup notice) const {
         if (seen.Failure) {
-            frame.Config.Logf(Format("ui: {} pan and tilt: {}", target.Name, *seen.Failure));
+            frame.Config.Logf("ui: {} pan and tilt: {}", target.Name, *seen.Failure);
             notice = look::Notice(Tone::Bad, "Couldn't do that: " + seen.Failure->Text());
         }
         if (seen.Fixed) return Fragment(notice += Paragraph("This camera doesn't turn."));

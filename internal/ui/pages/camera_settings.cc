@@ -60,7 +60,7 @@ http::Response answer(const std::string& path, Markup notice,
 }
 
 Markup failed(const CameraSettingsBlock& block, std::string_view what, const Error& error) {
-    block.Config.Logf(Format("ui: {} settings: {}", block.Name, error));
+    block.Config.Logf("ui: {} settings: {}", block.Name, error);
     return look::Notice(Tone::Bad, Format("{}: {}", what, error));
 }
 

@@ -38,7 +38,7 @@ http::Response tooManyAttempts(const Limiter::Verdict& verdict) {
 Result<std::string> appName(std::string_view given) {
     const auto name = Trim(given);
     if (name.size() > maxNameSize || !IsUtf8(name) || name.find_first_of("\r\n") != name.npos) {
-        return Error(Format("the name must be 1 to {} bytes on one line", maxNameSize));
+        return Errorf("the name must be 1 to {} bytes on one line", maxNameSize);
     }
     return std::string(name.empty() ? defaultAppName : name);
 }
@@ -89,15 +89,15 @@ http::Response Companion::pair(const pairingRequest& request, const std::string&
             401, "that isn't the code written over Matter, or it's over two minutes old");
     }
     if (!verdict.Passed) {
-        config.Logf(Format("ui: wrong password from {} pairing an app", client));
+        config.Logf("ui: wrong password from {} pairing an app", client);
         return http::JsonError(401, "that isn't the web page's password");
     }
 
     const auto pairing = config.Store.AddSender(request.Name, config.Now());
     if (!pairing) return http::JsonError(500, "couldn't save");
     forgetHomeOfUnpairedApp();  // the new pairing may have taken its place
-    config.Logf(Format("ui: paired {} from {} to send the home, with {}", Quote(request.Name),
-                       client, byCode ? "a code from the home" : "the password"));
+    config.Logf("ui: paired {} from {} to send the home, with {}", Quote(request.Name), client,
+                byCode ? "a code from the home" : "the password");
     return http::JsonAnswer(200, pairingAnswer{pairing->Sender.ID, pairing->Token});
 }
 
@@ -124,7 +124,7 @@ http::Response Companion::SignIn(Visit& visit) {
     if (!app || store.NeedsPassword()) {
         return visit.Redirect("/login?next=" + http::EscapeQuery(target));
     }
-    frame.Config.Logf(Format("ui: {} opened the web page with its pairing", Quote(app->Name)));
+    frame.Config.Logf("ui: {} opened the web page with its pairing", Quote(app->Name));
     return frame.SignedIn(visit, visit.Redirect(target), app->ID);
 }
 
@@ -139,7 +139,7 @@ http::Response Companion::PutHome(Visit& visit) {
         forgetHomeOfUnpairedApp();
         return Unauthorized();
     }
-    frame.Config.Logf(Format("ui: the home from {}: {}", Quote(visit.Sender.Name), what));
+    frame.Config.Logf("ui: the home from {}: {}", Quote(visit.Sender.Name), what);
     return {.Status = 204};
 }
 
@@ -157,7 +157,7 @@ http::Response Companion::Unpair(Visit& visit) {
     const auto saved = frame.Config.Store.ForgetSender(visit.Sender.ID);
     home.Forget(visit.Sender.ID);
     homeForgotten();
-    frame.Config.Logf(Format("ui: {} unpaired itself from the Home tab", Quote(visit.Sender.Name)));
+    frame.Config.Logf("ui: {} unpaired itself from the Home tab", Quote(visit.Sender.Name));
     return saved ? http::Response{.Status = 204} : http::JsonError(500, "couldn't save");
 }
 

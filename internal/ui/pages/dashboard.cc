@@ -113,7 +113,7 @@ http::Response Dashboard::RestartDriver(Visit& visit) {
         return http::PlainText(404, "no such driver");
     }
     if (const auto restarted = config.RestartDriver(driver); !restarted) {
-        config.Logf(Format("ui: restart {}: {}", driver, restarted.error()));
+        config.Logf("ui: restart {}: {}", driver, restarted.error());
     }
     return redrawn(visit);
 }

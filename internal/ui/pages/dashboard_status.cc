@@ -30,9 +30,9 @@ std::vector<std::string> contentsOf(const BridgeStatus& bridge) {
 }
 
 Tile matterTile(const Status& status) {
-    const bool paired = !status.Homes.empty();
+    const bool paired = !status.Fabrics.empty();
     return {"Matter", pairedWord(paired), pairedTone(paired),
-            paired ? Text(FabricCount(status.Homes.size()))
+            paired ? Text(FabricCount(status.Fabrics.size()))
                    : Markup(R"(<a id="pair-matter" href="/pair">Pair it</a>)"),
             Puck("house-wifi")};
 }
@@ -109,10 +109,10 @@ Markup matterCard(const dashData& data) {
                                      look::ClockText(data.Period.Now, data.Period.Zone)));
     facts += Fact("Settings API", status.API.empty() ? "off" : status.API);
     if (!data.Config.Running.Ntfy.empty()) facts += Fact("ntfy", "on");
-    for (const auto& home : status.Homes) {
-        facts += Fact(Format("Fabric {}:", home.Index), FabricText(home));
+    for (const auto& fabric : status.Fabrics) {
+        facts += Fact(Format("Fabric {}:", fabric.Index), FabricText(fabric));
     }
-    return Draw(Card{"Matter helper", pairedPill(!status.Homes.empty()), Width::Minor},
+    return Draw(Card{"Matter helper", pairedPill(!status.Fabrics.empty()), Width::Minor},
                 Write(R"(<dl class="facts">{}</dl><small class="note">)"
                       R"(A fabric is one pairing. One home often holds two.</small>)",
                       facts));

@@ -36,7 +36,7 @@ TEST_F(DashboardPage, ShowsWhatIsGoingOn) {
     Helper.Showing = {2};
     Helper.State.Dates = {{1, {401, 1031}}, {2, {1201, 106}}};  // the second is no longer in use
     Helper.InRange[1] = true;
-    Page.Status.Homes = {{1, 0x1349}};
+    Page.Status.Fabrics = {{1, 0x1349}};
     Page.Status.Bridge = {.Port = 51826, .Devices = {{}}, .Children = {{"Cameras"}}};
     Page.Status.Bridge->Drivers = {{.Name = "Valve",
                                     .State = health::State::Failing,
@@ -46,7 +46,7 @@ TEST_F(DashboardPage, ShowsWhatIsGoingOn) {
         return discover::Discovery{
             now - 47min, false, {{.Status = discover::Status::PairDirectly}}};
     };
-    for (int i = 1; i <= 9; i++) Page.Config.Logf(Format("line {} failed", i));
+    for (int i = 1; i <= 9; i++) Page.Config.Logf("line {} failed", i);
 
     const auto text = kit::TextOf(Page.Get("/"));
     for (const char* want : {
@@ -90,7 +90,7 @@ TEST_F(DashboardPage, ShowsWhatStrangersNamedAsText) {
     const std::string hostile = R"("'><img src=x>)";
     StartTimer(1, hostile);
     Helper.State.Alerts[1] = {hostile, Page.Config.Now()};
-    Page.Status.Homes = {{1, 1, hostile}};
+    Page.Status.Fabrics = {{1, 1, hostile}};
     Page.Status.Bridge = {
         .Children = {{hostile}},
         .Drivers = {

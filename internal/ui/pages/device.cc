@@ -120,7 +120,7 @@ http::Response DevicePost(Frame& frame, Visit& visit) {
         return render(frame, *device, form::ShowTyped(*device->Form, device->Values, typed),
                       {.Error = "Not saved: " + saved.error().Text()});
     }
-    config.Logf(Format("ui: settings of {} saved", device->Key));
+    config.Logf("ui: settings of {} saved", device->Key);
     const auto fresh = deviceOf(config, visit).value_or(*device);
     return render(frame, fresh, stored(fresh), {.Flash = "Saved. Restart the helper to use it."});
 }

@@ -130,7 +130,7 @@ public:
 
     http::Response Remove() {
         if (const auto removed = file.Remove(); removed) {
-            frame.Config.Logf(Format("ui: {} removed", description.Name));
+            frame.Config.Logf("ui: {} removed", description.Name);
             page.Flash = description.Name + " is gone. Restart the helper to turn its devices off.";
         } else {
             page.Error = removed.error().Text();
@@ -152,7 +152,7 @@ private:
     void notSaved(const Error& why) { page.Error = "Not saved: " + why.Text(); }
 
     void saved(std::string_view how) {
-        frame.Config.Logf(Format("ui: {} {}", description.Name, how));
+        frame.Config.Logf("ui: {} {}", description.Name, how);
         page.Flash = "Saved. Restart the helper to use it.";
     }
 

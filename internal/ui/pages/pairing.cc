@@ -26,7 +26,7 @@ constexpr std::string_view homeKitBridge = "HomeKit bridge";
 
 // ---- Who has paired
 
-std::string vendorName(const Home& fabric) {
+std::string vendorName(const Fabric& fabric) {
     switch (fabric.VendorID) {
         case vendor::AppleHome: return "Apple Home";
         case vendor::AppleKeychain: return "Apple Keychain";
@@ -41,10 +41,10 @@ Markup stateRow(std::string_view name, const Markup& state) {
 
 Markup paired(const Status& status, bool inWizard) {
     const auto waiting = look::Waiting("Waiting for Home…");
-    auto rows =
-        stateRow(matterHelper, status.Homes.empty()
-                                   ? waiting
-                                   : Pill("Paired: " + FabricCount(status.Homes.size()), Tone::Ok));
+    auto rows = stateRow(matterHelper,
+                         status.Fabrics.empty()
+                             ? waiting
+                             : Pill("Paired: " + FabricCount(status.Fabrics.size()), Tone::Ok));
     if (const auto& bridge = status.Bridge) {
         const auto rowOfItsOwn = [](const auto& one) {
             return stateRow(one.Name,
@@ -54,8 +54,9 @@ Markup paired(const Status& status, bool inWizard) {
         rows += Each(bridge->Children, rowOfItsOwn);
         rows += Each(bridge->Cameras, rowOfItsOwn);
     }
-    const auto fabrics = Each(
-        status.Homes, [](const Home& fabric) { return Write("<li>{}</li>", FabricLine(fabric)); });
+    const auto fabrics = Each(status.Fabrics, [](const Fabric& fabric) {
+        return Write("<li>{}</li>", FabricLine(fabric));
+    });
     return Write(
         R"(<div id="paired" hx-get="{}" hx-trigger="every 3s" )"
         R"(hx-swap="outerHTML"><ul class="list">{}</ul>{}</div>)",
@@ -151,7 +152,7 @@ Markup matterCard(const Frame& frame, const Status& status) {
         Write(
             R"(<p>In the Home app, choose Add Accessory and scan its code. On the phone that shows this page, choose <b>More options</b> there and type the code.</p>{}
 <p class="small muted">To start over, <code>{}</code> forgets every Matter pairing.</p>)",
-            showCode("matter", styleFor(!status.Homes.empty())), frame.Cmd("-reset")));
+            showCode("matter", styleFor(!status.Fabrics.empty())), frame.Cmd("-reset")));
 }
 
 Markup bridgeCard(const BridgeStatus& bridge) {
@@ -204,11 +205,11 @@ http::Response PairReveal(Frame& frame, Visit& visit) {
     }
     if (which != "matter" && which != "bridge") return http::NotFound();
     const auto what = which == "matter" ? matterHelper : homeKitBridge;
-    config.Logf(Format("ui: {} setup code shown to {}", what, visit.Client()));
+    config.Logf("ui: {} setup code shown to {}", what, visit.Client());
     const auto status = config.Status();
     if (which == "matter") {
         return revealed(
-            setupCode(what, ask(config.MatterCode, "Not available."), !status.Homes.empty()));
+            setupCode(what, ask(config.MatterCode, "Not available."), !status.Fabrics.empty()));
     }
     return revealed(setupCode(what, ask(config.BridgeCode, "The HomeKit bridge is off."),
                               status.Bridge && status.Bridge->Paired));
@@ -225,7 +226,7 @@ Markup PairingForWizard(const Frame& frame) {
         return Write(R"(<div class="stack to-pair"><h3>{}</h3>{}</div>)", title, rest);
     };
     Markup all;
-    if (status.Homes.empty()) all += step(matterHelper, showCode("matter", Style::Secondary));
+    if (status.Fabrics.empty()) all += step(matterHelper, showCode("matter", Style::Secondary));
     if (bridge && !bridge->Paired) all += step(homeKitBridge, showCode("bridge", Style::Secondary));
     if (bridge && !allPaired(bridge->Cameras)) {
         all += step("Cameras", Write(R"(<div class="row">{}</div>{})",
@@ -243,7 +244,7 @@ Markup CodePlace(std::string_view which) {
     return Write(R"(<div class="code-place" id="code-{}" aria-live="polite"></div>)", which);
 }
 
-std::string FabricText(const Home& fabric) {
+std::string FabricText(const Fabric& fabric) {
     auto text = vendorName(fabric);
     if (fabric.VendorID == vendor::AppleKeychain) {
         text += ", the Home app's companion pairing, usually beside an Apple Home fabric";
@@ -251,7 +252,7 @@ std::string FabricText(const Home& fabric) {
     return fabric.Label.empty() ? text : Format("{}, “{}”", text, fabric.Label);
 }
 
-std::string FabricLine(const Home& fabric) {
+std::string FabricLine(const Fabric& fabric) {
     return Format("Fabric {}: {}", fabric.Index, FabricText(fabric));
 }
 

@@ -21,8 +21,8 @@ Markup PairingForWizard(const Frame& frame);
 Markup CodeButton(std::string_view which, const look::Button& button, const Markup& fields = {});
 Markup CodePlace(std::string_view which);
 
-std::string FabricText(const Home& fabric);  // Apple Home, “its label”
-std::string FabricLine(const Home& fabric);  // "Fabric 1: " and that
+std::string FabricText(const Fabric& fabric);  // Apple Home, “its label”
+std::string FabricLine(const Fabric& fabric);  // "Fabric 1: " and that
 std::string FabricCount(size_t count);       // "2 Matter fabrics"
 
 }  // namespace tarnwel::ui::pages

@@ -13,7 +13,7 @@ using testing::Not;
 TEST(PairingPage, ShowsACodeOnlyWhenAskedAndLogsToWhom) {
     kit::WebPage page;
     page.Config.MatterCode = [] { return SetupCode{"3497-011-2332", "MT:Y.K9042C00KA0648G00"}; };
-    page.Status.Homes = {{1, 0x1384, "Hill"}, {2, 0x0FAB, ""}};
+    page.Status.Fabrics = {{1, 0x1384, "Hill"}, {2, 0x0FAB, ""}};
     const auto text = TextOf(page.Get("/pair"));
     EXPECT_THAT(
         text,

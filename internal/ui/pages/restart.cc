@@ -107,7 +107,7 @@ http::Response RestartPost(Frame& frame, Visit& visit) {
     auto answer = restarting(frame, LocalPath(visit.Value("next")), visit.Value("stay") == "1");
     answer.AfterSent = [&config] {
         if (const auto begun = config.Restart(); !begun) {
-            config.Logf(Format("ui: restart: {}", begun.error()));
+            config.Logf("ui: restart: {}", begun.error());
         }
     };
     return answer;
@@ -142,10 +142,10 @@ http::Response UpdatePost(Frame& frame, Visit& visit) {
     const auto update = config.Update();
     if (!update.Newer) return failure("There's no newer version to update to.");
     if (const auto begun = config.StartUpdate(); !begun) {
-        config.Logf(Format("ui: update: {}", begun.error()));
+        config.Logf("ui: update: {}", begun.error());
         return failure(Format("The update couldn't start: {}", begun.error()));
     }
-    config.Logf(Format("ui: update to {} asked for from {}", update.Latest, visit.Client()));
+    config.Logf("ui: update to {} asked for from {}", update.Latest, visit.Client());
     return updating(frame, "/settings", unixSeconds(config.Now() + updateTimeout));
 }
 

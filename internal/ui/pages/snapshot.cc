@@ -168,7 +168,7 @@ Result<Snapshot> restore(Frame& frame, Visit& visit) {
     const auto file = part("file");
     if (file.FileName.empty()) return Error("Choose a snapshot file first.");
     auto staged = stage(frame.Config.Dir, file.Content);
-    if (!staged) return Error(Format("Nothing changed: {}.", staged.error()));
+    if (!staged) return Errorf("Nothing changed: {}.", staged.error());
     return staged;
 }
 
@@ -179,8 +179,7 @@ http::Response SnapshotPage(Frame& frame, Visit&) { return draw(frame, {}); }
 http::Response SnapshotDownload(Frame& frame, Visit& visit) {
     const auto taken = take(frame, visit);
     if (!taken) return fail(frame, visit, taken.error());
-    frame.Config.Logf(
-        Format("ui: snapshot taken from {} ({} files)", visit.Client(), taken->Files.size()));
+    frame.Config.Logf("ui: snapshot taken from {} ({} files)", visit.Client(), taken->Files.size());
     const auto at = zone::Zone().At(taken->Created);
     const auto name = Format("tarnwel-helper-{}-{}-{:02}{:02}.json", slug(frame.Config.Name),
                              dateText(at), at.Hour, at.Minute);
@@ -192,9 +191,9 @@ http::Response SnapshotRestore(Frame& frame, Visit& visit) {
     if (!staged) return fail(frame, visit, staged.error());
     const auto at = zone::Zone().At(staged->Created);
     frame.Config.Logf(
-        Format("ui: restore of a snapshot from {} {:02}:{:02} staged from {} ({} files); it takes "
-               "effect at the next start",
-               dateText(at), at.Hour, at.Minute, visit.Client(), staged->Files.size()));
+        "ui: restore of a snapshot from {} {:02}:{:02} staged from {} ({} files); it takes "
+        "effect at the next start",
+        dateText(at), at.Hour, at.Minute, visit.Client(), staged->Files.size());
     return draw(frame,
                 {.Flash = "The snapshot is ready. It takes effect when the helper restarts."},
                 facts(*staged));

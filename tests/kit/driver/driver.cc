@@ -30,7 +30,7 @@ private:
 
 DriverHome::DriverHome(driver::Driver row)
     : Row(std::move(row)),
-      Home{
+      World{
           .Dir = Folder / "bridge",
           .File = accounts::File(Folder / "bridge", Clock),
           .NewClient = [this](const auto&) { return std::make_unique<borrowedClient>(Web); },
@@ -44,7 +44,7 @@ std::string DriverHome::Run(std::vector<std::string> words, std::string input) {
         .Words = std::move(words),
         .Console = console,
         .DefaultDir = Folder.Path(),
-        .Open = [this](const std::string&) { return Home; },
+        .Open = [this](const std::string&) { return World; },
         .MayWrite = [](const std::string&) { return Result<void>(); },
     });
     return ran ? console.Output : console.Output + "error: " + ran.error().Text();
@@ -55,8 +55,8 @@ std::string DriverHome::Start() {
     Life.emplace(Context::Root(Clock));
     Health.emplace(*Life, Log.Print());
     const auto started = Health->Adding([this]() -> Result<void> {
-        TRY(const auto lists, Home.File.Load());
-        TRY(Running, Row.Start({Home, *Life, lists, IDs, *Health, Settings}));
+        TRY(const auto lists, World.File.Load());
+        TRY(Running, Row.Start({World, *Life, lists, IDs, *Health, Settings}));
         for (const auto& camera : Running.Cameras) TRY(camera.Bridge->PublishAccessory());
         return {};
     });
@@ -74,13 +74,13 @@ void DriverHome::Stop() {
 }
 
 cards::Integration DriverHome::Card(std::string_view id) const {
-    for (auto& card : Row.Integration(Home)) {
+    for (auto& card : Row.Integration(World)) {
         if (card.ID == id) return card;
     }
     throw std::logic_error("no card " + std::string(id));
 }
 
-accounts::Lists DriverHome::Accounts() const { return Home.File.Load().value(); }
+accounts::Lists DriverHome::Accounts() const { return World.File.Load().value(); }
 
 std::string DriverHome::AccountsText() const {
     if (!files::Exists(Folder / accountsFile)) return "";

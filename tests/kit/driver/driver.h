@@ -42,7 +42,7 @@ public:
     FakeClient Web;  // behind every client that the driver makes
     MemoryIDs IDs;
     const TemporaryFolder Folder{TemporaryFolder::Place::Memory};  // the state directory
-    const driver::Home Home;
+    const driver::World World;
     driver::Settings Settings{.Code = "031-45-154"};
 
     // While it is started.

@@ -149,7 +149,7 @@ struct fakeTarget final : Target, Schedule {
     }
     Result<void> Configure(const Context& context, const Program& program, const std::string&,
                            bool apply, const Logf& logf) override {
-        logf(Format("program {} {}", program.Minutes, apply));
+        logf("program {} {}", program.Minutes, apply);
         if (!Stalls || Signal().Wait(context)) return {};
         return Error("half written", ErrHalfWritten);
     }
@@ -160,7 +160,7 @@ struct fakeTarget final : Target, Schedule {
     }
     Result<void> SyncClock(const Context&, WallTime, const zone::Zone&, bool apply,
                            const Logf& logf) override {
-        logf(Format("clock {}", apply));
+        logf("clock {}", apply);
         return {};
     }
 

@@ -33,11 +33,10 @@ namespace {
 Result<std::string> chooseSerial(const Policy& policy, const std::vector<std::string>& serials) {
     if (policy.Serial.empty()) {
         if (serials.size() == 1) return serials[0];
-        return Error(
-            Format("{}: {} Rain Birds; name one with \"serial\"", FileName, serials.size()));
+        return Errorf("{}: {} Rain Birds; name one with \"serial\"", FileName, serials.size());
     }
     if (std::ranges::find(serials, policy.Serial) != serials.end()) return policy.Serial;
-    return Error(Format("{}: no Rain Bird {} in accounts.json", FileName, policy.Serial));
+    return Errorf("{}: no Rain Bird {} in accounts.json", FileName, policy.Serial);
 }
 
 Result<void> check(std::string_view content) {

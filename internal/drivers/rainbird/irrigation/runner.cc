@@ -34,9 +34,9 @@ Runner::Runner(const Context& context, Plan plan, Target& target, std::unique_pt
               this->logf("irrigation: stopped: " + *crash);
           }
       }) {
-    this->logf(Format("irrigation: Rain Bird {}, checks at minute {} of each hour ({}){}",
-                      this->plan.Serial, checkMinute.count(), this->plan.Zone.Name(),
-                      this->plan.Policy.DryRun ? ", dry run" : ""));
+    this->logf("irrigation: Rain Bird {}, checks at minute {} of each hour ({}){}",
+               this->plan.Serial, checkMinute.count(), this->plan.Zone.Name(),
+               this->plan.Policy.DryRun ? ", dry run" : "");
 }
 
 Runner::~Runner() {
@@ -55,7 +55,7 @@ void Runner::run() {
         } else if (!checked && Is(checked.error(), ErrHalfWritten)) {
             logf(checked.error().Text());
         } else if (!checked && !life.Ended()) {
-            logf(Format("{}; the controller keeps its last schedule", checked.error()));
+            logf("{}; the controller keeps its last schedule", checked.error());
         }
         const auto now = life.Time().Now().Wall;
         pause = Next(now) - now;
@@ -67,11 +67,11 @@ Result<void> Runner::check(const Context& context) {
     const auto now = context.Time().Now().Wall;
     TRY(const auto weather, FetchWeather(context, *web, policy));
     TRY(const auto decision, Decide(weather, policy, now, plan.Zone));
-    logf(Format(
+    logf(
         "irrigation{}: forecast ET0 {:.2f} mm/day, next-24h rain at >={:.0f}% {:.2f} mm; rain "
         "delay {}",
         policy.DryRun ? " (dry run)" : "", decision.ET0DailyMM, policy.RainProbability,
-        decision.RainMM, decision.Delay));
+        decision.RainMM, decision.Delay);
 
     // After a power cut our own clock may be hours behind, and the controller's right.
     const bool knowsTime = weather.Sent && std::chrono::abs(context.Time().Now().Wall -
@@ -93,7 +93,7 @@ Result<void> Runner::check(const Context& context) {
 Result<void> Runner::delayForRain(const Context& context, Schedule& schedule, bool wanted) {
     TRY(const int days, schedule.RainDelay(context));
     if (days > 0) {
-        logf(Format("irrigation: rain delay of {} days left as it is", days));
+        logf("irrigation: rain delay of {} days left as it is", days);
     } else if (wanted && plan.Policy.DryRun) {
         logf("irrigation: would set a one-day rain delay");
     } else if (wanted) {

@@ -77,8 +77,7 @@ Result<std::vector<sample>> comingWeek(const Weather::Lists& hourly, WallTime no
         week.push_back(hour);
     }
     if (std::ssize(week) != hoursPerWeek) {
-        return Error(
-            Format("irrigation: need seven whole days of forecast, got {} hours", week.size()));
+        return Errorf("irrigation: need seven whole days of forecast, got {} hours", week.size());
     }
     return week;
 }
@@ -120,7 +119,7 @@ Result<Weather> FetchWeather(const Context& context, http::Client& web, const Po
         meteo::Site(), policy.Latitude, policy.Longitude);
     const auto answer = web.Do(context, {.Url = url, .MaxBodySize = maxAnswerSize});
     if (!answer) return Wrap(failed, answer.error());
-    if (answer->Status != 200) return Error(Format("{}: HTTP {}", failed, answer->Status));
+    if (answer->Status != 200) return Errorf("{}: HTTP {}", failed, answer->Status);
     auto weather = ParseWeather(answer->Body);
     if (!weather) return Wrap(failed, weather.error());
     weather->Sent = http::DateOf(answer->Headers);

@@ -49,10 +49,10 @@ Result<bluez::Device> findCamera(const Context& context, bluez::Client& client,
     if (cameras.empty()) return ErrNoCamera;
     std::string names;
     for (const auto& camera : cameras) names += (names.empty() ? "" : ", ") + camera.Name;
-    return Error(
-        Format("reolink: {} Reolink cameras are waiting over Bluetooth ({}) and none is the one "
-               "with this UID",
-               cameras.size(), names));
+    return Errorf(
+        "reolink: {} Reolink cameras are waiting over Bluetooth ({}) and none is the one "
+        "with this UID",
+        cameras.size(), names);
 }
 
 }  // namespace
@@ -115,9 +115,8 @@ Error Problem(const Error& failure) {
         return Error(
             "That took too long. Keep the camera close to this computer and press Continue again.");
     }
-    return Error(
-        Format("Sending the Wi-Fi over Bluetooth didn't work ({}). Press Continue to try again.",
-               failure));
+    return Errorf("Sending the Wi-Fi over Bluetooth didn't work ({}). Press Continue to try again.",
+                  failure);
 }
 
 std::string Country() {

@@ -141,7 +141,7 @@ TEST(Send, GoesToTheRightCameraOrToNone) {
         daemon->On["WriteValue"] = [&](const std::string& path, const dbus::List& arguments) {
             EXPECT_TRUE(Hex(arguments.at(0).Or(Bytes{})).ends_with("b9000000"));  // the MTU
             EXPECT_EQ(arguments.at(1)["type"].Text(), "request");
-            return Error(Format("{} at {}", names[path], (clock.Now().Mono - began) / 1s));
+            return Errorf("{} at {}", names[path], (clock.Now().Mono - began) / 1s);
         };
         bluez::Client client(std::move(daemon));
         client.Poll = {};

@@ -44,7 +44,7 @@ Result<void> Conn::Login(const Context& context, std::string_view user, std::str
     TRY(const auto reply, HostCommand(context, command::Login, document));
     if (reply.Status == status::Refused) return ErrPassword;
     if (reply.Status != status::Ok) {
-        return Refusal(reply.Status, Error(Format("reolink: login: camera said {}", reply.Status)));
+        return Refusal(reply.Status, Errorf("reolink: login: camera said {}", reply.Status));
     }
     key = Copy(AsBytes(Md5Modern(Format("{}-{}", nonce, password))).first(keySize));
     return {};
@@ -73,7 +73,7 @@ Result<std::string> Conn::Command(const Context& context, uint32_t command,
         case status::Complete:
         case status::Accepted: return std::move(reply.Document);
         case status::Unauthorized: return ErrPassword;
-        default: return Error(Format("reolink: command {}: camera said {}", command, reply.Status));
+        default: return Errorf("reolink: command {}: camera said {}", command, reply.Status);
     }
 }
 

@@ -33,7 +33,7 @@ Result<std::string> videoDocument(const Context& context, Conn& conn, Channel ch
                                   uint32_t command, std::string_view what) {
     TRY(auto reply, conn.Read(context, channel, command));
     if (reply.Status == status::Ok) return std::move(reply.Document);
-    return Error(Format("reolink: the camera didn't say its video {} ({})", what, reply.Status));
+    return Errorf("reolink: the camera didn't say its video {} ({})", what, reply.Status);
 }
 
 }  // namespace
@@ -88,8 +88,7 @@ Result<void> SetPassword(const Context& context, Conn& conn, std::string_view us
         if (message->Command != command::SetUser) continue;
         const auto code = message->Status;
         if (code == status::None || code == status::Ok) return {};
-        return Refusal(code,
-                       Error(Format("reolink: the camera didn't take the password ({})", code)));
+        return Refusal(code, Errorf("reolink: the camera didn't take the password ({})", code));
     }
     if (context.Ended()) return context.Cause();
     return {};
@@ -97,8 +96,7 @@ Result<void> SetPassword(const Context& context, Conn& conn, std::string_view us
 
 Result<Battery> ReadBattery(const Context& context, Conn& conn) {
     TRY(const auto reply, conn.ChannelCommand(context, command::Battery));
-    if (reply.Status != status::Ok)
-        return Error(Format("reolink: battery: status {}", reply.Status));
+    if (reply.Status != status::Ok) return Errorf("reolink: battery: status {}", reply.Status);
     return ParseBattery(reply.Document);
 }
 

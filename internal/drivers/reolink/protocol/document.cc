@@ -107,7 +107,7 @@ Result<int64_t> numberOf(const xml::Element& element, std::string_view name) {
     const auto text = element.TextOf(name);
     if (text.empty()) return 0;
     if (const auto value = wideNumber(Trim(text))) return *value;
-    return Error(Format("{} is {}, not a number", name, QuoteStart(text, 40)));
+    return Errorf("{} is {}, not a number", name, QuoteStart(text, 40));
 }
 
 std::optional<std::string> xmlGet(std::string_view document, std::string_view path) {
@@ -123,7 +123,7 @@ Result<std::string> xmlSet(std::string_view document,
     std::string patched(document);
     for (const auto& [path, text] : changes) {
         const auto leaf = xmlLeaf(patched, path);
-        if (!leaf) return Error(Format("reolink: the camera's settings have no {}", path));
+        if (!leaf) return Errorf("reolink: the camera's settings have no {}", path);
         patched.replace(leaf->data() - patched.data(), leaf->size(), xml::Escape(text));
     }
     return patched;

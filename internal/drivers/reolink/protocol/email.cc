@@ -105,7 +105,7 @@ Result<bool> TestEmail(const Context& context, Conn& conn, const Email& email) {
     TRY(const auto reply, conn.HostCommand(context, command::TestEmail, emailXML(email)));
     const auto code = reply.Status;
     if (code == status::Ok || code == status::MailNotSent) return code == status::Ok;
-    return Refusal(code, Error(Format("reolink: the camera's test mail: {}", code)));
+    return Refusal(code, Errorf("reolink: the camera's test mail: {}", code));
 }
 
 Result<EmailTask> ReadEmailTask(const Context& context, Conn& conn) {
@@ -124,7 +124,7 @@ Result<EmailTask> ParseEmailTask(std::string_view document) {
 Result<void> SetEmailTask(const Context& context, Conn& conn, const EmailTask& task) {
     TRY(const auto reply, onChannel(context, conn, command::SetEmailTask, emailTaskXML(task)));
     if (reply.Status != status::Ok) {
-        return Error(Format("reolink: the camera didn't take its email times ({})", reply.Status));
+        return Errorf("reolink: the camera didn't take its email times ({})", reply.Status);
     }
     TRY(const auto kept, ReadEmailTask(context, conn));
     if (kept == task) return {};

@@ -41,7 +41,7 @@ Error Alarms(const Context& context, Conn& conn, Duration idle,
              const std::function<void(const Event&)>& onEvent) {
     TRY(const auto reply, conn.HostCommand(context, command::StartAlarms, "", Channel::Alarms));
     if (const auto code = reply.Status; code != status::None && code != status::Ok) {
-        return Refusal(code, Error(Format("reolink: the camera won't send its alarms ({})", code)));
+        return Refusal(code, Errorf("reolink: the camera won't send its alarms ({})", code));
     }
     onEvent({.Awake = true});
     for (;;) {

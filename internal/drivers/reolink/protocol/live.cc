@@ -48,7 +48,7 @@ Result<Message> start(const Context& context, Conn& conn, std::string_view strea
         if (message->Command != command::StartLive || message->ID != id) continue;
         const auto code = message->Status;
         if (code == status::Ok) return message;
-        return Refusal(code, Error(Format("reolink: the camera turned the video down ({})", code)));
+        return Refusal(code, Errorf("reolink: the camera turned the video down ({})", code));
     }
     return Error(std::string(noVideo));
 }
@@ -61,7 +61,7 @@ Result<Message> nextVideo(const Context& context, Conn& conn) {
         } else if (message.Status == status::None || message.Status == status::Ok) {
             return message;
         } else {
-            return Error(Format("reolink: the camera ended the video ({})", message.Status));
+            return Errorf("reolink: the camera ended the video ({})", message.Status);
         }
     }
 }

@@ -65,14 +65,14 @@ Result<size_t> ParseMessage(ByteView octets, ByteView key, Message& into) {
     if (octets.size() < legacyHeaderSize) return 0;
     const auto word = [&](size_t at) { return ReadLittle<uint32_t>(octets.subspan(at)); };
     if (word(0) != magic) {
-        return Error(Format("reolink: not a Baichuan reply ({})", Hex(octets.first(4))));
+        return Errorf("reolink: not a Baichuan reply ({})", Hex(octets.first(4)));
     }
     const auto kind = static_cast<Class>(ReadLittle<uint16_t>(octets.subspan(18)));
     if (!isLegacy(kind) && kind != Class::Modern && kind != Class::ModernReply) {
         return Error("reolink: unknown message class " + Hex(octets.subspan(18, 2)));
     }
     const uint32_t length = word(8);
-    if (length > MaxBodySize) return Error(Format("reolink: a {}-byte reply is too big", length));
+    if (length > MaxBodySize) return Errorf("reolink: a {}-byte reply is too big", length);
     const size_t header = isLegacy(kind) ? legacyHeaderSize : headerSize;
     if (octets.size() < header + length) return 0;
 

@@ -23,7 +23,7 @@ Result<Message> nextPart(const Context& context, Conn& conn) {
         const auto code = message->Status;
         // The older classes of messages have no status.
         if (code == status::None || code == status::Ok || code == status::Complete) return message;
-        return Refusal(code, Error(Format("reolink: the camera sent no picture ({})", code)));
+        return Refusal(code, Errorf("reolink: the camera sent no picture ({})", code));
     }
 }
 
@@ -35,7 +35,7 @@ Result<size_t> announcedSize(const Message& message) {
     const auto text = xmlText(message.Body(), "pictureSize");
     const auto size = number(text).value_or(0);
     if (size >= 1 && size <= maxPictureSize) return static_cast<size_t>(size);
-    return Error(Format("reolink: a picture of {} bytes", QuoteStart(text, 40)));
+    return Errorf("reolink: a picture of {} bytes", QuoteStart(text, 40));
 }
 
 // The reply tells the size, and the picture follows in as many messages as it takes.

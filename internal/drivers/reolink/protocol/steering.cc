@@ -103,15 +103,14 @@ Result<std::vector<View>> ParseViews(std::string_view document) {
 
 Result<void> SaveView(const Context& context, Conn& conn, int id, std::string_view name) {
     const auto clean = ViewName(name);
-    if (!isViewID(id) || clean.empty())
-        return Error(Format("reolink: view {} {}", id, Quote(clean)));
+    if (!isViewID(id) || clean.empty()) return Errorf("reolink: view {} {}", id, Quote(clean));
     return ptzSend(context, conn, command::Preset,
                    presetXML(field("id", id) + field("name", clean) + field("command", "setPos")),
                    "to save the view");
 }
 
 Result<void> GoToView(const Context& context, Conn& conn, int id) {
-    if (!isViewID(id)) return Error(Format("reolink: view {}", id));
+    if (!isViewID(id)) return Errorf("reolink: view {}", id);
     return ptzSend(context, conn, command::Preset,
                    presetXML(field("id", id) + field("command", "toPos")), "to go to the view");
 }

@@ -83,7 +83,7 @@ Result<Packet> Decode(ByteView datagram) {
         case negotiationMagic: return decodeNegotiation(in);
         case dataMagic: return decodeData(in);
         case ackMagic: return decodeAck(in);
-        default: return Error(Format("reolink: not a Reolink UDP packet ({:08x})", magic));
+        default: return Errorf("reolink: not a Reolink UDP packet ({:08x})", magic);
     }
 }
 

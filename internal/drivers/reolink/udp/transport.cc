@@ -211,7 +211,7 @@ Result<Found> dial(const Context& context, std::unique_ptr<net::UdpSocket> socke
     TRY(CheckUID(uid));
     TRY(const auto said, callUntilAnswered(context, *socket, hosts, accepts, uid));
     if (said.response < 0) {
-        return Error(Format("reolink: the camera turned the connection down ({})", said.response));
+        return Errorf("reolink: the camera turned the connection down ({})", said.response);
     }
     Found found{.Address = said.from.Host};
     const auto crash = CrashOf([&] {

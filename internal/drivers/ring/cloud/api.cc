@@ -95,7 +95,7 @@ Result<Camera> FindCamera(const Context& context, Client& client, int64_t id) {
     for (auto& camera : devices.Cameras()) {
         if (camera.ID == id) return std::move(camera);
     }
-    return Error(Format("ring doesn't list camera {}", id));
+    return Errorf("ring doesn't list camera {}", id);
 }
 
 Result<void> SetLight(const Context& context, Client& client, int64_t id, bool on) {

@@ -111,7 +111,7 @@ webrtc::Handlers Call::handlers(const hapcam::Sink& sink) {
             [this](State state) {
                 if (state == State::Disconnected || state == State::Failed ||
                     state == State::Closed) {
-                    life.Cancel(Error(Format("ring: peer {}", Text(state))));
+                    life.Cancel(Errorf("ring: peer {}", Text(state)));
                 }
             },
         .OnCandidate =
@@ -233,6 +233,6 @@ Result<void> Call::send(const Context& context, message sent) {
     return conn->WriteText(context, json::Encode(whole));
 }
 
-void Call::log(const std::string& line) const { logf(Format("ring {}: {}", id, line)); }
+void Call::log(const std::string& line) const { logf("ring {}: {}", id, line); }
 
 }  // namespace tarnwel::ring

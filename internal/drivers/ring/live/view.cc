@@ -43,11 +43,11 @@ private:
             if (calls == maxCalls || closed == nullptr || closed->Code != cameraDidNotJoin) {
                 return why;
             }
-            logf(Format("ring {}: the camera didn't join the live view; asking again ({} of {})",
-                        name, calls + 1, maxCalls));
+            logf("ring {}: the camera didn't join the live view; asking again ({} of {})", name,
+                 calls + 1, maxCalls);
             if (!Sleep(life, betweenCalls)) return life.Cause();
             if (const auto dialled = nextCall(); !dialled) {
-                if (!life.Ended()) logf(Format("ring {}: live view: {}", name, dialled.error()));
+                if (!life.Ended()) logf("ring {}: live view: {}", name, dialled.error());
                 return dialled.error();
             }
         }

@@ -203,8 +203,7 @@ webrtc::Handlers view::handlers() {
     // A room that begins again closes this connection, and that may overtake its second join.
     const auto onState = [this](webrtc::State state) {
         if (state != webrtc::State::Failed && state != webrtc::State::Closed) return;
-        life.SetLimit(rejoinTimeout,
-                      Error(Format("simplisafe: livekit: connection {}", Text(state))));
+        life.SetLimit(rejoinTimeout, Errorf("simplisafe: livekit: connection {}", Text(state)));
     };
     auto onPacket = [this, first = true](const webrtc::Track& track,
                                          const rtp::Packet& packet) mutable {

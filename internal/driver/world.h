@@ -35,7 +35,7 @@ private:
 
 // What a driver reaches the world through; tests bring their own. Cheap to copy, so a card's
 // functions keep a copy. Any thread may use it.
-struct Home {
+struct World {
     std::string Dir;  // the bridge folder
     accounts::File File;
     driver::Shared Shared;

@@ -1,4 +1,4 @@
-#include "internal/driver/home.h"
+#include "internal/driver/world.h"
 
 #include <map>
 

@@ -1,4 +1,4 @@
-#include "internal/drivers/ring/home.h"
+#include "internal/drivers/ring/login.h"
 
 #include <list>
 #include <utility>
@@ -14,8 +14,8 @@ constexpr auto pollPeriod = std::chrono::seconds(20);
 
 }  // namespace
 
-Home::Home(const Context& context, std::shared_ptr<ring::Client> signedIn,
-           const std::vector<Item>& items, hap::IDSource& ids, const Logf& logf)
+Login::Login(const Context& context, std::shared_ptr<ring::Client> signedIn,
+             const std::vector<Item>& items, hap::IDSource& ids, const Logf& logf)
     : life(context),
       client(std::move(signedIn)),
       listing(*client, items, logf),
@@ -28,18 +28,18 @@ Home::Home(const Context& context, std::shared_ptr<ring::Client> signedIn,
         } else if (const auto added = add(item, ids)) {
             accessories.push_back(*added);
         } else {
-            logf(Format("ring {}: {}", item.Name, added.error()));
+            logf("ring {}: {}", item.Name, added.error());
         }
     }
 }
 
-Home::~Home() {
+Login::~Login() {
     life.Cancel();
     calls.Join();
     client->SetLife(std::nullopt);  // the devices' pages may go on with it
 }
 
-Result<hap::AccessoryPtr> Home::add(const Item& item, hap::IDSource& ids) {
+Result<hap::AccessoryPtr> Login::add(const Item& item, hap::IDSource& ids) {
     auto builder = NewBuilder(ids, item);
     auto device = NewCloudDevice(builder, item, cloud);
     if (!device) return addToHub(item, ids);
@@ -51,7 +51,7 @@ Result<hap::AccessoryPtr> Home::add(const Item& item, hap::IDSource& ids) {
     return accessory;
 }
 
-Result<hap::AccessoryPtr> Home::addToHub(const Item& item, hap::IDSource& ids) {
+Result<hap::AccessoryPtr> Login::addToHub(const Item& item, hap::IDSource& ids) {
     auto& at = sites[item.Location];
     if (!at.location) {
         at.location = std::make_unique<Location>(*client, item.Location, [&at] {
@@ -62,21 +62,21 @@ Result<hap::AccessoryPtr> Home::addToHub(const Item& item, hap::IDSource& ids) {
     return at.devices.emplace_back(std::move(device))->Accessory();
 }
 
-void Home::Follow(std::function<void(const Polled&)> follower) {
+void Login::Follow(std::function<void(const Polled&)> follower) {
     followers.push_back(std::move(follower));
 }
 
-void Home::RunBeside(std::string name, std::function<void(const Context&)> loop) {
+void Login::RunBeside(std::string name, std::function<void(const Context&)> loop) {
     sideLoops.push_back({std::move(name), std::move(loop)});
 }
 
-bool Home::PressBell(int64_t id) {
+bool Login::PressBell(int64_t id) {
     const auto found =
         cloudDevices.find(Item{.Kind = kind::Intercom, .ID = std::to_string(id)}.Key());
     return found != cloudDevices.end() && found->second.device->PressBell();
 }
 
-void Home::Run(const Context& context, const driver::Report& report) {
+void Login::Run(const Context& context, const driver::Report& report) {
     std::list<Worker> workers;
     for (const auto& [id, at] : sites) {
         if (at.devices.empty()) continue;
@@ -101,7 +101,7 @@ void Home::Run(const Context& context, const driver::Report& report) {
     }
 }
 
-Result<void> Home::poll(const Context& context) {
+Result<void> Login::poll(const Context& context) {
     auto listed = listing.Poll(context);
     if (context.Ended()) return listed;
     listed ? failures.Well() : failures.Failed(listed.error());
@@ -113,7 +113,7 @@ Result<void> Home::poll(const Context& context) {
     return listed;
 }
 
-void Home::show() {
+void Login::show() {
     for (const auto& [key, one] : cloudDevices) {
         one.accessory->SetReachable(one.device->Update());
     }

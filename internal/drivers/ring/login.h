@@ -17,14 +17,14 @@ namespace tarnwel::ring {
 // cloud. Cameras are paired by themselves, so they are not among the accessories; they Follow it.
 //
 // Follow and RunBeside are for the thread that made it, before Run. Any thread may call the rest.
-class Home {
+class Login {
 public:
     // No two items have one key. One that can't be made an accessory is logged and left out. The
     // destructor gives writes to switches and modes two more seconds; all other calls end with
     // `context`.
-    Home(const Context& context, std::shared_ptr<ring::Client> client,
-         const std::vector<Item>& items, hap::IDSource& ids, const Logf& logf);
-    ~Home();
+    Login(const Context& context, std::shared_ptr<ring::Client> client,
+          const std::vector<Item>& items, hap::IDSource& ids, const Logf& logf);
+    ~Login();
 
     const std::vector<hap::AccessoryPtr>& Accessories() const { return accessories; }
     ring::Client& Client() const { return *client; }

@@ -1,4 +1,4 @@
-#include "internal/drivers/ring/home.h"
+#include "internal/drivers/ring/login.h"
 
 #include <gtest/gtest.h>
 
@@ -81,7 +81,7 @@ struct rig {
     const std::shared_ptr<Client> client =
         std::make_shared<Client>(fake::Borrow(web), "hw", "r0", hub.Dial());
     Queue<std::string> polls{8};
-    Home home;
+    Login home;
     std::optional<Worker> runner;
 };
 
@@ -361,11 +361,11 @@ TEST(CloudDevices, TheThirdMissedPollTakesTheCloudOffline) {
 }
 
 // Cameras ask under contexts of their own and close one after another, so the waits would add up.
-TEST(Home, NoGrantBeginsDuringTheStop) {
+TEST(Login, NoGrantBeginsDuringTheStop) {
     rig at({"light"});
     Scope bridge(at.root);
     {
-        const Home closing(bridge, at.client, {}, at.ids, at.log.Print());
+        const Login closing(bridge, at.client, {}, at.ids, at.log.Print());
         bridge.Cancel();
         EXPECT_EQ(fake::Said(at.client->Session(at.root)), "cancelled");
         EXPECT_EQ(at.tokens.Granted(), 0);
