@@ -77,6 +77,7 @@ const effect = (control) => control && [
 ].join("\n");
 
 on("htmx:afterSwap", ({timeStamp}) => { swapped = timeStamp; });
+on("beforeinput", () => { tapped = {at: -doubleTap}; }); // whoever types between two taps means both
 on("click", (event) => {
   if (event.detail === 0) return; // from the keyboard
   const last = tapped, {timeStamp: at, clientX: x, clientY: y, target} = event;
