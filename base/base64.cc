@@ -24,7 +24,7 @@ std::string encode(ByteView octets, std::string_view alphabet, bool padded) {
     return text;
 }
 
-bool decode(std::string_view text, std::string_view alphabet, bool padded, Bytes& into) {
+std::optional<Bytes> decode(std::string_view text, std::string_view alphabet, bool padded) {
     Bytes octets;
     octets.reserve(text.size() / 4 * 3);
     uint32_t group = 0;
@@ -37,7 +37,7 @@ bool decode(std::string_view text, std::string_view alphabet, bool padded, Bytes
             continue;
         }
         const size_t value = alphabet.find(c);
-        if (value == alphabet.npos || padding > 0) return false;
+        if (value == alphabet.npos || padding > 0) return std::nullopt;
         group = group << 6 | static_cast<uint32_t>(value);
         if (++have == 4) {
             AppendBig(octets, static_cast<uint8_t>(group >> 16));
@@ -47,20 +47,19 @@ bool decode(std::string_view text, std::string_view alphabet, bool padded, Bytes
         }
     }
     // A lone character holds no whole octet; 2 and 3 hold one and two.
-    if (have == 1 || padding != (padded && have > 0 ? 4 - have : 0)) return false;
+    if (have == 1 || padding != (padded && have > 0 ? 4 - have : 0)) return std::nullopt;
     if (have == 2) octets.push_back(static_cast<uint8_t>(group >> 4));
     if (have == 3) AppendBig(octets, static_cast<uint16_t>(group >> 2));
-    into = std::move(octets);
-    return true;
+    return octets;
 }
 
 }  // namespace
 
 std::string EncodeBase64(ByteView octets) { return encode(octets, standard, true); }
-bool DecodeBase64(std::string_view text, Bytes& into) { return decode(text, standard, true, into); }
+std::optional<Bytes> DecodeBase64(std::string_view text) { return decode(text, standard, true); }
 std::string EncodeBase64Url(ByteView octets) { return encode(octets, forNames, false); }
-bool DecodeBase64Url(std::string_view text, Bytes& into) {
-    return decode(text, forNames, false, into);
+std::optional<Bytes> DecodeBase64Url(std::string_view text) {
+    return decode(text, forNames, false);
 }
 
 }  // namespace tarnwel

@@ -8,8 +8,8 @@ namespace tarnwel {
 namespace {
 
 std::string decoded(std::string_view text) {
-    Bytes octets;
-    return DecodeBase64(text, octets) ? std::string(AsText(octets)) : "refused";
+    const auto octets = DecodeBase64(text);
+    return octets ? std::string(AsText(*octets)) : "refused";
 }
 
 TEST(Base64, KnownTexts) {  // RFC 4648

@@ -1,7 +1,7 @@
 #include "base/options.h"
 
 #include <algorithm>
-#include <limits>
+#include <optional>
 #include <utility>
 
 #include "base/text.h"
@@ -16,20 +16,17 @@ bool parseValue(std::string_view text, std::string& into) {
     return true;
 }
 
-template <class Wide, class Number>
-bool parseWithin(std::string_view text, Number& into) {
-    Wide value = 0;
-    if (!ParseNumber(text, value) || value < std::numeric_limits<Number>::min() ||
-        value > std::numeric_limits<Number>::max()) {
-        return false;
-    }
-    into = static_cast<Number>(value);
-    return true;
+template <class T>
+bool take(const std::optional<T>& read, T& into) {
+    if (read) into = *read;
+    return read.has_value();
 }
 
-bool parseValue(std::string_view text, int& into) { return parseWithin<int64_t>(text, into); }
-bool parseValue(std::string_view text, unsigned& into) { return parseWithin<uint64_t>(text, into); }
-bool parseValue(std::string_view text, Duration& into) { return ParseDuration(text, into); }
+bool parseValue(std::string_view text, int& into) { return take(ParseNumber<int>(text), into); }
+bool parseValue(std::string_view text, unsigned& into) {
+    return take(ParseNumber<unsigned>(text), into);
+}
+bool parseValue(std::string_view text, Duration& into) { return take(ParseDuration(text), into); }
 
 bool parseValue(std::string_view text, bool& into) {
     const auto is = [&](std::string_view word) { return SameIgnoringCase(text, word); };

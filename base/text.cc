@@ -140,18 +140,17 @@ int digitValue(char c) {
 std::string Hex(ByteView octets) { return hexWith("0123456789abcdef", octets); }
 std::string HexUpper(ByteView octets) { return hexWith("0123456789ABCDEF", octets); }
 
-bool ParseHex(std::string_view text, Bytes& into) {
-    if (text.size() % 2 != 0) return false;
+std::optional<Bytes> ParseHex(std::string_view text) {
+    if (text.size() % 2 != 0) return std::nullopt;
     Bytes octets;
     octets.reserve(text.size() / 2);
     for (size_t i = 0; i < text.size(); i += 2) {
         const int high = digitValue(text[i]);
         const int low = digitValue(text[i + 1]);
-        if (high < 0 || low < 0) return false;
+        if (high < 0 || low < 0) return std::nullopt;
         octets.push_back(static_cast<uint8_t>(high << 4 | low));
     }
-    into = std::move(octets);
-    return true;
+    return octets;
 }
 
 std::string ListText(const std::vector<std::string>& items) {
@@ -184,13 +183,12 @@ std::string ShortestNumber(double value) {
 namespace {
 
 template <class Number>
-bool parseWhole(std::string_view text, Number& into) {
+std::optional<Number> parseWhole(std::string_view text) {
     Number value{};
     const auto* end = text.data() + text.size();
     const auto [at, error] = std::from_chars(text.data(), end, value);
-    if (error != std::errc() || at != end) return false;
-    into = value;
-    return true;
+    if (error != std::errc() || at != end) return std::nullopt;
+    return value;
 }
 
 bool isSpace(char c) { return c == ' ' || (c >= '\t' && c <= '\r'); }
@@ -198,13 +196,15 @@ char lower(char c) { return c >= 'A' && c <= 'Z' ? static_cast<char>(c + 32) : c
 
 }  // namespace
 
-bool ParseNumber(std::string_view text, int64_t& into) { return parseWhole(text, into); }
-bool ParseNumber(std::string_view text, uint64_t& into) { return parseWhole(text, into); }
+std::optional<int64_t> parseSigned(std::string_view text) { return parseWhole<int64_t>(text); }
+std::optional<uint64_t> parseUnsigned(std::string_view text) { return parseWhole<uint64_t>(text); }
 
-bool ParseReal(std::string_view text, double& into) {
+std::optional<double> ParseReal(std::string_view text) {
     const auto plain = [](char c) { return (c >= '0' && c <= '9') || c == '.' || c == '-'; };
-    return !text.empty() && plain(text[0]) && text.find_first_of("nN") == text.npos &&
-           parseWhole(text, into);
+    if (text.empty() || !plain(text[0]) || text.find_first_of("nN") != text.npos) {
+        return std::nullopt;
+    }
+    return parseWhole<double>(text);
 }
 
 std::string_view Trim(std::string_view text) {

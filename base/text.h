@@ -2,9 +2,11 @@
 
 #include <concepts>
 #include <cstdint>
+#include <optional>
 #include <string>
 #include <string_view>
 #include <type_traits>
+#include <utility>
 #include <vector>
 
 #include "base/bytes.h"
@@ -87,8 +89,8 @@ std::string QuoteStart(std::string_view text, size_t max);
 std::string Hex(ByteView octets);       // "0aff"
 std::string HexUpper(ByteView octets);  // "0AFF"
 
-// The octets of hexadecimal digits in pairs, of either case; false if it is anything else.
-bool ParseHex(std::string_view text, Bytes& into);
+// The octets of hexadecimal digits in pairs, of either case; nothing if it is anything else.
+std::optional<Bytes> ParseHex(std::string_view text);
 
 // "[a b]"
 std::string ListText(const std::vector<std::string>& items);
@@ -96,11 +98,24 @@ std::string ListText(const std::vector<std::string>& items);
 // The shortest decimal digits that read back as the same number: "0.1", "1e+21", "-3".
 std::string ShortestNumber(double value);
 
-// Whole decimal numbers alone: no blanks, no plus sign; false when it is none or out of range.
-bool ParseNumber(std::string_view text, int64_t& into);
-bool ParseNumber(std::string_view text, uint64_t& into);
+std::optional<int64_t> parseSigned(std::string_view text);
+std::optional<uint64_t> parseUnsigned(std::string_view text);
+
+// A whole decimal number without blanks or a plus sign; nothing if it is anything else, or doesn't
+// fit: ParseNumber<uint16_t>("65536").
+template <std::integral T = int64_t>
+std::optional<T> ParseNumber(std::string_view text) {
+    const auto number = [&] {
+        if constexpr (std::unsigned_integral<T>)
+            return parseUnsigned(text);
+        else
+            return parseSigned(text);
+    }();
+    return number && std::in_range<T>(*number) ? std::optional(static_cast<T>(*number))
+                                               : std::nullopt;
+}
 // A decimal number with optional fraction and exponent; nothing else around it.
-bool ParseReal(std::string_view text, double& into);
+std::optional<double> ParseReal(std::string_view text);
 
 std::string_view Trim(std::string_view text);  // blanks, tabs, line ends and other ASCII space
 std::string LowerCase(std::string_view text);  // ASCII letters

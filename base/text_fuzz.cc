@@ -20,25 +20,17 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* octets, size_t size) {
     stopUnless(IsUtf8(Quote(text)));
     stopUnless(IsUtf8(LowerCaseUtf8(text)) == IsUtf8(text));
 
-    Bytes read;
-    if (ParseHex(text, read)) stopUnless(Hex(read) == LowerCase(text));
-    (void)DecodeBase64(text, read);
-    (void)DecodeBase64Url(text, read);
-    stopUnless(DecodeBase64(EncodeBase64({octets, size}), read) && AsText(read) == text);
+    if (const auto read = ParseHex(text)) stopUnless(Hex(*read) == LowerCase(text));
+    (void)DecodeBase64(text);
+    (void)DecodeBase64Url(text);
+    stopUnless(DecodeBase64(EncodeBase64({octets, size})) == Bytes(octets, octets + size));
 
-    Duration length{};
-    Duration again{};
-    if (ParseDuration(text, length)) {
-        stopUnless(ParseDuration(DurationText(length), again) && again == length);
+    if (const auto length = ParseDuration(text)) {
+        stopUnless(ParseDuration(DurationText(*length)) == length);
     }
-    WallTime time;
-    WallTime back;
-    if (ParseTime(text, time)) stopUnless(ParseTime(TimeText(time), back) && back == time);
-
-    double number = 0;
-    double same = 0;
-    if (ParseReal(text, number)) {
-        stopUnless(ParseReal(ShortestNumber(number), same) && same == number);
+    if (const auto time = ParseTime(text)) stopUnless(ParseTime(TimeText(*time)) == time);
+    if (const auto number = ParseReal(text)) {
+        stopUnless(ParseReal(ShortestNumber(*number)) == number);
     }
     return 0;
 }

@@ -64,9 +64,7 @@ TEST(ShortestNumber, ReadsBackTheSame) {
     };
     for (const auto& c : cases) {
         EXPECT_EQ(ShortestNumber(c.value), c.want);
-        double back = 1;
-        EXPECT_TRUE(ParseReal(c.want, back));
-        EXPECT_EQ(back, c.value);
+        EXPECT_EQ(ParseReal(c.want), c.value);
     }
 }
 
@@ -92,28 +90,29 @@ TEST(ParseNumber, NothingAround) {
         {"-inf", "no no no"},
     };
     for (const auto& c : cases) {
-        int64_t whole = 0;
-        uint64_t positive = 0;
-        double real = 0;
-        const bool isWhole = ParseNumber(c.text, whole);
-        const bool isPositive = ParseNumber(c.text, positive);
-        const bool isReal = ParseReal(c.text, real);
-        EXPECT_EQ(Format("{} {} {}", isWhole ? Format("{}", whole) : "no",
-                         isPositive ? Format("{}", positive) : "no",
-                         isReal ? ShortestNumber(real) : "no"),
-                  c.want)
+        const auto whole = ParseNumber(c.text);
+        const auto positive = ParseNumber<uint64_t>(c.text);
+        const auto real = ParseReal(c.text);
+        EXPECT_EQ(
+            Format("{} {} {}", whole ? Format("{}", *whole) : "no",
+                   positive ? Format("{}", *positive) : "no", real ? ShortestNumber(*real) : "no"),
+            c.want)
             << c.text;
     }
+}
+
+TEST(ParseNumber, WhatDoesNotFit) {
+    EXPECT_EQ(ParseNumber<uint16_t>("65535"), 65535);
+    EXPECT_FALSE(ParseNumber<uint16_t>("65536"));
+    EXPECT_EQ(ParseNumber<int>("-2147483648"), std::numeric_limits<int>::min());
+    EXPECT_FALSE(ParseNumber<int>("-2147483649"));
 }
 
 TEST(Hex, BothWays) {
     EXPECT_EQ(Hex(kit::FromHex("00 0a ff")), "000aff");
     EXPECT_EQ(HexUpper(kit::FromHex("00 0a ff")), "000AFF");
-    Bytes octets = {1};
-    for (const char* bad : {"0", "0g", " 00", "0x00"}) EXPECT_FALSE(ParseHex(bad, octets)) << bad;
-    EXPECT_EQ(octets, Bytes{1}) << "unchanged after a failure";
-    EXPECT_TRUE(ParseHex("aBcD", octets));
-    EXPECT_EQ(octets, (Bytes{0xab, 0xcd}));
+    for (const char* bad : {"0", "0g", " 00", "0x00"}) EXPECT_FALSE(ParseHex(bad)) << bad;
+    EXPECT_EQ(ParseHex("aBcD"), (Bytes{0xab, 0xcd}));
 }
 
 TEST(Utf8, OctetsThatAreNone) {

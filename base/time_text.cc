@@ -76,30 +76,29 @@ bool takePart(std::string_view& text, int64_t& sum) {
     if (known == std::end(units)) return false;
     text.remove_prefix(known->name.size());
 
-    int64_t count = 0;
-    if (!whole.empty() && !ParseNumber(whole, count)) return false;
+    const auto count = ParseNumber(whole.empty() ? "0" : whole);
     int64_t length = 0;
-    if (__builtin_mul_overflow(count, known->length, &length)) return false;
-    double share = 0;  // of one unit: well below 2^53 nanoseconds, so nothing is lost
-    if (!part.empty() && !ParseReal("0." + std::string(part), share)) return false;
-    share = std::round(share * static_cast<double>(known->length));
-    if (__builtin_add_overflow(length, static_cast<int64_t>(share), &length)) return false;
+    if (!count || __builtin_mul_overflow(*count, known->length, &length)) return false;
+    const auto share = ParseReal("0." + std::string(part.empty() ? "0" : part));
+    if (!share) return false;
+    // Well below 2^53 nanoseconds, so nothing is lost.
+    const auto rest = std::round(*share * static_cast<double>(known->length));
+    if (__builtin_add_overflow(length, static_cast<int64_t>(rest), &length)) return false;
     return !__builtin_add_overflow(sum, length, &sum);
 }
 
 }  // namespace
 
-bool ParseDuration(std::string_view text, Duration& into) {
+std::optional<Duration> ParseDuration(std::string_view text) {
     const bool negative = text.starts_with('-');
     if (negative || text.starts_with('+')) text.remove_prefix(1);
-    if (text.empty()) return false;
+    if (text.empty()) return std::nullopt;
     int64_t sum = 0;
     if (text == "0") text = {};
     while (!text.empty()) {
-        if (!takePart(text, sum)) return false;
+        if (!takePart(text, sum)) return std::nullopt;
     }
-    into = Duration(negative ? -sum : sum);
-    return true;
+    return Duration(negative ? -sum : sum);
 }
 
 std::string TimeText(WallTime time, std::chrono::seconds offset) {
@@ -171,7 +170,7 @@ private:
 
 }  // namespace
 
-bool ParseTime(std::string_view text, WallTime& into) {
+std::optional<WallTime> ParseTime(std::string_view text) {
     reader from(text);
     const std::chrono::year year(from.number(4, 9999));
     from.expect("-");
@@ -194,10 +193,9 @@ bool ParseTime(std::string_view text, WallTime& into) {
         seconds += east ? -offset : offset;
     }
     const std::chrono::year_month_day date(year, month, day);
-    if (!from.finished() || !date.ok()) return false;
+    if (!from.finished() || !date.ok()) return std::nullopt;
     const int64_t days = std::chrono::sys_days(date).time_since_epoch().count();
-    into = static_cast<int>(year) == 1 ? WallTime{} : FromUnix(days * 86400 + seconds, nanoseconds);
-    return true;
+    return static_cast<int>(year) == 1 ? WallTime{} : FromUnix(days * 86400 + seconds, nanoseconds);
 }
 
 }  // namespace tarnwel

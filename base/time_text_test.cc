@@ -31,9 +31,7 @@ TEST(DurationText, BothWays) {
     };
     for (const auto& c : cases) {
         EXPECT_EQ(DurationText(c.time), c.text);
-        Duration read{};
-        EXPECT_TRUE(ParseDuration(c.text, read)) << c.text;
-        EXPECT_EQ(read, c.time) << c.text;
+        EXPECT_EQ(ParseDuration(c.text), c.time) << c.text;
     }
     EXPECT_EQ(DurationText(Duration::min()), "-2562047h47m16.854775808s");
 }
@@ -67,8 +65,8 @@ TEST(ParseDuration, WhatPeopleWrite) {
         {"99999999999999999999h", "no"},
     };
     for (const auto& c : cases) {
-        Duration read{};
-        EXPECT_EQ(ParseDuration(c.text, read) ? DurationText(read) : "no", c.want) << c.text;
+        const auto read = ParseDuration(c.text);
+        EXPECT_EQ(read ? DurationText(*read) : "no", c.want) << c.text;
     }
 }
 
@@ -110,8 +108,8 @@ TEST(ParseTime, Rfc3339) {
         {"", "no"},
     };
     for (const auto& c : cases) {
-        WallTime read;
-        EXPECT_EQ(ParseTime(c.text, read) ? TimeText(read) : "no", c.want) << c.text;
+        const auto read = ParseTime(c.text);
+        EXPECT_EQ(read ? TimeText(*read) : "no", c.want) << c.text;
     }
 }
 

@@ -116,9 +116,8 @@ double costOfCipher(size_t octets) {
                                   {"-c",
                                    "openssl speed -mr -seconds 1 -bytes 1024 -evp "
                                    "chacha20-poly1305 2>&1 | sed -n 's/^+F:.*://p'"});
-    double perSecond = 0;
-    if (!run || !ParseReal(Trim(run->Output), perSecond)) std::abort();
-    return static_cast<double>(octets) / perSecond * 1e6;
+    if (!run) std::abort();
+    return static_cast<double>(octets) / ParseReal(Trim(run->Output)).value() * 1e6;
 }
 
 // Serving octets that are ready, and doing nothing else: a session's frames over TCP.

@@ -35,11 +35,9 @@ Result<double> speedOf(std::string_view options, size_t column) {
     for (int round = 0; round < rounds; round++) {
         TRY(const auto run, process::Run(Context::Root(clock), "openssl", arguments));
         const auto columns = Split(Split(Trim(run.Output), '\n').back(), ':');
-        double speed = 0;
-        if (column >= columns.size() || !ParseReal(columns[column], speed)) {
-            return Error("openssl speed says " + Quote(run.Output));
-        }
-        best = std::max(best, speed);
+        const auto speed = column < columns.size() ? ParseReal(columns[column]) : std::nullopt;
+        if (!speed) return Error("openssl speed says " + Quote(run.Output));
+        best = std::max(best, *speed);
     }
     return best;
 }

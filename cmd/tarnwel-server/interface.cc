@@ -15,8 +15,7 @@ constexpr ErrorKind errNoneUsable{"no usable network interface; pass -iface"};
 // "br-lan" is a person's own bridge.
 bool leadsToGuests(std::string_view name) {
     if (name.starts_with("br-")) {
-        Bytes id;
-        return ParseHex(name.substr(3), id) && id.size() == 6;
+        return ParseHex(name.substr(3)).value_or(Bytes()).size() == 6;
     }
     constexpr std::string_view beginnings[] = {"docker", "veth",    "podman", "cni-podman", "lxcbr",
                                                "lxdbr",  "incusbr", "virbr",  "vboxnet"};

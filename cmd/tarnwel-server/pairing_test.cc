@@ -68,9 +68,8 @@ TEST_F(Pairing, APageShowsTheCode) {
     EXPECT_NE(page.find("3497-011-2332"), page.npos);
     const std::string_view begin = "src=\"data:image/png;base64,";
     const auto picture = page.find(begin) + begin.size();
-    Bytes octets;
-    ASSERT_TRUE(DecodeBase64(page.substr(picture, page.find('"', picture) - picture), octets));
-    Folder.Write("code.png", AsText(octets));
+    const auto octets = DecodeBase64(page.substr(picture, page.find('"', picture) - picture));
+    Folder.Write("code.png", AsText(octets.value()));
     const auto read =
         "LC_ALL=C zbarimg -q --raw --nodbus " + Folder / "code.png" + " > " + Folder / "read";
     EXPECT_EQ(std::system(read.c_str()), 0);

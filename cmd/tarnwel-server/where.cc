@@ -20,9 +20,7 @@ place split(const std::string& address) {
     } else if (host.find(':') != std::string::npos) {
         return {};  // an IPv6 address without a port
     }
-    uint64_t port = 0;
-    if (!ParseNumber(address.substr(colon + 1), port) || port > UINT16_MAX) port = 0;
-    return {host, static_cast<int>(port)};
+    return {host, ParseNumber<uint16_t>(address.substr(colon + 1)).value_or(0)};
 }
 
 std::vector<std::string> addressesOf(const std::string& host) {

@@ -74,9 +74,9 @@ Bytes Controller::status() {
 
 Result<hap::Value> Controller::write(const hap::Value& written) {
     const auto refused = hap::Fail(hap::Status::InvalidValue);
-    Bytes octets;
-    if (!DecodeBase64(written.TextOr(), octets)) return refused;
-    auto control = ParseControl(octets);
+    const auto octets = DecodeBase64(written.TextOr());
+    if (!octets) return refused;
+    auto control = ParseControl(*octets);
     if (!control) {
         log("adaptive lighting: " + control.error().Text());
         return refused;

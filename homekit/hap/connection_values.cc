@@ -66,12 +66,10 @@ struct itemList {
 // "2.10"
 std::optional<key> parseID(std::string_view text) {
     const size_t dot = text.find('.');
-    key name;
-    if (dot == text.npos || !ParseNumber(text.substr(0, dot), name.aid) ||
-        !ParseNumber(text.substr(dot + 1), name.iid)) {
-        return {};
-    }
-    return name;
+    if (dot == text.npos) return {};
+    const auto aid = ParseNumber<uint64_t>(text.substr(0, dot));
+    const auto iid = ParseNumber<uint64_t>(text.substr(dot + 1));
+    return aid && iid ? std::optional(key{*aid, *iid}) : std::nullopt;
 }
 
 json::Value itemOf(const key& name) {

@@ -55,8 +55,7 @@ std::string NewSetupID(crypto::Random& random) {
 
 std::string SetupURI(std::string_view code, int category, std::string_view setupID) {
     constexpr uint64_t overIp = uint64_t{1} << 28;
-    uint64_t number = 0;
-    ParseNumber(digitsOf(code), number);
+    const auto number = ParseNumber<uint64_t>(digitsOf(code)).value_or(0);
     uint64_t payload = (static_cast<uint64_t>(category) & 0xFF) << 31 | overIp | number;
     std::string text(9, '0');
     for (auto digit = text.rbegin(); digit != text.rend(); digit++) {

@@ -77,9 +77,9 @@ hap::ServicePtr Server::Service() {
 }
 
 Result<hap::Value> Server::Setup(const hap::Value& written, const hap::Session& session) {
-    Bytes octets;
-    if (!DecodeBase64(written.TextOr(), octets)) return hap::Fail(hap::Status::InvalidValue);
-    const auto request = tlv8::Decode(octets);
+    const auto octets = DecodeBase64(written.TextOr());
+    if (!octets) return hap::Fail(hap::Status::InvalidValue);
+    const auto request = tlv8::Decode(*octets);
     if (!request || request->Byte(itemCommand) != commandStart ||
         request->Byte(itemTransport) != transportTcp ||
         request->GetOrEmpty(itemSalt).size() != saltSize || session.Shared.empty()) {

@@ -30,11 +30,7 @@ constexpr std::string_view primeDigits =
     "08E24FA074E5AB3143DB5BFCE0FD108E4B82D120A93AD2CAFFFFFFFFFFFFFFFF";
 
 const Bytes& prime() {
-    static const Bytes octets = [] {
-        Bytes parsed;
-        ParseHex(primeDigits, parsed);
-        return parsed;
-    }();
+    static const Bytes octets = ParseHex(primeDigits).value();
     return octets;
 }
 

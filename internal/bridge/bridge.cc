@@ -26,10 +26,10 @@ std::string firmware(std::string_view version) {
     std::string numbers;
     for (int i = 0; i < 3; i++) {
         const size_t digits = std::min(version.find_first_not_of("0123456789"), version.size());
-        uint64_t number = 0;
+        const auto number = ParseNumber<uint64_t>(version.substr(0, digits));
         const bool dot = i == 2 || (digits < version.size() && version[digits] == '.');
-        if (!dot || !ParseNumber(version.substr(0, digits), number)) return "0.0.1";
-        numbers += (i > 0 ? "." : "") + Format("{}", number);
+        if (!dot || !number) return "0.0.1";
+        numbers += (i > 0 ? "." : "") + Format("{}", *number);
         version.remove_prefix(std::min(digits + 1, version.size()));
     }
     return numbers;

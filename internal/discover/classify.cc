@@ -50,8 +50,7 @@ bool isAmong(const std::vector<std::string>& ids, std::string_view id) {
 }
 
 int64_t numberOrZero(const std::optional<std::string>& text) {
-    int64_t number = 0;
-    return text && ParseNumber(*text, number) ? number : 0;
+    return text ? ParseNumber(*text).value_or(0) : 0;
 }
 
 Status statusOfDriver(const std::string& driver, const Ours& ours) {

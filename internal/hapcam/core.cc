@@ -16,9 +16,9 @@ uint32_t randSSRC() {
 
 Result<Bytes> tlvValue(const hap::Value& written) {
     if (written.Octets() != nullptr) return *written.Octets();
-    Bytes octets;
-    if (written.Text() != nullptr && DecodeBase64(*written.Text(), octets)) return octets;
-    return hap::Fail(hap::Status::InvalidValue);
+    auto octets = written.Text() != nullptr ? DecodeBase64(*written.Text()) : std::nullopt;
+    if (!octets) return hap::Fail(hap::Status::InvalidValue);
+    return std::move(*octets);
 }
 
 hap::CharacteristicPtr onSwitch(hap::CharacteristicPtr characteristic,

@@ -117,11 +117,7 @@ struct Home : testing::Test {
         return done ? "ok" : Format("{}", static_cast<int>(hap::StatusOf(done.error())));
     }
 
-    static Bytes Octets(const hap::Value& value) {
-        Bytes octets;
-        EXPECT_TRUE(DecodeBase64(value.TextOr(), octets));
-        return octets;
-    }
+    static Bytes Octets(const hap::Value& value) { return DecodeBase64(value.TextOr()).value(); }
 
     // Writes to a control point, and gives its answer.
     tlv8::Items Ask(const hap::ServicePtr& service, hap::TypeCode type,

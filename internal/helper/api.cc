@@ -25,12 +25,7 @@ http::Response done(const Result<void>& result, int failed) {
 }
 
 std::optional<int> accessoryOf(const http::Request& request) {
-    int64_t number = 0;
-    if (!ParseNumber(request.PathValue("n"), number) || number < std::numeric_limits<int>::min() ||
-        number > std::numeric_limits<int>::max()) {
-        return std::nullopt;
-    }
-    return static_cast<int>(number);
+    return ParseNumber<int>(request.PathValue("n"));
 }
 
 // A request that sets an accessory's settings, which its body holds.

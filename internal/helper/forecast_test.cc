@@ -15,11 +15,7 @@
 namespace tarnwel::helper {
 namespace {
 
-WallTime at(const char* text) {
-    WallTime time;
-    EXPECT_TRUE(ParseTime(text, time));
-    return time;
-}
+WallTime at(const char* text) { return ParseTime(text).value(); }
 
 // "20.5", and "rain" and "frost" when they are expected.
 std::string show(const Result<forecast>& read) {

@@ -30,11 +30,7 @@ protected:
         return evaluate(from);
     }
 
-    void setWall(const char* text) {
-        WallTime time;
-        ASSERT_TRUE(ParseTime(text, time));
-        clock.SetWall(time);
-    }
+    void setWall(const char* text) { clock.SetWall(ParseTime(text).value()); }
 
     kit::FakeClock clock;
     zone::Zone zone;

@@ -36,12 +36,10 @@ Result<source> parseHome(std::string_view rest) {
 
 Result<source> parseNumber(std::string_view rest) {
     const auto [digits, divisor, found] = cut(rest, '/');
-    int64_t number = 0;
-    const bool plus = digits.starts_with('+');
-    if (!ParseNumber(digits.substr(plus ? 1 : 0), number) || number < 1 || number > maxNumber) {
-        return Errorf("no number {}", Quote(digits));
-    }
-    source result{.Number = static_cast<int>(number)};
+    const auto number =
+        ParseNumber<int>(digits.substr(digits.starts_with('+') ? 1 : 0)).value_or(0);
+    if (number < 1 || number > maxNumber) return Errorf("no number {}", Quote(digits));
+    source result{.Number = number};
     if (divisor == "10") {
         result.Divisor = 10;
     } else if (divisor == "100") {

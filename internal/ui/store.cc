@@ -90,13 +90,13 @@ Result<content> hashPassword(std::string_view password, uint32_t iterations) {
 // Nothing unless the token was signed with this key.
 std::optional<session> decodeSession(std::string_view token, const Bytes& key) {
     const auto parts = Split(token, '.');
-    Bytes payload;
-    Bytes signature;
-    const bool genuine = parts.size() == 2 && DecodeBase64Url(parts[0], payload) &&
-                         payload.size() >= beforeOpener && DecodeBase64Url(parts[1], signature) &&
-                         crypto::SameSecret(signature, crypto::HmacSha256(key, {payload}));
+    if (parts.size() != 2) return std::nullopt;
+    const auto payload = DecodeBase64Url(parts[0]);
+    const auto signature = DecodeBase64Url(parts[1]);
+    const bool genuine = payload && payload->size() >= beforeOpener && signature &&
+                         crypto::SameSecret(*signature, crypto::HmacSha256(key, {*payload}));
     if (!genuine) return std::nullopt;
-    return session{ReadBig<int64_t>(payload), std::string(AsText(payload).substr(beforeOpener))};
+    return session{ReadBig<int64_t>(*payload), std::string(AsText(*payload).substr(beforeOpener))};
 }
 
 // Tells that a file has changed.

@@ -14,12 +14,12 @@ std::string KeyID(ByteView key) { return Hex(ByteView(crypto::Sha256(key)).first
 Result<std::vector<ReleaseKey>> ParseKeys(const std::vector<std::string>& texts) {
     std::vector<ReleaseKey> keys;
     for (const auto& text : texts) {
-        Bytes octets;
+        const auto octets = DecodeBase64(text);
         ReleaseKey key;
-        if (!DecodeBase64(text, octets) || octets.size() != key.size()) {
+        if (!octets || octets->size() != key.size()) {
             return Errorf("release key {} isn't an Ed25519 public key", QuoteStart(text, 12));
         }
-        std::copy(octets.begin(), octets.end(), key.begin());
+        std::ranges::copy(*octets, key.begin());
         keys.push_back(key);
     }
     return keys;
@@ -42,8 +42,8 @@ Result<void> Verify(std::string_view sums, std::string_view signatures,
         });
         if (key == keys.end()) continue;
         known = true;
-        Bytes signature;
-        if (DecodeBase64(fields[2], signature) && crypto::VerifyEd25519(*key, message, signature)) {
+        const auto signature = DecodeBase64(fields[2]);
+        if (signature && crypto::VerifyEd25519(*key, message, *signature)) {
             return {};
         }
     }

@@ -9,8 +9,9 @@ std::optional<Version> Parse(std::string_view text) {
     Version version{};
     if (parts.size() != version.size()) return std::nullopt;
     for (size_t i = 0; i < parts.size(); i++) {
-        if (!ParseNumber(parts[i], version[i])) return std::nullopt;
-        if (std::to_string(version[i]) != parts[i]) return std::nullopt;  // 01
+        const auto number = ParseNumber<uint64_t>(parts[i]);
+        if (!number || std::to_string(*number) != parts[i]) return std::nullopt;  // 01
+        version[i] = *number;
     }
     return version;
 }

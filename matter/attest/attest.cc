@@ -28,11 +28,10 @@ Result<uint16_t> numberIn(ByteView certificate, uint8_t which) {
         std::search(certificate.begin(), certificate.end(), attribute.begin(), attribute.end());
     const auto value = certificate.subspan(found - certificate.begin());
     constexpr size_t digits = 14;  // after the attribute, and the text's type and length
-    Bytes number;
-    if (value.size() < digits + 4 || !ParseHex(AsText(value.subspan(digits, 4)), number)) {
-        return Error("attest: dac.der names no vendor and product");
-    }
-    return ReadBig<uint16_t>(number);
+    const auto number =
+        value.size() < digits + 4 ? std::nullopt : ParseHex(AsText(value.subspan(digits, 4)));
+    if (!number) return Error("attest: dac.der names no vendor and product");
+    return ReadBig<uint16_t>(*number);
 }
 
 Result<Bytes> elements(ByteView first, ByteView nonce,

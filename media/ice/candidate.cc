@@ -33,23 +33,19 @@ std::string Candidate::Text() const {
 Result<std::optional<Candidate>> ParseCandidate(std::string_view text) {
     enum : uint8_t { foundation, component, transport, priority, host, port, typ, type, count };
     const auto words = Words(text);
-    uint64_t priorityValue = 0;
-    uint64_t portValue = 0;
-    if (words.size() < count || words[typ] != "typ" ||
-        !ParseNumber(words[priority], priorityValue) || priorityValue > UINT32_MAX ||
-        !ParseNumber(words[port], portValue) || portValue > UINT16_MAX) {
-        return ErrCandidate;
-    }
+    if (words.size() < count || words[typ] != "typ") return ErrCandidate;
+    const auto priorityValue = ParseNumber<uint32_t>(words[priority]);
+    const auto portValue = ParseNumber<uint16_t>(words[port]);
+    if (!priorityValue || !portValue) return ErrCandidate;
     const auto address = net::Address::Parse(words[host]);
     const auto* row = std::ranges::find(types, words[type], &typeRow::name);
     if (words[component] != "1" || !SameIgnoringCase(words[transport], "udp") || !address ||
-        address->IsMulticast() || address->IsUnspecified() || portValue == 0 ||
+        address->IsMulticast() || address->IsUnspecified() || *portValue == 0 ||
         row == std::end(types)) {
         return std::optional<Candidate>();
     }
-    return std::optional(Candidate{static_cast<CandidateType>(row - types),
-                                   {*address, static_cast<uint16_t>(portValue)},
-                                   static_cast<uint32_t>(priorityValue)});
+    return std::optional(
+        Candidate{static_cast<CandidateType>(row - types), {*address, *portValue}, *priorityValue});
 }
 
 }  // namespace tarnwel::ice

@@ -24,18 +24,11 @@ halves cut(std::string_view text, char at) {
     return {text.substr(0, place), Trim(text.substr(place + 1))};
 }
 
-template <class T>
-std::optional<T> number(std::string_view text) {
-    uint64_t value = 0;
-    if (!ParseNumber(text, value) || value > std::numeric_limits<T>::max()) return std::nullopt;
-    return static_cast<T>(value);
-}
-
 // Calls `change(codec, rest)` for the codecs that a value such as "96 rest" or "* rest" is about.
 template <class Change>
 void forCodecs(Section& section, std::string_view value, Change change) {
     const auto [type, rest] = cut(value, ' ');
-    const auto payloadType = number<uint8_t>(type);
+    const auto payloadType = ParseNumber<uint8_t>(type);
     for (auto& codec : section.Codecs) {
         if (type == "*" || payloadType == codec.PayloadType) change(codec, rest);
     }
@@ -45,8 +38,8 @@ void readEncoding(Codec& codec, std::string_view text) {
     const auto [name, rest] = cut(text, '/');
     const auto [rate, channels] = cut(rest, '/');
     codec.Name = name;
-    codec.ClockRate = number<uint32_t>(rate).value_or(0);
-    codec.Channels = number<uint8_t>(channels).value_or(0);
+    codec.ClockRate = ParseNumber<uint32_t>(rate).value_or(0);
+    codec.Channels = ParseNumber<uint8_t>(channels).value_or(0);
 }
 
 void readFeedback(Codec& codec, std::string_view text) {
@@ -62,7 +55,7 @@ void readParameters(Section& section, std::string_view value) {
 
 void readExtension(Section& section, std::string_view value) {
     const auto [head, rest] = cut(value, ' ');
-    if (const auto id = number<uint8_t>(cut(head, '/').first)) {
+    if (const auto id = ParseNumber<uint8_t>(cut(head, '/').first)) {
         section.Extensions[std::string(cut(rest, ' ').first)] = *id;
     }
 }
@@ -70,8 +63,8 @@ void readExtension(Section& section, std::string_view value) {
 void readSourceGroup(Section& section, std::string_view value) {
     const auto words = Words(value);
     if (words.size() != 3 || words[0] != "FID") return;
-    const auto media = number<uint32_t>(words[1]);
-    const auto repair = number<uint32_t>(words[2]);
+    const auto media = ParseNumber<uint32_t>(words[1]);
+    const auto repair = ParseNumber<uint32_t>(words[2]);
     if (media && repair) section.Repairs[*repair] = *media;
 }
 
@@ -137,7 +130,7 @@ Result<Section> beginSection(std::string_view line, const Section& common) {
                     .Receives = common.Receives};
     if (protocol.find("RTP/") == std::string_view::npos) return section;
     for (const auto format : Words(formats)) {
-        const auto type = number<uint8_t>(format);
+        const auto type = ParseNumber<uint8_t>(format);
         if (!type || *type > maxPayloadType ||
             std::ranges::count(section.Codecs, *type, &Codec::PayloadType) > 0) {
             continue;

@@ -26,11 +26,7 @@ const char* const pax =
     "Bcs5/6V12mH+V5X/0c+HxodmGN92XJv/UonX/JWSWhA615R/pYRRtPdTu8/2I+TZBleSyup/4d36/T+tf20tx/2/hB"
     "klAAAAAAAAAAAAAADwc+7GU90iACgAAA==";
 
-Bytes fromBase64(std::string_view text) {
-    Bytes octets;
-    EXPECT_TRUE(DecodeBase64(text, octets));
-    return octets;
-}
+Bytes fromBase64(std::string_view text) { return DecodeBase64(text).value(); }
 
 std::string listing(TarReader reader) {
     static constexpr const char* kinds[] = {"file", "folder", "link", "other"};

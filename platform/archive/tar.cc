@@ -63,9 +63,9 @@ Kind kindOf(char type, const std::string& name) {
 std::string pathOf(std::string_view records) {
     std::string path;
     while (!records.empty()) {
-        uint64_t length = 0;
         const size_t blank = records.find(' ');
-        if (blank == records.npos || !ParseNumber(records.substr(0, blank), length)) break;
+        if (blank == records.npos) break;
+        const auto length = ParseNumber<size_t>(records.substr(0, blank)).value_or(0);
         if (length <= blank + 1 || length > records.size()) break;
         const auto record = records.substr(blank + 1, length - blank - 2);
         if (record.starts_with("path=")) path = record.substr(5);

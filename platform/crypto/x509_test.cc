@@ -51,9 +51,7 @@ A4GBAEPzl4hBCL/1ZIA1TJiY67aMG2odNG9mtu0/xPKJIKS0dPUhqdTDls8e6ffB
 7DKcjB5+SSEsp4xIvhd5+bFBGhcmADHq3MkbkXxpQnBJWDp0
 )";
     std::erase(text, '\n');
-    Bytes der;
-    ASSERT_TRUE(DecodeBase64(text, der));
-    const auto parsed = Certificate::Parse(der);
+    const auto parsed = Certificate::Parse(DecodeBase64(text).value());
     ASSERT_TRUE(parsed) << parsed.error();
     EXPECT_EQ(parsed->CommonName, "Küche");
     EXPECT_TRUE(parsed->PublicPoint.empty());

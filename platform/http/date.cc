@@ -12,11 +12,8 @@ std::optional<WallTime> DateOf(const HeaderList& headers) {
     if (text.size() != form.size() || !text.ends_with(" GMT")) return {};
     const auto month = months.find(text.substr(8, 3));
     if (month == months.npos) return {};
-    WallTime date;
-    const bool valid = ParseTime(Format("{}-{:02}-{}T{}Z", text.substr(12, 4), month / 3 + 1,
-                                        text.substr(5, 2), text.substr(17, 8)),
-                                 date);
-    return valid ? std::optional(date) : std::nullopt;
+    return ParseTime(Format("{}-{:02}-{}T{}Z", text.substr(12, 4), month / 3 + 1, text.substr(5, 2),
+                            text.substr(17, 8)));
 }
 
 }  // namespace tarnwel::http

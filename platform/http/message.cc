@@ -172,9 +172,10 @@ std::string_view ReasonPhrase(int status) {
 std::string Unescape(std::string_view text, bool isQuery) {
     std::string plain;
     for (size_t i = 0; i < text.size(); i++) {
-        Bytes octet;
-        if (text[i] == '%' && text.size() - i > 2 && ParseHex(text.substr(i + 1, 2), octet)) {
-            plain += AsText(octet);
+        const auto octet =
+            text[i] == '%' && text.size() - i > 2 ? ParseHex(text.substr(i + 1, 2)) : std::nullopt;
+        if (octet) {
+            plain += AsText(*octet);
             i += 2;
         } else {
             plain += isQuery && text[i] == '+' ? ' ' : text[i];

@@ -28,14 +28,13 @@ std::optional<Url> ParseUrl(const std::string& text, const std::string& base) {
     Url parsed;
     const auto scheme = part(url.get(), CURLUPART_SCHEME);
     if (scheme != "http" && scheme != "https") return std::nullopt;
-    uint64_t port = 0;
-    if (!ParseNumber(part(url.get(), CURLUPART_PORT, CURLU_DEFAULT_PORT), port))
-        return std::nullopt;
+    const auto port = ParseNumber<uint16_t>(part(url.get(), CURLUPART_PORT, CURLU_DEFAULT_PORT));
+    if (!port) return std::nullopt;
     parsed.Text = part(url.get(), CURLUPART_URL);
     parsed.Secure = scheme == "https";
     parsed.Host = LowerCase(part(url.get(), CURLUPART_HOST));
     if (parsed.Host.starts_with('[')) parsed.Host = parsed.Host.substr(1, parsed.Host.size() - 2);
-    parsed.Port = static_cast<uint16_t>(port);
+    parsed.Port = *port;
     parsed.Target = part(url.get(), CURLUPART_PATH);
     if (const auto query = part(url.get(), CURLUPART_QUERY); !query.empty()) {
         parsed.Target += "?" + query;

@@ -163,9 +163,9 @@ enum class half { None, High, Low };
 half halfAt(std::string_view text, size_t at) {
     if (at + 6 > text.size() || text[at] != '\\' || text[at + 1] != 'u') return half::None;
     if (text[at + 2] != 'd' && text[at + 2] != 'D') return half::None;
-    Bytes octets;
-    if (!ParseHex(text.substr(at + 2, 4), octets)) return half::None;
-    const int kind = octets[0] & 0xFC;
+    const auto octets = ParseHex(text.substr(at + 2, 4));
+    if (!octets) return half::None;
+    const int kind = octets->front() & 0xFC;
     return kind == 0xD8 ? half::High : kind == 0xDC ? half::Low : half::None;
 }
 

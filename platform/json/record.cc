@@ -82,12 +82,16 @@ Result<void> readPlain(const Value& from, std::string& to) {
 
 Result<void> readPlain(const Value& from, Bytes& to) {
     if (from.Is() != Kind::Text) return expected("a text", from);
-    if (!DecodeBase64(from.Text(), to)) return Error("not base64");
+    auto octets = DecodeBase64(from.Text());
+    if (!octets) return Error("not base64");
+    to = std::move(*octets);
     return {};
 }
 
 Result<void> readPlain(const Value& from, WallTime& to) {
-    if (!ParseTime(from.Text(), to)) return Error("not a time");
+    const auto time = ParseTime(from.Text());
+    if (!time) return Error("not a time");
+    to = *time;
     return {};
 }
 

@@ -104,20 +104,9 @@ const std::string& Value::Digits() const {
     return number != nullptr ? number->Digits : noText;
 }
 
-std::optional<int64_t> Value::Whole() const {
-    int64_t value = 0;
-    return ParseNumber(Digits(), value) ? std::optional(value) : std::nullopt;
-}
-
-std::optional<uint64_t> Value::Unsigned() const {
-    uint64_t value = 0;
-    return ParseNumber(Digits(), value) ? std::optional(value) : std::nullopt;
-}
-
-std::optional<double> Value::Real() const {
-    double value = 0;
-    return ParseReal(Digits(), value) ? std::optional(value) : std::nullopt;
-}
+std::optional<int64_t> Value::Whole() const { return ParseNumber(Digits()); }
+std::optional<uint64_t> Value::Unsigned() const { return ParseNumber<uint64_t>(Digits()); }
+std::optional<double> Value::Real() const { return ParseReal(Digits()); }
 
 const std::vector<Value>& Value::Items() const {
     const auto* items = std::get_if<std::vector<Value>>(&held);

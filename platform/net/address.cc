@@ -16,10 +16,7 @@ constexpr std::array<uint8_t, 12> mapped4 = {0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0xff,
 
 bool parseZone(std::string_view text, uint32_t& zone) {
     zone = if_nametoindex(std::string(text).c_str());
-    uint64_t number = 0;
-    if (zone == 0 && ParseNumber(text, number) && number <= std::numeric_limits<uint32_t>::max()) {
-        zone = static_cast<uint32_t>(number);
-    }
+    if (zone == 0) zone = ParseNumber<uint32_t>(text).value_or(0);
     return zone != 0;
 }
 
@@ -114,21 +111,18 @@ std::string Address::Text() const {
 
 Result<Endpoint> Endpoint::Parse(std::string_view text) {
     const auto colon = text.rfind(':');
-    uint64_t port = 0;
-    if (colon == std::string_view::npos || !ParseNumber(text.substr(colon + 1), port) ||
-        port > std::numeric_limits<uint16_t>::max()) {
-        return Errorf("{} is not an address with a port", Quote(text));
-    }
-    const auto at = static_cast<uint16_t>(port);
+    const auto port =
+        colon == text.npos ? std::nullopt : ParseNumber<uint16_t>(text.substr(colon + 1));
+    if (!port) return Errorf("{} is not an address with a port", Quote(text));
     const auto host = text.substr(0, colon);
-    if (host.empty()) return Endpoint{Address::Any6(), at};
-    if (host == "localhost") return Endpoint{Address::Loopback4(), at};
+    if (host.empty()) return Endpoint{Address::Any6(), *port};
+    if (host == "localhost") return Endpoint{Address::Loopback4(), *port};
     const bool brackets = host.size() > 2 && host.front() == '[' && host.back() == ']';
     TRY(const auto address, Address::Parse(brackets ? host.substr(1, host.size() - 2) : host));
     if (address.Is6() && !brackets) {
         return Errorf("{} needs brackets around its address", Quote(text));
     }
-    return Endpoint{address, at};
+    return Endpoint{address, *port};
 }
 
 std::string Endpoint::Text() const {

@@ -24,9 +24,8 @@ std::string JoinHostPort(std::string_view host, std::string_view port) {
 }
 
 std::optional<uint16_t> ParsePort(std::string_view text) {
-    uint64_t port = 0;
-    if (!ParseNumber(text, port) || port < 1 || port > UINT16_MAX) return std::nullopt;
-    return static_cast<uint16_t>(port);
+    const auto port = ParseNumber<uint16_t>(text);
+    return port == 0 ? std::nullopt : port;
 }
 
 namespace {

@@ -59,8 +59,9 @@ std::vector<Neighbor> neighbors() {
 std::string MAC(std::string_view text) {
     std::string digits(text);
     std::erase_if(digits, [](char c) { return c == ':' || c == '-' || c == '.'; });
-    Bytes octets;
-    if (!ParseHex(digits, octets) || octets.size() != macSize) return "";
+    const auto parsed = ParseHex(digits);
+    if (!parsed || parsed->size() != macSize) return "";
+    const auto& octets = *parsed;
     return Format("{:02x}:{:02x}:{:02x}:{:02x}:{:02x}:{:02x}", octets[0], octets[1], octets[2],
                   octets[3], octets[4], octets[5]);
 }

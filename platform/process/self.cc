@@ -69,10 +69,9 @@ Result<Usage> OwnUsage() {
     Usage own;
     TRY(const auto pages, files::Read("/proc/self/statm"));
     const auto numbers = Split(AsText(pages), ' ');  // all pages, those in memory, …
-    if (numbers.size() < 2 || !ParseNumber(numbers[1], own.Memory)) {
-        return Error("/proc/self/statm: no number of pages");
-    }
-    own.Memory *= static_cast<uint64_t>(sysconf(_SC_PAGESIZE));
+    const auto held = numbers.size() < 2 ? std::nullopt : ParseNumber<uint64_t>(numbers[1]);
+    if (!held) return Error("/proc/self/statm: no number of pages");
+    own.Memory = *held * static_cast<uint64_t>(sysconf(_SC_PAGESIZE));
 
     rusage times{};
     if (getrusage(RUSAGE_SELF, &times) != 0) return system::Failed("getrusage", errno);

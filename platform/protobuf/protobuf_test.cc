@@ -8,8 +8,7 @@ namespace tarnwel::protobuf {
 namespace {
 
 std::string read(std::string_view hex) {
-    Bytes octets;
-    EXPECT_TRUE(ParseHex(hex, octets));
+    const auto octets = ParseHex(hex).value();
     const auto message = Message::Parse(octets);
     if (!message) return "malformed";
     std::vector<std::string> fields;

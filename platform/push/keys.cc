@@ -46,9 +46,9 @@ Result<Bytes> parameter(const Notification& notification, const std::string& hea
     if (at == std::string::npos) return ErrMalformed;
 
     const auto value = std::string_view(found->second).substr(at + start.size());
-    Bytes octets;
-    if (!DecodeBase64Url(value.substr(0, value.find_first_of("=;, ")), octets)) return ErrMalformed;
-    return octets;
+    auto octets = DecodeBase64Url(value.substr(0, value.find_first_of("=;, ")));
+    if (!octets) return ErrMalformed;
+    return std::move(*octets);
 }
 
 }  // namespace

@@ -16,11 +16,7 @@ namespace {
 using namespace std::chrono_literals;
 using protobuf::Writer;
 
-Bytes octets(std::string_view base64) {
-    Bytes decoded;
-    EXPECT_TRUE(DecodeBase64Url(base64, decoded));
-    return decoded;
-}
+Bytes octets(std::string_view base64) { return DecodeBase64Url(base64).value(); }
 
 // RFC 8291, section 5.
 Credentials example() {

@@ -21,11 +21,7 @@ std::string text(const Civil& c) {
                   c.Second);
 }
 
-WallTime at(std::string_view rfc3339) {
-    WallTime time;
-    EXPECT_TRUE(ParseTime(rfc3339, time)) << rfc3339;
-    return time;
-}
+WallTime at(std::string_view rfc3339) { return ParseTime(rfc3339).value(); }
 
 // What the C library shows at this time, where the zone shows anything else.
 std::string difference(const Zone& zone, int64_t seconds) {

@@ -10,12 +10,12 @@ Bytes FromHex(std::string_view digits) {
     for (const char c : digits) {
         if (c != ' ' && c != '\n') plain += c;
     }
-    Bytes octets;
-    if (!ParseHex(plain, octets)) {
+    auto octets = ParseHex(plain);
+    if (!octets) {
         std::fprintf(stderr, "FromHex: not hexadecimal: %s\n", plain.c_str());
         std::abort();
     }
-    return octets;
+    return std::move(*octets);
 }
 
 }  // namespace tarnwel::kit

@@ -58,8 +58,7 @@ TEST(Hold, NoOldReportShowsAfterAWrite) {
         kit::Events events(*alarm);
 
         for (const auto step : Words(c.story)) {
-            int64_t number = 0;
-            ParseNumber(step.substr(1), number);
+            const auto number = ParseNumber(step.substr(1)).value_or(0);
             inPlace = step[0] == 'W';
             switch (step[0]) {
                 case 'W':

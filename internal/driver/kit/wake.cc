@@ -27,10 +27,10 @@ std::optional<HardwareAddress> HardwareAddress::Parse(std::string_view text) {
         const auto whole = [&](std::string_view group) { return group.size() == form.digits; };
 
         HardwareAddress address;
-        Bytes octets;
-        if (std::ranges::all_of(groups, whole) && ParseHex(digits, octets) &&
-            octets.size() == address.Octets.size()) {
-            std::ranges::copy(octets, address.Octets.begin());
+        const auto octets = ParseHex(digits);
+        if (std::ranges::all_of(groups, whole) && octets &&
+            octets->size() == address.Octets.size()) {
+            std::ranges::copy(*octets, address.Octets.begin());
             return address;
         }
     }

@@ -54,8 +54,8 @@ void Describe(json::Fields& fields, Config& config) {
 Result<Bytes> ParseCode(std::string_view text) {
     text = Trim(text);
     if (text.empty()) return Error("broadlink: empty code");
-    if (Bytes code; ParseHex(text, code)) return code;
-    if (Bytes code; DecodeBase64(text, code)) return code;
+    if (auto code = ParseHex(text)) return std::move(*code);
+    if (auto code = DecodeBase64(text)) return std::move(*code);
     return Error("broadlink: a code is hex or base64");
 }
 

@@ -21,8 +21,7 @@ constexpr driver::Setting defaultKey{"TARNWEL_BROADLINK_KEY", "097628343fe99e237
 constexpr driver::Setting initialVector{"TARNWEL_BROADLINK_IV", "562e17996d093d28ddb3ba695a2e6f58"};
 
 Result<Bytes> octetsOf(const driver::Setting& setting) {
-    Bytes key;
-    if (ParseHex(setting.Get(), key) && key.size() == keySize) return key;
+    if (auto key = ParseHex(setting.Get()); key && key->size() == keySize) return std::move(*key);
     return Errorf("{} isn't {} hexadecimal digits", setting.Variable, 2 * keySize);
 }
 

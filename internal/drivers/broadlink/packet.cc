@@ -87,8 +87,8 @@ bool DeviceError::EndsSession() const {
 }
 
 Result<Bytes> Seal(const Header& header, ByteView payload, const Cipher& cipher) {
-    Bytes mac;
-    if (!ParseHex(header.MAC, mac) || mac.size() != macSize) mac.assign(macSize, 0);
+    auto mac = ParseHex(header.MAC).value_or(Bytes());
+    if (mac.size() != macSize) mac.assign(macSize, 0);
 
     Bytes packet = Copy(magic);
     packet.resize(errorAt + sizeof(int16_t));

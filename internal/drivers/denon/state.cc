@@ -16,9 +16,9 @@ constexpr std::string_view marantzCode = "1";
 // A receiver that is turned all the way down says "--".
 int volumeOf(std::string_view decibels) {
     if (decibels.starts_with('+')) decibels.remove_prefix(1);
-    double level = 0;
-    if (!ParseReal(decibels, level)) return 0;
-    return static_cast<int>(std::clamp<double>(level + volumeAtZeroDecibels, 0, MaxVolume));
+    const auto level = ParseReal(decibels);
+    if (!level) return 0;
+    return static_cast<int>(std::clamp<double>(*level + volumeAtZeroDecibels, 0, MaxVolume));
 }
 
 // Receivers divide the digits by colons, dashes, blanks or not at all; never by dots.
@@ -31,13 +31,12 @@ std::string macOf(std::string text) {
 
 std::optional<State> ParseLine(std::string_view line) {
     const auto rest = line.substr(std::min<size_t>(line.size(), 2));
-    uint64_t step = 0;
     if (line == "PWON" || line == "PWSTANDBY") return State{.Power = rest == "ON"};
     if (line == "MUON" || line == "MUOFF") return State{.Mute = rest == "ON"};
     if (line.starts_with("SI") && !rest.empty()) return State{.Input = std::string(rest)};
-    if (line.starts_with("MV") && (rest.size() == 2 || rest.size() == 3) &&
-        ParseNumber(rest.substr(0, 2), step)) {
-        return State{.Volume = static_cast<int>(step)};  // a third digit is half a step
+    if (line.starts_with("MV") && (rest.size() == 2 || rest.size() == 3)) {
+        const auto step = ParseNumber<uint8_t>(rest.substr(0, 2));  // a third digit is half a step
+        if (step) return State{.Volume = *step};
     }
     return std::nullopt;
 }

@@ -20,9 +20,9 @@ constexpr auto minDelay = std::chrono::minutes(1);
 
 Result<Config> parse(std::string_view text) {
     TRY(auto config, json::Decode<Config>(text, {.RefuseUnknown = true, .FirstOnly = true}));
-    if (!ParseDuration(config.DelayText, config.Delay)) {
-        return Errorf("delay: {} isn't a duration such as 30m", Quote(config.DelayText));
-    }
+    const auto delay = ParseDuration(config.DelayText);
+    if (!delay) return Errorf("delay: {} isn't a duration such as 30m", Quote(config.DelayText));
+    config.Delay = *delay;
     if (config.Delay < minDelay) return Error("delay must be at least a minute");
 
     std::set<std::string_view> seen;

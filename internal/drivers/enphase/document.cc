@@ -40,8 +40,7 @@ void Describe(json::Fields& fields, meters& all) {
 int64_t Info::Major() const {
     std::string_view text = Software;
     text.remove_prefix(std::min(text.size(), text.find_first_not_of("DRdr")));
-    int64_t major = 0;
-    return ParseNumber(text.substr(0, text.find('.')), major) ? major : 0;
+    return ParseNumber(text.substr(0, text.find('.'))).value_or(0);
 }
 
 Result<Info> ParseInfo(std::string_view xml) {
@@ -77,11 +76,9 @@ Result<Reading> ParseProduction(std::string_view json) {
 std::optional<WallTime> TokenExpiry(std::string_view token) {
     const auto parts = Split(token, '.');
     if (parts.size() != 3) return std::nullopt;
-    Bytes claims;
-    if (!DecodeBase64Url(parts[1].substr(0, parts[1].find_last_not_of('=') + 1), claims)) {
-        return std::nullopt;
-    }
-    const auto expiry = json::Parse(AsText(claims)).value_or(json::Value())["exp"].Whole();
+    const auto claims = DecodeBase64Url(parts[1].substr(0, parts[1].find_last_not_of('=') + 1));
+    if (!claims) return std::nullopt;
+    const auto expiry = json::Parse(AsText(*claims)).value_or(json::Value())["exp"].Whole();
     if (expiry.value_or(0) == 0) return std::nullopt;
     return FromUnix(*expiry);
 }

@@ -25,9 +25,9 @@ std::string_view checkedMode(std::string_view text, const Logf& logf) {
 // Home wants it to begin with three numbers: "4.1.2-beta" will do.
 std::string firmware(const std::string& text) {
     const auto parts = Split(text, '.');
-    uint64_t number = 0;
-    const bool fits = parts.size() >= 3 && ParseNumber(parts[0], number) &&
-                      ParseNumber(parts[1], number) && ParseNumber(parts[2].substr(0, 1), number);
+    const bool fits = parts.size() >= 3 && ParseNumber<uint64_t>(parts[0]) &&
+                      ParseNumber<uint64_t>(parts[1]) &&
+                      ParseNumber<uint64_t>(parts[2].substr(0, 1));
     return fits ? text : "1.0.0";
 }
 

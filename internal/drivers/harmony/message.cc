@@ -175,7 +175,7 @@ Message ParseMessage(std::string_view text) {
     }
     if (message->id.text.empty()) return {};
 
-    if (int64_t code = 0; ParseNumber(message->code.text, code) && code > maxSuccessCode) {
+    if (const auto code = ParseNumber(message->code.text).value_or(0); code > maxSuccessCode) {
         return Answer{message->id.text,
                       Errorf("harmony: hub said {} {}", code, OneLine(message->msg))};
     }

@@ -85,12 +85,11 @@ Result<void> expect(bool holds, const std::string& key, std::string_view what) {
 }
 
 Result<void> checkValue(const Field& field, const json::Value& value) {
-    Duration duration;
     switch (field.Kind) {
         case Kind::Bool: return expect(value.Is() == json::Kind::Truth, field.Key, "true or false");
         case Kind::Number: return expect(value.Real().has_value(), field.Key, "a number");
         case Kind::Duration:
-            return expect(ParseDuration(value.Text(), duration), field.Key,
+            return expect(ParseDuration(value.Text()).has_value(), field.Key,
                           "a duration such as \"30m\"");
         default: return expect(value.Is() == json::Kind::Text, field.Key, "a string");
     }

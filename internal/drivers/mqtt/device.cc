@@ -30,8 +30,7 @@ reading readOnOff(const Thing& thing, std::string_view payload) {
 // Always finite.
 std::optional<double> number(std::string_view payload) {
     if (payload.starts_with('+')) payload.remove_prefix(1);
-    double value = 0;
-    return ParseReal(payload, value) ? std::optional(value) : std::nullopt;
+    return ParseReal(payload);
 }
 
 reading readPercent(const Thing&, std::string_view payload) {

@@ -83,11 +83,11 @@ Result<cards::StepResult> save(const driver::World& world, const cards::Submitte
     TRY(auto account, json::Decode<Account>(carried[carriedAccount]));
     std::set<int> ticked;
     for (const auto& value : form.All("zones")) {
-        int64_t zone = 0;
-        if (!ParseNumber(value, zone) || !account.HasZone(zone)) {
+        const auto zone = ParseNumber<int>(value);
+        if (!zone || !account.HasZone(*zone)) {
             return Error("the controller has no zone " + Quote(value));
         }
-        ticked.insert(static_cast<int>(zone));
+        ticked.insert(*zone);
     }
     if (ticked.empty()) return Error("pick at least one zone to show in the Home app");
     account.Show.assign(ticked.begin(), ticked.end());

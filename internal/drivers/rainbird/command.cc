@@ -27,11 +27,11 @@ Result<std::vector<int>> parseZones(std::string_view text) {
     if (Trim(text).empty()) return std::vector<int>();
     std::set<int> zones;
     for (const auto item : Split(text, ',')) {
-        int64_t zone = 0;
-        if (!ParseNumber(Trim(item), zone) || zone < 1 || zone > maxZone) {
+        const auto zone = ParseNumber<int>(Trim(item)).value_or(0);
+        if (zone < 1 || zone > maxZone) {
             return Errorf("-zones: {} is not a zone number", Quote(Trim(item)));
         }
-        zones.insert(static_cast<int>(zone));
+        zones.insert(zone);
     }
     return std::vector(zones.begin(), zones.end());
 }

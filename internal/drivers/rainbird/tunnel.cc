@@ -82,8 +82,11 @@ Result<std::string> CheckAddress(std::string_view typed) {
     auto host = address;
     const auto colon = host.rfind(':');
     uint64_t port = 0;
-    if (colon != host.npos && !driver::IsIP(host) && ParseNumber(host.substr(colon + 1), port)) {
-        host = host.substr(0, colon);
+    if (colon != host.npos && !driver::IsIP(host)) {
+        if (const auto number = ParseNumber<uint64_t>(host.substr(colon + 1))) {
+            port = *number;
+            host = host.substr(0, colon);
+        }
     }
     if (host.starts_with('[') && host.ends_with(']')) host = host.substr(1, host.size() - 2);
     if (host != Trim(host) || port > UINT16_MAX || !driver::CheckHost(host, "no address")) {
@@ -123,10 +126,8 @@ Result<Bytes> ReadAnswer(std::string_view text) {
     sipResult result;
     const auto read = json::Read(answer->Outcome, result);
     if (!read) return Wrap("rainbird: tunnelSip result", read.error());
-    Bytes reply;
-    if (!ParseHex(result.Data, reply) || reply.empty()) {
-        return Error("rainbird: tunnelSip data " + QuoteStart(result.Data, 200));
-    }
+    auto reply = ParseHex(result.Data).value_or(Bytes());
+    if (reply.empty()) return Error("rainbird: tunnelSip data " + QuoteStart(result.Data, 200));
     return reply;
 }
 

@@ -61,13 +61,11 @@ Result<std::vector<reading>> readingsOf(std::string_view list) {
         return chosen;
     }
     for (const auto piece : Split(list, ',')) {
-        uint64_t number = 0;
-        if (!ParseNumber(Trim(piece), number) || number > UINT32_MAX) {
-            return Errorf("-cmd: {} isn't a number", Quote(piece));
-        }
-        const auto* known = std::ranges::find(readings, number, &reading::command);
+        const auto number = ParseNumber<uint32_t>(Trim(piece));
+        if (!number) return Errorf("-cmd: {} isn't a number", Quote(piece));
+        const auto* known = std::ranges::find(readings, *number, &reading::command);
         if (known == std::end(readings)) {
-            return Errorf("-cmd: {} isn't one of the read-only commands here", number);
+            return Errorf("-cmd: {} isn't one of the read-only commands here", *number);
         }
         chosen.push_back(*known);
     }

@@ -9,10 +9,7 @@ namespace tarnwel::ring {
 
 std::string Item::Key() const { return Format("ring:{}:{}", Kind, ID); }
 
-std::optional<int64_t> Item::Number() const {
-    if (int64_t number = 0; ParseNumber(ID, number)) return number;
-    return std::nullopt;
-}
+std::optional<int64_t> Item::Number() const { return ParseNumber(ID); }
 
 std::string Item::Model() const {
     if (!IsCamera()) return Kind;

@@ -61,10 +61,9 @@ std::optional<PushEvent> ParsePush(std::string_view text) {
     const auto data = unwrapped(message["data"]);
     const auto& ding = data["event"]["ding"];
 
-    int64_t camera = 0;
-    if (!kind || ding.Is() != json::Kind::Object) return std::nullopt;
-    if (!ParseNumber(textOrDigits(data["device"]["id"]), camera)) return std::nullopt;
-    return PushEvent{.Camera = camera,
+    const auto camera = ParseNumber(textOrDigits(data["device"]["id"]));
+    if (!kind || ding.Is() != json::Kind::Object || !camera) return std::nullopt;
+    return PushEvent{.Camera = *camera,
                      .What = *kind,
                      .DingID = textOrDigits(ding["id"]),
                      .Snapshot = unwrapped(message["img"])["snapshot_uuid"].Text()};

@@ -65,9 +65,9 @@ Result<void> Client::Pause(const Context& context) const {
 Result<int> Client::Volume(const Context& context) const {
     TRY(auto answer, call(context, rendering, "GetVolume", {instance, channel}));
     const auto& text = answer["CurrentVolume"];
-    int64_t level = 0;
-    if (!ParseNumber(text, level)) return Error("sonos: volume " + Quote(text));
-    return percent(level);
+    const auto level = ParseNumber(text);
+    if (!level) return Error("sonos: volume " + Quote(text));
+    return percent(*level);
 }
 
 Result<void> Client::SetVolume(const Context& context, int64_t level) const {

@@ -63,8 +63,7 @@ std::optional<int64_t> FaultCode(std::string_view body) {
         body.remove_prefix(body.find(tag) + tag.size());
         if (const auto end = body.find("</"); end != body.npos) text = body.substr(0, end);
     }
-    int64_t code = 0;
-    return ParseNumber(text, code) ? std::optional(code) : std::nullopt;
+    return ParseNumber(text);
 }
 
 Result<Description> ParseDescription(std::string_view document) {

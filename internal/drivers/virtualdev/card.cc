@@ -32,10 +32,11 @@ AddField secondsField(int64_t seconds) {
 
 // Takes the values of those two fields.
 Result<void> fillIn(Account& account, const Submitted& form) {
-    if (!ParseNumber(form.Get("seconds"), account.Seconds) || account.Seconds < 0 ||
-        account.Seconds > MaxSeconds) {
+    const auto seconds = ParseNumber(form.Get("seconds"));
+    if (!seconds || *seconds < 0 || *seconds > MaxSeconds) {
         return Error("choose a delay from 0 to 86400 seconds");
     }
+    account.Seconds = *seconds;
     account.Name = form.Get("name");
     return account.Validate();
 }

@@ -41,8 +41,9 @@ std::vector<Range> Ranges(Duration window) {
 }
 
 Range Pick(Duration window, std::string_view name) {
-    int64_t asked = 0;
-    if (!name.ends_with('h') || !ParseNumber(name.substr(0, name.size() - 1), asked)) asked = 0;
+    const auto hours =
+        name.ends_with('h') ? ParseNumber(name.substr(0, name.size() - 1)) : std::nullopt;
+    const int64_t asked = hours.value_or(0);
     const auto ranges = Ranges(window);
     for (const int64_t wanted : {asked, int64_t{usualSpan.count()}}) {
         for (const auto& range : ranges) {

@@ -98,17 +98,15 @@ json::Value linesValue(std::string_view text) {
 // Of a text that isn't empty.
 Result<json::Value> parse(Kind kind, std::string_view text) {
     auto number = json::Value::Number(std::string(text));  // null for ".5", "+5", "007", "NaN"
-    double real = 0;
-    Duration duration;
     switch (kind) {
         case Kind::Int:
             if (number.Whole()) return number;
             return Error(Quote(text) + " isn't a whole number");
         case Kind::Number:
-            if (!number.IsNull() && ParseReal(text, real)) return number;
+            if (!number.IsNull() && ParseReal(text)) return number;
             return Error(Quote(text) + " isn't a number");
         case Kind::Duration:
-            if (ParseDuration(text, duration)) return json::Value(text);
+            if (ParseDuration(text)) return json::Value(text);
             return Error(Quote(text) + " isn't a duration such as 30m or 1h30m");
         case Kind::Lines: return linesValue(text);
         default: return json::Value(text);

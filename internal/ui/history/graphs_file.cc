@@ -69,9 +69,7 @@ void forPoints(std::string_view text, Each each) {
 }
 
 double timeOf(std::string_view point) {
-    double time = 0;
-    ParseReal(Trim(point.substr(1, point.find(',') - 1)), time);
-    return time;
+    return ParseReal(Trim(point.substr(1, point.find(',') - 1))).value_or(0);
 }
 
 // Drops the oldest points before anything is parsed, since that takes many times their memory.

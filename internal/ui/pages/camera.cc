@@ -59,8 +59,8 @@ std::optional<camera> cameraOf(const Config& config, const Visit& visit) {
     const auto which = visit.Request.PathValue("key");
     auto found = std::ranges::find(all, which, &cards::CameraRef::Key);
     // Earlier addresses had the camera's number.
-    if (uint64_t number = 0; found == all.end() && ParseNumber(which, number)) {
-        found = all.begin() + static_cast<ptrdiff_t>(std::min<uint64_t>(number, all.size()));
+    if (const auto number = ParseNumber<size_t>(which); found == all.end() && number) {
+        found = all.begin() + static_cast<ptrdiff_t>(std::min(*number, all.size()));
     }
     if (found == all.end()) return std::nullopt;
     return camera{*found, static_cast<size_t>(found - all.begin())};
@@ -121,12 +121,9 @@ public:
     }
 
     http::Response GoTo() {
-        int64_t id = 0;
-        if (!ParseNumber(visit.Value("view"), id) || id < 1 ||
-            id > std::numeric_limits<int>::max()) {
-            return http::PlainText(400, "no such view");
-        }
-        const auto seen = cameras.GoTo(limited, target.Number, static_cast<int>(id));
+        const auto id = ParseNumber<int>(visit.Value("view")).value_or(0);
+        if (id < 1) return http::PlainText(400, "no such view");
+        const auto seen = cameras.GoTo(limited, target.Number, id);
         logSuccess(seen, Format("turned to view {}", id));
         Markup success;
         for (const auto& view : seen.Views) {

@@ -94,12 +94,9 @@ http::Response Dashboard::redrawn(Visit& visit) {
 
 http::Response Dashboard::CancelTimer(Visit& visit) {
     const auto& config = frame.Config;
-    int64_t timer = 0;
-    if (!config.Cancel || !ParseNumber(visit.Request.PathValue("n"), timer) ||
-        !std::in_range<int>(timer)) {
-        return http::PlainText(404, "no such timer");
-    }
-    const auto cancelled = config.Cancel(static_cast<int>(timer));
+    const auto timer = ParseNumber<int>(visit.Request.PathValue("n"));
+    if (!config.Cancel || !timer) return http::PlainText(404, "no such timer");
+    const auto cancelled = config.Cancel(*timer);
     config.Logf(cancelled ? Format("ui: cancelled timer {}", timer)
                           : Format("ui: cancel timer {}: {}", timer, cancelled.error()));
     return redrawn(visit);

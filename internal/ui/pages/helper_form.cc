@@ -132,8 +132,8 @@ void HelperForm::read(const setting& setting, const http::Form& posted) {
         values.*setting.Text = text;
     } else if (setting.Box != nullptr) {
         values.*setting.Box = !text.empty() && text != "0";
-    } else if (int64_t number = 0; ParseNumber(text, number) && std::in_range<int>(number)) {
-        values.*setting.Number = static_cast<int>(number);
+    } else if (const auto number = ParseNumber<int>(text)) {
+        values.*setting.Number = *number;
     } else {
         mistyped[setting.Option] = text;
         problems[setting.Option] = "A number.";

@@ -65,8 +65,7 @@ http::Response LogsPart(Frame& frame, Visit& visit) {
         return Fragment(Write(R"(<div class="break">— the helper restarted —</div>{})",
                               logMore(frame, 0, filter)));
     }
-    uint64_t after = 0;
-    if (!ParseNumber(visit.Value("after"), after)) after = 0;
+    const auto after = ParseNumber<uint64_t>(visit.Value("after")).value_or(0);
     return Fragment(logMore(frame, after, filter));
 }
 

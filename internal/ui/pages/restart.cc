@@ -122,8 +122,7 @@ http::Response RestartWait(Frame& frame, Visit& visit) {
     }
     if (visit.Value("update") != "1") return restarting(frame, next, stay);
 
-    int64_t until = 0;
-    if (!ParseNumber(visit.Value("until"), until)) until = 0;
+    const auto until = ParseNumber(visit.Value("until")).value_or(0);
     if (until <= 0 || unixSeconds(frame.Config.Now()) <= until) return updating(frame, next, until);
     return failure(
         "The helper hasn't come back with the new version, so the update didn't go through. Its "

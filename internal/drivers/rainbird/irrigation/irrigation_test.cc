@@ -27,11 +27,7 @@ const Policy usual{.Latitude = 36.175,
                    .MaxWeeklyMinutes = 150,
                    .StartMinute = 300};
 
-WallTime at(std::string_view text) {
-    WallTime time;
-    EXPECT_TRUE(ParseTime(text, time));
-    return time;
-}
+WallTime at(std::string_view text) { return ParseTime(text).value(); }
 
 // Eight dry days with 8 mm of ET0 each; the current hour is the third.
 Weather dryWeek(WallTime now) {

@@ -105,9 +105,9 @@ struct credentials {
 std::optional<credentials> decodeCredentials(const std::vector<std::string>& answers) {
     std::vector<std::string> decoded;
     for (const auto& answer : answers) {
-        Bytes octets;
-        if (!DecodeBase64(answer, octets)) return std::nullopt;
-        decoded.emplace_back(AsText(octets));
+        const auto octets = DecodeBase64(answer);
+        if (!octets) return std::nullopt;
+        decoded.emplace_back(AsText(*octets));
     }
     if (decoded.size() == 2) return credentials{decoded[0], decoded[1]};
     const auto fields = Split(decoded.front(), '\0');

@@ -40,18 +40,19 @@ std::string fieldOf(std::string_view header, std::string_view wanted) {
 }
 
 // "Gr=C3=BC=C3=9Fe_dich"
-bool decodeQ(std::string_view text, Bytes& into) {
+std::optional<Bytes> decodeQ(std::string_view text) {
+    Bytes into;
     for (size_t i = 0; i < text.size(); i++) {
         if (text[i] != '=') {
             into.push_back(static_cast<uint8_t>(text[i] == '_' ? ' ' : text[i]));
             continue;
         }
-        Bytes octet;
-        if (!ParseHex(text.substr(i + 1, 2), octet) || octet.empty()) return false;
-        Append(into, octet);
+        const auto octet = ParseHex(text.substr(i + 1, 2));
+        if (!octet || octet->empty()) return std::nullopt;
+        Append(into, *octet);
         i += 2;
     }
-    return true;
+    return into;
 }
 
 struct encodedWord {
@@ -68,10 +69,11 @@ std::optional<encodedWord> takeWord(std::string_view& text) {
     if (!charset || !encoding || !encoded || !rest.starts_with('=')) return std::nullopt;
 
     encodedWord word{.charset = *charset};
-    const bool decoded = SameIgnoringCase(*encoding, "B")
-                             ? DecodeBase64(*encoded, word.octets)
-                             : SameIgnoringCase(*encoding, "Q") && decodeQ(*encoded, word.octets);
+    auto decoded = SameIgnoringCase(*encoding, "B")   ? DecodeBase64(*encoded)
+                   : SameIgnoringCase(*encoding, "Q") ? decodeQ(*encoded)
+                                                      : std::nullopt;
     if (!decoded) return std::nullopt;
+    word.octets = std::move(*decoded);
     text = rest.substr(1);
     return word;
 }

@@ -92,9 +92,7 @@ std::string xmlText(std::string_view document, std::string_view name) {
 
 std::optional<int64_t> wideNumber(std::string_view text) {
     if (text.starts_with('+') && !text.starts_with("+-")) text.remove_prefix(1);
-    int64_t value = 0;
-    if (!ParseNumber(text, value)) return std::nullopt;
-    return value;
+    return ParseNumber(text);
 }
 
 std::optional<int32_t> number(std::string_view text) {

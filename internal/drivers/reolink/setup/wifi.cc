@@ -27,7 +27,7 @@ Result<void> WiFi::Check() const {
     if (!IsUtf8(SSID) || !IsUtf8(Password)) {
         return Error("the Wi-Fi name or password has characters that can't be sent");
     }
-    if (Bytes key; Password.size() == rawKeySize && !ParseHex(Password, key)) {
+    if (Password.size() == rawKeySize && !ParseHex(Password)) {
         return Error("a 64-character Wi-Fi key must contain only hexadecimal digits");
     }
     if (!Password.empty() &&

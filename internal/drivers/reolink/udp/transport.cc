@@ -146,9 +146,9 @@ std::optional<answer> parseAnswer(ByteView datagram) {
     bool sound = true;
     const auto number = [&](std::string_view name) {
         const auto text = reply->TextOf(name);
-        int64_t value = 0;
-        sound &= (text.empty() || ParseNumber(Trim(text), value)) && std::in_range<int32_t>(value);
-        return static_cast<int32_t>(value);
+        const auto value = text.empty() ? 0 : ParseNumber<int32_t>(Trim(text));
+        sound &= value.has_value();
+        return value.value_or(0);
     };
     const answer said{.response = number("rsp"), .caller = number("cid"), .camera = number("did")};
     return sound ? std::optional(said) : std::nullopt;

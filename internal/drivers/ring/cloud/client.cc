@@ -259,8 +259,8 @@ Result<Picture> Client::ImageAt(const Context& context, const std::string& addre
     TRY(const auto response, send(context, {.Url = address, .Headers = {{"Accept", "image/jpeg"}}},
                                   /*mayRegister=*/true));
     Picture picture{.JPEG = Copy(AsBytes(response.Body))};
-    if (int64_t millis = 0;
-        ParseNumber(response.Headers.Get("x-time-millis"), millis) && millis > 0) {
+    if (const auto millis = ParseNumber(response.Headers.Get("x-time-millis")).value_or(0);
+        millis > 0) {
         picture.Taken = FromUnix(millis / 1000, millis % 1000 * 1'000'000);
     }
     return picture;

@@ -17,8 +17,7 @@ json::Value parseOrNull(std::string_view text) { return json::Parse(text).value_
 Bytes keyIn(const json::Value& value) {
     std::string_view text = value.Text();
     while (text.ends_with('=')) text.remove_suffix(1);
-    Bytes key;
-    return DecodeBase64Url(text, key) ? key : Bytes();
+    return DecodeBase64Url(text).value_or(Bytes());
 }
 
 std::optional<push::Credentials> parsePNC(const json::Value& given) {
@@ -37,11 +36,14 @@ std::optional<push::Credentials> parsePNC(const json::Value& given) {
         key.insert(key.begin(), privateKeySize - key.size(), 0);
     }
 
-    const bool complete =
-        ParseNumber(gcm["androidId"].Text(), found.AndroidID) &&
-        ParseNumber(gcm["securityToken"].Text(), found.SecurityToken) && !found.Token.empty() &&
-        !gcm["token"].Text().empty() && found.PrivateKey.size() == privateKeySize &&
-        found.PublicKey.size() == publicKeySize && found.AuthSecret.size() == authSecretSize;
+    const auto id = ParseNumber<uint64_t>(gcm["androidId"].Text());
+    const auto token = ParseNumber<uint64_t>(gcm["securityToken"].Text());
+    found.AndroidID = id.value_or(0);
+    found.SecurityToken = token.value_or(0);
+    const bool complete = id && token && !found.Token.empty() && !gcm["token"].Text().empty() &&
+                          found.PrivateKey.size() == privateKeySize &&
+                          found.PublicKey.size() == publicKeySize &&
+                          found.AuthSecret.size() == authSecretSize;
     if (!complete) return std::nullopt;
     return found;
 }
@@ -51,9 +53,9 @@ std::optional<push::Credentials> parsePNC(const json::Value& given) {
 ExportedToken ParseRefreshToken(std::string_view text) {
     const std::string trimmed(Trim(text));
     for (const char* missingPadding : {"", "=", "=="}) {
-        Bytes octets;
-        if (!DecodeBase64(trimmed + missingPadding, octets)) continue;
-        const auto document = parseOrNull(AsText(octets));
+        const auto octets = DecodeBase64(trimmed + missingPadding);
+        if (!octets) continue;
+        const auto document = parseOrNull(AsText(*octets));
         if (document["rt"].Text().empty()) continue;
         return {document["rt"].Text(), document["hid"].Text(), parsePNC(document["pnc"])};
     }

@@ -13,8 +13,8 @@ namespace {
 
 // A number, or a text that holds one.
 std::optional<double> numberIn(const json::Value& value) {
-    if (double number = 0; ParseReal(value.Text(), number)) return number;
-    return value.Real();
+    const auto number = ParseReal(value.Text());
+    return number ? number : value.Real();
 }
 
 std::optional<int> roundedIn(const json::Value& value) {
