@@ -7,7 +7,7 @@
 
 namespace tarnwel {
 
-// The delays between tries: the first one, then each twice the last, up to a limit.
+// Delays between tries. Each is twice the one before, up to a limit.
 //
 //     Backoff backoff({.First = 5s, .Max = 5min, .ResetAfter = 10min});
 //     do {
@@ -24,7 +24,7 @@ public:
 
     explicit Backoff(const Rule& rule) : rule(rule), delay(rule.First) {}
 
-    // The delay after a try that has `lasted` so long.
+    // The delay after a try that took `lasted`.
     Duration Next(Duration lasted = {}) {
         if (lasted > rule.ResetAfter) Reset();
         return std::exchange(delay, std::min(2 * delay, rule.Max));

@@ -38,7 +38,7 @@ WallTime FromUnix(int64_t seconds, int64_t nanoseconds) {
 struct timerEntry : std::enable_shared_from_this<timerEntry> {
     std::function<void()> function;
     MonoTime at;
-    uint64_t order = 0;  // of two that are due together, the one set first goes first
+    uint64_t order = 0;  // when two are due at the same time, the one set first runs first
     bool waiting = false;
     bool running = false;
     std::thread::id runner;
@@ -102,7 +102,7 @@ public:
             entry->running = false;
             finished.notify_all();
             if (entry->orphaned) {
-                // What the function holds may own timers too: it must not go under our lock.
+                // The function may own other timers, so it must not be destroyed under our lock.
                 lock.unlock();
                 entry.reset();
                 lock.lock();

@@ -45,7 +45,7 @@ TEST_P(AnyClock, SetsItselfAgain) {
     EXPECT_EQ(rounds, 5);
 }
 
-// What the function holds owns another timer: it must go without the clock's lock.
+// The function owns another timer, which must be destroyed without the clock's lock.
 TEST_P(AnyClock, DestroyedInItsOwnFunction) {
     struct job {
         job(Clock& clock, Signal& gone) : other(clock, [] {}), gone(gone) { other.Set(1h); }

@@ -24,13 +24,13 @@ public:
     virtual void Print(std::string_view text) = 0;
     virtual bool IsTerminal() const = 0;  // its output, which then may have colours
 
-    // Prints the prompt and reads one line, which it gives without its end. Nothing beyond that is
-    // read, so one piped input can answer several prompts. ErrEnd when nothing came at all.
+    // Prints the prompt and returns the next line without its line end. Nothing beyond that is
+    // read, so one piped input can answer several prompts. ErrEnd when there is no more input.
     Result<std::string> ReadLine(const Context& context, std::string_view prompt,
                                  Echo echo = Echo::On);
-    // The same unseen, with ErrNoPassword in place of ErrEnd.
+    // The same without echo, and with ErrNoPassword in place of ErrEnd.
     Result<std::string> ReadSecretLine(const Context& context, std::string_view prompt);
-    // And for an empty line too.
+    // The same, but an empty line is ErrNoPassword too.
     Result<std::string> ReadPassword(const Context& context, std::string_view prompt);
 
 private:

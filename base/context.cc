@@ -14,7 +14,7 @@ struct EndHook::call {
     std::function<void()> function;
     std::mutex mutex;
     std::condition_variable finished;
-    bool taken = false;  // by the end that runs it, or by the owner who wants it no longer
+    bool taken = false;  // the context's end runs it, or its owner has withdrawn it
     bool running = false;
     std::thread::id runner;
 
@@ -26,7 +26,7 @@ struct EndHook::call {
             runner = std::this_thread::get_id();
         }
         function();
-        function = nullptr;  // what it holds is gone before the destructor returns
+        function = nullptr;  // destroys what it captured before the destructor returns
         {
             const std::lock_guard lock(mutex);
             running = false;
@@ -74,7 +74,7 @@ struct contextState {
 
 namespace {
 
-// What a Scope has more: its place below the parent, and its timer.
+// The rest of a Scope's state: its link to the parent, and its timer.
 struct scopeState : contextState {
     explicit scopeState(Clock& clock) : contextState(clock) {}
 
@@ -111,8 +111,8 @@ Clock& Context::Time() const { return state->clock; }
 
 Scope::Scope(const Context& parent) : Context(std::make_shared<scopeState>(parent.Time())) {
     auto& scope = scopeOf(state);
-    // The hook and the timer are this object's: they are gone before the state can be. Copies of
-    // the context only see it ended.
+    // This Scope owns the hook and the timer, so both are gone before the state can be. Copies of
+    // the context only see that it has ended.
     scope.parent = parent.state;
     scope.above = std::make_unique<EndHook>(parent, [&scope] { scope.end(*scope.parent->cause); });
 }
@@ -141,7 +141,7 @@ void Scope::SetLimit(Duration limit, Error cause) {
     if (!scope.timer) {
         scope.timer = std::make_unique<Timer>(Time(), [&scope] {
             std::unique_lock inner(scope.mutex);
-            // Moved or cleared while this call was on its way.
+            // The deadline was moved or cleared while this call was on its way.
             if (!scope.deadline || scope.clock.Now().Mono < *scope.deadline) return;
             const Error why = *scope.limitCause;
             inner.unlock();

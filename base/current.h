@@ -7,8 +7,8 @@
 
 namespace tarnwel {
 
-// A value that is replaced whole. Readers keep what they got, and nobody waits for longer than a
-// pointer takes to be copied: so it may be read and set with any lock held.
+// A value that is replaced as a whole. Readers keep the version they got. Get and Set hold the lock
+// only while they copy a pointer, so they may be called with any lock held.
 template <class T>
 class Current {
 public:
@@ -22,7 +22,7 @@ public:
     void Set(T next) {
         auto other = std::make_shared<const T>(std::move(next));
         const MutexLock lock(mutex);
-        value.swap(other);  // the old one goes after the lock
+        value.swap(other);  // the old value is destroyed after the lock is released
     }
 
 private:

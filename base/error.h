@@ -23,7 +23,7 @@ struct ErrorKind {
 
 inline constexpr ErrorKind ErrEnd{"end of input"};  // nothing more comes, as expected
 inline constexpr ErrorKind ErrCutShort{"unexpected end of input"};  // it ended in the middle
-inline constexpr ErrorKind ErrClosed{"closed"};  // by this side, before or meanwhile
+inline constexpr ErrorKind ErrClosed{"closed"};  // this side closed it, before or during the call
 inline constexpr ErrorKind ErrTimeout{"time limit exceeded"};
 inline constexpr ErrorKind ErrCancelled{"cancelled"};
 
@@ -41,7 +41,7 @@ public:
     Error(const ErrorKind& kind);  // NOLINT: `return ErrClosed;` is the point
     explicit Error(std::string text);
     Error(std::string text, const ErrorKind& kind);
-    // `text` is the whole text, the causes' own texts included where they shall show.
+    // `text` is the whole text; it must include the causes' texts if they are to be shown.
     Error(std::string text, Error cause);
     Error(std::string text, Error cause, Error other);
     Error(std::string text, std::shared_ptr<const ErrorFields> fields);

@@ -7,16 +7,16 @@
 
 namespace tarnwel {
 
-// Where places are short, a newcomer takes one from whoever holds the most: so a flood displaces
-// only itself.
+// When places run out, a newcomer takes one from the client that holds the most. So a flood
+// displaces only itself.
 
 template <class All>
 struct LargestHolder {
-    std::ranges::iterator_t<All> Oldest;  // of what he has; the end if nobody has anything
+    std::ranges::iterator_t<All> Oldest;  // the holder's oldest item; the end if `all` is empty
     size_t Count = 0;
 };
 
-// `all` begins with the oldest, and `holderOf` names the holder of each.
+// `all` is in order, the oldest first. `holderOf` returns the holder of an item.
 template <class All, class HolderOf>
 LargestHolder<All> FindLargestHolder(All& all, HolderOf holderOf) {
     std::map<std::decay_t<decltype(holderOf(*all.begin()))>, size_t> counts;
@@ -26,8 +26,8 @@ LargestHolder<All> FindLargestHolder(All& all, HolderOf holderOf) {
             most};
 }
 
-// The one of `all` that gives way to `newcomer`; the end if none does, since he has as many as
-// anybody. Who has none always finds a place.
+// The item that makes room for `newcomer`, or the end if `newcomer` already holds as many as
+// anybody else. A newcomer that holds nothing always gets a place.
 template <class All, class HolderOf, class Holder>
 std::ranges::iterator_t<All> FindPlaceFor(const Holder& newcomer, All& all, HolderOf holderOf) {
     const size_t own = std::ranges::count(all, newcomer, holderOf);

@@ -19,8 +19,9 @@ private:
     GroupCommit& of;
 };
 
-// Those whose write has ended don't wait for the next one to hear of it: else whoever comes back
-// with another change would begin that alone, ahead of them.
+// A caller returns as soon as its own write has ended, even if the next one has begun. Otherwise
+// the first caller to come back with another change would have it written alone, ahead of the
+// others.
 Result<void> GroupCommit::Run(std::function<void()> change) {
     MutexLock lock(mutex);
     const auto own = gathering;

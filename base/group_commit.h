@@ -10,17 +10,17 @@
 
 namespace tarnwel {
 
-// A slow write, such as that of a whole file with its flushes, which all who wait for it share.
-// While one write runs, the next callers gather; then one of them writes for all. So of a hundred
-// changes at once the last is on the disk after two writes, and not after a hundred.
+// Shares a slow write, such as that of a whole file with its flushes, among all who wait for it.
+// While one write runs, the next callers gather; then one of them writes for all. So a hundred
+// changes at once take two writes, not a hundred.
 //
 // Any thread may call it, with no lock held that `write` or a `change` takes.
 class GroupCommit {
 public:
     explicit GroupCommit(std::function<Result<void>()> write) : write(std::move(write)) {}
 
-    // Returns how a write went that began after this call. Whoever writes makes the `change` of
-    // each caller first; changes and writes never overlap.
+    // Returns the result of a write that began after this call. The caller that writes first makes
+    // the `change` of each caller; changes and writes never overlap.
     Result<void> Run(std::function<void()> change = {});
 
 private:

@@ -16,7 +16,7 @@ namespace {
 
 using namespace std::chrono_literals;
 
-TEST(GroupCommit, WhoeverWaitsSharesTheNextWrite) {
+TEST(GroupCommit, WaitingCallersShareTheNextWrite) {
     kit::FakeClock clock;
     const Context root = Context::Root(clock);
     Signal began;
@@ -29,7 +29,7 @@ TEST(GroupCommit, WhoeverWaitsSharesTheNextWrite) {
         if (++writes == 1) {
             began.Set();
             TRY(goOn.Wait(root));
-            return Error("disk full");  // costs only those whom this write was for
+            return Error("disk full");  // fails only the callers of this write
         }
         written = now;
         return {};
@@ -56,8 +56,9 @@ TEST(GroupCommit, WhoeverWaitsSharesTheNextWrite) {
     EXPECT_LE(writes, 4);
 }
 
-// Else whoever comes back first with another change has it written alone, and each after him too.
-TEST(GroupCommit, WhoHasBeenServedDoesNotWaitForTheNextWrite) {
+// Otherwise the first to come back with another change has it written alone, and so does each after
+// it.
+TEST(GroupCommit, ServedCallersDoNotWaitForTheNextWrite) {
     kit::FakeClock clock;
     const Context root = Context::Root(clock);
     Signal goOn;

@@ -49,7 +49,7 @@ private:
     Timer timer;
 };
 
-// Whether the caller runs within a Timer's function, and so must leave what blocks to LateWork.
+// Whether the caller runs inside a Timer's function. Work that blocks then belongs in LateWork.
 bool WithinTimer();
 
 }  // namespace tarnwel

@@ -7,16 +7,16 @@
 
 namespace tarnwel {
 
-// Lets others call an object that may go away before they do. Its owner takes it back first, which
-// waits until nobody uses it any more:
+// Lets others call an object that may be destroyed before they are. The owner first takes it back,
+// which waits until no call uses it:
 //
 //     Lent<Watcher> self{*this};                                 // in the object
-//     watch([watcher = self.Get()] {                             // whoever calls it later
+// a callback that may come later
 //         if (const auto live = watcher.lock()) live->Look();
 //     });
 //
-// What Get gave must be locked for the length of a call only, and not by a call in which the object
-// is taken back.
+// Lock the result of Get only for the length of a call, and never in a call that takes the object
+// back.
 template <class T>
 class Lent {
 public:

@@ -16,14 +16,15 @@ public:
     LineReader(Stream& stream, size_t maxLength, char end = '\n');
     LineReader(Stream& stream, size_t maxLength, std::string ends);  // any one of them ends a line
 
-    // The next line, without its end and without a carriage return before that. A last line counts
-    // without an end too; then comes ErrEnd.
+    // The next line, without its end and without a carriage return before that. The last line needs
+    // no end; after it comes ErrEnd.
     //
     // Reading can go on after a failure: nothing is lost when the context ends in the middle of a
     // line, and the rest of a line that was ErrLineTooLong is passed over.
     Result<std::string> Next(const Context& context);
 
-    // Octets between lines, such as a body whose length a line has told. As Stream::Read.
+    // Reads octets between lines, such as a body whose length a line has given. Works like
+    // Stream::Read.
     Result<size_t> Read(const Context& context, std::span<uint8_t> into);
 
 private:

@@ -12,7 +12,7 @@
 namespace tarnwel {
 namespace {
 
-// Somebody else's name could forge a line, or steer the terminal that shows it.
+// A name from outside could forge a line, or control the terminal that shows it.
 std::string withoutControls(std::string_view text) {
     std::string plain;
     while (!text.empty()) {

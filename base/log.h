@@ -14,7 +14,8 @@
 
 namespace tarnwel {
 
-// Logs one line, without a line end. Every part is given one; any thread may call it.
+// Logs one line, given without a line end. Every part of the program gets a Logf; any thread may
+// call it.
 //
 //     logf("{}: left out {}", file, name);
 class Logf {
@@ -37,9 +38,9 @@ private:
     std::function<void(const std::string& line)> write;
 };
 
-// Writes each line, with the local date and time in front, whole to every sink:
-// "2026/10/17 19:41:48 timer 1: done\n". Control characters become blanks: much of what is logged
-// are the words of devices and strangers, who could forge lines.
+// Writes each line whole to every sink, with the local date and time in front:
+// "2026/10/17 19:41:48 timer 1: done\n". Control characters become blanks, because much of the text
+// comes from devices and strangers, who could forge lines.
 class Logger {
 public:
     using Sink = std::function<void(std::string_view octets)>;

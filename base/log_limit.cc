@@ -14,7 +14,7 @@ constexpr auto interval = std::chrono::minutes(1);
 
 struct usage {
     Mutex mutex;
-    MonoTime end GUARDED_BY(mutex);  // of the interval in which they came
+    MonoTime end GUARDED_BY(mutex);  // when the current minute ends
     int lines GUARDED_BY(mutex) = 0;
 };
 

@@ -5,7 +5,7 @@
 
 namespace tarnwel {
 
-// For lines that strangers on the network can cause: hands on 20 in a minute, and says when it
+// Limits lines that strangers on the network can cause: passes on 20 a minute, and logs that it
 // leaves out the rest. `clock` must outlive the result.
 Logf LimitLog(Clock& clock, Logf logf);
 

@@ -32,7 +32,7 @@ private:
     std::mutex mutex;
 };
 
-// Holds a mutex until the end of the block; Unlock and Lock let go of it in between.
+// Holds a mutex until the end of the block. Unlock and Lock release it in between.
 class SCOPED_CAPABILITY MutexLock {
 public:
     explicit MutexLock(Mutex& mutex) ACQUIRE(mutex) : mutex(mutex) { mutex.Lock(); }
@@ -64,8 +64,8 @@ private:
 //     }
 class Condition {
 public:
-    // After the change, with or without the mutex. With it where the waiter may destroy this object
-    // as soon as it sees the change.
+    // Call these after the change, with or without the mutex. Hold it if the waiter may destroy
+    // this object as soon as it sees the change.
     void NotifyOne();
     void NotifyAll();
 
@@ -74,7 +74,7 @@ public:
         while (!until()) block(mutex);
     }
 
-    // False when the context ended first; a predicate that holds counts more.
+    // False when the context ended and `until` still doesn't hold.
     template <class Predicate>
     bool Wait(const Context& context, Mutex& mutex, Predicate until)
         REQUIRES(mutex) NO_THREAD_SAFETY_ANALYSIS {
@@ -88,8 +88,8 @@ private:
     void block(Mutex& mutex);
     bool block(const Context& context, Mutex& mutex);
 
-    // Taken before the caller's mutex is released, and by every notification: so none is lost,
-    // although the end of a context comes without the caller's mutex.
+    // A waiter takes this before it releases the caller's mutex, and so does every notification. So
+    // none is lost, although the end of a context comes without the caller's mutex.
     std::mutex inner;
     std::condition_variable condition;
 };

@@ -40,7 +40,7 @@ const char* kindOf(unsigned) { return "number"; }
 const char* kindOf(Duration) { return "time"; }
 const char* kindOf(bool) { return ""; }
 
-// What the usage says of a default; nothing of one that is empty.
+// How the usage shows a default. An empty one isn't shown.
 std::string shown(const std::string& value) { return value.empty() ? "" : Quote(value); }
 std::string shown(int value) { return value == 0 ? "" : Format("{}", value); }
 std::string shown(unsigned value) { return value == 0 ? "" : Format("{}", value); }

@@ -35,9 +35,9 @@ public:
     Options(const std::string& command, std::vector<Option> table);
 
     // Takes `-x value`, `-x=value`, the same with two dashes, and a truth value as `-x` alone or
-    // `-x=false`. Of an option given twice the last counts. Ends at "--" or before the first word
-    // without a dash. A mistake is printed with the usage and returned; -h and -help print the
-    // usage and return ErrHelp. Options before the mistake have their new values then.
+    // `-x=false`. If an option is given twice, the last counts. Ends at "--" or before the first
+    // word without a dash. A mistake is printed with the usage and returned; -h and -help print the
+    // usage and return ErrHelp. Options before the mistake keep their new values.
     Result<void> Parse(const std::vector<std::string>& arguments, const Print& print);
 
     const std::vector<std::string>& Rest() const { return rest; }  // the words after the options

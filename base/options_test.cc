@@ -18,7 +18,8 @@ std::vector<std::string> words(std::string_view line) {
     return list;
 }
 
-// What a command line gives: the values, the names that were given, and the words left over.
+// Shows what a command line gives: the values, the names of the given options, and the words left
+// over.
 std::string parse(std::string_view line, std::string* printed = nullptr) {
     std::string name = "Lamp";
     int count = 4;

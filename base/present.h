@@ -4,8 +4,8 @@
 
 namespace tarnwel {
 
-// The present time is never before this, when the program was written. A board without a battery
-// clock says so all the same: it starts years back, and stays there while the internet is away.
+// When the program was written. The true time is never earlier, but a board without a battery clock
+// starts years back, and stays there until it reaches the internet.
 inline constexpr WallTime EarliestPresent = std::chrono::sys_days{std::chrono::January / 1 / 2026};
 
 }  // namespace tarnwel

@@ -22,7 +22,8 @@ public:
     Result(Error error) : tl::expected<T, Error>(tl::unexpect, std::move(error)) {}       // NOLINT
     Result(const ErrorKind& kind) : tl::expected<T, Error>(tl::unexpect, Error(kind)) {}  // NOLINT
 
-    // A protocol's own status codes can be returned as they are: AsError beside them says how.
+    // A protocol's own status code can be returned as it is if an AsError beside its type converts
+    // it.
     template <class Status>
     requires(!std::is_convertible_v<const Status&, T>) && requires(const Status& status) {
         { AsError(status) } -> std::same_as<Error>;

@@ -21,15 +21,15 @@ public:
 
     // Waits for at least one octet and gives their number. ErrEnd when the peer has ended in order.
     virtual Result<size_t> Read(const Context& context, std::span<uint8_t> into) = 0;
-    // Writes everything. After a failure nobody knows how much left: close it.
+    // Writes everything. After a failure it is unknown how much was sent, so close the stream.
     virtual Result<void> Write(const Context& context, ByteView octets) = 0;
-    // Wakes whoever reads or writes with ErrClosed. Can be called again.
+    // Ends reads and writes in progress with ErrClosed. Can be called again.
     virtual void Close() = 0;
 
     // Where the octets travel, for logs and access checks: "192.168.1.7:51234", or "" when it has
     // no address.
     virtual std::string Peer() const { return ""; }
-    // The same without the port: who holds several connections is known by it.
+    // The same without the port. It tells which connections come from one client.
     std::string PeerHost() const {
         const auto peer = Peer();
         return peer.substr(0, peer.rfind(':'));

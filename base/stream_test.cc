@@ -9,7 +9,7 @@
 namespace tarnwel {
 namespace {
 
-TEST(ReadFull, TellsNothingFromTooLittle) {
+TEST(ReadFull, TellsTheEndFromACutMessage) {
     kit::FakeClock clock;
     const Context context = Context::Root(clock);
     const auto stream = kit::MemoryStream::Of(AsBytes("hello"));

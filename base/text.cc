@@ -170,7 +170,8 @@ std::string ShortestNumber(double value) {
     };
     if (size != 0 && (size < 1e-4 || size >= 1e21)) return write(std::chars_format::scientific);
     if (size < 0x1p53) return write(std::chars_format::fixed);
-    // A whole number, of which "fixed" gives all digits: "1.25e+18" is made long instead.
+    // "fixed" would write all exact digits of a large whole number. We take the shortest digits and
+    // fill up with zeros.
     std::string text = write(std::chars_format::scientific);
     const size_t mark = text.find('e');
     const size_t length = (value < 0 ? 2 : 1) + std::stoul(text.substr(mark + 2));
@@ -229,7 +230,7 @@ namespace {
 char32_t lowerLetter(char32_t c) {
     const auto in = [c](char32_t first, char32_t last) { return c >= first && c <= last; };
     if (in('A', 'Z') || (in(0xC0, 0xDE) && c != 0xD7)) return c + 0x20;
-    // Pairs, the capital first: on even places here and on odd ones there.
+    // Capital and small letters alternate: capitals are even here, and odd in the next line.
     if (in(0x100, 0x137) || in(0x14A, 0x177) || in(0x460, 0x481) || in(0x48A, 0x4BF)) return c | 1;
     if (in(0x139, 0x148) || in(0x179, 0x17E)) return c + (c & 1);
     if (c == 0x178) return 0xFF;

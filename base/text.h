@@ -120,7 +120,7 @@ std::optional<double> ParseReal(std::string_view text);
 std::string_view Trim(std::string_view text);  // blanks, tabs, line ends and other ASCII space
 std::string LowerCase(std::string_view text);  // ASCII letters
 std::string UpperCase(std::string_view text);  // ASCII letters
-// Also the letters of Latin, Greek and Cyrillic scripts, for searches by people.
+// Lower case for Latin, Greek and Cyrillic letters too, for searches by people.
 std::string LowerCaseUtf8(std::string_view text);
 bool SameIgnoringCase(std::string_view a, std::string_view b);        // ASCII letters
 bool SameIgnoringCaseUtf8(std::string_view a, std::string_view b);    // as LowerCaseUtf8

@@ -12,7 +12,7 @@ void stopUnless(bool good) {
 
 }  // namespace
 
-// What was read once, written and read again, must be the same.
+// What was parsed, written and parsed again must be the same.
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t* octets, size_t size) {
     using namespace tarnwel;
     const auto text = AsText({octets, size});

@@ -25,7 +25,7 @@ Thread::Thread(const std::string& name, std::function<void()> run)
           const SpareStack spare;
           pthread_setname_np(pthread_self(), name.c_str());
           run();
-          run = nullptr;  // what it holds goes before anyone hears of the end
+          run = nullptr;  // destroys what it captured before the end is announced
           {
               MutexLock lock(end->mutex);
               end->ended = true;
@@ -66,7 +66,7 @@ bool Thread::JoinUntil(const Context& context) {
 
 struct SpareStack::stacks {
     static constexpr size_t size = 32768;
-    // Fresh pages, which cost no memory before they are needed. The heap would give used ones.
+    // Fresh pages cost no memory until they are used. The heap would return used ones.
     void* const octets =
         mmap(nullptr, size, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0);
     stack_t earlier{};

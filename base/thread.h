@@ -23,7 +23,8 @@ public:
 
     bool Joinable() const;
     void Join();
-    // Waits until it has ended, or the context has: then false, and it still is to be joined.
+    // Waits until the thread or the context has ended. False if the context ended first; the thread
+    // must still be joined.
     bool JoinUntil(const Context& context);
 
 private:
@@ -32,8 +33,8 @@ private:
     std::thread thread;
 };
 
-// A second stack of the calling thread, for the report of a crash because its own has overflowed.
-// Every Thread has one.
+// A second stack for the calling thread. If its own stack overflows, the crash report runs on this
+// one. Every Thread has one.
 class SpareStack {
 public:
     SpareStack();
@@ -46,10 +47,10 @@ private:
     const std::unique_ptr<stacks> own;
 };
 
-// Runs a function, and gives the text of an exception that leaves it.
+// Runs a function and returns the text of an exception that it throws.
 std::optional<std::string> CrashOf(const std::function<void()>& run);
 
-// Runs a function; an exception that leaves it is logged ("NAME: crashed: …") and gives false.
+// Runs a function. If it throws, logs "NAME: crashed: …" and returns false.
 bool RunCaught(const Logf& logf, const std::string& name, const std::function<void()>& run);
 
 // Sets the stack size of all threads started from now on. To be called once, by main.

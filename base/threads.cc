@@ -13,7 +13,7 @@ bool Threads::Start(const std::string& name, std::function<void()> run) {
     try {
         running.emplace(id, Thread(name, [this, id, run = std::move(run)]() mutable {
                             run();
-                            run = nullptr;  // what it holds goes before Join returns
+                            run = nullptr;  // destroys what it captured before Join returns
                             {
                                 const MutexLock ending(mutex);
                                 ended.push_back(std::move(running.at(id)));

@@ -16,7 +16,7 @@ class Threads {
 public:
     ~Threads() { Join(); }
 
-    // False when the system has no thread to give: then `run` is gone, and nothing happened.
+    // False when the system can't start a thread. Then `run` is destroyed without a call.
     bool Start(const std::string& name, std::function<void()> run);
     // Waits until none is left, those started meanwhile included. Not to be called by one of them.
     void Join();

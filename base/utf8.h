@@ -13,11 +13,11 @@ std::string_view FirstCharacters(std::string_view text, size_t max);
 // The longest start of at most `maxOctets` that cuts no character in two.
 std::string_view CutUtf8(std::string_view text, size_t maxOctets);
 
-// Without the white space at its ends, in whatever alphabet.
+// Without the Unicode white space at its ends.
 std::string_view TrimUtf8(std::string_view text);
 
-// Somebody else's words, fit for a line of the log or a terminal: one blank for every run of blanks
-// and control characters, none at the ends, and "…" for what goes beyond `maxOctets`.
+// Makes text from outside fit for a line of the log or a terminal: one blank for every run of
+// blanks and control characters, none at the ends, and "…" for what goes beyond `maxOctets`.
 std::string OneLine(std::string_view text, size_t maxOctets = 300);
 
 }  // namespace tarnwel

@@ -9,8 +9,8 @@ namespace tarnwel {
 
 namespace {
 
-// Without the timers' thread, which would be woken twice for it: to learn of the time, and to tell
-// that it is up. Loops that sleep are most of what an idle program does.
+// Sleeps without the timers' thread. That would wake up twice for each sleep, to take the time and
+// to report its end, and an idle program does little but sleep in loops.
 Result<void> sleepAlone(const Context& context, Duration time) {
     std::mutex mutex;
     std::condition_variable ended;

@@ -13,7 +13,7 @@ namespace tarnwel {
 // Waits for so long, or returns the cause when the context ends first.
 Result<void> Sleep(const Context& context, Duration time);
 
-// A wake-up slot of one: what is set while one is pending is the same wake-up.
+// A wake-up slot of one. Setting it again while a wake-up is pending changes nothing.
 class Signal {
 public:
     void Set();
@@ -29,8 +29,9 @@ private:
 
 // A queue with a limit between threads: the one inbox of a loop that waits for several things.
 //
-// An ended context counts more than values that wait, so a busy loop stops too. Whoever took the
-// last value may destroy the queue, though the giver is still on its way out of Offer or Push.
+// An ended context counts more than waiting values, so a busy loop stops too. The thread that took
+// the last value may destroy the queue, even while the other thread is still returning from Offer
+// or Push.
 template <class T>
 class Queue {
 public:

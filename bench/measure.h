@@ -8,8 +8,8 @@
 
 namespace tarnwel::bench {
 
-// Microseconds of processor time of all threads for one call: the least of some rounds, as others
-// use the machine.
+// Microseconds of processor time of all threads for one call: the lowest of several rounds, since
+// other programs use the machine too.
 inline double CostOf(int times, const std::function<void()>& call) {
     double min = 1e12;
     for (int round = 0; round < 10; round++) {
@@ -20,7 +20,7 @@ inline double CostOf(int times, const std::function<void()>& call) {
     return min * 1e6 / CLOCKS_PER_SEC;
 }
 
-inline size_t Memory(const std::string& name) {  // a line of the kernel's account, in octets
+inline size_t Memory(const std::string& name) {  // a line of the kernel's statistics, in octets
     std::ifstream status("/proc/self/status");
     for (std::string line; std::getline(status, line);) {
         if (line.starts_with(name + ":")) return std::stoul(line.substr(name.size() + 1)) * 1024;
@@ -28,6 +28,6 @@ inline size_t Memory(const std::string& name) {  // a line of the kernel's accou
     return 0;
 }
 
-inline size_t OwnMemory() { return Memory("RssAnon"); }  // in use, and not shared with files
+inline size_t OwnMemory() { return Memory("RssAnon"); }  // used memory that isn't shared with files
 
 }  // namespace tarnwel::bench

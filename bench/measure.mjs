@@ -1,4 +1,4 @@
-// What the measurements in Node have in common.
+// Shared by the measurements in Node.
 
 import { readFileSync } from "node:fs";
 import { join } from "node:path";
@@ -16,7 +16,7 @@ export async function timed(work) {
     return performance.now() - begun;
 }
 
-// The phone's HomeKit controller once more, in this process: no pipe adds to its times.
+// The phone's HomeKit controller again, but in this process, so that no pipe adds to its times.
 export function controllerOf(phone) {
     const { id, address, port, keys } = JSON.parse(readFileSync(join(phone.folder, "pairing.json")));
     const client = new (require("hap-controller").HttpClient)(id, address, port, keys, { usePersistentConnections: true });

@@ -24,7 +24,7 @@ if(NOT CMAKE_SYSTEM_PROCESSOR MATCHES "86|AMD64")
   add_compile_options(-fsigned-char)
 endif()
 
-# Without it a 32-bit board can't list or look at files whose number or size needs more bits.
+# Without this a 32-bit board can't list or stat files whose size or number needs more bits.
 if(CMAKE_SIZEOF_VOID_P EQUAL 4)
   add_compile_definitions(_FILE_OFFSET_BITS=64)
 endif()
@@ -32,7 +32,7 @@ endif()
 add_compile_options(-Wall -Wextra -Wnon-virtual-dtor -Wno-missing-field-initializers)
 if(CMAKE_CXX_COMPILER_ID STREQUAL "Clang")
   add_compile_options(-Wthread-safety)
-else()  # GCC 12 sees these where none are; what is real in them the sanitizers find
+else()  # GCC 12 warns here without cause; the sanitizers find the real faults
   add_compile_options(-Wno-array-bounds -Wno-maybe-uninitialized -Wno-stringop-overflow
                       -Wno-stringop-overread -Wno-dangling-else)
 endif()

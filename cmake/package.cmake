@@ -1,10 +1,10 @@
 # package([DEPENDS folder...] [LIBRARIES target...] [TEST_DEPENDS folder...] [THREADS])
 #
-# Declares the folder as a package: a library out of its sources, a test program out of its
-# *_test.cc, and one fuzz target for each *_fuzz.cc. The library is named as the folder, with dots:
-# matter/tlv is matter.tlv, its tests matter.tlv_test, its reader_fuzz.cc matter.tlv.reader_fuzz.
-# DEPENDS names the packages that it stands on; LIBRARIES what comes from outside. THREADS says that
-# several threads meet in it: then its tests also run with the thread sanitizer.
+# Declares the folder as a package: a library out of its sources, a test program out of its *_test.cc, and one
+# fuzz target for each *_fuzz.cc. The library has the folder's name, with dots: matter/tlv is matter.tlv, its
+# tests matter.tlv_test, its reader_fuzz.cc matter.tlv.reader_fuzz. DEPENDS names the packages that it uses,
+# LIBRARIES the libraries from outside. THREADS says that several threads use the package: then its tests also
+# run with the thread sanitizer.
 #
 # program(NAME ...) takes the same for a folder with a main.cc, which becomes build/PRESET/NAME.
 #

@@ -1,6 +1,6 @@
-# Every script in tests/trials is a test of the whole program. It runs at the router of a home network
-# of its own, where `tests/lan run HOST COMMAND...` starts the program ("$1"; the tests' own programs
-# lie beside it) and its peers. Those in bash stand on tests/trial.sh, those in Node on tests/trial.mjs.
+# Every script in tests/trials is a test of the whole program. It runs on the router of its own home network,
+# where `tests/lan run HOST COMMAND...` starts the program ("$1"; the tests' own programs lie beside it) and
+# its peers. Bash scripts use tests/trial.sh, Node scripts tests/trial.mjs.
 
 file(GLOB trials CONFIGURE_DEPENDS tests/trials/*)
 foreach(trial IN LISTS trials)

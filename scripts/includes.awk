@@ -1,12 +1,12 @@
-# Holds the includes of all sources against the packages' CMakeLists.txt; scripts/lint hands it both.
-# The linker alone would miss what needs only a header, or what another package happens to bring.
+# Checks the includes of all sources against the packages' CMakeLists.txt; scripts/lint passes both. The
+# linker alone would miss a package of which only a header is used, or which another package happens to link.
 
 BEGIN {
     count = split("base platform media matter homekit internal cmd tests bench", rooms)
     for (i = 1; i <= count; i++) height[rooms[i]] = i
-    # The floors of internal/. What is not named here is below them all.
-    count = split("accounts health discover cards hapcam driver drivers matterbridge bridgerun ui", floors)
-    for (i = 1; i <= count; i++) storey[floors[i]] = i
+    # The layers of internal/, lowest first. Packages that are not listed are below them all.
+    count = split("accounts health discover cards hapcam driver drivers matterbridge bridgerun ui", layers)
+    for (i = 1; i <= count; i++) layer[layers[i]] = i
 }
 
 function folder(path) { sub(/\/[^\/]*$/, "", path); return path }
@@ -17,8 +17,8 @@ function isOfProgram(path) { return !isTest(path) && height[room(path)] < height
 function isAbovePlatform(path) { return isOfProgram(path) && height[room(path)] > height["platform"] }
 function complain(text) { print text; failed = 1 }
 
-# Whether a package stands on another, by itself or through those that it names.
-function standsOn(package, other) {
+# Whether a package depends on another, directly or through others.
+function dependsOn(package, other) {
     split("", passed)
     return reaches(package, other)
 }
@@ -31,9 +31,9 @@ function reaches(package, other,    names, i) {
     return 0
 }
 
-function testsStandOn(package, other,    names, i) {
+function testsDependOn(package, other,    names, i) {
     for (i = split(declared[package, "TEST_DEPENDS"] " tests/kit", names); i > 0; i--) {
-        if (names[i] == other || standsOn(names[i], other)) return 1
+        if (names[i] == other || dependsOn(names[i], other)) return 1
     }
     return 0
 }
@@ -44,8 +44,8 @@ function mayUseInternal(package, other,    own, its) {
     if (its == "drivers") {  # only the list knows the drivers, and they don't know each other
         return package == "internal/drivers/all" || own == "drivers" && part(package, 3) == part(other, 3)
     }
-    if (own == "ui" && its != "ui") return its != "accounts" && storey[its] <= storey["cards"]
-    return storey[its] <= storey[own]
+    if (own == "ui" && its != "ui") return its != "accounts" && layer[its] <= layer["cards"]
+    return layer[its] <= layer[own]
 }
 
 function mayUse(package, other) {
@@ -78,9 +78,9 @@ function judge(file, header,    package, other) {
     if (isAbovePlatform(file) && header in foreign) {
         complain(file ": " header " brings " foreign[header] ", which is for platform/ alone")
     }
-    if (other == package || !(other in packages) || standsOn(package, other)) return
-    if (isTest(file) && testsStandOn(package, other)) return
-    if (room(file) == "tests" && file ~ /\.h$/) return  # these say what their user must name
+    if (other == package || !(other in packages) || dependsOn(package, other)) return
+    if (isTest(file) && testsDependOn(package, other)) return
+    if (room(file) == "tests" && file ~ /\.h$/) return  # such a header's user names these packages
     complain(file ": " package "/CMakeLists.txt doesn't name " other)
 }
 
@@ -93,7 +93,7 @@ END {
         if (isAbovePlatform(file)) complain(file ": " foreign[file] " is for platform/ alone")
     }
     for (package in packages) {
-        if (standsOn(package, package)) complain(package " stands on itself")
+        if (dependsOn(package, package)) complain(package " depends on itself")
     }
     exit failed
 }

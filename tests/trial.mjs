@@ -1,4 +1,4 @@
-// What the trials in Node stand on. A file tests/trials/NAME.mjs is the test "trial.NAME"; by hand:
+// The base of the trials in Node. A file tests/trials/NAME.mjs is the test "trial.NAME"; to run it by hand:
 //
 //     tests/lan new tests/peers/node tests/trials/NAME.mjs build/release/tarnwel-server
 //
@@ -24,9 +24,9 @@
 //         assert.deepEqual(page.problems, []);
 //     });
 //
-// Every trial has a folder of its own, and all that it started is ended after it; the program has to stop
-// well then. A trial that fails shows the last lines of every log. Nothing here sleeps and hopes: every
-// wait is for something to happen, and fails after a minute. The files in tests/trial tell the details.
+// Every trial has a folder of its own. Everything that it started is ended afterwards, and the program must
+// then stop without an error. A failed trial shows the last lines of every log. Never sleep and hope: every
+// wait is for an event, and fails after a minute. The files in tests/trial have the details.
 
 import { setMaxListeners } from "node:events";
 import { mkdtempSync, rmSync } from "node:fs";
@@ -45,7 +45,7 @@ export { eventually } from "./trial/process.mjs";
 
 if (hostname() !== "router") throw new Error("a trial runs only in the test network: tests/lan new ...");
 
-// The hosts of one trial, and what runs on them.
+// The hosts of one trial, and the processes on them.
 class Home {
     folder = mkdtempSync(join(tmpdir(), "trial."));
     processes = [];
@@ -57,8 +57,8 @@ class Home {
         setMaxListeners(0, this.over);
     }
 
-    // Ends with the trial. When one of several acts that run side by side fails, the others go on: they must
-    // start nothing any more.
+    // Ends with the trial. When one of several parallel actions fails, the others go on for a moment, but must
+    // not start anything new.
     get over() {
         return this.#over.signal;
     }
@@ -88,13 +88,14 @@ class Home {
         return openPage(this.host(host), url, options);
     }
 
-    // Calls the function when the trial is over, the latest first. What it throws fails the trial.
+    // Calls the function when the trial is over; the last one added is called first. An exception in it fails
+    // the trial.
     atEnd(ending) {
         this.over.throwIfAborted();
         this.#endings.unshift(ending);
     }
 
-    // Returns what went wrong.
+    // Returns the errors.
     async end() {
         this.#over.abort(new Error("the trial is over"));
         const errors = [];
@@ -106,7 +107,7 @@ class Home {
     }
 }
 
-// The trials of a file run one after the other.
+// The trials of a file run one after another.
 export function trial(name, body) {
     test(name, async () => {
         const home = new Home();

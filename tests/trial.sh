@@ -1,5 +1,4 @@
-# What the trials have in common: a folder that goes with the trial, with the logs of all that runs as
-# "*.log" in it.
+# Shared by the trials in shell: a temporary folder, which also holds the logs of all processes as "*.log".
 set -euo pipefail
 
 trial=$(basename "$0")
@@ -26,7 +25,7 @@ until_true() {
     fail "never came true: $*"
 }
 
-# End what the trial has started on the host "box" as $box: as people do, and as a power cut does.
+# Both end the program on the host "box", whose process is $box: as a person does, and like a power cut.
 stop() {
     kill "$box"
     wait "$box" || fail "did not stop well"
@@ -36,25 +35,25 @@ crash() {
     { wait "$box" || true; } 2>/dev/null
 }
 
-# Starts the program there, after the words of $wrap, if any.
+# Starts the program there. $wrap may hold words to put before the command.
 wrap=()
 serve() { # PROGRAM OPTION...
-    : >"$folder/box.log" # at once, or what an earlier run said might count
+    : >"$folder/box.log" # now, so that lines of an earlier run don't count
     tests/lan run box "${wrap[@]}" "$1" -dir "$folder/box" "${@:2}" >"$folder/box.log" 2>&1 &
     box=$!
     logged 'ready to pair|paired; serving'
 }
-hurry() { # PROGRAM: whatever is served from now on has timers that run five times as fast
+hurry() { # PROGRAM: from now on, `serve` starts this program with timers that run five times as fast
     wrap=(env "LD_PRELOAD=$(dirname "$(realpath "$1")")/libhurry.so")
 }
-logged() { # PATTERN: waits until the program has said so since it was started
+logged() { # PATTERN: waits until the program has logged this since its start
     until_true grep -qE -- "$1" "$folder/box.log"
 }
-log_time() { # PATTERN: when it first did, in seconds since 1970
+log_time() { # PATTERN: when it was first logged, in seconds since 1970
     date -d "$(grep -m1 -E -- "$1" "$folder/box.log" | cut -c1-19)" +%s
 }
 
-# A controller (by default for Matter) on a host of its own, which does what it is told line by line.
+# Starts a controller (for Matter by default) on a host of its own. It takes one command per line.
 declare -A told heard controllers
 controller() { # HOST [PEER]
     mkfifo "$folder/$1.commands"
@@ -64,14 +63,14 @@ controller() { # HOST [PEER]
         <"$folder/$1.commands" >"$folder/$1.log" 2>&1 &
     controllers[$1]=$!
 }
-restart_controller() { # HOST: it keeps its home, and forgets its sessions
+restart_controller() { # HOST: it keeps its home, but not its sessions
     kill -KILL "${controllers[$1]}"
     { wait "${controllers[$1]}" || true; } 2>/dev/null
     rm "$folder/$1.commands" "$folder/$1.log"
     controller "$1"
 }
 
-# Waits until something that the controller has not said before holds the pattern.
+# Waits until a new line of the controller matches the pattern.
 hear() { # HOST PATTERN
     local line
     until_true says "$1" "$2"
@@ -79,7 +78,7 @@ hear() { # HOST PATTERN
     heard[$1]=$((heard[$1] + ${line%%:*}))
     said=${line#*:}
 }
-says() { # the first such line after its number; no pipe, since that fails when grep has read enough
+says() { # the first matching line after its number; without a pipe, which would fail when grep stops reading early
     grep -m 1 -nE -- "$2" < <(tail -n "+$((heard[$1] + 1))" "$folder/$1.log")
 }
 
@@ -89,7 +88,7 @@ ask() { # HOST PATTERN COMMAND...
 }
 ok='"status":"Success"'
 
-# Adds the program on the host "box" to the phone's home, with the code that it shows people.
+# Adds the program on the host "box" to the phone's home, with the code that it prints for people.
 pair_phone() { # PROGRAM
     local code
     code=$(tests/lan run box "$1" -dir "$folder/box" -pin | sed -n 's/^Setup code: //p')
@@ -97,7 +96,7 @@ pair_phone() { # PROGRAM
     ask phone '"commissioned"' commission "${code//-/}"
 }
 
-# Fails if fewer seconds have passed since then ($EPOCHREALTIME): TEXT came too early.
+# Fails if fewer seconds than that have passed since THEN ($EPOCHREALTIME): TEXT came too early.
 not_before() { # THEN SECONDS TEXT
     [ $((${EPOCHREALTIME/./} - ${1/./})) -ge "${2}000000" ] || fail "$3 came before $2 s"
 }

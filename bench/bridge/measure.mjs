@@ -41,7 +41,7 @@ trial("idle: 100 virtual devices with running delays, mirrored; two doors; three
     console.log(`${seconds} s: ${rate.toFixed(2)} wake-ups a second, RssAnon ${megabytes.toFixed(1)} MB, ${threads} threads`);
 });
 
-// Controller and broker are in this process, so that one clock measures both ends.
+// Controller and broker run in this process, so that one clock measures both ends.
 trial("from a write to the packet at the broker", async home => {
     const server = createServer().listen(1883);
     const connected = once(server, "connection");

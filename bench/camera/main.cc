@@ -1,4 +1,4 @@
-// What a live view costs, over loopback; then the other figures of a camera.
+// The cost of a live view over loopback, and other figures of a camera.
 
 #include <netinet/in.h>
 #include <srtp2/srtp.h>
@@ -13,7 +13,7 @@
 #include "internal/hapcam/live_views.h"
 
 namespace {
-thread_local long allocations = 0;  // C++'s: the libraries' own are not among them
+thread_local long allocations = 0;  // only C++'s, not those of C libraries
 }
 
 void* operator new(size_t size) {
@@ -33,7 +33,7 @@ using namespace std::chrono_literals;
 constexpr int packetsInRound = 5000;
 constexpr size_t payloadSize = 1188;
 
-// It sends no RTCP, so it lasts 15 s.
+// The viewer sends no RTCP, so the view lasts 15 s.
 struct view {
     explicit view(const Context& context)
         : core{context.Time(), driver, "bench", [](const std::string&) {}, [] {}} {
@@ -58,7 +58,7 @@ struct view {
     uint16_t sequence = 0;
 };
 
-// Microseconds for the library's protection and the system's send, with nothing of ours.
+// Microseconds for the library's encryption and the system's send alone.
 double bareCost(uint16_t port) {
     std::array<uint8_t, SRTP_MAX_KEY_LEN> key{};
     srtp_policy_t policy{};
@@ -85,7 +85,7 @@ double bareCost(uint16_t port) {
 }
 
 long allocationsOf(const std::function<void()>& feed) {
-    for (int i = 0; i < 10; i++) feed();  // until the buffers have their size
+    for (int i = 0; i < 10; i++) feed();  // until the buffers have their final size
     const long before = allocations;
     for (int i = 0; i < packetsInRound; i++) feed();
     return allocations - before;
@@ -108,7 +108,7 @@ void measureCost(const Context& context) {
                ours, bare, ours / bare));
 }
 
-// Each second a key frame of 500 kB in one burst, and as much again in 24 pictures.
+// Each second: a key frame of 500 kB in one burst, and another 500 kB in 24 pictures.
 void measureLoss(const Context& context) {
     constexpr int keyFramePackets = 500'000 / payloadSize;
     constexpr int picturesInSecond = 25;
@@ -142,5 +142,5 @@ int main() {
     hapcam::measureCost(context);
     hapcam::measureSound();
     hapcam::measureRecording(context);
-    hapcam::measureLoss(context);  // last: it narrows the loopback
+    hapcam::measureLoss(context);  // last, since it limits the loopback's rate
 }

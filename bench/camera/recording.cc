@@ -1,4 +1,4 @@
-// The memory of a long recording, and what a camera does while nobody wants anything of it.
+// The memory used by a long recording, and the activity of an idle camera.
 
 #include <unistd.h>
 
@@ -27,7 +27,7 @@ constexpr char configuration[] =
     "0220 010100 020e 010101 020102 0302d007 0402a00f 030b 01028007 02023804 03011e"
     "0311 010100 020c 010101 020100 030101 040120";
 
-// On a data stream over loopback.
+// A hub that records over loopback.
 class hub {
 public:
     hub(const Context& context, const Recorder& recorder) : context(context) {
@@ -51,7 +51,7 @@ public:
     }
     void close() { send({{"protocol", "dataSend"}, {"event", "close"}}, {}); }
 
-    size_t takePiece() {  // gives its size
+    size_t takePiece() {  // returns its size
         for (size_t size = 0;;) {
             const auto packet = receive().Body["packets"].As<hds::Array>()->front();
             size += packet["data"].As<Bytes>()->size();
@@ -76,7 +76,7 @@ private:
     uint64_t sent = 0, received = 0;
 };
 
-// 30 pictures a second at 2 Mbit/s, and sound, as fast as they are taken.
+// 30 pictures a second at 2 Mbit/s, and sound, as fast as the program takes them.
 class footage {
 public:
     explicit footage(Sink sink) : sink(std::move(sink)) {
@@ -109,7 +109,7 @@ void record(const Context& context, source& driver, hub& home) {
     size_t octets = home.takePiece();
     std::string memory;
     for (int at = fragmentSeconds; at <= clipSeconds; at += fragmentSeconds) {
-        film.playFragment();  // whose key frame ends the one before
+        film.playFragment();  // its key frame ends the fragment before it
         octets += home.takePiece();
         if (at % 60 == 0 || at == 20)
             memory += Format(", {} kB at {} s", bench::OwnMemory() / 1000, at);
@@ -131,7 +131,7 @@ long wakeUpsOfOtherThreads() {
 }
 
 void watchIdle(const char* state, long otherThreads) {
-    std::this_thread::sleep_for(1s);  // not by the clock, whose thread would wake for it
+    std::this_thread::sleep_for(1s);  // not with the clock, whose thread would wake up for it
     const long before = wakeUpsOfOtherThreads();
     std::this_thread::sleep_for(5s);
     say(Format("an idle camera, {}: {} threads, {} wake-ups in 5 s", state,
@@ -155,7 +155,7 @@ void measureRecording(const Context& context) {
     must(camera->Snapshot(context).has_value(), "a picture");
     say(Format("before a recording: {} kB", bench::OwnMemory() / 1000));
     record(context, driver, *home);
-    std::this_thread::sleep_for(20s);  // the feed lingers
+    std::this_thread::sleep_for(20s);  // the feed stays open for a while
     watchIdle("after that, with its hub connected", otherThreads);
     home.reset();
     watchIdle("when the hub has left", otherThreads);

@@ -11,7 +11,7 @@
 namespace tarnwel::hapcam {
 
 void measureSound();
-void measureRecording(const Context& context);  // and the idle camera before and after it
+void measureRecording(const Context& context);  // measures an idle camera too, before and after
 
 inline void say(const std::string& line) {
     std::puts(line.c_str());
@@ -28,7 +28,7 @@ inline long threadCount() {
     return std::distance(std::filesystem::directory_iterator("/proc/self/task"), {});
 }
 
-// Hands the sink to the measurement.
+// A driver's camera that gives its sink to the measurement.
 struct source final : Source {
     struct stream final : Stream {
         explicit stream(const Context& context) : life(context) {}

@@ -1,4 +1,4 @@
-// AAC to Opus within the process, against ffmpeg.
+// Compares our conversion of AAC to Opus with ffmpeg's.
 
 #include "media/sound/sound.h"
 
@@ -13,7 +13,7 @@ namespace tarnwel::hapcam {
 namespace {
 
 constexpr int seconds = 30;
-constexpr int repeats = 10;  // for ffmpeg, whose start alone costs as much as a minute of sound
+constexpr int repeats = 10;  // for ffmpeg, whose start costs as much as a minute of sound
 
 double childrensMicroseconds() {
     rusage used{};
@@ -24,7 +24,7 @@ double childrensMicroseconds() {
     return of(used.ru_utime) + of(used.ru_stime);
 }
 
-// With the options of a live view; the least of some rounds.
+// Uses the options of a live view. Gives the lowest cost of several rounds.
 double costOfFFmpeg(ByteView adts) {
     double min = 1e12;
     for (int round = 0; round < 2; round++) {

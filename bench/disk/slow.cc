@@ -1,4 +1,4 @@
-// Preloaded into a program, this makes each of its flushes take 200 ms, as on a worn memory card.
+// Preload this into a program to make each of its flushes take 200 ms, as on a worn memory card.
 
 #include <chrono>
 #include <thread>

@@ -15,13 +15,14 @@ const chosen = rows.filter(({ name }) => named.length === 0 || named.includes(na
 
 const now = () => Number(process.hrtime.bigint()) / 1e6;  // the fakes' clock
 
-// A box with `count` devices of the driver, and the fake that plays them all.
+// Prepares a box with `count` devices of the driver, and one fake for all of them.
 async function setUp(home, { name, words = [], record, start }, { count = 1, others = {}, hurry = false } = {}) {
     const host = home.host(name);
     const { fake, saved } = start
         ? await start(home, count)
         : { fake: await host.fake(name, ...words), saved: several(count, n => record(host.address, n)) };
-    // As the service has it. The threads' caches of freed memory fill for hours, which would look like a leak.
+    // Same setting as the service's. Otherwise the threads' caches of freed memory grow for hours, which looks
+    // like a leak.
     const box = home.box({ host: `box-${name}`, hurry, env: { GLIBC_TUNABLES: "glibc.malloc.tcache_count=0" } });
     box.save("bridge/accounts.json", { ...others, [name]: saved });
     return { box, fake };
@@ -38,7 +39,7 @@ async function timeWrites(home, driver, others) {
 
     const [reads, writes] = [[], []];
     for (let round = 0; round < 20; round++) {
-        await sleep(70);  // both are timed at rest
+        await sleep(70);  // measure both at rest
         reads.push(await timed(() => client.getCharacteristics([plainId])));
         await sleep(70);
         const begun = now();
@@ -62,7 +63,7 @@ for (const driver of written.slice(0, 1)) {
     });
 }
 
-// Many devices on a hurried clock poll in rounds. The first two rounds fill the heap and don't count.
+// Many devices on a faster clock poll in rounds. The first two rounds fill the heap and don't count.
 async function watchPolls(home, driver) {
     const { good, ready, ports, closed = [], meets = 1, devices = 125, settle = 0.5 } = driver.polls;
     const { box, fake } = await setUp(home, driver, { count: devices, hurry: true });
@@ -100,7 +101,7 @@ async function watchPolls(home, driver) {
 
 trial("a thousand polls of which half fail", home => Promise.all(chosen.filter(({ polls }) => polls).map(driver => watchPolls(home, driver))));
 
-// The first hundred polls in each rhythm don't count.
+// The first hundred polls at each interval don't count.
 async function countHandshakes(home, driver) {
     const { box, fake } = await setUp(home, driver, { count: 50, hurry: true });
     await box.start("-bridge");

@@ -1,15 +1,15 @@
-// The drivers that are measured, by the name of their list in the accounts, which is also their fake's.
+// The measured drivers, by the name of their list in the accounts, which is also the name of their fake.
 //
 //     words            the fake's arguments
-//     record(ip, n)    the n-th saved device; all of them are the one fake
-//     start(home, n)   in place of these two: starts the fake, and gives it with the list as {fake, saved}
-//     write            if it is timed: what is written to the first device, and what the fake says of it first
-//     polls            if it polls: `good` is said by the fake once for each poll, and a failing one meets the
-//                      first of `ports` once, or `meets` times; `closed` are shut all the time; `devices` poll
-//                      side by side; `ready`, if any, is said once for each when it has learned all there is;
-//                      `settle` seconds after a failure all have their connections again
-//     handshakes       if it polls over TLS: the fake's commands that lead to each rhythm of polls, by its name.
-//                      The fake says {handshake}
+//     record(ip, n)    the n-th saved device; the same fake plays all of them
+//     start(home, n)   replaces these two: starts the fake and gives {fake, saved}, with the saved list
+//     write            if writes are timed: the values for the first device, and the fake's first message about one
+//     polls            if it polls: the fake prints `good` once for each poll. A failing poll meets the first of
+//                      `ports` once, or `meets` times. The ports in `closed` are always shut. `devices` poll in
+//                      parallel. The fake prints `ready`, if given, once for each device that has finished its
+//                      start. `settle` seconds after a failure all are connected again
+//     handshakes       if it polls over TLS: the fake's commands that lead to each polling interval, by its name.
+//                      The fake prints {handshake}
 //     television       it is off most of the time
 
 import { startGateway } from "../../tests/trial/enphase.mjs";

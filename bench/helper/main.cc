@@ -1,5 +1,5 @@
-// What a week of history costs: all made-up sensors that there can be follow a number's change over
-// the longest time that they can. The week passes at once, tick by tick.
+// The memory of a week of history: the largest number of made-up sensors, each following a number's
+// change over the longest possible time. The week passes at once, tick by tick.
 
 #include <cstdio>
 
@@ -25,7 +25,7 @@ int main() {
     if (!own || !(*own)->Add([](const dm::Endpoint&) { return Result<void>(); })) return 1;
 
     const size_t before = bench::OwnMemory();
-    for (int weeks = 1; weeks <= 3; weeks++) {  // by the third it has stopped growing
+    for (int weeks = 1; weeks <= 3; weeks++) {  // it stops growing by the third
         for (auto left = week / 1s; left > 0; left--) {
             clock.Advance(1s);
             (*own)->Tick(clock.Now());

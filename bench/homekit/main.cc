@@ -19,8 +19,8 @@
 #include "tests/homekit/srp_client.h"
 #include "tests/kit/folder.h"
 
-// What a HomeKit bridge costs with its 150 accessories and many controllers, in processor time.
-// Everything stays on loopback.
+// The processor time of a HomeKit bridge with 150 accessories and many controllers. Everything
+// stays on loopback.
 namespace tarnwel {
 namespace {
 
@@ -29,7 +29,7 @@ using homekit::Controller;
 constexpr int controllers = 10;
 constexpr const char* code = "031-45-154";
 
-// A bridge with as many accessories as one can have, on loopback.
+// A bridge with the maximum number of accessories, on loopback.
 class Home {
 public:
     Home() {
@@ -56,7 +56,7 @@ public:
     }
     ~Home() { server->Close(); }
 
-    // Connects a controller, which shows who it is.
+    // Connects a controller and authenticates it.
     void Join(Controller& phone) {
         if (!store->Pairing(phone.ID) && !store->AddPairing({phone.ID, phone.PublicKey(), true}))
             std::abort();
@@ -88,8 +88,8 @@ double microseconds(clockid_t of) {
     return static_cast<double>(now.tv_sec) * 1e6 + static_cast<double>(now.tv_nsec) / 1e3;
 }
 
-// The least that the other side spends while each of the controllers does this 20 times, for one
-// time of all.
+// The lowest processor time of the accessory's side when every controller calls `ask` once,
+// averaged over 20 calls.
 double costOfServing(const std::function<void(int controller)>& ask) {
     constexpr int times = 20;
     double min = 1e12;
@@ -109,7 +109,8 @@ double costOfServing(const std::function<void(int controller)>& ask) {
     return min;
 }
 
-// What `openssl speed` takes for these octets: one long text, with no nonce and tag for each frame.
+// The time of `openssl speed` for these octets: one long text, without a nonce and tag for each
+// frame.
 double costOfCipher(size_t octets) {
     SystemClock clock;
     const auto run = process::Run(Context::Root(clock), "sh",
@@ -120,14 +121,14 @@ double costOfCipher(size_t octets) {
     return static_cast<double>(octets) / ParseReal(Trim(run->Output)).value() * 1e6;
 }
 
-// Serving octets that are ready, and doing nothing else: a session's frames over TCP.
+// The time for only sending octets that are ready: a session's frames over TCP.
 double costOfSending(size_t octets) {
     SystemClock clock;
     const Context life = Context::Root(clock);
     const auto listener = *net::TcpListener::Listen({net::Address::Loopback4(), 0});
     const Bytes text(octets);
     Threads senders;
-    std::deque<secure::Conn> askers;  // their end is that of the senders
+    std::deque<secure::Conn> askers;  // closing them ends the senders
     for (int i = 0; i < controllers; i++) {
         askers.emplace_back(*net::ConnectTcp(life, listener->Local()), secure::SessionKey(),
                             secure::SessionKey());
@@ -160,7 +161,7 @@ void accessories(Home& home) {
                 own / costOfSending(octets));
 }
 
-// The accessory's side of pair-setup, beside the four powers that it consists of.
+// The accessory's side of pair-setup, compared with its four modular powers.
 void pairSetup() {
     const Bytes salt(16, 1), a(32, 2), b(32, 3);
     const Bytes client = homekit::SrpClient::PublicKey(a);
@@ -181,9 +182,9 @@ void pairSetup() {
                 whole / bare);
 }
 
-// What a driver's own thread spends on SetValue.
+// The time that SetValue takes on a driver's own thread.
 void silentReader(Home& home) {
-    constexpr int times = 1'000'000;  // many more than queue and sockets hold
+    constexpr int times = 1'000'000;  // many more than fit into queue and sockets
     const auto cost = [&] {
         const double start = microseconds(CLOCK_THREAD_CPUTIME_ID);
         for (int i = 0; i < times; i++) home.level->SetValue(i % 100);
@@ -207,15 +208,15 @@ void silentReader(Home& home) {
         alone, heard, cost());
 }
 
-// With the controllers' ends of the connections, and after each has read all accessories. To be
-// measured first: later there is freed memory to take.
+// Includes the controllers' ends of the connections. Each has read all accessories. Measure this
+// first: later it could reuse freed memory.
 void idleConnections(Home& home) {
     auto all = phones(100);
     const auto comeHome = [&](Controller& phone) {
         home.Join(phone);
         phone.Ask("GET", "/accessories");
     };
-    Controller first("phone");  // pays for what is needed only once
+    Controller first("phone");  // takes the memory that is needed only once
     comeHome(first);
     const size_t before = bench::OwnMemory();
     for (auto& phone : all) comeHome(phone);

@@ -10,14 +10,14 @@
 #include "platform/process/child.h"
 #include "tests/kit/fabric/administrator.h"
 
-// What Matter's cryptography costs, beside what `openssl speed` takes for the bare operations that
-// it consists of. All costs are microseconds of processor time.
+// The cost of Matter's cryptography, compared with `openssl speed` for the same basic operations.
+// All costs are microseconds of processor time.
 //
 //     cmake --build build/release --target matter-bench && build/release/matter-bench
 namespace tarnwel {
 namespace {
 
-constexpr int rounds = 3;  // the best one counts, as others use the machine
+constexpr int rounds = 3;  // the fastest counts, since other programs use the machine too
 constexpr size_t payloadLength = 200;
 
 void print(std::string_view what, double cost, double bare) {
@@ -26,7 +26,7 @@ void print(std::string_view what, double cost, double bare) {
     std::puts(line.c_str());
 }
 
-// One number of the result of `openssl speed`, whose line reads "+F4:3:256:49840.6:18528.9".
+// One number from the result of `openssl speed`, whose line reads "+F4:3:256:49840.6:18528.9".
 Result<double> speedOf(std::string_view options, size_t column) {
     SystemClock clock;
     std::vector<std::string> arguments{"speed", "-mr", "-seconds", "1"};
@@ -42,8 +42,8 @@ Result<double> speedOf(std::string_view options, size_t column) {
     return best;
 }
 
-// Opening is the same work as sealing. The command's own figure for it is higher, and would
-// flatter ours.
+// Opening a message is the same work as sealing it. The command's own figure for opening is higher,
+// and would make ours look better.
 Result<void> messages() {
     TRY(const double octets, speedOf(Format("-evp aes-128-ccm -bytes {}", payloadLength), 3));
     const double bare = 1e6 * payloadLength / octets;
@@ -67,7 +67,7 @@ std::shared_ptr<const sigma::Fabric> join(const kit::Administrator& administrato
                           administrator.Admit(node, key.Public()), key, Bytes(16)));
 }
 
-// The responder's share of one whole handshake, in ticks of the processor's clock.
+// The responder's share of a whole handshake, in ticks of the processor's clock.
 Result<std::clock_t> respond(const sigma::Initiator::Config& controller,
                              const sigma::Responder::Config& device) {
     sigma::Initiator initiator(controller, crypto::SystemRandom());
@@ -102,8 +102,8 @@ Result<double> responderCost(bool withIntermediate) {
     return min * 1e6 / CLOCKS_PER_SEC;
 }
 
-// A responder makes a key, which costs as much as a signature, agrees on a secret and signs. It
-// verifies the peer's signature and that of each certificate in its chain, the root's included.
+// A responder makes a key, which costs as much as a signature, derives a secret, and signs. It
+// verifies the peer's signature and that of each certificate in its chain, including the root's.
 Result<void> handshakes() {
     TRY(const double signatures, speedOf("ecdsap256", 3));
     TRY(const double verifications, speedOf("ecdsap256", 4));

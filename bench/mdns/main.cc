@@ -10,9 +10,9 @@
 
 using namespace tarnwel;
 
-// mdns-asker INTERFACE PORT SECONDS: asks everybody for nodes that can be commissioned, 200 times a
-// second, from this port, and counts the answers. From 5353 they go to everybody, from 0 (any port)
-// to the asker alone.
+// mdns-asker INTERFACE PORT SECONDS: asks for commissionable nodes 200 times a second, from this
+// port, and counts the answers. Answers to port 5353 go to everybody, those to port 0 (any port) to
+// the asker only.
 int main(int count, char** arguments) {
     if (count != 4) return 2;
     const auto interface = net::InterfaceIndex(arguments[1]);

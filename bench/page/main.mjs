@@ -1,4 +1,4 @@
-// See bench/page/run. A request's time is the program's processor time, the kernel's share included.
+// See bench/page/run. A request's time is the program's processor time, including the kernel's share.
 
 import { once } from "node:events";
 import { readFileSync, readdirSync, writeFileSync } from "node:fs";
@@ -68,7 +68,7 @@ function clientOf(box) {
     });
 }
 
-// Milliseconds for one request: the least of ten rounds, as others use the machine.
+// Milliseconds for one request: the lowest of ten rounds, since other programs use the machine too.
 async function costOf(box, times, ask) {
     const used = () => ofAllThreads(box, "schedstat", /^(\d+)/) / 1e6;
     const rounds = [];
@@ -97,8 +97,8 @@ trial("nobody looks", async home => {
         `and ${(on.memory - off.memory).toFixed(1)} MB`);
 });
 
-// Prints the microseconds that passed, and those of processor time. It runs on the box itself, since
-// entering a host takes longer than the start.
+// Prints the elapsed microseconds, and those of processor time. It runs on the box itself, since entering a
+// host takes longer than the start.
 const untilHealthy = `
     rm -f "$2/graphs.json.gz"
     begun=\${EPOCHREALTIME/./}
@@ -141,7 +141,7 @@ trial("password checks", async home => {
         assert.equal((await fetch(`${pageOf(box)}/login`, options)).status, 303);
     };
     const calm = [], busy = [];
-    await event();  // opens the writer's connection
+    await event();  // opens the connection for writing
     for (let round = 0; round < 5; round++) {
         let checking = true;
         const checks = Promise.all(several(5, logIn)).finally(() => (checking = false));

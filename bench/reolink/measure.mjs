@@ -12,15 +12,15 @@ import { received } from "../../tests/trial/driver.mjs";
 import { hook, password, startBox, startCamera } from "../../tests/trial/reolink.mjs";
 import { controllerOf, median, several, timed, usage } from "../measure.mjs";
 
-const seconds = 10;  // of each measurement
+const seconds = 10;  // for each measurement
 
-// Of the threads that it has now, in milliseconds.
+// The processor time of all current threads, in milliseconds.
 function processorTime(pid) {
     const nanoseconds = thread => Number(readFileSync(`/proc/${pid}/task/${thread}/schedstat`, "utf8").split(" ")[0]);
     return readdirSync(`/proc/${pid}/task`).reduce((sum, thread) => sum + nanoseconds(thread), 0) / 1e6;
 }
 
-// What `count` grows by in a second.
+// How much `count` grows in a second.
 async function rateOf(count) {
     const before = count();
     await sleep(1000 * seconds);
@@ -45,7 +45,7 @@ trial("a live view of 8 Mbit/s", async home => {
         await fake.heard({ stopped: "mainStream" });
     }
 
-    // Over the same cable, in packets of the same size.
+    // Send the same stream over the same cable, in packets of the same size.
     const sink = createSocket("udp6").bind(5004);
     home.atEnd(() => sink.close());
     let octets = 0;

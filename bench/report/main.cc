@@ -1,5 +1,5 @@
-// report-bench PROCESS: homes subscribe to everything that the server with this process number
-// offers on this host, and it is watched meanwhile. bench/report/run starts both.
+// report-bench PROCESS: homes subscribe to everything on this host's server with this process
+// number, while its time and memory are measured. bench/report/run starts both.
 
 #include <algorithm>
 #include <chrono>
@@ -32,7 +32,7 @@ T must(Result<T> result) {
     return *std::move(result);
 }
 
-// What the system knows of the server.
+// The system's statistics of the server.
 class watched {
 public:
     explicit watched(const std::string& process) : folder("/proc/" + process) {
@@ -58,7 +58,8 @@ private:
     clockid_t processor{};
 };
 
-// The messages of a first report, unread: the controllers shall cost little.
+// Receives the messages of a first report without decoding them, so that the controllers use little
+// time.
 std::vector<Bytes> subscribe(const Context& context, const matter::Hub& hub) {
     const auto on = must(hub.Session()->NewExchange());
     const auto ask = [&](im::Opcode opcode, const Bytes& payload) {
@@ -94,7 +95,8 @@ void describe(const std::vector<Bytes>& report) {
                 report.size(), octets / 1024);
 }
 
-// Times are the least of some rounds, as others use the machine; memory is the most.
+// Times are the lowest of several rounds, since other programs use the machine too. Memory is the
+// highest.
 void measure(const watched& server, const std::list<matter::Hub>& homes, double memoryAtRest) {
     SystemClock clock;
     const Scope patience(Context::Root(clock), std::chrono::minutes(5));

@@ -14,7 +14,7 @@ import { median, several, timed } from "../measure.mjs";
 const seconds = 10;
 const tell = line => console.log(`ring: ${line}`);
 
-// Of one processor, in percent, over the next seconds.
+// The average load of one processor over the next seconds, in percent.
 async function load(pid) {
     const ticks = () => readFileSync(`/proc/${pid}/stat`, "utf8").split(") ")[1].split(" ").slice(11, 13).reduce((sum, n) => sum + Number(n), 0);
     const before = ticks();

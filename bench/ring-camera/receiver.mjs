@@ -1,4 +1,4 @@
-// Receives a live view for each ticket among its arguments with the package "werift", and drops the packets.
+// Receives a live view for each ticket in its arguments with the package "werift", and drops the packets.
 
 import { randomUUID } from "node:crypto";
 import { once } from "node:events";
@@ -8,7 +8,7 @@ import { require } from "../../tests/trial/host.mjs";
 const { RTCPeerConnection, RTCRtpCodecParameters } = require("werift");
 const WebSocket = require("ws");
 
-const warmUp = 2000;  // packets, until its compiler has done its work
+const warmUp = 2000;  // packets, until the JavaScript compiler has optimized the code
 
 process.argv.slice(2).forEach(async token => {
     const codecs = {

@@ -9,7 +9,7 @@ import { several, timed, usage } from "../measure.mjs";
 
 const yard = camera(12, "Yard", { led_status: "off" });
 
-// Of user and system, in milliseconds.
+// User and system time together, in milliseconds.
 function processorTime(pid) {
     const fields = readFileSync(`/proc/${pid}/stat`, "utf8").split(") ")[1].split(" ");
     return (Number(fields[11]) + Number(fields[12])) * 10;
@@ -50,7 +50,7 @@ trial("140 devices of a hub, 50 reports a second", async home => {
         `${usage(pid).megabytes.toFixed(1)} MB; a change behind them took ${lag.toFixed(0)} ms`);
 });
 
-// The clock is the real one: that of the HTTP client can't be hurried.
+// Uses the real clock: the HTTP client's can't run faster.
 trial("connections of the polls", async home => {
     const { fake, box } = await setUp(home, [cloudItem("light", yard)]);
     await box.start("-bridge");

@@ -8,7 +8,7 @@
 
 using namespace tarnwel;
 
-// sweeper: sweeps 10.9.0.0/22, and tells how long that took and how many threads ran meanwhile.
+// sweeper: sweeps 10.9.0.0/22. Prints the duration and the highest number of threads.
 int main() {
     SystemClock clock;
     const auto context = Context::Root(clock);

@@ -9,8 +9,8 @@
 
 using namespace tarnwel;
 
-// protect-poller ADDRESS USERNAME PASSWORD: polls a console, and tells as JSON what the cheapest of
-// 30 polls cost, and by how much memory rose during them.
+// protect-poller ADDRESS USERNAME PASSWORD: polls a console 30 times. Prints as JSON the cost of
+// the cheapest poll and the growth of memory.
 int main(int count, char** given) {
     const std::span words(given, static_cast<size_t>(count));
     if (words.size() != 4) return 2;
@@ -22,7 +22,7 @@ int main(int count, char** given) {
     const auto poll = [&] { return client.Bootstrap(context).value().Cameras.size(); };
 
     const auto cameras = poll();
-    std::ofstream("/proc/self/clear_refs") << "5";  // the peak begins anew
+    std::ofstream("/proc/self/clear_refs") << "5";  // resets the peak
     const auto atRest = bench::Memory("VmRSS");
     const double microseconds = bench::CostOf(3, poll);
     std::puts(Format(R"({{"cameras":{},"milliseconds":{},"peak":{}}})", cameras,

@@ -8,7 +8,7 @@ import { received } from "../../tests/trial/driver.mjs";
 import { login, startConsole } from "../../tests/trial/unifiprotect.mjs";
 import { several } from "../measure.mjs";
 
-// The least processor time of ten runs, in milliseconds.
+// The lowest processor time of ten runs, in milliseconds.
 async function costOfJq(host, file) {
     const script = `TIMEFORMAT='%3U %3S'; for _ in {1..10}; do time jq -c '.cameras[].id' "$0"; done`;
     const { stderr } = await host.run(["bash", "-c", script, file]);

@@ -1,4 +1,4 @@
-// What a WebRTC call costs, with both of its sides in this process, over loopback.
+// The cost of a WebRTC call, with both of its sides in this process, over loopback.
 
 #include <malloc.h>
 #include <netinet/in.h>
@@ -47,14 +47,14 @@ void printHoldings(const char* when) {
                   .c_str());
 }
 
-// What the heap gets back when one side of a call goes. Its stack comes on top.
+// The heap memory that is freed with one side of a call. Its stack is not included.
 size_t heapOf(std::unique_ptr<Peer> side) {
     const auto before = heapInUse();
     side.reset();
     return before - heapInUse();
 }
 
-// Counts packets on the thread that receives them, and that thread's processor time.
+// Counts packets on the thread that receives them, and measures that thread's processor time.
 struct meter {
     void count() {
         if (++packets % burst != 0) return;
@@ -105,7 +105,7 @@ struct call {
     std::unique_ptr<Peer> viewer;
 };
 
-// The system's recv and libsrtp2, and nothing else.
+// Uses only the system's recv and libsrtp2.
 double bareCost(const Context& context) {
     const Bytes secret(16, 1);
     const srtp::Keys keys{srtp::Suite::Aes128Gcm, secret, ByteView(secret).first(12)};
@@ -150,7 +150,7 @@ void measure(const Context& context) {
     const double ours = one.received.run(
         context, [&](const rtp::Packet& packet) { must(one.camera->Send(Kind::Video, packet)); });
     printHoldings("both sides of a call with video");
-    one.viewer->Close();  // so that neither works while the other is weighed
+    one.viewer->Close();  // so that neither works while the other is measured
     one.camera->Close();
     const auto sender = heapOf(std::move(one.camera));
     const auto receiver = heapOf(std::move(one.viewer));

@@ -1,4 +1,4 @@
-// From handing the answer to one host until the first packet of the other has arrived there.
+// Measures the time from passing the answer to one host until the other host's first packet has arrived there.
 
 import { trial } from "../../tests/trial.mjs";
 import { describe, ours } from "../../tests/trial/webrtc.mjs";

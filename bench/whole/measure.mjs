@@ -11,7 +11,7 @@ import { timed, usage } from "../measure.mjs";
 
 const seconds = Number(process.env.SECONDS_EACH ?? 60);
 
-// Of processor time, in the threads that are still there.
+// The processor time of all current threads.
 function secondsSpent(pid) {
     const nanoseconds = id => Number(readFileSync(`/proc/${pid}/task/${id}/schedstat`, "utf8").split(" ")[0]);
     return readdirSync(`/proc/${pid}/task`).map(nanoseconds).reduce((a, b) => a + b) / 1e9;

@@ -20,11 +20,11 @@ constexpr std::string_view doorsFile = R"({
 }
 )";
 
-// The folder will be emptied, so a slip of the hand must not name one that anybody would miss.
+// The folder will be emptied, so refuse folders that must not be lost.
 Result<void> checkExpendable(const std::string& out, const std::string& stateFolder) {
     TRY(const auto real, files::RealPath(out));
     const auto refused = [&](std::string_view what) {
-        return Errorf("-out {} is emptied first, and that would harm {}", out, what);
+        return Errorf("-out {} is emptied first, which would delete {}", out, what);
     };
     const std::pair<std::string, std::string_view> precious[] = {
         {"/", "the whole system"},
@@ -38,7 +38,7 @@ Result<void> checkExpendable(const std::string& out, const std::string& stateFol
         if (files::IsWithin(kept, real)) return refused(what);
     }
     TRY(const auto state, files::RealPath(stateFolder));
-    const bool isOtherState = files::Exists(files::Join(real, "setup.json"));  // as -dir makes one
+    const bool isOtherState = files::Exists(files::Join(real, "setup.json"));  // made by -dir
     if (files::IsWithin(real, state) || isOtherState) return refused("the state folder");
     return {};
 }

@@ -31,7 +31,7 @@ struct serverIdentity {
 };
 void Describe(json::Fields& fields, serverIdentity& identity) { fields("id", identity.ID); }
 
-// The main bridge's, each camera's and each child bridge's.
+// The folders of the main bridge, the cameras and the child bridges.
 std::vector<std::string> serverFolders(const std::string& bridgeDir) {
     std::vector<std::string> folders = {bridgeDir};
     for (const auto* kind : {"accessories", "bridges"}) {
@@ -43,7 +43,8 @@ std::vector<std::string> serverFolders(const std::string& bridgeDir) {
     return folders;
 }
 
-// What can't be read is left out: those devices then show as not yet ours.
+// Collects everything that identifies our own devices. Unreadable files are skipped: their devices
+// then don't show as ours.
 discover::Ours ours(const std::string& stateDir, const driver::Table& drivers,
                     const driver::World& world) {
     discover::Ours found;

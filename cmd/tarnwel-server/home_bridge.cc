@@ -6,8 +6,8 @@
 #include "internal/helper/kind.h"
 #include "internal/matterbridge/shown.h"
 
-// The steps of the start that run the HomeKit bridge and its Matter mirror, and what the web page
-// learns of them.
+// The steps of the start that run the HomeKit bridge and its Matter mirror, and their status for
+// the web page.
 namespace tarnwel {
 namespace {
 
@@ -42,7 +42,7 @@ void offerRun(ui::Config& config, bridgerun::Run& run) {
 
 }  // namespace
 
-// Matter goes on without it.
+// If this fails, Matter still runs.
 Result<undo> homeServer::runBridge() {
     const auto& settings = options.settings;
     if (!settings.Bridge) return undo();
@@ -67,12 +67,12 @@ Result<undo> homeServer::runBridge() {
     return undo([this] { bridgeRun.reset(); });
 }
 
-// HomeKit goes on without it.
+// If this fails, HomeKit still runs.
 Result<undo> homeServer::runMirror() {
     if (const auto started = startMatterBridge(); !started) {
         lacksBridged = node->Device().Commissioned() && matterbridge::HasMirrored(driversHome.Dir);
         logf("matter bridge: {}; {}", started.error(),
-             lacksBridged ? "Matter doesn't answer until that is mended, or homes would "
+             lacksBridged ? "Matter doesn't answer until that is fixed: homes would "
                             "forget the bridged devices"
                           : "the bridged devices aren't in Matter");
     }
@@ -94,7 +94,7 @@ Result<void> homeServer::startMatterBridge() {
 Result<std::vector<matterbridge::Source>> homeServer::mirrorSources() const {
     if (bridgeRun) return bridgeRun->Sources();
     auto last = matterbridge::LastShown(driversHome.Dir);
-    // Somebody who has turned the bridge off may never have mirrored anything.
+    // If the bridge is off, maybe nothing was ever mirrored.
     const bool wasNone = !last && Is(last.error(), system::ErrNotFound);
     if (wasNone && !options.settings.Bridge) return std::vector<matterbridge::Source>();
     return last;

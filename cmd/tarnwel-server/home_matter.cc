@@ -99,7 +99,7 @@ Result<undo> homeServer::makeHelper() {
     return undo([this] { helper.reset(); });
 }
 
-// The home app asks for several kinds one after another: the last request counts for all.
+// The home app asks for several kinds one after another. Restart once, after the last request.
 Result<void> homeServer::grow(const std::string& option, int count) {
     if (options.set.count(option) != 0) return helper::ErrCountGiven;
     TRY(ui::SaveCount(options.dir, option, count));
@@ -178,7 +178,7 @@ Result<node::Config> homeServer::nodeConfig() {
 Result<undo> homeServer::makeNode() {
     TRY(auto config, nodeConfig());
     auto made = node::Node::New(root.Time(), *port, std::move(config));
-    // All that it can refuse is what the file says of the homes.
+    // The node can only refuse the fabrics in the file.
     if (!made) return damagedState(Wrap(file("state.json"), made.error()));
     node = *std::move(made);
     const auto added = helper->Add(
@@ -219,7 +219,7 @@ Result<undo> homeServer::openApiPort() {
     return undo([this] { apiPort.reset(); });
 }
 
-// Nothing ends this server but its undo: it waits out what its listener meets.
+// This server only ends through its undo: it survives errors of its listener.
 Result<undo> homeServer::serveApi() {
     if (!apiPort) return undo();
     logf("settings API on " + apiAddress);

@@ -47,7 +47,7 @@ std::string homeServer::file(std::string_view name) const { return files::Join(o
 
 std::vector<step> homeServer::steps() {
     return {
-        // These two make sure that nothing is touched beside a server that runs already.
+        // These two come first, so that nothing changes if another server is running.
         {"state directory", [this] { return lockFolder(); }},
         {"Matter port", [this] { return openPort(); }},
 
@@ -58,12 +58,12 @@ std::vector<step> homeServer::steps() {
         {"network", [this] { return findNetwork(); }},
         {"setup code", [this] { return readSetup(); }},
         {"tokens", [this] { return readTokens(); }},
-        // Before any HomeKit server: that may have been given the same port on the page.
+        // Before any HomeKit server, which may have been given the same port on the page.
         {"web page's port", [this] { return openPagePort(); }},
         {"settings API's port", [this] { return openApiPort(); }},
         {"multicast DNS's port", [this] { return checkMulticast(); }},
         {"web page's access", [this] { return readPageAccess(); }},
-        // With -reset it forgets the homes. What can refuse the start is done before.
+        // With -reset it forgets the homes, so it comes after the steps that can refuse the start.
         {"state", [this] { return readState(); }},
 
         {"heap", [this] { return runBeside("heap", process::KeepHeapTrimmed); }},
@@ -72,10 +72,10 @@ std::vector<step> homeServer::steps() {
         {"helper", [this] { return makeHelper(); }},
         {"node", [this] { return makeNode(); }},
         {"HomeKit", [this] { return runBridge(); }},
-        // Before the node answers: a hub forgets the devices that it finds missing.
+        // Before the node answers: a hub forgets devices that are missing.
         {"Matter mirror", [this] { return runMirror(); }},
 
-        // The node ends after all that it has to report of.
+        // The node ends after everything that reports through it.
         {"Matter", [this] { return runNode(); }},
         {"helper's clock", [this] { return runHelper(); }},
         {"weather", [this] { return runWeather(); }},
@@ -84,7 +84,7 @@ std::vector<step> homeServer::steps() {
         {"multicast DNS", [this] { return advertise(); }},
         {"update check", [this] { return watchReleases(); }},
 
-        // It calls into all the others, so it ends first.
+        // Calls into all the others, so it ends first.
         {"web page", [this] { return servePage(); }},
     };
 }
@@ -101,7 +101,7 @@ Result<void> homeServer::Run() {
     });
     auto ended = runSteps(steps(), serve, logf);
     if (ended || Is(ended.error(), errStopped)) return {};
-    // A signal also counts when it comes after the wish to restart.
+    // A stop signal overrides a pending restart.
     if (toldToStop && Is(ended.error(), errRestart)) return {};
     return ended;
 }
@@ -113,9 +113,9 @@ Result<undo> homeServer::lockFolder() {
         return undo([this] { lock.reset(); });
     }
     if (Is(taken.error(), files::ErrLocked)) {
-        return Error("another tarnwel-server runs with " + options.dir);
+        return Error("another tarnwel-server is using " + options.dir);
     }
-    logf("{}; make sure that no other server runs with this folder", taken.error());
+    logf("{}; make sure that no other server uses this folder", taken.error());
     return undo();
 }
 
@@ -125,10 +125,10 @@ Result<undo> homeServer::openPort() {
     return undo([this] { port.reset(); });
 }
 
-// They hold keys, also of homes that were forgotten since.
+// They may hold keys, even of homes that were forgotten since.
 Result<undo> homeServer::removeLeftovers() {
     if (!lock) return undo();
-    // Not all that lies beneath the state directory need be ours.
+    // The state directory may also contain other people's files.
     for (const auto& removed : {files::RemoveLeftovers(options.dir, files::Depth::Folder),
                                 files::RemoveLeftovers(file("bridge"), files::Depth::Tree)}) {
         if (!removed) logf("temporary files: {}", removed.error());
@@ -181,7 +181,7 @@ void homeServer::saveSetup(const Context& context) {
         isLast = !Sleep(context, std::chrono::seconds(10));
         const auto saved = setupcode::Save(file("setup.json"), setup);
         if (saved) return;
-        // Another program was first, and has told a person its code.
+        // Another program has saved a code first, and may have shown it to a person.
         if (Is(saved.error(), system::ErrExists)) return running.Cancel(errRestart);
     }
 }
@@ -202,8 +202,8 @@ Result<undo> homeServer::readTokens() {
 Result<undo> homeServer::readState() {
     TRY(auto loaded, loadState(file("state.json")));
     loaded = nextRun(std::move(loaded), options.reset, root.Time().Now().Wall);
-    // With a full disk the home works all the same; but homes that a person has the program forget
-    // must not be back at the next start.
+    // A full disk doesn't stop the start, except with -reset: forgotten homes must not come back at
+    // the next start.
     if (options.reset) {
         const auto saved = saveState(file("state.json"), loaded);
         if (!saved) return Wrap("the homes can't be forgotten", saved.error());

@@ -26,13 +26,13 @@
 
 namespace tarnwel {
 
-// Serves the home. Its members are what the steps of the start have made and later ones use.
+// The running server. Its members are made by the steps of the start, for use by later steps.
 class homeServer {
 public:
-    // `logs` gets what `logf` is told, and must outlive the server.
+    // `logs` gets every line that `logf` gets, and must outlive the server.
     homeServer(const Context& root, const options& options, ui::Logs& logs, Logf logf);
 
-    // Returns when a signal stops the program; fails with errRestart when it is to start again.
+    // Returns when a signal stops the program. Fails with errRestart when it must start again.
     Result<void> Run();
 
 private:
@@ -82,7 +82,7 @@ private:
     Result<zone::Zone> timeZone() const;
     Result<void> grow(const std::string& option, int count);
     void saveSetup(const Context& context);
-    // Runs it on a thread of its own until the undo, which ends its context.
+    // Runs a function on a thread of its own until the undo, which ends its context.
     undo runBeside(const std::string& name, std::function<void(const Context&)> run) const;
 
     std::string file(std::string_view name) const;  // in the state directory
@@ -91,9 +91,8 @@ private:
 
     const Context root;
     const Moment started = root.Time().Now();
-    Scope running;  // whoever ends it ends the server, for that cause
-    // The drivers go on for a moment after that, for the last commands that Matter was told are
-    // accepted.
+    Scope running;  // ending it ends the server, with the same cause
+    // The drivers run a little longer, for the last commands that Matter has accepted.
     Scope driving;
     const EndHook endDriving;
     tarnwel::options options;
@@ -115,16 +114,16 @@ private:
     std::unique_ptr<ui::server::Server> page;  // outlives the helper, which reads the home from it
     std::unique_ptr<helper::Helper> helper;
     std::unique_ptr<node::Node> node;
-    std::unique_ptr<bridgerun::Run> bridgeRun;  // these two may be missing
-    std::string bridgeFault;                    // why the first is
+    std::unique_ptr<bridgerun::Run> bridgeRun;  // this and the mirror may be missing
+    std::string bridgeFault;                    // why the bridge is missing
     std::unique_ptr<matterbridge::Bridge> mirror;
-    bool lacksBridged = false;  // the mirror's devices, which homes know
+    bool lacksBridged = false;  // homes know mirrored devices that couldn't be added
 
     // For the web page.
     std::unique_ptr<discover::Runner> discovery;  // with -discover
     ui::Logs& logs;
     home::Codes pairCodes;
-    std::unique_ptr<webtls::Certificate> certificate;  // without one it is plain HTTP only
+    std::unique_ptr<webtls::Certificate> certificate;  // without it the page is plain HTTP only
     std::unique_ptr<net::TcpListener> pagePort;        // until the page is served
     std::unique_ptr<updater> updates;                  // may be missing
 

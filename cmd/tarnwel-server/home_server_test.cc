@@ -15,7 +15,7 @@
 namespace tarnwel {
 namespace {
 
-// The whole server, from its start until it is ready, and its stop.
+// Starts the whole server until it is ready, and stops it.
 struct Server : testing::Test {
     const kit::Interface Eth{"eth0"};
     const kit::TemporaryFolder Folder{kit::TemporaryFolder::Place::Memory};
@@ -27,7 +27,7 @@ struct Server : testing::Test {
         Folder.Write("short", " 0123456789abcde \n");
     }
 
-    // Gives how it ended. In the arguments "@" stands for the state directory.
+    // Gives the result of the run. "@" in the arguments stands for the state directory.
     std::string Run(std::string_view arguments) {
         std::vector<std::string> words = {"-dir", Folder.Path()};
         for (const auto word : Words(arguments)) {
@@ -60,7 +60,7 @@ TEST_F(Server, LeavesNothingBehindHoweverItEnds) {
                   "\nAttic 1.0.359: 2 timers, 8 alerts, 4 date ranges\nready to pair on eth0 ["),
               std::string::npos)
         << Log.Text();
-    EXPECT_EQ(loadState(Folder / "state.json")->RebootCount, 2) << "a refused start is none";
+    EXPECT_EQ(loadState(Folder / "state.json")->RebootCount, 2) << "a refused start doesn't count";
 }
 
 TEST_F(Server, ResetsNothingWhenItCannotStart) {
@@ -94,7 +94,7 @@ TEST_F(Server, ResetsNothingWhenItCannotStart) {
     EXPECT_EQ(Folder.Read("state.json").find("NextIndex"), std::string::npos);
 }
 
-TEST_F(Server, LeavesADamagedStateForPeopleToSave) {
+TEST_F(Server, KeepsADamagedState) {
     const std::string damaged = R"({"Fabrics":[)";
     Folder.Write("state.json", damaged);
     const auto unreadable = Run("-reset");
@@ -102,11 +102,11 @@ TEST_F(Server, LeavesADamagedStateForPeopleToSave) {
     Folder.Write("state.json", R"({"Fabrics":[{"Index":1}]})");
     for (const auto& said : {unreadable, Run("")}) {
         EXPECT_TRUE(said.starts_with(Folder / "state.json: ")) << said;
-        EXPECT_NE(said.find("or move it away to begin anew"), said.npos) << said;
+        EXPECT_NE(said.find("or move it away to start without"), said.npos) << said;
     }
 }
 
-TEST_F(Server, RemovesWhatKillsHaveLeft) {
+TEST_F(Server, RemovesLeftoversOfKilledRuns) {
     const auto leftovers = {".state.json-0123456789abcdef", "bridge/a/.hap.json-0123456789abcdef"};
     for (const char* name : leftovers) Folder.Write(name, "keys");
     ASSERT_EQ(Run(""), "ok");

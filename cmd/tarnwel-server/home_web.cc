@@ -9,7 +9,7 @@
 #include "platform/net/host_port.h"
 #include "platform/process/self.h"
 
-// The steps of the start that are taken for the web page.
+// The steps of the start for the web page.
 namespace tarnwel {
 namespace {
 
@@ -93,7 +93,7 @@ Result<ui::Config> homeServer::pageConfig() {
     config.Version = programVersion;
     config.Site = update::OwnSite().Page;
     config.Dir = options.dir;
-    // The desktop app's own copy of the program is on no search path.
+    // The desktop app's copy of the program isn't on the search path, so show its full path.
     if (const auto path = process::OwnPath(); path && !options.group.empty()) {
         config.Command = shellQuote(*path);
     }
@@ -159,7 +159,7 @@ Result<undo> homeServer::servePage() {
         runBeside("graphs", [this](const Context& context) { page->Run(context); });
     return undo([web, endGraphs] {
         web->Close();
-        endGraphs();  // last, so that it saves what the last request brought
+        endGraphs();  // last, so that it saves the data of the last request
     });
 }
 

@@ -11,7 +11,7 @@ namespace {
 
 constexpr ErrorKind errNoneUsable{"no usable network interface; pass -iface"};
 
-// By the names that Docker, Podman, LXC, LXD, Incus, libvirt and VirtualBox give. A "br0" or
+// Recognises names from Docker, Podman, LXC, LXD, Incus, libvirt and VirtualBox. A "br0" or
 // "br-lan" is a person's own bridge.
 bool leadsToGuests(std::string_view name) {
     if (name.starts_with("br-")) {
@@ -57,8 +57,8 @@ Result<net::Interface> awaitInterface(const Context& context, const std::string&
             TRY(changed.Wait(context));
             continue;
         }
-        logf(name.empty() ? "waiting for a network interface with an IPv4 address; where there is "
-                            "IPv6 alone, choose one with -iface"
+        logf(name.empty() ? "waiting for a network interface with an IPv4 address; if there is "
+                            "only IPv6, choose one with -iface"
                           : "waiting for an address of the network interface " + name);
         TRY(watch, net::InterfaceWatch::Start(context, [&] { changed.Set(); }));
     }
@@ -67,7 +67,7 @@ Result<net::Interface> awaitInterface(const Context& context, const std::string&
 std::string macID(const net::Interface& interface) {
     if (interface.HardwareAddress.size() != 6) return "";
     const auto id = mdns::HostFromMAC(interface.HardwareAddress);
-    return id == "020000000000" ? "" : id;  // which systems give that hide the real one
+    return id == "020000000000" ? "" : id;  // some systems show this to hide the real address
 }
 
 }  // namespace tarnwel

@@ -8,15 +8,16 @@
 
 namespace tarnwel {
 
-// The interface of that name; of no name, the first one that has an IPv4 address and leads to a
-// home network, not to this machine's containers or virtual machines.
+// The interface of that name. If the name is empty: the first one that has an IPv4 address and
+// leads to a home network, not to this machine's containers or virtual machines.
 Result<net::Interface> pickInterface(const std::string& name);
 
-// The same, but waits until it has an address: a board is often up before its router.
+// The same, but waits until the interface has an address: a board often starts faster than its
+// router.
 Result<net::Interface> awaitInterface(const Context& context, const std::string& name,
                                       const Logf& logf);
 
-// Twelve digits out of the interface's hardware address; "" when that tells nothing.
+// Twelve digits from the interface's hardware address; "" when it has no useful one.
 std::string macID(const net::Interface& interface);
 
 }  // namespace tarnwel

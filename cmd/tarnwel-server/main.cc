@@ -11,7 +11,7 @@ namespace tarnwel {
 namespace {
 
 #ifdef __OPTIMIZE__
-constexpr size_t stackOfThread = 256 << 10;  // a thousand usual ones would exhaust a small board
+constexpr size_t stackOfThread = 256 << 10;  // default ones would exhaust a small board
 #else
 constexpr size_t stackOfThread = 2 << 20;  // with sanitizers, the deepest JSON needs more than that
 #endif

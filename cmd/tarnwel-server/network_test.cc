@@ -23,13 +23,13 @@ TEST(Interface, IsAwaitedUntilItHasAnAddress) {
     std::string log;
     const auto found = awaitInterface(root, "", [&](const std::string& line) {
         log += line;
-        eth.Change("addr add fd07::3/64 nodad");  // IPv6 alone doesn't do
+        eth.Change("addr add fd07::3/64 nodad");  // IPv6 alone isn't enough
         eth.Change("addr add 10.7.0.3/24");
     });
     ASSERT_TRUE(found) << found.error();
     EXPECT_EQ(found->Name, "eth0");
     EXPECT_EQ(log,
-              "waiting for a network interface with an IPv4 address; where there is IPv6 alone, "
+              "waiting for a network interface with an IPv4 address; if there is only IPv6, "
               "choose one with -iface");
 
     eth.Change("addr flush");

@@ -8,11 +8,11 @@
 
 namespace tarnwel {
 
-// "tarnwel-server ui code|reset": shows the web page's setup code, or clears its password. It works
-// on the file alone, with or without a running server.
+// "tarnwel-server ui code|reset": shows the web page's setup code, or clears its password. It only
+// uses the file, whether a server is running or not.
 Result<void> runUI(const std::vector<std::string>& arguments, const Options::Print& print);
 
-// The text as one word of a command line that a person can paste.
+// Quotes the text as one word of a shell command.
 std::string shellQuote(std::string_view text);
 
 }  // namespace tarnwel

@@ -16,7 +16,7 @@ using testing::StartsWith;
 struct PageCommand : testing::Test {
     const kit::TemporaryFolder Folder{kit::TemporaryFolder::Place::Memory};
 
-    // What it printed, or its failure.
+    // Gives the output or the failure.
     std::string Run(const std::string& verb, const std::vector<std::string>& more = {}) {
         std::vector<std::string> words{verb, "-dir", Folder.Path()};
         words.insert(words.end(), more.begin(), more.end());
@@ -34,7 +34,7 @@ TEST_F(PageCommand, MakesNoFileAndRefusesWhatItDoesNotKnow) {
     EXPECT_TRUE(files::List(Folder.Path())->empty());
 }
 
-TEST_F(PageCommand, ResetMendsADamagedFileAndGivesTheCodeThatCounts) {
+TEST_F(PageCommand, ResetRepairsADamagedFileAndPrintsTheNewCode) {
     Folder.Write("ui.json", "{");
     EXPECT_THAT(Run("code"), StartsWith("failed: ui.json: "));
 

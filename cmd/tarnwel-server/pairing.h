@@ -10,18 +10,18 @@ namespace tarnwel {
 
 bool ansi();  // whether standard output shows colours
 
-// What a terminal, and a desktop around it, can show.
+// The abilities of a terminal and of the desktop around it.
 struct screen {
     Options::Print print;
     bool colours = false;
     bool canOpenBrowser = false;
     std::function<Result<void>(const std::string& path)> openBrowser;
 
-    static screen Own(const Options::Print& print);  // this program's
+    static screen Own(const Options::Print& print);  // for this program
 };
 
-// Prints what a person needs to add the helper to a home, which `fabrics` already have. With `open`
-// it is shown in the browser too.
+// Prints everything that a person needs to add the helper to a home. `fabrics` is the number of
+// homes that already have it. With `open` the browser shows it too.
 Result<void> showSetup(const screen& screen, const setupcode::Setup& setup, const std::string& name,
                        const std::string& stateFolder, size_t fabrics, bool open);
 

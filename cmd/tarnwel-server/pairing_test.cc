@@ -30,7 +30,7 @@ struct Pairing : testing::Test {
     }
 };
 
-TEST_F(Pairing, TellsHowToGoOn) {
+TEST_F(Pairing, PrintsTheNextSteps) {
     const struct {
         size_t fabrics;
         const char* want;
@@ -76,7 +76,7 @@ TEST_F(Pairing, APageShowsTheCode) {
     EXPECT_EQ(Folder.Read("read"), "MT:Y.K90AFN00KA0648G00\n");
 }
 
-TEST_F(Pairing, NoPageWhereItHelpsNobody) {
+TEST_F(Pairing, OpensNoPageWhenPairedOrWithoutADesktop) {
     EXPECT_EQ(Show(1, true), "ok");
     Screen.canOpenBrowser = false;
     EXPECT_EQ(Show(0, true), "ok");

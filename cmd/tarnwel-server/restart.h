@@ -7,17 +7,17 @@
 
 namespace tarnwel {
 
-// The server's way to say that it wants to start again.
+// The server fails with this error to start again.
 inline constexpr ErrorKind errRestart{"restart"};
 
-// Goes on as a fresh program in the same process, also when its file was replaced meanwhile.
-// `arguments` begin with the program's name. Returns only when it failed.
+// Starts the program again in the same process, from its current file. `arguments` begin with the
+// program's name. Returns only after a failure.
 Error reexec(const std::vector<std::string>& arguments);
 
-// The arguments of a restart, which never resets again.
+// The arguments for a restart, without -reset.
 std::vector<std::string> restartArgs(const std::vector<std::string>& arguments);
 
-// Has crashes reported to "crash.log" too.
+// Also reports crashes to "crash.log".
 Result<void> crashLog(const std::string& stateFolder);
 
 }  // namespace tarnwel

@@ -17,13 +17,13 @@
 namespace tarnwel {
 namespace {
 
-constexpr size_t linesOfLog = 2000;  // that the web page can show
+constexpr size_t linesOfLog = 2000;  // shown on the web page
 
 Result<void> printPairing(options options, const Options::Print& print, const Logf& logf) {
     TRY(checkNoRestore(options.dir));
     bridgerun::NoteUnusedFolder(options.dir, logf);
     applySettings(options, logf);
-    // The code can be shown without a network, and beside a state that the server will complain of.
+    // The code can be shown without a network, and even if the server would refuse its state.
     const auto interface = pickInterface(options.iface);
     TRY(const auto setup, setupcode::Load(files::Join(options.dir, "setup.json"),
                                           interface ? macID(*interface) : ""));

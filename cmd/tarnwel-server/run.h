@@ -8,7 +8,7 @@
 
 namespace tarnwel {
 
-// What the program does with its arguments: a one-off job, the pairing code, or to serve the home.
+// Runs the program with its arguments: a one-off job, the pairing code, or the server.
 Result<void> run(const Context& root, const std::vector<std::string>& arguments, Console& console);
 
 }  // namespace tarnwel

@@ -41,7 +41,7 @@ TEST_F(Program, ShowsThePairingCodeWithoutANetwork) {
     EXPECT_EQ(about.st_mode & 0777, 0700);
 }
 
-// A setup code made then would block the restore.
+// A setup code made now would block the restore.
 TEST_F(Program, MakesNoCodeWhileARestoreIsHalfDone) {
     Folder.Write("restore/.moving", "");
     EXPECT_EQ(Run({"-pin", "-dir", Folder.Path()}),
@@ -52,7 +52,8 @@ TEST_F(Program, MakesNoCodeWhileARestoreIsHalfDone) {
     EXPECT_FALSE(files::Exists(Folder / "bridge"));
 }
 
-// The service's user must gain nothing when the superuser runs a subcommand on his folder.
+// When the superuser runs a subcommand on the service's folder, the service's user must gain no
+// rights.
 TEST_F(Program, ASubcommandHasOnlyTheRightsOfTheFoldersOwner) {
     const auto state = Folder / "state";
     ASSERT_TRUE(files::MakeFolders(state) && files::MakeFolders(Folder / "system"));
@@ -78,7 +79,7 @@ TEST_F(Program, ASubcommandHasOnlyTheRightsOfTheFoldersOwner) {
     EXPECT_EQ(geteuid(), 0U);
 }
 
-TEST(Drivers, HaveNamesOfTheirOwn) {
+TEST(Drivers, NamesDifferFromSubcommands) {
     auto words = ownWords();
     words.insert(words.end(), {"help", "remove"});
     EXPECT_EQ(kit::Show(all::Drivers().Check(words)), "ok");

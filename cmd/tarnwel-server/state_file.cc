@@ -39,8 +39,8 @@ Result<stateFile> loadState(const std::string& path) {
 
 Error damagedState(const Error& why) {
     return {why.Text() +
-                ". The file is damaged: put a copy from a backup in its place, or move it away to "
-                "begin anew, without the homes and the accessories' settings",
+                ". The file is damaged: restore it from a backup, or move it away to "
+                "start without the homes and the accessories' settings",
             why};
 }
 

@@ -17,19 +17,19 @@
 
 namespace tarnwel {
 
-// What a controller calls the node.
+// The names that a controller has given the node.
 struct nodeLabels {
     std::string Name;
     std::string Location;
 };
 void Describe(json::Fields& fields, nodeLabels& labels);
 
-// What changes while the server runs and is kept over a restart, the content of "state.json".
+// The content of "state.json": state that changes while the server runs and survives a restart.
 struct stateFile {
     device::State Device;
     std::optional<nodeLabels> Labels;
     uint16_t RebootCount = 0;
-    uint64_t NextEvent = 0;  // the least number of an event of the next run
+    uint64_t NextEvent = 0;  // the first event number of the next run
     std::vector<server::Saved> Subscriptions;
     std::vector<sigma::Resumption> Resumptions;
     std::optional<helper::State> Helper;
@@ -37,40 +37,41 @@ struct stateFile {
 };
 void Describe(json::Fields& fields, stateFile& state);
 
-// An empty state when there is no file.
+// Gives an empty state when there is no file.
 Result<stateFile> loadState(const std::string& path);
-// The error, with what the person can do about it.
+// Adds advice for the person to the error.
 Error damagedState(const Error& why);
 Result<void> saveState(const std::string& path, const stateFile& state);
 
-// How many events a run may have before a clock that fell back gives the next run their numbers
-// again. Controllers would not listen to those.
+// The number of events that a run may have. Beyond that, a next run whose clock fell back might use
+// the same numbers again, and controllers would ignore its events.
 constexpr uint64_t eventsOfRun = 1 << 20;
 
-// The state with which a run begins, from that of the last one. Its events begin at
+// The first state of a run, made from the last state of the previous run. The run's events begin at
 // NextEvent - eventsOfRun.
 stateFile nextRun(stateFile last, bool reset, WallTime now);
 
-// The state of the running server, and its file, which is written at once. Whoever waits for the
-// disk shares one write with all others. What can't be written is logged and tried again every ten
-// seconds, and by the destructor. Any thread may call it.
+// The running server's state and its file. Changes are written at once; callers that wait for the
+// disk share one write. A failed write is logged and repeated every ten seconds, and by the
+// destructor. Any thread may call it.
 class keptState {
 public:
-    // `root` never ends.
+    // `root` must never end.
     keptState(const Context& root, std::string path, stateFile state, Logf logf);
     ~keptState();
 
-    // Changes it and has it written soon, without waiting for that. `what` is logged when it was
-    // saved; "" logs nothing.
+    // Changes the state and has it written soon, without waiting. `what` is logged after that; ""
+    // logs nothing.
     void Change(const std::string& what, const std::function<void(stateFile&)>& change);
-    // Changes it in memory only, for somebody who calls Flush next.
+    // Changes it in memory only. Call Flush next.
     void Note(const std::function<void(stateFile&)>& change);
-    // Returns when what was noted is on the disk, or can't be written now. Within a timer it only
-    // sets that going, and within a controller's request it leaves it to the answer.
+    // Returns when all changes are on the disk, or the write has failed. Within a timer it only
+    // starts the write. Within a controller's request it does nothing, since the answer waits for
+    // the write.
     void Flush();
 
     stateFile Now() const;
-    std::string Failure() const;  // of the last write; "" when it succeeded
+    std::string Failure() const;  // of the last write; "" if it succeeded
 
 private:
     Result<void> write() EXCLUDES(mutex);
@@ -82,7 +83,7 @@ private:
     stateFile state GUARDED_BY(mutex);
     bool unsaved GUARDED_BY(mutex) = true;
     std::string failure GUARDED_BY(mutex);
-    std::vector<std::string> unreported GUARDED_BY(mutex);  // what to log when it was saved
+    std::vector<std::string> unreported GUARDED_BY(mutex);  // log these after the next write
 
     GroupCommit commit{[this] { return write(); }};
     LateWork later;

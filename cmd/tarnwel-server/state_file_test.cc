@@ -69,7 +69,7 @@ TEST_F(StateFile, KeepsItsForm) {
     EXPECT_EQ(Folder.Read("state.json"), text);
 }
 
-TEST_F(StateFile, ADamagedOneIsAnError) {
+TEST_F(StateFile, RefusesADamagedFile) {
     Folder.Write("state.json", "{\"RebootCount\":70000}");
     EXPECT_TRUE(kit::Show(loadState(Path).error().Text()).starts_with(Path + ": RebootCount: "));
 }
@@ -94,7 +94,7 @@ TEST(NextRun, CountsOn) {
     EXPECT_EQ(run(7, 9000, true), Format("8 {} false true", soon + 4000));
 }
 
-TEST_F(StateFile, WhatCouldNotBeWrittenIsTriedAgain) {
+TEST_F(StateFile, RepeatsAFailedWrite) {
     std::filesystem::create_directory(Path);
     keptState kept(Root, Path, {}, Log.Print());
     kept.Change("2 fabrics", [](stateFile& state) { state.RebootCount = 3; });
@@ -115,7 +115,7 @@ TEST_F(StateFile, WhatCouldNotBeWrittenIsTriedAgain) {
     EXPECT_EQ(kept.Now().Device.Country, "XX");
 }
 
-TEST_F(StateFile, AndOnceMoreAtTheStop) {
+TEST_F(StateFile, RepeatsAFailedWriteAtTheStop) {
     std::filesystem::create_directory(Path);
     {
         keptState kept(Root, Path, {}, Log.Print());
@@ -128,7 +128,7 @@ TEST_F(StateFile, AndOnceMoreAtTheStop) {
 TEST_F(StateFile, TimersDoNotWaitForAWrite) {
     Signal stuck;
     Signal goOn;
-    // The log line of the failure is the one place where a test can hold a write up.
+    // A test can only hold a write up in the log line about its failure.
     keptState kept(Root, Path, {}, [&](const std::string& line) {
         if (!line.starts_with("state: ")) return Log.Print()(line);
         stuck.Set();

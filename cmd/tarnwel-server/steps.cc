@@ -13,7 +13,7 @@ struct begun {
     const Logf& logf;
     std::vector<item> items;
 
-    // One that fails must not keep the others from ending.
+    // A failing undo must not keep the others from running.
     ~begun() {
         for (; !items.empty(); items.pop_back()) {
             if (items.back().End) RunCaught(logf, items.back().Name, items.back().End);

@@ -8,18 +8,18 @@
 
 namespace tarnwel {
 
-// Ends what a step of the start began.
+// Ends everything that a step of the start began.
 using undo = std::function<void()>;
 
-// One step of the start. It gives nothing when there is nothing to end; when it fails it has ended
-// everything itself.
+// One step of the start. It returns an empty undo when there is nothing to end. A failed step has
+// already cleaned up.
 struct step {
     const char* Name;
     std::function<Result<undo>()> Start;
 };
 
-// Takes the steps in their order, then does the work. Whatever way that ends, everything that began
-// is ended in reverse.
+// Takes the steps in order, then does the work. Afterwards, even after a failure, it calls the
+// undos in reverse order.
 Result<void> runSteps(const std::vector<step>& steps, const std::function<Result<void>()>& work,
                       const Logf& logf);
 

@@ -17,7 +17,7 @@ namespace {
 struct job {
     std::string_view Word;
     Result<void> (*Run)(const driver::Table& drivers, const driver::Call& call);
-    bool NeedsVerb = false;  // without one the word is no subcommand
+    bool NeedsVerb = false;  // needs a second word, otherwise it is no subcommand
 };
 
 constexpr job jobs[] = {
@@ -38,7 +38,7 @@ std::optional<Result<void>> subcommand(const Context& context, const driver::Tab
                                        const std::vector<std::string>& words, Console& console) {
     if (words.empty()) return {};
     Logger logger(context.Time(), {ToDescriptor(process::StandardError)});
-    std::unique_ptr<process::AsOwner> asOwner;  // under sudo, from the first write to the job's end
+    std::unique_ptr<process::AsOwner> asOwner;  // under sudo, since the first write
     const auto prepareToWrite = [&](const std::string& stateFolder) -> Result<void> {
         TRY(makeStateFolder(stateFolder));
         if (!asOwner) {

@@ -12,7 +12,7 @@ constexpr uint16_t secureChannel = 0;
 constexpr uint16_t interactionModel = 1;
 constexpr uint8_t standaloneAck = 0x10;
 
-// The helper's settings, and the two of them that say where the home is.
+// The cluster of the helper's settings, and two of its attributes, which hold the home's location.
 constexpr uint64_t helperSettings = 0xFFF1FC00;
 constexpr uint64_t latitude = 21;
 constexpr uint64_t longitude = 22;
@@ -33,7 +33,7 @@ std::string opcodeName(uint8_t opcode) {
     return Format("IM {:#x}", opcode);
 }
 
-// Whether some path in it leads there, whatever the path's form.
+// Whether any path in the message leads to the location, in any form.
 bool hasLocation(const tlv::Node& node) {
     bool settings = false;
     bool place = false;

@@ -5,8 +5,8 @@
 
 namespace tarnwel {
 
-// Logs one Matter message in one line: who, in which exchange, and what it looks like, without any
-// text, and without anything that tells where the home is.
+// Logs one Matter message in one line: the peer, the exchange and the message's shape. The line has
+// no texts and never shows the home's location.
 void trace(const Logf& logf, const transport::TraceEvent& event);
 
 }  // namespace tarnwel

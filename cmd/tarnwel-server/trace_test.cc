@@ -45,7 +45,7 @@ TEST(Trace, Lines) {
         {"cut short", of(1, 5), "1524",
          from + "ReportData (2 bytes: tlv: malformed message: unexpected end of input)"},
         {"another protocol", of(2, 4), "1518", from + "protocol 0x2 opcode 0x4 (2 bytes)"},
-        // A write of the attribute 22 of the helper's settings, and one of the next attribute.
+        // Write attribute 22 of the helper's settings, and then the next attribute.
         {"location", of(1, 6), "15 3602 15 3701 2402 01 2603 00fcf1ff 2404 16 18 2402 09 18 18 18",
          from + "WriteRequest (the home's location, not shown)"},
         {"other setting", of(1, 6),

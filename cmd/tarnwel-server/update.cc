@@ -13,7 +13,7 @@
 namespace tarnwel {
 namespace {
 
-// As the names of releases have it.
+// The names used in releases.
 #if defined(__x86_64__)
 constexpr std::string_view architecture = "amd64";
 #elif defined(__aarch64__)
@@ -25,12 +25,12 @@ constexpr std::string_view architecture = "386";
 #elif defined(__riscv)
 constexpr std::string_view architecture = "riscv64";
 #else
-constexpr std::string_view architecture = "unknown";  // no release has it
+constexpr std::string_view architecture = "unknown";  // no release has this name
 #endif
 
 Result<std::string> versionOf(const Context& context, const std::string& program) {
     const Scope limited(context, std::chrono::seconds(30));
-    // A name alone would be looked for on the search path.
+    // Without a folder, the system would search for the name on the search path.
     TRY(auto run, process::Run(limited, files::Join(".", program), {"-version"}));
     return std::move(run.Output);
 }

@@ -9,7 +9,7 @@
 
 namespace tarnwel {
 
-// "tarnwel-server update": installs the newest release, or only says whether there is one.
+// "tarnwel-server update": installs the newest release, or only checks for one.
 Result<void> runUpdate(const Context& context, const update::Site& site,
                        const std::vector<std::string>& arguments, const Options::Print& print);
 

@@ -32,7 +32,7 @@ struct UpdateCommand : testing::Test {
         Server.Listen(std::move(listener));
     }
 
-    // What it prints, and how it ends.
+    // Gives its output and its result.
     std::string Run(const std::vector<std::string>& arguments) {
         std::string printed;
         const auto result =
@@ -70,7 +70,7 @@ TEST_F(UpdateCommand, NoUpdaterWithoutASiteOrUnderTheDesktopApp) {
     EXPECT_EQ(newUpdater(chosen, Site, {}), nullptr);
 }
 
-TEST_F(UpdateCommand, TheDailyLookFollowsWhatIsSavedMeanwhile) {
+TEST_F(UpdateCommand, TheDailyCheckFollowsTheSavedSetting) {
     using namespace std::chrono_literals;
     const kit::TemporaryFolder folder;
     options chosen;

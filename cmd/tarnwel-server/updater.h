@@ -14,26 +14,26 @@
 namespace tarnwel {
 
 struct updateWay {
-    std::string Request;  // the file that asks the system for an update; "" when nobody watches it
-    ui::UpdateInfo Card;  // what doesn't change in it
+    std::string Request;  // this file asks the system for an update; "" when nothing watches for it
+    ui::UpdateInfo Card;  // the constant part of the page's card
 };
 
-// How people update this installation. `hasWatcher` tells whether the system's service manager
+// The way to update this installation. `hasWatcher` tells whether the system's service manager
 // watches for requests.
 updateWay updateHow(std::string_view system, const std::string& stateFolder,
                     const std::string& program, bool hasWatcher, const update::Site& site);
 
-// What the running server knows about updates, for the web page. Any thread may call it.
+// The server's knowledge about updates, for the web page. Any thread may call it.
 class updater {
 public:
-    // `isOn` tells whether the daily look is wanted now.
+    // `isOn` tells whether the daily check is currently enabled.
     updater(update::Client client, std::string siteHost, updateWay way, std::function<bool()> isOn,
             Logf logf);
 
-    void run(const Context& context);  // looks once a day until the context ends
+    void run(const Context& context);  // checks once a day until the context ends
 
     ui::UpdateInfo state() const;
-    ui::UpdateInfo now(const Context& context);  // looks first
+    ui::UpdateInfo now(const Context& context);  // checks first
     bool canStart() const { return !way.Request.empty(); }
     Result<void> start(WallTime now) const;  // asks the system to update this program
 
@@ -45,8 +45,8 @@ private:
     update::Checker check;
 };
 
-// Nothing when no release site is set, or the desktop app updates this program (-group). Its daily
-// look follows the saved settings as they are at that time.
+// Gives null when no release site is set, or when the desktop app updates this program (-group).
+// The daily check follows the currently saved settings.
 std::unique_ptr<updater> newUpdater(const options& options, const update::Site& site, Logf logf);
 
 }  // namespace tarnwel

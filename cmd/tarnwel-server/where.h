@@ -9,11 +9,11 @@
 
 namespace tarnwel {
 
-// Tells where the web page that listens at this address is, afresh with each call.
+// Gives a function that tells the current address of the web page that listens here.
 std::function<helper::Where()> whereFunc(const std::string& address,
                                          std::function<std::string()> pin);
 
-// The IPv4 addresses under which others in the network find this machine.
+// The IPv4 addresses at which others on the network reach this machine.
 std::vector<std::string> networkAddresses(const std::vector<net::Interface>& interfaces);
 
 }  // namespace tarnwel

@@ -7,8 +7,7 @@ using namespace tarnwel;
 
 namespace {
 
-// A good message in which some octets are replaced: hardly any other comes through the first
-// checks.
+// A valid message in which some octets are replaced: hardly any other passes the first checks.
 Bytes damaged(ByteView changes) {
     adaptive::Schedule schedule;
     schedule.Start = Bytes(8);
@@ -22,7 +21,7 @@ Bytes damaged(ByteView changes) {
 
 }  // namespace
 
-// What Home writes to move a light, and what the controller does with it.
+// Home writes such a message to move a light. The controller must cope with any.
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t* octets, size_t size) {
     const bool whole = size > 0 && octets[0] == 0;
     const auto control =
@@ -37,7 +36,7 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* octets, size_t size) {
     }
     static_cast<void>(schedule.ReadAnswer());
     static_cast<void>(schedule.UpdateAnswer());
-    // As it is kept over a restart.
+    // In the form that is kept over a restart.
     const auto again = adaptive::ParseControl(schedule.Update());
     if (!again || !again->Next || again->Next->Update() != schedule.Update()) std::abort();
     return 0;

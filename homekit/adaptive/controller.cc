@@ -32,7 +32,7 @@ std::shared_ptr<Controller> Controller::New(hap::CharacteristicPtr brightness,
                                             hap::CharacteristicPtr colorTemperature, Clock& clock) {
     const std::shared_ptr<Controller> made(
         new Controller(std::move(brightness), std::move(colorTemperature), clock));
-    // Weak, since the controller owns the characteristics and they may outlive it.
+    // Weak, since the controller owns the characteristics, which may outlive it.
     const std::weak_ptr<Controller> self = made;
     made->Supported->OnRead = [self]() -> Result<hap::Value> {
         const auto controller = self.lock();
@@ -110,7 +110,7 @@ void Controller::start(Schedule next, Duration elapsed, bool save) {
         schedule = std::move(next);
         began = now.Mono - elapsed;
         received = now.Wall - elapsed;
-        notified.reset();  // the first change goes out at once
+        notified.reset();  // the first change is sent at once
     }
     report(save);
     if (save)
@@ -133,8 +133,8 @@ void Controller::reportOff() {
     log("adaptive lighting: off");
 }
 
-// Home may renew the schedule just when a person chooses a colour. The thread that is reporting
-// one change then reports the other too, so Count and Saved always end with the current state.
+// Home may renew the schedule just when a person chooses a colour. The thread that reports one
+// change then reports the other too, so Count and Saved always end with the current state.
 void Controller::report(bool save) {
     MutexLock lock(mutex);
     unreported = true;
@@ -170,7 +170,7 @@ Result<void> Controller::Restore(std::string_view text) {
     return {};
 }
 
-// Nothing when there is no schedule, or it has just ended.
+// The next step. Nothing when there is no schedule, or it has just ended.
 std::optional<Controller::step> Controller::next() {
     const auto now = clock.Now();
     MutexLock lock(mutex);
@@ -208,7 +208,8 @@ void Controller::take(const step& now) {
     stepTaken.NotifyAll();
 }
 
-// Once the clock has been set, a restart with what was saved would go on elsewhere on the curve.
+// If the clock has been set, a restart with the saved time would continue at another point of the
+// curve.
 void Controller::followWallClock() {
     const auto now = clock.Now();
     {

@@ -13,7 +13,7 @@
 
 namespace tarnwel::adaptive {
 
-// Gives a colour bulb adaptive lighting: takes Home's schedule and moves the bulb's colour
+// Gives a colour bulb adaptive lighting: receives Home's schedule and moves the bulb's colour
 // temperature along it.
 //
 // The accessory adds Supported, Control and Count to the bulb's service and sets the callbacks
@@ -30,16 +30,16 @@ public:
     const hap::CharacteristicPtr Control;
     const hap::CharacteristicPtr Count;
 
-    std::function<void(int mireds)> Apply;  // every value that the schedule gives
-    // The schedule in a form for Restore, or nothing when there is none any more.
+    std::function<void(int mireds)> Apply;  // called with every value of the schedule
+    // Called with the schedule in a form for Restore, or with nothing when there is none any more.
     std::function<void(const std::optional<std::string>& kept)> Saved;
     tarnwel::Logf Logf;
 
     bool Active();
-    // Switches adaptive lighting off, as when a person chooses a colour. Waits for an Apply that
-    // has begun, unless that is the caller: nothing of the schedule comes after it.
+    // Switches adaptive lighting off, for example when a person chooses a colour. Waits for an
+    // Apply in progress, unless Apply itself calls it. After that the schedule changes nothing.
     void Disable();
-    // Goes on with a schedule that was kept over a restart.
+    // Continues a schedule that was kept over a restart.
     Result<void> Restore(std::string_view kept);
     // Moves the light until the context ends.
     void Run(const Context& context);
@@ -69,14 +69,14 @@ private:
 
     Mutex mutex;
     std::optional<Schedule> schedule GUARDED_BY(mutex);
-    MonoTime began GUARDED_BY(mutex);                    // when the schedule came
+    MonoTime began GUARDED_BY(mutex);                    // when the schedule arrived
     WallTime received GUARDED_BY(mutex);                 // the same, for a restart
     std::optional<MonoTime> notified GUARDED_BY(mutex);  // since the schedule began
     int last GUARDED_BY(mutex) = 0;                      // the value that was sent last
-    std::thread::id stepping GUARDED_BY(mutex);          // whoever takes a step just now
+    std::thread::id stepping GUARDED_BY(mutex);          // the thread that is taking a step now
     Condition stepTaken;
 
-    // The change not yet reported to Count and Saved, and whether a thread is reporting.
+    // The change that Count and Saved haven't got yet, and whether a thread is reporting.
     bool unreported GUARDED_BY(mutex) = false;
     bool unsaved GUARDED_BY(mutex) = false;
     bool reporting GUARDED_BY(mutex) = false;

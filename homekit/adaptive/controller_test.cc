@@ -16,7 +16,7 @@ namespace {
 
 using namespace std::chrono_literals;
 
-// Hears what would go to Home.
+// Records the events that Home would get.
 struct listener : hap::Publisher {
     std::function<void(int64_t value)> Heard;
     void SendEvent(const hap::Characteristic& from,

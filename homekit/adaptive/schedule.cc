@@ -25,10 +25,10 @@ std::optional<double> real(const Items& in, uint8_t type) {
     return std::isfinite(single) ? std::optional<double>(single) : std::nullopt;
 }
 
-// Half of what a duration can hold, so that two of them can be added.
+// Half of the longest duration, so that two of them can be added.
 constexpr uint64_t maxMilliseconds = std::numeric_limits<int64_t>::max() / 1'000'000 / 2;
 
-// A time that no duration can hold counts as missing too.
+// A time that doesn't fit into a duration counts as missing too.
 std::optional<Duration> time(const Items& in, uint8_t type) {
     const auto value = in.Uint(type);
     if (!value || *value > maxMilliseconds) return {};
@@ -54,7 +54,7 @@ Bytes realOctets(double value) {
 
 Bytes wrapped(uint8_t type, const Bytes& value) { return tlv8::Encode({{type, value}}); }
 
-// Types of the items, as they are nested:
+// Types of the items, and how they are nested:
 //
 //     configuration  1 instance id, 2 parameters, 3 on, 5 curve, 6 update and 8 notify interval
 //     parameters     1 ID, 2 Start, 3 ID3
@@ -87,7 +87,7 @@ Result<void> readCurve(const Items& curve, Schedule& schedule) {
 Result<void> readConfiguration(const Items& in, Control& control) {
     control.Update = in.Uint(1);
     if (!control.Update) return ErrMalformed;
-    if (in.Uint(3).value_or(0) == 0) return {};  // off: the rest doesn't count
+    if (in.Uint(3).value_or(0) == 0) return {};  // off: the other items don't matter
 
     Schedule schedule;
     schedule.IID = *control.Update;
@@ -168,8 +168,8 @@ Result<Control> ParseControl(ByteView octets) {
 }
 
 std::optional<double> Schedule::At(Duration offset, double brightness) const {
-    // `offset` is relative to the start of each entry's transition: durations are subtracted and
-    // never summed, so a hostile schedule can't make them overflow.
+    // `offset` is relative to the start of each entry's transition. We subtract durations and never
+    // add them up, so a hostile schedule can't make them overflow.
     for (size_t i = 0; i + 1 < Curve.size(); i++) {
         const auto& entry = Curve[i];
         const auto& next = Curve[i + 1];

@@ -27,7 +27,7 @@ std::string text(const Result<Control>& control) {
     return all;
 }
 
-// As a home hub writes it: 300 mireds for 2 s, then within 1 s to 200. The hold time stands in the
+// Written as a home hub does: 300 mireds for 2 s, then to 200 within 1 s. The hold time is in the
 // second entry.
 constexpr const char* start = "0208 0102030405060708";
 constexpr const char* entry1 = "0112 0104 00000000 0204 00009643 0301 00 0401 00";

@@ -4,7 +4,7 @@
 #include "homekit/camera/stream.h"
 #include "homekit/camera/webrtc.h"
 
-// Everything that a controller writes to a camera.
+// Uses the input for every value that a controller writes to a camera.
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t* octets, size_t size) {
     using namespace tarnwel;
     using namespace tarnwel::camera;

@@ -13,8 +13,8 @@ constexpr const char* truncated = "tlv8: truncated item";
 
 constexpr SessionID session{0, 1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12, 13, 14, 15};
 
-// Octets from hexadecimal digits, in which (…) puts the length before what it encloses, '…' is
-// text and # is the session.
+// Octets from hexadecimal digits. (…) puts the length before its content, '…' is text and # is the
+// session.
 Bytes octets(std::string_view notation) {
     std::vector<std::string> open(1);
     for (size_t i = 0; i < notation.size(); i++) {
@@ -39,7 +39,7 @@ void expectValue(const Bytes& value, std::string_view want) {
     EXPECT_EQ(Hex(value), Hex(octets(want))) << want;
 }
 
-// A good request with `from` replaced by `to`, and what is made of it.
+// A valid request with `from` replaced by `to`, and the result.
 struct variation {
     const char* from;
     const char* to;
@@ -262,7 +262,7 @@ TEST(SecureVideo, ParseStreamingControl) {
                  });
 }
 
-TEST(WebRTC, WhatIsEmptyIsLeftOut) {
+TEST(WebRTC, EmptyItemsAreLeftOut) {
     const SFrameKey key{{0xaa, 0xbb}, 256};
     expectValue(Offer{.Status = OfferStatus::Unavailable}.Encode(), "040102");
     expectValue(Offer{session, "v=0", {{"a", "video", 0}, {"", "", -1}}, OfferStatus::Success, key}

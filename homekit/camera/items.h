@@ -3,13 +3,13 @@
 #include "homekit/camera/values.h"
 #include "homekit/tlv8/tlv8.h"
 
-// Inside this package only: the kinds of item that its values are made of.
+// For this package only: the kinds of item that its values consist of.
 namespace tarnwel::camera {
 
 using tlv8::Item;
 using tlv8::Items;
 
-// Numbers of a fixed width, low octet first.
+// Numbers of a fixed width, the low octet first.
 template <class Code>
 Item u8(uint8_t type, Code code) {
     return tlv8::Byte(type, static_cast<uint8_t>(code));
@@ -27,7 +27,7 @@ inline constexpr separator unseparated;
 inline constexpr separator separatedBy0 = uint8_t{0};
 inline constexpr separator separatedBy255 = uint8_t{255};
 
-// Appends an item of `type` for each element, with the value that `encode` gives.
+// Appends an item of `type` for each element, with the value that `encode` returns.
 template <class Element, class Encode>
 void appendList(Items& to, uint8_t type, separator between, const std::vector<Element>& elements,
                 Encode encode) {
@@ -43,10 +43,10 @@ void appendCodes(Items& to, uint8_t type, separator between, const std::vector<C
                [](Code code) { return Bytes{static_cast<uint8_t>(code)}; });
 }
 
-// Of any length; octets after the eighth don't count.
+// Takes any length; octets after the eighth don't count.
 uint64_t readLittle(ByteView value);
 
-// For items that may be missing: they read as empty or 0, as does a code that isn't one octet.
+// For items that may be missing: they read as empty or 0. So does a code that isn't one octet.
 Result<Items> optionalNested(const Items& items, uint8_t type);
 uint32_t numberOrZero(const Items& items, uint8_t type);  // the low 32 bits, of any length
 template <class Code = uint8_t>
@@ -67,7 +67,7 @@ Result<Code> requiredCode(const Items& items, uint8_t type) {
     return static_cast<Code>(code);
 }
 
-// The item types that live views and recordings have in common.
+// The item types that live views and recordings share.
 namespace videoItem {
 enum : uint8_t { Codec = 1, Parameters = 2, Attributes = 3, RTP = 4 };
 }

@@ -4,7 +4,7 @@
 
 #include "homekit/camera/values.h"
 
-// Recording management: what a camera can record, and what the hub selects of that.
+// Recording management: what a camera can record, and the hub's selection from that.
 namespace tarnwel::camera {
 
 // Events that start a recording, as bits of a set.

@@ -54,7 +54,7 @@ Bytes encodeContributor(const crypto::Uuid& sensor) {
     return tlv8::Encode({Item(uuidItem, sensor)});
 }
 
-constexpr uint8_t sensorItem = 1;  // in both lists of sensors
+constexpr uint8_t sensorItem = 1;  // the same in both lists of sensors
 
 }  // namespace
 

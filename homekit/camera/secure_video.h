@@ -54,7 +54,8 @@ struct Sensor {
 };
 
 Bytes Capabilities(const std::vector<Sensor>& sensors);
-Bytes ContributingSensors(const std::vector<crypto::Uuid>& sensors);  // those that see motion
+// The sensors that detect motion.
+Bytes ContributingSensors(const std::vector<crypto::Uuid>& sensors);
 
 enum class StreamingCommand : uint8_t { End = 1, Start = 2 };
 
@@ -71,13 +72,13 @@ struct StreamingControl {
 
 Result<StreamingControl> ParseStreamingControl(ByteView value);
 
-// How a request about a session ended, here and in webrtc.h.
+// The result of a request about a session, here and in webrtc.h.
 enum class SessionResult : uint8_t {
     Success = 0,
     UnknownSession = 1,
     UnknownTier = 2,
-    Failed = 3,   // a request of the remote view
-    Refused = 4,  // a streaming control
+    Failed = 3,   // for a request of the remote view
+    Refused = 4,  // for a streaming control
 };
 
 Bytes SessionStatus(const SessionID& session, SessionResult status);

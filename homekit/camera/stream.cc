@@ -73,7 +73,8 @@ Result<SRTP> parseSRTP(const Items& setup, uint8_t type) {
                 Copy(items.GetOrEmpty(srtpItem::Salt))};
 }
 
-// A controller names a zone by its own interface ("fe80::1%en0"), which need not exist here.
+// A controller gives an address with its own interface as the zone ("fe80::1%en0"), which need not
+// exist here.
 Result<net::Address> parseAddress(std::string_view text) {
     if (const auto address = net::Address::Parse(text)) return *address;
     const size_t percent = text.find('%');

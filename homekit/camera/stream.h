@@ -7,7 +7,8 @@
 #include "platform/net/address.h"
 
 // RTP stream management, the service of live views over SRTP. A controller reads what is supported,
-// writes its endpoints and reads the camera's, then writes a selection with the command to start.
+// writes its endpoints and reads the camera's. Then it writes a selection with the command to
+// start.
 namespace tarnwel::camera {
 
 enum class CryptoSuite : uint8_t { Aes128CmSha1Tag80 = 0, Aes256CmSha1Tag80 = 1, None = 2 };
@@ -34,7 +35,7 @@ Bytes SupportedAudio(bool comfortNoise, const std::vector<AudioFormat>& formats)
 Bytes SupportedRTP(const std::vector<CryptoSuite>& suites);
 Bytes Status(StreamingStatus status);
 
-// As the controller wrote them: nobody has checked that the lengths fit the suite.
+// Unchecked values from the controller: the lengths may not fit the suite.
 struct SRTP {
     CryptoSuite Suite{};
     Bytes Key;
@@ -57,7 +58,7 @@ struct Endpoints {
 // An address's zone is left out if this machine has no such interface.
 Result<Endpoints> ParseSetup(ByteView value);
 
-// In a selection, whatever the controller left out is 0.
+// In a selection, every field that the controller left out is 0.
 struct RTP {
     uint8_t PayloadType = 0;
     uint32_t SSRC = 0;

@@ -5,12 +5,12 @@
 #include "base/bytes.h"
 #include "base/result.h"
 
-// The TLV8 values of a camera's characteristics, one header for each service: stream.h,
-// recording.h, secure_video.h and webrtc.h. This one has what they share.
+// The TLV8 values of a camera's characteristics, with one header for each service: stream.h,
+// recording.h, secure_video.h and webrtc.h. This header has what they share.
 //
 // All functions are pure. Encoders cut a number to the width of its item. Parsers fail with
-// ErrMalformed or tlv8::ErrTruncated, and pass on codes that have no name here: what to answer to
-// those is the camera's decision.
+// ErrMalformed or tlv8::ErrTruncated. They pass on codes that have no name here, so that the camera
+// can decide how to answer them.
 namespace tarnwel::camera {
 
 inline constexpr ErrorKind ErrMalformed{"camera: malformed TLV"};

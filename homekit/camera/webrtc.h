@@ -6,9 +6,9 @@
 
 #include "homekit/camera/secure_video.h"
 
-// The signalling of a remote view over WebRTC. A controller solicits an offer and writes its
-// answer; later it may offer anew, change keys or end the session. Answers, updates and controls
-// are acknowledged with SessionStatus.
+// The signalling of a remote view over WebRTC. A controller asks for an offer and writes its
+// answer. Later it may send another offer, change keys or end the session. SessionStatus
+// acknowledges answers, updates and controls.
 namespace tarnwel::camera {
 
 // An ICE candidate.
@@ -28,7 +28,7 @@ Result<bool> ParseSolicitOffer(ByteView value);
 
 enum class OfferStatus : uint8_t { Success = 0, CameraOff = 1, Unavailable = 2 };
 
-// A refusal has nothing but its status.
+// A refusal contains only its status.
 struct Offer {
     SessionID Session{};
     std::string SDP;
@@ -57,7 +57,7 @@ Result<Reoffer> ParseReoffer(ByteView value);
 Bytes ReofferAnswer(const SessionID& session, std::string_view sdp, SessionResult status,
                     const std::optional<SFrameKey>& key = {});
 
-// Changes the keys of what the controller sends.
+// Changes the keys for the media that the controller sends.
 struct SessionUpdate {
     SessionID Session{};
     std::vector<SFrameKey> Add;

@@ -47,7 +47,7 @@ Value Characteristic::Wanted() const {
     return wanted.value_or(value);
 }
 
-// Stands while a written value is with the driver. Of several the latest counts.
+// Exists while the driver handles a written value. If there are several, the latest counts.
 class Characteristic::wish {
 public:
     wish(Characteristic& of, const hap::Value& written) : of(of) {
@@ -111,7 +111,8 @@ bool Characteristic::store(const hap::Value& next, std::optional<uint64_t> expec
     {
         const MutexLock lock(mutex);
         if (expected && stores != *expected) return false;
-        // Not a controller's: of two writes that overlap, the device has the one that ends last.
+        // A controller's write doesn't count here: if two writes overlap, the device has the one
+        // that ends last.
         if (!expected) stores++;
         if (value == next) return false;
         value = next;
@@ -193,7 +194,7 @@ std::optional<Value> Characteristic::coerceWhole(const hap::Value& written) cons
     } else if (written.Whole()) {
         whole = *written.Whole();
     } else {
-        // 2^63 and more fit no stored value, nor do fractions and what is no number.
+        // 2^63 and more fit no stored value, nor do fractions and NaN.
         const double number = written.RealOr(NAN);
         if (!(std::fabs(number) < 0x1p63) || std::trunc(number) != number) return {};
         whole = static_cast<int64_t>(number);

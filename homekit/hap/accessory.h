@@ -27,48 +27,49 @@ inline constexpr Permissions Notify = 4;         // "ev"
 inline constexpr Permissions WriteResponse = 8;  // "wr": a write is answered with a value
 inline constexpr Permissions TimedWrite = 16;    // "tw"
 
-// A value on its way to a characteristic.
+// A value that is being written to a characteristic.
 struct Written {
     const Characteristic* To;
     hap::Value Value;
 };
 
-// Who is writing: the controller's pairing id and the secret that its connection shares with us;
-// and what else it writes with the same request.
+// The writer: the controller's pairing id, the secret that its connection shares with us, and
+// everything else that it writes with the same request.
 struct Session {
     std::string Controller;
     Bytes Shared;
     std::string Peer = {};  // where it connected from: "10.0.0.7:51820", "[fe80::1%eth0]:51820"
     std::optional<Context> Pairing = {};  // see Paired
-    std::vector<Written> Request = {};    // all that it writes to this accessory, in order
+    std::vector<Written> Request = {};    // all its writes to this accessory, in order
 
-    // Ends when the controller is removed. What a write opens for it, such as a camera's view, is
-    // to end with this, also long after the connection.
+    // Ends when the controller is removed. A write may open something for the controller, such as a
+    // camera's view. That must end with this context, even long after the connection.
     Context Paired(Clock& clock) const { return Pairing ? *Pairing : Context::Root(clock); }
-    // What the same request writes to another characteristic, before or after this one.
+    // The value that the same request writes to another characteristic, before or after this one.
     std::optional<hap::Value> AlsoWrites(const Characteristic& other) const;
 };
 
-// Who sends the events of published characteristics: the accessory server.
+// Sends the events of published characteristics: the accessory server.
 class Publisher {
 public:
     virtual ~Publisher() = default;
-    // Sends the value to every subscribed connection; without one, that which the characteristic
-    // has when its turn comes. Never waits.
+    // Sends the value to every subscribed connection. Without a value, it sends the one that the
+    // characteristic has when the event's turn comes. Never waits.
     virtual void SendEvent(const Characteristic& characteristic,
                            const std::optional<Value>& value) = 0;
 };
 
-// Who follows an accessory from inside the program.
+// Follows an accessory from inside the program.
 class Watcher {
 public:
     virtual ~Watcher() = default;
-    // One of its values has changed, in whatever way, or its reachability. Called on the thread
-    // that made the change, which may hold a driver's lock: take a note, wake somebody, and return.
+    // One of its values or its reachability has changed, for any reason. Called on the thread that
+    // made the change, which may hold a driver's lock: only note the change, wake a thread, and
+    // return.
     virtual void Changed() = 0;
 };
 
-// The watchers of one thing. Those that have gone are passed over.
+// The watchers of one object. Ignores those that no longer exist.
 class watcherList {
 public:
     void add(std::weak_ptr<Watcher> watcher);
@@ -79,13 +80,13 @@ private:
     std::vector<std::weak_ptr<Watcher>> all GUARDED_BY(mutex);
 };
 
-// One value of a service: what it may be, what it is now, and what happens when Home writes it.
+// One value of a service: its limits, its current value, and what happens when Home writes it.
 //
-// The driver that made it sets the fields before publication and keeps it for the whole run; after
+// The driver that made it sets the fields before publication and keeps it for the whole run. After
 // that, any thread may use the operations. Callbacks run with no lock held.
 class Characteristic {
 public:
-    // Without an initial value it has none until one is stored: reads give null.
+    // Without an initial value it has none until one is stored; until then reads give null.
     Characteristic(std::string type, ValueFormat format, Permissions perms,
                    const hap::Value& initial);
 
@@ -97,44 +98,46 @@ public:
     std::optional<double> Min;
     std::optional<double> Max;
     std::optional<double> Step;
-    size_t MaxLen = 0;                 // of a text in characters; 0 is HomeKit's own limit
+    size_t MaxLen = 0;                 // of a text, in characters; 0 is HomeKit's own limit
     std::vector<int64_t> ValidValues;  // none allows any
 
-    // The first that is set takes what a controller writes. What the first two return is kept, and
-    // answers a write with WriteResponse; of OnWriteFrom's values each writer reads back his own.
-    // OnWriteWith is for what depends on the rest of the request: see Session::AlsoWrites.
+    // The first callback that is set gets the values that a controller writes. The results of the
+    // first two are stored, and answer a write with WriteResponse. After OnWriteFrom each writer
+    // reads back its own result. OnWriteWith is for values that depend on the rest of the request:
+    // see Session::AlsoWrites.
     std::function<Result<hap::Value>(const hap::Value&, const Session&)> OnWriteFrom;
     std::function<Result<hap::Value>(const hap::Value&)> OnWriteValue;
     std::function<Result<void>(const hap::Value&, const Session&)> OnWriteWith;
     std::function<Result<void>(const hap::Value&)> OnWrite;
-    // Asked at every read by a controller.
+    // Called for every read by a controller.
     std::function<Result<hap::Value>()> OnRead;
 
     hap::Value Value() const;
-    // What a controller has just written, while that is with the driver; else the value.
+    // The value that a controller has just written, while the driver handles it; else the current
+    // value.
     hap::Value Wanted() const;
     void SetValue(const hap::Value& value);  // stores; a change goes to the subscribed controllers
-    void Update(const hap::Value& value);    // stores in silence
-    void Send(const hap::Value& value) const;  // tells the controllers, stores nothing: a button
+    void Update(const hap::Value& value);    // stores without an event
+    void Send(const hap::Value& value) const;  // sends without storing, as for a button
 
     void Watch(std::weak_ptr<Watcher> watcher) { watchers.add(std::move(watcher)); }
 
     // For the accessory server.
 
     struct stored {
-        hap::Value value;  // as the driver took it
-        bool changed;      // an event is due
+        hap::Value value;  // as the driver accepted it
+        bool changed;      // an event must be sent
     };
 
     void publish(std::weak_ptr<Publisher> by, uint64_t accessory);
     uint64_t accessory() const;
     Result<hap::Value> read();  // asks OnRead and keeps its answer
-    // A value that a controller wrote, in the format's kind; nothing when it is refused.
+    // Converts a controller's value to the format's kind; nothing when it is refused.
     std::optional<hap::Value> coerce(const hap::Value& written) const;
-    // The same after the checks of permission and reachability; the error is a Status.
+    // The same, after checks of permission and reachability. The error is a Status.
     Result<hap::Value> checkWrite(const hap::Value& written, bool reachable) const;
-    // Hands a checked value to the driver and stores it, unless the driver has stored one
-    // meanwhile: that is the newer. Sends no event.
+    // Passes a checked value to the driver and stores it, unless the driver has meanwhile stored a
+    // newer one. Sends no event.
     Result<stored> write(const hap::Value& value, const Session& writer);
     void sendEvent() const;
 
@@ -142,8 +145,8 @@ private:
     class wish;
 
     Result<hap::Value> callDriver(const hap::Value& value, const Session& writer) const;
-    uint64_t generation() const;  // counts the driver's stores, also of the same value
-    // True when that changed the value. Stores nothing when the generation is no longer `expected`.
+    uint64_t generation() const;  // counts the driver's stores, even of the same value
+    // True if the value changed. Stores nothing if the generation is no longer `expected`.
     bool store(const hap::Value& value, std::optional<uint64_t> expected = {});
     std::shared_ptr<Publisher> publishedBy() const;
     std::optional<hap::Value> coerceWhole(const hap::Value& written) const;
@@ -180,18 +183,18 @@ struct Accessory {
     std::vector<ServicePtr> Services;  // the accessory information service first, with IID 1
 
     ServicePtr Service(TypeCode type) const;  // the first of this type, or none
-    // Gives every service and characteristic that has none an instance id, in order, above the
-    // largest there is.
+    // Gives every service and characteristic without an instance id a new one, in order, above the
+    // largest existing one.
     void Number();
 
     void SetReachable(bool reachable);
     bool Reachable() const { return !down; }
-    // Whether the device has told its state. Of one that hasn't yet, but takes commands, the values
-    // are made up. For drivers that don't say it with a fault or the reachability.
+    // Whether the device has reported its state. If it hasn't, but takes commands, its values are
+    // made up. For drivers that don't show this by a fault or the reachability.
     void SetHeard(bool heard);
     bool Heard() const { return !silent; }
 
-    // Tells of these two and of every characteristic that it has now.
+    // Reports changes of these two and of every characteristic that it has now.
     void Watch(const std::weak_ptr<Watcher>& watcher);
 
 private:
@@ -203,8 +206,8 @@ private:
 using AccessoryPtr = std::shared_ptr<Accessory>;
 
 // Writes to one of the accessory's characteristics as a controller does: the same checks, the
-// driver's callback on this thread, the store, and an event for all who subscribed. Gives the value
-// as the driver took it; StatusOf an error is what a controller would be told.
+// driver's callback on this thread, the store, and an event for all subscribers. Returns the value
+// as the driver accepted it. StatusOf the error is the status that a controller would get.
 Result<Value> WriteAsController(const Accessory& accessory, Characteristic& characteristic,
                                 const Value& value, const Session& writer = {});
 

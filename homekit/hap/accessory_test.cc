@@ -11,7 +11,7 @@
 namespace tarnwel::hap {
 namespace {
 
-// A real number is told apart from a whole one.
+// Shows whether a number is real or whole.
 std::string text(const Value& value) {
     return (value.Real() ? "real " : "") + kit::ValueText(value);
 }
@@ -134,14 +134,15 @@ TEST(Characteristic, OfOverlappingWritesTheLastToEndStands) {
     const Accessory lamp;
     const auto level = Brightness();
     level->OnWrite = [&](const Value& wanted) -> Result<void> {
-        if (wanted.WholeOr() == 30) TRY(WriteAsController(lamp, *level, 60));  // another's, quicker
+        // Another write, which ends sooner.
+        if (wanted.WholeOr() == 30) TRY(WriteAsController(lamp, *level, 60));
         return {};
     };
     ASSERT_TRUE(WriteAsController(lamp, *level, 30));
     EXPECT_EQ(text(level->Value()), "30");
 }
 
-TEST(Accessory, TellsItsWatchersOfEveryChange) {
+TEST(Accessory, TellsItsWatchersEveryChange) {
     struct counter : Watcher {
         int changes = 0;
         void Changed() override { changes++; }
@@ -151,7 +152,7 @@ TEST(Accessory, TellsItsWatchersOfEveryChange) {
     level->OnRead = [] { return Value(4); };
     lamp.Services = {NewService(service::Lightbulb, {level})};
     const auto watcher = std::make_shared<counter>();
-    lamp.Watch(std::make_shared<counter>());  // gone at once
+    lamp.Watch(std::make_shared<counter>());  // destroyed at once
     lamp.Watch(watcher);
     const std::pair<const char*, std::function<void()>> changes[] = {
         {"set", [&] { level->SetValue(1); }},
@@ -197,7 +198,7 @@ TEST(Builder, IdsFollowThePartsAndNotTheOrder) {
     EXPECT_EQ(crowded.Build().error().Text(), "bridge: bad block or too many characteristics");
 }
 
-TEST(Accessory, NumbersWhatHasNoInstanceId) {
+TEST(Accessory, NumbersEverythingWithoutAnInstanceId) {
     Accessory lamp;
     const auto light = std::make_shared<Service>();
     light->Chars = {On(), Brightness()};

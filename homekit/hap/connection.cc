@@ -13,7 +13,7 @@ namespace {
 
 constexpr std::string_view pairingTlv = "application/pairing+tlv8";
 
-// A longer body is cut and the request goes on: what was cut doesn't decode. No message of
+// A longer body is cut and the request continues; the cut body then fails to decode. No message of
 // pair-setup or pair-verify has more than 500 octets.
 http::Limits limitsOf(bool verified) {
     if (verified) return {.Head = 64 << 10, .Body = 1 << 20, .CutBody = true};
@@ -68,7 +68,8 @@ bool connection::send(int status, std::string_view type, std::string_view body) 
     return write(head("HTTP/1.1", status, type, body.size()).append(body));
 }
 
-// In parts: the allocator would keep a buffer for the whole document as long as this thread lives.
+// Sends it in parts: otherwise the allocator would keep a buffer for the whole document as long as
+// this thread lives.
 bool connection::sendAccessories() {
     document body(server.published());
     const std::string start = head("HTTP/1.1", 200, hapJson, body.size());
@@ -147,20 +148,20 @@ bool connection::pairVerify(const std::string& body) {
     if (!verify) verify = std::make_unique<pair::Verify>(*server.Store);
     const auto step = verify->Handle(AsBytes(body));
     if (step.Finished) verify.reset();
-    if (!sendPairing(step.Answer)) return false;  // still in clear
+    if (!sendPairing(step.Answer)) return false;  // not encrypted yet
     return !step.Keys || beginSession(*step.Keys);
 }
 
 bool connection::beginSession(const pair::Keys& keys) {
     session = std::make_unique<secure::Conn>(link, keys.Read, keys.Write);
     shared = keys.Shared;
-    buffer.Clear();  // what came in clear must not pass for the controller's
+    buffer.Clear();  // octets that arrived before encryption must not pass for the controller's
     {
         const MutexLock lock(server.mutex);
         controller = keys.Controller;
         pairing = server.pairingOf(controller->ID);
     }
-    // A removal of this controller just before these lines has not closed this connection.
+    // If this controller was removed just before these lines, that has not closed this connection.
     const auto stored = server.Store->Pairing(controller->ID);
     if (!stored || stored->PublicKey != controller->PublicKey) return false;
     if (!server.startThread("hap events", shared_from_this(), &connection::writeEvents)) {

@@ -18,10 +18,11 @@
 
 namespace tarnwel::hap {
 
-// One controller's connection: in clear and unverified at first, encrypted after pair-verify.
+// One controller's connection. At first it is unencrypted and unverified; after pair-verify it is
+// encrypted.
 //
-// One thread reads requests and answers them; after pair-verify a second one writes events. Only
-// `readOne` and `writeBatch` run on others too, while the first one waits.
+// One thread reads requests and answers them. After pair-verify a second one writes events. Only
+// `readOne` and `writeBatch` also run on other threads, while the first one waits.
 class connection : public std::enable_shared_from_this<connection> {
 public:
     static constexpr size_t maxEvents = 64;
@@ -31,12 +32,13 @@ public:
     void answerRequests();  // the first thread
     void close();           // ends both threads soon
 
-    // Changed by the first thread alone, under the server's mutex; others read them under it.
+    // Only the first thread changes these, under the server's mutex. Others read them under it.
     std::optional<pair::Pairing> controller;
     std::optional<Context> pairing;  // the controller's; see Session::Paired
-    std::set<key> events;            // what it subscribed to
+    std::set<key> events;            // its subscriptions
     const std::string& peer() const { return address; }
-    // Whom it counts against: the controller, or the peer's address while it is unverified.
+    // The client that this connection counts against: the controller, or the peer's address while
+    // it is unverified.
     std::string_view holder() const { return controller ? controller->ID : address; }
 
     Queue<std::shared_ptr<const std::string>> out{maxEvents};  // whole event messages
@@ -48,7 +50,7 @@ private:
 
     void writeEvents();
 
-    // Each gives whether the connection goes on.
+    // Each returns whether the connection continues.
     bool answer(const http::Request& request);
     bool answerVerified(const http::Request& request);
     bool pairSetup(const std::string& body);
@@ -78,13 +80,13 @@ private:
     const std::shared_ptr<Stream> link;
     const std::string address;  // without the port
 
-    // The first thread's. The second one only writes to `session`, which is set before it starts.
+    // For the first thread. The second one only writes to `session`, which is set before it starts.
     http::ReadBuffer buffer;
     std::unique_ptr<pair::Setup> setup;
     std::unique_ptr<pair::Verify> verify;
     std::unique_ptr<secure::Conn> session;
     secure::Secret shared;
-    std::map<key, Value> answers;  // what OnWriteFrom made for this controller
+    std::map<key, Value> answers;  // results of OnWriteFrom for this controller
 };
 
 }  // namespace tarnwel::hap

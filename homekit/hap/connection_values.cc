@@ -1,4 +1,4 @@
-// How a connection answers reads and writes of characteristics; they are made in makers.h.
+// Answers reads and writes of characteristics. makers.h makes the characteristics.
 
 #include <algorithm>
 #include <atomic>
@@ -18,7 +18,7 @@ struct connection::written {
     uint64_t iid = 0;
     json::Value value;  // null when the write only subscribes
     std::optional<bool> ev;
-    bool r = false;  // the controller asks for the resulting value
+    bool r = false;  // the controller wants the resulting value
 
     friend void Describe(json::Fields& fields, written& item) {
         fields("aid", item.aid);
@@ -29,7 +29,7 @@ struct connection::written {
     }
 };
 
-// What a read asks for besides the value.
+// The attributes that a read asks for besides the value.
 struct connection::details {
     explicit details(const http::Request& request)
         : type(request.QueryValue("type") == "1"),
@@ -43,13 +43,13 @@ struct connection::details {
     const bool ev;
 };
 
-// An item of a request to write, on its way.
+// One item of a write request while it is processed.
 struct connection::step {
     key name;
     Status status = Status::Ok;
     bool wantsAnswer = false;
     CharacteristicPtr to = {};  // none when there is nothing to write
-    Value value = {};           // checked, then as the driver took it
+    Value value = {};           // checked, then as the driver accepted it
 };
 
 namespace {
@@ -105,7 +105,7 @@ bool connection::readCharacteristics(const http::Request& request) {
     const details wanted(request);
     std::vector<json::Value> items(names.size());
     std::vector<Status> statuses(names.size());
-    std::vector<std::function<void()>> calls;  // of the drivers that want to be asked
+    std::vector<std::function<void()>> calls;  // of drivers with an OnRead
     for (size_t i = 0; i < names.size(); i++) {
         items[i] = itemOf(names[i]);
         const auto read = [&, i] { statuses[i] = readOne(names[i], wanted, items[i]); };
@@ -128,7 +128,7 @@ bool connection::readCharacteristics(const http::Request& request) {
     return send(good ? 200 : 207, hapJson, bodyOf(std::move(items)));
 }
 
-// Adds to the item only when all went well.
+// Adds to the item only on success.
 Status connection::readOne(const key& name, const details& wanted, json::Value& item) {
     const auto found = server.published()->find(name);
     const auto& characteristic = found.characteristic;
@@ -167,7 +167,7 @@ bool connection::writeCharacteristics(const std::string& body) {
     return callDrivers(std::move(calls)) && answerWrites(steps);
 }
 
-// Does what needs no driver.
+// Does all steps that need no driver.
 connection::step connection::prepare(const written& item) {
     const key name{item.aid, item.iid};
     const auto found = server.published()->find(name);
@@ -175,7 +175,7 @@ connection::step connection::prepare(const written& item) {
     if (!characteristic) return {name, Status::NoSuchResource};
     if (item.ev) {
         if ((characteristic->Perms & Notify) == 0) return {name, Status::NoEvents};
-        subscribe(name, *item.ev);  // whatever becomes of the value
+        subscribe(name, *item.ev);  // whether or not the value is accepted
     }
     if (item.value.IsNull()) return {name};
     auto value = characteristic->checkWrite(fromJson(item.value), found.reachable());
@@ -192,8 +192,8 @@ void connection::subscribe(const key& name, bool wanted) {
     }
 }
 
-// Each on a thread of its own if need be: a driver that is slow to answer holds up no other. False
-// when one threw: that costs the connection.
+// Runs several calls on threads of their own, so that a slow driver doesn't delay the others. False
+// when one threw: that ends the connection.
 bool connection::callDrivers(std::vector<std::function<void()>> calls) {
     std::atomic<bool> good = true;
     for (auto& call : calls) {
@@ -224,7 +224,7 @@ void connection::writeBatch(const std::vector<step*>& batch) const {
 
 bool connection::answerWrites(const std::vector<step>& steps) {
     std::vector<json::Value> items;
-    bool silent = true;  // nothing to tell but that all went well
+    bool silent = true;  // all went well, and there is nothing to report
     for (const auto& done : steps) {
         auto& answer = items.emplace_back(itemOf(done.name));
         const bool taken = done.to && done.status == Status::Ok;

@@ -14,7 +14,7 @@ namespace {
 
 constexpr size_t maxAccessories = 150;
 
-// Whether the id may be used; then it is taken.
+// Takes the id if it is valid and free.
 bool take(std::set<uint64_t>& taken, uint64_t id) { return id != 0 && taken.insert(id).second; }
 
 Result<void> checkServices(const std::vector<ServicePtr>& services) {
@@ -121,7 +121,7 @@ void database::describe(Characteristic& characteristic) {
     write("}");
 }
 
-// Goes on with the text, with a comma between two objects.
+// Appends to the text, with a comma between two objects.
 void database::write(std::string_view text) {
     auto& last = pieces.back().text;
     if (last.ends_with('}') && text.starts_with('{')) last += ',';

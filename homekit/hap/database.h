@@ -9,24 +9,24 @@
 
 namespace tarnwel::hap {
 
-// Names one characteristic on a server.
+// Identifies one characteristic on a server.
 struct key {
     uint64_t aid = 0;
     uint64_t iid = 0;
     auto operator<=>(const key&) const = default;
 };
 
-// The accessories that a server offers. It never changes: other accessories make another one.
+// The accessories that a server offers. It never changes: for other accessories, make another one.
 class database {
 public:
     struct entry {
         CharacteristicPtr characteristic;  // none when the key names nothing
-        AccessoryPtr accessory;            // none in the information service: that always answers
+        AccessoryPtr accessory;            // none in the information service, which always answers
 
         bool reachable() const { return !accessory || accessory->Reachable(); }
     };
 
-    database();  // of no accessories
+    database();  // without accessories
     // Fails when they break HomeKit's rules for ids.
     static Result<std::shared_ptr<const database>> of(const std::vector<AccessoryPtr>& accessories);
 
@@ -39,11 +39,11 @@ public:
 private:
     friend class document;
 
-    // The JSON text is prepared once, in pieces between the values: controllers read all of it on
-    // every connection.
+    // The JSON text is prepared once, in pieces between the values, because controllers read all of
+    // it on every connection.
     struct piece {
         std::string text;
-        // Whose value follows, if any; then `text` ends with `valueName`.
+        // The characteristic whose value follows, if any. Then `text` ends with `valueName`.
         Characteristic* value = nullptr;
 
         std::string_view withoutValue() const;
@@ -58,23 +58,23 @@ private:
     std::vector<piece> pieces;
 };
 
-// A database as a controller reads it, {"accessories":[…]}, with the values of one moment. Only
-// these are copied.
+// A database as a controller reads it, {"accessories":[…]}, with the values of one moment. Only the
+// values are copied.
 class document {
 public:
     explicit document(std::shared_ptr<const database> of);  // asks the drivers
 
     size_t size() const { return length; }
-    std::string_view next();  // part after part, then an empty one
+    std::string_view next();  // one part after the other, then an empty one
 
 private:
     const std::shared_ptr<const database> of;
-    std::string values;  // a line for each piece, empty where it has no value
+    std::string values;  // one line for each piece, empty if it has no value
     size_t length = 0;
 
     size_t piecesGiven = 0;
     size_t valuesGiven = 0;    // in octets
-    std::string_view waiting;  // the value after the piece that was given last
+    std::string_view waiting;  // the value after the latest piece
 };
 
 }  // namespace tarnwel::hap

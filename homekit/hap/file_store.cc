@@ -16,7 +16,8 @@ void Describe(json::Fields& fields, Pairing& pairing) {
     fields("id", pairing.ID);
     fields("publicKey", key);
     fields("admin", pairing.Admin);
-    // Of another length it is no key; a pairing without one is left out when the file is read.
+    // A key of another length is invalid. When the file is read, a pairing without a key is left
+    // out.
     if (key.size() == pairing.PublicKey.size()) {
         std::copy(key.begin(), key.end(), pairing.PublicKey.begin());
     }
@@ -40,7 +41,7 @@ struct content {
     int config = 0;
     std::string configHash;
 
-    // Where the controller stands among the pairings.
+    // The controller's index among the pairings.
     std::optional<size_t> place(const std::string& controller) const {
         for (size_t i = 0; pairings && i < pairings->size(); i++) {
             if ((*pairings)[i].ID == controller) return i;
@@ -108,8 +109,8 @@ private:
     const std::string id;
     secure::Secret seed;  // never changes
 
-    // Held over a change and its way to the disk, which can take seconds. Who only asks doesn't
-    // wait for that.
+    // Held during a change until it is on the disk, which can take seconds. Readers don't wait for
+    // that.
     Mutex changing;
     bool unsaved GUARDED_BY(changing) = false;  // the disk may still list a removed controller
     bool trying GUARDED_BY(changing) = false;   // tryEveryMinute is at work
@@ -189,11 +190,12 @@ Result<int> FileStore::ConfigNumber(const std::string& hash) {
     const auto saved = replaceBy(next);
     if (saved) return next.config;
     const MutexLock lock(mutex);
-    file.config = std::max(file.config, 1);  // what controllers see now must rise later
+    // So that a later change raises the number that controllers see now.
+    file.config = std::max(file.config, 1);
     return saved.error();
 }
 
-// After a failure the store holds what it held.
+// Saves and uses `next`. After a failure the store is unchanged.
 Result<void> FileStore::replaceBy(content next) {
     TRY(write(path, next));
     unsaved = false;
@@ -204,7 +206,7 @@ Result<void> FileStore::replaceBy(content next) {
 
 Result<void> FileStore::catchUp() { return unsaved ? replaceBy(now()) : Result<void>(); }
 
-// A controller that was removed or refused must not be there after a restart.
+// A controller that was removed or refused must not be there after a restart. So this tries again.
 void FileStore::keepTrying() {
     unsaved = true;
     if (!trying) trying = retry.Start("hap save", [this] { tryEveryMinute(); });

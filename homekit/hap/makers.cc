@@ -9,7 +9,7 @@ namespace tarnwel::hap {
 
 namespace {
 
-// A writable choice that starts at the first of its valid values.
+// A writable choice whose initial value is the first valid one.
 CharacteristicPtr choice(TypeCode type, int max, std::vector<int64_t> valid) {
     const int first = valid.empty() ? 0 : static_cast<int>(valid.front());
     return EnumMaker{
@@ -62,7 +62,7 @@ CharacteristicPtr NumberMaker::operator()(std::vector<int64_t> validValues) cons
     return made;
 }
 
-// A name may be a cloud's, and of any length.
+// The name may come from a cloud, and have any length.
 CharacteristicPtr TextMaker::operator()(const std::string& text) const {
     return NewChar(Type, ValueFormat::String, Perms, FirstCharacters(text, maxTextCharacters));
 }

@@ -10,8 +10,9 @@
 #include "homekit/hap/accessory.h"
 #include "homekit/hap/types.h"
 
-// HomeKit's common characteristics, one row each, called like a function: `auto on = hap::On();`
-// gives a new characteristic without an instance id. A driver writes rows of its own for the rest:
+// HomeKit's common characteristics, one row each. Call a row like a function: `auto on =
+// hap::On();` gives a new characteristic without an instance id. A driver defines its own rows for
+// others:
 //
 //     constexpr hap::EnumMaker sleepMode{
 //         .Type = hap::characteristic::SleepDiscoveryMode, .Max = 1, .Initial = 1};
@@ -28,7 +29,7 @@ inline constexpr std::string_view Seconds = "seconds";
 inline constexpr std::string_view Lux = "lux";
 }  // namespace unit
 
-// For what no kind of row covers. Without an initial value reads give null.
+// For characteristics that no kind of row covers. Without an initial value reads give null.
 CharacteristicPtr NewChar(TypeCode type, ValueFormat format, Permissions perms,
                           const Value& initial);
 CharacteristicPtr TLV(TypeCode type, const Bytes& initial, Permissions perms);
@@ -111,8 +112,8 @@ inline constexpr EnumMaker InUse{.Type = characteristic::InUse, .Max = 1};
 inline constexpr EnumMaker IsConfigured{
     .Type = characteristic::IsConfigured, .Perms = ReadWriteNotify, .Max = 1, .Initial = 1};
 inline constexpr EnumMaker ProgramMode{.Type = characteristic::ProgramMode, .Max = 2};
-// It stands until the driver takes it back: before a device was heard, the values beside it are
-// made up.
+// The initial fault stands until the driver clears it: before the device has reported, the values
+// beside it are made up.
 inline constexpr EnumMaker StatusFault{.Type = characteristic::StatusFault, .Max = 1, .Initial = 1};
 inline constexpr EnumMaker StatusLowBattery{.Type = characteristic::StatusLowBattery, .Max = 1};
 inline constexpr EnumMaker ChargingState{.Type = characteristic::ChargingState, .Max = 2};
@@ -230,7 +231,7 @@ inline constexpr TlvMaker WebRTCSupportedAudio{.Type = characteristic::WebRTCSup
 inline constexpr TlvMaker ContributingSensors{.Type = characteristic::ContributingSensors,
                                               .Perms = ReadNotify};
 
-// Those with a list of valid values, or with parameters.
+// Characteristics with a list of valid values, or with parameters.
 
 CharacteristicPtr Active();
 CharacteristicPtr SecurityTargetState();  // at home, away or disarmed; no night mode
@@ -254,11 +255,11 @@ struct Info {
     std::function<void()> Identify = {};
 };
 
-// A service without instance ids. Null characteristics are left out: those that a device lacks.
+// A service without instance ids. Null characteristics are left out: the device doesn't have them.
 ServicePtr NewService(TypeCode type, std::vector<CharacteristicPtr> characteristics);
-// The accessory information service, which is each accessory's first.
+// The accessory information service, which is the first one of every accessory.
 ServicePtr NewInfo(const Info& info);
-// The protocol information service; its instance ids are the caller's.
+// The protocol information service; the caller sets its instance ids.
 ServicePtr NewProtocolInfo();
 
 }  // namespace tarnwel::hap

@@ -40,7 +40,8 @@ struct home {
 
 }  // namespace
 
-// The input as the query and the body of what a paired controller asks. Each gets an answer.
+// Uses the input as the query and the body of a paired controller's requests. Each must get an
+// answer.
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
     static auto own = std::make_unique<home>();
     if (own->Phone.Life().Ended()) own = std::make_unique<home>();

@@ -17,11 +17,11 @@ namespace tarnwel::hap {
 namespace {
 
 constexpr size_t maxConnections = 128;
-// Of one device, and in all: who guesses keeps only himself out.
+// For one device, and for all together. So a device that guesses only locks itself out.
 constexpr int maxWrongCodes = 100;
 constexpr int maxAllWrongCodes = 1000;
 constexpr Duration pairSetupIdleTimeout = std::chrono::minutes(10);
-constexpr size_t maxModelSize = 252;  // with "md=" 255, which is what an advertised entry holds
+constexpr size_t maxModelSize = 252;  // with "md=" 255, the limit of an advertised entry
 
 std::shared_ptr<const std::string> eventText(const key& name, const Value& value) {
     std::string body = Format("{{\"characteristics\":[{{\"aid\":{},\"iid\":{}", name.aid, name.iid);
@@ -63,7 +63,7 @@ Result<void> Server::SetAccessories(const std::vector<AccessoryPtr>& accessories
         const int number = Store->LastConfigNumber();
         next->publish(self.Get());
         const MutexLock lock(mutex);
-        offered.swap(next);  // the earlier accessories may end with this call: outside the locks
+        offered.swap(next);  // the earlier accessories may be destroyed here, outside the locks
         differs = std::exchange(config, number) != number;
     }
     if (differs) changed();
@@ -107,19 +107,20 @@ bool Server::admit(const std::shared_ptr<connection>& arrived) {
         if (closed) return false;
         connections.push_back(arrived);
         if (connections.size() <= maxConnections) return true;
-        leaving = mostDispensable();
+        leaving = connectionToDrop();
         connections.remove(leaving);
     }
     leaving->close();
     return leaving != arrived;
 }
 
-// The oldest connection of whoever holds the most, so that a flood displaces only itself.
+// The connection to close when there are too many: the oldest one of the client that holds the
+// most, so that a flood displaces only itself.
 //
-// Unverified connections count by their address, and the one in pair-setup doesn't count. As
-// anybody can have many addresses, a controller loses one only while it holds more than all
-// unverified ones together. The newcomer is among those, so there always is an answer.
-std::shared_ptr<connection> Server::mostDispensable() const {
+// Unverified connections count by their address, and the one in pair-setup doesn't count. Since
+// anybody can have many addresses, a controller loses a connection only if it holds more than all
+// unverified ones together. The newcomer is unverified too, so there always is a result.
+std::shared_ptr<connection> Server::connectionToDrop() const {
     connectionList unverified;
     connectionList verified;
     for (const auto& one : connections) {
@@ -131,14 +132,14 @@ std::shared_ptr<connection> Server::mostDispensable() const {
                                                   : *FindLargestHolder(unverified, holder).Oldest;
 }
 
-// The connection ends with any of its threads, also when a driver's callback throws.
+// The connection ends with any of its threads, even when a driver's callback throws.
 bool Server::startThread(const char* name, const std::shared_ptr<connection>& of,
                          void (connection::*run)()) {
     const bool started = threads.Start(name, [this, of, run] {
         RunCaught(log, "hap", [&] { (*of.*run)(); });
         retire(of);
     });
-    if (!started) log("hap: no thread for a connection");
+    if (!started) log("hap: couldn't start a thread for a connection");
     return started;
 }
 
@@ -148,7 +149,7 @@ void Server::retire(const std::shared_ptr<connection>& over) {
         if (settingUp == over.get()) settingUp = nullptr;
         connections.remove(over);
     }
-    over->close();  // last: a peer that sees the hang-up may start a pair-setup at once
+    over->close();  // last: a peer that notices it may start a pair-setup at once
 }
 
 void Server::Close() {
@@ -198,7 +199,7 @@ void Server::sendEvent(const Characteristic& characteristic, const std::optional
     int dropped = 0;
     {
         const MutexLock lock(mutex);
-        // A characteristic that a later publication has replaced sends nothing.
+        // If a later publication has replaced the characteristic, it sends nothing.
         if (offered->find(name).characteristic.get() != &characteristic) return;
         std::shared_ptr<const std::string> text;
         for (const auto& one : connections) {
@@ -207,7 +208,7 @@ void Server::sendEvent(const Characteristic& characteristic, const std::optional
                 dropped++;
                 continue;
             }
-            // The value is read and queued under one lock: so the last event tells the last value.
+            // The value is read and queued under one lock, so the last event has the last value.
             if (!text) text = eventText(name, value ? *value : characteristic.Value());
             one->out.Offer(text);  // refused only by a connection that is ending
         }
@@ -220,7 +221,7 @@ void Server::sendEvent(const Characteristic& characteristic, const std::optional
 
 void Server::identify() const {
     const auto found = published()->identify();
-    // Home is not told of a failure here: it only wants to see a light blink.
+    // Home doesn't learn of a failure here: it only wants to see a light blink.
     if (found && found->OnWrite) static_cast<void>(found->OnWrite(true));
 }
 
@@ -257,12 +258,12 @@ void Server::leaveSetup(const connection& by, bool wrongCode) {
     allWrongCodes++;
 }
 
-// One change at a time: two administrators who remove each other at once would each see the other
-// stay, and leave the users with nobody who can change anything.
+// One change at a time. Otherwise two administrators could remove each other at once: each would
+// see the other stay, and the remaining users could change nothing.
 pair::Administered Server::administer(const connection& by, const std::string& controller,
                                       ByteView request) {
-    // As the store has it now: its rights may have changed since the connection began. Whoever was
-    // removed meanwhile may be there again, but not by this connection.
+    // Reads the pairing again: its rights may have changed since the connection began. A controller
+    // that was removed meanwhile may have paired again, but that doesn't count for this connection.
     const auto caller = [&] {
         return by.pairing->Ended() ? std::nullopt : Store->Pairing(controller);
     };
@@ -271,7 +272,7 @@ pair::Administered Server::administer(const connection& by, const std::string& c
     MutexLock alone(changing);
     const auto cutOffAll = [&](const std::vector<std::string>& ids) { cutOff(ids, by); };
     auto result = pair::Pairings(*Store, caller(), request, cutOffAll);
-    cutOffAll(result.Removed);  // whoever came back before the store had removed him
+    cutOffAll(result.Removed);  // also those that reconnected before the store had removed them
     const bool unpaired = !result.Removed.empty() && !Paired();
     alone.Unlock();
     if (unpaired) {
@@ -285,7 +286,7 @@ Context Server::pairingOf(const std::string& controller) {
     return pairings.try_emplace(controller, Context::Root(clock)).first->second;
 }
 
-// Ends the controllers' connections, and what they opened over any.
+// Ends the controllers' connections, and everything that they opened over any connection.
 void Server::cutOff(const std::vector<std::string>& controllers, const connection& except) {
     std::vector<std::shared_ptr<connection>> gone;
     std::vector<decltype(pairings)::node_type> ended;

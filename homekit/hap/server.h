@@ -24,13 +24,13 @@ class database;
 
 inline constexpr ErrorKind ErrUnsaved{"hap: not saved yet"};
 
-// Whether a server can offer these together: HomeKit has rules for their ids.
+// Whether a server can offer these accessories together: HomeKit has rules for their ids.
 Result<void> CheckAccessories(const std::vector<AccessoryPtr>& accessories);
 
 // One accessory, or one bridge with up to 149 more behind it, as Home sees it on the network.
 //
-// The callbacks are set before it serves; all run with no lock held. What one request writes to one
-// accessory is handed to its driver in order, on one thread; accessories go side by side. Any
+// Set the callbacks before it serves; all run with no lock held. The writes of one request to one
+// accessory reach its driver in order, on one thread; accessories are written side by side. Any
 // thread may call the operations.
 class Server final : public Publisher {
 public:
@@ -42,23 +42,24 @@ public:
     std::string Code;     // "031-45-154"
     std::string SetupID;  // four characters, or none
     std::string Name;
-    int Category = 2;               // 2 is a bridge, 17 a camera, 18 a doorbell
-    tarnwel::Logf Logf;             // hears of what goes wrong here, at most 20 times in a minute
-    tarnwel::Logf Trace;            // hears who connects, pairs and fails to write
+    int Category = 2;     // 2 is a bridge, 17 a camera, 18 a doorbell
+    tarnwel::Logf Logf;   // gets its errors, at most 20 lines a minute
+    tarnwel::Logf Trace;  // gets a line when a controller connects, pairs or fails to write
     std::function<void()> Changed;  // the TXT record has changed: advertise again
     std::function<Result<Bytes>(uint64_t aid, int width, int height)> Snapshot;  // a JPEG
 
-    // Offers these in place of what it offered. After a failure the earlier ones stay, but for
-    // ErrUnsaved: then the new ones go by the earlier list's number until a later call succeeds.
+    // Replaces the offered accessories. After a failure the earlier ones stay, except for
+    // ErrUnsaved: then it offers the new ones, with the earlier list's number until a later call
+    // succeeds.
     Result<void> SetAccessories(const std::vector<AccessoryPtr>& accessories);
 
     // Accepts connections until Close, which is no error. It must have returned before the server
     // is destroyed.
     Result<void> Serve(std::unique_ptr<net::TcpListener> listener);
     void ServeConn(std::unique_ptr<Stream> link);  // returns at once
-    void Close();                                  // ends all connections, waits for none
-    // After Close: returns when no callback runs any more, so that what they use may go. Not to be
-    // called by one of them.
+    void Close();                                  // ends all connections without waiting
+    // Call it after Close: it returns when no callback runs any more, so that the objects they use
+    // may be destroyed. No callback may call it.
     void Wait() { threads.Join(); }
 
     bool Paired() const { return !Store->Pairings().empty(); }
@@ -78,13 +79,13 @@ private:
     void sendEvent(const Characteristic& characteristic, const std::optional<Value>& value,
                    const connection* except);
     bool admit(const std::shared_ptr<connection>& arrived);
-    std::shared_ptr<connection> mostDispensable() const REQUIRES(mutex);
+    std::shared_ptr<connection> connectionToDrop() const REQUIRES(mutex);
     bool startThread(const char* name, const std::shared_ptr<connection>& of,
                      void (connection::*run)());
     void retire(const std::shared_ptr<connection>& over);
     void identify() const;
     bool holdsSetup(const connection& by) const;
-    // Makes it the connection in pair-setup, or gives the reason to refuse it.
+    // Makes this the connection in pair-setup, or returns the reason to refuse it.
     std::optional<pair::Code> enterSetup(const connection& by);
     void leaveSetup(const connection& by, bool wrongCode);
     pair::Administered administer(const connection& by, const std::string& controller,
@@ -98,12 +99,12 @@ private:
     const tarnwel::Logf log;  // to Logf
     Scope life;
 
-    // Held over a publication and over an administrator's request, which each take several steps.
-    // `mutex` may be taken under it.
+    // Held during a publication and during an administrator's request, which each take several
+    // steps. `mutex` may be taken under it.
     Mutex changing;
 
-    // Guards what follows and, in each connection, who the controller is and what it subscribed to.
-    // The store's own lock and those of characteristics may be taken under it, never the other way
+    // Guards the following members and, in each connection, the controller and its subscriptions.
+    // The locks of the store and of characteristics may be taken under it, never the other way
     // round.
     mutable Mutex mutex;
     bool closed GUARDED_BY(mutex) = false;
@@ -113,7 +114,7 @@ private:
     std::shared_ptr<net::TcpListener> listener GUARDED_BY(mutex);
     std::map<std::string, Scope> pairings GUARDED_BY(mutex);  // by controller; see Session::Paired
 
-    // Only one connection at a time can be in pair-setup; after an idle timeout another may.
+    // Only one connection at a time can be in pair-setup. After an idle timeout another one may.
     const connection* settingUp GUARDED_BY(mutex) = nullptr;
     MonoTime setUpAsked GUARDED_BY(mutex);
     std::map<std::string, int> wrongCodes GUARDED_BY(mutex);  // by device
@@ -122,7 +123,7 @@ private:
     static constexpr int maxDriverThreads = 64;
     sideBySide drivers{maxDriverThreads};  // for writes
 
-    Lent<Publisher> self{*this};  // for the characteristics, which live longer
+    Lent<Publisher> self{*this};  // for the characteristics, which may outlive the server
     Threads threads;              // of the connections
 };
 

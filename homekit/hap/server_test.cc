@@ -26,7 +26,7 @@ using namespace std::chrono_literals;
 
 constexpr const char* code = "031-45-154";
 
-// The accessory's end of a connection, which asks before it writes its nth message.
+// The accessory's end of a connection. It calls back before it writes its nth message.
 class watchedStream final : public Stream {
 public:
     watchedStream(std::unique_ptr<Stream> link, int nth, std::function<Result<void>()> before,
@@ -56,7 +56,7 @@ std::string put(Controller& phone, std::string_view list) {
     return phone.Ask("PUT", "/characteristics", items(list));
 }
 
-// A lamp behind an accessory server, reached through memory.
+// A lamp behind an accessory server, connected through memory.
 class HapServer : public testing::Test {
 protected:
     HapServer() {
@@ -94,7 +94,7 @@ protected:
 
     std::unique_ptr<Stream> dialFrom(const std::string& peer) { return dialWatched(0, {}, peer); }
 
-    // Connections that say nothing.
+    // Opens connections that send nothing.
     std::vector<std::unique_ptr<Stream>> crowd(int count,
                                                const std::function<std::string(int)>& peer) {
         std::vector<std::unique_ptr<Stream>> all;
@@ -115,7 +115,7 @@ protected:
         ASSERT_EQ(phone.PairVerify(), "ok");
     }
 
-    // The same, and wants to hear of the level.
+    // The same, and subscribes to the level.
     void pairAndListen(Controller& phone) {
         pairAndJoin(phone);
         EXPECT_EQ(put(phone, R"({"aid":1,"iid":10,"ev":true})"), "204");
@@ -130,7 +130,7 @@ protected:
     std::atomic<int> changes = 0;
     std::atomic<int> blinks = 0;
     kit::Log log;     // as with -v
-    kit::Log faults;  // which are always told
+    kit::Log faults;  // logged without -v too
     std::function<void(const std::string& line)> whenLogged;
     std::unique_ptr<Server> server = std::make_unique<Server>(store, clock);
 };
@@ -205,7 +205,7 @@ TEST_F(HapServer, ALongBodyIsCutAndTheConnectionGoesOn) {
     EXPECT_EQ(phone.Ask("PUT", "/prepare"), R"(200 {"status":0})");
 }
 
-TEST_F(HapServer, TellsItsAccessories) {
+TEST_F(HapServer, ListsItsAccessories) {
     const auto failing = Active();
     failing->OnRead = []() -> Result<Value> { return Error("no answer"); };
     const auto broken = CurrentTemperature();
@@ -236,7 +236,7 @@ TEST_F(HapServer, TellsItsAccessories) {
         R"({"iid":7,"type":"131","perms":["pr","pw","wr"],"format":"tlv8","value":"BgEB"}]}]}]})");
 }
 
-TEST_F(HapServer, OnlyAnotherStructureIsNews) {
+TEST_F(HapServer, OnlyAChangedStructureIsAnnounced) {
     level->SetValue(5);
     ASSERT_TRUE(server->SetAccessories({lamp}));
     EXPECT_EQ(server->ConfigNumber(), 1);
@@ -264,7 +264,7 @@ TEST_F(HapServer, PairSetupIsForOneAtATime) {
     const auto answer = holder.Exchange("/pair-setup", first);
     ASSERT_EQ(answer.size(), 3U);
     EXPECT_EQ(answer[2].Value.size(), 384U);
-    clock.Advance(10min - 1s);  // in silence
+    clock.Advance(10min - 1s);  // without a message
     EXPECT_EQ(other.PairSetup(code), "2: 7");
     clock.Advance(1s);
     EXPECT_EQ(other.PairSetup(code), "ok");
@@ -282,7 +282,7 @@ TEST_F(HapServer, PairSetupIsFreeWhenItsHolderHangsUp) {
     pairAndJoin(phone);
 }
 
-TEST_F(HapServer, AHundredWrongCodesAreADevicesLast) {
+TEST_F(HapServer, AfterAHundredWrongCodesADeviceIsRefused) {
     Controller guesser("guesser");
     guesser.Connect(dial());
     const auto guess = [&](uint8_t key) {
@@ -299,7 +299,7 @@ TEST_F(HapServer, AHundredWrongCodesAreADevicesLast) {
     EXPECT_EQ(owner.PairSetup(code), "ok");
 }
 
-TEST_F(HapServer, APairingThatIsNotSavedOrNotToldDoesNotCount) {
+TEST_F(HapServer, APairingThatIsNotSavedOrNotAnsweredDoesNotCount) {
     Controller phone("phone");
     {
         const homekit::Unwritable obstacle(folder / "hap.json");
@@ -389,7 +389,7 @@ TEST_F(HapServer, AWriteCanBeAnswered) {
     EXPECT_EQ(put(phone, R"({"aid":1,"iid":10,"value":1,"r":true})"), "204") << "not offered";
 }
 
-TEST_F(HapServer, WhoeverWroteReadsTheAnswerToThat) {
+TEST_F(HapServer, EachWriterReadsItsOwnAnswer) {
     const auto endpoints = SetupEndpoints();
     endpoints->OnWriteFrom = [](const Value&, const Session& from) {
         return Value("for " + from.Controller);
@@ -411,7 +411,7 @@ TEST_F(HapServer, WhoeverWroteReadsTheAnswerToThat) {
     }
 }
 
-// A scene: a lamp that answers late is no reason for the others to stay dark.
+// In a scene, a lamp that answers late must not delay the others.
 TEST_F(HapServer, AccessoriesAreWrittenSideBySide) {
     constexpr int count = 100;
     Controller phone("phone");
@@ -458,7 +458,7 @@ TEST_F(HapServer, DriversAreAskedSideBySide) {
               "200 " + items(R"({"aid":1,"iid":9,"value":true},{"aid":1,"iid":10,"value":40})"));
 }
 
-TEST_F(HapServer, ADriverSeesWhatBelongsTogether) {
+TEST_F(HapServer, ADriverSeesTheWholeRequest) {
     std::string told;
     const auto tell = [&](const Value& value, const Session& from) -> Result<void> {
         told += Format("{} at {}; ", value.TruthOr() ? "on" : "off",
@@ -475,7 +475,7 @@ TEST_F(HapServer, ADriverSeesWhatBelongsTogether) {
     EXPECT_EQ(told, "on at 20; off at 20; on at 30; on at 30; ");
 }
 
-// 350,000 of them took 128 MB.
+// 350,000 items took 128 MB.
 TEST_F(HapServer, ABodyOfEmptyItemsIsRefused) {
     Controller phone("phone");
     pairAndJoin(phone);
@@ -488,7 +488,7 @@ TEST_F(HapServer, ABodyOfEmptyItemsIsRefused) {
     EXPECT_EQ(put(phone, repeated(2'500, R"({"aid":1,"iid":10,"ev":true})")), "204");
 }
 
-TEST_F(HapServer, WhatTheDriverStoresDuringAWriteStays) {
+TEST_F(HapServer, AValueThatTheDriverStoresDuringAWriteStays) {
     level->OnWrite = [this](const Value&) -> Result<void> {
         level->SetValue(100);  // the lamp didn't follow
         return {};
@@ -529,7 +529,7 @@ TEST_F(HapServer, Pictures) {
     EXPECT_TRUE(log.Has("hap: snapshot for 2: camera: asleep"));
 }
 
-TEST_F(HapServer, EveryoneButTheWriterHearsOfAWrite) {
+TEST_F(HapServer, AWriteIsSentToAllOtherSubscribers) {
     Controller phone("phone");
     Controller tablet("tablet");
     pairAndJoin(phone);
@@ -553,7 +553,7 @@ TEST_F(HapServer, RemovedControllersAreCutOff) {
     pairAndJoin(phone);
     EXPECT_EQ(phone.Admit(tablet, true), "ok");
     join(tablet);
-    std::map<std::string, Context> views;  // what a write opened for its controller
+    std::map<std::string, Context> views;  // the contexts of their controllers' pairings
     on->OnWriteWith = [&](const Value&, const Session& from) -> Result<void> {
         views.insert_or_assign(from.Controller, from.Paired(clock));
         return {};
@@ -572,7 +572,7 @@ TEST_F(HapServer, RemovedControllersAreCutOff) {
     pairAndJoin(tablet);
 }
 
-TEST_F(HapServer, WhoListsThePairingsWaitsForNoChange) {
+TEST_F(HapServer, ListingThePairingsDoesNotWaitForAChange) {
     Controller phone("phone");
     Controller tablet("tablet");
     pairAndJoin(phone);
@@ -592,7 +592,7 @@ TEST_F(HapServer, WhoListsThePairingsWaitsForNoChange) {
     EXPECT_TRUE(listed.starts_with("200 ")) << listed;
 }
 
-TEST_F(HapServer, ARemovalThatIsNotSavedCountsAllTheSame) {
+TEST_F(HapServer, ARemovalThatIsNotSavedStillCounts) {
     Controller phone("phone");
     Controller tablet("tablet");
     pairAndJoin(phone);
@@ -644,7 +644,7 @@ TEST_F(HapServer, ASilentReaderLosesEventsAndDelaysNobody) {
     EXPECT_TRUE(log.Has("hap: event for 1.10 dropped: the controller is not reading"));
 }
 
-TEST_F(HapServer, StrangersMakeRoom) {
+TEST_F(HapServer, OldestStrangersMakeRoom) {
     Controller phone("phone");
     pairAndJoin(phone);
     const auto strangers = crowd(150, [](int) { return "memory"; });
@@ -700,7 +700,7 @@ TEST_F(HapServer, StrangersFromManyAddressesDisplaceNoController) {
 TEST_F(HapServer, AnUnverifiedBodyIsCutAfterAFewKilobytes) {
     Controller phone("phone");
     phone.Connect(dial());
-    Bytes message(8 << 10);  // empty items, each of which would take memory
+    Bytes message(8 << 10);  // empty items; each would take memory
     Append(message, tlv8::Encode({tlv8::Byte(6, 1), {3, phone.PublicKey()}}));
     EXPECT_EQ(Hex(tlv8::Encode(phone.Exchange("/pair-verify", message))), "060102070101");
 }
@@ -719,18 +719,18 @@ TEST_F(HapServer, AControllersIdIsShortTextAndQuotedInTheLog) {
     EXPECT_EQ(log.Lines().at(0), R"(hap: paired with controller "a\nhap: unpaired")");
 }
 
-TEST_F(HapServer, GoesOnWithoutThreads) {
+TEST_F(HapServer, ContinuesWithoutThreads) {
     const auto link = kit::WithoutThreads([&] { return dial(); });
     uint8_t octet = 0;
     const Scope patience(Context::Root(clock));
     EXPECT_EQ(kit::Show(link->Read(patience, {&octet, 1})), "end of input");
-    EXPECT_TRUE(faults.Has("hap: no thread for a connection"));
+    EXPECT_TRUE(faults.Has("hap: couldn't start a thread for a connection"));
     Controller phone("phone");
     pairAndJoin(phone);
 }
 
-// Two threads that change a value at once must not leave Home with the older one.
-TEST_F(HapServer, TheLastEventTellsTheLastValue) {
+// If two threads change a value at once, Home must not be left with the older one.
+TEST_F(HapServer, TheLastEventHasTheLastValue) {
     Controller phone("phone");
     pairAndListen(phone);
     for (int i = 1; i < 200; i++) {
@@ -745,8 +745,8 @@ TEST_F(HapServer, TheLastEventTellsTheLastValue) {
     }
 }
 
-// Whoever has destroyed the server must hear nothing more from it.
-TEST_F(HapServer, GoesWhileADriverChangesAValue) {
+// After the server is destroyed, its owner must get no more calls from it.
+TEST_F(HapServer, CanBeDestroyedWhileADriverChangesAValue) {
     Controller phone("phone");
     pairAndListen(phone);
     Signal dropped;

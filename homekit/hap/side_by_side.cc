@@ -4,7 +4,7 @@
 
 namespace tarnwel::hap {
 
-// Those who work for one caller.
+// The threads that work for one caller.
 struct sideBySide::crew {
     void work() {
         while (const auto* job = take()) (*job)();

@@ -6,11 +6,11 @@
 
 namespace tarnwel::hap {
 
-// Runs jobs of which any may block, on a limited number of threads that all callers share.
+// Runs jobs that may block, on a limited number of threads that all callers share.
 //
-// Whoever takes up a job has one more thread come for the next. So a job that blocks holds up none,
-// and quick ones are done before a second thread is there. Without a thread to be had, the caller
-// does the work alone.
+// Each thread that takes a job starts one more thread for the next job. So a job that blocks delays
+// no other, and quick jobs are done before a second thread has started. If no thread can be
+// started, the caller does the work alone.
 class sideBySide {
 public:
     explicit sideBySide(int maxThreads) : free(maxThreads) {}

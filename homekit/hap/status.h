@@ -21,7 +21,7 @@ enum class Status : int {
 
 Error Fail(Status status);  // "hap: status -70403"
 
-// The code in the error, Unreachable when there is none.
+// The code in the error; Unreachable when there is none.
 Status StatusOf(const Error& error);
 
 }  // namespace tarnwel::hap

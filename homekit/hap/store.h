@@ -11,18 +11,19 @@ namespace tarnwel::hap {
 
 inline constexpr ErrorKind ErrTooManyPairings{"hap: too many pairings"};
 
-// What an accessory server keeps: its identity, its controllers, and a number that rises with every
-// change of what it offers.
+// An accessory server's stored state: its identity, its controllers, and a number that rises with
+// every change of the accessories that it offers.
 class Store : public pair::Store {
 public:
-    // The number for accessories with this hash: the one kept, or the next. It fails when that
-    // can't be saved, since the next start could give it to others.
+    // The number for accessories with this hash: the stored one if the hash is unchanged, else the
+    // next. Fails when the number can't be saved, since the next start could then give it to other
+    // accessories.
     virtual Result<int> ConfigNumber(const std::string& hash) = 0;
-    virtual int LastConfigNumber() const = 0;  // that of the latest list that could be saved
+    virtual int LastConfigNumber() const = 0;  // the number of the latest list that was saved
 };
 
-// The store in a file ("hap.json"); makes an identity when there is no file yet, and saves it with
-// the first change or config number. A change has reached the disk when its call succeeds. After a
+// The store in a file ("hap.json"). If there is no file yet, it makes an identity, and saves it
+// with the first change or config number. A change is on the disk when its call succeeds. After a
 // failed change of the pairings the file is written again with every later change, every minute and
 // at the end, until that succeeds.
 //

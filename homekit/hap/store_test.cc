@@ -12,7 +12,7 @@
 #include "tests/kit/folder.h"
 #include "tests/kit/octets.h"
 
-// The disk of these tests can stand still.
+// These tests can stop the disk.
 namespace {
 std::atomic<bool> diskStands = false;
 std::atomic<bool> diskIsAwaited = false;
@@ -71,7 +71,7 @@ TEST(FileStore, KeepsIdentityPairingsAndNumber) {
     EXPECT_EQ(kit::Show(store->ConfigNumber("b")), "2");
 }
 
-TEST(FileStore, WhoOnlyAsksDoesNotWaitForTheDisk) {
+TEST(FileStore, ReadersDoNotWaitForTheDisk) {
     const kit::TemporaryFolder folder;
     kit::FakeClock clock;
     const auto store = *OpenFileStore(folder / "hap.json", clock);
@@ -85,7 +85,7 @@ TEST(FileStore, WhoOnlyAsksDoesNotWaitForTheDisk) {
     while (!diskIsAwaited) std::this_thread::yield();
     EXPECT_EQ(ids(*store), "[phone]");
     EXPECT_TRUE(store->Pairing("phone"));
-    EXPECT_TRUE(diskIsAwaited) << "the answers came after the save";
+    EXPECT_TRUE(diskIsAwaited) << "readers waited for the save";
 }
 
 TEST(FileStore, RefusesFilesWithoutIdentity) {
@@ -109,7 +109,7 @@ TEST(FileStore, RefusesFilesWithoutIdentity) {
     }
 }
 
-TEST(FileStore, TheFileAsOthersReadIt) {
+TEST(FileStore, TheFileHasTheExpectedForm) {
     const kit::TemporaryFolder folder;
     kit::FakeClock clock;
     const auto text = [](const char* pairings, int config, const char* hash) {
@@ -134,7 +134,7 @@ TEST(FileStore, TheFileAsOthersReadIt) {
     EXPECT_EQ(folder.Read("hap.json"), text("[]", 1, "b"));
 }
 
-// A store with the controller "old", whose file can't be written any more.
+// A store with the controller "old". Its file can't be written any more.
 class FailingFileStore : public testing::Test {
 protected:
     FailingFileStore() {

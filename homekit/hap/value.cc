@@ -19,7 +19,7 @@ double toFloat(const Value& value) {
     return value.Whole() ? static_cast<double>(*value.Whole()) : value.RealOr(0);
 }
 
-// Toward zero; a number that no 64-bit integer holds becomes the nearest one, and NaN 0.
+// Rounds toward zero. A number outside the 64-bit range becomes the nearest integer, and NaN 0.
 int64_t toWhole(double value) {
     constexpr double limit = 9223372036854775808.0;
     if (std::isnan(value)) return 0;

@@ -10,7 +10,7 @@
 
 namespace tarnwel::hap {
 
-// What a characteristic can hold, as HomeKit names them on the wire.
+// The formats of a characteristic's value, by HomeKit's names.
 enum class ValueFormat : uint8_t {
     Bool,
     Int,
@@ -26,9 +26,9 @@ enum class ValueFormat : uint8_t {
 
 std::string_view FormatWord(ValueFormat format);  // "uint8"
 
-// A value on its way into or out of a characteristic. A driver hands over whatever it has;
-// Normalize turns it into the one kind that the format is kept in: a truth value, a whole number, a
-// real number, or a text (octets as base64). Nothing is JSON's null.
+// A value that is written to or read from a characteristic. A driver may pass any kind. Normalize
+// turns it into the kind in which the format is stored: a truth value, a whole number, a real
+// number, or a text (octets as base64). An empty Value is JSON's null.
 class Value {
 public:
     Value() = default;
@@ -48,8 +48,8 @@ public:
     const std::string* Text() const { return std::get_if<std::string>(&held); }
     const Bytes* Octets() const { return std::get_if<Bytes>(&held); }
 
-    // The value when it is of that kind, else the kind's empty one. Whole and real numbers don't
-    // stand for each other here.
+    // The content if it has that kind, else `otherwise`. These don't convert between whole and real
+    // numbers.
     bool TruthOr(bool otherwise = false) const { return Truth() ? *Truth() : otherwise; }
     int64_t WholeOr(int64_t otherwise = 0) const { return Whole() ? *Whole() : otherwise; }
     double RealOr(double otherwise = 0) const { return Real() ? *Real() : otherwise; }
@@ -61,8 +61,8 @@ private:
     std::variant<std::monostate, bool, int64_t, double, std::string, Bytes> held;
 };
 
-// Never clamps: a driver that stores 300 into a uint8 stores 300. What can't become the format's
-// kind gives its empty value.
+// Never clamps: a driver that stores 300 into a uint8 stores 300. A value that can't be converted
+// becomes the empty value of the format's kind.
 Value Normalize(ValueFormat format, const Value& value);
 
 }  // namespace tarnwel::hap

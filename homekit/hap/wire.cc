@@ -18,7 +18,7 @@ json::Value toJson(const Value& value) {
     return {};
 }
 
-// Most texts stand in JSON as they are.
+// Most texts need no escapes in JSON.
 bool isPlain(const std::string& text) {
     return std::none_of(text.begin(), text.end(), [](uint8_t c) {
         return c < 0x20 || c > 0x7E || c == '"' || c == '\\' || c == '<' || c == '>' || c == '&';

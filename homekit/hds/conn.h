@@ -12,13 +12,13 @@ namespace tarnwel::hds {
 
 inline constexpr size_t MaxPayload = 0xFFFFF;
 
-// Named as the hub sees them: we encrypt with Read and decrypt with Write.
+// The names are from the hub's view: we encrypt with Read and decrypt with Write.
 struct StreamKeys {
     secure::SessionKey Read;
     secure::SessionKey Write;
 };
 
-// `shared` is the secret of the HomeKit session over which the hub asked for the stream.
+// `shared` is the secret of the HomeKit session in which the hub requested the stream.
 StreamKeys Keys(ByteView shared, ByteView controllerSalt, ByteView accessorySalt);
 
 // Each direction counts its frames from 0. The first four octets are authenticated too.
@@ -37,7 +37,7 @@ Result<frame> readFrame(const Context& context, Stream& link);
 // A hub's connection, from its second frame on. Any thread may send and close.
 class Conn {
 public:
-    // It ends with `context` at the latest, and with the hub's `pairing`.
+    // It ends when `context` or the hub's `pairing` ends.
     Conn(const Context& context, const Context& pairing, std::shared_ptr<Stream> link,
          std::string controller, const StreamKeys& keys);
 
@@ -62,7 +62,7 @@ private:
     const StreamKeys keys;
     uint64_t framesRead = 1;  // the hello was the first
 
-    Mutex writing;  // held for a whole frame: they leave in the order of their numbers
+    Mutex writing;  // held for a whole frame, so that frames are sent in the order of their numbers
     uint64_t framesWritten GUARDED_BY(writing) = 0;
 
     const EndHook withPairing;  // last, since it closes the connection

@@ -8,7 +8,7 @@ namespace tarnwel::hds {
 
 enum class MessageType : uint8_t { Event = 1, Request, Response };
 
-// What one frame carries:
+// The content of one frame:
 //
 //     | length of the header, 1 octet | header, a dictionary | body, a dictionary |
 struct Message {

@@ -15,7 +15,8 @@ constexpr int statusAccepted = 0;
 constexpr int statusRefused = 6;  // the body says why
 
 constexpr size_t maxChunk = size_t{256} * 1024;
-constexpr Duration closeTimeout = std::chrono::seconds(12);  // for the hub, after a recording
+// For the hub's close, after a recording.
+constexpr Duration closeTimeout = std::chrono::seconds(12);
 constexpr Duration snapshotTimeout = std::chrono::seconds(25);
 
 Result<void> answer(Conn& conn, const Message& request, std::optional<Reason> refused) {
@@ -31,7 +32,7 @@ struct Recording::stream {
         if (!isRecording) life.SetLimit(snapshotTimeout);
     }
 
-    // One event for each chunk; nothing at all is one empty chunk.
+    // Sends one event for each chunk. Empty data is one empty chunk.
     Result<void> sendChunks(ByteView data, std::string_view type, int64_t sequence,
                             bool endOfStream) const {
         for (int64_t number = 1;; number++) {
@@ -55,7 +56,7 @@ struct Recording::stream {
     const ConnPtr conn;
     const int64_t id;        // chosen by the hub
     const bool isRecording;  // else a snapshot
-    Scope life;              // ends with the connection at the latest
+    Scope life;              // ends when the connection ends, or before
 };
 
 std::string_view ReasonName(Reason reason) {
@@ -115,8 +116,8 @@ std::optional<Reason> Recording::refusal(const Value& request) const {
     return std::nullopt;
 }
 
-// False for a second recording. One whose connection is gone doesn't count, even if its thread
-// hasn't noticed yet.
+// Returns false if another recording is running. One with a closed connection doesn't count, even
+// if its thread hasn't noticed yet.
 bool Recording::add(const streamPtr& opened) {
     const auto records = [](const streamPtr& each) {
         return each->isRecording && !each->life.Ended();
@@ -173,7 +174,7 @@ void Recording::snapshot(const streamPtr& to) {
     end(to, timedOut ? std::optional(Reason::Timeout) : std::nullopt);
 }
 
-// Only the first call for a stream counts, so the hub is told once at most.
+// Only the first call for a stream has an effect, so the hub is told at most once.
 void Recording::end(const streamPtr& which, std::optional<Reason> tell) {
     {
         const MutexLock lock(mutex);
@@ -181,7 +182,7 @@ void Recording::end(const streamPtr& which, std::optional<Reason> tell) {
     }
     which->life.Cancel();
     if (!tell) return;
-    // If this fails the connection is gone, which tells the hub as much.
+    // If this fails, the connection is closed, and the hub knows.
     (void)which->conn->SendEvent(
         protocol, "close", {{"streamId", which->id}, {"reason", static_cast<int64_t>(*tell)}});
 }

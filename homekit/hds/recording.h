@@ -13,7 +13,7 @@ namespace tarnwel::hds {
 
 inline constexpr ErrorKind ErrStreamEnded{"hds: the recording stream ended"};
 
-// Why a stream is closed or refused.
+// The reason why a stream is closed or refused.
 enum class Reason : int64_t {
     Normal,
     NotAllowed,
@@ -27,7 +27,7 @@ enum class Reason : int64_t {
     InvalidConfiguration,
 };
 
-std::string_view ReasonName(Reason reason);  // "not allowed"; a hub's may be "unknown"
+std::string_view ReasonName(Reason reason);  // "not allowed"; "unknown" for other numbers
 
 // A piece of a recording. The first is the initialisation segment.
 struct Fragment {
@@ -35,14 +35,16 @@ struct Fragment {
     bool Last = false;
 };
 
-// Gives ErrStreamEnded when the stream is over, as it is after the last fragment.
+// Fails with ErrStreamEnded when the stream has ended, even after the last fragment.
 using SendFragment = std::function<Result<void>(const Fragment&)>;
 
-// Each may be left out. Record and Snapshot run on a thread of their own and must return when their
-// context ends; the two questions are asked on the connection's thread and must not wait.
+// All are optional. Record and Snapshot run on threads of their own and must return when their
+// context ends. Allowed and SnapshotAllowed are called on the connection's thread and must not
+// wait.
 struct RecordingOptions {
     std::function<bool()> Allowed = {};
-    // Sends fragment after fragment. Any error but ErrStreamEnded is logged and told to the hub.
+    // Sends one fragment after the other. Any error except ErrStreamEnded is logged and sent to the
+    // hub.
     std::function<Result<void>(const Context&, const SendFragment&)> Record = {};
     tarnwel::Logf Logf = {};
     std::function<Result<Bytes>(const Context&)> Snapshot = {};  // a JPEG picture, within 25 s
@@ -50,17 +52,17 @@ struct RecordingOptions {
 };
 
 // The "dataSend" protocol of one camera: hubs open streams to fetch recordings, one at a time, and
-// snapshots. A stream is normally closed by the hub; we close it when that doesn't happen in time.
+// snapshots. Normally the hub closes a stream. We close it if the hub doesn't do so in time.
 //
-// Any thread may call it. The destructor ends all streams and waits for the callbacks; the server
-// that calls Handle must be gone by then.
+// Any thread may call it. The destructor ends all streams and waits for the callbacks. Destroy the
+// server that calls Handle first.
 class Recording {
 public:
     explicit Recording(RecordingOptions options) : options(std::move(options)) {}
     ~Recording();
 
     bool Handle(const ConnPtr& conn, const Message& message);  // false for another protocol
-    // Ends the recording stream, if there is one, and tells the hub, which can take as long as a
+    // Ends the recording stream, if there is one, and tells the hub. That can take as long as a
     // write on its connection.
     void Stop(Reason reason);
 

@@ -15,13 +15,14 @@ namespace {
 constexpr Duration setupLifetime = std::chrono::seconds(10);
 constexpr Duration helloTimeout = std::chrono::seconds(10);
 constexpr size_t saltSize = 32;
-// Anybody can connect, and each costs a thread and room for a frame until it has sent its first.
+// Anybody can connect. Until its first frame has arrived, each connection costs a thread and the
+// memory for a frame.
 constexpr size_t maxUnbound = 16;
 // A home has a few hubs.
 constexpr size_t maxPending = 16;
 constexpr size_t maxServed = 16;
 
-// The items of the supported configuration, of a setup request and of its answer.
+// Items of the supported configuration, of a setup request and of its answer.
 constexpr uint8_t itemTransportConfiguration = 1;
 constexpr uint8_t itemSupportedTransport = 1;
 constexpr uint8_t itemCommand = 1;
@@ -42,7 +43,7 @@ bool isHello(const Message& message) {
 
 }  // namespace
 
-// A listener. The connections that it accepted end with it, bound or not.
+// A listener. All connections that it accepted end with it.
 struct Server::listening {
     listening(Clock& clock, std::unique_ptr<net::TcpListener> listener)
         : life(Context::Root(clock)), listener(std::move(listener)) {}
@@ -121,7 +122,7 @@ Result<void> Server::listen() {
         options.Listen ? options.Listen() : net::TcpListener::Listen({net::Address::Any6(), 0}));
     const auto on = std::make_shared<listening>(clock, std::move(listener));
     if (!threads.Start("hds accept", [this, on] { accept(*on); })) {
-        return Error("hds: no thread for the listener");
+        return Error("hds: couldn't start a thread for the listener");
     }
     current = on;
     return {};
@@ -143,7 +144,7 @@ void Server::accept(listening& on) {
         const std::shared_ptr<Stream> link = *std::move(accepted);
         const auto waiting = std::make_shared<Scope>(on.life, helloTimeout);
         unbound.push_back({link->PeerHost(), waiting});
-        // Without a thread the connection is dropped, and the hub asks again.
+        // If no thread can be started, the connection is dropped, and the hub asks again.
         threads.Start("hds", [this, context = Context(on.life), waiting, link] {
             const ConnPtr conn = bind(context, *waiting, link);
             waiting->Cancel();
@@ -154,7 +155,7 @@ void Server::accept(listening& on) {
     }
 }
 
-// Reads the hello and answers it; null when that fails.
+// Reads the hello and answers it. Null when that fails.
 ConnPtr Server::bind(const Context& context, const Context& waiting,
                      const std::shared_ptr<Stream>& link) {
     const auto first = readFrame(waiting, *link);
@@ -176,7 +177,7 @@ ConnPtr Server::bind(const Context& context, const Context& waiting,
     return conn;
 }
 
-// Uses up the pending session whose key opens the frame.
+// Finds the pending session whose key opens the frame, and removes it from the list.
 std::optional<Server::claimed> Server::claim(const frame& first) {
     const MonoTime now = clock.Now().Mono;
     const MutexLock lock(mutex);

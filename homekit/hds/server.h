@@ -14,9 +14,9 @@
 
 namespace tarnwel::hds {
 
-// Each may be left out. Handle and Closed run on the connection's thread, with no lock held.
+// All are optional. Handle and Closed run on the connection's thread, with no lock held.
 struct ServerOptions {
-    // Without it: every address, and a port that the system chooses.
+    // Default: all addresses, and a port that the system chooses.
     std::function<Result<std::unique_ptr<net::TcpListener>>()> Listen = {};
     std::function<void(const ConnPtr&, const Message&)> Handle = {};  // events and requests
     std::function<void(const ConnPtr&)> Closed = {};
@@ -25,9 +25,9 @@ struct ServerOptions {
 
 // The data streams of one camera.
 //
-// A hub asks for one by a write over its HomeKit session, and is told a port and a salt. It then
-// has 10 s to connect and say hello; the key that opens this first frame tells which hub it is.
-// There is room for 16 at each of these steps, and who holds the most gives way to a newcomer.
+// A hub requests a stream by a write over its HomeKit session, and gets a port and a salt. Then it
+// has 10 s to connect and send a hello. The key that opens this first frame identifies the hub.
+// Each of these steps has room for 16; a newcomer replaces one of the hub that holds the most.
 //
 // Any thread may call it. The destructor closes it and waits for its threads.
 class Server {
@@ -43,10 +43,10 @@ public:
     // The service to publish. Writes to it call Setup, so the server must outlive the publication.
     hap::ServicePtr Service();
     Result<hap::Value> Setup(const hap::Value& written, const hap::Session& session);
-    // Expects a connection of this controller, and begins to listen if need be.
+    // Expects a connection of this controller, and begins to listen if necessary.
     Result<Invitation> Prepare(const hap::Session& session, ByteView controllerSalt);
 
-    // Ends the listener and every connection, without waiting. The next Prepare listens anew.
+    // Ends the listener and every connection, without waiting. The next Prepare listens again.
     void Close();
 
 private:
@@ -83,6 +83,6 @@ private:
     Threads threads;  // one for the listener and one for each connection
 };
 
-Bytes SupportedConfiguration();  // TCP and nothing else
+Bytes SupportedConfiguration();  // only TCP
 
 }  // namespace tarnwel::hds

@@ -38,7 +38,7 @@ std::string show(const Value& value) {
     return text;
 }
 
-// The other side, with framing and keys of its own making.
+// The hub's side, with its own framing and keys.
 struct hub {
     Context context;
     uint16_t port = 0;
@@ -131,8 +131,8 @@ struct DataStream : testing::Test {
         return made;
     }
 
-    // Returns when the server has finished its last answer, so that moving the clock doesn't run
-    // into the limit of that write.
+    // Returns when the server has finished its last answer. Otherwise moving the clock could exceed
+    // that write's time limit.
     void settle(hub& peer) {
         peer.send({{"protocol", "test"}, {"event", "settle"}});
         EXPECT_TRUE(settled.Wait(patient));
@@ -290,7 +290,7 @@ TEST_F(DataStream, SendsARecordingInChunks) {
     EXPECT_EQ(log.Text(), "");
 }
 
-TEST_F(DataStream, WhoEndsARecording) {
+TEST_F(DataStream, EachSideCanEndARecording) {
     start({.Record = [&](const Context& context, const SendFragment&) {
         auto ended = untilEnded(context);
         calls++;

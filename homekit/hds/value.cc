@@ -44,7 +44,7 @@ const Value& Value::operator[](std::string_view key) const {
 
 namespace {
 
-// A run of tags for one kind; a tag's place in it is a number, a length or a width.
+// A range of tags for one kind. A tag's position in it is a number, a length or a width.
 struct tagRange {
     uint8_t first;
     uint8_t last;
@@ -76,7 +76,7 @@ constexpr tagRange longReferences{0xC1, 0xC4};  // with an index of 1, 2, 3 or 4
 constexpr tagRange arrays{0xD0, 0xDF};          // the last tag: ended by a terminator
 constexpr tagRange dictionaries{0xE0, 0xEF};    // likewise
 
-// Longer ones are written with a terminator. Both are read with a count up to 14.
+// Longer ones are written with a terminator. When reading, both may have a count up to 14.
 constexpr size_t maxCountedArray = 12;
 constexpr size_t maxCountedDictionary = 14;
 
@@ -168,8 +168,8 @@ Result<void> appendValue(Bytes& to, const Value& value) {
     return {};
 }
 
-// Numbers, texts and data that have octets after their tag are tracked, each distinct one once, in
-// the order in which they first appear. A back-reference is an index into that list.
+// Each distinct number, text or data with octets after its tag is kept once, in the order of first
+// appearance. A back-reference is an index into that list.
 class decoder {
 public:
     explicit decoder(ByteView octets) : in(octets) {}
@@ -190,7 +190,7 @@ public:
     }
 
 private:
-    // What it gives is void when the cursor has failed.
+    // The result is invalid when the cursor has failed.
     Result<Value> scalar(uint8_t tag) {
         switch (tag) {
             case tagTrue: return Value(true);
@@ -267,7 +267,7 @@ private:
         return track(number, static_cast<uint64_t>(number), {});
     }
 
-    // As numbers compare: the two zeros are the same, and NaN is like no other.
+    // Compares as numbers do: the two zeros are equal, and NaN equals nothing.
     template <class Kind>
     Value real(double number) {
         if (std::isnan(number)) return tracked.emplace_back(Kind{number});
@@ -303,7 +303,7 @@ private:
         return Errorf("hds: reference {} to {} values", index, tracked.size());
     }
 
-    // Within its kind a value is told apart by `bits` or by `octets`, which look into the input.
+    // Within its kind, `bits` or `octets` identify a value. `octets` point into the input.
     Value track(Value read, uint64_t bits, std::string_view octets) {
         if (seen.emplace(read.Kind(), bits, octets).second) tracked.push_back(read);
         return read;

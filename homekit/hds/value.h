@@ -12,12 +12,14 @@
 #include "base/bytes.h"
 #include "base/result.h"
 
-// The HomeKit Data Stream: an encrypted connection from a home hub to a camera. This is the format
-// of its values: a tag octet that tells the kind and often the size, then the content, low first.
+// The HomeKit Data Stream is an encrypted connection from a home hub to a camera. This is the
+// format of its values: a tag octet for the kind and often the size, then the content, the low
+// octet first.
 namespace tarnwel::hds {
 
 inline constexpr ErrorKind ErrValueCutShort{"hds: value cut short"};
-// When read: of arrays and dictionaries inside each other, and of all values in a message.
+// Limits for reading: the nesting of arrays and dictionaries, and the number of all values in a
+// message.
 inline constexpr int MaxDepth = 32;
 inline constexpr size_t MaxValues = 10'000;
 
@@ -31,10 +33,10 @@ using UUID = std::array<uint8_t, 16>;  // only read
 
 class Value;
 using Array = std::vector<Value>;
-// The keys are texts, in any order. Of a repeated key the last counts.
+// The keys are texts, in any order. If a key is repeated, the last counts.
 using Dictionary = std::vector<std::pair<Value, Value>>;
 
-// Never changes, and copies share their content: a back-reference costs no memory.
+// Immutable. Copies share their content, so a back-reference costs no memory.
 class Value {
 public:
     Value() = default;                  // null
@@ -68,7 +70,7 @@ public:
         }
     }
 
-    // For another kind, and for a missing key, these give 0, "" and null.
+    // For another kind, or a missing key, these return 0, "" and null.
     int64_t Integer() const;
     std::string_view Text() const;
     const Value& operator[](std::string_view key) const;
@@ -82,9 +84,10 @@ private:
         held;
 };
 
-// The same value always gives the same octets: keys are sorted, back-references never written.
+// The same value always gives the same octets: keys are sorted, and back-references are never
+// written.
 Result<Bytes> Marshal(const Value& value);
-// Exactly one value, which must fill the input.
+// Reads exactly one value, which must fill the input.
 Result<Value> Unmarshal(ByteView octets);
 
 }  // namespace tarnwel::hds

@@ -50,7 +50,7 @@ TEST(Value, WritesTheSmallestForm) {
 
 TEST(Value, Reads) {
     const std::pair<std::string, std::string> cases[] = {
-        // and the value as we write it
+        // then the value as we write it
         {"33 feffffffffffffff", "30fe"},
         {"35 0000c03f", "36000000000000f83f"},
         {"6f 6162 00", "426162"},

@@ -16,7 +16,7 @@ void check(const Bytes& answer) {
     if (!items || items->Byte(pair::State) < 0) std::abort();
 }
 
-// The octets as the inside of a third message that is properly sealed.
+// A valid sealed third message with these octets inside.
 Bytes sealed(const Bytes& second, const crypto::Key25519& secret, ByteView inside) {
     const auto items = *tlv8::Decode(second);
     const auto shared = *crypto::X25519(secret, *items.Get(pair::PublicKey));
@@ -27,7 +27,8 @@ Bytes sealed(const Bytes& second, const crypto::Key25519& secret, ByteView insid
 
 }  // namespace
 
-// What strangers and controllers send to pair: the first octet says by which way it comes.
+// Messages from strangers and controllers that want to pair. The first octet chooses how they
+// arrive.
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t* octets, size_t size) {
     if (size == 0) return 0;
     const ByteView message(octets + 1, size - 1);

@@ -6,7 +6,7 @@
 #include "tests/homekit/srp_client.h"
 #include "tests/kit/octets.h"
 
-// What goes wrong in pairing; the good ways are walked in the tests of the accessory server.
+// Failures of pairing. The accessory server's tests cover the successes.
 namespace tarnwel::pair {
 namespace {
 
@@ -104,7 +104,7 @@ class PairVerify : public testing::Test {
 protected:
     PairVerify() { store.All = {{"phone", phoneKey, false}}; }
 
-    // The first message; gives the accessory's key of this exchange.
+    // Sends the first message, and returns the accessory's key of this exchange.
     Bytes start() {
         const auto step = verify.Handle(Encode({Byte(State, 1), {PublicKey, own}}));
         return Copy(tlv8::Decode(step.Answer)->GetOrEmpty(PublicKey));
@@ -126,7 +126,7 @@ protected:
     Verify verify{store};
 };
 
-TEST_F(PairVerify, OnlyWhoHoldsAStoredKey) {
+TEST_F(PairVerify, OnlyWithAStoredKey) {
     EXPECT_EQ(finish(start(), "phone", phoneSeed), "4, over with phone");
     EXPECT_EQ(finish(start(), "phone", otherSeed), "4 error 2, over");
     EXPECT_EQ(finish(start(), "tablet", phoneSeed), "4 error 2, over");
@@ -161,7 +161,7 @@ TEST(Pairings, AnAdministratorsRequests) {
         const char* name;
         std::string request;
         std::string answer;
-        const char* want;  // who is stored then, administrators with a star; who was removed
+        const char* want;  // who is stored after that, administrators with a star; who was removed
     } cases[] = {
         {"list", "060101 000105",
          "060102 010161" + keyOfA + "0b0101 ff00 010162" + keyOfB + "0b0100", "[a* b] []"},

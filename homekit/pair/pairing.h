@@ -18,7 +18,7 @@ struct Pairing {
     bool Admin = false;
 };
 
-// Who the accessory is, and which controllers it knows. Any thread may call it.
+// The accessory's identity, and the controllers that it knows. Any thread may call it.
 class Store {
 public:
     virtual ~Store() = default;
@@ -28,10 +28,10 @@ public:
 
     virtual std::optional<pair::Pairing> Pairing(const std::string& id) const = 0;
     virtual std::vector<pair::Pairing> Pairings() const = 0;  // in the order they were added
-    // Takes the place of a pairing with the same ID. After a failure everything is as before.
+    // Replaces a pairing with the same ID. After a failure nothing has changed.
     virtual Result<void> AddPairing(const pair::Pairing& pairing) = 0;
-    // An ID that is not there is no error. The pairings are gone also when saving fails; until that
-    // is saved every removal fails.
+    // An unknown ID is no error. The pairings are removed even when saving fails; until the removal
+    // is saved, every removal fails.
     virtual Result<void> RemovePairings(const std::vector<std::string>& ids) = 0;
 };
 
@@ -65,16 +65,16 @@ Bytes Reply(uint8_t state, Code code);
 struct Administered {
     Bytes Answer;
     std::vector<std::string> Removed;
-    std::optional<Error> StoreError = {};  // why a change was not saved, for the log
+    std::optional<Error> StoreError = {};  // why a change was not saved; for the log
 };
 
-// An administrator's request to add, remove or list pairings; one at a time. `caller` is the
-// pairing of the connection that it came by, as the store has it now; none when it is gone.
-// `cutOff` ends what controllers have open. They don't keep it while the disk takes its time.
+// Handles an administrator's request to add, remove or list pairings. Only one at a time. `caller`
+// is the pairing of the request's connection, as the store has it now; none when it was removed.
+// `cutOff` ends everything that the removed controllers have open, without waiting for the disk.
 Administered Pairings(Store& store, const std::optional<Pairing>& caller, ByteView request,
                       const std::function<void(const std::vector<std::string>& ids)>& cutOff);
 
-// Whether a request only asks who is there; such need not go one at a time.
+// Whether a request only lists the pairings. Such requests need not run one at a time.
 bool IsListing(ByteView request);
 
 }  // namespace tarnwel::pair

@@ -28,7 +28,8 @@ Administered add(Store& store, const tlv8::Items& request) {
     return {done(), {}};
 }
 
-// Without an administrator nobody could ever change anything again, so with the last one all go.
+// Without an administrator nobody could change anything again. So all pairings go with the last
+// administrator.
 Administered remove(Store& store, const tlv8::Items& request, const auto& cutOff) {
     const std::string id = identifierOf(request);
     auto others = store.Pairings();

@@ -10,8 +10,8 @@
 
 namespace tarnwel::pair {
 
-// One pair-setup: the six messages by which a controller that knows the setup code becomes the
-// first administrator. Used by one thread.
+// One pair-setup: with these six messages a controller that knows the setup code becomes the first
+// administrator. Only for one thread.
 class Setup {
 public:
     // `store` must outlive it. `code` is the text of the setup code, dashes included.
@@ -19,8 +19,8 @@ public:
 
     struct Step {
         Bytes Answer;
-        bool Finished = false;                 // in success or failure; make a new one
-        std::optional<Error> StoreError = {};  // why the pairing was not kept, for the log
+        bool Finished = false;                 // after success or failure; make a new one
+        std::optional<Error> StoreError = {};  // why the pairing was not saved; for the log
     };
     Step Handle(ByteView request);
 

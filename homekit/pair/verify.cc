@@ -23,7 +23,7 @@ Verify::Step Verify::Handle(ByteView request) {
     const auto decoded = tlv8::Decode(request);
     if (!decoded) return refuse(2, Code::Generic);
     const int received = decoded->Byte(State);
-    if (received == 1) return start(*decoded);  // also in the middle of an exchange: it begins anew
+    if (received == 1) return start(*decoded);  // starts again, even in the middle of an exchange
     if (received == 3 && state == 2) return finish(*decoded);
     return {replyOutOfOrder(*decoded), {}, true};
 }

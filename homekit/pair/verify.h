@@ -10,22 +10,21 @@ namespace tarnwel::pair {
 
 // The result of a successful pair-verify.
 struct Keys {
-    secure::SessionKey Read;   // opens what the controller sends
-    secure::SessionKey Write;  // seals what we send
+    secure::SessionKey Read;   // decrypts the controller's messages
+    secure::SessionKey Write;  // encrypts our messages
     Pairing Controller;
     secure::Secret Shared;
 };
 
-// The two keys of a session. Their texts name the controller's point of view: we read what it
-// writes.
+// The two keys of a session, named from the controller's view: we read what it writes.
 struct Directions {
     secure::SessionKey Read;
     secure::SessionKey Write;
 };
 Directions SessionKeys(ByteView shared);
 
-// One pair-verify: the four messages by which a paired controller authenticates itself. Used by
-// one thread.
+// One pair-verify: with these four messages a paired controller authenticates itself. Only for one
+// thread.
 class Verify {
 public:
     // `store` must outlive it.
@@ -33,7 +32,7 @@ public:
 
     struct Step {
         Bytes Answer;
-        std::optional<pair::Keys> Keys;  // with the answer that ends a good exchange
+        std::optional<pair::Keys> Keys;  // set with the answer that ends a successful exchange
         bool Finished = false;
     };
     Step Handle(ByteView request);
@@ -47,7 +46,7 @@ private:
 
     uint8_t state = 0;                 // the number of the last message that we sent
     crypto::Key25519 ownKey{};         // X25519, public
-    crypto::Key25519 controllerKey{};  // the same of the controller
+    crypto::Key25519 controllerKey{};  // the controller's X25519 key
     secure::Secret shared;
     secure::SessionKey key;
 };

@@ -6,7 +6,7 @@
 
 using namespace tarnwel;
 
-// Without the key, nothing that comes in as frames is ever handed on.
+// Without the key, no frame may be accepted.
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
     kit::FakeClock clock;
     const secure::SessionKey key;

@@ -13,7 +13,7 @@ namespace tarnwel::secure {
 
 inline constexpr ErrorKind ErrBadFrame{"secure: bad frame"};
 
-// Key material, wiped from memory when it goes.
+// Key material. The destructor wipes it from memory.
 struct Secret : std::array<uint8_t, 32> {
     Secret() : array() {}
     Secret(const std::array<uint8_t, 32>& octets) : array(octets) {}  // NOLINT
@@ -23,14 +23,14 @@ struct Secret : std::array<uint8_t, 32> {
 };
 using SessionKey = Secret;
 
-// A key out of a shared secret (HKDF with SHA-512).
+// Derives a key from a shared secret (HKDF with SHA-512).
 SessionKey Key(ByteView secret, std::string_view salt, std::string_view info);
 
-// The single encrypted messages of pairing; `label` (up to 8 octets) is their nonce.
+// For the single encrypted messages of pairing. `label` (up to 8 octets) is the nonce.
 Bytes Seal(const SessionKey& key, std::string_view label, ByteView plain);
 Result<Bytes> Open(const SessionKey& key, std::string_view label, ByteView sealed);
 
-// The nonce of a frame; each direction counts its own from 0.
+// The nonce of a frame. Each direction has its own count from 0.
 std::array<uint8_t, 12> Nonce(uint64_t frame);
 
 // The encrypted session of a connection after pair-verify, in frames:
@@ -42,11 +42,11 @@ class Conn final : public Stream {
 public:
     Conn(std::shared_ptr<Stream> link, const SessionKey& readKey, const SessionKey& writeKey);
 
-    // After ErrBadFrame the session is of no more use. An empty frame is passed over.
+    // After ErrBadFrame the session can't be used again. Skips empty frames.
     Result<size_t> Read(const Context& context, std::span<uint8_t> into) override;
     Result<void> Write(const Context& context, ByteView octets) override;
-    // Writes a long message without ever holding all of it: `next` gives part after part, then an
-    // empty one. It must not wait or write.
+    // Writes a long message without holding all of it in memory: `next` returns one part after the
+    // other, then an empty one. It must not wait or write.
     Result<void> WriteParts(const Context& context, const std::function<ByteView()>& next);
     void Close() override { link->Close(); }
     std::string Peer() const override { return link->Peer(); }
@@ -58,12 +58,12 @@ private:
 
     const std::shared_ptr<Stream> link;
 
-    SessionKey readKey;  // the reading thread's, with the next three
+    SessionKey readKey;  // this and the next three belong to the reading thread
     uint64_t framesRead = 0;
     Bytes pending;
     size_t taken = 0;  // of `pending`
 
-    Mutex writing;  // held for a whole message: frames leave in the order of their numbers
+    Mutex writing;  // held for a whole message, so that its frames stay in order
     crypto::ChaChaSealer sealer GUARDED_BY(writing);
     uint64_t framesWritten GUARDED_BY(writing) = 0;
 };

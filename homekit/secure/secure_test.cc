@@ -36,7 +36,7 @@ protected:
         return octets;
     }
 
-    // What the other side reads of these octets, then why it ends.
+    // What the other side reads from these octets, then the reason for the end.
     std::string opened(const Bytes& octets, size_t max = 4096) {
         Conn conn(kit::MemoryStream::Of(octets), keys.Write, keys.Read);
         std::string text;

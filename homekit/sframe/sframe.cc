@@ -15,7 +15,7 @@ struct params {
     mode Mode;
     hash Hash;
     size_t KeySize;
-    size_t AesKeySize;  // the rest of the key is the HMAC's
+    size_t AesKeySize;  // the rest of the key is for the HMAC
     size_t TagSize;
 };
 
@@ -39,11 +39,11 @@ constexpr size_t nonceSize = 12;
 constexpr size_t counterBlockSize = 16;
 constexpr size_t streamKeySize = 64;
 
-// Each half of a header's first octet: a flag, and a number or a length.
+// The two halves of a header's first octet: each has a flag, and a number or a length.
 constexpr unsigned extended = 0x8;
 constexpr unsigned valueBits = 0x7;
 
-// Gives the half octet for `number`, and appends what doesn't fit into that.
+// Returns the half octet for `number`, and appends the number if it doesn't fit.
 unsigned appendField(Bytes& header, uint64_t number) {
     if (number <= valueBits) return static_cast<unsigned>(number);
     unsigned length = 1;
@@ -146,7 +146,7 @@ Bytes Key::nonce(uint64_t counter) const {
     return mixed;
 }
 
-// The ciphers refuse only wrong key lengths, which the table rules out, and texts over 1 GiB.
+// The ciphers refuse only wrong key lengths, which the table excludes, and texts over 1 GiB.
 Bytes Key::Seal(uint64_t counter, ByteView metadata, ByteView plain) const {
     Bytes frame = Header(kid, counter);
     const Bytes aad = additionalData(frame, metadata);

@@ -5,7 +5,8 @@
 #include "base/bytes.h"
 #include "base/result.h"
 
-// SFrame (RFC 9605) protects whole media frames from end to end, past whoever relays their packets.
+// SFrame (RFC 9605) protects whole media frames from end to end, also from servers that relay their
+// packets.
 //
 //     TRY(auto key, NewKey(Suite::Aes256CtrSha512Tag80, kid, StreamBaseKey(sessionKey, ssrc)));
 //     Sender sender = NewSender(std::move(key));
@@ -29,8 +30,8 @@ enum class Suite : uint16_t {
     Aes256CtrSha512Tag32 = 8,
 };
 
-// What a protected frame begins with. A number below 8 stands in the first octet; a larger one
-// follows in as few octets as it takes, and X or Y says that K or C is its length less one.
+// The start of a protected frame. A number below 8 is written in the first octet. A larger one
+// follows in the fewest octets; then X or Y is set, and K or C is its length less one.
 //
 //     | X K K K Y C C C | key ID… | counter… |
 Bytes Header(uint64_t kid, uint64_t counter);
@@ -50,8 +51,8 @@ class Key {
 public:
     size_t TagSize() const;
 
-    // No counter may be used twice with one key. `metadata` is authenticated but not sent. Frames
-    // are of less than 1 GiB.
+    // Never use a counter twice with one key. `metadata` is authenticated but not sent. Frames must
+    // have less than 1 GiB.
     Bytes Seal(uint64_t counter, ByteView metadata, ByteView plain) const;
     // Keeps no record of counters: a replayed frame opens again.
     Result<Bytes> Open(ByteView metadata, ByteView frame) const;
@@ -70,11 +71,11 @@ private:
 
 Result<Key> NewKey(Suite suite, uint64_t kid, ByteView baseKey);
 
-// The base key of one RTP stream, so that the streams of a session can each count from 0.
+// The base key of one RTP stream, so that each stream of a session can count from 0.
 Bytes StreamBaseKey(ByteView sessionKey, uint32_t ssrc);
 
-// Seals frames under the counters 0, 1, 2… One thread at a time. It can't be copied, since a copy
-// would repeat them.
+// Seals frames with the counters 0, 1, 2… Not thread-safe. It can't be copied, since a copy would
+// use the counters again.
 class Sender {
 public:
     Sender(Sender&&) = default;

@@ -17,7 +17,7 @@ const Bytes baseKey = FromHex("000102030405060708090a0b0c0d0e0f");
 const ByteView metadata = AsBytes("IETF SFrame WG");
 const ByteView plain = AsBytes("draft-ietf-sframe-enc");
 
-// The first is the RFC's answer. The others, like the sender's frames below, were worked out with
+// The first answer is the RFC's. We computed the others, and the sender's frames below, with
 // Python's `cryptography`.
 const struct {
     Suite suite;

@@ -98,7 +98,7 @@ Result<void> Server::SetClientKey(ByteView key) {
     clientKey = Copy(key);
 
     Bytes group = hash({n});
-    const Bytes generatorSum = hash({generator});  // of the one octet, not padded
+    const Bytes generatorSum = hash({generator});  // of a single octet, not padded
     for (size_t i = 0; i < group.size(); i++) group[i] ^= generatorSum[i];
     clientProof = hash({group, hash({AsBytes(user)}), salt, clientKey, publicKey, sessionKey});
     return {};

@@ -15,7 +15,7 @@ inline constexpr ErrorKind ErrKeyTooLong{"srp: key too long"};
 inline constexpr ErrorKind ErrBadPublicKey{"srp: bad public key"};
 inline constexpr ErrorKind ErrWrongProof{"srp: wrong proof"};
 
-// What the accessory keeps in place of the password; 384 octets.
+// The accessory stores this in place of the password; 384 octets.
 Bytes Verifier(ByteView salt, std::string_view user, std::string_view password);
 
 // One exchange with one client, on one thread.
@@ -23,7 +23,7 @@ class Server {
 public:
     static Result<Server> New(std::string user, Bytes salt, Bytes verifier,
                               crypto::Random& random = crypto::SystemRandom());
-    // With a private key of the caller's choice.
+    // With a given private key.
     static Result<Server> New(std::string user, Bytes salt, Bytes verifier, Bytes privateKey);
     Server(Server&&) = default;
     Server& operator=(Server&&) = default;
@@ -34,7 +34,7 @@ public:
 
     // Takes the client's public key; a later one replaces it.
     Result<void> SetClientKey(ByteView key);
-    // Checks the client's proof that it knows the password, and gives ours.
+    // Checks the client's proof that it knows the password, and returns ours.
     Result<Bytes> Verify(ByteView proof) const;
     const Bytes& SessionKey() const { return sessionKey; }  // 64 octets, after SetClientKey
 
@@ -46,9 +46,9 @@ private:
     Bytes verifier;
     Bytes privateKey;
     Bytes publicKey;
-    Bytes clientKey;  // as received: the proofs are made with it, without padding
+    Bytes clientKey;  // as received: the proofs use it without padding
     Bytes sessionKey;
-    Bytes clientProof;  // the one expected; empty before SetClientKey
+    Bytes clientProof;  // the expected proof; empty before SetClientKey
 };
 
 }  // namespace tarnwel::srp

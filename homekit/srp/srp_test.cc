@@ -10,7 +10,7 @@ namespace {
 
 using homekit::SrpClient;
 
-// The people and secrets of RFC 5054's example, in HomeKit's group and with its hash.
+// The names and secrets of RFC 5054's example, in HomeKit's group and with its hash.
 const Bytes salt = kit::FromHex("BEB25379D1A8581EB5A727673A2441EE");
 const Bytes a = kit::FromHex("60975527035CF2AD1989806F0407210BC81EDC04E2762A56AFD529DDDA2D4393");
 const Bytes b = kit::FromHex("E487CB59D31AC550471E81F00F6928E01DDA08E974A004F49E61F5D105284D20");

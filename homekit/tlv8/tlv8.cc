@@ -7,8 +7,8 @@ namespace tarnwel::tlv8 {
 namespace {
 
 constexpr size_t fullFragment = 255;
-// When read. A day's schedule of a light has some hundred, while a megabyte of empty ones would
-// take twenty times as much memory.
+// Limit for reading. A light's schedule for a day has a few hundred items. A megabyte of empty
+// items would take twenty times as much memory.
 constexpr size_t maxItems = 10'000;
 
 }  // namespace
@@ -71,7 +71,7 @@ Bytes Encode(const Items& items) {
 
 Result<Items> Decode(ByteView octets) {
     Items items;
-    bool goesOn = false;  // the last fragment was full: the next of its type belongs to it
+    bool goesOn = false;  // the last fragment was full, so the next one of its type continues it
     while (!octets.empty()) {
         if (octets.size() < 2 || octets.size() - 2 < octets[1]) return ErrTruncated;
         const uint8_t type = octets[0];

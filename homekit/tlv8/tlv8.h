@@ -9,7 +9,7 @@
 namespace tarnwel::tlv8 {
 
 // HomeKit's item format: type, length and value, one octet each for the first two. A value over 255
-// octets is carried by several fragments of one type, all but the last of exactly 255.
+// octets is split into several fragments of one type; all except the last have exactly 255.
 //
 //     const Bytes message = Encode({Byte(6, 1), {3, key}, {5, Encode({Uint(1, 300)})}});
 //
@@ -27,10 +27,10 @@ struct Item {
 };
 
 Item Byte(uint8_t type, uint8_t number);
-Item Uint(uint8_t type, uint64_t number);  // low octet first, in as few as it takes of 1, 2, 4 or 8
+Item Uint(uint8_t type, uint64_t number);  // low octet first, in 1, 2, 4 or 8 octets
 
-// The items of a message in their order. Where one of a type is asked for, the first counts; what
-// is handed out looks into the list.
+// The items of a message in their order. Get finds the first item of a type. Returned views point
+// into the list.
 struct Items : std::vector<Item> {
     using std::vector<Item>::vector;
 
@@ -42,10 +42,10 @@ struct Items : std::vector<Item> {
     std::optional<uint64_t> Uint(uint8_t type) const;
 };
 
-// A number of 1, 2, 4 or 8 octets, the low one first; nothing for any other length.
+// A number of 1, 2, 4 or 8 octets, the low one first. Nothing for any other length.
 std::optional<uint64_t> ReadUint(ByteView value);
 
-// Two items of one type need another between them, else the reader may join them.
+// Put another item between two items of one type; otherwise the reader may join them.
 Bytes Encode(const Items& items);
 Result<Items> Decode(ByteView octets);
 

@@ -24,11 +24,11 @@
 
 namespace tarnwel::ui {
 
-// All that the web page knows of the rest of the program.
+// Everything that the web page knows about the rest of the program.
 //
-// The functions are called on the page's threads, several at once; what they and the references
-// lead to must outlive the page's server. Each but Status may be missing: the page then leaves out
-// what would need it.
+// The page calls the functions on many threads at once. Whatever they and the references use must
+// outlive the page's server. Any function but Status may be missing; the page then leaves out what
+// needs it.
 struct Config {
     tarnwel::Clock& Clock;
     ui::Store& Store;
@@ -40,11 +40,11 @@ struct Config {
     std::string Site;  // the product's page on its maker's site; may be empty
     std::string Dir;   // the state directory
     std::string BridgeDir;
-    std::string Command = "tarnwel-server";  // how a person runs the program from a shell,
-    std::string DirArg;                      // and " -dir …" where that is needed
+    std::string Command = "tarnwel-server";  // what a person types to run the program,
+    std::string DirArg;                      // and " -dir …" where it is needed
     Values Running;                          // the settings in force
-    std::set<std::string> Locked;            // the options that the command line gave
-    zone::Zone Zone;                         // in which times are shown
+    std::set<std::string> Locked;            // the options given on the command line
+    zone::Zone Zone;                         // times are shown in this zone
     Moment Started = Clock.Now();
     bool Demo = false;  // the graphs are made up: no samples are taken, and no file is kept
 
@@ -56,7 +56,7 @@ struct Config {
     std::function<std::optional<int>(std::string_view token)> CallHook;  // gives the hook's number
     std::function<Result<void>(int timer)> Cancel;
     std::function<Result<SetupCode>()> MatterCode;
-    home::Codes* PairCodes = nullptr;  // of the companion app
+    home::Codes* PairCodes = nullptr;  // for pairing the companion app
 
     // The HomeKit bridge, while it runs.
     std::function<Result<SetupCode>()> BridgeCode;
@@ -68,10 +68,11 @@ struct Config {
     std::vector<cards::ConfigFile> Files;
     std::vector<cards::Integration> Integrations;
     std::function<std::vector<cards::Account>()> Accounts;
-    // Another text whenever a restart would bring other devices into Home.
+    // Describes the saved devices: the text changes when a restart would change the devices in
+    // Home.
     std::function<Result<std::string>()> SavedDevices;
     std::optional<cards::DeviceSettings> Devices;
-    // The path of the page that configures such devices, or "".
+    // The path of the page with the settings of such devices, or "".
     std::function<std::string(const std::string& maker, const std::string& model)> SettingsPage;
 
     // The search for devices on the network.

@@ -13,7 +13,7 @@ constexpr Duration waitForPending = std::chrono::seconds(1);
 constexpr size_t pruneAbove = 1024;  // clients
 constexpr size_t networkOctets = 8;
 
-// Whoever has one public IPv6 address has the whole network to choose from.
+// A client with a public IPv6 address can use any other address of its network.
 std::string limitKey(std::string_view text) {
     const auto address = net::Address::Parse(text);
     if (!address) return std::string(text);
@@ -46,7 +46,7 @@ Limiter::Verdict Limiter::Check(std::string_view address, const std::function<bo
     try {
         passed = attempt();
     } catch (...) {
-        finish(key, device, false);  // else it would count for ever
+        finish(key, device, false);  // else the attempt would count as running for ever
         throw;
     }
     finish(key, device, passed);

@@ -12,16 +12,17 @@
 
 namespace tarnwel::ui {
 
-// Slows down guessing: a client has 5 wrong attempts in any 15 minutes. Attempts that are still
-// running count as wrong. A client is an address, or a public IPv6 network of 64 bits.
+// Slows down guessing: a client gets 5 wrong attempts in any 15 minutes. An attempt that is still
+// running counts as wrong. A client is an address, or a public IPv6 network of 64 bits.
 //
-// Any device can have many addresses, so where an attempt is costly, `maxRunning` of them run at
-// once over all clients, and of one device half as many: the others are there for the owner.
+// A device can have many addresses. So where attempts are costly, at most `maxRunning` run at once
+// for all clients together, and one device gets at most half of them. The rest stay free for the
+// owner.
 //
 // Any thread may call it.
 class Limiter {
 public:
-    // Tells which device has an address, as far as that is known; else it gives the address.
+    // Returns the device that has this address, or the address itself if the device isn't known.
     using DeviceOf = std::function<std::string(const std::string& address)>;
 
     explicit Limiter(Clock& clock, size_t maxRunning = SIZE_MAX, DeviceOf deviceOf = {})
@@ -30,7 +31,7 @@ public:
     struct Verdict {
         Duration Wait{};  // more than zero: the attempt was not made
         bool Passed = false;
-        bool Busy = false;  // it must wait only for other clients' attempts
+        bool Busy = false;  // only other clients' attempts are in the way
 
         bool Blocked() const { return Wait > Duration::zero(); }
         int64_t Minutes() const { return Wait / std::chrono::minutes(1) + 1; }  // to tell people
@@ -39,7 +40,7 @@ public:
 
     // Makes the attempt, with no lock held, unless the client must wait.
     Verdict Check(std::string_view address, const std::function<bool()>& attempt);
-    // Only whether it must wait.
+    // Only says whether the client must wait.
     Verdict Wait(std::string_view address);
 
 private:

@@ -111,7 +111,7 @@ TEST_F(Guessing, APublicIPv6NetworkIsOneClient) {
     }
 }
 
-TEST_F(Guessing, ManyOtherClientsFreeNobody) {
+TEST_F(Guessing, ManyOtherClientsDoNotResetAClient) {
     Miss(client, 5);
     for (int i = 0; i < 1100; i++) Miss(Format("fd00::{:x}", i));
     EXPECT_TRUE(Limiter.Wait(client).Blocked());

@@ -52,7 +52,7 @@ Logs::Found Logs::Since(uint64_t after, std::string_view filter, size_t max) con
     const std::string wanted = LowerCaseUtf8(filter);
     const MutexLock lock(mutex);
     Found found{{}, next - 1};
-    // From the newest back, so that no more are copied than are asked for.
+    // Starts with the newest, so that only the requested lines are copied.
     for (size_t i = lines.size(); i-- > 0;) {
         const Line& line = lines[(oldest + i) % lines.size()];
         if (line.Seq <= after || (max > 0 && found.Lines.size() == max)) break;

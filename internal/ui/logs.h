@@ -13,7 +13,7 @@ namespace tarnwel::ui {
 struct Line {
     uint64_t Seq = 0;  // from 1 at the start of the program; never reused
     std::string Text;  // at most 4096 octets, as they came
-    WallTime At;       // when its end came
+    WallTime At;       // when its line end arrived
 
     bool Problem() const;  // whether it mentions an error
 };
@@ -29,10 +29,10 @@ public:
 
     struct Found {
         std::vector<Line> Lines;  // oldest first
-        uint64_t Last = 0;        // the latest number given out, whatever was filtered
+        uint64_t Last = 0;        // the newest line's number, even if that line doesn't match
     };
-    // The lines after a number that contain the filter in any case; only the newest `max` unless
-    // that is 0.
+    // The lines after the number `after` that contain `filter`, in upper or lower case. At most the
+    // newest `max`; 0 means all.
     Found Since(uint64_t after, std::string_view filter = "", size_t max = 0) const;
 
 private:
@@ -45,7 +45,7 @@ private:
     std::vector<Line> lines GUARDED_BY(mutex);  // a ring once it is full
     size_t oldest GUARDED_BY(mutex) = 0;
     uint64_t next GUARDED_BY(mutex) = 1;
-    std::string partial GUARDED_BY(mutex);  // the beginning of a line without its end
+    std::string partial GUARDED_BY(mutex);  // a line whose end hasn't arrived yet
 };
 
 }  // namespace tarnwel::ui

@@ -14,7 +14,7 @@ std::string text(const Logs::Found& found) {
     return all + Format("last {}", found.Last);
 }
 
-TEST(Logs, LinesOutOfPieces) {
+TEST(Logs, JoinsPiecesToLines) {
     kit::FakeClock clock;
     Logs logs(10, clock);
     logs.Write("one");

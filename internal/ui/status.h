@@ -24,7 +24,7 @@ struct Device {
     std::string Model;
 };
 
-// A camera that is paired by itself.
+// A camera that is paired separately.
 struct Camera {
     std::string Key;
     std::string Name;
@@ -32,7 +32,7 @@ struct Camera {
     bool Paired = false;
 };
 
-// A bridge beside the main one.
+// A child bridge.
 struct Child {
     std::string Name;
     int Port = 0;
@@ -55,13 +55,13 @@ struct Status {
     int Port = 0;          // Matter's
     std::string TimeZone;  // for people
     std::vector<Fabric> Fabrics;
-    std::string Unsaved;                 // why the disk takes no changes now; "": it does
-    std::string API;                     // where the settings API listens; "": it is off
+    std::string Unsaved;                 // why changes can't be saved now; "" if they can
+    std::string API;                     // where the settings API listens; "" if it is off
     std::optional<BridgeStatus> Bridge;  // none: the HomeKit bridge is off
-    std::string BridgeFault;             // why it, or its main server, isn't running though on
+    std::string BridgeFault;  // why it or its main server isn't running although it is on
 };
 
-// What is typed or scanned into a home app to pair.
+// The code that a person types or scans in a home app to pair.
 struct SetupCode {
     std::string Manual;
     std::string QR;

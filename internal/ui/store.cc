@@ -31,7 +31,7 @@ constexpr size_t beforeOpener = sizeof(int64_t) + nonceSize;
 
 struct session {
     int64_t Expires = 0;
-    std::string Opener;  // "" for one that a password opened
+    std::string Opener;  // "" if a password opened it
 };
 
 struct storedSender : Sender {
@@ -75,7 +75,7 @@ std::string newCode() {
     return code;
 }
 
-// The content of a file that has this password and nothing else.
+// The content of a new file with only this password.
 Result<content> hashPassword(std::string_view password, uint32_t iterations) {
     if (password.size() < MinPassword) {
         return Errorf("the password must be at least {} characters", MinPassword);
@@ -87,7 +87,7 @@ Result<content> hashPassword(std::string_view password, uint32_t iterations) {
                    .Iterations = static_cast<int>(iterations)};
 }
 
-// Nothing unless the token was signed with this key.
+// None unless the token was signed with this key.
 std::optional<session> decodeSession(std::string_view token, const Bytes& key) {
     const auto parts = Split(token, '.');
     if (parts.size() != 2) return std::nullopt;
@@ -99,7 +99,7 @@ std::optional<session> decodeSession(std::string_view token, const Bytes& key) {
     return session{ReadBig<int64_t>(*payload), std::string(AsText(*payload).substr(beforeOpener))};
 }
 
-// Tells that a file has changed.
+// Differs when a file has changed.
 struct stamp {
     WallTime Modified;
     uint64_t Size = 0;
@@ -125,7 +125,7 @@ struct Store::state {
     std::optional<stamp> Stamp GUARDED_BY(Lock);  // when the file was last read or written
     bool Unsaved GUARDED_BY(Lock) = false;
 
-    // The content, as the file has it now.
+    // The content, read again if the file has changed.
     content& Current() REQUIRES(Lock) {
         if (const auto found = stampOf(Path); found && found != Stamp) {
             reload(*found);
@@ -144,7 +144,7 @@ struct Store::state {
         return {};
     }
 
-    // Writes what has been changed in place, which holds in any case.
+    // Writes `File` after a change to it. The change takes effect even if this fails.
     Result<void> SaveSoon() REQUIRES(Lock) {
         const auto saved = Save(File);
         if (saved) return {};
@@ -166,7 +166,7 @@ struct Store::state {
         return EncodeBase64Url(payload) + "." + EncodeBase64Url(signature);
     }
 
-    // Nothing once the key has changed or the app that opened the session is unpaired.
+    // None once the key has changed or the app that opened the session is unpaired.
     std::optional<session> FindSession(std::string_view token) REQUIRES(Lock) {
         const auto& file = Current();
         auto session = decodeSession(token, file.Key);
@@ -189,7 +189,7 @@ struct Store::state {
     }
 
 private:
-    // A file that makes no sense may be one that is being written: it is tried again next time.
+    // A damaged file may be one that is still being written, so the next call reads it again.
     void reload(const stamp& found) REQUIRES(Lock) {
         const auto octets = files::Read(Path);
         if (!octets) return;
@@ -205,7 +205,7 @@ Store::Store(const std::string& path, uint32_t iterations) : own(new state{path,
 
 Store::~Store() {
     const MutexLock lock(own->Lock);
-    own->Current();  // the last chance for what is unsaved
+    own->Current();  // the last chance to save changes
 }
 
 Result<std::unique_ptr<Store>> Store::Open(const std::string& path, uint32_t iterations) {
@@ -348,7 +348,7 @@ Result<std::string> Reset(const std::string& path) {
     (void)json::DecodeInto(AsText(octets), before);  // a damaged file is one reason to reset
     const content file{
         .SetupCode = newCode(), .Key = randomOctets(keySize), .WizardDone = before.WizardDone};
-    // In place, so that the file stays the service's own when the superuser does this.
+    // Overwrites it in place, so that the service still owns the file when root does this.
     TRY(files::Overwrite(path, AsBytes(encode(file))));
     return file.SetupCode;
 }

@@ -31,32 +31,34 @@ struct Sender {
     WallTime Added;
 };
 
-// The page's password, the key of its sessions and the paired apps, in one file. What another
-// process writes into that file counts from the next call on.
+// The page's password, the key of its sessions and the paired apps, in one file. If another process
+// changes the file, the next call sees that.
 //
-// What shuts somebody out (a new password, SignOutEverywhere, ForgetSender) holds even when it
-// can't be saved. It then fails with ErrNotSaved, and later calls try again, unless the file has
-// changed meanwhile. What lets somebody in counts only once it is saved.
+// A call that shuts somebody out (a new password, SignOutEverywhere, ForgetSender) takes effect
+// even if it can't be saved. It then fails with ErrNotSaved, and later calls try to save again,
+// unless the file has changed meanwhile. A call that lets somebody in takes effect only once it is
+// saved.
 //
 // Any thread may call it.
 class Store {
 public:
-    // A file that is missing or makes no sense is made anew, and saved by a later call if it can't
-    // be now. `iterations` is for new passwords.
+    // Makes a new file if it is missing or damaged. If that can't be saved now, a later call saves
+    // it. `iterations` applies to new passwords.
     static Result<std::unique_ptr<Store>> Open(const std::string& path,
                                                uint32_t iterations = PasswordIterations);
     ~Store();
 
     bool NeedsPassword();
-    bool CheckSetupCode(std::string_view typed);  // in any case, with or without dashes and blanks
-    // All three are slow on purpose. A new password ends the setup code, all sessions and all
+    bool CheckSetupCode(std::string_view typed);  // ignores case, dashes and blanks
+    // These three are slow on purpose. A new password ends the setup code, all sessions and all
     // pairings.
     Result<void> SetPassword(std::string_view password);
-    // ErrSignedOut if the session that asks for it has been ended by the time the hash is ready.
+    // Fails with ErrSignedOut if `session` has ended by the time the hash is ready.
     Result<void> ChangePassword(std::string_view password, std::string_view session);
     bool CheckPassword(std::string_view password);
 
-    // One that a paired app has opened ends with its pairing; `opener` is the app's ID.
+    // `opener` is the ID of the paired app that opens the session, if one does. The session then
+    // ends with that pairing.
     std::string NewSession(WallTime now, std::string_view opener = "");
     std::string RenewSession(std::string_view token, WallTime now);  // "" once it has ended
     bool ValidSession(std::string_view token, WallTime now);
@@ -69,7 +71,7 @@ public:
         ui::Sender Sender;
         std::string Token;  // only its hash is kept
     };
-    // In place of an app of the same name, and of the oldest when there are too many.
+    // Replaces an app of the same name. When there are too many apps, the oldest goes.
     Result<Pairing> AddSender(const std::string& name, WallTime now);
     std::optional<Sender> SenderFor(std::string_view token);
     std::vector<Sender> Senders();                   // oldest first
@@ -84,7 +86,7 @@ private:
 
 // For the command line, with or without a running server.
 Result<std::string> ReadSetupCode(const std::string& path);  // "" once there is a password
-// Clears the password, the sessions and the pairings, and gives the new setup code.
+// Clears the password, the sessions and the pairings, and returns the new setup code.
 Result<std::string> Reset(const std::string& path);
 
 std::string FormatCode(std::string_view code);  // "ABCD-EFGH-JKMN"

@@ -124,7 +124,7 @@ TEST_F(PageStore, KeepsTheNewestEightAppsAndNoneOfTheirTokens) {
     EXPECT_EQ(Names(), "cdefghi");
 }
 
-TEST_F(PageStore, WhatShutsOutHoldsWithoutADiskAndIsSavedLater) {
+TEST_F(PageStore, ShuttingOutWorksWithoutADiskAndIsSavedLater) {
     const auto session = Store->NewSession(now);
     const auto phone = Store->AddSender("a", now).value();
     BreakDisk();
@@ -170,7 +170,7 @@ TEST_F(PageStore, AChangeOfThePasswordDoesNotUndoAResetThatOvertookIt) {
     EXPECT_TRUE(Store->NeedsPassword());
 }
 
-// Else whoever knows the old password gets in by asking all the time.
+// Otherwise somebody who knows the old password could get in by trying it all the time.
 TEST_F(PageStore, APasswordThatEndsWhileItIsCheckedDoesNotPass) {
     Store = ui::Store::Open(Path, PasswordIterations).value();
     ASSERT_TRUE(Store->SetPassword(password));

@@ -6,16 +6,16 @@
 
 namespace tarnwel::ui {
 
-// The web page's update card.
+// The content of the web page's update card.
 struct UpdateInfo {
-    bool On = false;  // whether the daily look is switched on
+    bool On = false;  // whether the daily check is switched on
     std::string Current;
     std::string Latest;  // "" before the first answer
     bool Newer = false;
-    WallTime Checked;  // WallTime{} before the first look
-    std::string Err;   // why the last look found nothing, a whole sentence
+    WallTime Checked;  // WallTime{} before the first check
+    std::string Err;   // why the last check failed, as a whole sentence
 
-    // How to update: a button of the page, or steps for a person.
+    // How to update: with a button on the page, or by steps for a person.
     bool Button = false;
     std::string Steps;
     std::string Link;

@@ -54,7 +54,7 @@ void writeUnlessEmpty(tlv::Writer& to, uint8_t tag, ByteView value) {
 
 }  // namespace
 
-// A controller says no more than "attestation failed" to what is refused here.
+// Controllers only report "attestation failed", so mistakes in the files are named here.
 Result<Credentials> credentialsIn(const files& folder) {
     const auto key = crypto::P256Key::FromPem(AsText(folder.Key));
     if (!key) return Wrap("attest: bad development key", key.error());

@@ -6,20 +6,20 @@
 #include "base/result.h"
 #include "platform/crypto/p256.h"
 
-// What a device shows a controller to prove its make.
+// Device attestation: how a device proves its make to a controller.
 namespace tarnwel::attest {
 
 inline constexpr ErrorKind ErrMissingValue{"attest: missing value or nonce of the wrong size"};
 
 struct Credentials {
     Bytes DAC;            // the device's certificate, X.509
-    Bytes PAI;            // the one that issued it
+    Bytes PAI;            // the certificate that issued the DAC
     Bytes CD;             // the certification declaration, CMS
-    crypto::P256Key Key;  // of the DAC
+    crypto::P256Key Key;  // the private key of the DAC
     uint16_t VendorID = 0;
     uint16_t ProductID = 0;
 
-    // The device's signature over the two, joined.
+    // Signs both, joined, with the device's key.
     crypto::RawSignature Sign(ByteView elements, ByteView challenge) const;
 };
 

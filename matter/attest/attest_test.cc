@@ -17,7 +17,7 @@ using kit::Show;
 
 const Bytes nonce(32, 0xAA);
 
-// What the script prints, run in the folder; or why it failed.
+// Runs the script in the folder. Gives its output, or why it failed.
 std::string shell(const kit::TemporaryFolder& folder, const std::string& script) {
     kit::FakeClock clock;
     const auto run =
@@ -38,7 +38,7 @@ TEST(BuiltIn, SignsAsItsCertificateSays) {
     EXPECT_TRUE(crypto::VerifyP256(device->PublicPoint, AsBytes("elementschallenge"), signature));
 }
 
-TEST(Credentials, OfAnotherMakerMustBelongTogether) {
+TEST(Credentials, MustMatchEachOther) {
     const kit::TemporaryFolder folder;
     const auto failure = shell(folder, R"(
         printf 'oid_section=matter\n[matter]\nvid=1.3.6.1.4.1.37244.2.1\npid=1.3.6.1.4.1.37244.2.2
@@ -90,7 +90,7 @@ TEST(Elements, Limits) {
     const auto missing = std::string(ErrMissingValue.Text);
     EXPECT_EQ(Show(AttestationElements({}, nonce, 0)), missing);
     EXPECT_EQ(Show(NOCSRElements(Bytes{1}, Bytes(31))), missing);
-    // 41 octets stand around the request.
+    // The other parts take 41 octets.
     EXPECT_EQ(NOCSRElements(Bytes(859), nonce)->size(), 900U);
     EXPECT_EQ(Show(NOCSRElements(Bytes(860), nonce)), "attest: elements longer than 900 bytes");
 }

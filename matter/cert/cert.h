@@ -22,7 +22,7 @@ inline constexpr ErrorKind ErrUsage{"cert: usage not allowed"};
 inline constexpr ErrorKind ErrValidity{"cert: outside its validity period"};
 inline constexpr ErrorKind ErrWrongType{"cert: wrong certificate type"};
 
-// What the attributes of a name say. 1 to 16 are texts, the rest are Matter's own numbers.
+// Types of a name's attributes. 1 to 16 are texts, the rest are Matter's own numbers.
 inline constexpr uint8_t CommonName = 1;
 inline constexpr uint8_t DomainComponent = 16;
 inline constexpr uint8_t NodeAttr = 17;
@@ -47,7 +47,7 @@ struct Attr {
 struct DN {
     std::vector<Attr> Attrs;
 
-    std::optional<uint64_t> Get(uint8_t type) const;  // the first such number
+    std::optional<uint64_t> Get(uint8_t type) const;  // the first number of this type
     std::vector<uint32_t> CATs() const;
     bool operator==(const DN&) const = default;
 };
@@ -71,7 +71,7 @@ struct Cert {
     static Result<Cert> Parse(ByteView octets);
     Result<Bytes> Marshal() const;
 
-    Bytes SerialNumber;  // the content of a DER INTEGER, as it came
+    Bytes SerialNumber;  // the content of a DER INTEGER, as received
     DN Issuer;
     uint32_t NotBefore = 0;  // seconds since the year 2000, UTC
     uint32_t NotAfter = 0;   // 0: never ends
@@ -85,14 +85,14 @@ struct Cert {
     std::vector<Bytes> FutureExtensions;  // each a whole X.509 Extension in DER
     crypto::RawSignature Signature{};
 
-    cert::Type Type() const;  // by the subject
+    cert::Type Type() const;  // derived from the subject
     std::optional<uint64_t> NodeID() const { return Subject.Get(NodeAttr); }
     std::optional<uint64_t> FabricID() const { return Subject.Get(FabricAttr); }
     WallTime Begins() const;  // NotBefore
     bool ValidAt(WallTime time) const;
-    bool MaySign() const;  // other certificates
+    bool MaySign() const;  // whether it may sign other certificates
 
-    Bytes TBS() const;   // what its signature covers: the X.509 TBSCertificate
+    Bytes TBS() const;   // the X.509 TBSCertificate, which the signature covers
     Bytes X509() const;  // the whole X.509 certificate
     void Sign(const crypto::P256Key& issuer);
     Result<void> CheckSignatureFrom(const crypto::PointOctets& issuer) const;
@@ -104,9 +104,9 @@ private:
     std::vector<uint8_t> arrived;  // the extensions' tags, in the order read
 };
 
-// Signatures as Matter has them everywhere: ECDSA with SHA-256, as r and s.
+// Matter's usual signatures: ECDSA with SHA-256, as r and s.
 crypto::RawSignature SignRaw(const crypto::P256Key& key, ByteView message);
-// ErrBadSignature, or crypto::ErrPoint when the key is none.
+// Fails with ErrBadSignature, or with crypto::ErrPoint for an invalid key.
 Result<void> VerifyRaw(const crypto::PointOctets& key, ByteView message, ByteView signature);
 
 }  // namespace tarnwel::cert

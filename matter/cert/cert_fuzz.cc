@@ -6,7 +6,7 @@ using namespace tarnwel;  // NOLINT
 
 namespace {
 
-// What parses can be written again, and means the same.
+// A certificate that parses can be written again, and means the same.
 Result<cert::Cert> parse(ByteView octets) {
     TRY(auto parsed, cert::Cert::Parse(octets));
     const auto written = parsed.Marshal();
@@ -16,18 +16,18 @@ Result<cert::Cert> parse(ByteView octets) {
     return parsed;
 }
 
-// The container at the start of the octets; all of them if there is none.
+// The container at the start of the octets, or all octets if there is none.
 ByteView first(ByteView octets) {
     tlv::Reader reader(octets);
     if (!reader.Next() || !reader.Leave()) return octets;
     return octets.first(octets.size() - reader.Rest().size());
 }
 
-// No signature survives a change of its certificate, so all are made anew: else nothing but the
-// root's first checks would ever be reached.
+// Signs all certificates anew, since changed ones have wrong signatures. Otherwise the fuzzer would
+// never get past the first checks of the root.
 void verify(std::vector<cert::Cert> chain) {
     static const auto key = *crypto::P256Key::FromScalar(Bytes(32, 1));
-    (void)cert::ValidateRoot(chain.front());  // with the key and signature that it came with
+    (void)cert::ValidateRoot(chain.front());  // with its original key and signature
     for (auto& link : chain) {
         link.PublicKey = key.Public();
         link.Sign(key);

@@ -229,7 +229,7 @@ TEST(Cert, X509Encodings) {
     EXPECT_TRUE(contains(cert, "0603550403 130162"));
 }
 
-TEST(Chain, OfOpenSSL) {
+TEST(Chain, AcceptsCertificatesOfOpenSSL) {
     EXPECT_EQ(Show(VerifyChain(parsed(node), nullptr, parsed(root), std::nullopt)), "ok");
 }
 

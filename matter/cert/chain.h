@@ -4,16 +4,16 @@
 
 namespace tarnwel::cert {
 
-// The time at which certificates are judged. None while the clock can't be right: the home shall
-// work all the same.
+// The time for checking certificates. None while the clock can't be right, so that the home works
+// even then.
 std::optional<WallTime> Today(const Clock& clock);
 
-// Whether `node` belongs to the fabric of `root`, by way of `intermediate` if there is one. Without
-// a time (a board that does not know it yet) validity periods are not looked at.
+// Checks that `node` belongs to the fabric of `root`, through `intermediate` if there is one.
+// Without a time (the board doesn't know it yet) validity periods are not checked.
 Result<void> VerifyChain(const Cert& node, const Cert* intermediate, const Cert& root,
                          std::optional<WallTime> at);
 
-// What a root certificate needs to found a fabric.
+// Checks that a root certificate can found a fabric.
 Result<void> ValidateRoot(const Cert& root);
 
 // The short name that a fabric has on the network.

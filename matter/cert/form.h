@@ -24,8 +24,8 @@ inline constexpr uint8_t FutureTag = 6;  // any number of them, each whole in DE
 
 inline constexpr uint8_t PrintableFlag = 0x80;  // in the tag of a name's attribute
 
-// Whether an X.509 extension that we don't know must be understood by whoever trusts the
-// certificate.
+// Whether an unknown X.509 extension is critical: then nobody may trust the certificate without
+// understanding it.
 Result<bool> futureCritical(ByteView extension);
 
 }  // namespace tarnwel::cert

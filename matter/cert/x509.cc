@@ -72,8 +72,8 @@ Bytes timeOf(uint32_t seconds) {
     return Make(der::UtcTime, {AsBytes(Format("{:02}", year % 100)), AsBytes(rest)});
 }
 
-// The first bit of the usage is the first of the octet; unused ones at the end are counted, not
-// kept.
+// A BIT STRING starts at the highest bit of its octets. Its first octet counts the unused bits at
+// the end.
 Bytes keyUsageOf(uint16_t usage) {
     Bytes content{0};
     for (; usage != 0; usage >>= 8) {

@@ -8,7 +8,7 @@
 
 namespace tarnwel::cluster {
 
-// What the node is, with the two labels that a controller may give it.
+// The node's maker, model and versions, and two labels that a controller may write.
 class BasicInformation final : public Reporting {
 public:
     struct Product {
@@ -26,11 +26,12 @@ public:
 
     explicit BasicInformation(Product product) : product(std::move(product)) {}
 
-    // Told both labels after a controller wrote one of them. Calls come one after another and may
-    // wait for the disk; the cluster can be read meanwhile. To be set before the cluster is in use.
+    // Called with both labels after a controller wrote one of them. Calls come one at a time and
+    // may wait for the disk; the cluster can be read meanwhile. Set it before the cluster is in
+    // use.
     std::function<void(const std::string& nodeLabel, const std::string& location)> OnChange;
 
-    // Gives back the labels that were kept.
+    // Restores the saved labels.
     void SetLabels(std::string nodeLabel, std::string location);
 
     const dm::Info& Info() const override;
@@ -43,13 +44,13 @@ public:
 private:
     const Product product;
 
-    Mutex writing;  // labels reach OnChange in their order; taken before `mutex`
+    Mutex writing;  // keeps OnChange's calls in order; taken before `mutex`
     Mutex mutex;
     std::string nodeLabel GUARDED_BY(mutex);
     std::string location GUARDED_BY(mutex);
 };
 
-// What a bridged device is, its name in the home and whether it answers.
+// A bridged device's maker and model, its name in the home, and whether it answers.
 class BridgedDeviceBasicInformation final : public Reporting {
 public:
     BridgedDeviceBasicInformation(std::string vendorName, std::string productName,
@@ -58,8 +59,8 @@ public:
     const std::string VendorName;
     const std::string ProductName;
     const std::string UniqueID;
-    // Told the name that a controller wrote, with no lock held. To be set before the cluster is in
-    // use.
+    // Called with the name that a controller wrote, with no lock held. Set it before the cluster is
+    // in use.
     std::function<void(const std::string& label)> OnLabel;
 
     void SetLabel(std::string label);

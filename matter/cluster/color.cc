@@ -10,7 +10,7 @@ namespace {
 
 using std::chrono::milliseconds;
 
-constexpr double steps = 65536;  // of a hue and of x and y
+constexpr double steps = 65536;  // the range of a hue and of x and y
 
 struct rgb {
     double r;
@@ -18,7 +18,7 @@ struct rgb {
     double b;
 };
 
-// What a remainder of negative numbers is on a circle.
+// The remainder on a circle, which is never negative.
 double around(double value, double circle) {
     const double rest = std::fmod(value, circle);
     return rest < 0 ? rest + circle : rest;
@@ -179,7 +179,7 @@ colorAxis::place colorAxis::at(MonoTime now) const {
     const int64_t ms = gone / milliseconds(1);
     if (rate) return {from + ms * delta / 1000, false};
     if (gone >= total) return {from + delta, true};
-    // Below a millisecond there is no way to divide.
+    // A total below a millisecond counts as one: it can't be a divisor.
     return {from + ms * delta / std::max<int64_t>(total / milliseconds(1), 1), false};
 }
 

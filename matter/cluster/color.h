@@ -6,11 +6,11 @@
 
 namespace tarnwel::cluster {
 
-// Which of its three forms says what a colour is.
+// The form that defines a colour.
 enum class ColorMode : uint8_t { HueSat = 0, XY = 1, Temperature = 2 };
 
-// One colour in the three forms of Matter. Only the fields of its own mode count until Fill has
-// brought the others in line.
+// A colour in Matter's three forms. Only the fields of its own mode count until Fill has worked out
+// the others.
 struct Color {
     ColorMode Mode = ColorMode::HueSat;
     uint16_t Hue = 0;  // 65536 steps around the circle
@@ -34,10 +34,10 @@ struct Color {
     Shade HueSat() const;
     double Temperature() const;  // mireds
 
-    // The same colour with the other forms worked out; a temperature that is worked out stays
-    // between these two.
+    // The same colour with the other forms worked out. A computed temperature stays within these
+    // limits.
     Color Fill(uint16_t min, uint16_t max) const;
-    // The same colour in another mode, with the fields of that mode alone worked out.
+    // The same colour in another mode. Only the fields of that mode are worked out.
     Color In(ColorMode mode, uint16_t min, uint16_t max) const;
 };
 
@@ -49,16 +49,16 @@ inline constexpr uint16_t maxMireds = 65279;
 Color HueSatColor(double degrees, double percent);
 
 uint16_t hue16(double degrees);
-Color::Point HueSatToXY(double degrees, double saturation);  // of 0 to 1, as below
+Color::Point HueSatToXY(double degrees, double saturation);  // 0 to 1, as below
 Color::Shade XYToHueSat(double x, double y);
 Color::Point MiredsToXY(double mireds);
 
-// One part of a colour on its way.
+// A timed change of one part of a colour.
 struct colorAxis {
     bool on = false;
-    bool rate = false;  // goes on for ever, `delta` a second
+    bool rate = false;  // without end: `delta` is the change in a second
     int64_t from = 0;
-    int64_t delta = 0;  // else the whole way
+    int64_t delta = 0;  // otherwise the total change
     MonoTime start;
     Duration total{};
 

@@ -1,4 +1,4 @@
-// The commands of Color Control: their fields, their checks and the ways that they start.
+// The commands of Color Control: their fields, their checks and the changes that they start.
 
 #include "matter/cluster/color_command.h"
 
@@ -17,7 +17,7 @@ enum hueDirection : int64_t { shorterWay, longerWay, upward, downward };
 constexpr int64_t hueCircle = 65536;
 constexpr int64_t noTime = 65535;
 
-// How far the hue turns to get from one place to another; downward is below 0.
+// The hue's distance from one place to another; negative is downward.
 int64_t turn(int64_t from, int64_t to, int64_t direction) {
     const int64_t wayUp = (to - from + hueCircle) % hueCircle;
     const bool goesUp = direction == upward ||
@@ -144,7 +144,7 @@ Result<dm::Response> ColorControl::Invoke(const dm::Ctx&, uint32_t id, const tlv
 
 void ColorControl::run(const command& wanted, report& out) {
     const MonoTime at = clock.Now().Mono;
-    // First of all the colour of this moment, from where new ways begin.
+    // Update the colour first, since new changes start from it.
     for (const axis which : {hue, sat, x, y, mireds}) {
         if (axes[which].on) setAxis(which, axes[which].at(at).value);
     }
@@ -229,7 +229,7 @@ void ColorControl::runTemperature(const command& wanted, MonoTime at) {
         axes[mireds].on = false;
         return;
     }
-    // The command's own limits count within those of the light.
+    // The command's limits can only narrow those of the light.
     const int64_t lower = std::clamp<int64_t>(wanted.min, lo, hi);
     const int64_t upper = wanted.max != 0 ? std::clamp<int64_t>(wanted.max, lo, hi) : hi;
     switchMode(ColorMode::Temperature);

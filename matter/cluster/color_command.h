@@ -23,7 +23,7 @@ enum ColorCommand : uint32_t {
     StepColorTemperature = 0x4C,
 };
 
-// Any colour command with the fields that it has; the others are 0.
+// Holds the fields of any colour command; those that it doesn't have are 0.
 struct ColorControl::command {
     uint32_t id = 0;
     int64_t mode = 0;       // of a move or step: 0 stop, 1 up, 3 down
@@ -32,7 +32,7 @@ struct ColorControl::command {
     int64_t hue = 0;        // the targets
     int64_t sat = 0;
     int64_t mireds = 0;
-    int64_t x = 0;  // of MoveColor the rate, of StepColor the size
+    int64_t x = 0;  // the rate in MoveColor, the size in StepColor
     int64_t y = 0;
     int64_t time = 0;  // tenths of a second
     int64_t min = 0;   // mireds

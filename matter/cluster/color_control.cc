@@ -97,7 +97,7 @@ bool ColorControl::Moving() const {
     return std::any_of(axes.begin(), axes.end(), [](const colorAxis& one) { return one.on; });
 }
 
-// Within the limits, and with all three forms in line.
+// Clamps the colour to the limits and works out all three forms.
 Color ColorControl::normal(cluster::Color color) const {
     if (color.Mode > ColorMode::Temperature) color.Mode = ColorMode::XY;
     color.Sat = std::min(color.Sat, maxSat);
@@ -206,7 +206,7 @@ int64_t ColorControl::valueOf(axis which) const {
     }
 }
 
-// Another form of the colour: what was on its way in the old one ends.
+// Changes the colour's form. Timed changes in the old form end.
 void ColorControl::switchMode(ColorMode mode) {
     if (mode == now.Mode) return;
     stopAll();
@@ -255,7 +255,7 @@ void ColorControl::tick(MonoTime at, bool forced, report& out) {
     }
 }
 
-// Subscribers hear of the beginning of a long way and of the end, not of every tenth.
+// Subscribers hear when a long change begins and ends, not of every tenth of a second.
 void ColorControl::setRemaining(uint16_t next, bool forced, report& out) {
     const uint16_t before = std::exchange(remaining, next);
     if (before == next) return;

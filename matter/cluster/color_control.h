@@ -16,18 +16,17 @@ namespace tarnwel::cluster {
 // The colour of a light, or its colour temperature alone, with timed changes of each part.
 class ColorControl final : public Reporting {
 public:
-    // `onOff` may be none. The mireds are what the light can show. `clock` must outlive the
-    // cluster.
+    // `onOff` may be null. The mireds are the light's limits. `clock` must outlive the cluster.
     ColorControl(std::shared_ptr<OnOff> onOff, bool colored, uint16_t minMireds, uint16_t maxMireds,
                  const cluster::Color& initial, Clock& clock);
 
-    // Told the colour after a command changed it, and once a second on a long way. With no lock
-    // held, also on the clock's thread; to be set before the cluster is in use.
+    // Called with the colour after a command changed it, and once a second during a long change. No
+    // lock is held, and it may run on the clock's thread. Set it before the cluster is in use.
     std::function<void(const cluster::Color& color)> OnChange;
 
     cluster::Color Color() const;
     bool Moving() const;
-    // The device itself reports its colour. Ends every change on its way.
+    // For a colour that the device reports itself. Ends all timed changes.
     void Set(const cluster::Color& color);
 
     const dm::Info& Info() const override;
@@ -41,7 +40,7 @@ public:
 private:
     enum axis : uint8_t { hue, sat, x, y, mireds };
 
-    // What is decided under the mutex and carried out after it.
+    // Effects that are decided under the mutex and carried out after its release.
     struct report {
         Changes changed;
         std::optional<cluster::Color> owner;
@@ -77,7 +76,7 @@ private:
     const dm::Info info;
     Clock& clock;
 
-    // Taken before that of `onOff`, never after it.
+    // Always taken before the mutex of `onOff`.
     mutable Mutex mutex;
     cluster::Color now GUARDED_BY(mutex);
     cluster::Color sent GUARDED_BY(mutex);  // the colour that the owner knows

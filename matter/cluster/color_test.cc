@@ -116,12 +116,12 @@ TEST_F(ColorControlTest, Refusals) {
     EXPECT_EQ(white.Invoke(0x00), "im: UNSUPPORTED_COMMAND");
 }
 
-TEST_F(ColorControlTest, WaysAround) {
+TEST_F(ColorControlTest, DirectionsOfTheHue) {
     const struct {
         const char* name;
         int hue;
         int direction;
-        int halfway;  // the hue in the middle of the way
+        int halfway;  // the hue halfway through the change
     } cases[] = {
         {"half a turn goes up", 128, 0, 64},
         {"shorter way down", 192, 0, 224},
@@ -169,7 +169,7 @@ TEST_F(ColorControlTest, TargetsStayWithinTheLight) {
     }
 }
 
-TEST_F(ColorControlTest, ALongWayIsToldOnceASecond) {
+TEST_F(ColorControlTest, ReportsALongChangeOnceASecond) {
     EXPECT_EQ(invoke(0x03, {0, 50}), "ok");
     EXPECT_EQ(probe.Told(), "0x2");
     clock.Advance(4900ms);
@@ -179,7 +179,7 @@ TEST_F(ColorControlTest, ALongWayIsToldOnceASecond) {
     EXPECT_EQ(probe.Told(), "0x2 0x1");
     EXPECT_EQ(changes, 5);
 
-    EXPECT_EQ(invoke(0x01, {1, 10}), "ok");  // around for ever
+    EXPECT_EQ(invoke(0x01, {1, 10}), "ok");  // it turns without end
     EXPECT_EQ(probe.Read(2), "65535");
     clock.Advance(30s);
     EXPECT_TRUE(control->Moving());
@@ -191,7 +191,7 @@ TEST_F(ColorControlTest, ALongWayIsToldOnceASecond) {
     EXPECT_EQ(changes, 0) << "the device knows";
 }
 
-TEST_F(ColorControlTest, ACommandBetweenTwoStepsGoesOnFromItsMoment) {
+TEST_F(ColorControlTest, ACommandBetweenTwoStepsStartsFromTheCurrentColor) {
     EXPECT_EQ(invoke(0x07, {10000, 10000, 0}), "ok");
     EXPECT_EQ(invoke(0x07, {20000, 10000, 10}), "ok");
     clock.Advance(250ms);
@@ -199,7 +199,7 @@ TEST_F(ColorControlTest, ACommandBetweenTwoStepsGoesOnFromItsMoment) {
     EXPECT_EQ(probe.Read(3), "12501");
 }
 
-TEST_F(ColorControlTest, ANewModeEndsTheOldWays) {
+TEST_F(ColorControlTest, ANewModeEndsTheOldChanges) {
     EXPECT_EQ(invoke(0x03, {254, 100}), "ok");
     EXPECT_EQ(invoke(0x0A, {300, 0}), "ok");
     EXPECT_FALSE(control->Moving());
@@ -220,7 +220,7 @@ TEST_F(ColorControlTest, ANewModeEndsTheOldWays) {
     EXPECT_EQ(probe.Write(0x4010, Null()), "ok");
 }
 
-TEST_F(ColorControlTest, StopsWhatItIsToldTo) {
+TEST_F(ColorControlTest, Stop) {
     enum : uint32_t { Hue = 0x01, Saturation = 0x04, XY = 0x08, Temperature = 0x4B };
     const std::vector<int> up = {1, 10};
     const std::vector<int> colder = {3, 1, 0, 0};

@@ -24,7 +24,7 @@ protected:
     std::string heard;
 };
 
-TEST_F(Devices, ThermostatKeepsToItsSidesAndLimits) {
+TEST_F(Devices, ThermostatKeepsItsModesAndLimits) {
     const auto heater = NewThermostat(
         {.Heat = true, .Modes = {SystemMode::Auto, SystemMode::Heat, SystemMode::Cool}});
     heater->OnMode = [&](SystemMode mode) { heard += Format("mode {} ", static_cast<int>(mode)); };
@@ -133,7 +133,7 @@ TEST_F(Valve, ClosesWhenTheTimeIsUp) {
     EXPECT_EQ(probe.Told(), "0x4 0x5 event 0x0 {0: 0}");
 }
 
-TEST_F(Valve, TheUsualTime) {
+TEST_F(Valve, DefaultOpenDuration) {
     EXPECT_EQ(probe.Write(1, Uint(0)), "im: CONSTRAINT_ERROR");
     EXPECT_EQ(probe.Write(1, Uint(600)), "ok");
     EXPECT_EQ(probe.Write(1, Uint(600)), "ok");
@@ -171,7 +171,7 @@ TEST_F(Valve, NothingMovesWithAFault) {
     EXPECT_EQ(heard, "") << "no countdown is left";
 }
 
-TEST_F(Devices, LockEventsNameWhoAsked) {
+TEST_F(Devices, LockEventsNameTheController) {
     const auto door = std::make_shared<DoorLock>(0, LockState::Locked, clock);
     door->OnUnlock = [&](const Requester& who) { heard += Format("unlock {} ", who.NodeID); };
     ClusterProbe probe(door, clock);
@@ -186,7 +186,8 @@ TEST_F(Devices, LockEventsNameWhoAsked) {
     door->SetState(LockState::Locked);
     EXPECT_EQ(probe.Told(), "");
 
-    // A command waits for its own state, and is confirmed even when nothing has to move.
+    // A command stays pending until the lock reports its state, and is confirmed even when nothing
+    // had to move.
     EXPECT_EQ(probe.Invoke(1), "ok");
     door->SetState(LockState::NotFullyLocked);
     door->SetState(LockState::Locked);
@@ -208,7 +209,7 @@ TEST_F(Devices, LockEventsNameWhoAsked) {
     EXPECT_EQ(probe.Told(), failed);
     EXPECT_EQ(probe.Invoke(1, [](tlv::Writer& to) { to.OctetString(0, Bytes(4)); }), "im: FAILURE");
     EXPECT_EQ(probe.Told(), failed) << "codes can't be checked";
-    EXPECT_EQ(probe.Invoke(0), "im: FAILURE") << "nobody locks here";
+    EXPECT_EQ(probe.Invoke(0), "im: FAILURE") << "no callback is set";
 }
 
 }  // namespace

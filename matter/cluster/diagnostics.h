@@ -21,10 +21,10 @@ struct NetworkInterface {
     uint8_t Type = 0;         // 2 is Ethernet
 };
 
-// The machine's interface of this name, as it is now; none when there is no such interface.
+// The machine's interface of this name, in its current state. Empty when it doesn't exist.
 std::vector<NetworkInterface> InterfaceInfo(const std::string& name, uint8_t type);
 
-// How the node is doing: its network, its starts and how long it has run.
+// The node's health: its network, its restarts and how long it has run.
 class GeneralDiagnostics final : public dm::Cluster {
 public:
     // `clock` must outlive the cluster; `interfaces` is asked at every read.
@@ -50,8 +50,8 @@ private:
     std::optional<MonoTime> start GUARDED_BY(mutex);
 };
 
-// The one wired interface that the node runs on. A controller can switch it off, which changes
-// nothing but what is shown.
+// The wired interface that the node runs on. A controller can switch it off, which only changes
+// what is shown.
 class Ethernet final : public Reporting {
 public:
     explicit Ethernet(std::string interface) : Interface(std::move(interface)) {}

@@ -12,7 +12,7 @@ namespace tarnwel::cluster {
 enum class LockState : uint8_t { NotFullyLocked = 0, Locked = 1, Unlocked = 2, Unlatched = 3 };
 enum class LockOperationType : uint8_t { Lock = 0, Unlock = 1, Unlatch = 4 };
 
-// Who wanted a lock moved; zeros when that isn't known.
+// The controller that wanted a lock moved; zeros when it isn't known.
 struct Requester {
     uint8_t FabricIndex = 0;
     uint64_t NodeID = 0;
@@ -22,22 +22,22 @@ struct Requester {
 // of the move can name the controller.
 class DoorLock final : public Reporting {
 public:
-    // `type` is as Matter numbers them; `clock` must outlive the cluster.
+    // `type` is Matter's number for it; `clock` must outlive the cluster.
     DoorLock(uint8_t type, std::optional<LockState> state, Clock& clock)
         : clock(clock), type(type), state(state), lastKnown(state) {}
 
-    // What the device has to do. Called with no lock held; to be set before the cluster is in use.
+    // Commands for the device. Called with no lock held. Set them before the cluster is in use.
     std::function<void(const Requester& who)> OnLock;
     std::function<void(const Requester& who)> OnUnlock;
 
     std::optional<LockState> State() const;
     std::optional<LockOperationType> Pending() const;  // a command that the device hasn't followed
 
-    // What the device tells. The first known state is no event. True when the lock has moved since
-    // its state was last known.
+    // Takes the state that the device reports. The first known state is no event. Returns true when
+    // the lock has moved since its state was last known.
     bool SetState(std::optional<LockState> state);
     void Alarm(uint8_t code) const;
-    void Failed(LockOperationType operation);  // it could not follow
+    void Failed(LockOperationType operation);  // the device could not do it
 
     const dm::Info& Info() const override;
     Result<dm::Response> Invoke(const dm::Ctx& ctx, uint32_t command,
@@ -52,7 +52,7 @@ private:
         MonoTime until;
     };
 
-    // The request for this operation, if it is still waiting; it no longer is afterwards.
+    // Takes the pending request for this operation, if there is one.
     std::optional<Requester> take(LockOperationType operation) REQUIRES(mutex);
     void emitError(LockOperationType operation, const Requester& who) const;
 

@@ -88,7 +88,7 @@ void Identify::step() {
     tell(before, after);
 }
 
-// The single seconds are not worth a report.
+// Subscribers don't hear of each second.
 void Identify::tell(uint16_t before, uint16_t after) {
     const bool turned = (before == 0) != (after == 0);
     if (!turned && after <= before) return;

@@ -8,7 +8,7 @@
 
 namespace tarnwel::cluster {
 
-// Lets an endpoint show itself for some seconds. While it does, Groups lets it join a group.
+// Lets an endpoint identify itself for some seconds. Meanwhile Groups lets it join a group.
 class Identify final : public Reporting {
 public:
     // `clock` must outlive the cluster.
@@ -16,8 +16,8 @@ public:
         : Type(type), timer(clock, [this] { step(); }) {}
 
     const uint8_t Type;
-    // Called with no lock held, OnIdentify also on the clock's thread. To be set before the cluster
-    // is in use.
+    // Called with no lock held; OnIdentify may run on the clock's thread. Set them before the
+    // cluster is in use.
     std::function<void(bool identifying)> OnIdentify;
     std::function<void(uint8_t effect, uint8_t variant)> OnEffect;
 

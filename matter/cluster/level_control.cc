@@ -22,7 +22,7 @@ enum Attribute : uint32_t {
     StartUpCurrentLevel = 0x4000,
 };
 
-// Each exists a second time with the switch of the endpoint, four higher.
+// Each command also exists "with on/off", numbered four higher.
 enum Command : uint32_t { MoveToLevel = 0, Move = 1, Step = 2, Stop = 3 };
 constexpr uint32_t withOnOffBit = 4;
 
@@ -238,7 +238,7 @@ void LevelControl::step() {
     apply(out);
 }
 
-// Ends a move where it is. Subscribers have not heard of its last steps.
+// Ends a move at the current level, and reports it: subscribers have not heard of the last steps.
 void LevelControl::stop(effects& out) {
     if (std::exchange(moving, std::nullopt)) out.changed.Add(CurrentLevel);
     timer.Stop();
@@ -252,8 +252,8 @@ void LevelControl::tellOwner(effects& out) {
     if (std::exchange(sent, level) != level) out.owner = level;
 }
 
-// Subscribers hear of the beginning of a long move, not of every tenth, and of the end of each: one
-// may have subscribed meanwhile.
+// Subscribers hear when a long move begins, not of every tenth of a second, and when any move ends:
+// somebody may have subscribed during it.
 void LevelControl::setRemaining(uint16_t next, bool longMove, effects& out) {
     if (std::exchange(remaining, next) == next) return;
     if (next == 0 || (longMove && std::abs(next - reported) > 10)) {
@@ -267,7 +267,7 @@ void LevelControl::Set(uint8_t measured) {
     effects out;
     {
         const MutexLock lock(mutex);
-        if (moving && measured == sent) return;  // the device repeats what it was told
+        if (moving && measured == sent) return;  // the device repeats our command
         stop(out);
         setRemaining(0, false, out);
         setLevel(measured, out);

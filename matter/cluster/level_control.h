@@ -15,18 +15,18 @@ namespace tarnwel::cluster {
 // switch of the same endpoint, and moves it.
 class LevelControl final : public Reporting {
 public:
-    // `onOff` may be none; `clock` must outlive the cluster.
+    // `onOff` may be null; `clock` must outlive the cluster.
     static std::shared_ptr<LevelControl> New(std::shared_ptr<OnOff> onOff, uint8_t level,
                                              Clock& clock);
 
-    // Told the level when it differs from the last one told: after moves, and once a second while
-    // one lasts. With no lock held, also on the clock's thread. To be set before the cluster is in
-    // use.
+    // Called with the level when it differs from the last call's: after a move, and once a second
+    // during a long one. No lock is held, and it may run on the clock's thread. Set it before the
+    // cluster is in use.
     std::function<void(uint8_t level)> OnChange;
 
     uint8_t Level() const;
     bool Moving() const;
-    // The device itself reports its level.
+    // For a level that the device reports itself.
     void Set(uint8_t level);
 
     const dm::Info& Info() const override;
@@ -38,7 +38,7 @@ public:
                        const dm::WriteValue& value) override;
 
 private:
-    // A move on its way.
+    // A timed move.
     struct transition {
         bool withOnOff = false;
         uint8_t from = 0;
@@ -49,11 +49,11 @@ private:
         MonoTime lastReport;
     };
 
-    // What is decided under the mutex and carried out after it.
+    // Effects that are decided under the mutex and carried out after its release.
     struct effects {
         Changes changed;
-        std::optional<uint8_t> owner;  // to be told this level
-        std::optional<bool> turn;      // the switch of the endpoint
+        std::optional<uint8_t> owner;  // the level for OnChange
+        std::optional<bool> turn;      // the new state of the endpoint's switch
     };
 
     struct request {

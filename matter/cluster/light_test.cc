@@ -158,7 +158,7 @@ TEST_F(LightTest, MovesAtOnce) {
     }
 }
 
-TEST_F(LightTest, ALongMoveIsToldOnceASecond) {
+TEST_F(LightTest, ReportsALongMoveOnceASecond) {
     light->Set(true);
     heard();
     levels.Told();
@@ -174,12 +174,12 @@ TEST_F(LightTest, ALongMoveIsToldOnceASecond) {
 
     EXPECT_EQ(levels.Invoke(0, numbers({100, 5, 0, 0})), "ok");
     clock.Advance(5s);
-    EXPECT_EQ(levels.Told(), "0x0 0x1") << "also to whoever has subscribed meanwhile";
+    EXPECT_EQ(levels.Told(), "0x0 0x1") << "somebody may have subscribed meanwhile";
 
     EXPECT_EQ(levels.Invoke(0, numbers({200, 100, 0, 0})), "ok");
     clock.Advance(3s);
     heard();
-    level->Set(level->Level());  // the device repeats what it was told
+    level->Set(level->Level());  // the device repeats our command
     EXPECT_TRUE(level->Moving());
     level->Set(42);
     EXPECT_FALSE(level->Moving());
@@ -206,8 +206,8 @@ TEST_F(LightTest, StopAndTheSwitchEndAMove) {
     EXPECT_EQ(level->Level(), 128) << "the device went off by itself";
 }
 
-// Else they would show the level of the last full second for good.
-TEST_F(LightTest, SubscribersLearnWhereAMoveWasCutShort) {
+// Without that report they would show the level of the last full second forever.
+TEST_F(LightTest, AnInterruptedMoveReportsItsLevel) {
     const struct {
         const char* name;
         std::function<void()> cut;
@@ -254,7 +254,7 @@ TEST_F(LightTest, WhileOffOnlyOptionsLetItMove) {
     }
 }
 
-TEST_F(LightTest, AFadeSwitchesOffAtItsEnd) {
+TEST_F(LightTest, AFadeToOffSwitchesOffAtItsEnd) {
     EXPECT_EQ(levels.Invoke(4, numbers({1, 5, 0, 0})), "ok");
     clock.Advance(400ms);
     EXPECT_EQ(heard(), "on ");
@@ -262,9 +262,9 @@ TEST_F(LightTest, AFadeSwitchesOffAtItsEnd) {
     EXPECT_EQ(heard(), "off 1 ");
 }
 
-// The clusters of a light call each other and their owner, and he calls them: from controllers'
-// threads, the device's and the clock's at once.
-TEST(Light, NobodyWaitsForEachOther) {
+// A light's clusters call each other and their owner, and the owner calls them: from the threads of
+// controllers, the device and the clock at once.
+TEST(Light, NoDeadlock) {
     kit::FakeClock clock;
     const auto light = std::make_shared<OnOff>(false, clock);
     const auto level = LevelControl::New(light, 100, clock);

@@ -177,7 +177,7 @@ void OnOff::tick() {
     tell(before, after, true);
 }
 
-// Keeps the countdown running as long as there is something to count.
+// Runs the countdown as long as there is something to count.
 void OnOff::plan() {
     const bool needed = now.on ? now.onTime > 0 : now.offWait > 0;
     if (!needed) {

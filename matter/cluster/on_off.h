@@ -16,17 +16,17 @@ public:
     // `clock` must outlive the cluster.
     OnOff(bool on, Clock& clock);
 
-    // Told each new value once it is reported, with no lock held and on the thread that changed it:
-    // the clock's when the time is up. To be set before the cluster is in use.
+    // Called with each new value after it is reported, with no lock held and on the thread that
+    // changed it: the clock's thread when the time is up. Set it before the cluster is in use.
     std::function<void(bool on)> OnChange;
 
     bool On() const;
-    // As if a controller had sent On or Off.
+    // Has the effect of a controller's On or Off.
     void Set(bool on);
-    // The same without telling the level cluster beside it: the device has already changed.
+    // The same, but the level cluster isn't told: the device has already changed.
     void Report(bool on);
 
-    // The level cluster of the same endpoint hears of every change but Report's.
+    // Sets the level cluster's callback. It is called for every change except Report's.
     void Couple(std::function<void(bool on)> level);
 
     const dm::Info& Info() const override;
@@ -62,8 +62,8 @@ private:
     StepTimer timer GUARDED_BY(mutex);
 };
 
-// Whether a command for the level or colour of a light is carried out. While the light is off, that
-// takes the first bit of the cluster's `options`, which the command may replace with its own.
+// Whether a command for a light's level or colour is carried out. While the light is off, that
+// needs the first bit of the cluster's `options`, which the command may override.
 bool Executes(const OnOff* light, uint8_t options, uint8_t mask, uint8_t override);
 
 }  // namespace tarnwel::cluster

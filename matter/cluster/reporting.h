@@ -20,8 +20,8 @@ private:
     std::vector<uint32_t> list;
 };
 
-// A cluster that changes by itself, and tells its subscribers: `Subscribers().Changed({OnTime})`,
-// with no lock of its own held.
+// A cluster that changes by itself and tells its subscribers: `Subscribers().Changed({OnTime})`,
+// with none of its locks held.
 class Reporting : public dm::Cluster {
 public:
     void Bind(const dm::Notifier& to) override {
@@ -35,7 +35,7 @@ protected:
         return notifier;
     }
 
-    // All at once, if there are any.
+    // Reports all changes at once, if there are any.
     void Announce(const Changes& changes) const {
         if (!changes.List().empty()) Subscribers().Changed(changes.List());
     }

@@ -7,9 +7,9 @@
 
 namespace tarnwel::cluster {
 
-// Sensors: their owner sets the value, controllers read it and subscribe to it. Any thread may
-// call them. The first two may begin with no known state, which reads as false; the first one that
-// is set is no event then.
+// Sensors: their owner sets the value, controllers read it and subscribe to it. Any thread may call
+// them. The first two may start without a known state, which reads as false; setting it for the
+// first time is then no event.
 
 // A contact, open or closed.
 class BooleanState final : public Reporting {
@@ -44,7 +44,7 @@ private:
     std::optional<bool> occupied GUARDED_BY(mutex);
 };
 
-// In hundredths of a degree Celsius; unknown until it is set.
+// Reported in hundredths of a degree Celsius; unknown until it is set.
 class TemperatureMeasurement final : public Reporting {
 public:
     // The range that the sensor can measure; both 0: unknown.
@@ -53,7 +53,7 @@ public:
     const int16_t Min;
     const int16_t Max;
 
-    void SetCelsius(double celsius);  // what is no number means unknown
+    void SetCelsius(double celsius);  // NaN means unknown
 
     const dm::Info& Info() const override;
     Result<void> Read(const dm::Ctx& ctx, uint32_t attribute, tlv::Writer& to,
@@ -64,10 +64,10 @@ private:
     std::optional<int16_t> value GUARDED_BY(mutex);
 };
 
-// In hundredths of a percent; unknown until it is set.
+// Reported in hundredths of a percent; unknown until it is set.
 class RelativeHumidityMeasurement final : public Reporting {
 public:
-    void SetPercent(double percent);  // what is no number means unknown
+    void SetPercent(double percent);  // NaN means unknown
 
     const dm::Info& Info() const override;
     Result<void> Read(const dm::Ctx& ctx, uint32_t attribute, tlv::Writer& to,

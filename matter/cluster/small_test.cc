@@ -29,7 +29,7 @@ protected:
     std::string heard;
 };
 
-TEST_F(Clusters, IdentifyTellsBeginningAndEnd) {
+TEST_F(Clusters, IdentifyReportsItsStartAndEnd) {
     const auto identify = std::make_shared<Identify>(clock, 2);
     identify->OnIdentify = [&](bool on) { heard += on ? "on " : "off "; };
     identify->OnEffect = [&](uint8_t effect, uint8_t variant) {
@@ -73,7 +73,7 @@ TEST_F(Clusters, APressIsTwoEventsInOrder) {
     EXPECT_EQ(probe.Read(1), "0");
 }
 
-TEST_F(Clusters, SensorsTellChangesOnly) {
+TEST_F(Clusters, SensorsReportOnlyChanges) {
     const auto contact = std::make_shared<BooleanState>(true);
     ClusterProbe state(contact, clock);
     contact->Set(true);
@@ -154,7 +154,7 @@ TEST_F(Clusters, NodeInformation) {
 }
 
 // Two controllers write at once, and the disk is slow for the first.
-TEST_F(Clusters, TheLabelsThatAreKeptAreTheLast) {
+TEST_F(Clusters, TheLastLabelsAreKept) {
     const auto node = std::make_shared<BasicInformation>(BasicInformation::Product());
     ClusterProbe probe(node, clock);
     Mutex disk;

@@ -25,8 +25,8 @@ public:
     }
     bool Pending() const { return due.has_value(); }
 
-    // Whether this step counts. One that was already on its way when the timer was stopped or
-    // started anew doesn't.
+    // Whether this step counts. A step that was due when the timer was stopped or restarted
+    // doesn't.
     bool Take() {
         if (!due || clock.Now().Mono < *due) return false;
         due.reset();

@@ -9,8 +9,8 @@ namespace {
 
 using namespace std::chrono_literals;
 
-// A command gets the cluster's mutex between the moment a step falls due and the step itself.
-TEST(StepTimer, AStepThatWasOvertakenDoesNotCount) {
+// A command takes the cluster's mutex after a step fell due and before the step itself.
+TEST(StepTimer, AnOutdatedStepDoesNotCount) {
     const struct {
         const char* name;
         std::function<void(StepTimer&)> command;

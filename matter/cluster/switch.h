@@ -5,10 +5,10 @@
 
 namespace tarnwel::cluster {
 
-// A button that springs back. Rules in the home app start with its press.
+// A momentary button. Rules in the home app start with its press.
 class Switch final : public Reporting {
 public:
-    // Pressed and released, told as two events in this order.
+    // Reports a press and then a release.
     void Press();
 
     const dm::Info& Info() const override;

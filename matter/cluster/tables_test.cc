@@ -1,4 +1,4 @@
-// What each cluster says of itself, and that it keeps its word.
+// Compares each cluster's description with the standard, and its behaviour with its description.
 
 #include <gtest/gtest.h>
 
@@ -21,7 +21,7 @@ namespace {
 
 using std::make_shared;
 
-TEST(Tables, AreTheStandardsAndTrue) {
+TEST(Tables, MatchTheStandardAndTheClusters) {
     kit::FakeClock clock;
     const struct {
         std::shared_ptr<dm::Cluster> cluster;

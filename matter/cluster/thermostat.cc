@@ -85,7 +85,7 @@ Result<int16_t> temperature(const dm::WriteValue& value) {
     return static_cast<int16_t>(number);
 }
 
-// Also when somebody made the limits cross.
+// Works even when the limits cross.
 int16_t limited(int64_t value, const Thermostat::Range& range) {
     return static_cast<int16_t>(std::min<int64_t>(std::max<int64_t>(value, range.Min), range.Max));
 }
@@ -170,7 +170,7 @@ Result<void> Thermostat::Write(const dm::Ctx&, uint32_t attribute, const dm::Wri
     if (attribute == OccupiedCoolingSetpoint && config.Cool) return writeSetpoint(false, value);
     if (attribute == SystemModeNow) return writeMode(value);
     if (attribute != ControlSequenceOfOperation) return im::Status::UnsupportedWrite;
-    TRY(WriteUint(value, 5));  // what the device can do is fixed: any sequence is fine and ignored
+    TRY(WriteUint(value, 5));  // fixed by the device: any valid sequence is accepted and ignored
     return {};
 }
 

@@ -22,25 +22,25 @@ enum class SystemMode : uint8_t {
     Sleep = 9,
 };
 
-// Temperatures are in hundredths of a degree Celsius; a limit of 0 is the usual one.
+// Temperatures are in hundredths of a degree Celsius; a limit of 0 means the default.
 struct ThermostatConfig {
     bool Heat = false;
     bool Cool = false;
-    std::vector<SystemMode> Modes;  // that a controller may choose besides Off
+    std::vector<SystemMode> Modes;  // the modes that a controller may choose besides Off
     int16_t MinHeat = 0;
     int16_t MaxHeat = 0;
     int16_t MinCool = 0;
     int16_t MaxCool = 0;
-    bool Running = false;  // the device tells which stages run
+    bool Running = false;  // the device reports which stages run
 };
 
-// A device that heats, cools or both. What the device reports is set here; what a controller wants
-// comes by the callbacks.
+// A device that heats, cools or both. The setters take what the device reports; the callbacks pass
+// on what a controller wants.
 class Thermostat final : public Reporting {
 public:
     explicit Thermostat(ThermostatConfig config);
 
-    // Called after a controller changed it, with no lock held. To be set before the cluster is in
+    // Called after a controller changed it, with no lock held. Set them before the cluster is in
     // use.
     std::function<void(SystemMode mode)> OnMode;
     std::function<void(bool heating, int16_t value)> OnSetpoint;
@@ -59,7 +59,7 @@ public:
 
     void SetLocalTemperature(std::optional<int16_t> value);
     void SetMode(SystemMode mode);
-    void SetSetpoint(bool heating, int16_t value);  // clamped; dropped for a side that isn't there
+    void SetSetpoint(bool heating, int16_t value);  // clamped; ignored if the device can't do that
     void SetRunning(uint16_t bits);
 
     const dm::Info& Info() const override { return info; }

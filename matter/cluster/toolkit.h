@@ -13,7 +13,7 @@
 namespace tarnwel::cluster {
 
 // Reads a command's fields. A missing, mistyped or too large one gives zero and is remembered, so
-// one look after the last is enough:
+// one check after the last is enough:
 //
 //     Args args(fields);
 //     const auto level = args.Uint<uint8_t>(0);
@@ -78,7 +78,7 @@ Result<std::optional<Number>> WriteNullableUint(const dm::WriteValue& value, Num
 }
 Result<std::string> WriteString(const dm::WriteValue& value, size_t max);
 Result<bool> WriteBool(const dm::WriteValue& value);
-// The entries of a list: all, or the one to append.
+// The entries of a written list: the whole list, or the one entry to append.
 Result<std::vector<tlv::Node>> WriteList(const dm::WriteValue& value);
 
 }  // namespace tarnwel::cluster

@@ -47,7 +47,7 @@ TEST(Args, ReadsFieldsOfACommand) {
         Args args(fields);
         EXPECT_EQ(c.read(args), c.want) << c.name;
         EXPECT_EQ(Show(args.Err()), c.good ? "ok" : "im: INVALID_COMMAND") << c.name;
-        args.Uint(0, 256);  // a good one doesn't make up for it
+        args.Uint(0, 256);  // a later valid field doesn't clear the error
         EXPECT_EQ(args.Err().has_value(), c.good) << c.name;
     }
 }

@@ -124,7 +124,7 @@ Result<void> ValveControl::Write(const dm::Ctx&, uint32_t attribute, const dm::W
 Result<dm::Response> ValveControl::Invoke(const dm::Ctx&, uint32_t command,
                                           const tlv::Node& fields) {
     if (command != OpenCommand && command != CloseCommand) return im::Status::UnsupportedCommand;
-    // Absent is the usual time, null is without end.
+    // An absent duration means the default one, null means without end.
     std::optional<Seconds> wanted;
     if (command == OpenCommand) {
         Args args(fields);
@@ -173,7 +173,7 @@ void ValveControl::close(effects& out) {
     out.close = true;
 }
 
-// From now on the device is under way.
+// Sets the target. The valve counts as moving until the device reports its state.
 void ValveControl::aim(ValveState at, effects& out) {
     if (std::exchange(target, at) != at) out.changed.Add(TargetState);
     setState(ValveState::Transitioning, out);
@@ -198,7 +198,7 @@ void ValveControl::stopCountdown(effects& out) {
     setRemaining({}, out);
 }
 
-// Subscribers hear of it when it appears, disappears, rises or ends, not of each second.
+// Subscribers hear when the remaining time appears, disappears, rises or ends, not of each second.
 void ValveControl::setRemaining(Seconds next, effects& out) {
     const Seconds before = std::exchange(remaining, next);
     if (before == next) return;
@@ -206,7 +206,7 @@ void ValveControl::setRemaining(Seconds next, effects& out) {
     if (!onlyFalls) out.changed.Add(RemainingDuration);
 }
 
-// The next whole second that is left.
+// Wakes up at the next full second of the remaining time.
 void ValveControl::arm() {
     const Duration left = deadline - clock.Now().Mono;
     const Duration fraction = left % seconds(1);

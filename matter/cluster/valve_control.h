@@ -12,8 +12,8 @@ namespace tarnwel::cluster {
 
 enum class ValveState : uint8_t { Closed = 0, Open = 1, Transitioning = 2 };
 
-// A water valve that the device moves. The cluster counts the time that it is open, and has it
-// closed at the end.
+// A water valve that the device moves. The cluster counts how long it is open, and closes it at the
+// end.
 class ValveControl final : public Reporting {
 public:
     using Seconds = std::optional<uint32_t>;  // none: without end
@@ -21,25 +21,25 @@ public:
     // `clock` must outlive the cluster.
     explicit ValveControl(Clock& clock) : clock(clock), timer(clock, [this] { step(); }) {}
 
-    // What the device has to do, and the usual time that a controller chose. Called with no lock
-    // held, OnClose also on the clock's thread; to be set before the cluster is in use.
+    // Commands for the device, and the default time that a controller chose. Called with no lock
+    // held; OnClose may run on the clock's thread. Set them before the cluster is in use.
     std::function<void(Seconds duration)> OnOpen;
     std::function<void()> OnClose;
     std::function<void(Seconds duration)> OnDefault;
 
     struct States {
         std::optional<ValveState> Current;
-        std::optional<ValveState> Target;  // none once the device has followed
+        std::optional<ValveState> Target;  // none once the device has reached it
     };
     States State() const;
     Seconds Remaining() const;
 
-    // What the device tells; none: not known. The first known state is no event.
+    // Takes the state that the device reports; none: not known. The first known state is no event.
     void Report(std::optional<ValveState> state);
-    void SetFault(uint8_t bits);                    // while there is one, nobody can move the valve
+    void SetFault(uint8_t bits);  // while there is a fault, nobody can move the valve
     void SetDefaultOpenDuration(uint32_t seconds);  // 0: none
-    // An opening of so many seconds that has begun earlier goes on: the device will be closed when
-    // `left` is over.
+    // Goes on with an opening of `duration` seconds that began earlier: the valve closes after
+    // `left`.
     void Resume(uint32_t duration, Duration left);
 
     const dm::Info& Info() const override;
@@ -51,7 +51,7 @@ public:
                        const dm::WriteValue& value) override;
 
 private:
-    // What is decided under the mutex and carried out after it.
+    // Effects that are decided under the mutex and carried out after its release.
     struct effects {
         Changes changed;
         std::vector<ValveState> states;

@@ -2,12 +2,12 @@
 
 #include "matter/device/core.h"
 
-// Who may do what.
+// Access checks.
 namespace tarnwel::device {
 
 namespace {
 
-// A tag stands for its later versions too.
+// A tag also stands for its later versions.
 bool carries(const std::vector<uint32_t>& tags, uint64_t wanted) {
     const auto tag = static_cast<uint32_t>(wanted);
     return std::any_of(tags.begin(), tags.end(), [&](uint32_t own) {

@@ -19,7 +19,7 @@ constexpr size_t maxSubjects = 4;
 constexpr size_t maxTargets = 3;
 constexpr size_t maxEntries = 4;
 
-// An entry in a controller's form. Entries of other fabrics show whose they are and no more.
+// An entry as controllers read it. Of other fabrics' entries only the fabric is shown.
 void write(tlv::Writer& to, tlv::Tag tag, const ACLEntry& entry, bool whole) {
     to.StartStruct(tag);
     if (whole) {
@@ -50,7 +50,7 @@ void write(tlv::Writer& to, tlv::Tag tag, const ACLEntry& entry, bool whole) {
     to.End();
 }
 
-// Nothing when the member is absent or null.
+// Empty when the member is absent or null.
 template <class Number>
 Result<std::optional<Number>> optional(const tlv::Node& from, uint8_t field) {
     const auto value = from.Field(field);
@@ -61,7 +61,7 @@ Result<std::optional<Number>> optional(const tlv::Node& from, uint8_t field) {
     return std::optional(static_cast<Number>((*value)->Uint));
 }
 
-// The members of such a list, nothing when it is absent or null.
+// The members of such a list; empty when it is absent or null.
 Result<std::vector<tlv::Node>> members(const tlv::Node& from, uint8_t field, size_t max) {
     const auto list = from.Field(field);
     if (!list || (*list)->Type == tlv::Type::Null) return std::vector<tlv::Node>();
@@ -116,7 +116,7 @@ Result<ACLEntry> decodeEntry(const tlv::Node& from, uint8_t fabric) {
     return entry;
 }
 
-// The rights that each fabric has given on the device.
+// The access lists of all fabrics.
 class accessControl final : public rootCluster {
 public:
     using rootCluster::rootCluster;
@@ -214,8 +214,8 @@ private:
         now.tell(accessControlID, {attribute::ACL});
     }
 
-    // The request is over. If the list still has no administrator, that is how it was meant, unless
-    // the rest of it never came: then the earlier list counts again.
+    // Called at the end of a request. If the list still has no administrator, the controller meant
+    // it so, unless the rest of the request never came: then the earlier list is restored.
     static void endRewrite(core& shared, const dm::Subject& by, bool whole) {
         {
             change now(shared);
@@ -231,7 +231,7 @@ private:
         shared.writeState();
     }
 
-    // One event for each place in the list, from the first that was written.
+    // Records one event for each place in the list, starting with the first that was written.
     static void recordChanges(change& now, const dm::Subject& by, const entries& before,
                               const entries& next, size_t first) {
         for (size_t i = first; i < std::max(before.size(), next.size()); i++) {
@@ -250,7 +250,7 @@ private:
                      if (isNode) {
                          to.Uint(1, node);
                          to.Null(2);
-                     } else {  // a commissioner, who has only a passcode
+                     } else {  // a commissioner, who only has a passcode
                          to.Null(1);
                          to.Uint(2, 0);
                      }

@@ -81,7 +81,7 @@ TEST_F(AccessControlTest, EachFabricSeesAndWritesItsOwn) {
         home.Read(first, Access, 2) + home.Read(first, Access, 3) + home.Read(first, Access, 4),
         "434");
 
-    // The list anew, as controllers write it: empty, then entry by entry.
+    // Rewrite the list as controllers do: first empty, then entry by entry.
     EXPECT_EQ(home.Write(first, Access, ACL, list({})), "ok");
     EXPECT_EQ(home.Cluster(Access).Told(),
               Format("0x0 event 0x0 {{1: 171, 2: null, 3: 2, 4: {}, 254: 1}}", own));
@@ -97,7 +97,7 @@ TEST_F(AccessControlTest, EachFabricSeesAndWritesItsOwn) {
         "{1: 3, 2: 2, 3: null, 4: [{0: 6, 1: 2, 2: null}, {0: null, 1: null, 2: 256}], 254: 1}";
     EXPECT_EQ(home.Read(first, Access, ACL), Format("[{{254: 2}}, {}, {}]", own, granted));
 
-    // All of it counts and is kept.
+    // All of it takes effect and is saved.
     const dm::Subject guest{dm::AuthMode::CASE, 1, 9, {}};
     EXPECT_TRUE(home.Own->Allowed(guest, 2, 6, dm::Privilege::Operate));
     EXPECT_FALSE(home.Own->Allowed(guest, 3, 6, dm::Privilege::Operate));
@@ -114,8 +114,9 @@ TEST_F(AccessControlTest, EachFabricSeesAndWritesItsOwn) {
                      granted));
 }
 
-// A state may be saved in the middle of a request: after one of its messages, or for somebody else.
-TEST_F(AccessControlTest, APowerCutNeverFindsTheListHalfWritten) {
+// The state may be saved in the middle of a request: after one of its messages, or because of
+// another controller.
+TEST_F(AccessControlTest, APowerCutNeverLeavesTheListHalfWritten) {
     const auto administersAfterAPowerCut = [&](uint64_t node) {
         const dm::Subject who = Person::OfFabric(1, node).Subject;
         return Trial(home.Kept).Own->Allowed(who, 0, Access, dm::Privilege::Administer);
@@ -134,13 +135,13 @@ TEST_F(AccessControlTest, APowerCutNeverFindsTheListHalfWritten) {
     EXPECT_TRUE(administersAfterAPowerCut(172));
     EXPECT_FALSE(administersAfterAPowerCut(171));
 
-    // Rights that were given up on purpose don't come back.
+    // An administrator who is removed on purpose doesn't come back.
     home.Request(first, Access, [&](auto& to) { EXPECT_EQ(to.Write(ACL, list({})), "ok"); });
     EXPECT_FALSE(administersAfterAPowerCut(172));
     EXPECT_EQ(home.Kept.ACL.size(), 1u) << "the other fabric's";
 }
 
-TEST_F(AccessControlTest, RefusesWhatMeansNothing) {
+TEST_F(AccessControlTest, RefusesInvalidEntries) {
     const auto one = [](const Fields& fields) { return list({fields}); };
     const auto with = [&](const Fields& targets) { return one(entry(View, CASE, {}, targets)); };
     const auto repeated = [](const Fields& fields, int times) {
@@ -187,7 +188,7 @@ TEST_F(AccessControlTest, RefusesWhatMeansNothing) {
               "im: RESOURCE_EXHAUSTED");
 }
 
-TEST(AccessControl, ListOfAFabricThatIsJoining) {
+TEST(AccessControl, AJoiningFabricCanWriteItsList) {
     Trial home;
     Person phone;
     home.Own->AdmitCommissioner();

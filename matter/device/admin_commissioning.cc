@@ -36,7 +36,7 @@ public:
         return info;
     }
 
-    // The start window is no administrator's and isn't shown here.
+    // No administrator opened the start window, so it isn't shown here.
     Result<void> Read(const dm::Ctx&, uint32_t attribute, tlv::Writer& to, tlv::Tag tag) override {
         const MutexLock lock(shared->mutex);
         const bool open = shared->window && shared->window->code.ByAdministrator;

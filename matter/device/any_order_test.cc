@@ -1,4 +1,4 @@
-// What must hold in whatever order commissioners, administrators and the clock act.
+// Invariants that hold in whatever order commissioners, administrators and the clock act.
 
 #include <gtest/gtest.h>
 
@@ -11,12 +11,12 @@ namespace {
 
 using namespace std::chrono_literals;
 
-// People who do what comes to their minds. Most of it is refused.
+// People act at random. Most of what they try is refused.
 class AnyOrder : public testing::TestWithParam<unsigned> {
 protected:
     size_t below(size_t limit) { return random() % limit; }
 
-    // The commissioner, or the administrator of a fabric that the device is on or is joining.
+    // The commissioner, or the administrator of a fabric that the device has joined or is joining.
     Person& somebody() {
         const auto fabrics = home.Own->Fabrics()->Get();
         if (fabrics->empty() || (phone && below(2) == 0)) return phone ? *phone : admit();
@@ -31,7 +31,7 @@ protected:
 
     void act() {
         if (!phone && home.Own->Fabrics()->Get()->empty() && !home.Own->Window()) {
-            home.Clock.Advance(60s);  // nobody is left who could end the fail-safe
+            home.Clock.Advance(60s);  // nobody is left to end the fail-safe
             return;
         }
         Person& by = somebody();
@@ -78,20 +78,21 @@ protected:
     const Bytes verifier = spake2p::NewVerifier(34567890, Bytes(16), 1000)->MarshalBinary();
     const Controller hubs[3] = {Controller(1), Controller(2), Controller(3)};
     Trial home;
-    std::optional<Person> phone;  // as long as his session lasts
+    std::optional<Person> phone;  // while the commissioner's session lasts
     Person admin;
 };
 
-TEST_P(AnyOrder, TheDeviceEndsUpAsItIsKeptAndWithinReach) {
+TEST_P(AnyOrder, TheDeviceMatchesItsSavedStateAndStaysReachable) {
     for (int round = 0; round < 12; round++) {
         for (size_t steps = below(40); steps > 0; steps--) {
             act();
             if (home.Happened().find("PASE ends") != std::string::npos) phone.reset();
             ASSERT_TRUE(Device::Create({.Attestation = *attest::BuiltIn()}, home.Clock, home.Kept));
-            ASSERT_EQ(home.Kept.ACL.size(), home.Kept.Fabrics.size()) << "an administrator each";
+            ASSERT_EQ(home.Kept.ACL.size(), home.Kept.Fabrics.size())
+                << "one administrator for each fabric";
         }
 
-        // Everybody walks away.
+        // Everybody leaves.
         home.Clock.Advance(longestFailSafe);
         if (phone) EXPECT_NE(home.Happened().find("PASE ends"), std::string::npos);
         phone.reset();

@@ -3,7 +3,7 @@
 
 #include "matter/device/core.h"
 
-// How commissioners come in, and what becomes of their work.
+// How commissioners come in, and how their work is kept or undone.
 namespace tarnwel::device {
 
 bool core::admitCommissioner() {
@@ -13,7 +13,7 @@ bool core::admitCommissioner() {
     return true;
 }
 
-// Armed again, it may end sooner or later than before, but not later than its limit.
+// Arming again may bring the end forward or put it off, but not past the limit.
 void core::arm(uint8_t by, Duration time) {
     const MonoTime now = clock.Now().Mono;
     if (!failSafe) failSafe = device::failSafe{.fabric = by, .limit = now + longestFailSafe};
@@ -33,7 +33,7 @@ void core::stopTimers() {
 }
 
 void core::complete(change& now) {
-    if (!failSafe->root.empty()) {  // no fabric has come for it
+    if (!failSafe->root.empty()) {  // no fabric was added for it
         now.tell(operationalCredentialsID, {attribute::TrustedRootCertificates});
     }
     failSafe.reset();
@@ -95,14 +95,14 @@ void core::setWindow(std::optional<openWindow> next) {
     unshown = true;
 }
 
-// Without fabrics nobody could open the window any more.
+// Without a fabric nobody could open the window again.
 void core::stayReachable() {
     if (!fabrics.empty() || window || failSafe || !config.Start) return;
     setWindow(openWindow{*config.Start});
 }
 
-// Passes the current window to OnWindow. If another thread's change has done that already, its
-// result is returned.
+// Passes the current window to OnWindow. If another thread has already done that, returns its
+// result.
 Result<void> core::showWindow() {
     const MutexLock order(showing);
     std::optional<Window> code;
@@ -111,7 +111,7 @@ Result<void> core::showWindow() {
         if (!std::exchange(unshown, false)) return lastShown;
         if (window) code = window->code;
     }
-    lastShown = config.OnWindow ? config.OnWindow(code) : Error("device: nobody can be let in");
+    lastShown = config.OnWindow ? config.OnWindow(code) : Error("device: can't open a window");
     return lastShown;
 }
 

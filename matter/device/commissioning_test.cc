@@ -55,7 +55,7 @@ TEST(Commissioning, FromTheCodeToTheFabric) {
     EXPECT_EQ(home.Read(admin, General, attribute::Breadcrumb), "0");
     EXPECT_FALSE(home.Own->AdmitCommissioner());
 
-    // All of it is there after a restart.
+    // All of it is still there after a restart.
     const auto kept = json::Decode<State>(json::Encode(home.Kept));
     ASSERT_TRUE(kept) << kept.error();
     Trial again(*kept);
@@ -72,7 +72,8 @@ TEST(Commissioning, FromTheCodeToTheFabric) {
     EXPECT_EQ(kept->ACL[0].Privilege, dm::Privilege::Administer);
 }
 
-// The transport's loop asks for the fabrics, and others wait for that loop with the device locked.
+// The transport's event loop asks for the fabrics while others hold the device's lock and wait for
+// that loop.
 TEST(Commissioning, TheFabricsAreKnownWhileTheDeviceIsLocked) {
     struct binding final : dm::Session {
         Bytes AttestationChallenge() const override { return {}; }
@@ -175,7 +176,7 @@ TEST(Commissioning, FailSafe) {
     }
 }
 
-TEST(Commissioning, AnIdleCommissionerHasAMinute) {
+TEST(Commissioning, AnIdleCommissionerTimesOutAfterAMinute) {
     Trial home;
     Person phone;
     EXPECT_TRUE(home.Own->AdmitCommissioner());
@@ -203,7 +204,7 @@ TEST(Commissioning, OneCommissionerAtATime) {
     EXPECT_EQ(home.Ask(second, General, ArmFailSafe, With(0, 8)), busy);
     EXPECT_EQ(home.Read(phone, General, attribute::Breadcrumb), "7");
 
-    // Nor may others go on with what he has begun.
+    // Nobody else may continue the commissioner's work.
     const Controller hub(0xFAB);
     const char* const required = "im: FAILSAFE_REQUIRED";
     EXPECT_EQ(home.Ask(second, Credentials, AddTrustedRootCertificate, With(hub.Authority.Root())),

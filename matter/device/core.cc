@@ -52,7 +52,7 @@ Result<void> core::restore(const State& saved) {
     if (nextIndex == 0 && !fabrics.empty()) nextIndex = following(fabrics.back().index());
     publish();
     stayReachable();
-    unshown = false;  // its owner asks when he can let somebody in
+    unshown = false;  // the owner asks for the window when it is ready to let somebody in
     return {};
 }
 
@@ -130,10 +130,10 @@ Result<void> core::setIPK(fabric& of, KeySet keys) {
     return {};
 }
 
-// What its administrators have begun ends with it.
+// Also undoes what the fabric's administrators have begun.
 void core::removeFabric(change& now, uint8_t index) {
     if (failSafe && failSafe->fabric == index) revert(now);
-    if (find(index) == nullptr) return;  // it was only joining
+    if (find(index) == nullptr) return;  // it was still joining
     forget(now, index);
     markUnsaved();
 }
@@ -152,7 +152,7 @@ void core::forget(change& now, uint8_t index) {
     now.later(config.OnFabricRemoved, index);
 }
 
-// True when others see a new list.
+// Returns true when the list has changed.
 bool core::publish() {
     sigma::FabricList list;
     for (const fabric& one : fabrics) list.push_back(one.identity);

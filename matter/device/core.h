@@ -23,7 +23,7 @@ inline constexpr uint32_t adminCommissioningID = 0x003C;
 inline constexpr uint32_t operationalCredentialsID = 0x003E;
 inline constexpr uint32_t groupKeysID = 0x003F;
 
-// Their attributes that change.
+// Attributes of these clusters that change.
 namespace attribute {
 enum accessControl : uint32_t { ACL = 0x0000 };
 enum generalCommissioning : uint32_t { Breadcrumb = 0x0000, RegulatoryConfig = 0x0002 };
@@ -41,17 +41,17 @@ enum operationalCredentials : uint32_t {
 enum groupKeys : uint32_t { GroupKeyMap = 0x0000, GroupTable = 0x0001 };
 }  // namespace attribute
 
-// Tells whose an entry of a list is.
+// The field that holds the fabric of a list's entry.
 inline constexpr uint8_t fabricIndexTag = 254;
 
-// How long a fail-safe usually runs, and how long at most however often it is armed again.
+// The default time of a fail-safe, and its limit however often it is armed again.
 inline constexpr std::chrono::seconds usualFailSafe{60};
 inline constexpr std::chrono::seconds longestFailSafe{900};
 
 // Where the device may be used.
 enum location : uint8_t { indoors, outdoors, anywhere };
 
-// Of one fabric.
+// Limits of one fabric.
 inline constexpr size_t maxKeySets = 3;  // besides the IPK
 inline constexpr size_t maxGroupKeys = 4;
 inline constexpr size_t maxGroups = 4;
@@ -60,48 +60,47 @@ inline constexpr size_t maxGroups = 4;
 struct fabric {
     FabricState kept;
     std::shared_ptr<const sigma::Fabric> identity;  // never changed, only replaced
-    // While a new certificate waits for the end of commissioning: the identity to go back to.
+    // The previous identity, while a new certificate waits for the end of commissioning.
     std::shared_ptr<const sigma::Fabric> before;
-    bool joining = false;  // not kept until commissioning completes
+    bool joining = false;  // not saved until commissioning completes
     // Controllers rewrite their access list by emptying it and appending, maybe in several
-    // messages. For as long as such a request leaves the list without an administrator, this
-    // earlier one is kept in its place: else a power cut at that moment would lock the home out for
-    // good.
+    // messages. While such a request leaves the list without an administrator, this earlier list is
+    // saved in its place. Otherwise a power cut at that moment would lock the home out for good.
     std::vector<ACLEntry> standInACL;
 
     uint8_t index() const { return kept.Index; }
     bool operator<(const fabric& other) const { return index() < other.index(); }
 };
 
-// As the certificates, the key and the IPK make it. Dates matter only when a time is given.
+// Made from the certificates, the key and the IPK. Dates matter only when a time is given.
 Result<std::shared_ptr<const sigma::Fabric>> identityOf(const FabricState& kept,
                                                         std::optional<WallTime> at = {});
 
-// Whom rights can be given to: a node, or all that carry a tag (its version is never 0).
+// Subjects of rights: a node, or all nodes that carry a tag (its version is never 0).
 constexpr bool isNode(uint64_t subject) { return subject != 0 && subject < 0xFFFFFFF000000000; }
 constexpr bool isTag(uint64_t subject) {
     return subject >> 32 == 0xFFFFFFFD && (subject & 0xFFFF) != 0;
 }
 
-// What a commissioner does is undone unless he completes it in time.
+// A commissioner's work is undone unless it completes in time.
 struct failSafe {
-    uint8_t fabric = 0;  // who may go on: the one that armed it, then the one that is joining
-    MonoTime limit;      // however often it is armed again
-    Bytes root;          // of the next fabric; empty: none yet
+    uint8_t fabric = 0;  // may continue: first the one that armed it, then the one that is joining
+    MonoTime limit;      // the latest end, however often it is armed again
+    Bytes root;          // for the next fabric; empty: none yet
     std::optional<crypto::P256Key> key;  // for the next certificate
     bool keyIsForUpdate = false;
-    bool hasNOC = false;  // a certificate came, so no other can
+    bool hasNOC = false;  // a certificate came, so no other is accepted
 };
 
 struct openWindow {
     Window code;
-    uint8_t adminFabric = 0;  // 0: it is gone, or nobody opened the window
+    uint8_t adminFabric = 0;  // 0: the fabric is gone, or no administrator opened the window
     uint16_t adminVendor = 0;
 };
 
 class change;
 
-// What the device's clusters share. Read it with the mutex held; to alter it, make a `change`.
+// State that the device's clusters share. Hold the mutex to read it; make a `change` to alter it.
 class core {
 public:
     core(Config config, Clock& clock);
@@ -109,17 +108,17 @@ public:
     Result<void> restore(const State& saved);
     void writeState() EXCLUDES(mutex);  // see Device::Commit
     bool admitCommissioner();
-    // Waits for a fail-safe or window that is just running out; no other does afterwards.
+    // Waits for a fail-safe or window that is expiring now. None expires afterwards.
     void stopTimers() EXCLUDES(mutex);
 
-    // Something that is kept has changed. What belongs to a fabric that is still joining is kept
-    // with it later.
+    // Call this when something changed that must be saved. Changes of a joining fabric are saved
+    // when it has joined.
     void markUnsaved() REQUIRES(mutex) { unsaved = true; }
     void markUnsaved(const fabric& of) REQUIRES(mutex) { unsaved |= !of.joining; }
 
     fabric* find(uint8_t index) REQUIRES(mutex);  // nullptr for 0 too
-    uint8_t freeIndex() REQUIRES(mutex);          // for the next fabric; 0: all are in use
-    // The first key is the one that counts.
+    uint8_t freeIndex() REQUIRES(mutex);          // for the next fabric; 0: none is free
+    // The first key takes effect.
     Result<void> setIPK(fabric& of, KeySet keys) REQUIRES(mutex);
     void removeFabric(change& now, uint8_t index) REQUIRES(mutex);
 
@@ -159,7 +158,7 @@ private:
     void runOut(cluster::StepTimer core::*timer, void (core::*end)(change&)) EXCLUDES(mutex);
 
     // These three are taken before `mutex`.
-    Mutex saving;   // states reach OnState in their order
+    Mutex saving;   // keeps OnState's calls in order
     Mutex showing;  // the same for OnWindow
     Result<void> lastShown GUARDED_BY(showing);
     Mutex runningOut;
@@ -172,7 +171,7 @@ private:
     cluster::StepTimer windowTimer GUARDED_BY(mutex);
 };
 
-// One change of the core: holds its mutex and, once that is released, lets everybody know.
+// One change of the core. It holds the mutex; once that is released, it tells everybody.
 //
 //     change now(*shared, &ctx);
 //     auto* const own = shared->find(ctx.Subject.FabricIndex);
@@ -182,26 +181,26 @@ private:
 //     now.tell(operationalCredentialsID, {attribute::Fabrics});
 class SCOPED_CAPABILITY change {
 public:
-    // `by` are the circumstances of the command or write, if it is one.
+    // `by` is the context of the command or write, if there is one.
     explicit change(core& on, const dm::Ctx* by = nullptr) ACQUIRE(on.mutex);
     ~change() RELEASE();
     change(const change&) = delete;
     change& operator=(const change&) = delete;
 
-    // Ends it before the block does. Fails when the window could not be opened.
+    // Ends the change before the end of the block. Fails when the window could not be opened.
     Result<void> finish() RELEASE();
 
-    // Attributes of a cluster of the root endpoint have new values. Without any only the cluster's
-    // data version rises.
+    // Reports new values of a cluster's attributes on the root endpoint. Without attributes only
+    // the cluster's data version rises.
     void tell(uint32_t cluster, std::initializer_list<uint32_t> attributes);
-    void tellFabrics();  // their lists, and those of their certificates
+    void tellFabrics();  // reports the fabrics' lists and those of their certificates
     void tellWindow();
     void emit(uint32_t cluster, uint32_t event, dm::Encoder data, uint8_t fabric);
 
-    // Runs `work` at the end of the request that this belongs to.
+    // Runs `work` at the end of the request that caused this change.
     void atEnd(dm::RequestEnd work) { hooks.push_back(std::move(work)); }
-    // Calls one of the owner's hooks, if it is set: after the answer to the command, since that may
-    // travel on a session that the owner closes then.
+    // Calls one of the owner's hooks, if it is set. That happens after the answer to the command,
+    // since the answer may travel on a session that the owner then closes.
     template <class... Values>
     void later(const std::function<void(Values...)>& hook, std::type_identity_t<Values>... values) {
         if (hook) atEnd([hook, values...](bool) { hook(values...); });

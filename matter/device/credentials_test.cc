@@ -48,7 +48,7 @@ TEST(Credentials, AddNOCRefuses) {
         {"a tag", [&](const key& asked) { return noc(ca.Admit(1, asked), 0xFFFFFFFD00010001); },
          "0x8 {0: 0, 1: 1}"},
     };
-    // A refusal changes nothing: the last one succeeds.
+    // A refused call changes nothing: the last call still succeeds.
     Trial home;
     Person phone;
     home.Ask(phone, General, ArmFailSafe, With(900, 0));
@@ -116,7 +116,7 @@ TEST(Credentials, EachFabricSeesItsOwn) {
     }
 }
 
-TEST(Credentials, ARootThatNoFabricCameForIsForgotten) {
+TEST(Credentials, AnUnusedRootIsForgotten) {
     Trial home;
     const Controller hub(0xFAB);
     auto owner = hub.Join(home, 1);
@@ -133,7 +133,7 @@ TEST(Credentials, ARootThatNoFabricCameForIsForgotten) {
               Format("[{}]", own));
 }
 
-TEST(Credentials, FiveFabricsAreTheMost) {
+TEST(Credentials, AtMostFiveFabrics) {
     State kept;
     const Controller hub(0xFAB);
     for (int i = 1; i <= 5; i++) {
@@ -150,7 +150,7 @@ TEST(Credentials, FiveFabricsAreTheMost) {
     EXPECT_EQ(hub.Admit(home, phone), "0x8 {0: 5}");
     home.Ask(phone, General, ArmFailSafe, With(0, 0));
 
-    // Who comes after another gets the next number, not the free one.
+    // A new fabric gets the next index, not a free lower one.
     auto admin = Person::OfFabric(1);
     home.Ask(admin, Credentials, RemoveFabric, With(2));
     EXPECT_EQ(hub.Admit(home, phone), "0x8 {0: 0, 1: 6}");
@@ -171,7 +171,7 @@ protected:
     Person owner = hub.Join(home, 1);
 };
 
-TEST_F(RenewalTest, CountsAtOnceAndIsKeptAtTheEnd) {
+TEST_F(RenewalTest, TakesEffectAtOnceAndIsSavedAtTheEnd) {
     EXPECT_EQ(renew(0x22), "0x8 {0: 0, 1: 1}");
     EXPECT_EQ(node(), 0x22u);
     EXPECT_EQ(home.Ask(owner, Credentials, UpdateFabricLabel, With("Home")), "0x8 {0: 0, 1: 1}");

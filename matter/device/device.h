@@ -17,7 +17,7 @@
 
 namespace tarnwel::device {
 
-// While it is open, commissioners who know the code behind the verifier are let in.
+// While a window is open, commissioners who know the code behind the verifier are let in.
 struct Window {
     spake2p::Verifier Verifier;
     Bytes Salt;
@@ -26,7 +26,7 @@ struct Window {
     bool ByAdministrator = false;  // opened for one more controller, with a code of its own
 };
 
-// With which keys messages to groups are received.
+// The keys for receiving messages to a fabric's groups.
 struct GroupReception {
     uint8_t FabricIndex = 0;
     uint64_t FabricID = 0;
@@ -36,30 +36,30 @@ struct GroupReception {
 
 struct Config {
     attest::Credentials Attestation;
-    std::weak_ptr<const dm::Node> Node;  // for rights that are given by type of device
+    std::weak_ptr<const dm::Node> Node;  // for rights that are given to a device type
     size_t SupportedFabrics = 5;
-    // With the printed code. It is open whenever nobody else could commission the device any more.
+    // The window for the printed code. It opens whenever nobody else could commission the device.
     std::optional<Window> Start;
 
-    // Gets what is to be kept. Calls come one after another, each with all that changed before it.
-    // They hold up controllers, so none waits for the disk.
+    // Called with the state to be saved. Calls come one at a time, each with all earlier changes.
+    // They hold up controllers, so they must not wait for the disk.
     std::function<void(const State& state)> OnState;
 
-    // The others must not wait: they may run on the clock's thread.
+    // The following hooks must not wait: they may run on the clock's thread.
 
-    // The window opened or closed. After a failure it is closed.
+    // The window opened or closed. If this fails, the window is closed.
     std::function<Result<void>(const std::optional<Window>& window)> OnWindow;
-    // The reason for which commissioners were let in is gone: PASE sessions are to be closed.
+    // Commissioners are no longer welcome: close the PASE sessions.
     std::function<void()> ClosePASE;
     std::function<void()> OnFabrics;  // see Device::Fabrics
     std::function<void(uint8_t fabric)> OnFabricRemoved;
     std::function<void(uint8_t fabric)> OnCommissioned;
-    std::function<void()> OnFailSafeExpired;  // what a commissioner had begun was undone
+    std::function<void()> OnFailSafeExpired;  // a commissioner's unfinished work was undone
 };
 
 class core;
 
-// Who may control the node: the fabrics that it belongs to, their rights and groups, and how new
+// Controls access to the node: the fabrics that it belongs to, their rights and groups, and how new
 // controllers join.
 //
 // Any thread may call it.
@@ -68,25 +68,25 @@ public:
     // `clock` must outlive the device and its clusters.
     static Result<std::shared_ptr<Device>> Create(Config config, Clock& clock,
                                                   const State& saved = {});
-    // Its clusters may live on, but no timer calls a hook afterwards.
+    // The clusters may outlive the device, but no timer calls a hook afterwards.
     ~Device() override;
 
-    // Those of the root endpoint.
+    // The clusters of the root endpoint.
     std::vector<std::shared_ptr<dm::Cluster>> Clusters() const;
-    // One for each endpoint that can be in groups.
+    // Makes a Groups cluster, for each endpoint that can be in groups.
     std::shared_ptr<dm::Cluster> Groups(std::function<bool()> identifying) const;
 
-    // The node's identities, also of fabrics that it is just joining.
+    // The node's identities, including those of fabrics that it is just joining.
     std::shared_ptr<const Current<sigma::FabricList>> Fabrics() const;
-    bool Commissioned() const;  // belongs to a fabric for good
+    bool Commissioned() const;  // whether it has fully joined a fabric
 
     std::optional<device::Window> Window() const;
-    // A commissioner has opened a session and has a minute to go on. False: it is to be closed, the
-    // window has closed meanwhile.
+    // A commissioner has opened a session; it now has a minute to begin. Returns false when the
+    // window has closed meanwhile: then close the session.
     bool AdmitCommissioner();
 
-    // Hands what has changed to OnState. To be called when the writes or commands of a message have
-    // run, before they are answered.
+    // Hands changes to OnState. Call it when the writes or commands of a message have run, before
+    // they are answered.
     void Commit();
 
     bool Allowed(const dm::Subject& subject, uint16_t endpoint, uint32_t cluster,

@@ -22,7 +22,7 @@ enum class outcome : uint8_t {
     BusyWithOtherAdmin,
 };
 
-// The response has the number that follows the command's.
+// The response's number is the command's plus one.
 dm::Response answer(uint32_t command, outcome code) {
     return {command + 1, cluster::Struct([code](tlv::Writer& to) {
                 to.Uint(0, static_cast<uint8_t>(code));
@@ -30,7 +30,8 @@ dm::Response answer(uint32_t command, outcome code) {
             })};
 }
 
-// A commissioner's time, where the device is used, and the end of his work.
+// Runs a commissioner's fail-safe, keeps the place where the device is used, and completes
+// commissioning.
 class generalCommissioning final : public rootCluster {
 public:
     using rootCluster::rootCluster;
@@ -99,7 +100,7 @@ private:
 
         const auto& by = ctx.Subject;
         change now(*shared, &ctx);
-        // While a window is open, its commissioner goes first.
+        // While a window is open, its commissioner comes first.
         const bool busy = shared->failSafe ? shared->failSafe->fabric != by.FabricIndex
                                            : shared->window && by.AuthMode == dm::AuthMode::CASE;
         if (busy) return answer(ArmFailSafe, outcome::BusyWithOtherAdmin);
@@ -129,7 +130,7 @@ private:
         return answer(SetRegulatoryConfig, outcome::OK);
     }
 
-    // Whoever joined must show that he reaches the device with his new fabric's certificates.
+    // A new fabric must prove that it reaches the device with its own certificates.
     outcome complete(const dm::Ctx& ctx) {
         const auto& by = ctx.Subject;
         change now(*shared, &ctx);

@@ -31,7 +31,7 @@ Result<GroupKey> decodeGroupKey(const tlv::Node& from) {
     return key;
 }
 
-// Keys come without a gap, each counting from a later time than the one before.
+// Keys have no gaps, and each starts later than the one before.
 Result<GroupKeySet> decodeKeySet(const tlv::Node& from) {
     cluster::Args args(from);
     GroupKeySet set{.ID = args.Uint<uint16_t>(0), .Keys = {}};
@@ -76,7 +76,7 @@ GroupKeySet* findSet(fabric& of, uint16_t id) {
     return found == sets.end() ? nullptr : &*found;
 }
 
-// With which keys each fabric speaks to its groups.
+// Manages the keys with which each fabric speaks to its groups.
 class groupKeys final : public rootCluster {
 public:
     using rootCluster::rootCluster;
@@ -232,7 +232,7 @@ Result<dm::Response> groupKeys::readSet(const dm::Ctx& ctx, uint16_t id) {
                         cluster::Struct([id, keys](tlv::Writer& to) { write(to, 0, id, keys); })};
 }
 
-// Groups that spoke with its keys stay, and wait for others.
+// Groups that used its keys stay, and wait for new keys.
 Result<dm::Response> groupKeys::removeSet(const dm::Ctx& ctx, uint16_t id) {
     if (id == ipkID) return im::Status::InvalidCommand;
     change now(*shared, &ctx);

@@ -32,7 +32,7 @@ bool has(const Group& group, uint16_t endpoint) {
            group.Endpoints.end();
 }
 
-// Whether its messages could be read.
+// Whether the group's messages can be read.
 bool hasKeys(const FabricState& of, uint16_t group) {
     return std::any_of(of.GroupKeyMap.begin(), of.GroupKeyMap.end(), [&](const GroupKey& key) {
         return key.Group == group &&
@@ -41,7 +41,7 @@ bool hasKeys(const FabricState& of, uint16_t group) {
     });
 }
 
-// From one group or from all. A group is there as long as it has an endpoint.
+// Leaves one group or all. A group exists as long as it has an endpoint.
 bool leave(FabricState& of, uint16_t endpoint, std::optional<uint16_t> group) {
     size_t left = 0;
     for (Group& one : of.Groups) {
@@ -51,7 +51,7 @@ bool leave(FabricState& of, uint16_t endpoint, std::optional<uint16_t> group) {
     return left > 0;
 }
 
-// The groups that an endpoint is in.
+// The Groups cluster of one endpoint.
 class groups final : public dm::Cluster {
 public:
     groups(std::shared_ptr<core> shared, std::function<bool()> identifying)
@@ -98,7 +98,7 @@ private:
     const std::function<bool()> identifying;
 };
 
-// A refusal within an answer is a successful command.
+// An answer that reports a refusal still counts as a successful command.
 dm::Response answer(uint32_t command, im::Status status, uint16_t group,
                     const std::optional<std::string>& name = {}) {
     return {command, cluster::Struct([status, group, name](tlv::Writer& to) {
@@ -175,7 +175,7 @@ im::Status groups::remove(const dm::Ctx& ctx, std::optional<uint16_t> id) {
     return im::Status::Success;
 }
 
-// Those of the groups asked for that the endpoint is in; an empty list asks for all.
+// Answers which of the requested groups the endpoint is in; an empty list asks for all.
 Result<dm::Response> groups::memberships(const dm::Ctx& ctx, const tlv::Node& fields) {
     const auto list = fields.Field(0);
     if (!list || (*list)->Type != tlv::Type::Array) return im::Status::InvalidCommand;

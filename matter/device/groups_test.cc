@@ -41,7 +41,7 @@ Fields someOf(const std::vector<int>& groups) {
     };
 }
 
-// A device of the fabric 1, with two endpoints that can be in groups.
+// A device on fabric 1, with two endpoints that can be in groups.
 class GroupsTest : public testing::Test {
 protected:
     std::unique_ptr<matter::ClusterProbe> endpoint(uint16_t id) {
@@ -59,7 +59,7 @@ protected:
     std::unique_ptr<matter::ClusterProbe> plug = endpoint(3);
 };
 
-TEST_F(GroupsTest, ALampJoinsAGroupAndHearsIt) {
+TEST_F(GroupsTest, ALampJoinsAGroup) {
     // Without keys nobody could talk to the group.
     EXPECT_EQ(lamp->Invoke(Add, With(7, "hall")), "0x0 {0: 126, 1: 7}");
     EXPECT_EQ(home.Write(owner, Keys, KeyMap, keyMap({{7, 42}})), "ok");
@@ -87,7 +87,7 @@ TEST_F(GroupsTest, ALampJoinsAGroupAndHearsIt) {
     EXPECT_EQ(home.Own->GroupEndpoints(1, 7), (std::vector<uint16_t>{2, 3}));
     EXPECT_TRUE(home.Own->GroupEndpoints(2, 7).empty());
 
-    // All of it is there after a restart.
+    // All of it is still there after a restart.
     home.Own->Commit();
     const Trial again(*json::Decode<State>(json::Encode(home.Kept)));
     EXPECT_EQ(again.Own->GroupReceptions().size(), 1u);
@@ -207,7 +207,7 @@ TEST_F(GroupsTest, KeyMap) {
     EXPECT_EQ(home.Read(Person::OfFabric(2), Keys, KeyMap, true), "[]");
 }
 
-// CASE sessions are opened with the new key from then on.
+// New CASE sessions use the new key.
 TEST_F(GroupsTest, TheFabricsOwnKey) {
     home.Happened();
     const auto before = home.Own->Fabrics()->Get()->at(0);

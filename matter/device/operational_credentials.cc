@@ -51,7 +51,7 @@ dm::Response nocResponse(verdict code, uint8_t fabric = 0) {
             })};
 }
 
-// Proves the device genuine, and gives it its identities on the fabrics.
+// Proves the device genuine, and manages its identities on the fabrics.
 class operationalCredentials final : public rootCluster {
 public:
     using rootCluster::rootCluster;
@@ -155,7 +155,7 @@ Result<void> operationalCredentials::Read(const dm::Ctx& ctx, uint32_t attribute
     }
 }
 
-// Each once, also when several fabrics have it.
+// Lists each root once, even when several fabrics share it.
 std::vector<Bytes> operationalCredentials::roots() {
     std::vector<Bytes> list;
     const auto add = [&](const Bytes& root) {
@@ -182,7 +182,7 @@ Result<dm::Response> operationalCredentials::Invoke(const dm::Ctx& ctx, uint32_t
     }
 }
 
-// Signed together with what only this session knows.
+// Signs the elements together with a secret of this session.
 dm::Response operationalCredentials::attested(const dm::Ctx& ctx, uint32_t response,
                                               Bytes elements) const {
     const auto signature =
@@ -212,7 +212,7 @@ Result<dm::Response> operationalCredentials::certificate(cluster::Args args) {
                         })};
 }
 
-// Only the fabric, or the session without one, that armed the fail-safe.
+// Only the fabric, or the session without one, that armed the fail-safe may continue.
 bool operationalCredentials::mayGoOn(const dm::Ctx& ctx) {
     return shared->failSafe && shared->failSafe->fabric == ctx.Subject.FabricIndex;
 }
@@ -248,7 +248,7 @@ Result<dm::Response> operationalCredentials::addRoot(const dm::Ctx& ctx, cluster
     return dm::Response();
 }
 
-// Whether the fabric's authority has issued the certificate for the key that it was asked for.
+// Checks that the fabric's authority issued the certificate for the requested key.
 verdict operationalCredentials::check(const FabricState& next,
                                       std::shared_ptr<const sigma::Fabric>& identity) {
     const auto noc = cert::Cert::Parse(next.NOC);
@@ -350,7 +350,8 @@ Result<dm::Response> operationalCredentials::setLabel(const dm::Ctx& ctx, cluste
     return nocResponse(verdict::OK, own->index());
 }
 
-// It is gone, from the saved state too, before the answer leaves; its sessions end after that.
+// The fabric is removed and the state saved before the answer leaves. Its sessions close after
+// that.
 Result<dm::Response> operationalCredentials::removeFabric(const dm::Ctx& ctx, cluster::Args args) {
     const auto index = args.Uint<uint8_t>(0);
     TRY(args.Err());

@@ -8,10 +8,10 @@
 #include "matter/dm/access.h"
 #include "platform/json/record.h"
 
-// What the device keeps over a restart.
+// The device's saved state.
 namespace tarnwel::device {
 
-// Keys that groups of nodes share, the oldest first, and from when on each counts.
+// Keys that a group of nodes shares, the oldest first, each with its start time.
 struct KeySet {
     uint8_t Policy = 0;
     std::vector<Bytes> EpochKeys;  // 16 octets each
@@ -23,7 +23,7 @@ struct GroupKeySet {
     KeySet Keys;
 };
 
-// With which keys a group speaks.
+// The key set that a group uses.
 struct GroupKey {
     uint16_t Group = 0;
     uint16_t KeySet = 0;
@@ -39,7 +39,7 @@ struct Group {
 
 struct FabricState {
     uint8_t Index = 0;  // 1 to 254
-    Bytes Root;         // the certificates as they travel
+    Bytes Root;         // the certificates in Matter's encoding
     Bytes ICAC;         // empty: none
     Bytes NOC;
     Bytes Key;  // the node's private key, 32 octets
@@ -52,7 +52,7 @@ struct FabricState {
     std::vector<Group> Groups;
 };
 
-// What a right is for. Each member narrows it; an endpoint and a device type exclude each other.
+// The scope of a right. Each member narrows it; an endpoint and a device type exclude each other.
 struct Target {
     std::optional<uint32_t> Cluster;
     std::optional<uint16_t> Endpoint;
@@ -63,14 +63,14 @@ struct ACLEntry {
     uint8_t FabricIndex = 0;
     dm::Privilege Privilege = dm::Privilege::None;
     dm::AuthMode AuthMode = dm::AuthMode::CASE;
-    std::vector<uint64_t> Subjects;  // empty: all of this mode on the fabric
+    std::vector<uint64_t> Subjects;  // empty: everybody with this mode on the fabric
     std::vector<Target> Targets;     // empty: everything
 };
 
 struct State {
     std::vector<FabricState> Fabrics;
     std::vector<ACLEntry> ACL;
-    uint8_t Regulatory = 0;  // means something together with a country only
+    uint8_t Regulatory = 0;  // only has a meaning together with a country
     std::string Country;
     uint8_t NextIndex = 0;  // for the next fabric; 0: not chosen yet
 };

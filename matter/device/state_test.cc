@@ -33,7 +33,7 @@ protected:
         kept = home.Kept;
     }
 
-    // With copies of the fabric under these numbers.
+    // Copies the fabric to these indexes.
     State with(std::initializer_list<uint8_t> indexes) const {
         State state = kept;
         state.NextIndex = 0;
@@ -108,7 +108,7 @@ TEST_F(RestoreTest, TheNextFabricsNumber) {
     }
 }
 
-// Also when the certificate that is being renewed comes back.
+// This holds even when the old certificate is restored after a failed renewal.
 TEST_F(RestoreTest, ANewIPKStays) {
     Trial home;
     core device({.Attestation = *attest::BuiltIn()}, home.Clock);
@@ -134,8 +134,8 @@ TEST_F(RestoreTest, PlacesNeedACountry) {
     EXPECT_EQ(home.Read(Person(), generalCommissioningID, attribute::RegulatoryConfig), "2");
 }
 
-// Whoever has an answer finds what he changed in the last state that was handed out, however long
-// the disk takes and whoever else changes something.
+// Once a change is answered, the last saved state includes it, however slow the disk is and
+// whatever else changes.
 TEST_F(RestoreTest, StatesComeInOrder) {
     constexpr uint8_t people = 3;
     Mutex mutex;

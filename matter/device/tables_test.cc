@@ -5,8 +5,8 @@
 namespace tarnwel::device {
 namespace {
 
-// The server goes by these alone: a wrong letter lets a guest take over the device.
-TEST(Tables, AreTheStandardsAndTrue) {
+// The server relies on these tables alone: one wrong letter lets a guest take over the device.
+TEST(Tables, MatchTheStandardAndTheClusters) {
     const char* const tables[] = {
         "1f r2 f0: 0/A=A[],fabric 2 3 4; events 0/A",
         "30 r2 f0: 0=A 1 2 3 4; commands 0/A 2/A 4/A,fabric; answers 1 3 5",

@@ -17,8 +17,7 @@
 #include "tests/matter/cluster_probe.h"
 #include "tests/matter/fields.h"
 
-// For tests: a device, and commissioners who talk to its clusters as the interaction server lets
-// them.
+// For tests: a device, and commissioners who use its clusters just as through the server.
 namespace tarnwel::device {
 
 using matter::Fields;
@@ -96,8 +95,8 @@ public:
         return answer;
     }
 
-    // One request, whose writes or commands `items` makes. What is kept is kept before the answer
-    // leaves, and what ends sessions comes after it: both show in Happened.
+    // Runs one request; `items` makes its writes or commands. State is saved before the answer
+    // leaves, and sessions end after it: Happened shows both.
     void Request(Person& by, uint32_t cluster,
                  const std::function<void(matter::ClusterProbe& to)>& items) {
         std::vector<dm::RequestEnd> after;
@@ -119,7 +118,7 @@ public:
         return answer;
     }
 
-    // What the owner was told since the last call; "|" is an answer.
+    // Everything that the owner was told since the last call; "|" stands for an answer.
     std::string Happened() { return std::exchange(happened, ""); }
 
     kit::FakeClock Clock;
@@ -128,7 +127,7 @@ public:
     std::shared_ptr<Device> Own;
 
 private:
-    // Like the node's hooks it asks the device: so it would hang in one that is called under a
+    // It asks the device, as the node's hooks do. So it would hang in a hook that is called under a
     // lock.
     void note(const std::string& what) {
         if (Own) static_cast<void>(Own->Window());
@@ -140,12 +139,12 @@ private:
     std::string happened;
 };
 
-// The clusters of commissioning,
+// Clusters for commissioning.
 constexpr uint32_t General = generalCommissioningID;
 constexpr uint32_t Admin = adminCommissioningID;
 constexpr uint32_t Credentials = operationalCredentialsID;
 
-// and their commands.
+// Commands of these clusters.
 constexpr uint32_t ArmFailSafe = 0x00;
 constexpr uint32_t SetRegulatoryConfig = 0x02;
 constexpr uint32_t CommissioningComplete = 0x04;
@@ -158,7 +157,7 @@ constexpr uint32_t UpdateFabricLabel = 0x09;
 constexpr uint32_t RemoveFabric = 0x0A;
 constexpr uint32_t AddTrustedRootCertificate = 0x0B;
 
-// A key and from when on it counts.
+// A key and its start time.
 using KeySlot = std::pair<std::optional<Bytes>, std::optional<uint64_t>>;
 
 // A set of keys as a controller writes it.
@@ -179,12 +178,12 @@ inline Fields KeySetOf(int id, const std::vector<KeySlot>& slots, int policy = 0
     };
 }
 
-// A home's controller, which founds its fabric and takes devices into it.
+// A home's controller. It founds a fabric and adds devices to it.
 struct Controller {
     explicit Controller(uint64_t fabric, bool withIntermediate = false)
         : Authority(fabric, withIntermediate) {}
 
-    // All up to the device's certificate. Gives the answer to that.
+    // Does everything up to the device's certificate. Gives the answer to that.
     std::string Admit(Trial& home, Person& by, uint64_t node = 0x11) const {
         home.Ask(by, generalCommissioningID, ArmFailSafe, With(60, 1));
         home.Ask(by, operationalCredentialsID, AddTrustedRootCertificate, With(Authority.Root()));
@@ -194,7 +193,7 @@ struct Controller {
             With(Authority.Admit(node, key), Authority.Intermediate(), IPK, 0xAB, 0xFFF1));
     }
 
-    // A whole commissioning, by someone who was let in at the window.
+    // Commissions the device completely, through an open window.
     Person Join(Trial& home, uint8_t index) const {
         Person commissioner;
         home.Own->AdmitCommissioner();

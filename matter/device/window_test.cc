@@ -21,7 +21,7 @@ Fields passcode(int time = 180, int discriminator = 77) {
     return With(time, verifier, discriminator, 1000, salt);
 }
 
-// A device that belongs to the fabric 1 of `owner`.
+// A device on the fabric 1 of `owner`.
 class WindowTest : public testing::Test {
 protected:
     WindowTest() { home.Happened(); }
@@ -97,14 +97,14 @@ TEST_F(WindowTest, ClosesByItself) {
     EXPECT_EQ(shown(), "0 null null ");
     EXPECT_FALSE(home.Own->AdmitCommissioner()) << "too late";
 
-    // The time of a closed window doesn't count for the next.
+    // The old window's time doesn't affect the next one.
     home.Ask(owner, Admin, Open, passcode(200));
     home.Ask(owner, Admin, Revoke);
     home.Ask(owner, Admin, Open, passcode(300));
     home.Clock.Advance(299s);
     EXPECT_TRUE(home.Own->Window());
 
-    // Whoever came in time may go on.
+    // A commissioner who came in time may continue.
     EXPECT_TRUE(home.Own->AdmitCommissioner());
     home.Happened();
     home.Clock.Advance(1s);
@@ -125,7 +125,7 @@ TEST_F(WindowTest, RevokingEndsACommissioning) {
     EXPECT_EQ(home.Own->Fabrics()->Get()->size(), 1u);
 }
 
-TEST_F(WindowTest, OutlivesWhoOpenedIt) {
+TEST_F(WindowTest, OutlivesItsAdministrator) {
     home.Ask(owner, Admin, Open, passcode(900));
     auto guest = other.Join(home, 2);
     home.Ask(owner, Admin, Open, passcode(900));
@@ -134,13 +134,13 @@ TEST_F(WindowTest, OutlivesWhoOpenedIt) {
     EXPECT_EQ(shown(), "1 null 65521 ");
 }
 
-// Else nobody could ever control it again.
+// Otherwise nobody could ever control it again.
 TEST_F(WindowTest, WithoutFabricsThePrintedCodeCounts) {
     EXPECT_EQ(home.Ask(owner, Credentials, RemoveFabric, With(1)), "0x8 {0: 0, 1: 1}");
     EXPECT_EQ(home.Happened(), "window 3840, fabrics, state, |, removed 1");
     EXPECT_TRUE(home.Kept.Fabrics.empty());
 
-    // After another window has ended,
+    // After another window has ended, the printed code counts again.
     owner = hub.Join(home, 2);
     home.Ask(owner, Admin, Open, passcode());
     home.Ask(owner, Credentials, RemoveFabric, With(2));
@@ -148,7 +148,7 @@ TEST_F(WindowTest, WithoutFabricsThePrintedCodeCounts) {
     home.Clock.Advance(180s);
     EXPECT_EQ(home.Own->Window()->Discriminator, 3840);
 
-    // or what the fabric's administrator had begun: that ends with it.
+    // It also does when the last fabric is removed during a commissioning by its administrator.
     owner = hub.Join(home, 3);
     home.Ask(owner, generalCommissioningID, ArmFailSafe, With(900, 5));
     home.Happened();
@@ -157,8 +157,8 @@ TEST_F(WindowTest, WithoutFabricsThePrintedCodeCounts) {
     EXPECT_EQ(home.Own->Window()->Discriminator, 3840);
 }
 
-// The program ends while a window is open, and something still holds one of the clusters.
-TEST_F(WindowTest, NoTimerCallsAnOwnerWhoIsGone) {
+// The program ends while a window is open and something still holds a cluster.
+TEST_F(WindowTest, NoTimerCallsADestroyedOwner) {
     home.Ask(owner, Admin, Open, passcode());
     home.Own->AdmitCommissioner();
     home.Happened();
@@ -167,8 +167,8 @@ TEST_F(WindowTest, NoTimerCallsAnOwnerWhoIsGone) {
     EXPECT_EQ(home.Happened(), "");
 }
 
-// Another thread's change may be the one that hands the new window to the owner.
-TEST_F(WindowTest, WhoeverOpensItHearsOfTheFailure) {
+// The new window may reach the owner through another thread's change.
+TEST_F(WindowTest, OpeningReportsTheOwnersFailure) {
     Config config{.Attestation = *attest::BuiltIn()};
     config.OnWindow = [](const std::optional<Window>&) -> Result<void> { return ErrClosed; };
     const auto device = *Device::Create(std::move(config), home.Clock, home.Kept);
@@ -187,8 +187,9 @@ TEST_F(WindowTest, WhoeverOpensItHearsOfTheFailure) {
     EXPECT_EQ(opened, 0);
 }
 
-// Windows open, close and run out on several threads, but the last that the owner hears is true.
-TEST_F(WindowTest, TheOwnerIsNotMisled) {
+// Windows open, close and expire on several threads. The owner's last call must match the real
+// state.
+TEST_F(WindowTest, TheOwnerLearnsTheFinalState) {
     Mutex mutex;
     std::optional<Window> last;
     Config config{.Attestation = *attest::BuiltIn()};
@@ -208,7 +209,7 @@ TEST_F(WindowTest, TheOwnerIsNotMisled) {
         });
         dm::Ctx ctx;
         ctx.Subject = owner.Subject;
-        static_cast<void>(cluster->Invoke(ctx, command, fields));  // the others may be faster
+        static_cast<void>(cluster->Invoke(ctx, command, fields));  // others may be faster
     };
     for (int round = 0; round < 30; round++) {
         {

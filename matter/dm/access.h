@@ -10,17 +10,17 @@ enum class Privilege : uint8_t { None, View, ProxyView, Operate, Manage, Adminis
 
 std::string String(Privilege privilege);
 
-// Whether who holds `held` may do what needs `needed`. Not simply "greater or equal": only
+// Whether the privilege `held` includes `needed`. That isn't just "greater or equal": only
 // Administer includes ProxyView.
 bool Grants(Privilege held, Privilege needed);
 
 enum class AuthMode : uint8_t { PASE = 1, CASE, Group };
 
-// Who is acting.
+// The one who makes a request.
 struct Subject {
     dm::AuthMode AuthMode = dm::AuthMode::PASE;
-    uint8_t FabricIndex = 0;     // 0: of no fabric yet
-    uint64_t NodeID = 0;         // the group's number in a group message, 0 with PASE
+    uint8_t FabricIndex = 0;     // 0: not on a fabric yet
+    uint64_t NodeID = 0;         // in a group message the group's number; 0 with PASE
     std::vector<uint32_t> CATs;  // authenticated tags, with CASE
 };
 

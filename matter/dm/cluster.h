@@ -14,18 +14,18 @@
 
 namespace tarnwel::dm {
 
-// What a cluster is made of. The attributes that all clusters have (their lists, FeatureMap and
-// ClusterRevision) are answered for it and never listed.
+// The description of a cluster. Attributes that all clusters have (lists, FeatureMap and
+// ClusterRevision) are added automatically and never listed.
 struct Attr {
     uint32_t ID = 0;
     Privilege Read = Privilege::View;   // None: can't be read
     Privilege Write = Privilege::None;  // None: read-only
     bool Timed = false;                 // a write needs a timed interaction
-    bool FabricScoped = false;          // a write needs a subject of a fabric
+    bool FabricScoped = false;          // only subjects on a fabric may write it
     bool List = false;
 };
 
-bool IsGlobal(uint32_t attribute);  // one that all clusters have
+bool IsGlobal(uint32_t attribute);  // whether all clusters have it
 
 struct Cmd {
     uint32_t ID = 0;
@@ -45,37 +45,37 @@ struct Info {
     uint32_t FeatureMap = 0;
     std::vector<dm::Attr> Attributes;
     std::vector<dm::Cmd> Commands;
-    std::vector<uint32_t> Generated;  // the commands that it answers with
+    std::vector<uint32_t> Generated;  // the answers to its commands
     std::vector<Ev> Events;
 
-    std::optional<dm::Attr> Attr(uint32_t id) const;  // those of all clusters too
-    std::vector<uint32_t> AttrIDs() const;            // likewise, its own first
+    std::optional<dm::Attr> Attr(uint32_t id) const;  // includes those that all clusters have
+    std::vector<uint32_t> AttrIDs() const;            // likewise; its own come first
     std::optional<dm::Cmd> Cmd(uint32_t id) const;
     std::optional<Ev> Event(uint32_t id) const;
 };
 
-// What a command may do with the session that it came on.
+// The session of a command, as far as the command may use it.
 class Session {
 public:
     virtual ~Session() = default;
     virtual Bytes AttestationChallenge() const = 0;  // 16 octets
-    virtual void BindFabric(uint8_t fabric) = 0;  // of a PASE session only; others stay as they are
+    virtual void BindFabric(uint8_t fabric) = 0;     // PASE sessions only; others stay as they are
 };
 
-// Called at the end of a request, when its answer has been sent. It isn't `whole` when the rest of
-// a write in several messages never came.
+// Called at the end of a request, after its answer was sent. `whole` is false when the rest of a
+// write in several messages never came.
 using RequestEnd = std::function<void(bool whole)>;
 
-// The circumstances of one read, write or command.
+// The context of one read, write or command.
 struct Ctx {
     dm::Subject Subject;
     uint16_t Endpoint = 0;
-    bool FabricFiltered = false;  // lists give only the entries of the subject's fabric
+    bool FabricFiltered = false;  // lists only show the entries of the subject's fabric
     bool Timed = false;
     dm::Session* Session = nullptr;  // lives as long as the call
     std::function<void(RequestEnd)> After;
 
-    // Runs `work` at the request's end; at once when there is none to wait for.
+    // Runs `work` at the end of the request, or at once when there is none.
     void Defer(RequestEnd work) const;
 };
 
@@ -96,8 +96,8 @@ struct ClusterStatus {
 };
 Error AsError(const ClusterStatus& status);
 
-// One cluster on one endpoint. Access, and whether Info lists the attribute or command, are checked
-// before a call. Failures reach the controller as im::StatusOf says.
+// One cluster on one endpoint. Before a call, the caller has checked access, and that Info lists
+// the attribute or command. Failures reach the controller as im::StatusOf translates them.
 //
 // Several threads call at the same time. A cluster guards its state with a mutex of its own and
 // calls its notifier and its owner's callbacks with the mutex released.
@@ -105,7 +105,7 @@ class Cluster {
 public:
     virtual ~Cluster() = default;
 
-    virtual const dm::Info& Info() const = 0;  // always the same
+    virtual const dm::Info& Info() const = 0;  // never changes
 
     // `fields` is a structure. Answers UnsupportedCommand unless overridden.
     virtual Result<Response> Invoke(const Ctx& ctx, uint32_t command, const tlv::Node& fields);
@@ -115,11 +115,12 @@ public:
     // Answers UnsupportedWrite unless overridden.
     virtual Result<void> Write(const Ctx& ctx, uint32_t attribute, const WriteValue& value);
 
-    // Called once, when its endpoint has joined the node. What changes by itself is told there.
+    // Called once, after its endpoint has joined the node. Changes are reported through the
+    // notifier.
     virtual void Bind(const Notifier& notifier);
 };
 
-// Reads any attribute of the cluster, those of all clusters included.
+// Reads any attribute of the cluster, including those that all clusters have.
 Result<void> ReadAttribute(Cluster& cluster, const Ctx& ctx, uint32_t attribute, tlv::Writer& to,
                            tlv::Tag tag);
 

@@ -4,7 +4,7 @@ namespace tarnwel::dm {
 
 namespace {
 
-// Tells controllers what an endpoint is and what it consists of.
+// Describes an endpoint's device types, clusters and parts to controllers.
 class descriptor : public Cluster {
 public:
     descriptor(std::weak_ptr<tree> node, uint16_t endpoint)

@@ -52,7 +52,7 @@ protected:
     Node node{clock, crypto::SystemRandom()};
 };
 
-TEST_F(NodeTest, EndpointsMustFitTogether) {
+TEST_F(NodeTest, RefusesInconsistentEndpoints) {
     const auto cluster = [](uint32_t id) { return std::make_shared<plain>(id); };
     const auto global = std::make_shared<plain>(6, std::vector<Attr>{{.ID = 0xFFFD}});
     EXPECT_EQ(add(0, 7), "ok");  // the root is part of nothing
@@ -111,7 +111,7 @@ TEST_F(NodeTest, DescriptorShowsTheTree) {
 
 TEST_F(NodeTest, VersionRisesOncePerChange) {
     const auto cluster = std::make_shared<plain>(6);
-    cluster->Told.Changed({5});  // bound to nothing yet
+    cluster->Told.Changed({5});  // not bound yet
     add(1, 0, {cluster});
     const auto version = node.Version(1, 6);
     std::string told;
@@ -152,7 +152,7 @@ TEST_F(NodeTest, KeepsTheLastEvents) {
     EXPECT_EQ(Show(node.Events(told).Events.back().Data), "");
 }
 
-// Devices join while others report and controllers read: the thread sanitizer looks on.
+// Devices join while others report and controllers read. This is for the thread sanitizer.
 TEST_F(NodeTest, TakesManyThreads) {
     const auto cluster = std::make_shared<plain>(6);
     add(0);
@@ -178,14 +178,14 @@ TEST_F(NodeTest, TakesManyThreads) {
     EXPECT_EQ(node.Endpoints().size(), 60U);
 }
 
-// Its owner has noted where they begin; a clock that was set since must not move that.
-TEST(Node, NumbersEventsAsItIsTold) {
+// The owner has saved where they begin; setting the clock must not move that.
+TEST(Node, NumbersEventsFromTheGivenOne) {
     kit::FakeClock clock;
     EXPECT_EQ(Node(clock, crypto::SystemRandom()).Events(0).Next, 1792266108000U);
     EXPECT_EQ(Node(clock, crypto::SystemRandom(), 5000).Events(0).Next, 5000U);
 }
 
-// An owner may hold a cluster longer than the node lives.
+// A cluster may outlive its node.
 TEST(Notifier, OutlivesItsNode) {
     kit::FakeClock clock;
     const auto cluster = std::make_shared<plain>(6);

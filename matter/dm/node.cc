@@ -11,7 +11,7 @@ namespace {
 
 uint32_t idOf(const std::shared_ptr<Cluster>& cluster) { return cluster->Info().ID; }
 
-// Sorts the endpoint's clusters and looks for what no controller could make sense of.
+// Sorts the endpoint's clusters, and refuses what no controller could make sense of.
 Result<void> arrange(Endpoint& endpoint) {
     auto& clusters = endpoint.Clusters;
     std::stable_sort(clusters.begin(), clusters.end(),
@@ -132,7 +132,7 @@ std::function<void()> Node::Watch(std::function<void(const Change&)> watcher) {
     return [number, node = std::weak_ptr(state)] {
         const auto live = node.lock();
         if (!live) return;
-        std::shared_ptr<const std::function<void(const Change&)>> gone;  // after the lock
+        std::shared_ptr<const std::function<void(const Change&)>> gone;  // destroyed unlocked
         MutexLock lock(live->mutex);
         const auto found = live->watchers.find(number);
         if (found == live->watchers.end()) return;

@@ -18,11 +18,11 @@ struct DeviceType {
     uint16_t Revision = 1;
 };
 
-// One device of the node, or a part of one. Never changes once it has joined.
+// One device of the node, or a part of one. It never changes after it has joined.
 struct Endpoint {
     uint16_t ID = 0;
     std::vector<DeviceType> DeviceTypes;
-    uint16_t Parent = 0;  // the endpoint that it is part of; 0: it stands for itself
+    uint16_t Parent = 0;  // the endpoint that it is part of; 0: none
     std::vector<uint32_t> ClientClusters;
     std::vector<std::shared_ptr<dm::Cluster>> Clusters;  // by ascending id once it has joined
 
@@ -54,37 +54,37 @@ struct Event {
 
 struct Change {
     dm::Path Path;
-    const dm::Event* Event = nullptr;  // lives as long as the call; none: the attribute changed
+    const dm::Event* Event = nullptr;  // lives as long as the call; null: the attribute changed
 };
 
-// What the node offers to controllers: endpoints with their clusters, the data version of each
-// cluster, and the last 256 events. Any thread may call it.
+// The endpoints with their clusters, the data version of each cluster, and the last 256 events. Any
+// thread may call it.
 class Node {
 public:
-    // Events are numbered from `firstEvent` on; without it, from the time in milliseconds.
-    // The clock and the source of random numbers must outlive the node and its clusters.
+    // Events are numbered from `firstEvent` on, or else from the time in milliseconds. The clock
+    // and the source of random numbers must outlive the node and its clusters.
     Node(Clock& clock, crypto::Random& random, std::optional<uint64_t> firstEvent = {});
     ~Node();
 
-    // Every endpoint gets its Descriptor cluster here, and its clusters are bound. A parent must
-    // have joined before.
+    // Adds a Descriptor cluster to the endpoint and binds its clusters. The parent must have joined
+    // before.
     Result<void> AddEndpoint(dm::Endpoint endpoint);
-    Result<void> RemoveEndpoint(uint16_t id);  // not while it is a parent
+    Result<void> RemoveEndpoint(uint16_t id);  // fails while it is a parent
 
     EndpointRef Endpoint(uint16_t id) const;     // nullptr when there is none
     std::vector<EndpointRef> Endpoints() const;  // by ascending id
     uint32_t Version(uint16_t endpoint, uint32_t cluster) const;
 
     // Calls `watcher` for every change and event, on the thread where it happens, until the
-    // returned function is called; a call on its way may still come after that.
+    // returned function is called. A call that has already begun may still finish after that.
     std::function<void()> Watch(std::function<void(const Change&)> watcher);
 
     struct EventList {
         std::vector<Event> Events;
-        uint64_t Next = 0;  // the number that the next event gets
+        uint64_t Next = 0;  // the number of the next event
     };
-    EventList Events(uint64_t from) const;  // those not older than this number
-    // Forgets the events that only this fabric may read, since another one may get its index.
+    EventList Events(uint64_t from) const;  // starting with this number
+    // Forgets the events that only this fabric may read: another fabric may get its index.
     void DropEvents(uint8_t fabric);
 
 private:

@@ -27,7 +27,7 @@ uint64_t Notifier::Emit(uint32_t event, Priority priority, const Encoder& data,
                        .ID = event,
                        .Priority = priority,
                        .FabricIndex = fabric,
-                       // A cluster's broken data costs the data, not the event.
+                       // If a cluster's data is broken, the event is still recorded without it.
                        .Data = to.Finish().value_or(Bytes())});
 }
 

@@ -21,18 +21,18 @@ using Encoder = std::function<void(tlv::Writer& to, tlv::Tag tag)>;
 
 enum class Priority : uint8_t { Debug, Info, Critical };
 
-// A cluster's handle to tell the node, and so the subscribers, what happened to it. Copies are
-// equal; one that was never bound, or whose node is gone, does nothing. Any thread may call it,
-// with no lock held: the subscribers are told within the call.
+// A cluster's handle for telling the node, and so the subscribers, about changes. Copies are equal.
+// It does nothing before it is bound and after the node is gone. Any thread may call it, but with
+// no lock held: the subscribers are told within the call.
 class Notifier {
 public:
     Notifier() = default;
 
-    // Attributes have new values. Raises the cluster's data version by one.
+    // Reports new values of attributes. Raises the cluster's data version by one.
     void Changed(std::initializer_list<uint32_t> attributes) const;
     void Changed(std::span<const uint32_t> attributes) const;
 
-    // Records an event and returns its number. `fabric` 0: of no fabric alone.
+    // Records an event and returns its number. `fabric` 0: all fabrics may read it.
     uint64_t Emit(uint32_t event, Priority priority, const Encoder& data = nullptr,
                   uint8_t fabric = 0) const;
 

@@ -19,7 +19,7 @@ void tree::Changed(uint16_t endpoint, uint32_t cluster, std::span<const uint32_t
     {
         MutexLock lock(mutex);
         const auto version = versions.find({endpoint, cluster});
-        if (version == versions.end()) return;  // not there any more
+        if (version == versions.end()) return;  // the endpoint is gone
         version->second++;
     }
     std::vector<Change> changes;

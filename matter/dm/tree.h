@@ -17,7 +17,7 @@ inline constexpr uint32_t partsList = 0x0003;
 
 uint64_t epochOf(Clock& clock);  // milliseconds since 1970
 
-// What a node holds. Its notifiers reach it only while the node is there.
+// The node's contents. Notifiers reach them only while the node exists.
 class tree {
 public:
     tree(Clock& clock, uint64_t nextEvent) : clock(clock), nextEvent(nextEvent) {}
@@ -26,8 +26,8 @@ public:
     uint64_t Emit(Event event);
 
     EndpointRef Find(uint16_t id) REQUIRES(mutex);
-    // The endpoints whose list of parts names this one: the root, though it may still be to
-    // come, and those that it is part of.
+    // The endpoints whose list of parts names this one: the root, which may not have joined yet,
+    // and the endpoints that it is part of.
     std::vector<uint16_t> Holders(uint16_t id) REQUIRES(mutex);
 
     Clock& clock;

@@ -15,8 +15,8 @@ using Value = Bytes;
 inline constexpr std::array<uint8_t, 2> EmptyStruct{0x15, 0x18};
 inline constexpr std::array<uint8_t, 2> EmptyArray{0x16, 0x18};
 
-// The parts that messages are made of. Decode gives ErrMalformed for what breaks their form. Write
-// leaves failures in the writer.
+// The parts of messages. Decode gives ErrMalformed for an invalid part. Write leaves failures in
+// the writer.
 
 struct AttributeData {
     std::optional<uint32_t> DataVersion;
@@ -35,7 +35,7 @@ struct AttributeStatus {
     void Write(tlv::Writer& to, tlv::Tag tag) const;
 };
 
-struct AttributeReport {  // one of the two
+struct AttributeReport {  // either of the two
     std::optional<AttributeStatus> Status;
     std::optional<AttributeData> Data;
 
@@ -54,7 +54,7 @@ struct EventData {
     EventPath Path;
     uint64_t EventNumber = 0;
     uint8_t Priority = 0;
-    std::optional<uint64_t> EpochTimestamp;  // milliseconds, as all four
+    std::optional<uint64_t> EpochTimestamp;  // all four are in milliseconds
     std::optional<uint64_t> SystemTimestamp;
     std::optional<uint64_t> DeltaEpoch;
     std::optional<uint64_t> DeltaSystem;
@@ -72,7 +72,7 @@ struct EventStatus {
     void Write(tlv::Writer& to, tlv::Tag tag) const;
 };
 
-struct EventReport {  // one of the two
+struct EventReport {  // either of the two
     std::optional<EventStatus> Status;
     std::optional<EventData> Data;
 
@@ -105,7 +105,7 @@ struct CommandStatus {
     void Write(tlv::Writer& to, tlv::Tag tag) const;
 };
 
-struct InvokeResponse {  // one of the two
+struct InvokeResponse {  // either of the two
     std::optional<CommandData> Command;
     std::optional<CommandStatus> Status;
 
@@ -113,8 +113,8 @@ struct InvokeResponse {  // one of the two
     void Write(tlv::Writer& to, tlv::Tag tag) const;
 };
 
-// The block on its own, for ReportData and for measuring it. Fails when a cluster's value in it is
-// not one whole element.
+// Encodes the block on its own, for ReportData and to measure it. Fails when a cluster's value in
+// it isn't one whole element.
 template <class Block>
 Result<Value> Encode(const Block& block) {
     tlv::Writer to;

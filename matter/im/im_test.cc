@@ -9,7 +9,7 @@ namespace {
 using kit::FromHex;
 using kit::Show;
 
-// What a controller sends to read the node's maker, and to switch a plug on; and the answer.
+// A controller's requests to read the node's vendor and to switch a plug on, and the answer.
 constexpr const char* readMaker = "15 36 00 17 24 02 00 24 03 28 24 04 00 18 18 28 03 24 ff 0c 18";
 constexpr const char* switchOn =
     "15 28 00 28 01 36 02 15 37 00 24 00 66 24 01 06 24 02 01 18 35 01 18 18 18 24 ff 0c 18";
@@ -155,11 +155,11 @@ TEST(Message, Refusals) {
         EXPECT_EQ(refused, std::string("im: malformed message: ") + want);
     }
     EXPECT_EQ(refusal<WriteRequest>("15 28 01 36 02 18 18"), "accepted");
-    // Unknown members, and a second one of the same tag.
+    // Unknown members, and a repeated one.
     EXPECT_EQ(refusedPath("17 24 02 01 20 02 01 04 07 24 63 01 18"), "accepted");
 }
 
-TEST(Status, TravelsAsAnError) {
+TEST(Status, ConvertsToAnError) {
     const auto change = [](int level) -> Result<int> {
         if (level > 254) return Status::ConstraintError;
         if (level < 0) return StatusIB{Status::Failure, uint8_t{2}};

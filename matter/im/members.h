@@ -9,13 +9,13 @@
 #include "matter/im/block.h"
 #include "matter/tlv/node.h"
 
-// Reading the members of blocks and messages. Failures are ErrMalformed and name the member by its
+// Reads the members of blocks and messages. Failures are ErrMalformed and name the member by its
 // `label`.
 namespace tarnwel::im {
 
 Error malformed(const std::string& detail);
 
-// The member, if there is one; it must be of this container type.
+// Gives the member, if there is one; it must be of this container type.
 Result<std::optional<tlv::Node>> container(const tlv::Node& from, uint8_t tag, tlv::Type type,
                                            const char* label);
 
@@ -23,8 +23,7 @@ Result<std::optional<uint64_t>> number(const tlv::Node& from, uint8_t tag, uint6
                                        const char* label);
 Result<std::optional<bool>> truth(const tlv::Node& from, uint8_t tag, const char* label);
 
-// Reads one member into the place for it: a plain number or truth value must be there, an optional
-// one may be.
+// Reads a member into `into`. A plain number or bool is required, an optional one may be absent.
 template <class Number>
 Result<void> read(const tlv::Node& from, uint8_t tag, const char* label,
                   std::optional<Number>& into) {
@@ -46,7 +45,7 @@ Result<void> read(const tlv::Node& from, uint8_t tag, const char* label, Number&
     return {};
 }
 
-// A block in a block.
+// Reads a required block within a block.
 template <class Block>
 Result<void> readBlock(const tlv::Node& from, uint8_t tag, tlv::Type type, const char* label,
                        Block& into) {
@@ -56,7 +55,7 @@ Result<void> readBlock(const tlv::Node& from, uint8_t tag, tlv::Type type, const
     return {};
 }
 
-// An array of blocks; false when there is none.
+// Reads an array of blocks; false when there is none.
 template <class Block>
 Result<bool> readArray(const tlv::Node& from, uint8_t tag, const char* label,
                        std::vector<Block>& into) {

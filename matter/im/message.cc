@@ -8,7 +8,7 @@ namespace {
 
 constexpr uint8_t revisionTag = 0xFF;
 
-// The message's structure. Its revision may be any: it is not looked at.
+// Gives the message's structure. Its revision isn't checked: any is accepted.
 Result<tlv::Node> parse(ByteView payload) {
     const auto message = tlv::DecodeStruct(payload);
     if (!message) return malformed(message.error().Text());

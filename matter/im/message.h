@@ -6,8 +6,8 @@
 
 #include "matter/im/block.h"
 
-// The messages of the interaction model. A controller's requests are read with Unmarshal, which
-// gives ErrMalformed for anything that breaks their form; what the device sends is made by Marshal.
+// The messages of the interaction model. Unmarshal reads a controller's request and gives
+// ErrMalformed if it is invalid; Marshal writes the device's messages.
 namespace tarnwel::im {
 
 enum class Opcode : uint8_t {
@@ -32,7 +32,7 @@ struct StatusResponse {
     Result<Bytes> Marshal() const;
 };
 
-// What a read or a subscription asks for.
+// The common part of a read and a subscription.
 struct Query {
     std::vector<AttributePath> AttributeRequests;
     std::vector<EventPath> EventRequests;

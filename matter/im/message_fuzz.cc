@@ -2,7 +2,7 @@
 
 using namespace tarnwel;  // NOLINT
 
-// Every kind of message that a controller may send.
+// Parses the input as every kind of message that a controller may send.
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
     const ByteView payload(data, size);
     (void)im::StatusResponse::Unmarshal(payload);

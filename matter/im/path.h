@@ -12,10 +12,10 @@ namespace tarnwel::im {
 
 inline constexpr ErrorKind ErrMalformed{"im: malformed message"};
 
-// Where something is. What a path leaves out means "all".
+// Paths to attributes, events and commands. An omitted part means "all".
 
 struct AttributePath {
-    std::optional<bool> EnableTagCompression;  // carried along, without effect
+    std::optional<bool> EnableTagCompression;  // kept, but has no effect
     std::optional<uint64_t> Node;
     std::optional<uint16_t> Endpoint;
     std::optional<uint32_t> Cluster;

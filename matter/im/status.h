@@ -6,11 +6,11 @@
 
 #include "base/result.h"
 
-// The vocabulary of Matter's interaction model: what controllers read, write, invoke and subscribe
-// to.
+// Status codes of Matter's interaction model: reads, writes, commands and subscriptions.
 namespace tarnwel::im {
 
-// How an interaction, or one path of it, ended. A function that gives a Result may return one:
+// The result of an interaction or of one of its paths. A function that gives a Result may return
+// one:
 //
 //     if (level > 254) return im::Status::ConstraintError;
 enum class Status : uint8_t {
@@ -51,7 +51,7 @@ enum class Status : uint8_t {
 std::string String(Status status);  // "BUSY"; "status 0x02" for a code without a name
 Error AsError(Status status);       // "im: BUSY"
 
-// A status with the cluster's own code, if it has one. Can be returned as a failure too.
+// A status, with the cluster's own code if it has one. It can be returned as a failure too.
 struct StatusIB {
     im::Status Status = im::Status::Success;
     std::optional<uint8_t> ClusterStatus;
@@ -61,7 +61,7 @@ struct StatusIB {
 
 Error AsError(const StatusIB& status);
 
-// What a controller is told: the status that the error is or wraps, else Failure.
+// The status for the controller: the one that the error is or wraps, otherwise Failure.
 StatusIB StatusOf(const Error& error);
 
 template <class T>

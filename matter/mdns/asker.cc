@@ -16,7 +16,7 @@ asker::asker(const Context& context, const std::string& interface, size_t max)
         auto socket = openFor(family, index, 0);
         if (!socket) continue;
         sockets.push_back({std::move(*socket), groupOn(family, index)});
-        // A responder on this host may have the port for itself.
+        // Another responder on this host may own the port.
         if (auto all = joinedOn(family, index)) hearing.push_back(std::move(*all));
     }
     for (const auto& one : sockets) {
@@ -33,7 +33,7 @@ asker::~asker() {
 }
 
 void asker::ask(ByteView query) const {
-    // What is lost here is asked again soon.
+    // A lost question is asked again soon.
     for (const auto& one : sockets) (void)one.socket->Send(query, one.group);
 }
 

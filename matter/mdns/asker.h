@@ -10,12 +10,12 @@
 
 namespace tarnwel::mdns {
 
-// Asks everybody on a network, and gathers what is answered. From a port of its own, so that
-// responders answer it alone; those that answer everybody all the same are heard too.
+// Sends questions to everybody on a network, and collects the answers. It uses a port of its own,
+// so that responders answer it directly. It also hears those that answer everybody anyway.
 class asker {
 public:
-    // Without a name: IPv4 alone, where the system sends multicast by itself. Of the answers that
-    // nobody took yet it keeps `max`.
+    // An empty `interface` means IPv4 only, where the system sends multicast by default. It keeps
+    // at most `max` answers that nobody has taken yet.
     asker(const Context& context, const std::string& interface, size_t max);
     ~asker();
 
@@ -34,7 +34,7 @@ private:
 
     const Context context;
     std::vector<asking> sockets;
-    std::vector<std::unique_ptr<net::UdpSocket>> hearing;  // what is said to everybody
+    std::vector<std::unique_ptr<net::UdpSocket>> hearing;  // receive what is sent to everybody
     std::vector<Thread> listeners;
 };
 

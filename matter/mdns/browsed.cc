@@ -11,14 +11,15 @@ namespace tarnwel::mdns {
 namespace {
 
 constexpr auto soon = std::chrono::seconds(4);
-// A house has fewer of each.
+// More than any home has.
 constexpr size_t maxKnown = 1000;    // instances, and hosts
 constexpr size_t maxAddresses = 32;  // of a host
 constexpr size_t maxTexts = 100;     // of an instance
 constexpr size_t maxTypesAsked = 24;
 constexpr size_t maxDetailsAsked = 2;
 
-// Equal names have one key, and names with dots in their labels don't meet.
+// Names that differ only in case have the same key. A dot within a label isn't taken for a
+// separator.
 std::string keyOf(const Name& name) {
     std::string key;
     for (const auto& label : name.Labels) {
@@ -38,7 +39,7 @@ std::vector<std::string> readTexts(ByteView data) {
     return texts;
 }
 
-// The entry of a key, new if there is room.
+// The entry of a key. Adds it if there is room.
 template <class Map>
 auto* entryFor(Map& map, const typename Map::key_type& key, size_t max) {
     return map.contains(key) || map.size() < max ? &map[key] : nullptr;

@@ -9,14 +9,14 @@
 
 namespace tarnwel::mdns {
 
-// What a browser has learned, each thing until it expires.
+// The results of a browser. Each is kept until it expires.
 class browsed {
 public:
     explicit browsed(std::vector<Name> types) : types(std::move(types)) {}
 
-    void Add(ByteView message, MonoTime now);  // ignores what is no response
+    void Add(ByteView message, MonoTime now);  // ignores anything but responses
     std::vector<Instance> Instances(MonoTime now);
-    // What is to be asked next: for the types, and for what is missing or expires soon.
+    // The questions to ask next: for the types, and for details that are missing or expire soon.
     std::vector<Question> Questions(MonoTime now);
 
 private:
@@ -26,7 +26,7 @@ private:
         MonoTime serverExpires;
         MonoTime textsExpire;
     };
-    using addresses = std::map<net::Address, MonoTime>;  // and when they expire
+    using addresses = std::map<net::Address, MonoTime>;  // with their expiry
 
     void addPointer(const Record& record, MonoTime expires);
     void addDetails(const Record& record, MonoTime expires);
@@ -38,7 +38,8 @@ private:
     std::map<std::string, addresses> hosts;
 };
 
-// Cut so that each fits one message: many questions for types, but few where the answers are long.
+// Splits questions so that each query's answers fit one message: many questions for types, but few
+// where the answers are long.
 std::vector<std::vector<Question>> queries(const std::vector<Question>& questions);
 
 }  // namespace tarnwel::mdns

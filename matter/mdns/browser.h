@@ -11,8 +11,7 @@
 
 namespace tarnwel::mdns {
 
-// A service that somebody on the network advertises. What was not learned, or has expired, is
-// empty.
+// An advertised service on the network. Unknown or expired fields are empty.
 struct Instance {
     mdns::Name Name;
     mdns::Name Type;
@@ -21,16 +20,16 @@ struct Instance {
     std::vector<std::string> TXT;
     std::vector<net::Address> Addrs;
 
-    std::string Label() const;  // its own, without the type
-    // The value of "key=value", whatever the case of the key; none when it has no such entry.
+    std::string Label() const;  // the first label, without the type
+    // The value of "key=value", ignoring the key's case; none when there is no such entry.
     std::optional<std::string> Get(std::string_view key) const;
 };
 
 // Looks for all services of some types.
 struct Browser {
-    std::string Interface;  // empty: where IPv4 multicast goes by itself
+    std::string Interface;  // empty: the system's default for IPv4 multicast
 
-    // Listens for so long, or until the context ends; then gives what it found, by name.
+    // Listens for `limit`, or until the context ends. Gives what it found, sorted by name.
     Result<std::vector<Instance>> Browse(const Context& context, Duration limit,
                                          const std::vector<Name>& types) const;
 };
@@ -40,7 +39,7 @@ struct Resolver {
     std::string Interface;
     Duration Interval = std::chrono::seconds(1);  // between questions
 
-    // Asks until there is an answer or the context ends.
+    // Repeats the question until it is answered or the context ends.
     Result<net::Endpoint> Resolve(const Context& context, const Operational& node) const;
 };
 

@@ -89,7 +89,7 @@ TEST_F(Browsed, LearnsAndForgets) {
     EXPECT_EQ(present(100), "");
 }
 
-TEST_F(Browsed, KeepsNoMoreThanAHouseHas) {
+TEST_F(Browsed, HasLimits) {
     Bytes texts;
     for (int i = 0; i < 4000; i++) Append(texts, kit::FromHex("0142"));
     hear({pointer(lamp, 100),

@@ -14,7 +14,7 @@ net::Endpoint groupOn(Family family, uint32_t interfaceIndex) {
 
 Result<std::unique_ptr<net::UdpSocket>> openFor(Family family, uint32_t interfaceIndex,
                                                 uint16_t port) {
-    const int hops = 255;  // by which others see that it is from this network
+    const int hops = 255;  // proves to others that it comes from this network
     net::UdpOptions options;
     options.Bind = {family == Family::IPv4 ? net::Address::Any4() : net::Address::Any6(), port};
     options.Share = port != 0;

@@ -10,16 +10,16 @@ namespace tarnwel::mdns {
 
 enum class Family { IPv4, IPv6 };
 
-// Where everybody on the interface hears it.
+// The address that reaches everybody on the interface.
 net::Endpoint groupOn(Family family, uint32_t interfaceIndex);
 
-// A socket that sends to the group through this interface, from `port`, and receives what is sent
-// to it alone.
+// A socket that sends to the group through this interface, from `port`. It receives only what is
+// sent to it directly.
 Result<std::unique_ptr<net::UdpSocket>> openFor(Family family, uint32_t interfaceIndex,
                                                 uint16_t port);
 
-// A socket that receives what is sent to everybody on the interface, and nothing else: so it takes
-// no message from others with the same port.
+// A socket that only receives what is sent to everybody on the interface. So it takes no messages
+// from other sockets on the same port.
 Result<std::unique_ptr<net::UdpSocket>> joinedOn(Family family, uint32_t interfaceIndex);
 
 }  // namespace tarnwel::mdns

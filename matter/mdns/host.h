@@ -6,14 +6,14 @@
 #include "base/bytes.h"
 #include "platform/net/interfaces.h"
 
-// What a host is called, and where it is found.
+// Names and addresses of this host.
 
 namespace tarnwel::mdns {
 
 std::string HostFromMAC(ByteView hardwareAddress);  // "0242AC110002"
 std::string RandomInstance(ByteView eightOctets);   // a label for the commissionable service
 
-// The addresses by which others reach it: no loopback, multicast or unspecified ones, no zones.
+// The addresses at which others can reach it: no loopback, multicast or unspecified ones, no zones.
 std::vector<net::Address> InterfaceAddrs(const net::Interface& interface);
 
 }  // namespace tarnwel::mdns

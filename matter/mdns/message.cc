@@ -11,21 +11,21 @@ namespace {
 
 constexpr size_t headSize = 12;
 constexpr size_t maxName = 255;
-constexpr size_t maxQuestions = 100;  // each makes us look through all that we advertise
+constexpr size_t maxQuestions = 100;  // for each we search everything that we advertise
 constexpr size_t targetInSRV = 6;     // after priority, weight and port
 constexpr uint16_t isResponse = 0x8000;
-constexpr uint16_t operation = 0x7800;  // 0 is a standard query
+constexpr uint16_t operation = 0x7800;  // the operation code; 0 is a standard query
 constexpr uint16_t isAuthoritative = 0x0400;
 
 uint16_t read16(ByteView message, size_t at) { return ReadBig<uint16_t>(message.subspan(at)); }
 
 struct nameRead {
     mdns::Name name;
-    size_t end;  // behind it, where it began
+    size_t end;  // the place after the name
 };
 
-// Parts of a name may be pointers to earlier names. Each must lead below everything read so far, so
-// that there is no way round in circles.
+// A name may end with a pointer to an earlier name. Each pointer must lead to a place before
+// everything read so far, so that names can't form a loop.
 Result<nameRead> readName(ByteView message, size_t at) {
     nameRead read{{}, 0};
     size_t lowest = at;
@@ -59,7 +59,7 @@ struct questionRead {
     int inClass = 0;
 };
 
-// Reads a message from its beginning to its end.
+// Reads a message from beginning to end.
 class reader {
 public:
     explicit reader(ByteView message) : message(message), at(headSize) {}
@@ -100,7 +100,7 @@ private:
         return message.subspan(at - size, size);
     }
 
-    // A name in it that can't be read stays as it is: a pointer, which Target refuses.
+    // If its name can't be read, the data stays as it is: with a pointer, which Target refuses.
     Bytes wholeData(uint16_t type, ByteView data, size_t begin) const {
         const size_t before = type == TypeSRV ? targetInSRV : 0;
         if ((type == TypePTR || type == TypeSRV) && data.size() > before) {
@@ -256,7 +256,7 @@ std::vector<Bytes> Response::Packets() const {
         packet.Answers.push_back(record);
         size += record.Size();
     }
-    // All records of one name and type, or none: whoever hears some of them forgets the others.
+    // Keep or drop all records of one name and type: a receiver of some would forget the others.
     for (auto first = Additional.begin(); first != Additional.end();) {
         const auto end = std::find_if(first, Additional.end(), [&](const Record& record) {
             return record.Type != first->Type || !record.Name.Equal(first->Name);

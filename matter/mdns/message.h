@@ -9,7 +9,7 @@
 #include "base/result.h"
 #include "platform/net/address.h"
 
-// DNS messages as far as multicast DNS needs them (RFC 1035, RFC 6762).
+// Messages of multicast DNS (RFC 1035, RFC 6762).
 
 namespace tarnwel::mdns {
 
@@ -24,14 +24,14 @@ inline constexpr uint16_t TypePTR = 12;
 inline constexpr uint16_t TypeTXT = 16;
 inline constexpr uint16_t TypeAAAA = 28;
 inline constexpr uint16_t TypeSRV = 33;
-inline constexpr uint16_t TypeAny = 255;  // in questions
+inline constexpr uint16_t TypeAny = 255;  // only for questions
 inline constexpr uint16_t ClassIN = 1;
 inline constexpr uint16_t ClassAny = 255;
-// In a record's class: forget what you knew. In a question's: answer to me alone.
+// In a record's class: forget earlier records. In a question's class: answer the sender only.
 inline constexpr uint16_t TopBit = 0x8000;
 
-// The labels of a name, most specific first, without the empty one of the root. A label may hold
-// any octets, also dots.
+// The labels of a name, the most specific first, without the root's empty label. A label may hold
+// any octets, even dots.
 struct Name {
     std::vector<std::string> Labels;
 
@@ -40,8 +40,8 @@ struct Name {
     explicit Name(std::vector<std::string> labels) : Labels(std::move(labels)) {}
 
     std::string String() const;             // "_matterc._udp.local."
-    bool Equal(const Name& other) const;    // whatever the case of ASCII letters
-    bool IsBelow(const Name& other) const;  // exactly one label more
+    bool Equal(const Name& other) const;    // ignores the case of ASCII letters
+    bool IsBelow(const Name& other) const;  // by exactly one label
     size_t Size() const;                    // octets in a message
     void AppendTo(Bytes& to) const;         // never compressed
 };
@@ -50,13 +50,13 @@ struct Record {
     mdns::Name Name;
     uint16_t Type = 0;
     uint16_t Class = ClassIN;
-    uint32_t TTL = 0;  // seconds; 0 takes the record back
-    Bytes Data;        // with whole names in it, also where the message had them compressed
+    uint32_t TTL = 0;  // seconds; 0 withdraws the record
+    Bytes Data;        // names in it are complete, even if the message had them compressed
 
     size_t Size() const;
     void AppendTo(Bytes& to) const;
-    // What it says: the name that a PTR or SRV record leads to, the port of an SRV record that has
-    // a target, the address of an A or AAAA record, if it is one.
+    // Read the data: the target of a PTR or SRV record, the port of an SRV record with a target,
+    // and the address of an A or AAAA record.
     Result<mdns::Name> Target() const;
     uint16_t ServerPort() const;
     net::Address HostAddress() const;
@@ -65,7 +65,7 @@ struct Record {
 struct Question {
     mdns::Name Name;
     uint16_t Type = 0;
-    bool Unicast = false;  // the answer is wanted by the one who asks alone
+    bool Unicast = false;  // only the sender wants the answer
 };
 
 // The address record of a host.
@@ -73,11 +73,11 @@ Record Address(const Name& host, const net::Address& address);
 
 struct Query {
     uint16_t ID = 0;
-    std::vector<Question> Questions;  // of the internet's class
-    bool Valid = false;               // false for a response and for other operations
+    std::vector<Question> Questions;  // of class IN
+    bool Valid = false;               // false for responses and other operations
 };
 
-// Known answers that the message carries are not read, nor more than 100 questions.
+// Skips the known answers in the message, and questions after the first 100.
 Result<Query> ParseQuery(ByteView message);
 
 struct Response {
@@ -89,12 +89,13 @@ struct Response {
     static Result<Response> Parse(ByteView message);
 
     Bytes Marshal() const;
-    // Cut so that each fits an Ethernet frame. The questions travel in the first; additional
-    // records that don't fit the last are left out, all of one name and type together.
+    // Splits the response into packets that fit an Ethernet frame. The first carries the questions.
+    // Additional records that don't fit the last packet are left out, always all of one name and
+    // type.
     std::vector<Bytes> Packets() const;
 };
 
-// One question after another, to everybody.
+// Asks all questions in one message, to be sent to everybody.
 Bytes BrowseQuery(uint16_t id, const std::vector<Question>& questions);
 
 }  // namespace tarnwel::mdns

@@ -20,7 +20,7 @@ const zone& home() {
     return made;
 }
 
-// What we write can be read, and fits a frame.
+// Our answers must be readable and fit a frame.
 void ask(ByteView message) {
     for (const uint16_t port : {Port, uint16_t{40000}}) {
         for (const auto& packet : home().answer(message, {{}, port}).packets) {
@@ -29,7 +29,7 @@ void ask(ByteView message) {
     }
 }
 
-// To a browser and a resolver that have heard of the lamp before.
+// Passes the message to a browser and a resolver that already know the lamp.
 void tell(ByteView message) {
     static const Bytes announced = home().announcement(false).back();
     browsed known({lamp.Type});
@@ -47,7 +47,7 @@ void tell(ByteView message) {
 
 }  // namespace
 
-// What any neighbour can send, and what is made of it.
+// Handles the input like a message from a neighbour.
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
     const ByteView message(data, size);
     ask(message);

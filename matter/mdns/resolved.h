@@ -7,14 +7,14 @@
 
 namespace tarnwel::mdns {
 
-// What is known of where one service is.
+// The known location of one service.
 struct resolved {
     Name Host;
     uint16_t Port = 0;
     std::vector<net::Address> Addrs;
 
-    void Add(ByteView message, const Name& service);  // ignores what is no response
-    // The address to try: a global IPv6 one, else IPv4, else a link-local one in this zone.
+    void Add(ByteView message, const Name& service);  // ignores anything but responses
+    // The address to try first: a global IPv6 one, then IPv4, then a link-local one in this zone.
     std::optional<net::Endpoint> Best(uint32_t zone) const;
 };
 

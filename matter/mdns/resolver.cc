@@ -15,7 +15,7 @@ int rank(const net::Address& address) {
     return address.IsLinkLocal() ? 2 : 0;
 }
 
-// The server's record, and its host's addresses in case they didn't come with it.
+// Asks for the service's SRV record, and for the host's addresses in case they didn't come with it.
 Bytes question(uint16_t id, const Name& service, const Name& host) {
     std::vector<Question> questions{{service, TypeSRV}};
     if (!host.Labels.empty()) {

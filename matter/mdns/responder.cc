@@ -24,7 +24,7 @@ constexpr ErrorKind errDeaf{"mdns: could not listen on IPv4 or IPv6"};
 constexpr auto announceAgainAfter = std::chrono::seconds(1);
 constexpr auto openAgainAfter = std::chrono::seconds(30);
 
-// A socket for both what is sent to everybody and what is sent to this host.
+// A socket that receives messages to everybody as well as those to this host.
 Result<std::unique_ptr<net::UdpSocket>> listenOn(Family family, uint32_t interfaceIndex) {
     TRY(auto socket, openFor(family, interfaceIndex, Port));
     TRY(socket->Join(groupOn(family, interfaceIndex).Host, interfaceIndex));
@@ -39,7 +39,7 @@ struct served {
 
     void announce(const std::vector<Bytes>& packets) {
         const MutexLock lock(order);
-        // What can't leave now is heard by those who ask.
+        // A packet that can't be sent now isn't repeated: others can still ask.
         for (const auto& packet : packets) (void)socket->Send(packet, group);
     }
     Result<void> answer(const Current<zone>& known, ByteView query, const net::Datagram& asked) {
@@ -54,12 +54,12 @@ struct served {
         return done;
     }
 
-    // An answer that was made before a goodbye must not leave after it: it would bring back what
-    // went.
+    // Ensures that no answer made before a goodbye is sent after it. Such an answer would bring the
+    // service back.
     Mutex order;
     const std::unique_ptr<net::UdpSocket> socket;
     const net::Endpoint group;
-    const uint32_t interface;  // its index, which is another when it comes back
+    const uint32_t interface;  // its index, which changes when the interface comes back
     std::atomic<bool> failed = false;
     Thread reader;
 };
@@ -67,7 +67,7 @@ struct served {
 }  // namespace
 
 // One mutex guards all changes and is held while they are sent, so that the network hears of them
-// in their order; sending never waits. Readers don't take it: they answer with the zone as it is.
+// in order; sending never waits. Readers don't take it: they use the latest zone.
 struct Responder::parts {
     parts(Clock& clock, ResponderConfig given);
     ~parts() { close(); }
@@ -84,15 +84,15 @@ struct Responder::parts {
     const ResponderConfig config;
     const Context forever;
     Current<zone> known;
-    Current<std::vector<net::Prefix>> networks;  // of the interface
+    Current<std::vector<net::Prefix>> networks;  // the interface's prefixes
 
     Mutex mutex;
     bool closed GUARDED_BY(mutex) = false;
     advertised what GUARDED_BY(mutex);
     std::map<Family, std::unique_ptr<served>> sockets GUARDED_BY(mutex);
-    std::set<std::string> complained GUARDED_BY(mutex);  // why one is missing, each said once
+    std::set<std::string> complained GUARDED_BY(mutex);  // errors already logged
 
-    // Last, so that nothing of them runs when the rest goes.
+    // Last, so that their callbacks end before the other members are destroyed.
     Timer announceAgain;
     Timer followAgain;
     std::unique_ptr<net::InterfaceWatch> watch;
@@ -125,7 +125,7 @@ void Responder::parts::announce() {
     for (const auto& [family, one] : sockets) one->announce(packets);
 }
 
-// Brings sockets and address records in line with the interface as it is now.
+// Updates sockets and address records after a change of the interface.
 void Responder::parts::follow() {
     std::vector<std::string> complaints;
     {
@@ -142,7 +142,7 @@ void Responder::parts::followInterface(std::vector<std::string>& complaints) {
         followAgain.Set(openAgainAfter);
     };
     const auto all = net::Interfaces();
-    if (!all) return complain(all.error().Text());  // a shortage in the system: all stays as it is
+    if (!all) return complain(all.error().Text());  // out of resources: change nothing
     const auto found = std::ranges::find(*all, config.Interface, &net::Interface::Name);
     const auto now = found == all->end() ? net::Interface() : *found;
     std::erase_if(sockets, [&](const auto& one) {
@@ -150,7 +150,7 @@ void Responder::parts::followInterface(std::vector<std::string>& complaints) {
     });
     networks.Set(now.Addresses);
     if (auto addresses = InterfaceAddrs(now); addresses != what.addresses) {
-        // Can't fail: the rest was advertised before.
+        // Can't fail: everything else was advertised before.
         (void)change([&](advertised& changed) { changed.addresses = std::move(addresses); });
     }
     if (found == all->end()) return complain("no network interface " + config.Interface);
@@ -177,8 +177,8 @@ Result<void> Responder::parts::open(Family family, uint32_t interfaceIndex) {
     return {};
 }
 
-// A question to this host alone may come from anywhere. One to the IPv6 group comes from every
-// interface on which any program has joined it.
+// A question sent to this host alone may come from anywhere. One sent to the IPv6 group arrives
+// from every interface on which any program has joined that group.
 bool Responder::parts::isFromOurNetwork(const net::Datagram& datagram, const served& on) const {
     if (datagram.To.IsMulticast()) return datagram.Interface == on.interface;
     return std::ranges::any_of(*networks.Get(), [&](const net::Prefix& network) {

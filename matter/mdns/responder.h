@@ -13,38 +13,37 @@ namespace tarnwel::mdns {
 
 struct ResponderConfig {
     mdns::Node Node;
-    std::string Interface;  // its name; it may come, go and change its addresses
+    std::string Interface;  // the interface's name; it may come, go and change its addresses
     tarnwel::Logf Logf;
-    tarnwel::Logf Trace;  // every reply that could not leave; may be empty
+    tarnwel::Logf Trace;  // logs replies that could not be sent; may be empty
 };
 
-// Makes this host and its services known on the home network, and answers questions for them.
+// Advertises this host and its services on the home network, and answers questions about them.
 //
-// The Matter node and the HomeKit bridges each change their own part of what it advertises. Any
-// thread may call it.
+// The Matter node and the HomeKit bridges each change their own part of it. Any thread may call it.
 class Responder {
 public:
-    // At first it advertises the node as commissionable. `clock` must outlive the responder.
+    // Advertises the node as commissionable at first. `clock` must outlive the responder.
     static Result<std::unique_ptr<Responder>> New(Clock& clock, ResponderConfig config);
     ~Responder();  // closes it
 
-    // The Matter services: that of the commissioning window, if one is open, and one for each
-    // fabric. To be called before Start when the node is paired. After a failure what was
-    // advertised stays.
+    // Sets the Matter services: one for the commissioning window, if it is open, and one for each
+    // fabric. Call it before Start when the node is paired. After a failure the earlier services
+    // stay.
     Result<void> Advertise(const std::optional<Commissioning>& window,
                            std::vector<Operational> fabrics);
-    // All other services. After a failure the earlier ones stay.
+    // Sets all other services. After a failure the earlier ones stay.
     Result<void> SetServices(std::vector<Service> services);
 
     // Announces everything and answers questions from now on, on threads of its own. It follows the
-    // interface's addresses. A family that can't be had, or is lost, is logged and tried again;
-    // when neither can be had this fails.
+    // interface's addresses. If IPv4 or IPv6 doesn't work, that is logged and tried again; if
+    // neither works, this fails.
     Result<void> Start();
-    void Close();  // says goodbye for everything
+    void Close();  // sends goodbyes for everything
 
-    std::vector<net::Address> Addresses() const;  // as advertised now
+    std::vector<net::Address> Addresses() const;  // as currently advertised
 
-    // Whether one could start on this interface now; fails as Start does.
+    // Whether a responder could start on this interface now. Fails for the same reasons as Start.
     static Result<void> CheckPort(uint32_t interfaceIndex);
 
 private:

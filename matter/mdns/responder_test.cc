@@ -33,8 +33,8 @@ Result<Bytes> receive(const Context& context, net::UdpSocket& socket) {
     return buffer;
 }
 
-// A responder on an interface, and a neighbour on the same port that hears what it says. No route
-// leads anywhere else.
+// A responder on an interface, and a neighbour on the same port that receives its messages. No
+// route leads anywhere else.
 class ResponderOnWire : public testing::TestWithParam<Family> {
 protected:
     ResponderOnWire() { plugIn(); }
@@ -46,7 +46,7 @@ protected:
         EXPECT_TRUE(neighbour->Join(group.Host, eth->Index));
     }
 
-    // The next message that a responder sent to everybody: only the names that have services.
+    // Gives the next message that a responder sent to everybody: only the names that have services.
     std::string hear() {
         for (;;) {
             const auto message = receive(real, *neighbour);
@@ -64,7 +64,7 @@ protected:
     }
 
     SystemClock systemClock;
-    const Scope real{Context::Root(systemClock), seconds(120)};  // only a test that hangs meets it
+    const Scope real{Context::Root(systemClock), seconds(120)};  // only for a test that hangs
     kit::FakeClock clock;
     std::optional<kit::Interface> eth;
     net::Endpoint group;
@@ -76,7 +76,7 @@ protected:
 
 INSTANTIATE_TEST_SUITE_P(, ResponderOnWire, testing::Values(Family::IPv4, Family::IPv6));
 
-TEST_P(ResponderOnWire, SaysWhatComesAndGoes) {
+TEST_P(ResponderOnWire, AnnouncesChangesOfServices) {
     ASSERT_TRUE(responder->Advertise({}, {{1, 2}}));
     ASSERT_TRUE(responder->Start());
     const std::string node = "SRV:0000000000000001-0000000000000002 TXT A AAAA AAAA ";
@@ -95,7 +95,7 @@ TEST_P(ResponderOnWire, SaysWhatComesAndGoes) {
     EXPECT_EQ(log.Text(), "");
 }
 
-// An answer would bring back what has just gone.
+// An answer would bring back the service that has just gone.
 TEST_P(ResponderOnWire, AnswersNothingAfterItsGoodbye) {
     constexpr uint16_t end = 7;
     for (int i = 0; i < 100; i++) {
@@ -126,7 +126,7 @@ TEST_P(ResponderOnWire, FollowsTheAddressesOfItsInterface) {
     EXPECT_EQ(responder->Addresses().front().Text(), "10.7.0.9");
 }
 
-// An adapter that is plugged in again has its old name, but for the system it is another.
+// An adapter that is plugged in again keeps its name but gets a new index.
 TEST_P(ResponderOnWire, FollowsAnInterfaceThatComesBack) {
     ASSERT_TRUE(responder->Start());
     eth.reset();
@@ -152,14 +152,14 @@ TEST_P(ResponderOnWire, TakesItsPortWhenItBecomesFree) {
     EXPECT_EQ(hear(), "SRV:I TXT A AAAA AAAA ");
 }
 
-// The host has a second network, where another program listens to the group.
+// The host has a second network, where another program receives the group's messages.
 TEST_P(ResponderOnWire, AnswersItsOwnNetworkAlone) {
     const bool is4 = GetParam() == Family::IPv4;
     const kit::Interface other("eth1");
     other.Change("addr add 10.8.0.1/24");
     other.Change("addr add fd08::1/64 nodad");
     const auto listener = std::move(*joinedOn(GetParam(), other.Index));
-    neighbour.reset();  // it would take what is sent to this host alone
+    neighbour.reset();  // otherwise it would take the messages to this host alone
     ASSERT_TRUE(responder->Start());
 
     const auto far = *net::Address::Parse(is4 ? "10.8.0.1" : "fd08::1");
@@ -211,7 +211,7 @@ TEST_P(ResponderOnWire, IsFoundByBrowserAndResolver) {
     EXPECT_EQ(found.front().Addrs.size(), 3);
 }
 
-// Some answer everybody, whoever asked.
+// Some responders answer everybody, whoever asked.
 TEST_P(ResponderOnWire, ResolverHearsWhatIsSaidToEverybody) {
     const Operational fabric{0xab, 0xcd};
     Bytes server{0, 0, 0, 0, 0, 80};

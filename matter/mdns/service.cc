@@ -24,7 +24,7 @@ Name subtype(std::string label, const Name& type) {
     return below(std::move(label), below("_sub", type));
 }
 
-// Adds "KEY=VALUE" unless there is nothing to say.
+// Adds "KEY=VALUE" unless the value is 0.
 void addNumber(std::vector<std::string>& entries, const char* key, uint32_t value) {
     if (value != 0) entries.push_back(Format("{}={}", key, value));
 }
@@ -73,7 +73,7 @@ std::vector<std::string> Node::TXT() const {
     return entries;
 }
 
-// Here the idle interval comes first.
+// In this text the idle interval comes first.
 std::vector<std::string> Node::mrpTXT() const {
     std::vector<std::string> entries;
     addNumber(entries, "SII", std::min(IdleInterval, maxInterval));

@@ -7,21 +7,20 @@
 
 #include "matter/mdns/message.h"
 
-// What can be advertised, and its names and texts in DNS-SD.
+// Services that can be advertised, with their names and texts in DNS-SD.
 
 namespace tarnwel::mdns {
 
 inline const Name CommissionableType{"_matterc", "_udp", "local"};
 inline const Name OperationalType{"_matter", "_tcp", "local"};
 
-// The Matter node that can be commissioned, and the host it runs on. What is 0 or empty is not
-// advertised.
+// The commissionable Matter node, and its host. Zero and empty values are not advertised.
 struct Node {
     std::string Instance;  // the label of its service
     std::string Host;      // the label of the host's name
     uint16_t Port = 0;     // 0 means 5540
     uint16_t Discriminator = 0;
-    std::optional<uint8_t> ShortDiscriminator;  // else the upper four bits of the long one
+    std::optional<uint8_t> ShortDiscriminator;  // default: the upper four bits of the long one
     int CommissioningMode = 0;                  // 0 closed, 1 basic window, 2 enhanced window
     uint16_t VendorID = 0;
     uint16_t ProductID = 0;
@@ -30,7 +29,7 @@ struct Node {
     std::string RotatingID;
     uint16_t PairingHint = 0;
     std::string PairingInstruction;
-    uint32_t IdleInterval = 0;  // of a session, in milliseconds, as the two that follow
+    uint32_t IdleInterval = 0;  // of a session, in milliseconds, like the next two
     uint32_t ActiveInterval = 0;
     uint16_t ActiveThreshold = 0;
 
@@ -38,7 +37,7 @@ struct Node {
     Name HostName() const;
     std::vector<std::string> TXT() const;
     std::vector<Name> Subtypes() const;
-    std::vector<std::string> mrpTXT() const;  // of each operational service
+    std::vector<std::string> mrpTXT() const;  // for operational services
     Result<void> validate() const;            // whether it can be advertised
 };
 
@@ -48,7 +47,7 @@ struct Commissioning {
     uint16_t Discriminator = 0;
 };
 
-// What the node is called on one fabric.
+// The node's name on one fabric.
 struct Operational {
     uint64_t CompressedFabricID = 0;
     uint64_t NodeID = 0;
@@ -57,7 +56,7 @@ struct Operational {
     Name Subtype() const;
 };
 
-// Any other service.
+// Any service other than Matter's.
 struct Service {
     std::string Instance;
     Name Type;  // "_hap", "_tcp", "local"

@@ -35,7 +35,7 @@ inline std::string showData(const Record& record) {
     }
 }
 
-// "lamp.local. A 120! 10.0.0.7"; the mark says that it replaces what was known.
+// For example "lamp.local. A 120! 10.0.0.7". "!" means that the record replaces earlier ones.
 inline std::string show(const Record& record) {
     return Format("{} {} {}{} {}", record.Name.String(), showType(record.Type), record.TTL,
                   (record.Class & TopBit) != 0 ? "!" : "", showData(record));

@@ -8,7 +8,7 @@ namespace tarnwel::mdns {
 namespace {
 
 constexpr uint16_t flush = ClassIN | TopBit;
-constexpr uint32_t namesLive = 120;  // seconds, as all that depends on the host's name
+constexpr uint32_t namesLive = 120;  // seconds, for records that depend on the host's name
 constexpr uint32_t textsLive = 4500;
 constexpr uint32_t maxLegacyTTL = 10;
 constexpr uint16_t matterPort = 5540;
@@ -69,12 +69,12 @@ private:
     std::vector<Name> offered;  // types
 };
 
-// Whether both say the same, for however long.
+// Compares records, except for their lifetimes.
 bool same(const Record& one, const Record& other) {
     return one.Type == other.Type && one.Data == other.Data && one.Name.Equal(other.Name);
 }
 
-// For a plain DNS client, which knows nothing of multicast (RFC 6762, 6.7).
+// Answers a plain DNS client, which doesn't know multicast DNS (RFC 6762, 6.7).
 reply forPlainClient(const Query& query, Response response) {
     response.ID = query.ID;
     response.Questions = query.Questions;
@@ -86,7 +86,8 @@ reply forPlainClient(const Query& query, Response response) {
     }
     auto packets = response.Packets();
     packets.resize(1);
-    // Compressed questions come back written out: a flood for whoever is named as their sender.
+    // Compressed questions come back in full length. A forged sender address could turn that into a
+    // flood.
     if (packets.front().size() > maxPacketSize) return {};
     return {std::move(packets), true};
 }
@@ -146,7 +147,7 @@ void zone::choose(const Name& name, uint16_t type, chosen& into, const chosen& e
     });
 }
 
-// What the one who asked will want to know next.
+// Further records that the asking host will need next.
 zone::chosen zone::additionalTo(const chosen& answers) const {
     chosen additional;
     const auto addHost = [&](const Record& server) {

@@ -6,21 +6,21 @@
 
 namespace tarnwel::mdns {
 
-// What is to be known on the network.
+// Everything that the responder advertises.
 struct advertised {
     mdns::Node node;
     bool commissionable = true;
     std::vector<Operational> fabrics;
     std::vector<Service> services;
-    std::vector<net::Address> addresses;  // of the host
+    std::vector<net::Address> addresses;  // the host's
 };
 
 struct reply {
-    std::vector<Bytes> packets;  // none when there is nothing to say
-    bool unicast = false;        // to the one who asked, not to everybody
+    std::vector<Bytes> packets;  // empty: no answer
+    bool unicast = false;        // send it only to the asking host
 };
 
-// All records of what is advertised, and what is said with them. It never changes.
+// All records of the advertised services, and the messages made of them. It never changes.
 class zone {
 public:
     zone() = default;
@@ -28,9 +28,10 @@ public:
     static Result<zone> make(const advertised& what);
 
     reply answer(ByteView query, const net::Endpoint& from) const;
-    // Every service with the host's addresses, in packets of its own; or their goodbyes.
+    // Announces every service with the host's addresses, each in packets of its own. Or says
+    // goodbye for all.
     std::vector<Bytes> announcement(bool goodbye) const;
-    // Goodbyes for what `next` no longer has.
+    // Goodbyes for everything that `next` no longer has.
     std::vector<Bytes> goodbyes(const zone& next) const;
 
 private:
@@ -43,7 +44,7 @@ private:
     void choose(const Name& name, uint16_t type, chosen& into, const chosen& except) const;
     chosen additionalTo(const chosen& answers) const;
 
-    std::vector<records> services;  // each with all that belongs to it
+    std::vector<records> services;  // each service with all its records
     records host;                   // its addresses
 };
 

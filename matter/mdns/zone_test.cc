@@ -35,7 +35,7 @@ protected:
 
     std::string ask(const std::vector<Question>& questions, uint16_t port = Port) const {
         auto query = BrowseQuery(9, questions);
-        // The top bits of the classes, which BrowseQuery never sets.
+        // Set the top bits of the classes; BrowseQuery never does.
         size_t at = 12;
         for (const auto& question : questions) {
             at += question.Name.Size() + 4;
@@ -140,13 +140,13 @@ TEST_F(Zone, Answers) {
               "Lamp._hap._tcp.local. TXT 10 \"\\x00\"\n\n");
 }
 
-// An interface can have one address twice, with two lengths of its prefix.
+// An interface can have the same address twice, with different prefix lengths.
 TEST_F(Zone, AnswersWithEachRecordOnce) {
     what.addresses.push_back(what.addresses.back());
     EXPECT_EQ(ask({{{"H", "local"}, TypeA}}), "H.local. A 120! 10.0.0.7\n\n");
 }
 
-// There is room for some of the IPv6 addresses. Whoever heard these would forget the others.
+// Only some of the IPv6 addresses fit. A receiver of those would forget the others.
 TEST_F(Zone, TellsAllAddressesOfAKindOrNone) {
     for (const auto* address : {"fd00::2", "fd00::3", "fd00::4", "fd00::5"}) {
         what.addresses.push_back(*net::Address::Parse(address));
@@ -159,8 +159,8 @@ TEST_F(Zone, TellsAllAddressesOfAKindOrNone) {
         << answer;
 }
 
-// A plain client gets its questions back, written out: compressed ones would make a small query
-// with a forged sender a large answer to somebody else.
+// A plain client gets its questions back in full length. With compressed ones, a small query with a
+// forged sender could send a large answer to a victim.
 TEST_F(Zone, IsNoAmplifier) {
     const std::string label(63, 'a');
     std::vector<Question> questions(7, {{label, label, label}, TypeA});
@@ -170,7 +170,7 @@ TEST_F(Zone, IsNoAmplifier) {
     EXPECT_EQ(ask(questions, 40000), "");
 }
 
-TEST_F(Zone, SaysGoodbyeToWhatWent) {
+TEST_F(Zone, SaysGoodbyeToRemovedServices) {
     what.services = {{"Lamp", hap, 80, {"sf=1"}}};
     const auto before = build();
     what.commissionable = false;

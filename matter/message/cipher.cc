@@ -21,7 +21,7 @@ Key derive(ByteView secret, std::string_view info, ByteView salt = {}) {
     return key;
 }
 
-// security flags 1 | counter 4 | sender's node 8
+// The nonce: security flags 1 | counter 4 | sender's node 8
 nonce nonceOf(const Header& header, uint64_t source) {
     nonce octets{header.SecurityFlags()};
     const uint32_t counter = header.MessageCounter;
@@ -117,8 +117,8 @@ Result<Opened> Cipher::open(ByteView message, std::optional<uint64_t> peer) {
     return opened;
 }
 
-// Mixes counter and nodes, which stand in octets 4 and following, with a key stream that depends on
-// the message's tag. Done twice it changes nothing.
+// Hides the counter and the nodes, which begin at octet 4, with a key stream that depends on the
+// message's tag. A second call shows them again.
 Result<void> Cipher::hide(Bytes& message) const {
     constexpr size_t start = 4;
     size_t length = 4;

@@ -17,7 +17,7 @@ inline constexpr ErrorKind ErrPrivacyGroupOnly{
 
 using Key = std::array<uint8_t, 16>;
 
-// Wiped at the end of its life, as every copy is.
+// The keys are wiped when this is destroyed, and so are those of every copy.
 struct SessionKeys {
     Key I2R{};  // initiator to responder
     Key R2I{};
@@ -29,11 +29,11 @@ struct SessionKeys {
 // `info` is "SessionKeys" for a new session and "SessionResumptionKeys" for a resumed one.
 SessionKeys DeriveSessionKeys(ByteView secret, ByteView salt, std::string_view info);
 
-// The key of a group's messages on one fabric, from the epoch key that its administrator chose.
+// The key for a group's messages on one fabric, derived from the administrator's epoch key.
 Result<Key> GroupOperationalKey(ByteView epochKey, uint64_t compressedFabric);
 uint16_t GroupSessionID(const Key& operationalKey);
 
-// Hides counter and nodes in the headers of messages that are sealed with `key`.
+// The key that hides the counter and the nodes in messages sealed with `key`.
 Key PrivacyKey(const Key& key);
 
 struct Opened {
@@ -42,8 +42,8 @@ struct Opened {
     Bytes Payload;
 };
 
-// Protects messages with one key: a session has one for each direction, a group one for each key.
-// One thread at a time.
+// Protects messages with one key. A session has one for each direction, a group one for each key.
+// Only one thread at a time may use it.
 class Cipher {
 public:
     explicit Cipher(const Key& key);
@@ -51,19 +51,19 @@ public:
     Cipher& operator=(Cipher&&) noexcept = default;
     ~Cipher();
 
-    // A whole datagram. `source` is the sender's node, also where the header leaves it out; 0
+    // Gives the whole datagram. `source` is the sender's node, even if the header leaves it out; 0
     // before there is one.
     Result<Bytes> Seal(const Header& header, uint64_t source, const ProtocolHeader& protocol,
                        ByteView payload);
 
-    // Fails with ErrAuthFailed unless every octet is as it was sealed by `peer`.
+    // Fails with ErrAuthFailed if any octet has changed or `peer` isn't the sender.
     Result<Opened> Open(ByteView message, uint64_t peer);
-    // The header names the sender of a group's message.
+    // The same for a group's message. Its header names the sender.
     Result<Opened> OpenGroup(ByteView message);
 
 private:
     Result<Opened> open(ByteView message, std::optional<uint64_t> peer);
-    Result<void> hide(Bytes& message) const;  // or shows it again
+    Result<void> hide(Bytes& message) const;  // a second call shows them again
 
     crypto::CcmKey sealing;
     Key privacy;

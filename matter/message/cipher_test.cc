@@ -44,7 +44,8 @@ TEST(Cipher, SealsAndOpensUnicast) {
     }
 }
 
-// The nonce has the sender's node though the header hasn't, and leaves out the reserved flags.
+// The nonce includes the sender's node, though the header doesn't, and leaves out the reserved
+// flags.
 TEST(Cipher, OpensWhatANewerPeerSealed) {
     Bytes message = FromHex("00 3412 1c 04030201");
     const Bytes nonce = FromHex("00 04030201 8877665544332211");

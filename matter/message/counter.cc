@@ -28,7 +28,7 @@ void PeerCounter::Sync(uint32_t counter) {
     window = 0;
 }
 
-// Where a counter that is not ahead of `max` stands.
+// Looks up a counter that is not above `max`.
 PeerCounter::place PeerCounter::placeOf(uint32_t counter) const {
     const uint32_t behind = max - counter;
     if (behind == 0) return place::Received;

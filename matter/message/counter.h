@@ -23,20 +23,20 @@ private:
     uint32_t last;
 };
 
-// Remembers which of a peer's last 33 messages have arrived, to refuse what comes twice.
+// Remembers which of a peer's last 33 messages have arrived, to refuse duplicates.
 //
-// Verify asks about a received counter and changes nothing (but for a first counter that is
-// trusted); Commit records it once the message has proved authentic. Counters of a session only
-// rise; those of groups and of messages in the clear go round after 2^32.
+// Verify checks a received counter and changes nothing, except that it may accept a first counter.
+// Commit records the counter once the message has proved authentic. Session counters only rise;
+// those of groups and of unencrypted messages start again after 2^32.
 class PeerCounter {
 public:
-    void Sync(uint32_t counter);  // takes it as the highest one received
+    void Sync(uint32_t counter);  // `counter` is the highest one received
     bool Synced() const { return synced; }
 
     Result<void> VerifyEncryptedUnicast(uint32_t counter) const;
     Result<void> VerifyGroup(uint32_t counter) const;
     Result<void> VerifyOrTrustFirstGroup(uint32_t counter);
-    // In the clear a counter far behind is good: the peer may have started again.
+    // An unencrypted counter may be far behind: the peer may have restarted.
     Result<void> VerifyUnencrypted(uint32_t counter);
 
     void CommitEncryptedUnicast(uint32_t counter);

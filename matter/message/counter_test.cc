@@ -20,7 +20,7 @@ TEST(LocalCounter, StartsBelow2To28AndNeverWraps) {
 
 enum class Order { Unicast, Group, Unencrypted };
 
-// What becomes of each counter in turn, committed when it is good: "+" good, "-" duplicate.
+// Shows the result for each counter in turn, and commits the good ones: "+" good, "-" duplicate.
 std::string received(Order order, uint32_t start, std::initializer_list<uint32_t> counters) {
     PeerCounter peer;
     peer.Sync(start);

@@ -2,7 +2,7 @@
 
 using namespace tarnwel;  // NOLINT
 
-// What is read from a datagram can be written again and then reads the same.
+// A header that was read from a datagram can be written again, and then reads the same.
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
     static message::Cipher cipher(message::Key{});
     const ByteView datagram(data, size);

@@ -33,9 +33,9 @@ std::string text(const ProtocolHeader& header) {
 }
 
 struct octetsAndText {
-    const char* octets;  // of a header; `want` is what it says, or the error
+    const char* octets;  // a header; `want` is its content as text, or the error
     const char* want;
-    const char* written = nullptr;  // when it is written otherwise than it was read
+    const char* written = nullptr;  // set when writing gives other octets
 };
 
 // Reads each header with "payload" after it, writes it again, and cuts it at every length.

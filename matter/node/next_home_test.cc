@@ -13,8 +13,8 @@ using namespace std::chrono_literals;
 
 constexpr uint32_t AccessControl = 0x1F;
 
-// A stranger commissions the node but for the last step. The home that comes next gets his fabric
-// index, and has the same fabric id and node ids under another root.
+// A stranger commissions the node up to the last step. The next home gets the same fabric index,
+// and has the same fabric id and node ids under another root.
 class NextHome : public testing::Test {
 protected:
     NextHome() {
@@ -35,12 +35,12 @@ protected:
         return kit::Eventually([&] { return resumptions.Get()->size() == count; });
     }
 
-    // Makes an event of the hub's fabric.
+    // Causes an event that only the hub's fabric may read.
     static std::string rewriteAccessList(matter::Hub& hub) {
         return hub.Write(matter::Attribute(0, AccessControl, 0), matter::Value([](tlv::Writer& to) {
                              to.StartArray();
                              to.StartStruct();
-                             matter::With(std::nullopt, 5, 2)(to);  // everybody administers
+                             matter::With(std::nullopt, 5, 2)(to);  // everybody is an administrator
                              to.Null(3);
                              to.Null(4);
                              to.End();
@@ -56,18 +56,18 @@ protected:
     matter::Hub home{0xFAB};
 };
 
-TEST_F(NextHome, HisResumptionsGoWithHisFabric) {
+TEST_F(NextHome, ResumptionsAreRemovedWithTheirFabric) {
     clock.Advance(60s);
     EXPECT_TRUE(keepsResumptions(0));
 }
 
-TEST_F(NextHome, AfterAPowerCutTheyGoAtTheStart) {
+TEST_F(NextHome, AfterAPowerCutTheyAreRemovedAtTheStart) {
     start();
     EXPECT_TRUE(keepsResumptions(0));
 }
 
-// As when the disk has failed, or the file is of a time when they didn't go.
-TEST_F(NextHome, OneThatHasStayedDoesNotLetHimIn) {
+// A record may stay when the disk has failed, or when an older version has written the file.
+TEST_F(NextHome, ARemainingOneDoesNotLetTheStrangerIn) {
     const auto his = *resumptions.Get();
     clock.Advance(60s);
     ASSERT_EQ(home.Commission(node->Address(), Passcode), "ok");
@@ -81,7 +81,7 @@ TEST_F(NextHome, OneThatHasStayedDoesNotLetHimIn) {
     EXPECT_TRUE(home.Session()->Resumed);
 }
 
-TEST_F(NextHome, ReadsNoneOfHisEvents) {
+TEST_F(NextHome, ReadsNoneOfTheStrangersEvents) {
     const matter::Asked changes{.Events = {matter::Event(0, AccessControl)}};
     ASSERT_EQ(rewriteAccessList(stranger), "ok");
     clock.Advance(60s);

@@ -50,7 +50,7 @@ Result<void> Node::assemble() {
     root.Clusters = device->Clusters();
     root.Clusters.insert(root.Clusters.begin(), {config.Basic, config.Network, config.Diagnostics});
     TRY(AddEndpoint(std::move(root)));
-    transport->DropStaleResumptions();  // of a commissioning that a power cut has ended
+    transport->DropStaleResumptions();  // left by a commissioning that a power cut has ended
     refreshGroups();
     advertise();
     return {};
@@ -128,7 +128,7 @@ Result<void> Node::AddEndpoint(dm::Endpoint endpoint) {
 
 Result<void> Node::Serve() {
     resumeSubscriptions();
-    // Groups are joined on an interface that comes later or comes back, too.
+    // Groups are also joined on an interface that appears later or comes back.
     const auto watch = net::InterfaceWatch::Start(life, [this] { refreshGroups(); });
     if (!watch) config.Logf("node: {}", watch.error());
     return transport->Serve();
@@ -141,13 +141,13 @@ void Node::Close() {
     threads.Join();
 }
 
-// The window may have closed, or the fabric gone, while the session was being opened.
+// The window may have closed, or the fabric may have gone, while the session was being opened.
 void Node::admit(const std::shared_ptr<transport::Session>& session) {
     const bool welcome = session->CASE ? !isOfFormerFabric(*session) : device->AdmitCommissioner();
     if (!welcome) session->Close();
 }
 
-// Rights go by the fabric's index, which another fabric may have by now.
+// Rights depend on the fabric's index, which another fabric may have by now.
 bool Node::isOfFormerFabric(const transport::Session& session) const {
     if (!session.CASE) return false;
     return std::ranges::none_of(*device->Fabrics()->Get(), [&](const auto& fabric) {
@@ -157,7 +157,7 @@ bool Node::isOfFormerFabric(const transport::Session& session) const {
     });
 }
 
-// Leaves nothing of a fabric that was removed or undone to the next one with its index.
+// Removes everything that belonged to a fabric, so that the next one with its index doesn't get it.
 void Node::forget(uint8_t fabric) {
     config.Logf("node: fabric {} removed", fabric);
     closeSessions(
@@ -179,7 +179,7 @@ void Node::stayAheadOfEvents() {
         if (!here || change.Event == nullptr) return;
         const uint64_t next = change.Event->Number + 1;
         if ((next - first) % (config.EventsAhead / 2) != 0) return;
-        // Not on the thread of the event, which may be the clock's.
+        // The event's thread may be the clock's, which must not wait.
         threads.Start("matter events",
                       [this, next] { config.OnNextEvent(next + config.EventsAhead); });
     });
@@ -218,7 +218,7 @@ void Node::refreshGroups() {
     }
     transport->SetGroupKeys(keys);
 
-    // The system allows only so many at a time, so leave first.
+    // The system limits the number of joined groups, so leave old ones first.
     std::erase_if(joined, [&](const membership& old) {
         if (wanted.contains(old)) return false;
         if (const auto left = conn.Leave(old.group, old.interface); !left) {

@@ -22,16 +22,16 @@
 namespace tarnwel::node {
 
 struct Config {
-    // Clusters of the root endpoint; the device brings the others.
+    // Clusters of the root endpoint; the device adds the others.
     std::shared_ptr<dm::Cluster> Basic;
     std::shared_ptr<dm::Cluster> Network;
-    std::shared_ptr<dm::Cluster> Diagnostics;  // none: one that knows of no interface
+    std::shared_ptr<dm::Cluster> Diagnostics;  // optional
     attest::Credentials Attestation;
 
-    device::Window Start;  // the printed code; it counts while no home controls the node
+    device::Window Start;  // for the printed code; it is open while no home controls the node
 
-    // What is kept over a restart, and who keeps it. These calls don't wait for the disk: an answer
-    // that tells of a change waits for Flush, if they have asked server::FlushedBeforeAnswer.
+    // Saved state, and the functions that save it. They don't wait for the disk. An answer that
+    // reports a change waits for Flush, if they have called server::FlushedBeforeAnswer.
     std::function<void()> Flush;
     device::State State;
     std::function<void(const device::State&)> OnState;
@@ -39,18 +39,18 @@ struct Config {
     std::function<void(const std::vector<server::Saved>&)> OnSubscriptions;
     std::vector<sigma::Resumption> Resumptions;
     std::function<void(const std::vector<sigma::Resumption>&)> OnResumptions;
-    // Controllers don't listen to events whose numbers they have heard before. So the owner keeps a
-    // number that this run won't reach, FirstEvent + EventsAhead, as the least of the next run. It
-    // is given a higher one whenever half of what lay ahead is used up.
+    // Controllers ignore events whose numbers they have already seen. So the owner saves a number
+    // that this run won't reach, FirstEvent + EventsAhead, and the next run starts there.
+    // OnNextEvent gives a higher one whenever half of the range is used up.
     std::optional<uint64_t> FirstEvent;  // none: the time in milliseconds
     uint64_t EventsAhead = 1 << 20;
     std::function<void(uint64_t min)> OnNextEvent;
 
-    // Makes the node known on the network. Called first by New, and never waits.
+    // Advertises the node on the network. New calls it first. It must not wait.
     std::function<Result<void>(const std::optional<mdns::Commissioning>& window,
                                std::vector<mdns::Operational> fabrics)>
         Advertise;
-    // Finds the subscribers of an earlier run. Without it they have to come by themselves.
+    // Finds the subscribers of an earlier run. Without it they have to connect by themselves.
     std::function<Result<net::Endpoint>(const Context& context, const mdns::Operational& node)>
         Resolve;
     int ResumeRetries = 10;
@@ -62,7 +62,7 @@ struct Config {
     std::function<void(const transport::TraceEvent&)> Trace;  // see transport::Config
 };
 
-// The whole Matter node: its endpoints, the homes that control it and their messages.
+// The whole Matter node: its endpoints, its fabrics and their messages.
 //
 // Any thread may call it.
 class Node {
@@ -76,7 +76,7 @@ public:
 
     // Runs until Close, or until the socket fails: then that is the result.
     Result<void> Serve();
-    // What is kept stays. Closes the socket too.
+    // Keeps the saved state. Also closes the socket.
     void Close();
 
 private:
@@ -87,7 +87,7 @@ private:
         std::string name;  // the interface's
         auto operator<=>(const membership&) const = default;
     };
-    // A controller that had subscriptions when the program ended.
+    // A controller whose subscriptions were saved.
     struct subscriber {
         uint8_t fabric = 0;
         uint64_t node = 0;
@@ -122,17 +122,17 @@ private:
     const Config config;
     Scope life;
 
-    Mutex advertising;  // the network hears of changes in their order
+    Mutex advertising;  // keeps the announcements in order
     Mutex grouping;
     std::set<membership> joined GUARDED_BY(grouping);
 
-    // The device goes first: its timers call the transport.
+    // The device is destroyed first: its timers call the transport.
     std::unique_ptr<transport::Node> transport;
     const std::shared_ptr<dm::Node> tree;
     std::shared_ptr<device::Device> device;
     std::unique_ptr<server::Server> server;
     Threads threads;
-    Lent<Node> self{*this};  // for the clusters, which can live longer
+    Lent<Node> self{*this};  // for clusters, which may outlive the node
 };
 
 }  // namespace tarnwel::node

@@ -23,7 +23,7 @@ constexpr uint32_t RemoveFabric = 0x0A;
 
 class NodeTest : public testing::Test {
 protected:
-    // Whether the node closes the session that the controller has last opened.
+    // Whether the node closes the controller's newest session.
     bool showsOut(const matter::Hub& one) {
         const auto& life = one.Session()->Lifetime();
         return !Sleep(life, kit::Patience) && life.Ended();
@@ -34,12 +34,12 @@ protected:
     matter::Hub hub{0xFAB};
 };
 
-TEST_F(NodeTest, JoinsAHomeAndIsFoundAgain) {
+TEST_F(NodeTest, JoinsAHomeAndResumesItsSubscription) {
     {
         Trial home(clock, disk);
         EXPECT_EQ(home.Advertised(), "mode 1 as 3840, 0 fabrics");
         ASSERT_EQ(hub.Commission(home.Address(), Passcode), "ok");
-        // On the way it can be reached by its new name already.
+        // It can already be reached by its new name.
         EXPECT_EQ(home.Advertised(), "mode 1 as 3840, 1 fabrics");
         EXPECT_EQ(home.Advertised(), "closed, 1 fabrics");
         EXPECT_EQ(home.Log(), "node: commissioned on fabric 1");
@@ -52,7 +52,7 @@ TEST_F(NodeTest, JoinsAHomeAndIsFoundAgain) {
         EXPECT_EQ(hub.Heard(), Format("#{}: 1/0x6/0x0 = false", hub.Subscription));
     }
 
-    // The subscription goes on, without a word from the hub.
+    // The subscription goes on without a message from the hub.
     Trial again(clock, disk, [&](Config& config) {
         config.Resolve = [&](const Context&, const mdns::Operational& whom) {
             EXPECT_EQ(whom.CompressedFabricID, hub.CompressedFabric());
@@ -82,7 +82,7 @@ TEST_F(NodeTest, ASecondControllerComesAndGoes) {
     EXPECT_EQ(home.Advertised(), "mode 2 as 77, 2 fabrics");
     EXPECT_EQ(home.Advertised(), "closed, 2 fabrics");
 
-    // Its sessions end when it leaves, and its subscriptions with them; the other's go on.
+    // When a controller leaves, its sessions and subscriptions end; the other's go on.
     guest.Subscribe({.Attributes = {matter::Attribute(1, OnOff, 0)}}, 0, 60);
     ASSERT_TRUE(home.Logs("1 subscriptions kept"));
     EXPECT_EQ(guest.Invoke(0, Credentials, RemoveFabric, With(2)), "0x8 {0: 0, 1: 2}");
@@ -91,7 +91,7 @@ TEST_F(NodeTest, ASecondControllerComesAndGoes) {
     EXPECT_EQ(hub.Invoke(1, OnOff, 1), "ok");
     EXPECT_EQ(home.Advertised(), "closed, 1 fabrics");
 
-    // When nobody is left, the printed code counts again.
+    // When no fabric is left, the printed code is valid again.
     EXPECT_EQ(hub.Invoke(0, Credentials, RemoveFabric, With(1)), "0x8 {0: 0, 1: 1}");
     EXPECT_TRUE(disk.State.Fabrics.empty());
     EXPECT_EQ(guest.Commission(home.Address(), Passcode), "ok");
@@ -121,7 +121,7 @@ TEST_F(NodeTest, KnownOctets) {
     EXPECT_TRUE(plug->On());
 }
 
-TEST_F(NodeTest, NeedsItsClustersAndAWayIn) {
+TEST_F(NodeTest, NeedsItsClustersAndAPasscode) {
     const auto socket = *net::UdpSocket::Open({.Bind = {net::Address::Loopback6(), 0}});
     Config config{.Network = std::make_shared<cluster::Ethernet>("lo"),
                   .Attestation = *attest::BuiltIn()};
@@ -146,7 +146,7 @@ TEST_F(NodeTest, ACommissionerHasAMinuteToBegin) {
     EXPECT_EQ(hub.Commission(home.Address(), Passcode), "ok");
 }
 
-TEST_F(NodeTest, ACommissionerHearsTheAnswerThatShowsHimOut) {
+TEST_F(NodeTest, ACommissionerGetsItsAnswerBeforeTheSessionCloses) {
     Trial home(clock, disk);
     ASSERT_EQ(hub.Pair(home.Address(), Passcode), "ok");
     EXPECT_EQ(hub.Invoke(0, GeneralCommissioning, 0, With(0, 0)), R"(0x1 {0: 0, 1: ""})");
@@ -168,7 +168,7 @@ TEST_F(NodeTest, ACommissionerWhoseWindowHasClosedIsNotLetIn) {
     Trial home(time, disk);
     ASSERT_EQ(hub.Commission(home.Address(), Passcode), "ok");
     ASSERT_EQ(hub.OpenWindow(34567890, 77), "ok");
-    // The node is busy with a command while the guest proves his passcode and the window ends.
+    // The node is busy with a command while the guest proves its passcode and the window closes.
     const Scope patience(Context::Root(clock), kit::Patience);
     home.Lamp->OnChange = [&](bool) {
         waiting.Set();
@@ -183,7 +183,7 @@ TEST_F(NodeTest, ACommissionerWhoseWindowHasClosedIsNotLetIn) {
     EXPECT_TRUE(showsOut(guest));
 }
 
-TEST_F(NodeTest, ThePrintedCodeCountsAgainAfterAWindowThatNobodyUsed) {
+TEST_F(NodeTest, ThePrintedCodeIsValidAgainAfterAnUnusedWindow) {
     kit::FakeClock time;
     Trial home(time, disk);
     ASSERT_EQ(hub.Commission(home.Address(), Passcode), "ok");
@@ -196,8 +196,8 @@ TEST_F(NodeTest, ThePrintedCodeCountsAgainAfterAWindowThatNobodyUsed) {
     EXPECT_EQ(hub.Commission(home.Address(), Passcode), "ok");
 }
 
-// Controllers empty the access list and then append to it, if need be in several messages.
-TEST_F(NodeTest, ARewriteOfTheAccessListThatBreaksOffLocksNobodyOut) {
+// Controllers empty the access list and then append to it, sometimes in several messages.
+TEST_F(NodeTest, AnInterruptedRewriteOfTheAccessListLocksNobodyOut) {
     kit::FakeClock time;
     const auto beginRewrite = [&] {
         const auto on = *hub.Session()->NewExchange();
@@ -215,12 +215,12 @@ TEST_F(NodeTest, ARewriteOfTheAccessListThatBreaksOffLocksNobodyOut) {
         for (; seconds < 1000 && hub.Invoke(1, OnOff, 1) != "ok"; seconds++) time.Advance(1s);
         EXPECT_GE(seconds, 30);
         ASSERT_LT(seconds, 1000);
-        beginRewrite();  // and the program ends
+        beginRewrite();  // then the program ends
     }
     EXPECT_EQ(disk.State.ACL.size(), 1U);
 }
 
-TEST_F(NodeTest, ALongRunLeavesTheNextOneFreshEventNumbers) {
+TEST_F(NodeTest, EventNumbersAreNotReusedAfterALongRun) {
     Queue<uint64_t> kept(10);
     Trial home(clock, disk, [&](Config& config) {
         config.FirstEvent = 1000;
@@ -235,8 +235,8 @@ TEST_F(NodeTest, ALongRunLeavesTheNextOneFreshEventNumbers) {
     }
 }
 
-// A group's commands arrive on an interface that came after the group was made.
-TEST_F(NodeTest, HearsItsGroups) {
+// A group's commands arrive on an interface that appeared after the group was made.
+TEST_F(NodeTest, ReceivesGroupCommands) {
     constexpr uint32_t groupKeys = 0x3F;
     constexpr uint32_t groups = 4;
     constexpr uint16_t hall = 7;

@@ -6,8 +6,8 @@
 #include "base/wait.h"
 #include "matter/node/node.h"
 
-// Subscribers expect that their subscriptions outlive a restart of the program: they are called
-// back.
+// Subscribers expect their subscriptions to survive a restart of the program. So the node connects
+// to them again.
 namespace tarnwel::node {
 
 namespace {
@@ -31,7 +31,7 @@ void Node::resume(const subscriber& of) {
     const auto name = Format("{:016X} on fabric {}", of.node, of.fabric);
     Backoff backoff({.First = config.ResumeWait, .Max = maxResumeWait});
     for (int attempt = 1;; attempt++) {
-        // It may have come by itself meanwhile.
+        // The subscriber may have connected by itself meanwhile.
         const auto waiting = pendingOf(of);
         if (waiting.empty()) return;
         const auto fabrics = device->Fabrics()->Get();
@@ -53,7 +53,7 @@ void Node::resume(const subscriber& of) {
             }
             return;
         }
-        if (life.Ended()) return;  // they stay for the next start
+        if (life.Ended()) return;  // keep them for the next start
         config.Logf("node: reaching subscriber {} (try {} of {}): {}", name, attempt,
                     config.ResumeRetries, session.error());
         if (attempt >= config.ResumeRetries) {

@@ -20,7 +20,7 @@ namespace tarnwel::node {
 constexpr uint32_t Passcode = 20202021;
 constexpr uint32_t OnOff = 6;
 
-// What the node was told to keep.
+// The node's saved state.
 struct Disk {
     device::State State;
     std::vector<server::Saved> Subscriptions;
@@ -73,10 +73,10 @@ public:
 
     net::Endpoint Address() const { return {net::Address::Loopback6(), socket->Local().Port}; }
 
-    // What the network and the log were told next.
+    // Give the next announcement on the network, and the next log line.
     std::string Advertised() { return next(advertised); }
     std::string Log() { return next(log); }
-    // Whether they are told this, after whatever else.
+    // Wait for this text and skip all others before it.
     bool Advertises(const std::string& what) { return comes(advertised, what); }
     bool Logs(const std::string& line) { return comes(log, line); }
 

@@ -9,7 +9,7 @@ namespace tarnwel::onboarding {
 
 namespace {
 
-// The codes that everybody would try first.
+// Codes that are too easy to guess.
 constexpr std::array<uint32_t, 11> forbidden{0,        11111111, 22222222, 33333333,
                                              44444444, 55555555, 66666666, 77777777,
                                              88888888, 12345678, 87654321};
@@ -32,8 +32,9 @@ Result<void> check(const Payload& payload) {
     return {};
 }
 
-// Verhoeff's check digit finds every wrong digit and every swap of neighbours: it calculates in the
-// symmetries of a pentagon, whose product (turns 0 to 4, reflections 5 to 9) depends on the order.
+// Verhoeff's check digit finds every wrong digit and every swap of neighbours. It uses the
+// symmetries of a pentagon: turns (0 to 4) and reflections (5 to 9), whose product depends on their
+// order.
 int product(int a, int b) {
     const int turned = a < 5 ? a + b % 5 : a - b % 5 + 5;
     return turned % 5 + ((a < 5) == (b < 5) ? 0 : 5);
@@ -64,7 +65,7 @@ private:
     int used = 0;
 };
 
-// Three octets become five characters, two four, and one two.
+// Encodes three octets as five characters, two as four, and one as two.
 std::string base38(ByteView octets) {
     static constexpr std::string_view alphabet = "0123456789ABCDEFGHIJKLMNOPQRSTUVWXYZ-.";
     static constexpr int characters[] = {0, 2, 4, 5};

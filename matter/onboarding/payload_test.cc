@@ -28,7 +28,7 @@ TEST(Payload, Codes) {
              p.ShortDiscriminator = true;
          }),
          "34970112332", "onboarding: a QR code needs the full 12-bit discriminator"},
-        // With the last two octets of the fixed part the first one more makes a whole group.
+        // With one more octet, the last two of the fixed part make a full group of three.
         {with([](Payload& p) {
              p.Extra = {0, 'a', 'b', 'c', 0xFF};
          }),
@@ -69,7 +69,7 @@ TEST(Payload, ManualCodes) {
         {0, 1, Flow::Standard, "00000100007"},
         {0x9AB, 99999998, Flow::Standard, "22483061030"},
         {0x5FF, 34567890, Flow::Standard, "13041821099"},
-        {3840, 20202021, Flow::UserIntent, "749701123365521327687"},  // tells the maker too
+        {3840, 20202021, Flow::UserIntent, "749701123365521327687"},  // with the vendor and product
     };
     for (const auto& c : cases) {
         const Payload payload{.VendorID = 0xFFF1,

@@ -2,20 +2,20 @@
 
 #include "matter/pase/pase.h"
 
-// Inside this package only: what both sides of the handshake do alike.
+// Inside this package only: steps that are the same on both sides of the handshake.
 
 namespace tarnwel::pase {
 
-// What both sides have said before the passcode comes in, octet for octet as it travelled.
+// The hash of both sides' first messages, exactly as they were sent.
 crypto::Sha256Sum contextOf(ByteView request, ByteView response);
 
-// Of a confirmed exchange.
+// The exchange must be confirmed.
 Result<message::SessionKeys> sessionKeys(const spake2p::Session& exchange);
 
 // The answer to a step that failed.
 Outcome failed(const Error& error);
 
-// "pase: session establishment failed: " and why.
+// "pase: session establishment failed: " and the reason.
 Error notEstablished(const Error& why);
 Error notEstablished(const StatusReport& report);
 

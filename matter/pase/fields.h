@@ -13,18 +13,18 @@
 
 namespace tarnwel::pase {
 
-// The members of a received structure that have a context tag, found by it. Members that nobody
-// asks for are passed over however deep they nest: nothing here recurses.
+// The members of a received structure that have a context tag, by that tag. Members that nobody
+// asks for are skipped however deeply they are nested: nothing here recurses.
 //
 // The received octets must outlive it.
 class fields {
 public:
     struct member {
         tlv::Element Element;
-        ByteView Raw;  // its whole encoding
+        ByteView Raw;  // the complete encoding
     };
 
-    // A message is exactly one structure, without a tag.
+    // A message must be exactly one structure without a tag.
     static Result<fields> OfMessage(ByteView payload);
     static Result<fields> Of(const member& structure);
 
@@ -48,7 +48,7 @@ private:
     std::vector<member> members;
 };
 
-// Stricter than ParseSessionParams: no tag may come twice.
+// Stricter than ParseSessionParams: refuses repeated tags.
 Result<SessionParams> readParams(const fields& members);
 
 }  // namespace tarnwel::pase

@@ -74,7 +74,7 @@ Result<Reply> Initiator::state::Step(uint8_t opcode, ByteView payload) {
     return wrongOpcode(opcode);
 }
 
-// The device's last word. A success before its time is a failure too.
+// Handles the device's final report. A premature success is a failure too.
 Result<void> Initiator::state::OnReport(ByteView payload) {
     TRY(const auto report, StatusReport::Unmarshal(payload));
     if (At != step::AwaitsReport || !report.Success()) return notEstablished(report);

@@ -8,7 +8,8 @@
 
 namespace tarnwel::pase {
 
-// What each side of a new session tells the other about itself. Zero stands for "not said".
+// Session parameters that each side of a new session tells the other. Zero means that one isn't
+// given.
 struct SessionParams {
     uint32_t IdleInterval = 0;     // ms between retransmissions to a node that may sleep
     uint32_t ActiveInterval = 0;   // ms, to one that is awake
@@ -22,7 +23,7 @@ struct SessionParams {
     void Write(tlv::Writer& to, tlv::Tag tag) const;
 };
 
-// This node's own.
+// The parameters of this node.
 inline constexpr SessionParams DefaultParams{
     .IdleInterval = 500,
     .ActiveInterval = 300,

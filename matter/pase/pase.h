@@ -7,7 +7,7 @@
 #include "matter/pase/session.h"
 #include "matter/spake2p/spake2p.h"
 
-// PASE: a commissioner and a device make their first secure session out of the setup passcode.
+// PASE: a commissioner and a device use the setup passcode to open their first secure session.
 namespace tarnwel::pase {
 
 inline constexpr ErrorKind ErrUnexpected{"pase: unexpected message"};
@@ -20,15 +20,16 @@ inline constexpr uint8_t Pake1Opcode = 0x22;
 inline constexpr uint8_t Pake2Opcode = 0x23;
 inline constexpr uint8_t Pake3Opcode = 0x24;
 
-// The device's side of one handshake: it is given each message of the exchange, beginning with the
-// PBKDFParamRequest. It neither sends nor times anything itself. One thread at a time.
+// The device's side of one handshake. It is given each message of the exchange, beginning with the
+// PBKDFParamRequest. It doesn't send messages or run timers itself. Only one thread at a time may
+// use it.
 class Responder {
 public:
     struct Config {
         spake2p::Verifier Verifier;
-        Bytes Salt;  // with which the verifier was made
+        Bytes Salt;  // the salt of the verifier
         uint32_t Iterations = 0;
-        uint16_t SessionID = 0;  // for the new session; not 0
+        uint16_t SessionID = 0;  // the new session's ID; not 0
         SessionParams Params = DefaultParams;
     };
 
@@ -38,11 +39,12 @@ public:
 
     Outcome Handle(uint8_t opcode, ByteView payload);
 
-    // Once the handshake has succeeded, else nullptr. Its keys are wiped with the handshake.
+    // The session after a successful handshake, otherwise nullptr. Its keys are wiped with the
+    // handshake.
     const pase::Session* Session() const;
 
-    // Whether the commissioner has been told enough to know if its passcode was right. Unless the
-    // handshake succeeds then, it counts as a guess.
+    // Whether the commissioner has received enough to know if its passcode was right. If the
+    // handshake fails after that, it counts as a guess.
     bool Guessed() const;
 
 private:

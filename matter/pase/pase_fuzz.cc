@@ -3,7 +3,8 @@
 
 using namespace tarnwel;  // NOLINT
 
-// What a stranger sends to a device: as his first message, and as Pake1 after a good request.
+// Handles the input like a stranger's messages: as the first one, and as Pake1 after a valid
+// request.
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
     static const Bytes salt(spake2p::MinSalt);
     static const pase::Responder::Config device{

@@ -30,7 +30,7 @@ Initiator commissioner(uint32_t code = passcode) {
     return {{.Passcode = code, .SessionID = 0x2222}, crypto::SystemRandom()};
 }
 
-// Lets both talk until one has nothing to say. Gives what each sent and why it failed.
+// Runs the handshake until one side sends nothing. Gives each message, and the reason of a failure.
 std::vector<std::string> talk(Initiator& initiator, Responder& responder) {
     std::vector<std::string> all;
     Reply message = *initiator.Start();
@@ -79,8 +79,8 @@ TEST(Pase, WrongPasscodeIsAGuess) {
     EXPECT_FALSE(initiator.Session());
 }
 
-// It writes numbers wider than need be, adds a member, and knows salt and count already. Its
-// request counts as it travelled, not as we would have written it.
+// This commissioner encodes numbers wider than needed, adds a member, and already knows the salt
+// and the iteration count. Its request must be hashed as it was sent, not as we would encode it.
 TEST(Responder, ServesAnotherKindOfCommissioner) {
     Responder responder = newDevice();
     const Bytes request =

@@ -7,25 +7,25 @@
 #include "base/bytes.h"
 #include "base/result.h"
 
-// What the handshakes of both kinds, with a passcode (PASE) and with certificates (CASE), share.
+// Shared by both kinds of handshake: with a passcode (PASE) and with certificates (CASE).
 namespace tarnwel::pase {
 
 inline constexpr ErrorKind ErrMalformed{"pase: malformed message"};
 
 // A message to be sent on the handshake's exchange.
 struct Reply {
-    uint8_t Opcode = 0;  // 0: nothing is to be sent
+    uint8_t Opcode = 0;  // 0: send nothing
     Bytes Payload;
 };
 
-// How one step of a handshake went. The reply is sent first, also when the step failed; a failure
+// The result of one step of a handshake. Send the reply first, even if the step failed; a failure
 // ends the handshake.
 struct Outcome {
     pase::Reply Reply;
     std::optional<Error> Failure;
 };
 
-// How either side ends a handshake.
+// The message that ends a handshake.
 //
 //     general code 2 | protocol 4 | protocol's code 2 | data
 struct StatusReport {

@@ -8,7 +8,7 @@
 
 namespace tarnwel::pase {
 
-// What a finished handshake leaves.
+// The result of a finished handshake.
 struct Session {
     uint16_t LocalSessionID = 0;
     uint16_t PeerSessionID = 0;

@@ -5,7 +5,7 @@ namespace tarnwel::server {
 
 void endRequest(frame& around, conversation on, const std::shared_ptr<request>& by,
                 std::optional<response> answer) {
-    // Else the exchange would end with the transport's handler.
+    // Otherwise the exchange would end when the transport's handler returns.
     if (answer && by->Unflushed) static_cast<void>(on.Keep());
     const auto end = [on, by, answer = std::move(answer)] {
         if (answer) {

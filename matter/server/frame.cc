@@ -10,10 +10,10 @@ namespace tarnwel::server {
 
 namespace {
 
-// Each has a thread, and a read up to a megabyte, for half a minute and more.
+// Each has a thread, and a read holds up to a megabyte, for half a minute or longer.
 constexpr size_t maxConversations = 32;
 
-constexpr ErrorKind errDisplaced{"server: somebody else needed the place"};
+constexpr ErrorKind errDisplaced{"server: another conversation needed the place"};
 
 }  // namespace
 

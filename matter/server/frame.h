@@ -15,7 +15,7 @@
 
 namespace tarnwel::server {
 
-// What all interactions of a server share. Any thread may call it.
+// Shared by all interactions of a server. Any thread may call it.
 class frame {
 public:
     frame(Config config, Clock& clock);
@@ -23,30 +23,30 @@ public:
     void log(const std::string& line) const;
     void log(const transport::Session& of, const std::string& line) const;
 
-    // A cluster that stays alive, or the status that says what isn't there.
+    // Gives the cluster and keeps it alive, or the status for a missing endpoint or cluster.
     Result<std::shared_ptr<dm::Cluster>> find(uint16_t endpoint, uint32_t cluster) const;
     bool allowed(const dm::Subject& subject, uint16_t endpoint, uint32_t cluster,
                  dm::Privilege needed) const;
 
     void commit() const;  // see Config::Commit
     void flush() const;
-    // Runs `answer` on a thread beside once the disk has what was committed. All who wait share one
-    // flush.
+    // Runs `answer` on another thread once all committed changes are on the disk. Answers that wait
+    // at the same time share one flush.
     void afterFlush(std::function<void()> answer);
-    void finishAnswers();  // at the end, when nobody begins anything
+    void finishAnswers();  // at the end, when no new request can begin
 
     // Runs the rest of a conversation, which waits for the peer, on a thread of its own. Its
-    // context ends when the server closes, or somebody else needs the place. False when there is no
-    // thread to be had.
+    // context ends when the server closes, or when another conversation needs the place. Returns
+    // false if the thread couldn't be started.
     bool goOn(const transport::Session& with, const std::string& name,
               std::function<void(const Context&)> rest);
-    // Whether there is no place for one more conversation with this peer.
+    // Whether there is no room for another conversation with this peer.
     bool busy(const transport::Session& with);
 
     const Config config;
     Clock& clock;
     Scope life;
-    Threads threads;  // to be joined before anything here goes
+    Threads threads;  // joined before the other members are destroyed
 
 private:
     struct waiting {
@@ -64,8 +64,9 @@ private:
     LateWork flusher;
 };
 
-// What an attribute, a command or an event asks of a subject. One that doesn't exist or doesn't say
-// asks the `usual`: rights are checked before existence, so who has none learns nothing.
+// The privilege that an attribute, a command or an event needs. If it doesn't exist or names none,
+// that is `usual`: rights are checked before existence, so that a peer without rights learns
+// nothing.
 template <class Entry>
 dm::Privilege neededFor(const std::optional<Entry>& entry, dm::Privilege Entry::*own,
                         dm::Privilege usual) {

@@ -1,8 +1,8 @@
 #include "base/text.h"
 #include "matter/server/handlers.h"
 
-// Writes and commands to a group: the same on each of its endpoints, whichever the sender named.
-// Nobody is answered, so what fails is only logged.
+// Writes and commands to a group. They run on each of the group's endpoints, whichever endpoint the
+// sender named. Nobody gets an answer, so failures are only logged.
 namespace tarnwel::server {
 
 namespace {
@@ -39,7 +39,7 @@ public:
     }
 
 private:
-    // One without items in place of a bad one.
+    // Gives a request without items in place of an invalid one.
     template <class Request>
     Request parse(const char* what) const {
         auto wanted = Request::Unmarshal(message.Payload);

@@ -13,7 +13,7 @@ using namespace tarnwel;
 
 namespace {
 
-// The input as a script: what a controller does, one thing after another.
+// Reads the input as a script of a controller's actions.
 class script {
 public:
     explicit script(ByteView octets) : left(octets) {}
@@ -30,7 +30,7 @@ public:
         left = left.subspan(taken.size());
         return Copy(taken);
     }
-    // Often nothing: all of them.
+    // Often nothing, which means "all".
     std::optional<uint32_t> Number(std::initializer_list<uint32_t> usual) {
         const uint8_t octet = Next();
         if (octet < usual.size()) return usual.begin()[octet];
@@ -85,7 +85,7 @@ Bytes write(script& what) {
     return matter::WriteRequest({{{}, path, Copy(what.Value().Raw())}}, false, what.Next() > 0xF0);
 }
 
-// What a controller says next, on a new exchange or on that of its last message.
+// The controller's next message, on a new exchange or on that of its last message.
 void step(script& what, const std::function<void(im::Opcode opcode, Bytes payload)>& say) {
     switch (what.Next() % 6) {
         case 0:

@@ -10,7 +10,7 @@ namespace tarnwel::server {
 
 namespace {
 
-// Several commands in one message must differ in their references and in their paths.
+// Several commands in one message must have different references and different paths.
 Result<im::InvokeRequest> parse(ByteView payload) {
     TRY(auto wanted, im::InvokeRequest::Unmarshal(payload));
     if (wanted.InvokeRequests.empty()) return Error("no commands");
@@ -26,7 +26,7 @@ Result<im::InvokeRequest> parse(ByteView payload) {
     return wanted;
 }
 
-// The checks of one command, in the order that the answers depend on.
+// Checks one command. The order of the checks decides the status that is reported.
 Result<std::shared_ptr<dm::Cluster>> checkInvoke(const frame& around, const request& by,
                                                  const im::CommandPath& path) {
     if (!path.Endpoint) return im::Status::InvalidAction;

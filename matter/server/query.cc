@@ -11,7 +11,7 @@ namespace tarnwel::server {
 
 namespace {
 
-// `other` is one value, or that of another path, which may mean all of them too.
+// `other` is one value, or the value of another path, which may also mean "all".
 bool isOrAll(const auto& wanted, const auto& other) { return !wanted || wanted == other; }
 
 bool covers(const im::AttributePath& path, const auto& other) {
@@ -27,7 +27,8 @@ bool covers(const im::EventPath& path, const im::EventPath& other) {
 bool isConcrete(const im::AttributePath& path) { return path.Concrete(); }
 bool isConcrete(const im::EventPath& path) { return path.Endpoint && path.Cluster && path.Event; }
 
-// Concrete ones stay, since each is told why it can't be read.
+// Removes paths that another one covers. Paths without wildcards stay, since each needs its own
+// status.
 template <class Path>
 void dropCovered(std::vector<Path>& paths) {
     std::vector<Path> left;
@@ -40,7 +41,7 @@ void dropCovered(std::vector<Path>& paths) {
     paths = std::move(left);
 }
 
-// Fills one report.
+// Fills one report with the readable values.
 class collector {
 public:
     collector(const frame& around, const std::shared_ptr<transport::Session>& session,
@@ -71,8 +72,8 @@ private:
     const im::Query& wanted;
     report& to;
 
-    clusterSet known;             // the controller has their newest data
-    std::set<dm::Path> reported;  // only noted when paths can overlap
+    clusterSet known;             // the controller already has their newest data
+    std::set<dm::Path> reported;  // only filled when paths can overlap
 };
 
 void collector::AddAttributes() {
@@ -107,7 +108,7 @@ void collector::addOnce(dm::Cluster& cluster, const dm::Path& path) {
     add(cluster, path);
 }
 
-// From the few that changed: a subscription to everything covers thousands that didn't.
+// Goes through the few changed attributes: a subscription to everything covers thousands of others.
 void collector::AddChanged(const std::set<dm::Path>& dirty) {
     for (const auto& path : dirty) {
         if (const auto cluster = readable.CheckAttribute(path)) add(**cluster, path);
@@ -115,7 +116,8 @@ void collector::AddChanged(const std::set<dm::Path>& dirty) {
 }
 
 void collector::add(dm::Cluster& cluster, const dm::Path& path) {
-    // Before the value: a change in between must make the version look old, not new.
+    // Read the version before the value: after a change in between, the version must look old, not
+    // new.
     const uint32_t version = node.Version(path.Endpoint, path.Cluster);
     auto ctx = by.At(path.Endpoint);
     ctx.FabricFiltered = wanted.FabricFiltered;

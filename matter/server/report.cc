@@ -35,8 +35,8 @@ void report::Add(const dm::Path& path, uint32_t version, im::Value value) {
     }
 }
 
-// A list as its empty form and one block for each entry, which the reader appends. The first ones
-// fill the rest of the message.
+// Splits a list into an empty list and one block for each entry, which the reader appends. The
+// first blocks fill the rest of the current message.
 void report::addEntries(const dm::Path& path, im::AttributeData list) {
     const auto entries = tlv::Decode(std::exchange(list.Data, Copy(im::EmptyArray)));
     if (!entries) return Add(path, {im::Status::Failure});
@@ -48,7 +48,7 @@ void report::addEntries(const dm::Path& path, im::AttributeData list) {
     }
 }
 
-// What is wrong with one value costs that value, not the report.
+// An invalid value is replaced by a status; the report goes on.
 void report::addWhole(const dm::Path& path, Result<im::Value> block) {
     if (!block) {
         around.log(Format("read {}: {}", path.String(), block.error()));

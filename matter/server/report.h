@@ -7,20 +7,21 @@
 
 namespace tarnwel::server {
 
-// What a reader or a subscriber is told, packed into messages that fit. Each block is encoded once
-// and each message as soon as it is full, so a report takes little more memory than its octets.
+// A report to a reader or subscriber, packed into messages of limited size. Each block is encoded
+// once and each message as soon as it is full, so a report takes little more memory than its
+// octets.
 class report {
 public:
     explicit report(const frame& around, std::optional<uint32_t> subscription = {});
 
-    // Attributes come before events.
+    // Add attributes before events.
     void Add(const dm::Path& path, uint32_t version, im::Value value);
     void Add(const dm::Path& path, im::StatusIB status);
     void Add(const im::EventReport& event);
 
     bool Chunked() const { return !full.empty(); }
 
-    // Waits for the peer's status after each message but the last of a read.
+    // Waits for the peer's status after each message, except after the last one of a read.
     Result<void> Send(const Context& context, const conversation& on) &&;
 
 private:
@@ -32,7 +33,7 @@ private:
     const size_t room;  // for the blocks of one message
     std::deque<Result<Bytes>> full;
     im::ReportData last;
-    size_t used = 0;  // by the blocks of the last
+    size_t used = 0;  // by the blocks of the last message
 };
 
 }  // namespace tarnwel::server

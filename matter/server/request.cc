@@ -8,7 +8,7 @@ namespace tarnwel::server {
 
 namespace {
 
-// What this thread carries out.
+// The request that runs on this thread.
 thread_local request* running = nullptr;
 
 }  // namespace

@@ -12,11 +12,11 @@ namespace tarnwel::server {
 
 class frame;
 
-// Who acts on a session.
+// The peer of a session, for access checks.
 dm::Subject subjectOf(const transport::Session& session);
 
-// One interaction of a controller, over all its messages, as the clusters meet it. One thread at a
-// time.
+// One interaction of a controller, including all its messages, as the clusters see it. Only one
+// thread at a time may use it.
 class request final : private dm::Session {
 public:
     explicit request(std::shared_ptr<transport::Session> from, bool timed = false);
@@ -24,19 +24,20 @@ public:
     request& operator=(const request&) = delete;
 
     dm::Ctx At(uint16_t endpoint);
-    // Runs `items`, the writes or commands of a message, and commits what they have changed.
+    // Runs `items`, the writes or commands of a message, and commits their changes.
     void CarryOut(const frame& around, const std::function<void()>& items);
-    // Runs what the clusters have deferred. That may close the session, so the answer has to be
-    // sent and its exchange closed before: only then is it repeated when it gets lost.
+    // Runs the clusters' deferred work. That may close the session, so send the answer and close
+    // its exchange first: only then is a lost answer repeated.
     void Finish();
 
     const dm::Subject Subject;
     const bool Timed;
-    // What was written with success. Later items for it pass without another look at rights and
-    // versions, or who rewrites the access list ("empty, then append") would lock the home out.
+    // The attributes written so far. Later items for them skip the checks of rights and versions:
+    // otherwise a controller that rewrites the access list ("empty, then append") would lock itself
+    // out.
     std::set<dm::Path> Written;
-    bool Unfinished = false;  // its last message said that more would come
-    bool Unflushed = false;   // its answer has to wait for the disk
+    bool Unfinished = false;  // its last message announced more
+    bool Unflushed = false;   // the answer must wait for the disk
 
 private:
     Bytes AttestationChallenge() const override;

@@ -15,7 +15,7 @@ void Describe(json::Fields& fields, EventPath& path);
 
 namespace tarnwel::server {
 
-// A subscription as it is kept over a restart: the subscriber expects it to go on.
+// A saved subscription. The subscriber expects it to go on after a restart.
 struct Saved {
     uint32_t ID = 0;
     uint8_t FabricIndex = 0;

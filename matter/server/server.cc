@@ -10,7 +10,7 @@ namespace tarnwel::server {
 
 namespace {
 
-// Whether a request of this kind can begin a conversation that waits for the peer.
+// Whether such a request can begin a conversation that waits for the peer.
 bool mayLast(im::Opcode opcode) {
     return opcode == im::Opcode::ReadRequest || opcode == im::Opcode::WriteRequest ||
            opcode == im::Opcode::TimedRequest;

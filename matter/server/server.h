@@ -13,32 +13,32 @@
 
 namespace tarnwel::server {
 
-// Somebody else has taken up the subscription, or given it up.
+// The subscription was resumed or ended in another way.
 inline constexpr ErrorKind ErrNotWaiting{"server: subscription not waiting to be resumed"};
 
 struct Config {
-    std::shared_ptr<dm::Node> Node;  // what it serves
-    // Who may do what. Without it only commissioners, on PASE sessions, are served.
+    std::shared_ptr<dm::Node> Node;  // the endpoints that it serves
+    // Access checks. Without it only commissioners, on PASE sessions, are served.
     std::shared_ptr<const dm::AccessControl> Access;
     size_t MaxPayload = 1024;  // of a report's message
-    // More are only taken of a fabric that has fewer than 3. Else a newcomer gets the place of a
-    // node that has more.
+    // When all places are taken, a fabric with fewer than 3 subscriptions still gets a new one.
+    // Other newcomers replace a subscription of a node that has more.
     size_t MaxSubscriptions = 16;
     Duration ResponseTimeout = std::chrono::seconds(30);  // for a peer's next message
-    std::vector<server::Saved> Saved;                     // as OnSaved last gave them
+    std::vector<server::Saved> Saved;                     // as last passed to OnSaved
     std::function<void(const std::vector<server::Saved>&)> OnSaved;
     std::function<std::vector<uint16_t>(uint8_t fabric, uint16_t group)> GroupEndpoints;
-    // Called when all writes or commands of a message have run, to hand over what is to be kept. It
-    // never waits for the disk.
+    // Called after the writes or commands of a message, to hand over changes that must be saved. It
+    // must not wait for the disk.
     std::function<void()> Commit;
-    // Returns when that is on the disk. Whoever asked FlushedBeforeAnswer is answered after it,
-    // while others are served.
+    // Returns when those changes are on the disk. If FlushedBeforeAnswer was called, the answer
+    // waits for it; other requests are served meanwhile.
     std::function<void()> Flush;
     tarnwel::Logf Logf;
 };
 
-// For those who keep what a write or command changes. True while one runs on this thread: then its
-// answer waits for Config::Flush, and nobody else has to.
+// For functions that save changes of a write or command. If one runs on this thread, returns true
+// and makes its answer wait for Config::Flush. Then the caller needn't wait.
 bool FlushedBeforeAnswer();
 
 class frame;
@@ -53,19 +53,20 @@ public:
     Server(Config config, Clock& clock);
     ~Server();  // closes it
 
-    // The transport's handler. It returns without waiting for a peer: conversations go on threads
-    // of their own.
+    // Handles a message of the transport. It returns without waiting for a peer: conversations go
+    // on on threads of their own.
     void Handle(const transport::Message& message);
-    // Ends all conversations and subscriptions and waits for their threads. What is saved stays.
+    // Ends all conversations and subscriptions and waits for their threads. Saved subscriptions are
+    // kept.
     void Close();
 
     size_t Subscriptions();
 
-    // Subscriptions of an earlier run wait here until their subscriber is found again.
+    // Subscriptions of an earlier run that still wait for their subscriber.
     std::vector<Saved> Pending();
     void Drop(uint32_t id);
-    // Goes on with one over a new session with its subscriber, and returns when that has been told
-    // everything. Unless the session is somebody else's, it waits no more afterwards.
+    // Resumes one over a new session with its subscriber, and returns after the first full report.
+    // Afterwards it no longer waits, unless the session belongs to somebody else.
     Result<void> Resume(const std::shared_ptr<transport::Session>& session, const Saved& saved);
 
 private:

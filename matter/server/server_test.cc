@@ -26,7 +26,7 @@ TEST_F(ServerTest, StatusesOfConcretePaths) {
     const struct {
         Peer& by;
         im::AttributePath path;
-        const char* status;  // decimal, as it stands in the report
+        const char* status;  // decimal, as the report shows it
     } cases[] = {
         {*admin, Attribute(9, 6, 0), "127 "},
         {*admin, Attribute(1, 7, 0), "195 "},
@@ -88,7 +88,7 @@ TEST_F(ServerTest, LongListsTravelInPieces) {
     EXPECT_GT(messages, 2);
     EXPECT_EQ(statuses(all), "137 137 ") << "the long entry and the long text";
     EXPECT_EQ(count(all, "\"aaaa"), 40U);
-    EXPECT_EQ(reads, 2) << "cutting a list does not ask for it again";
+    EXPECT_EQ(reads, 2) << "splitting a list does not read it again";
 }
 
 TEST_F(ServerTest, MessagesAreFilledToTheLastOctet) {
@@ -109,7 +109,7 @@ TEST_F(ServerTest, MessagesAreFilledToTheLastOctet) {
     EXPECT_TRUE(cut.ends_with("[1, 4294048769, 0], 2: []}}], 3: true, 255: 12}")) << cut;
 }
 
-TEST_F(ServerTest, ALongReadEndsWhenItsReaderDoesNotGoOn) {
+TEST_F(ServerTest, ALongReadEndsWhenItsReaderFallsSilent) {
     oddCluster->entries.assign(40, std::string(50, 'a'));
     const struct {
         std::function<void(const Peer::Exchange&)> reader;
@@ -137,7 +137,7 @@ TEST_F(ServerTest, ALongReadEndsWhenItsReaderDoesNotGoOn) {
     }
 }
 
-// With the new version beside the old value the controller would never ask for the new one.
+// If the new version came with the old value, the controller would never ask for the new value.
 TEST_F(ServerTest, AChangeWhileReadingMakesTheVersionOld) {
     const uint32_t before = node->Version(1, oddID);
     oddCluster->onRead = [&] { oddCluster->notifier.Changed({odd::Text}); };
@@ -149,7 +149,7 @@ TEST_F(ServerTest, AChangeWhileReadingMakesTheVersionOld) {
 TEST_F(ServerTest, Events) {
     const auto& notifier = oddCluster->notifier;
     const uint64_t first = notifier.Emit(0, dm::Priority::Info);
-    notifier.Emit(1, dm::Priority::Info);              // for administrators
+    notifier.Emit(1, dm::Priority::Info);              // only administrators may read it
     notifier.Emit(0, dm::Priority::Info, nullptr, 2);  // of another fabric
     const auto other = peer(77, true, 2);
     const auto all = matter::Event({});
@@ -158,7 +158,7 @@ TEST_F(ServerTest, Events) {
         Peer& by;
         dm::Privilege held;
         matter::Asked asked;
-        const char* want;  // the events by their order, then the statuses
+        const char* want;  // the events in order, then the statuses
     } cases[] = {
         {"each once", *admin, dm::Privilege::Administer, {.Events = {all, all}}, "#0 #1 "},
         {"its own", *other, dm::Privilege::Administer, {.Events = {all}}, "#0 #1 #2 "},
@@ -226,7 +226,7 @@ TEST_F(ServerTest, Writes) {
               "1 {0: 201, 255: 12}");
 }
 
-// "Empty, then append", as controllers rewrite the access list.
+// Controllers rewrite the access list in this way: "empty, then append".
 class ListTest : public ServerTest {
 protected:
     ListTest() {
@@ -244,10 +244,10 @@ protected:
     }
 
     const uint32_t version = node->Version(1, oddID);
-    std::string onDisk;  // one state after another
+    std::string onDisk;  // every committed state
 };
 
-TEST_F(ListTest, WhoRewritesItKeepsHisRightsToTheEnd) {
+TEST_F(ListTest, ARewriteKeepsItsRightsToTheEnd) {
     oddCluster->onWrite = [&] {
         access->held = dm::Privilege::View;
         oddCluster->notifier.Changed({odd::List});
@@ -368,8 +368,8 @@ TEST_F(ServerTest, TimedInteractions) {
     EXPECT_EQ(admin->Hear(on), "1 {0: 128, 255: 12}");
 }
 
-// Deferred work may close the session, and only a closed exchange outlasts that until its last
-// message has arrived.
+// Deferred work may close the session. After that only a closed exchange still repeats its last
+// message until it arrives.
 TEST_F(ServerTest, AnAnswerIsKeptThenSentAndItsExchangeClosedBeforeDeferredWork) {
     const auto on = admin->Say(Opcode::TimedRequest, matter::TimedRequest(5000));
     admin->Hear(on);
@@ -392,7 +392,7 @@ TEST_F(ServerTest, AnAnswerIsKeptThenSentAndItsExchangeClosedBeforeDeferredWork)
     EXPECT_EQ(seen, "open answer closed ");
 }
 
-TEST_F(ServerTest, WhoWaitsForTheDiskSharesAFlushAndHoldsNobodyUp) {
+TEST_F(ServerTest, AnswersShareAFlushAndHoldNobodyUp) {
     Signal began;
     Signal goOn;
     const Scope patience(Context::Root(clock));
@@ -410,7 +410,7 @@ TEST_F(ServerTest, WhoWaitsForTheDiskSharesAFlushAndHoldsNobodyUp) {
     for (int i = 0; i < 9; i++) writers.push_back(admin->Say(Opcode::WriteRequest, write));
 
     const Bytes on = matter::InvokeRequest({Command(1, 6, 1)});
-    EXPECT_NE(admin->Ask(Opcode::InvokeRequest, on), "nothing") << "it keeps nothing";
+    EXPECT_NE(admin->Ask(Opcode::InvokeRequest, on), "nothing") << "it saves nothing";
     SystemClock real;
     EXPECT_FALSE(writers.front()->Receive(Scope(Context::Root(real), 20ms)));
     EXPECT_FALSE(FlushedBeforeAnswer());
@@ -419,13 +419,14 @@ TEST_F(ServerTest, WhoWaitsForTheDiskSharesAFlushAndHoldsNobodyUp) {
     EXPECT_EQ(flushes, 2);
 }
 
-TEST_F(ServerTest, OnlySoManyConversationsWait) {
+TEST_F(ServerTest, LimitsWaitingConversations) {
     const Bytes timed = matter::TimedRequest(1000);
     std::vector<Peer::Exchange> waiting;
     for (int i = 0; i < 32; i++) waiting.push_back(stranger->Say(Opcode::TimedRequest, timed));
     EXPECT_EQ(stranger->Hear(waiting.front()), "1 {0: 0, 255: 12}");
     EXPECT_EQ(stranger->Ask(Opcode::TimedRequest, timed), "1 {0: 156, 255: 12}");
-    EXPECT_EQ(admin->Ask(Opcode::TimedRequest, timed), "1 {0: 0, 255: 12}") << "one gives way";
+    EXPECT_EQ(admin->Ask(Opcode::TimedRequest, timed), "1 {0: 0, 255: 12}")
+        << "it replaces another";
     EXPECT_EQ(stranger->Hear(waiting.front()), "nothing");
     until([&] {
         clock.Advance(31s);
@@ -455,8 +456,8 @@ TEST_F(ServerTest, Groups) {
     EXPECT_NE(log.Last().find("IM opcode 0x2 can't be sent to a group"), std::string::npos);
 }
 
-// The clusters live on, and one of them may be on its way to the server when that goes.
-TEST_F(ServerTest, GoesWhileAClusterChanges) {
+// Clusters outlive the server. One may be reporting a change while the server is destroyed.
+TEST_F(ServerTest, CanBeDestroyedWhileAClusterChanges) {
     server.reset();
     Signal arrived;
     Scope held(Context::Root(clock));
@@ -464,14 +465,14 @@ TEST_F(ServerTest, GoesWhileAClusterChanges) {
         arrived.Set();
         EXPECT_FALSE(Sleep(held, 1h));
     });
-    start({});  // hears of changes after the one above
+    start({});  // is told about changes after the one above
     const Thread driver("driver", [&] { light->Set(true); });
     ASSERT_TRUE(arrived.Wait(held));
     server.reset();
     held.Cancel();
 }
 
-TEST(Shape, TellsNoContents) {
+TEST(Shape, HidesContents) {
     const auto node = matter::Value([](tlv::Writer& to) {
         to.StartStruct();
         to.Uint(0, 1);

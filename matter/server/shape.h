@@ -6,7 +6,7 @@
 
 namespace tarnwel::server {
 
-// What a message looks like, for logs: types, lengths and whole numbers, but no texts or octets:
+// Describes a message for the log. Shows types, lengths and whole numbers, but no texts or octets:
 // "{0:uint(0x1) 1:string[3]}".
 std::string Shape(const tlv::Node& node);
 

@@ -39,7 +39,8 @@ Error subscription::Serve() {
     }
 }
 
-// News wait for the shortest interval to pass, a sign of life for the longest.
+// Waits until the next report is due: after the minimum interval if there are changes, otherwise
+// after the maximum interval.
 Result<void> subscription::awaitTurn(MonoTime lastReport) {
     for (;;) {
         if (life.Ended()) return life.Cause();
@@ -55,7 +56,7 @@ Result<void> subscription::awaitTurn(MonoTime lastReport) {
     }
 }
 
-// To be called before the values are read: what changes meanwhile is then told again.
+// Call it before reading the values: changes during the reading are then reported again.
 std::set<dm::Path> subscription::take() {
     const MutexLock lock(mutex);
     urgent = false;
@@ -76,7 +77,7 @@ Result<void> subscription::reportNews() {
     return std::move(news).Send(life, on);
 }
 
-// Rights are looked at when the report is made.
+// Rights are checked when the report is made.
 void subscription::Mark(const dm::Change& change) {
     if (change.Event != nullptr) {
         const auto* const path = pathOf(wanted, *change.Event);

@@ -9,24 +9,26 @@
 
 namespace tarnwel::server {
 
-// One controller's wish to be told of changes. It ends with its session, and with the server.
+// One controller's subscription. It ends with its session, and with the server.
 //
-// One thread at a time reports: first with Prime or Resume, then with Serve. Any may call the rest.
+// Only one thread at a time may report: first with Prime or Resume, then with Serve. Any thread may
+// call the rest.
 class subscription {
 public:
     subscription(const frame& around, uint32_t id, std::shared_ptr<transport::Session> session,
                  im::SubscribeRequest wanted);
 
-    // Tell everything that it covers: as the answer to its request, or unasked after a restart.
+    // Both report everything that it covers: Prime as the answer to its request, Resume after a
+    // restart.
     Result<void> Prime(const conversation& on);
     Result<void> Resume();
-    // Reports changes, or that there are none, until it ends; returns why.
+    // Reports changes, or sends empty reports, until it ends. Returns the reason.
     Error Serve();
 
-    void Mark(const dm::Change& change);  // for the next report, if it is wanted
+    void Mark(const dm::Change& change);  // for the next report, if the subscription covers it
     void End(const Error& why) { life.Cancel(why); }
 
-    // Whether it is the same controller's, who may have come back on a new session.
+    // Whether it belongs to the same controller, maybe on an earlier session.
     bool IsOf(const transport::Session& peer) const;
     server::Saved Saved() const;
     std::string Intervals() const;  // "intervals 1s to 2m0s"
@@ -47,12 +49,12 @@ private:
     Scope life;
     const EndHook sessionEnd;
 
-    uint64_t nextEvent = 0;  // the first that was not reported; the reporting thread's
+    uint64_t nextEvent = 0;  // the first that was not reported; only for the reporting thread
 
-    // What is new since the last report.
+    // Changes since the last report.
     Mutex mutex;
     std::set<dm::Path> dirty GUARDED_BY(mutex);
-    bool urgent GUARDED_BY(mutex) = false;  // an event that shall not wait
+    bool urgent GUARDED_BY(mutex) = false;  // an event that must not wait
     Signal wake;
 };
 

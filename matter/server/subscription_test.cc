@@ -7,7 +7,7 @@ namespace {
 
 class SubscriptionTest : public ServerTest {
 protected:
-    // The priming report and its answers, up to "established".
+    // Subscribes, and confirms the first report until the subscription is established.
     void establish(Peer& by, const matter::Asked& what, uint16_t min, uint16_t max,
                    bool keep = false) {
         const auto on =
@@ -22,7 +22,7 @@ protected:
         log.Take();
     }
 
-    // Moves the clock until the device calls, which must not be before so many seconds.
+    // Moves the clock until the device calls. That must take at least this many seconds.
     Peer::Exchange after(Peer& by, int seconds) {
         for (int gone = 0; gone < 10000; gone++) {
             if (auto on = by.Called(1ms)) {
@@ -34,7 +34,8 @@ protected:
         return nullptr;
     }
 
-    // The report that comes after exactly this time, for which the device is waiting or about to.
+    // Gives the report that comes after exactly this time. The device is waiting for it, or is
+    // about to.
     Peer::Exchange afterExactly(Peer& by, Duration time) {
         clock.AwaitTimer(time);
         clock.Advance(time - 1ms);
@@ -46,7 +47,7 @@ protected:
     const matter::Asked light1{.Attributes = {Attribute(1, 6, 0)}};
 };
 
-TEST_F(SubscriptionTest, ChangesJoinAReportAndSilenceIsBroken) {
+TEST_F(SubscriptionTest, CombinesChangesAndReportsRegularly) {
     establish(*admin, light1, 2, 60);
     light->Set(true);
     light->Set(false);
@@ -78,7 +79,7 @@ TEST_F(SubscriptionTest, IntervalsCountFromTheEndOfTheLastReport) {
     EXPECT_NE(admin->Hear(on).find("2: true"), std::string::npos);
 }
 
-TEST_F(SubscriptionTest, WhatChangesWhileItIsReadIsToldAgain) {
+TEST_F(SubscriptionTest, ChangesDuringAReportAreReportedAgain) {
     int changes = 2;  // in the first report, and in the next
     oddCluster->onRead = [&] {
         if (changes-- > 0) oddCluster->notifier.Changed({odd::Text});
@@ -94,7 +95,7 @@ TEST_F(SubscriptionTest, WhatChangesWhileItIsReadIsToldAgain) {
     server->Close();
 }
 
-TEST_F(SubscriptionTest, WhoHasLostHisRightsIsToldNothing) {
+TEST_F(SubscriptionTest, WithoutRightsNothingIsReported) {
     establish(*admin, light1, 0, 600);
     access->held = dm::Privilege::None;
     light->Set(true);
@@ -103,7 +104,7 @@ TEST_F(SubscriptionTest, WhoHasLostHisRightsIsToldNothing) {
     EXPECT_EQ(admin->Hear(on).find("1: ["), std::string::npos);
 }
 
-TEST_F(SubscriptionTest, OnlyUrgentEventsHurryAndEachIsToldOnce) {
+TEST_F(SubscriptionTest, OnlyUrgentEventsAreReportedEarlyAndEachOnce) {
     establish(*admin, {.Events = {matter::Event(1, 0x3B, {}, true), matter::Event(1)}}, 0, 600);
     oddCluster->notifier.Emit(0, dm::Priority::Info);
     EXPECT_FALSE(admin->Called(20ms));
@@ -152,7 +153,7 @@ TEST_F(SubscriptionTest, PlacesAndReplacement) {
     for (int i = 0; i < 3; i++) establish(*other, light1, 0, 600, true);
     EXPECT_EQ(server->Subscriptions(), 19U) << "each home gets a few";
 
-    // Another controller of the first home takes places from the one who has so many.
+    // Another controller of the first home replaces subscriptions of the one that has so many.
     const auto hub = peer(88);
     for (int i = 0; i < 8; i++) establish(*hub, light1, 0, 600, true);
     EXPECT_EQ(hub->Ask(Opcode::SubscribeRequest, more), "1 {0: 137, 255: 12}");
@@ -167,8 +168,8 @@ TEST_F(SubscriptionTest, PlacesAndReplacement) {
               "1 {0: 128, 255: 12}");
 }
 
-// Else any bulb of the home could take all places.
-TEST_F(SubscriptionTest, WhoMayReadNothingOfItGetsNone) {
+// Otherwise any bulb of the home could take all places.
+TEST_F(SubscriptionTest, NeedsSomethingReadable) {
     const struct {
         Peer& by;
         matter::Asked what;
@@ -189,7 +190,7 @@ TEST_F(SubscriptionTest, WhoMayReadNothingOfItGetsNone) {
     }
 }
 
-TEST_F(SubscriptionTest, WithoutAThreadItLeavesItsPlace) {
+TEST_F(SubscriptionTest, FreesItsPlaceIfNoThreadStarts) {
     const auto request = matter::SubscribeRequest(light1, 0, 600);
     const auto on =
         kit::WithoutThreads([&] { return admin->Say(Opcode::SubscribeRequest, request); });
@@ -198,7 +199,7 @@ TEST_F(SubscriptionTest, WithoutAThreadItLeavesItsPlace) {
     establish(*admin, light1, 0, 600);
 }
 
-TEST_F(SubscriptionTest, ItOutlivesARestart) {
+TEST_F(SubscriptionTest, SurvivesARestart) {
     establish(*commissioner, light1, 0, 600);
     EXPECT_TRUE(list().empty()) << "not over PASE";
     establish(*admin, light1, 1, 600);
@@ -226,7 +227,7 @@ TEST_F(SubscriptionTest, ItOutlivesARestart) {
     EXPECT_NE(back->Hear(on).find("2: true"), std::string::npos);
 }
 
-TEST_F(SubscriptionTest, HowAWaitingOneLeavesTheList) {
+TEST_F(SubscriptionTest, WaysForAWaitingOneToLeaveTheList) {
     const auto of = [](uint32_t id, uint64_t node) {
         return Saved{.ID = id,
                      .FabricIndex = 1,
@@ -242,7 +243,7 @@ TEST_F(SubscriptionTest, HowAWaitingOneLeavesTheList) {
     const auto hub = peer(88);
     start({of(4, 79), of(3, 77), of(2, 78), of(1, 88)});
 
-    establish(*admin, light1, 0, 600);  // its subscriber has come by himself
+    establish(*admin, light1, 0, 600);  // its subscriber has connected by itself
     EXPECT_EQ(listed(), "1 2 4 ");
 
     Thread refusing("refusing", [&] { Peer::Confirm(hub->Called(), Status::InvalidSubscription); });
@@ -255,7 +256,7 @@ TEST_F(SubscriptionTest, HowAWaitingOneLeavesTheList) {
     EXPECT_EQ(listed(), "4 ");
 }
 
-TEST_F(SubscriptionTest, AfterARestartToo) {
+TEST_F(SubscriptionTest, PlacesAreLimitedAfterARestart) {
     std::vector<Saved> saved;
     for (uint32_t id = 1; id <= 17; id++) {
         saved.push_back({.ID = id,
@@ -275,7 +276,7 @@ TEST_F(SubscriptionTest, AfterARestartToo) {
     EXPECT_EQ(list().back().NodeID, 88U);
 }
 
-TEST(Saved, AsItStandsInTheStateFile) {
+TEST(Saved, FormInTheStateFile) {
     const Saved one{.ID = 7,
                     .FabricIndex = 1,
                     .NodeID = UINT64_MAX,

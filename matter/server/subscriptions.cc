@@ -16,7 +16,7 @@ constexpr ErrorKind errReplaced{"server: subscription replaced"};
 constexpr ErrorKind errDisplaced{"server: another controller needed the place"};
 constexpr ErrorKind errUnreadable{"server: nothing that the subscriber may read"};
 
-constexpr ptrdiff_t minPerFabric = 3;  // granted also when the table is full
+constexpr ptrdiff_t minPerFabric = 3;  // allowed even when the table is full
 
 Result<im::SubscribeRequest> parse(ByteView payload) {
     TRY(auto wanted, im::SubscribeRequest::Unmarshal(payload));
@@ -89,7 +89,7 @@ void subscriptions::HandleSubscribe(conversation on, ByteView payload) {
     if (replaced) save();
 }
 
-// The new subscription of a peer stands for all its earlier ones.
+// A peer's new subscription replaces all its earlier ones.
 bool subscriptions::replaceOlder(const transport::Session& by) {
     const auto ended = std::erase_if(table, [&](const auto& entry) {
         if (!entry.holder->IsOf(by)) return false;
@@ -120,7 +120,7 @@ subscriptions::pointer subscriptions::add(uint32_t id,
     return table.back().holder;
 }
 
-// Whoever has to leave is kept on the saved list until the newcomer is established.
+// A replaced subscription stays on the saved list until the new one is established.
 bool subscriptions::makeRoom(const transport::Session& newcomer) {
     if (table.size() < around.config.MaxSubscriptions) return true;
     const uint8_t fabric = newcomer.FabricIndex();
@@ -135,7 +135,7 @@ bool subscriptions::makeRoom(const transport::Session& newcomer) {
     return true;
 }
 
-// The end once it had to leave.
+// table.end() once it was removed.
 subscriptions::places::iterator subscriptions::placeOf(const pointer& one) {
     return std::ranges::find(table, one, &place::holder);
 }
@@ -198,12 +198,12 @@ std::vector<Saved> subscriptions::saved() {
     return listOf(all);
 }
 
-// Not while closing: then the list stays as it is for the next start.
+// Does nothing during Close: the saved list stays for the next start.
 void subscriptions::save() {
     if (!around.config.OnSaved) return;
     const MutexLock lock(saving);
     const auto list = saved();
-    if (!around.life.Ended()) around.config.OnSaved(list);  // asked last: closing empties the table
+    if (!around.life.Ended()) around.config.OnSaved(list);  // checked last: Close empties the table
 }
 
 std::vector<Saved> subscriptions::Pending() {
@@ -219,7 +219,7 @@ void subscriptions::Drop(uint32_t id) {
     save();
 }
 
-// It stays among the waiting ones while it is reported: a restart meanwhile tries again.
+// Stays on the waiting list during the first report, so that after a restart it is tried again.
 Result<void> subscriptions::Resume(const std::shared_ptr<transport::Session>& session,
                                    const Saved& saved) {
     if (!isTo(*session, saved)) {
@@ -247,7 +247,7 @@ Result<void> subscriptions::Resume(const std::shared_ptr<transport::Session>& se
     establish(one, "resumed");
     if (around.threads.Start("subscription", [this, one] { serve(one); })) return {};
     remove(one);
-    return Errorf("server: no thread for subscription {:#x}", saved.ID);
+    return Errorf("server: couldn't start a thread for subscription {:#x}", saved.ID);
 }
 
 }  // namespace tarnwel::server

@@ -10,18 +10,19 @@
 
 namespace tarnwel::server {
 
-// The table of a server's subscriptions: who gets a place, the thread of each, and the list that
-// is kept over a restart. Any thread may call it.
+// The table of a server's subscriptions: it assigns places, runs a thread for each, and keeps the
+// saved list. Any thread may call it.
 class subscriptions {
 public:
     explicit subscriptions(frame& around);
-    // The node's clusters live longer. Returns when none of them is telling of a change any more.
+    // Call this at the end, since the node's clusters live longer. Returns when none of them is
+    // reporting a change any more.
     void StopWatching();
 
     void HandleSubscribe(conversation on, ByteView payload);
     size_t Count();
 
-    // As the server's.
+    // Same as the server's.
     std::vector<Saved> Pending();
     void Drop(uint32_t id);
     Result<void> Resume(const std::shared_ptr<transport::Session>& session, const Saved& saved);
@@ -30,7 +31,7 @@ private:
     using pointer = std::shared_ptr<subscription>;
     struct place {
         pointer holder;
-        bool live = false;  // it was told everything once
+        bool live = false;  // its first report has arrived
     };
     using places = std::vector<place>;
 
@@ -38,7 +39,7 @@ private:
     bool makeRoom(const transport::Session& newcomer) REQUIRES(mutex);
     bool isActive(uint32_t id) const REQUIRES(mutex);
     uint32_t freeID() const REQUIRES(mutex);
-    // nullptr when there is no room.
+    // Gives nullptr when there is no room.
     pointer add(uint32_t id, const std::shared_ptr<transport::Session>& session,
                 im::SubscribeRequest wanted) REQUIRES(mutex);
     places::iterator placeOf(const pointer& one) REQUIRES(mutex);
@@ -54,7 +55,7 @@ private:
 
     frame& around;
 
-    Mutex saving;  // lists reach OnSaved in their order; taken before `mutex`
+    Mutex saving;  // keeps OnSaved's calls in order; taken before `mutex`
     Mutex mutex;
     places table GUARDED_BY(mutex);  // the oldest first
     std::map<uint32_t, Saved> pending GUARDED_BY(mutex);

@@ -4,8 +4,8 @@ namespace tarnwel::server {
 
 namespace {
 
-// The one write or command that the window was opened for. It is awaited longer than that, so that
-// a late one can be told.
+// Handles the one write or command that the timed request announced. It waits a little longer than
+// the deadline, so that a late one gets an answer.
 void followUp(frame& around, const Context& context, const conversation& on, MonoTime deadline) {
     const auto message = on.Receive(context, deadline - around.clock.Now().Mono);
     if (!message || message->ProtocolID != interactionModel) {

@@ -30,8 +30,8 @@ using namespace std::chrono_literals;
 
 constexpr uint32_t oddID = 0xFFF1FC01;
 
-// Attributes of all kinds: a list, a long text, one that needs a timed interaction, one nobody may
-// read.
+// Unusual attributes: a list, a long text, one that needs a timed interaction, and one that nobody
+// may read.
 class odd final : public dm::Cluster {
 public:
     enum : uint32_t { List = 0, Text = 1, Timed = 2, Hidden = 3, Broken = 4, Own = 5 };
@@ -56,7 +56,7 @@ public:
     Result<void> Read(const dm::Ctx&, uint32_t attribute, tlv::Writer& to, tlv::Tag tag) override {
         if (onRead) onRead();
         if (attribute == Broken) return Status::Busy;
-        if (attribute == Own) return {};  // forgets the value
+        if (attribute == Own) return {};  // writes no value, which is an error
         if (attribute != List) {
             to.String(tag, std::string(textLength, 'x'));
             return {};
@@ -150,7 +150,7 @@ protected:
         return kept;
     }
 
-    // Waits for what another thread is about to do.
+    // Waits until another thread has done something.
     void until(const std::function<bool()>& reached) const {
         EXPECT_TRUE(kit::Eventually(reached)) << "last logged: " << log.Last();
     }

@@ -8,7 +8,7 @@ namespace {
 
 using dm::Privilege;
 
-// The clusters that a path means, with their endpoints.
+// Visits the clusters that a path includes, with their endpoints.
 template <class Path, class Use>
 void forEachCluster(const std::vector<dm::EndpointRef>& endpoints, const Path& path, Use use) {
     for (const auto& endpoint : endpoints) {
@@ -54,7 +54,7 @@ Result<void> view::CheckEvent(uint16_t endpoint, uint32_t cluster, uint32_t even
     return {};
 }
 
-// Its cluster may have gone since.
+// The event's cluster may be gone.
 bool view::MayHear(const dm::Event& event) {
     if (event.FabricIndex != 0 && event.FabricIndex != subject.FabricIndex) return false;
     const auto cluster = around.find(event.Endpoint, event.Cluster);

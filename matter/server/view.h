@@ -11,13 +11,13 @@
 
 namespace tarnwel::server {
 
-// The node as one peer may read it during one request. Each right is asked for once in a cluster,
+// The node as one peer may read it during one request. Each right is checked once for a cluster,
 // however many paths lead there.
 class view {
 public:
     view(const frame& around, dm::Subject subject) : around(around), subject(std::move(subject)) {}
 
-    // The attribute's cluster, or the status that says why the attribute can't be read.
+    // Gives the attribute's cluster, or the status for an attribute that can't be read.
     Result<std::shared_ptr<dm::Cluster>> CheckAttribute(const dm::Path& path);
     Result<void> CheckEvent(uint16_t endpoint, uint32_t cluster, uint32_t event);
     bool MayHear(const dm::Event& event);
@@ -26,10 +26,10 @@ public:
         dm::Cluster* Cluster;  // lives as long as the view
         dm::Path Path;
     };
-    // What a path with wildcards leads to: it passes over what isn't there or isn't allowed.
+    // Finds the attributes of a path with wildcards. It skips missing and forbidden ones.
     std::vector<attribute> Expand(const im::AttributePath& path);
 
-    // Whether there is anything to be read now.
+    // Whether the peer can currently read any of it.
     bool ShowsAnyOf(const im::Query& wanted);
 
 private:
@@ -40,7 +40,7 @@ private:
 
     const frame& around;
     const dm::Subject subject;
-    std::optional<std::vector<dm::EndpointRef>> endpoints;  // from the first look at all
+    std::optional<std::vector<dm::EndpointRef>> endpoints;  // filled when first needed
     std::unordered_map<uint64_t, bool> rights;
 };
 

@@ -5,7 +5,7 @@ namespace tarnwel::server {
 
 namespace {
 
-// The checks of one item, in the order that the answers depend on.
+// Checks one item. The order of the checks decides the status that is reported.
 Result<std::shared_ptr<dm::Cluster>> checkWrite(const frame& around, const request& by,
                                                 const dm::Path& at,
                                                 const im::AttributeData& wanted) {
@@ -44,7 +44,7 @@ im::WriteResponse applyWrites(const frame& around, request& by, const im::WriteR
     return answer;
 }
 
-// The next message of a write, or the status that it deserves.
+// Gives the next message of a write, or the status for an invalid one.
 Result<im::WriteRequest> chunkOf(const transport::Message& message, bool timed) {
     if (!isOpcode(message, im::Opcode::WriteRequest)) return im::Status::InvalidAction;
     auto wanted = im::WriteRequest::Unmarshal(message.Payload);
@@ -53,7 +53,7 @@ Result<im::WriteRequest> chunkOf(const transport::Message& message, bool timed) 
     return wanted;
 }
 
-// Answers each message and applies the next, to the last.
+// Answers each message and carries out the next, up to the last.
 Result<void> writeChunks(const frame& around, const Context& context, const conversation& on,
                          request& by, im::WriteResponse answer) {
     for (;;) {

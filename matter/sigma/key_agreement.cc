@@ -11,8 +11,8 @@ namespace {
 
 constexpr size_t tagLength = 16;
 
-// Its chain must lead to the root of our fabric. A clock that stands before our own certificate
-// began is wrong, and tells nothing of others'.
+// Checks that the certificates lead to the root of our fabric. If the clock shows a time before our
+// own certificate became valid, the clock is wrong and dates are not checked.
 Result<cert::Cert> checkCertificates(const identity& who, const Fabric& fabric,
                                      std::optional<WallTime> now) {
     TRY(auto node, cert::Cert::Parse(who.NOC));

@@ -12,17 +12,17 @@
 
 namespace tarnwel::sigma {
 
-// What sets the two sealed identities apart.
+// The differences between the two sealed identities.
 struct direction {
     std::string_view Name;
     std::string_view Nonce;
-    bool NamesResumption;  // tells the ID with which the session can be resumed
+    bool NamesResumption;  // contains the ID for resuming the session
 };
 inline constexpr direction FromResponder{"Sigma2", "NCASE_Sigma2N", true};
 inline constexpr direction FromInitiator{"Sigma3", "NCASE_Sigma3N", false};
 
-// One handshake with certificates, seen from either side: each makes a key for this time only, both
-// get the same secret out of them, and each proves who it is by signing the two keys.
+// One handshake with certificates, for either side. Each side makes a temporary key, both derive
+// the same secret from the two keys, and each signs both keys to prove its identity.
 class keyAgreement {
 public:
     explicit keyAgreement(crypto::Random& random);
@@ -31,12 +31,12 @@ public:
     const crypto::PointOctets& OwnKey() const { return own.Public(); }
     Result<void> Agree(const crypto::PointOctets& peerKey);
 
-    // To be called with every message, sent or received, in their order: the keys depend on them.
+    // Call it with every message, sent or received, in order: the session keys depend on them.
     void AddToTranscript(ByteView message) { transcript.Add(message); }
 
     using Salt = std::initializer_list<ByteView>;
 
-    // Our identity on the fabric, sealed for the peer: TBEData2 of a responder, TBEData3 of an
+    // Seals our identity on the fabric for the peer: TBEData2 from a responder, TBEData3 from an
     // initiator.
     Result<Bytes> SealIdentity(const Fabric& fabric, const direction& to,
                                const std::optional<ResumptionID>& resume, Salt extra = {}) const;
@@ -45,13 +45,13 @@ public:
         cert::Cert NOC;
         std::optional<ResumptionID> Resume;
     };
-    // The peer's identity, once it has proved that it belongs to the fabric and, if one is wanted,
-    // that it is this node.
+    // Opens the peer's identity. Checks that the peer belongs to the fabric and, if `wanted` is
+    // given, that it is this node.
     Result<Peer> OpenIdentity(const Fabric& fabric, const direction& from, ByteView sealed,
                               std::optional<WallTime> now, std::optional<uint64_t> wanted,
                               Salt extra = {}) const;
 
-    // Gives the session its keys and what is needed to resume it. The secret is wiped.
+    // Gives the session its keys and its resumption record. The secret is wiped.
     void Complete(sigma::Session& session, const ResumptionID& resume);
 
 private:

@@ -13,8 +13,8 @@ constexpr size_t minSealedSize = 17;  // an octet and the tag
 constexpr size_t maxSealedSize = 2048;
 constexpr size_t maxCertificate = 400;
 
-// Reads the fields of a message. What is missing or wrong is remembered, so that only Finish needs
-// a look.
+// Reads the fields of a message. Missing and wrong ones are remembered, so that only Finish needs a
+// check.
 class reader {
 public:
     explicit reader(ByteView payload) {
@@ -50,7 +50,7 @@ public:
         if (found) into = *found;
     }
 
-    // None gives no octets.
+    // Gives no octets if the field is absent.
     Bytes Octets(uint8_t tag, size_t min, size_t max) {
         const auto octets = keep(from.Bytes(tag, min, max));
         return octets ? Copy(*octets) : Bytes();

@@ -14,14 +14,14 @@ namespace tarnwel::sigma {
 using nonce = std::array<uint8_t, 32>;
 using mac = std::array<uint8_t, 16>;
 
-// To the node behind the destination, and to nobody else who listens.
+// Only the node behind the destination can tell that it is meant.
 struct sigma1 {
     nonce InitiatorRandom{};
     uint16_t InitiatorSessionID = 0;
     std::array<uint8_t, 32> Destination{};
     crypto::PointOctets InitiatorKey{};  // made for this handshake
     std::optional<pase::SessionParams> Params;
-    std::optional<ResumptionID> Resume;  // both of them or none
+    std::optional<ResumptionID> Resume;  // both are set, or neither
     std::optional<mac> ResumeMac;
 
     Result<Bytes> Marshal() const;
@@ -46,7 +46,7 @@ struct sigma3 {
     static Result<sigma3> Unmarshal(ByteView payload);
 };
 
-// In place of Sigma2, when the responder remembers the earlier session.
+// Replaces Sigma2 when the responder remembers the earlier session.
 struct sigma2Resume {
     ResumptionID ID{};  // for the next time
     mac Mac{};
@@ -57,7 +57,7 @@ struct sigma2Resume {
     static Result<sigma2Resume> Unmarshal(ByteView payload);
 };
 
-// What a side shows of itself, sealed for the other one: TBEData2 and TBEData3.
+// A side's proof of its identity, sealed for the other one: TBEData2 and TBEData3.
 struct identity {
     Bytes NOC;
     Bytes ICAC;                          // empty when there is none
@@ -67,8 +67,7 @@ struct identity {
     Result<Bytes> Marshal() const;
     static Result<identity> Unmarshal(ByteView plain);
 
-    // TBSData2 or TBSData3: the certificates together with the keys that both sides made for this
-    // handshake.
+    // TBSData2 or TBSData3: the certificates and both sides' temporary keys.
     Result<Bytes> SignedText(const crypto::PointOctets& ownKey,
                              const crypto::PointOctets& otherKey) const;
 };

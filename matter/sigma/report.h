@@ -4,17 +4,17 @@
 
 #include "matter/pase/reply.h"
 
-// Inside this package only: how a handshake fails.
+// Inside this package only: failures of a handshake.
 
 namespace tarnwel::sigma {
 
-// What is answered to a message with which the handshake ends.
+// The answer to a message that ends the handshake.
 pase::Outcome failed(const Error& error);
 
-// "sigma: session establishment failed: " and why.
+// "sigma: session establishment failed: " and the reason.
 Error notEstablished(std::string_view why);
 
-// For a peer's report that came in place of the next message.
+// The error for a peer's report that came instead of the next message.
 Error reported(ByteView payload);
 
 }  // namespace tarnwel::sigma

@@ -81,8 +81,8 @@ std::shared_ptr<const Fabric> Responder::state::addressed(const sigma1& request)
     return nullptr;
 }
 
-// The record that the initiator wants to resume with, if we have it too and it is still good. Sets
-// the fabric.
+// Gives the record that the initiator wants to resume with, if we also have it and it is still
+// valid. Sets the fabric.
 std::optional<Resumption> Responder::state::remembered(const sigma1& request) {
     if (!request.Resume || !Given.Resume) return {};
     const auto record = Given.Resume(*request.Resume);

@@ -17,7 +17,7 @@ Bytes saltOf(const nonce& initiatorRandom, const ResumptionID& id) {
 
 }  // namespace
 
-// The tag of an empty text, sealed.
+// The proof is the tag of a sealed empty text.
 mac resumeProof::Make(const Resumption& record, const nonce& initiatorRandom,
                       const ResumptionID& id) const {
     mac result;

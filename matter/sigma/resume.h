@@ -5,7 +5,7 @@
 #include "matter/message/cipher.h"
 #include "matter/sigma/message.h"
 
-// Inside this package only: how both sides prove that they remember their earlier session.
+// Inside this package only: proofs that both sides remember their earlier session.
 
 namespace tarnwel::sigma {
 
@@ -15,11 +15,11 @@ struct resumeProof {
 
     mac Make(const Resumption& record, const nonce& initiatorRandom, const ResumptionID& id) const;
 };
-// The initiator's is about the ID that both know, the responder's about the next one.
+// The initiator's proof covers the shared ID, the responder's covers the next one.
 inline constexpr resumeProof OfInitiator{"Sigma1_Resume", "NCASE_SigmaS1"};
 inline constexpr resumeProof OfResponder{"Sigma2_Resume", "NCASE_SigmaS2"};
 
-// `record` is the one that both have, with the ID that the initiator sent.
+// `record` is the shared one, with the ID that the initiator sent.
 message::SessionKeys resumedKeys(const Resumption& record, const nonce& initiatorRandom);
 
 }  // namespace tarnwel::sigma

@@ -11,8 +11,8 @@
 #include "matter/sigma/fabric.h"
 #include "matter/sigma/resumption.h"
 
-// CASE: two nodes of one fabric make a secure session out of their certificates, or out of what
-// they kept from an earlier one.
+// CASE: two nodes of one fabric open a secure session with their certificates, or with the record
+// of an earlier session.
 namespace tarnwel::sigma {
 
 inline constexpr ErrorKind ErrMalformed{"sigma: malformed message"};
@@ -26,25 +26,25 @@ inline constexpr uint8_t Sigma2Opcode = 0x31;
 inline constexpr uint8_t Sigma3Opcode = 0x32;
 inline constexpr uint8_t Sigma2ResumeOpcode = 0x33;
 
-// What a finished handshake leaves.
+// The result of a finished handshake.
 struct Session : pase::Session {
     std::shared_ptr<const sigma::Fabric> Fabric;
     uint64_t PeerNodeID = 0;
-    std::vector<uint32_t> PeerCATs;  // groups of nodes that the peer belongs to
+    std::vector<uint32_t> PeerCATs;  // the peer's authenticated tags, which name groups of nodes
     bool Resumed = false;
     sigma::Resumption Resumption;  // for the next session with this peer
 };
 
-// The side that is called: it is given each message of the exchange, beginning with Sigma1. It
-// neither sends nor times anything itself. One thread at a time.
+// The side that is called. It is given each message of the exchange, beginning with Sigma1. It
+// doesn't send messages or run timers itself. Only one thread at a time may use it.
 class Responder {
 public:
     struct Config {
         FabricList Fabrics;
-        uint16_t SessionID = 0;  // for the new session; not 0
+        uint16_t SessionID = 0;  // the new session's ID; not 0
         pase::SessionParams Params = pase::DefaultParams;
-        std::optional<WallTime> Now;  // without it certificates may be out of date
-        // Finds a kept record; may be empty.
+        std::optional<WallTime> Now;  // without it validity dates are not checked
+        // Finds a saved record; may be empty.
         std::function<std::optional<Resumption>(const ResumptionID& id)> Resume;
     };
 
@@ -54,7 +54,8 @@ public:
 
     pase::Outcome Handle(uint8_t opcode, ByteView payload);
 
-    // Once the handshake has succeeded, else nullptr. Its keys are wiped with the handshake.
+    // The session after a successful handshake, otherwise nullptr. Its keys are wiped with the
+    // handshake.
     const sigma::Session* Session() const;
 
 private:
@@ -71,7 +72,7 @@ public:
         uint16_t SessionID = 0;
         pase::SessionParams Params = pase::DefaultParams;
         std::optional<WallTime> Now;
-        std::optional<Resumption> Resume;  // kept from an earlier session with this peer
+        std::optional<Resumption> Resume;  // saved from an earlier session with this peer
     };
 
     Initiator(Config config, crypto::Random& random);

@@ -3,7 +3,7 @@
 
 using namespace tarnwel;
 
-// Everything that a stranger's octets reach before he has proved who he is, and what is inside the
+// Covers everything that handles a stranger's octets before authentication, and the contents of the
 // sealed parts.
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
     const ByteView payload(data, size);

@@ -32,13 +32,14 @@ const std::string refused = "0100000000000200, ";
 const std::string failedReport =
     "nothing, sigma: session establishment failed: pase: status general=1 protocol=0x0 code=0x0002";
 
-// A device and a controller on one fabric; tests change either before they talk.
+// A device and a controller on one fabric. Tests may change either before the handshake.
 struct home {
     explicit home(bool withIntermediate = false) : Administrator(fabricID, withIntermediate) {}
 
     using Lines = std::vector<std::string>;
 
-    // Gives what each sent in turn and why it failed. `alter` may change the messages on the way.
+    // Runs the handshake. Gives each message in turn, and the reason of a failure. `alter` may
+    // change messages on the way.
     Lines Talk(const std::function<void(pase::Reply&)>& alter = {}) {
         Device.emplace(
             Responder::Config{
@@ -131,7 +132,7 @@ TEST(Case, Resumes) {
     }
 }
 
-// The proof of resumption names the fabric by itself; only without one the destination counts.
+// The proof of resumption identifies the fabric by itself. The destination only matters without it.
 TEST(Case, ResumesWhateverTheDestination) {
     home h;
     h.Talk();
@@ -143,7 +144,7 @@ TEST(Case, ResumesWhateverTheDestination) {
     EXPECT_EQ(h.Talk().front(), "0100000000000100, sigma: no fabric matches the destination");
 }
 
-// Reports travel in the clear: anybody can claim a success.
+// Reports are not encrypted, so anybody can send a success.
 TEST(Case, ReportDoesNotStandInForSigma3) {
     home h;
     const auto claim = [](pase::Reply& message) {
@@ -301,7 +302,7 @@ TEST(Case, MessagesOutOfOrder) {
         Bytes payload;
         std::string want;
     } cases[] = {
-        {Sigma2ResumeOpcode, {}, refused + unexpected},  // it asked for none
+        {Sigma2ResumeOpcode, {}, refused + unexpected},  // it had not asked to resume
         {Sigma3Opcode, {}, refused + unexpected},
         {Sigma2Opcode, {}, refused + "sigma: malformed message"},
         {0x40, Bytes(8), "nothing, " + unexpected},  // success before its time

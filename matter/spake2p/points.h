@@ -8,7 +8,7 @@ namespace tarnwel::spake2p {
 
 Result<crypto::Point> parsePoint(ByteView octets);  // uncompressed
 
-// Gives the point L.
+// Checks the verifier and gives its point L.
 Result<crypto::Point> checkVerifier(const Verifier& verifier);
 
 }  // namespace tarnwel::spake2p

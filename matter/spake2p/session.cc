@@ -7,8 +7,8 @@
 namespace tarnwel::spake2p {
 namespace {
 
-// The constants M and N of RFC 9383 for P-256, of which nobody knows the logarithm. Each side masks
-// its share with w0 times its own one.
+// The constants M and N of RFC 9383 for P-256. Nobody knows their logarithms. Each side masks its
+// share with its own constant, multiplied by w0.
 const crypto::Point& proverMask() {
     static const crypto::Point m = *crypto::Point::Parse(
         Bytes{0x02, 0x88, 0x6e, 0x2f, 0x97, 0xac, 0xe4, 0x6e, 0x55, 0xba, 0x9d,
@@ -25,7 +25,7 @@ const crypto::Point& verifierMask() {
     return n;
 }
 
-// Only a broken source, or a test's, gives as many wrong ones in a row.
+// Only a broken or scripted random source gives that many invalid ones in a row.
 Result<crypto::Scalar> randomScalar(crypto::Random& random) {
     crypto::Scalar scalar;
     for (int draw = 0; draw < 64; draw++) {
@@ -142,8 +142,8 @@ Result<crypto::Point> Session::unmask(ByteView peerShare) const {
     return peer;
 }
 
-// The digest's first half confirms, its second half is the shared key. Each side proves that it has
-// the first half with a MAC over the other's share.
+// The first half of the digest is for confirmation, the second half is the shared key. Each side
+// proves that it knows the first half with a MAC over the other's share.
 void Session::deriveKeys(const crypto::PointOctets& proverShare,
                          const crypto::PointOctets& verifierShare) {
     auto digest = transcript.Sum();

@@ -8,10 +8,10 @@
 #include "platform/crypto/hash.h"
 #include "platform/crypto/p256.h"
 
-// SPAKE2+ (RFC 9383) over P-256 with Matter's key schedule: two sides prove to each other that they
-// know the same passcode, and agree on a key, without a listener or a guesser learning anything
-// that could be tried out later. The prover knows the passcode; the verifier only has what was
-// computed from it.
+// SPAKE2+ (RFC 9383) over P-256 with Matter's key schedule. Two sides prove to each other that they
+// know the same passcode, and agree on a key. Neither a listener nor somebody with a wrong guess
+// learns anything that helps to try out passcodes later. The prover knows the passcode; the
+// verifier only has values that were computed from it.
 namespace tarnwel::spake2p {
 
 inline constexpr ErrorKind ErrConfirmation{"spake2p: key confirmation failed"};
@@ -25,7 +25,7 @@ inline constexpr uint32_t MaxIterations = 100000;
 using Key = std::array<uint8_t, 16>;
 using Mac = crypto::Sha256Sum;
 
-// The passcode as the prover uses it. Wiped at the end of its life.
+// The prover's form of the passcode. It is wiped when destroyed.
 struct Secrets {
     crypto::Scalar W0;
     crypto::Scalar W1;
@@ -34,7 +34,7 @@ struct Secrets {
 };
 Result<Secrets> ComputeW0W1(uint32_t passcode, ByteView salt, uint32_t iterations);
 
-// What a device keeps instead of the passcode.
+// Stored on a device in place of the passcode.
 struct Verifier {
     crypto::Scalar W0;
     crypto::PointOctets L;
@@ -44,8 +44,8 @@ struct Verifier {
 };
 Result<Verifier> NewVerifier(uint32_t passcode, ByteView salt, uint32_t iterations);
 
-// One exchange, of either side: Share, Finish, Confirm, then Key. `context` is what both sides have
-// said to each other before. After a failure the exchange is to be dropped.
+// One exchange, for either side: call Share, Finish, Confirm, then Key. `context` is the hash of
+// both sides' earlier messages. Drop the exchange after a failure.
 class Session {
 public:
     static Result<Session> NewProver(ByteView context, const Secrets& secrets);
@@ -54,10 +54,10 @@ public:
     Session& operator=(Session&&) = delete;
     ~Session();
 
-    Result<crypto::PointOctets> Share(crypto::Random& random);  // to be sent to the peer
-    Result<Mac> Finish(ByteView peerShare);                     // our confirmation, to be sent
+    Result<crypto::PointOctets> Share(crypto::Random& random);  // send it to the peer
+    Result<Mac> Finish(ByteView peerShare);  // our confirmation; send it to the peer
     Result<void> Confirm(ByteView peerMac);
-    Result<spake2p::Key> Key() const;  // the caller wipes it
+    Result<spake2p::Key> Key() const;  // the caller must wipe it
 
 private:
     enum class role : uint8_t { Prover, Verifier };

@@ -15,7 +15,7 @@ using kit::Show;
 
 const Bytes salt = Copy(AsBytes("SPAKE2P Key Salt"));
 
-// The shares are those of RFC 9383's example for P-256; what follows from them is Matter's.
+// The shares come from RFC 9383's example for P-256. The values derived from them are Matter's.
 struct example {
     const Bytes Context = Copy(crypto::Sha256(AsBytes("CHIP PAKE V1 Commissioning")));
     const Secrets Passcode{
@@ -67,7 +67,7 @@ TEST(Session, OrderIsKept) {
 
 TEST(Session, UnusableShares) {
     example e;
-    // Only the mask itself: what is left of it is the identity.
+    // The mask alone: removing it leaves the identity.
     const auto proverMask = crypto::Point::Parse(
         FromHex("02886e2f97ace46e55ba9dd7242579f2993b64e16ef3dcab95afd497333d8fa12f"));
     const auto onlyMask = proverMask->Times(e.Passcode.W0).Octets();

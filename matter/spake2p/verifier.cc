@@ -20,7 +20,7 @@ Result<Secrets> ComputeW0W1(uint32_t passcode, ByteView salt, uint32_t iteration
         return Errorf("spake2p: {} PBKDF2 iterations, want {} to {}", iterations, MinIterations,
                       MaxIterations);
     }
-    // Far more octets than a scalar has, so that the remainder favours no value.
+    // Uses many more octets than a scalar has, so that the remainder is evenly distributed.
     constexpr size_t wide = 40;
     Bytes password;
     AppendLittle(password, passcode);

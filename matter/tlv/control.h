@@ -3,13 +3,13 @@
 #include <array>
 #include <cstdint>
 
-// Inside this package only: the octet with which every element begins.
+// Inside this package only: the first octet of every element.
 //
 //     form of the tag, 3 bits | code of the type, 5 bits
 
 namespace tarnwel::tlv::control {
 
-// The codes of numbers and of texts come in fours: for 1, 2, 4 and 8 octets of value or length.
+// Numbers and texts have four codes each: for 1, 2, 4 and 8 octets of value or length.
 inline constexpr uint8_t Int = 0x00;
 inline constexpr uint8_t Uint = 0x04;
 inline constexpr uint8_t False = 0x08;
@@ -22,13 +22,13 @@ inline constexpr uint8_t Null = 0x14;
 inline constexpr uint8_t Struct = 0x15;
 inline constexpr uint8_t Array = 0x16;
 inline constexpr uint8_t List = 0x17;
-inline constexpr uint8_t End = 0x18;  // those above are reserved
+inline constexpr uint8_t End = 0x18;  // higher codes are reserved
 
-// The forms of profiles' tags come in twos: for numbers of 2 and of 4 octets.
+// Each kind of profile tag has two forms: for numbers of 2 and of 4 octets.
 inline constexpr uint8_t NoTag = 0;
 inline constexpr uint8_t ContextTag = 1;
 inline constexpr uint8_t CommonTag = 2;
-inline constexpr uint8_t QualifiedTag = 6;  // names vendor and profile; 4 and 5 imply them
+inline constexpr uint8_t QualifiedTag = 6;  // includes vendor and profile; 4 and 5 imply them
 
 constexpr uint8_t Code(uint8_t octet) { return octet & 0x1F; }
 constexpr uint8_t Form(uint8_t octet) { return octet >> 5; }

@@ -27,7 +27,7 @@ enum class Type : uint8_t {
     Struct,
     Array,
     List,
-    End,  // of the innermost container
+    End,  // ends the innermost container
 };
 
 std::string String(Type type);  // "uint"
@@ -35,8 +35,8 @@ bool IsContainer(Type type);
 
 enum class TagKind : uint8_t { Anonymous, Context, Profile };
 
-// What an element is called within its container. A plain number is a context tag, the usual name
-// of a structure's member: writer.Uint(3, level).
+// The name of an element within its container. A plain number is a context tag, the usual name of a
+// structure's member: writer.Uint(3, level).
 struct Tag {
     constexpr Tag() = default;
     constexpr Tag(uint8_t context) : Kind(TagKind::Context), Number(context) {}  // NOLINT
@@ -54,7 +54,7 @@ struct Tag {
 inline constexpr Tag Anonymous;
 constexpr Tag Context(uint8_t number) { return {number}; }
 
-// One element as read or written. Only the field that belongs to the type means something.
+// One element as read or written. Only the field for its type is valid.
 struct Element {
     tlv::Tag Tag;
     tlv::Type Type = tlv::Type::Int;
@@ -62,7 +62,7 @@ struct Element {
     int64_t Int = 0;
     uint64_t Uint = 0;
     double Float = 0;
-    ByteView Data;  // of a String or Octets; belongs to whoever holds the encoded octets
+    ByteView Data;  // of a String or Octets; points into the encoded octets
 };
 
 }  // namespace tarnwel::tlv

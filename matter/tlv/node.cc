@@ -21,11 +21,11 @@ Error malformed(std::string_view detail) { return Detailed(ErrMalformed, detail)
 struct Node::item {
     Element element;
     ByteView raw;
-    uint32_t count = 1;  // of items: this one and all inside it
+    uint32_t count = 1;  // this item and all inside it
 };
 
-// The elements in the order read, each followed by those inside it: so neither reading nor
-// destroying a message has to descend.
+// Stores the elements in the order read, each followed by those inside it. So reading and
+// destroying a message need no recursion.
 struct Node::message {
     tarnwel::Bytes octets;
     std::vector<item> items;
@@ -136,7 +136,7 @@ Result<Node> Decode(ByteView octets) {
     items.reserve(octets.size() / 4 + 1);
 
     Reader reader(message->octets);
-    std::array<size_t, deepest> open;  // the containers around the next element
+    std::array<size_t, deepest> open;  // the open containers, the innermost last
     size_t depth = 0;
     do {
         const ByteView from = reader.Rest();

@@ -11,7 +11,7 @@ namespace tarnwel::tlv {
 
 class Writer;
 
-// One element of a decoded message with everything inside it. `->` gives the element itself:
+// One element of a decoded message, including everything inside it. `->` gives the element itself:
 //
 //     TRY(const auto fields, DecodeStruct(octets));
 //     TRY(const auto level, fields.Uint(0, 254));       // std::optional: the field may be absent
@@ -19,7 +19,7 @@ class Writer;
 //         for (const Node& entry : list->Kids()) sum += entry->Uint;
 //     }
 //
-// Copies are cheap, share the message's octets and keep them alive. Any thread may read.
+// Copies are cheap: they share the message's octets and keep them alive. Any thread may read.
 class Node {
     struct item;
     struct message;
@@ -33,21 +33,21 @@ public:
     const Element& operator*() const { return *operator->(); }
 
     List Kids() const;     // in order; empty unless it is a container
-    ByteView Raw() const;  // its whole encoding; lives as long as a node of the same message
+    ByteView Raw() const;  // the complete encoding; owned by the message
 
     // The first child with this context tag.
     std::optional<Node> Field(uint8_t number) const;
 
-    // The value of such a child, nothing when there is none, or ErrMalformed when it has another
-    // type, is larger than `max` or has a length out of bounds.
+    // The value of that child. Empty when there is none; ErrMalformed when it has another type, is
+    // larger than `max` or has a length outside the limits.
     Result<std::optional<uint64_t>> Uint(uint8_t field, uint64_t max) const;
-    Result<std::optional<int64_t>> Int(uint8_t field) const;  // unsigned ones too, when they fit
+    Result<std::optional<int64_t>> Int(uint8_t field) const;  // also fitting unsigned ones
     Result<std::optional<bool>> Bool(uint8_t field) const;
-    Result<std::optional<ByteView>> Bytes(uint8_t field, size_t min, size_t max) const;  // as Raw
-    Result<std::optional<std::string>> Str(uint8_t field, size_t max) const;  // any octets
+    Result<std::optional<ByteView>> Bytes(uint8_t field, size_t min, size_t max) const;  // like Raw
+    Result<std::optional<std::string>> Str(uint8_t field, size_t max) const;  // may hold any octets
 
-    // Writes it under another tag, and all inside it by the writer's rules: in the fewest octets,
-    // and failing where a peer has put tags that don't belong.
+    // Writes it under another tag, with everything inside it encoded again in the fewest octets.
+    // Fails when a peer has used tags that aren't allowed there.
     void Write(Writer& to, Tag tag) const;
 
 private:
@@ -56,7 +56,7 @@ private:
     explicit Node(std::shared_ptr<const item> at) : at(std::move(at)) {}
     const item* find(uint8_t number) const;
 
-    std::shared_ptr<const item> at;  // holds the whole message
+    std::shared_ptr<const item> at;  // keeps the whole message alive
 };
 
 class Node::List {
@@ -77,13 +77,13 @@ public:
         friend class List;
         explicit Iterator(std::shared_ptr<const item> at) : at(std::move(at)) {}
 
-        std::shared_ptr<const item> at;  // holds the message, so it may outlive the list
+        std::shared_ptr<const item> at;  // keeps the message alive, even without the list
     };
 
     Iterator begin() const;
     Iterator end() const;
     bool empty() const { return begin() == end(); }
-    size_t size() const;  // walks them
+    size_t size() const;  // counts them one by one
 
 private:
     friend class Node;
@@ -92,10 +92,10 @@ private:
     Node parent;
 };
 
-// Exactly one element, with at most 16 containers inside one another. The octets are copied.
+// Decodes exactly one element, with containers nested at most 16 deep. The octets are copied.
 Result<Node> Decode(ByteView octets);
 
-// The same; it must be a structure without a tag, as every message is.
+// The same for a structure without a tag, as every message is.
 Result<Node> DecodeStruct(ByteView octets);
 
 }  // namespace tarnwel::tlv

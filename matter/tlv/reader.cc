@@ -69,7 +69,7 @@ bool Reader::readTag(uint8_t form, Tag& into) {
         into = Context(octets[0]);
         return true;
     }
-    uint32_t profile = 0;  // also where it is implied: Matter's messages imply no other
+    uint32_t profile = 0;  // 0 also for implicit profiles: Matter's messages have no other
     if (form >= control::QualifiedTag) {
         const uint32_t vendor = ReadLittle<uint16_t>(octets);
         profile = vendor << 16 | ReadLittle<uint16_t>(octets.subspan(2));

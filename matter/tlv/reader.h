@@ -4,23 +4,23 @@
 
 namespace tarnwel::tlv {
 
-// Reads element after element, at any depth of nesting, without memory of its own. For whole
-// messages Decode (node.h) is the pleasant way.
+// Reads one element after another, at any depth of nesting, without allocating memory. For whole
+// messages, Decode (node.h) is easier.
 //
 // The octets must outlive the reader and the elements that it returns.
 class Reader {
 public:
     explicit Reader(ByteView octets) : rest(octets) {}
 
-    // The next element, the start and the end of containers included. ErrEnd after the last one,
-    // ErrCutShort when a container is still open or an element is incomplete.
+    // The next element, including the start and the end of containers. Gives ErrEnd after the last
+    // one, and ErrCutShort when a container is still open or an element is incomplete.
     Result<Element> Next();
 
-    // Passes over the rest of the innermost open container, its end included.
+    // Skips the rest of the innermost open container, including its end.
     Result<void> Leave();
 
     bool AtEnd() const { return rest.empty(); }
-    size_t Depth() const { return depth; }  // of open containers
+    size_t Depth() const { return depth; }  // the number of open containers
     ByteView Rest() const { return rest; }
 
 private:

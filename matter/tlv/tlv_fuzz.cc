@@ -4,7 +4,7 @@
 
 using namespace tarnwel;  // NOLINT
 
-// Whatever can be read can be walked, and written again unless its tags are out of place.
+// Every element that can be read can be walked, and written again unless its tags are misplaced.
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
     const ByteView octets(data, size);
     tlv::Reader reader(octets);

@@ -103,7 +103,7 @@ TEST(Tlv, DecodeStructWantsAStructureWithoutTag) {
     }
 }
 
-// A child stays good after the message's node and its octets are gone.
+// A child stays valid after the message's node and its octets are gone.
 TEST(Tlv, NodesKeepTheirMessage) {
     std::optional<Node> child;
     {
@@ -121,8 +121,8 @@ TEST(Tlv, IteratorsOutliveTheirList) {
     EXPECT_EQ(text(*++kid), "7");
 }
 
-// What a peer sent is kept, compared and shown to others: it must be as we would have written it.
-TEST(Tlv, NodesAreWrittenAnew) {
+// Values from a peer are stored, compared and shown to others, so they must have our own encoding.
+TEST(Tlv, NodesAreEncodedAgain) {
     const std::pair<const char*, std::string> cases[] = {
         {"17 00ef 042a 09 0a33338f41 0b9a9999999999b93f 0c0161 1001ff 14 3501 3602 18 18 18",
          "3707 00ef 042a 09 0a33338f41 0b9a9999999999b93f 0c0161 1001ff 14 3501 3602 18 18 18"},
@@ -159,7 +159,7 @@ TEST(Tlv, Fields) {
     ASSERT_TRUE(node);
     const auto bad = [](int number) { return Format("tlv: malformed message: field {}", number); };
 
-    EXPECT_EQ(field(node->Uint(1, 256)), "256");  // the first of two counts
+    EXPECT_EQ(field(node->Uint(1, 256)), "256");  // the first of two values
     EXPECT_EQ(field(node->Uint(1, 255)), bad(1));
     EXPECT_EQ(field(node->Uint(2, 255)), bad(2));
     EXPECT_EQ(field(node->Uint(9, 255)), "absent");
@@ -176,7 +176,7 @@ TEST(Tlv, Fields) {
     EXPECT_EQ(field(node->Bool(1)), bad(1));
 }
 
-// What a stranger's datagram can hold at most.
+// The deepest nesting that fits a stranger's datagram.
 TEST(Tlv, ReadsDeepNestingWithoutDescending) {
     Bytes octets(100'000, 0x16);
     Reader reader(octets);

@@ -12,15 +12,15 @@ namespace tarnwel::tlv {
 
 namespace {
 
-// What is added to an element's code for the width of its value or length: 0 to 3 for 1 to 8
-// octets.
+// Gives the number to add to an element's code for the width of its value or length: 0 to 3 for 1,
+// 2, 4 or 8 octets.
 int widthCode(uint64_t value) {
     if (value <= 0xFF) return 0;
     if (value <= 0xFFFF) return 1;
     return value <= 0xFFFFFFFF ? 2 : 3;
 }
 
-// The smallest width in which `value` keeps its sign.
+// The smallest width that keeps the value and its sign.
 int signedWidthCode(int64_t value) {
     const auto magnitude = static_cast<uint64_t>(value < 0 ? ~value : value);
     return widthCode(magnitude << 1);
@@ -111,7 +111,8 @@ Result<Bytes> Writer::Finish() {
     return std::move(done.octets);
 }
 
-// The control octet and the tag; false when nothing was written and no value may follow.
+// Writes the control octet and the tag. Returns false when the writer has failed and no value may
+// follow.
 bool Writer::head(Tag tag, uint8_t code) {
     if (failure || !check(tag)) return false;
     switch (tag.Kind) {

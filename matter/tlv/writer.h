@@ -7,7 +7,7 @@
 
 namespace tarnwel::tlv {
 
-// Writes elements, each number and length in the fewest octets.
+// Writes elements, using the fewest octets for each number and length.
 //
 //     Writer to;
 //     to.StartStruct();
@@ -16,8 +16,8 @@ namespace tarnwel::tlv {
 //     to.End();
 //     return to.Finish();
 //
-// The first failure is kept and nothing is written after it, so only Finish needs a look. Members
-// of a structure need a tag, members of an array must be Anonymous, a list takes both.
+// The first failure is remembered and stops all further writing, so only Finish needs a check.
+// Members of a structure need a tag, members of an array must be Anonymous, a list takes both.
 class Writer {
 public:
     void Int(Tag tag, int64_t value);
@@ -32,17 +32,17 @@ public:
     void StartStruct(Tag tag = Anonymous);
     void StartArray(Tag tag = Anonymous);
     void StartList(Tag tag = Anonymous);
-    void End();  // of the innermost container
+    void End();  // ends the innermost container
 
-    // One element as a Reader gives it: of a container only the start, or the end.
+    // Writes one element as a Reader gives it. For a container, that is only its start or its end.
     void Put(const Element& element);
 
-    // An element that we encoded before, under this tag in place of its own; what is inside it
-    // stays as it is. ErrMalformed unless it is exactly one.
+    // Writes an element that is already encoded, with this tag in place of its own. Its contents
+    // are not encoded again. Fails with ErrMalformed unless it is exactly one element.
     void Copy(Tag tag, ByteView element);
 
-    // What was written, or the first failure, or ErrUnbalanced while a container is open. The
-    // writer is empty afterwards.
+    // Gives the written octets, or the first failure, or ErrUnbalanced while a container is open.
+    // Empties the writer.
     Result<Bytes> Finish();
 
 private:
@@ -55,7 +55,7 @@ private:
     void fail(Error error);
 
     Bytes octets;
-    Bytes open;  // the codes of containers, the innermost last
+    Bytes open;  // the codes of open containers, the innermost last
     std::optional<Error> failure;
 };
 

@@ -10,14 +10,14 @@ namespace tarnwel::transport {
 
 class alarm;
 
-// The deadlines of the event loop, which runs what is due itself. So an alarm that was stopped
-// never goes off, whatever time it was.
+// The alarms of an event loop, which calls `run` itself. So a stopped alarm never goes off, even if
+// it was already due.
 class alarms {
 public:
     explicit alarms(Clock& clock) : clock(clock) {}
 
     std::optional<MonoTime> next() const;
-    void run();  // those that are due
+    void run();  // runs the alarms that are due
 
 private:
     friend class alarm;
@@ -25,8 +25,8 @@ private:
     std::multimap<MonoTime, alarm*> due;
 };
 
-// Calls a function once after a while. The function may destroy the alarm's owner only at the end
-// of the event loop's step.
+// Calls a function once after some time. The function may destroy the alarm's owner, but only at
+// the end of the event loop's step.
 class alarm {
 public:
     alarm(alarms& all, std::function<void()> ring) : all(all), ring(std::move(ring)) {}

@@ -9,7 +9,7 @@ namespace tarnwel::transport {
 
 namespace {
 
-// A PASE handshake that fails when a window with another passcode opens meanwhile: knowing the old
+// A PASE handshake that fails if a window with another passcode opens during it: knowing the old
 // passcode must not give access to the new window.
 class atWindow final : public handshake {
 public:
@@ -21,7 +21,7 @@ public:
     pase::Outcome handle(uint8_t opcode, ByteView payload) override {
         if (open.verifier && open.verifier->L != code) {
             return {.Reply = pase::FailureReply(pase::InvalidParameter),
-                    .Failure = Error("transport: the commissioning window has another code now")};
+                    .Failure = Error("transport: the commissioning window has a new passcode")};
         }
         return machine->handle(opcode, payload);
     }
@@ -88,7 +88,7 @@ std::unique_ptr<handshake> credentials::callCASE(std::shared_ptr<const sigma::Fa
 }
 
 bool credentials::keep(const sigma::Resumption& record) {
-    // Its fabric may have gone while the handshake went on.
+    // The fabric may have been removed during the handshake.
     const auto isIts = [&](const auto& fabric) { return record.BelongsTo(*fabric); };
     if (fabrics && std::ranges::none_of(*fabrics->Get(), isIts)) return false;
     kept.keep(record);

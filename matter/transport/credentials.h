@@ -11,10 +11,10 @@
 
 namespace tarnwel::transport {
 
-// What this node proves itself with, to those that call it and to those it calls.
+// The credentials that this node uses in handshakes, as the called and as the calling side.
 class credentials final : public answerer {
 public:
-    // What a commissioner must know; without a verifier the commissioning window is closed.
+    // The verifier of the setup passcode; without it the commissioning window is closed.
     struct window {
         std::optional<spake2p::Verifier> verifier;
         Bytes salt;
@@ -32,7 +32,8 @@ public:
     std::unique_ptr<handshake> callCASE(std::shared_ptr<const sigma::Fabric> fabric,
                                         uint64_t peerNode, uint16_t sessionID);
 
-    // Both say whether the records have changed. A node that answers for fabrics keeps only theirs.
+    // Both return whether the records have changed. If the node has fabrics, only their records are
+    // kept.
     bool keep(const sigma::Resumption& record);
     bool dropStaleResumptions();
     const std::vector<sigma::Resumption>& allResumptions() const { return kept.all(); }
@@ -41,7 +42,7 @@ private:
     Clock& clock;
     crypto::Random& random;
     const pase::SessionParams params;
-    const std::shared_ptr<const Current<sigma::FabricList>> fabrics;  // may be none
+    const std::shared_ptr<const Current<sigma::FabricList>> fabrics;  // may be null
     window open;
     resumptions kept;
 };

@@ -7,8 +7,8 @@
 namespace tarnwel::transport {
 namespace {
 
-// Who knows a code that was revoked holds his last message back until the next window is open.
-TEST(Credentials, AnOldCodeLetsNobodyInAtANewWindow) {
+// An attacker knows a revoked code, and holds the last message back until the next window is open.
+TEST(Credentials, AnOldCodeDoesNotOpenANewWindow) {
     const auto windowFor = [](uint32_t passcode) {
         return credentials::window{*spake2p::NewVerifier(passcode, Bytes(16), 1000), Bytes(16),
                                    1000};
@@ -30,7 +30,7 @@ TEST(Credentials, AnOldCodeLetsNobodyInAtANewWindow) {
         EXPECT_EQ(called->result().has_value(), next == 20202021);
         EXPECT_EQ(outcome.Failure.has_value(), next != 20202021);
         const auto told = pase::StatusReport::Unmarshal(outcome.Reply.Payload);
-        ASSERT_TRUE(told) << "he hears how it ended";
+        ASSERT_TRUE(told) << "the peer learns the result";
         EXPECT_EQ(told->Success(), next == 20202021);
     }
 }

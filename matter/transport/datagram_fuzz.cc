@@ -9,8 +9,9 @@ namespace {
 
 const message::Key groupKey{5};
 
-// A node with a session, and all that can happen to it. Chance would never seal a message or hit a
-// counter, so that is done here: the fuzzer gives what is inside.
+// A node with a session, and everything that can happen to it. Random input would never be a valid
+// encrypted message with the right counter. So this encrypts the messages, and the fuzzer only
+// chooses their content.
 class victim {
 public:
     victim() {
@@ -25,7 +26,8 @@ public:
         };
     }
 
-    // The low three bits of `what` are its kind, the others a number: mostly of who sends it.
+    // The low three bits of `what` are its kind. The others are a number, which usually chooses the
+    // sender.
     void undergo(uint8_t what, ByteView octets) {
         const uint8_t number = what >> 3;
         switch (what % 8) {
@@ -45,7 +47,8 @@ public:
         }
     }
 
-    // Whether nothing is left to wait for, some time after all was let go.
+    // Whether the node has nothing to wait for, some time after all exchanges and sessions were
+    // released.
     bool comesToRest() {
         world.run(std::chrono::seconds(100));
         kept.clear();
@@ -59,7 +62,7 @@ private:
         node.step([&] { node.core.receive(last, peer.at); });
     }
 
-    // An acknowledgement's counter says how far back it lies from the node's last message.
+    // The number for an acknowledgement's counter is its distance from the node's last message.
     void send(message::Header head, ByteView inside) {
         auto header = message::DecodeProtocolHeader(inside);
         if (!header) return;
@@ -71,7 +74,7 @@ private:
         receive(cipher.Seal(head, source, *header, inside).value_or(Bytes()));
     }
 
-    // What the node does by itself.
+    // Actions of the node itself.
     void act(uint8_t number) {
         const auto sessions = node.core.sessions.list();
         switch (number % 8) {
@@ -91,7 +94,7 @@ private:
         }
     }
 
-    // Does with a message what its opcode says.
+    // Handles a message as its opcode says.
     void handle(const Message& message) {
         if (message.Opcode & 1) keep(message.Exchange());
         if (message.Opcode & 2) (void)message.Reply(1, message.Payload);
@@ -109,13 +112,13 @@ private:
     std::vector<std::shared_ptr<Exchange>> kept;
     bool peerHears = false;
     uint32_t counter = 1U << 30;
-    Bytes last;            // that the node was given
-    message::Header said;  // by the node, last
+    Bytes last;            // the last datagram for the node
+    message::Header said;  // the header of the node's last message
 };
 
 }  // namespace
 
-// One event after another: what it is, a length, and so many octets.
+// The input is a list of events: a kind, a length, and that many octets.
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
     victim node;
     for (ByteView left(data, size); left.size() >= 2;) {

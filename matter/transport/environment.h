@@ -22,20 +22,20 @@ struct counters {
     std::atomic<int64_t> dropped = 0;
 };
 
-// What the parts of a node that run on its event loop share.
+// Shared by the parts of a node that run on its event loop.
 struct environment {
     Clock& clock;
     net::UdpSocket& conn;
     crypto::Random& random;
     const pase::SessionParams params;
     const Logf logf;
-    const Logf logStranger = LimitLog(clock, logf);      // for lines that anybody can cause
+    const Logf logStranger = LimitLog(clock, logf);      // for lines that strangers can cause
     const std::function<void(const TraceEvent&)> trace;  // may be empty
 
-    // For others who want something done on the event loop. Whatever they hand over refers to the
-    // parts of the node freely: once the node is closed it isn't run any more.
+    // Lets other threads run work on the event loop. The work may safely refer to the parts of the
+    // node: after the node is closed it isn't run.
     const std::shared_ptr<owner> loop;
-    // Runs it on the delivery thread, after what was given before.
+    // Runs a function on the delivery thread, after the earlier ones.
     const std::function<void(std::function<void()>)> deliver;
 
     counters& stats;
@@ -43,8 +43,8 @@ struct environment {
 
     sessionIDs ids;
 
-    // What has left the tables during a step of the event loop: it is destroyed at the step's end,
-    // since functions further up may still be using it.
+    // Objects that a step of the event loop has removed from the tables. They are destroyed at the
+    // end of the step, since callers may still use them.
     std::vector<std::shared_ptr<void>> retired;
 
     void drop(const std::string& reason) {

@@ -9,7 +9,7 @@
 namespace tarnwel::transport {
 
 namespace {
-constexpr size_t maxSenders = 16;  // of a fabric
+constexpr size_t maxSenders = 16;  // for each fabric
 }
 
 groupKeys::groupKeys(const std::vector<GroupKey>& keys) {

@@ -11,8 +11,8 @@
 
 namespace tarnwel::transport {
 
-// The keys with which messages to groups are opened, by the session ID that stands for them in a
-// message's head. Several may share one.
+// The keys for decrypting messages to groups, by the session ID in a message's header. Several keys
+// may have the same ID.
 class groupKeys {
 public:
     struct entry {

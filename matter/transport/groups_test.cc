@@ -44,7 +44,8 @@ protected:
         node.step([&] { node.core.groups.set(groupKeys(next)); });
     }
 
-    // What becomes of it: the session as the handler sees it, or why it was dropped.
+    // Sends a message to the node. Gives the session that the handler gets, or the reason for
+    // dropping it.
     std::string send(const letter& sent) {
         received.clear();
         node.log.Take();

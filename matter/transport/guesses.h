@@ -9,8 +9,8 @@
 
 namespace tarnwel::transport {
 
-// Makes trying out passcodes slow: of one device so many wrong ones are looked at in five minutes,
-// and of all together five times as many. So nobody gets through all of them in a lifetime, and a
+// Limits attempts with wrong passcodes: a few for each device in five minutes, and five times as
+// many for all devices together. So trying all passcodes takes longer than a lifetime, and a
 // stranger who tries doesn't keep the owner out.
 class guesses {
 public:
@@ -23,7 +23,7 @@ public:
         return recent.size() < max && countOf(from) < maxPerDevice;
     }
 
-    // It counts as wrong until it turns out to be right.
+    // The attempt counts as wrong until `right` is called.
     void add(const std::string& from, MonoTime now) { recent.push_back({now, from}); }
     void right(const std::string& from) {
         std::erase_if(recent, [&](const guess& one) { return one.from == from; });

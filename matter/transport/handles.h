@@ -7,8 +7,8 @@
 
 #include "matter/transport/sessions.h"
 
-// What others hold of the event loop's sessions and exchanges. These objects may live longer than
-// what they stand for, and are used by any thread: they only ever look at it on the event loop.
+// Objects that give other threads access to the event loop's sessions and exchanges. They may
+// outlive these, and use them only on the event loop.
 namespace tarnwel::transport {
 
 class nodeSession final : public Session {
@@ -19,7 +19,7 @@ public:
     void Close() override;
 
     void ended() { life.Cancel(ErrNodeClosed); }
-    // Whether Close was called, though the event loop may not have heard of it yet.
+    // Whether Close was called, even if the event loop doesn't know it yet.
     bool dismissed() const { return closeCalled; }
 
 private:
@@ -36,7 +36,7 @@ public:
     void Close() override {}
 };
 
-// An exchange that somebody keeps open.
+// An exchange that a caller keeps open.
 class conversation final : public Exchange {
 public:
     conversation(std::shared_ptr<transport::Session> session, std::shared_ptr<owner> loop,
@@ -48,7 +48,7 @@ public:
     Result<Message> Receive(const Context& context) override;
     void Close() override;
 
-    // For the event loop. False when too many wait to be read.
+    // For the event loop. Returns false when too many unread messages wait.
     bool offer(Message message);
     void fail(const Error& why);
 
@@ -64,7 +64,7 @@ private:
     std::optional<Error> failure GUARDED_BY(mutex);
 };
 
-// Behind a received message.
+// Lets a received message be answered.
 class origin final : public Answering {
 public:
     origin(std::shared_ptr<owner> loop, sessions& all, uint16_t protocolID,

@@ -15,8 +15,8 @@ using std::chrono::seconds;
 
 namespace {
 
-// For handshakes that others begin. Even when a stranger begins hundreds each second, under as many
-// addresses as he likes, there is a second for each step of the others.
+// The limit for handshakes that others begin. Even if a stranger begins hundreds each second, from
+// any number of addresses, other peers still have a second for each step.
 constexpr size_t places = 256;
 constexpr size_t usualPerAddress = 16;  // several controllers can run on one computer
 constexpr size_t remembered = 16;
@@ -51,7 +51,8 @@ struct handshakes::clearPeer final : peer {
 
     handshakes& all;
     const key who;
-    // Its own, so that what is repeated to it is known as that while strangers are answered too.
+    // Each peer has its own counter. So it recognises a repeated message even while we answer
+    // strangers.
     uint32_t counter;
     bool welcome = false;  // a handshake with it has led to a session
 };
@@ -90,7 +91,8 @@ bool handshakes::begins(const message::ProtocolHeader& header) const {
     return header.Initiator && isSecureChannel(header) && self.answers(header.Opcode);
 }
 
-// Whom a message is from. A peer that has its session is found only for what it repeats.
+// Finds the sender of a message. A peer that already has its session is found only for repeated
+// messages.
 handshakes::clearPeer* handshakes::find(key who, uint32_t number) {
     if (const auto place = table.find(who); place != table.end()) return place->second.get();
     const auto place = std::ranges::find_if(finished, [&](const auto& with) {
@@ -106,9 +108,9 @@ handshakes::clearPeer& handshakes::addPeer(key who, const net::Endpoint& at) {
     return *added;
 }
 
-// Whether there is a place for it. A handshake that has failed and only waits for its peer to
-// acknowledge that gives way. Else it is the one whose peer has been silent for longest: of the
-// address that has the most, if that is unusual, or of all.
+// Makes room for another handshake if all places are taken. First to go is one that has failed and
+// only waits for an acknowledgement. Next is the one whose peer has been silent for longest: at the
+// address with the most handshakes if that number is unusual, otherwise anywhere.
 bool handshakes::makeRoom(const exchange& newcomer) {
     size_t taken = 0;
     exchange* refused = nullptr;
@@ -139,7 +141,7 @@ bool handshakes::makeRoom(const exchange& newcomer) {
 }
 
 void handshakes::step(exchange& on, const message::ProtocolHeader& header, ByteView payload) {
-    if (on.closing) return messages.finish(on);  // the handshake has ended already
+    if (on.closing) return messages.finish(on);  // the handshake is already over
     if (!isSecureChannel(header)) {
         around.drop("unsecured message outside the secure channel protocol");
         return messages.end(on, Error("transport: unexpected protocol"), unfinished::Delivered);
@@ -161,14 +163,15 @@ void handshakes::step(exchange& on, const message::ProtocolHeader& header, ByteV
     if (const auto agreed = current.machine->result()) establish(on, *agreed);
 }
 
-// Whether the peer may learn now if its passcode is right. Somebody who hasn't acknowledged our
-// answer may write under the owner's address, and would use up his guesses.
+// Whether the peer may now learn if its passcode is right. The attempt counts against its address
+// only if the peer has acknowledged our answer: otherwise the address could be forged, and use up
+// the owner's attempts.
 bool handshakes::admitGuess(exchange& on) {
     auto& guesser = on.negotiation->guesser;
     guesser = on.sent ? "" : net::DeviceOf(on.with.addr.Host.Text());
     const MonoTime now = around.clock.Now().Mono;
     if (!passcodes.allowed(guesser, now)) {
-        around.stats.dropped++;  // the log has heard of it once
+        around.stats.dropped++;  // already logged once
         return false;
     }
     passcodes.add(guesser, now);
@@ -184,7 +187,7 @@ void handshakes::answer(exchange& on, const message::ProtocolHeader& header) {
     }
     if (!makeRoom(on)) {
         around.drop("too many PASE and CASE attempts in progress");
-        // Not acknowledged, so that the peer asks again.
+        // Without an acknowledgement the peer asks again.
         return messages.end(on, ErrExchangeClosed, unfinished::Dropped);
     }
     auto id = around.ids.take(around.random);
@@ -239,7 +242,7 @@ void handshakes::establish(exchange& on, const established& agreed) {
     }
 }
 
-// Whatever way it went.
+// Cleans up after a success or a failure.
 void handshakes::end(exchange& on, const Result<std::shared_ptr<Session>>& outcome) {
     if (!on.negotiation) return;
     const std::shared_ptr<negotiation> ended = std::move(on.negotiation);

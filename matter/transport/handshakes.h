@@ -16,20 +16,20 @@
 
 namespace tarnwel::transport {
 
-// Where one that opens a session waits for it: a queue of one.
+// Gives the new session to the caller that waits for it: a queue of one.
 using sessionPromise = std::shared_ptr<Queue<Result<std::shared_ptr<Session>>>>;
 
 // A handshake with its exchange.
 struct negotiation {
     std::unique_ptr<handshake> machine;
-    sessionIDs::taken id;   // for the session that it shall lead to
-    sessionPromise opener;  // none when the peer began
-    MonoTime lastMessage;   // of the peer
-    std::string guesser;    // the device that tries a passcode, as far as that is certain
+    sessionIDs::taken id;   // for the new session
+    sessionPromise opener;  // null when the peer began
+    MonoTime lastMessage;   // when the peer's last message came
+    std::string guesser;    // the device that tries a passcode; empty if its address is unproved
     alarm silence;
 };
 
-// Messages in the clear: the handshakes, until they have led to sessions or failed.
+// Handles unencrypted messages: the handshakes, until they have led to sessions or failed.
 class handshakes {
 public:
     // Either may be empty.
@@ -45,16 +45,16 @@ public:
     void receive(const message::Header& header, ByteView rest, const net::Endpoint& from,
                  const net::Address& to);
 
-    // Begins a handshake with a peer. `make` is given the new session's ID.
+    // Begins a handshake with a peer. `make` gets the new session's ID.
     using maker = std::function<std::unique_ptr<handshake>(uint16_t sessionID)>;
     Result<std::weak_ptr<exchange>> open(const net::Endpoint& to, const maker& make,
                                          const sessionPromise& opener);
 
     void tidy();    // at the end of each step
-    void endAll();  // since the node closes
+    void endAll();  // because the node closes
 
 private:
-    // Both sides call the peer that began by a number that it drew.
+    // Both sides identify the peer that began by a random number that it chose.
     struct key {
         uint64_t beginner = 0;
         bool mine = false;  // this node began
@@ -84,8 +84,8 @@ private:
 
     guesses passcodes;
     std::map<key, std::shared_ptr<clearPeer>> table;
-    std::vector<key> emptied;  // peers that had no exchange left for a moment at least
-    // The last few that got their sessions: our last acknowledgement may have been lost.
+    std::vector<key> emptied;  // peers that had no exchange left at some moment of this step
+    // The last peers that got a session. They may repeat a message if our acknowledgement was lost.
     std::deque<std::shared_ptr<clearPeer>> finished;
 };
 

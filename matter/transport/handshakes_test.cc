@@ -10,14 +10,14 @@ namespace {
 using std::chrono::milliseconds;
 using std::chrono::seconds;
 
-// Somebody who begins handshakes as node `beginner`, says what he likes, and acknowledges what he
-// hears.
+// A peer that begins handshakes as node `beginner`, sends whatever the test wants, and acknowledges
+// the node's messages.
 class stranger {
 public:
     stranger(simulation& world, simulatedNode& victim, uint64_t beginner, uint32_t counter = 1)
         : world(world), victim(victim), beginner(beginner), counter(counter) {}
 
-    // Something that makes no sense, and never acknowledges the answer.
+    // Sends an invalid message, and never acknowledges the answer.
     void mumble() { send({.Initiator = true, .Opcode = 0x30, .ExchangeID = 1}, {}); }
 
     void say(uint8_t opcode, uint16_t exchange = 1, uint16_t protocolID = 0) {
@@ -29,7 +29,7 @@ public:
         acknowledge(0x10, exchange);
     }
 
-    // The node's last message, with one of his own.
+    // Acknowledges the node's last message with a message of its own.
     void acknowledge(uint8_t opcode, uint16_t exchange = 1) {
         ByteView answer = world.last.octets;
         send({.Initiator = true,
@@ -69,7 +69,7 @@ TEST(Handshakes, Establish) {
     EXPECT_EQ(server.log.Count("transport: CASE session "), 1U);
     EXPECT_EQ(client.stats.dropped + server.stats.dropped, 0);
     EXPECT_FALSE(client.around.alarms.next() || server.around.alarms.next());
-    // Both ends have the keys the right way round.
+    // Each side encrypts with the key that the other uses to decrypt.
     server.handler = [](const Message& message) { EXPECT_TRUE(message.Reply(2, {})); };
     const auto exchange = *session->NewExchange();
     ASSERT_TRUE(exchange->Send(1, 1, {}));
@@ -102,7 +102,7 @@ TEST(Handshakes, SurviveABadNetwork) {
     EXPECT_GT(established, 290);
 }
 
-// The peer repeats its last message, and would give the session up without an acknowledgement.
+// The peer repeats its last message. Without an acknowledgement it would give the session up.
 TEST(Handshakes, LastAcknowledgementIsLost) {
     simulation world;
     auto& client = world.add("client");
@@ -166,14 +166,14 @@ TEST(Handshakes, WrongMessagesOfAKnownPeer) {
     peer.say(0x32, 1, 1);
     EXPECT_EQ(node.log.Last(),
               "transport: drop: unsecured message outside the secure channel protocol");
-    // The exchange has ended: it can't become a new handshake.
+    // The exchange has ended and can't become a new handshake.
     const auto lines = node.log.Lines().size();
     peer.say(0x30);
     EXPECT_EQ(node.log.Lines().size(), lines);
 }
 
-// Else it would need no place, and could try passcodes without a pause.
-TEST(Handshakes, WhoIsCalledCannotCallBackUnderThatName) {
+// Otherwise it would need no place, and could try passcodes without a pause.
+TEST(Handshakes, ACalledPeerCannotBeginAHandshakeUnderThatNumber) {
     simulation world;
     auto& node = world.add("node");
     world.fate = [](const simulation::packet&) { return std::vector<Duration>(); };
@@ -197,7 +197,7 @@ TEST(Handshakes, NoSessionIDIsFree) {
     EXPECT_EQ(node.log.Count("transport: all session IDs are in use"), 1U);
     EXPECT_FALSE(world.connect(node, friendly));
 
-    // One is enough, since each way to end gives it back.
+    // One free ID is enough, since every end of a handshake releases it.
     all.pop_back();
     stranger(world, node, 2).mumble();
     stranger(world, node, 3).say(0x30);
@@ -210,8 +210,8 @@ TEST(Handshakes, NoSessionIDIsFree) {
     EXPECT_EQ(node.log.Count("transport: all session IDs are in use"), 1U);
 }
 
-// Strangers begin handshakes, each time as another node, and never go on. Those of others succeed,
-// though their peers take a quarter of a second for each step.
+// Strangers begin handshakes, each as a new node, and never continue. Other handshakes succeed,
+// even if their peers take a quarter of a second for each step.
 TEST(Handshakes, AFloodKeepsNobodyOut) {
     for (const bool manyAddresses : {false, true}) {
         simulation world;
@@ -245,7 +245,7 @@ TEST(Handshakes, AFloodKeepsNobodyOut) {
     }
 }
 
-TEST(Handshakes, PlacesOfTheSilentAreTakenBack) {
+TEST(Handshakes, SilentPeersLoseTheirPlaces) {
     simulation world;
     auto& node = world.add("node");
     stranger(world, node, 1).say(0x20);
@@ -279,10 +279,10 @@ TEST(Handshakes, GuessingIsSlow) {
         return outcome ? kit::Show(outcome->has_value()) : "no answer";
     };
     for (int i = 0; i < 19; i++) ASSERT_EQ(attempt(true), "false");
-    EXPECT_EQ(attempt(false), "true");  // counted anew from here
+    EXPECT_EQ(attempt(false), "true");  // counting starts again here
     for (int i = 0; i < 19; i++) ASSERT_EQ(attempt(true), "false");
 
-    // Whoever stops after the answer that tells him enough has guessed as well.
+    // Stopping after the answer that reveals the result also counts as an attempt.
     stranger quiet(world, node, 1);
     quiet.say(0x20);
     quiet.say(0x22);
@@ -294,7 +294,7 @@ TEST(Handshakes, GuessingIsSlow) {
     EXPECT_EQ(attempt(false), "true");
 }
 
-TEST(Guesses, OneWhoGuessesKeepsNobodyElseOut) {
+TEST(Guesses, GuessingKeepsNobodyElseOut) {
     guesses all;
     MonoTime now{};
     const auto wrong = [&](uint8_t host, int times) {
@@ -310,12 +310,12 @@ TEST(Guesses, OneWhoGuessesKeepsNobodyElseOut) {
     EXPECT_EQ(wrong(1, 1000), 20);
     EXPECT_EQ(wrong(2, 1), 1);
     for (uint8_t host = 3; host < 7; host++) wrong(host, 1000);
-    EXPECT_EQ(wrong(7, 1), 0) << "all together have tried a hundred";
+    EXPECT_EQ(wrong(7, 1), 0) << "all devices together have used up a hundred attempts";
     now += std::chrono::minutes(5);
     EXPECT_EQ(wrong(1, 1000), 20);
 }
 
-// He asks anew in the very message that acknowledges the end of his last attempt.
+// The next attempt begins with the very message that acknowledges the end of the last one.
 TEST(Handshakes, GuessingIsSlowOnOneExchangeToo) {
     simulation world;
     auto& node = world.add("node");

@@ -25,7 +25,7 @@ Result<void> eventLoop::call(const std::function<void()>& work) {
     waiting caller;
     MutexLock lock(mutex);
     if (closed) return ErrNodeClosed;
-    // It would wait for itself for ever.
+    // It would wait for itself forever.
     if (runner == std::this_thread::get_id()) return Error("transport: called by its own hook");
     items.push_back({.work = work, .caller = &caller});
     arrived.NotifyOne();
@@ -72,7 +72,7 @@ void eventLoop::run(const Logf& logf, const std::function<void()>& tidy) {
 }
 
 void eventLoop::close() {
-    std::deque<item> dropped;  // destroyed after the lock: what they hold may post
+    std::deque<item> dropped;  // destroyed after unlocking, since their destructors may post
     const MutexLock lock(mutex);
     closed = true;
     dropped.swap(items);

@@ -11,15 +11,15 @@
 
 namespace tarnwel::transport {
 
-// The one thread that owns the sessions and exchanges, for those who want something of them.
+// The thread that owns the sessions and exchanges, as other threads see it.
 class owner {
 public:
     virtual ~owner() = default;
 
-    // Has it run `work` later. False when it won't, since the node is closed.
+    // Runs `work` on that thread later. Returns false if the node is closed and it won't run.
     virtual bool post(std::function<void()> work) = 0;
 
-    // Has it run `work` and waits until that is done. ErrNodeClosed when it was not.
+    // Runs `work` on that thread and waits for its end. Gives ErrNodeClosed if it was not run.
     virtual Result<void> call(const std::function<void()>& work) = 0;
 };
 
@@ -28,14 +28,14 @@ public:
     bool post(std::function<void()> work) override;
     Result<void> call(const std::function<void()>& work) override;
 
-    // As post, but waits while a few of its kind are still to be run: so datagrams pile up in the
-    // socket and not here.
+    // Same as post, but waits while several such items are still queued. So excess datagrams wait
+    // in the socket and not here.
     bool feed(std::function<void()> work);
 
-    // Runs what comes on this thread, one after another, until `close`; after each `tidy`.
+    // Runs all work on this thread, one item after another, until `close`. Calls `tidy` after each.
     void run(const Logf& logf, const std::function<void()>& tidy);
 
-    // What was not begun is never run.
+    // Work that has not begun is never run.
     void close();
 
 private:

@@ -11,7 +11,7 @@ namespace tarnwel::transport {
 namespace {
 
 constexpr auto ackDelay = std::chrono::milliseconds(200);
-constexpr uint8_t ackOpcode = 0x10;  // of the secure channel protocol, 0
+constexpr uint8_t ackOpcode = 0x10;  // in the secure channel protocol, which is 0
 
 // Whether the message does nothing but acknowledge another.
 bool isAck(const message::ProtocolHeader& header) {
@@ -62,7 +62,7 @@ void messenger::receive(peer& from, arrival message) {
     }
     exchange& on = *place->second;
     if (header.NeedsAck) {
-        acknowledge(on);  // an earlier one
+        acknowledge(on);  // for an earlier message
         on.pendingAck = message.counter;
         on.ackAlarm.set(ackDelay);
     }
@@ -87,7 +87,7 @@ uint16_t messenger::freeID(const peer& with) {
 }
 
 Result<void> messenger::send(exchange& on, uint16_t protocolID, uint8_t opcode, ByteView payload) {
-    // The answer to a message says that it has arrived, also when its acknowledgement was lost.
+    // An answer proves that the message has arrived, even if its acknowledgement was lost.
     if (on.sent && !on.sent->answered) return ErrOutstanding;
     const message::ProtocolHeader header{.Initiator = on.key.mine,
                                          .NeedsAck = true,
@@ -131,7 +131,7 @@ void messenger::sendAck(peer& to, exchangeKey on, uint32_t counter) {
     const message::ProtocolHeader header{
         .Initiator = on.mine, .Opcode = ackOpcode, .ExchangeID = on.id, .AckCounter = counter};
     const auto framed = to.frame(header, {});
-    if (!framed) return;  // the session's counter is used up: the peer gives up by itself
+    if (!framed) return;  // the session's counter is exhausted; the peer will give up
     trace(to, header, {}, {.Sent = true, .Counter = framed->counter});
     write(to, framed->datagram);
 }

@@ -17,7 +17,7 @@ class messenger;
 struct negotiation;
 struct peer;
 
-// Whether the message is of the protocol that opens and closes sessions.
+// Whether the message belongs to the protocol that opens and closes sessions.
 bool isSecureChannel(const message::ProtocolHeader& header);
 
 struct exchangeKey {
@@ -27,19 +27,19 @@ struct exchangeKey {
     auto operator<=>(const exchangeKey&) const = default;
 };
 
-// The one message of an exchange that the peer is still to acknowledge.
+// The one message of an exchange that the peer has not acknowledged yet.
 struct unacknowledged {
     uint32_t counter = 0;
     Bytes datagram;
     int resends = 0;
-    bool answered = false;  // the peer has sent a message of its own since
+    bool answered = false;  // the peer has sent a message since
 
-    message::ProtocolHeader header;  // both for the trace alone
+    message::ProtocolHeader header;  // both are only for the trace
     Bytes payload;
 };
 
-// It is open until finished or ended. Then it is closing: nobody sends on it any more, and it waits
-// for the last acknowledgements. When there are none to come it leaves its peer's table.
+// An exchange is open until `finish` or `end`. Then it is closing: nobody sends on it any more, and
+// it waits for the last acknowledgements. After those it leaves its peer's table.
 struct exchange : std::enable_shared_from_this<exchange> {
     exchange(messenger& messages, peer& with, exchangeKey key);
     ~exchange();
@@ -48,20 +48,20 @@ struct exchange : std::enable_shared_from_this<exchange> {
     const exchangeKey key;
     bool closing = false;
 
-    std::optional<uint32_t> pendingAck;  // a received message
+    std::optional<uint32_t> pendingAck;  // counter of a received message
     alarm ackAlarm;
     std::optional<unacknowledged> sent;
     alarm resendAlarm;
 
-    // On a session: whether it was kept open for more messages, and who reads them.
+    // On a session: whether it is kept open for more messages, and who reads them.
     bool kept = false;
     std::weak_ptr<conversation> keeper;
 
-    // Before there is a session.
+    // Set until there is a session.
     std::unique_ptr<transport::negotiation> negotiation;
 };
 
-// The other side of a secure session, or of handshakes that shall lead to one.
+// The other side of a secure session, or of handshakes for one.
 struct peer {
     virtual ~peer() = default;
 
@@ -73,22 +73,22 @@ struct peer {
 
     // A new message has come on the exchange.
     virtual void receive(exchange& on, const message::ProtocolHeader& header, Bytes payload) = 0;
-    // The exchange ends before its time: whoever waits on it is to be told.
+    // The exchange ends early: tell everybody who waits on it.
     virtual void failed(exchange& on, const Error& why) = 0;
     // An exchange has left the table.
     virtual void left() {}
-    // The session's local ID; the messages of handshakes are not traced.
+    // The session's local ID. Empty for handshakes, whose messages are not traced.
     virtual std::optional<uint16_t> tracedAs() const { return {}; }
 
     net::Endpoint addr;
-    net::Address local;  // this node's address that the peer writes to; none: it hasn't yet
+    net::Address local;  // the local address that the peer writes to; unset until it does
     std::optional<MonoTime> heard;  // when its last message came
     std::optional<pase::SessionParams> params;
     message::PeerCounter received;
     std::map<exchangeKey, std::shared_ptr<exchange>> exchanges;
 };
 
-// A message that was received, open and with its counter checked.
+// A received message, decrypted and with its counter checked.
 struct arrival {
     net::Endpoint from;
     net::Address to;
@@ -98,33 +98,33 @@ struct arrival {
     Bytes payload;
 };
 
-// What becomes of an exchange's last messages when it ends before its time.
+// How to treat an exchange's last messages when it ends early.
 enum class unfinished : uint8_t {
-    Delivered,     // what was sent is repeated until it arrives
-    Acknowledged,  // only what was received is: the peer will hear no more
-    Dropped,       // nothing is sent any more, not even that
+    Delivered,     // repeat the last message until it arrives
+    Acknowledged,  // only acknowledge the received message: the peer doesn't listen any more
+    Dropped,       // send nothing at all
 };
 
-// Sends messages again until they are acknowledged, acknowledges those of the peers, and keeps the
-// exchanges to which they belong.
+// Repeats messages until they are acknowledged, acknowledges received ones, and manages their
+// exchanges.
 //
-// An exchange that ends during a step of the event loop can be used until the step's end.
+// An exchange that ends during a step of the event loop stays valid until the step's end.
 class messenger {
 public:
     explicit messenger(environment& around) : around(around) {}
 
     void receive(peer& from, arrival message);
 
-    Result<exchange*> open(peer& with);  // with an ID of its own
+    Result<exchange*> open(peer& with);  // with a new ID
 
-    // Reliably. An acknowledgement that is due goes along.
+    // Repeats the message until it is acknowledged. Includes a pending acknowledgement.
     Result<void> send(exchange& on, uint16_t protocolID, uint8_t opcode, ByteView payload);
-    // A message that opens an exchange and expects neither an answer nor an acknowledgement.
+    // Sends a message on a new exchange. Expects neither an answer nor an acknowledgement.
     void tell(peer& to, uint16_t protocolID, uint8_t opcode, ByteView payload);
 
-    void acknowledge(exchange& on);  // what is due, at once and alone
-    void finish(exchange& on);       // nobody will send on it any more
-    // Before its time, of which whoever waits for a message is told.
+    void acknowledge(exchange& on);  // sends a pending acknowledgement at once, on its own
+    void finish(exchange& on);       // nothing more will be sent on it
+    // Ends the exchange early, and tells those who wait for a message.
     void end(exchange& on, const Error& why, unfinished rest);
 
 private:

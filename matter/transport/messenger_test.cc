@@ -52,7 +52,7 @@ TEST(Resend, Interval) {
     EXPECT_EQ(interval(sleepy, milliseconds(100)), 9000);
 }
 
-// What each side sends when a client asks something and the server does with it what the case says.
+// Each side's messages when a client sends a request and the server handles it as the case says.
 TEST(Messenger, Acknowledgements) {
     struct hands {
         simulation& world;
@@ -135,13 +135,13 @@ TEST(Messenger, GivesUpAfterFourRepetitions) {
     };
     const auto exchange = *session->NewExchange();
     ASSERT_TRUE(exchange->Send(1, 1, {}));
-    // The peer was heard less than 4 s ago until the third repetition.
+    // Until the third repetition, the peer was heard less than 4 s ago.
     world.run(milliseconds(330 + 330 + 528 + 844 + 1351 - 1));
     EXPECT_FALSE(client.log.Lines().empty());
     const auto before = client.log.Lines().size();
     world.run(seconds(3));
     EXPECT_EQ(sent, 5);
-    EXPECT_EQ(datagrams.size(), 1U);  // every one is the first, octet by octet
+    EXPECT_EQ(datagrams.size(), 1U);  // all are repetitions of the first
     EXPECT_EQ(client.log.Lines().size(), before + 1);
     EXPECT_EQ(client.log.Last().find("transport: no ack from 127.0.0.1:5541 for message "), 0U);
     EXPECT_EQ(kit::Show(exchange->Receive(Context::Root(world.clock)).error().Text()),
@@ -149,7 +149,7 @@ TEST(Messenger, GivesUpAfterFourRepetitions) {
     EXPECT_EQ(kit::Show(exchange->Send(1, 1, {})), Error(ErrExchangeClosed).Text());
 }
 
-// The peer answers late, so it has acknowledged alone, and that was lost: its answer says enough.
+// The peer answers late. Its separate acknowledgement was lost, but the answer replaces it.
 TEST(Messenger, AnswerStandsForLostAcknowledgement) {
     simulation world;
     auto& client = world.add("client");
@@ -189,8 +189,8 @@ TEST(Messenger, InboxHoldsEightMessages) {
     for (uint8_t i = 1; i < 9; i++) EXPECT_EQ(kept->Receive(context)->Opcode, i);
 }
 
-// A network that loses, doubles and delays a good part of what it carries: each request is handled
-// once, whoever is told that it failed or not, and nothing stays behind.
+// The network loses, duplicates and delays many messages. Each request is still handled once, even
+// if the client is told that it failed, and nothing is left over.
 TEST(Messenger, BadNetwork) {
     for (uint64_t seed = 1; seed <= 300; seed++) {
         simulation world(seed);
@@ -226,7 +226,7 @@ TEST(Messenger, BadNetwork) {
             world.clock.Advance(Duration(0));
             const auto answer = asked[i]->Receive(over);
             if (answer) EXPECT_EQ(answer->Payload, Bytes{i}) << "seed " << seed;
-            // Whatever is neither answered nor given up was never to be answered.
+            // A request without an answer that wasn't given up was one that gets no answer.
             if (!answer && !Is(answer.error(), ErrNoAck)) {
                 EXPECT_EQ(handled.count({i}), 1U) << "seed " << seed;
             }

@@ -11,7 +11,7 @@ namespace tarnwel::transport {
 
 namespace {
 
-constexpr size_t maxOctets = 2048;  // of a datagram
+constexpr size_t maxOctets = 2048;  // the largest datagram
 
 }  // namespace
 
@@ -28,10 +28,10 @@ struct Node::parts {
 
     const std::shared_ptr<eventLoop> loop = std::make_shared<eventLoop>();
     Queue<std::function<void()>> deliveries{SIZE_MAX};
-    const Context whole;  // waits of the node's own threads: Close ends them by other means
+    const Context whole;  // for the node's own threads: Close stops them in other ways
     counters stats;
 
-    // The event loop's.
+    // Only for the event loop.
     environment around;
     transport::credentials credentials;
     transport::core core;
@@ -41,9 +41,9 @@ struct Node::parts {
     Mutex mutex;
     bool serving GUARDED_BY(mutex) = false;
     bool closed GUARDED_BY(mutex) = false;
-    std::optional<Error> failure GUARDED_BY(mutex);  // why it closed, unless Close was called
+    std::optional<Error> failure GUARDED_BY(mutex);  // unless Close was called
 
-    Timer timer;  // makes the event loop look at its alarms
+    Timer timer;  // wakes the event loop for its alarms
 };
 
 Node::parts::parts(Clock& clock, net::UdpSocket& conn, const Config& config)
@@ -95,7 +95,7 @@ Result<void> Node::Serve() {
     });
     my.timer.Stop();
     my.core.end();
-    my.around.conn.Close();  // also for the reader
+    my.around.conn.Close();  // also ends the reader
     my.deliveries.Close();
 
     const MutexLock lock(my.mutex);
@@ -105,7 +105,7 @@ Result<void> Node::Serve() {
 
 void Node::Close() { inside->close({}); }
 
-// The first reason counts. Serve closes the socket, after the peers have heard that their sessions
+// The first reason is kept. Serve closes the socket after the peers were told that their sessions
 // end.
 void Node::parts::close(std::optional<Error> why) {
     bool unserved = false;
@@ -173,7 +173,7 @@ Result<std::shared_ptr<Session>> Node::parts::open(const Context& context, const
     loop->post([this, on, promise, why = outcome.error()] {
         const auto open = on.lock();
         if (open && open->negotiation) core.messenger.end(*open, why, unfinished::Acknowledged);
-        // It may have succeeded just now.
+        // It may have succeeded at the last moment.
         const auto late = promise->TryPop();
         if (late && *late) (**late)->Close();
     });

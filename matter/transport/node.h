@@ -25,7 +25,7 @@ struct TraceEvent {
     bool Retransmitted = false;
     bool Duplicate = false;
     net::Endpoint Peer;
-    uint16_t SessionID = 0;  // this node's
+    uint16_t SessionID = 0;  // local
     uint16_t ExchangeID = 0;
     bool Initiator = false;
     uint16_t ProtocolID = 0;
@@ -33,11 +33,11 @@ struct TraceEvent {
     uint32_t Counter = 0;
     bool NeedsAck = false;
     std::optional<uint32_t> Ack;
-    ByteView Payload;  // for the time of the call
+    ByteView Payload;  // only valid during the call
     bool Group = false;
 };
 
-// A key with which messages to groups are received.
+// A key for receiving messages to groups.
 struct GroupKey {
     uint8_t FabricIndex = 0;
     message::Key Key{};
@@ -45,39 +45,39 @@ struct GroupKey {
 };
 
 struct Config {
-    // What a commissioner must know while the commissioning window is open; see SetPASE. Without a
-    // verifier PASE requests are not answered.
+    // For the open commissioning window; see SetPASE. Without a verifier PASE requests are not
+    // answered.
     std::optional<spake2p::Verifier> Verifier;
     Bytes Salt;
     uint32_t Iterations = 0;
 
-    // The fabrics for which CASE requests are answered, as they are at any moment: the event loop
-    // reads them while their owner may be waiting for it. Without them none is answered.
+    // The current fabrics, for which CASE requests are answered. The event loop reads them even
+    // while their owner waits for it. If null, CASE requests are not answered.
     std::shared_ptr<const Current<sigma::FabricList>> Fabrics;
 
-    std::vector<sigma::Resumption> Resumptions;  // as OnResumptions last gave them
+    std::vector<sigma::Resumption> Resumptions;  // as last passed to OnResumptions
     std::function<void(const std::vector<sigma::Resumption>&)> OnResumptions;
 
     pase::SessionParams Params = pase::DefaultParams;
-    crypto::Random* Rand = nullptr;  // none: the system's
+    crypto::Random* Rand = nullptr;  // null: the system's
 
-    // These run one after another on a thread of their own and may call everything; while one
-    // waits, the next messages wait too. The handler gets what peers send on exchanges that they
-    // opened, and messages to groups.
+    // These run one after another on a thread of their own and may call everything. While one
+    // waits, the next messages wait too. The handler gets messages to groups, and peers' messages
+    // on exchanges that they opened.
     std::function<void(const std::shared_ptr<Session>&)> OnSession;  // a peer opened it
     std::function<void(Message)> Handler;
 
-    // These run on the event loop: they must be quick and not call the node, a session or an
+    // These run on the event loop. They must be quick, and must not call the node, a session or an
     // exchange.
     tarnwel::Logf Logf;
     std::function<void(const TraceEvent&)> Trace;
 };
 
-// Carries all Matter messages of the program over one socket: it opens and answers secure sessions,
-// sends until acknowledged, and hands over what peers ask.
+// Carries all Matter messages of the program over one socket. It opens and answers secure sessions,
+// repeats messages until they are acknowledged, and hands over peers' requests.
 //
-// One thread, that of Serve, owns all sessions and exchanges; every other asks it and waits for the
-// answer. Any thread may call the node.
+// Serve's thread owns all sessions and exchanges; other threads ask it and wait for the answer. Any
+// thread may call the node.
 class Node {
 public:
     // `clock` and `conn` must outlive the node.
@@ -85,12 +85,12 @@ public:
     ~Node();  // only after Serve has returned
 
     // Runs the event loop until Close, or until the socket fails: then that is the result. Returns
-    // when the hooks have returned too.
+    // after the last hook.
     Result<void> Serve();
-    void Close();  // closes the socket too; whoever waits gets ErrNodeClosed
+    void Close();  // also closes the socket; waiting calls fail with ErrNodeClosed
 
     net::Endpoint LocalAddr() const;
-    std::vector<std::shared_ptr<Session>> Sessions();  // none once closed
+    std::vector<std::shared_ptr<Session>> Sessions();  // empty after Close
 
     // Open a session to another node. Before Serve they wait for it.
     Result<std::shared_ptr<Session>> PASE(const Context& context, const net::Endpoint& to,
@@ -99,15 +99,15 @@ public:
                                           std::shared_ptr<const sigma::Fabric> fabric,
                                           uint64_t peerNodeID);
 
-    // Opens the commissioning window, or closes it when there is no verifier. Handshakes that have
-    // begun go on as they began.
+    // Opens the commissioning window, or closes it if there is no verifier. Handshakes in progress
+    // keep the old passcode.
     Result<void> SetPASE(std::optional<spake2p::Verifier> verifier, Bytes salt,
                          uint32_t iterations);
 
     // Drops the resumption records of fabrics that are not in Config::Fabrics. Doesn't wait.
     void DropStaleResumptions();
 
-    // Replaces all keys. A fabric without keys is forgotten with the counters of its senders.
+    // Replaces all keys. For a fabric without keys, the senders' counters are forgotten too.
     void SetGroupKeys(const std::vector<GroupKey>& keys);
 
 private:
@@ -115,7 +115,7 @@ private:
     std::unique_ptr<parts> inside;
 };
 
-// Where messages to a group of a fabric are sent; the node's socket must join it.
+// The address for messages to a fabric's group. The node's socket must join it.
 net::Address GroupMulticastAddr(uint64_t fabricID, uint16_t groupID);
 
 }  // namespace tarnwel::transport

@@ -29,7 +29,7 @@ std::shared_ptr<const sigma::Fabric> join(const kit::Administrator& administrato
     return std::make_shared<const sigma::Fabric>(*std::move(fabric));
 }
 
-// A node that serves on a port of its own. It answers what it is asked with the same octets.
+// A node on a port of its own. It answers each request with the same octets.
 class served {
 public:
     explicit served(Clock& clock, Config config = {})
@@ -67,7 +67,7 @@ private:
 class Nodes : public testing::Test {
 protected:
     SystemClock clock;
-    const Scope limit{Context::Root(clock), seconds(120)};  // only a test that hangs meets it
+    const Scope limit{Context::Root(clock), seconds(120)};  // only for a test that hangs
 };
 
 TEST_F(Nodes, PASE) {
@@ -145,7 +145,7 @@ TEST_F(Nodes, CASE) {
     EXPECT_FALSE(caller.node.CASE(limit, device.at(), controller, 2)) << "the fabric is gone";
 }
 
-// Whoever waits is told; whoever comes later too.
+// Both waiting and later calls are told.
 TEST_F(Nodes, Close) {
     const kit::Administrator administrator(0xFAB);
     const auto controller = join(administrator, 1);
@@ -173,7 +173,8 @@ TEST_F(Nodes, Close) {
     for (const auto& error : told) EXPECT_EQ(error, ErrNodeClosed.Text);
     EXPECT_TRUE(session->Lifetime().Ended());
     EXPECT_TRUE(caller.node.Sessions().empty());
-    EXPECT_TRUE(kit::Eventually([&] { return device.node.Sessions().empty(); })) << "it was told";
+    EXPECT_TRUE(kit::Eventually([&] { return device.node.Sessions().empty(); }))
+        << "the device knows";
     EXPECT_EQ(kit::Show(caller.node.SetPASE({}, {}, 0)), ErrNodeClosed.Text);
     session->Close();
 }
@@ -196,7 +197,7 @@ TEST_F(Nodes, ASessionThatComesTooLateIsClosed) {
     }
 }
 
-// Threads that ask, keep exchanges open and close sessions under each other's hands.
+// Several threads send requests, keep exchanges open and close each other's sessions.
 TEST_F(Nodes, ManyThreads) {
     const kit::Administrator administrator(0xFAB);
     const auto controller = join(administrator, 1);
@@ -245,7 +246,7 @@ TEST_F(Nodes, ManyThreads) {
     EXPECT_EQ(answered, 400);
 }
 
-// A socket that gives what a test wants.
+// A socket that fails when the test says so.
 class brokenSocket final : public net::UdpSocket {
 public:
     Result<net::Datagram> Receive(const Context&, std::span<uint8_t>) override {

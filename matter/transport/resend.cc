@@ -21,10 +21,10 @@ Duration resendInterval(const pase::SessionParams& own,
 
 Duration resendWait(Duration interval, int resends, uint8_t random) {
     const auto base = static_cast<uint64_t>(duration_cast<milliseconds>(interval).count());
-    uint64_t wait = base * 1127 >> 10;  // a margin of a tenth
+    uint64_t wait = base * 1127 >> 10;  // adds a tenth as a margin
     uint64_t grown = 1;
     uint64_t divisor = 1;
-    for (int i = 1; i < std::min(resends, 5); i++) {  // by 1.6 each time, after the first
+    for (int i = 1; i < std::min(resends, 5); i++) {  // after the first, each is 1.6 times as long
         grown *= 16;
         divisor *= 10;
     }

@@ -10,14 +10,14 @@ namespace tarnwel::transport {
 
 constexpr int maxResends = 4;
 
-// How long a peer usually takes to acknowledge. `peer` is what it said about itself, if it did, and
-// `silence` the time since it was heard last, if it ever was.
+// The time in which a peer usually acknowledges. `peer` holds the parameters that it sent, if any,
+// and `silence` is the time since its last message, if there was one.
 Duration resendInterval(const pase::SessionParams& own,
                         const std::optional<pase::SessionParams>& peer,
                         std::optional<Duration> silence);
 
-// How long to wait before a message is sent again that has been `resends` times: it grows, and
-// `random` spreads it so that nodes that collided once don't do so again.
+// The wait before a message is repeated that was already repeated `resends` times. It grows each
+// time. `random` varies it, so that nodes whose messages collided don't collide again.
 Duration resendWait(Duration interval, int resends, uint8_t random);
 
 }  // namespace tarnwel::transport

@@ -8,8 +8,8 @@
 
 namespace tarnwel::transport {
 
-// What is kept of CASE sessions so that the next one with the same peer opens faster: one record
-// for each peer on each fabric, the newest 64.
+// The saved records of CASE sessions, with which the next session with the same peer opens faster:
+// one for each peer on each fabric, at most the newest 64.
 class resumptions {
 public:
     explicit resumptions(std::vector<sigma::Resumption> saved) : records(std::move(saved)) {}
@@ -18,7 +18,7 @@ public:
     std::optional<sigma::Resumption> find(const sigma::Fabric& fabric, uint64_t peerNode) const;
 
     void keep(const sigma::Resumption& record);
-    // Drops the records of all other fabrics; true if there were any.
+    // Drops the records of all other fabrics. Returns true if there were any.
     bool keepOnly(const sigma::FabricList& fabrics);
 
     const std::vector<sigma::Resumption>& all() const { return records; }

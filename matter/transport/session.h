@@ -22,8 +22,8 @@ namespace tarnwel::transport {
 class Exchange;
 struct Message;
 
-// Who is behind a session: a node of a fabric, whichever of its sessions it uses. With PASE only
-// the session is known.
+// Identifies a session's peer: a node of a fabric, in any of its sessions. With PASE only the
+// session itself is known.
 struct PeerName {
     uint8_t FabricIndex = 0;
     uint64_t NodeID = 0;
@@ -32,18 +32,18 @@ struct PeerName {
     auto operator<=>(const PeerName&) const = default;
 };
 
-// What is known of a session when it is made, and stays so.
+// Facts about a session that never change.
 struct SessionInfo {
     const uint16_t LocalSessionID = 0;
     const uint16_t PeerSessionID = 0;
-    const net::Endpoint PeerAddr;  // at that time
+    const net::Endpoint PeerAddr;  // when the session began
 
-    // Neither of the two: a PASE session.
+    // If both are false, it is a PASE session.
     const bool CASE = false;
-    const bool Group = false;  // stands for the sender of one message to a group
+    const bool Group = false;  // the sender of one message to a group
 
     const uint8_t FirstFabricIndex = 0;                 // see Session::FabricIndex
-    const std::shared_ptr<const sigma::Fabric> Fabric;  // of a CASE session
+    const std::shared_ptr<const sigma::Fabric> Fabric;  // only with CASE
     const uint64_t PeerNodeID = 0;                      // 0 with PASE
     const std::vector<uint32_t> PeerCATs;
     const bool Resumed = false;
@@ -58,39 +58,39 @@ struct SessionInfo {
 
 // A secure session with a peer.
 //
-// Any thread may call it, also long after the session was closed: then everything that needs the
-// peer fails with ErrNodeClosed. NewExchange waits for the node's event loop, so no hook that runs
-// there may call it.
+// Any thread may call it, even long after the session was closed: then everything that needs the
+// peer fails with ErrNodeClosed. NewExchange waits for the node's event loop, so hooks that run
+// there must not call it.
 class Session : public SessionInfo, public std::enable_shared_from_this<Session> {
 public:
     virtual ~Session();
     Session(const Session&) = delete;
     Session& operator=(const Session&) = delete;
 
-    // The fabric on whose behalf the peer acts; 0 on a PASE session until BindFabric.
+    // The fabric that the peer acts for; 0 on a PASE session until BindFabric.
     uint8_t FabricIndex() const { return fabric; }
     void BindFabric(uint8_t index);  // only PASE sessions change
 
     const std::array<uint8_t, 16>& AttestationChallenge() const { return Challenge; }
 
-    // Ends when the session is closed, by whomever. Its EndHooks run on the event loop.
+    // Ends when either side closes the session. Its EndHooks run on the event loop.
     const Context& Lifetime() const { return life; }
 
     // Opens an exchange on which this node speaks first.
     virtual Result<std::shared_ptr<Exchange>> NewExchange() = 0;
 
-    // Sends one message on an exchange of its own and waits for the answer.
+    // Sends one message on a new exchange and waits for the answer.
     Result<Message> Request(const Context& context, uint16_t protocolID, uint8_t opcode,
                             ByteView payload);
 
-    // Does not wait, but messages that still wait for the handler never get there. A second call
-    // does nothing.
+    // Does not wait. Messages that the handler hasn't received yet are dropped. A second call does
+    // nothing.
     virtual void Close() = 0;
 
     // "CASE session 7 (peer 9, node 00000000000000AB) with 10.0.0.7:5540"
     std::string String() const;
 
-    // Whether a SessionHold keeps it.
+    // Whether there is a SessionHold for it.
     bool Held() const { return holds > 0; }
 
 protected:
@@ -104,7 +104,7 @@ private:
     std::atomic<int> holds = 0;
 };
 
-// As long as it lives, its session isn't closed to make room for others. A subscription has one.
+// While it exists, its session isn't closed to make room for others. Each subscription has one.
 class SessionHold {
 public:
     explicit SessionHold(std::shared_ptr<Session> session);

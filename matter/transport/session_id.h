@@ -12,7 +12,7 @@ namespace tarnwel::transport {
 // The local IDs of sessions: 1 to 65535, each in use at most once.
 class sessionIDs {
 public:
-    // One ID in use. Whoever has this has the ID; it is free again when this is destroyed.
+    // Reserves one ID. Destroying it frees the ID.
     class taken {
     public:
         taken(taken&& other) noexcept : from(std::exchange(other.from, nullptr)), id(other.id) {}
@@ -30,7 +30,7 @@ public:
         uint16_t id;
     };
 
-    // Nothing when all are in use.
+    // Empty when all are in use.
     std::optional<taken> take(crypto::Random& random) {
         if (used.count() >= used.size() - 1) return {};
         auto id = static_cast<uint16_t>(random.Number());

@@ -96,9 +96,9 @@ void sessions::receive(securePeer& from, exchange& on, const message::ProtocolHe
                     .Payload = std::move(payload),
                     .Origin = std::make_shared<origin>(around.loop, *this, header.ProtocolID,
                                                        on.weak_from_this())};
-    if (!on.kept) return deliver(on, std::move(message));  // this node's own are all kept
+    if (!on.kept) return deliver(on, std::move(message));  // exchanges of this node are always kept
     const auto keeper = on.keeper.lock();
-    if (!keeper || on.closing) return messages.finish(on);  // nobody reads it any more
+    if (!keeper || on.closing) return messages.finish(on);  // nobody reads its messages any more
     if (!keeper->offer(std::move(message))) {
         around.drop(Format("exchange {}: inbox full", on.key.id));
     }
@@ -111,7 +111,7 @@ void sessions::deliver(exchange& on, Message message) {
             if (!session->dismissed()) handler(std::move(message));
         });
     }
-    // What the handler has neither answered nor kept ends when it returns.
+    // If the handler has neither answered nor kept the exchange, it ends now.
     around.deliver([this, on = on.weak_from_this()] {
         around.loop->post([this, on] {
             const auto open = on.lock();
@@ -174,8 +174,8 @@ std::shared_ptr<Session> sessions::establish(const established& agreed, sessionI
     return with->session;
 }
 
-// Peers that lost a session don't always say so. Of a fabric with too many, sessions of the node
-// with the most go: those unused for longest, unless somebody still needs them.
+// Peers that lost a session don't always say so. When a fabric has too many sessions, the node with
+// the most loses those unused for longest, unless they are still needed.
 void sessions::makeRoom(const securePeer& newest) {
     size_t count = 0;
     std::vector<securePeer*> idle;
@@ -234,7 +234,7 @@ void sessions::end(peers::iterator place) {
     with.session->ended();
 }
 
-// Else a peer would go on with a session that nobody knows any more, and wait in vain.
+// Tells the peers. Otherwise they would keep using their sessions and wait in vain.
 void sessions::endAll() {
     while (!table.empty()) {
         sayGoodbye(*table.begin()->second);

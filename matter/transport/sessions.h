@@ -30,16 +30,16 @@ struct securePeer final : peer {
     sessions& all;
     const sessionIDs::taken localID;
     const uint16_t peerID;
-    const uint64_t localNode;  // as the message's protection names them; 0 with PASE
+    const uint64_t localNode;  // the two nodes, as used in encryption; 0 with PASE
     const uint64_t peerNode;
     message::Cipher sealer;
     message::Cipher opener;
     message::LocalCounter counter;
     std::shared_ptr<nodeSession> session;
-    MonoTime used;  // when the last message was sent
+    MonoTime used;  // when we last sent a message
 };
 
-// The secure sessions: takes their messages apart and hands them on, and ends sessions.
+// Manages the secure sessions: decrypts their messages, hands them on, and ends sessions.
 class sessions {
 public:
     // `handler` may be empty.
@@ -48,18 +48,18 @@ public:
     void receive(const message::Header& header, ByteView datagram, const net::Endpoint& from,
                  const net::Address& to);
 
-    // The peer is reached where `handshaker` is.
+    // The peer's address is that of `handshaker`.
     std::shared_ptr<Session> establish(const established& agreed, sessionIDs::taken id,
                                        const peer& handshaker);
-    // The peer still gets what was sent last, and then hears that the session is over.
+    // Repeats the last message until the peer has it, then tells the peer that the session is over.
     void close(securePeer& with);
-    void endAll();  // since the node closes, of which the peers hear
+    void endAll();  // tells the peers, since the node closes
 
-    Result<std::shared_ptr<Exchange>> open(securePeer& with);  // an exchange of this node's
+    Result<std::shared_ptr<Exchange>> open(securePeer& with);  // opens an exchange of this node
     Result<std::shared_ptr<Exchange>> keep(exchange& on);
     Result<void> reply(exchange& on, uint16_t protocolID, uint8_t opcode, ByteView payload);
 
-    // Any thread may ask for it.
+    // Any thread may call it.
     std::shared_ptr<const sessionList> list() const { return published.Get(); }
 
 private:

@@ -30,7 +30,8 @@ TEST(Sessions, Close) {
     EXPECT_FALSE(client.around.alarms.next());
 }
 
-// The last answer arrives though the network loses it at first; then the peer hears of the close.
+// The last answer arrives, though the network loses it at first. Only then is the peer told of the
+// close.
 TEST(Sessions, CloseAfterAnAnswer) {
     simulation world;
     auto& client = world.add("client");
@@ -59,7 +60,7 @@ TEST(Sessions, CloseAfterAnAnswer) {
     EXPECT_FALSE(client.around.alarms.next() || server.around.alarms.next());
 }
 
-// A commissioner whose window has closed meanwhile sends a command right behind its handshake.
+// A commissioner sends a command right after its handshake, but its window has closed meanwhile.
 TEST(Sessions, NothingIsHandledAfterClose) {
     simulation world;
     auto& client = world.add("client");
@@ -87,15 +88,16 @@ TEST(Sessions, PeerCloses) {
     EXPECT_EQ(world.transcript, (std::vector<std::string>{"client: 0x40 R", "server: ack"}));
 }
 
-// Of more than 64 sessions of a fabric the one unused for longest goes, unless it is needed.
+// A fabric may have 64 sessions. Of more, the one unused for longest is closed, unless it is
+// needed.
 TEST(Sessions, RoomForNewOnes) {
     simulation world;
     auto& client = world.add("client");
     auto& server = world.add("server");
-    std::vector<std::shared_ptr<Session>> at;  // the server's ends
+    std::vector<std::shared_ptr<Session>> at;  // the server's sessions
     server.onSession = [&](const auto& session) { at.push_back(session); };
     std::vector<std::shared_ptr<Session>> opened;
-    std::deque<SessionHold> all;  // the client gives none up by itself
+    std::deque<SessionHold> all;  // keep the client from closing any by itself
     for (int i = 0; i < 64; i++) {
         opened.push_back(world.connect(client, server));
         all.emplace_back(opened.back());
@@ -118,7 +120,7 @@ TEST(Sessions, RoomForNewOnes) {
     EXPECT_TRUE(opened[3]->Lifetime().Ended());
 }
 
-TEST(Sessions, ThoseAboveTheLimitGoWhenTheyAreNoLongerNeeded) {
+TEST(Sessions, ExcessOnesCloseWhenTheyAreNoLongerNeeded) {
     simulation world;
     auto& client = world.add("client");
     auto& server = world.add("server");

@@ -15,11 +15,11 @@
 #include "tests/kit/log.h"
 #include "tests/kit/random.h"
 
-// For tests: nodes that run on one thread and one fake clock, joined by a network that does what
-// the test says. Nothing waits, and the same seed gives the same run.
+// For tests: nodes on one thread with one fake clock, joined by a network that the test controls.
+// Nothing waits, and the same seed gives the same run.
 namespace tarnwel::transport {
 
-// A handshake that only keeps the order of the messages, each of which carries the sender's session
+// A handshake that only checks the order of the messages. Each message carries the sender's session
 // ID. The last but one tells whether the passcode was right.
 class scriptedHandshake final : public handshake {
 public:
@@ -95,7 +95,7 @@ class simulatedNode final : public owner, public net::UdpSocket, public answerer
 public:
     simulatedNode(simulation& world, std::string name, uint16_t port, uint64_t seed);
 
-    // Opens a session with a scripted handshake, which the caller lets run.
+    // Begins a session with a scripted handshake. The caller then runs the simulation.
     sessionPromise call(simulatedNode& peer, bool passcode = false, bool wrongPasscode = false);
 
     // One step of the event loop.
@@ -103,7 +103,7 @@ public:
         work();
         core.tidy();
     }
-    // Whether there was anything to do.
+    // Returns whether there was anything to do.
     bool work();
 
     const std::string name;
@@ -126,7 +126,7 @@ public:
     transport::core core;
 
 private:
-    // What the node asks of its surroundings.
+    // The functions that the node's parts call.
     bool post(std::function<void()> work) override {
         posted.push_back(std::move(work));
         return true;
@@ -167,13 +167,13 @@ public:
 
     void send(packet sent) {
         last = sent;
-        // How long each copy takes; the usual network has one that takes a millisecond.
+        // The delay of each copy. By default there is one copy that takes a millisecond.
         for (const auto delay : fate ? fate(sent) : usual) {
             inFlight.emplace(clock.Now().Mono + delay, sent);
         }
     }
 
-    // Everything that happens until then.
+    // Runs everything that happens in this time.
     void run(Duration time) {
         const auto end = clock.Now().Mono + time;
         while (true) {
@@ -191,7 +191,7 @@ public:
         clock.Advance(end - clock.Now().Mono);
     }
 
-    // An established session from one node to another.
+    // Opens a session from one node to another.
     std::shared_ptr<Session> connect(simulatedNode& from, simulatedNode& to) {
         const auto promise = from.call(to);
         run(std::chrono::seconds(1));
@@ -202,7 +202,7 @@ public:
     kit::FakeClock clock;
     std::function<std::vector<Duration>(const packet&)> fate;
     packet last;
-    std::vector<std::string> transcript;  // what was sent on sessions
+    std::vector<std::string> transcript;  // messages sent on sessions
     std::vector<std::unique_ptr<simulatedNode>> nodes;
 
 private:
@@ -290,7 +290,7 @@ inline Result<void> simulatedNode::Send(ByteView octets, const net::Endpoint& to
 }
 
 inline std::unique_ptr<handshake> simulatedNode::answer(uint8_t opcode, uint16_t sessionID) {
-    // The scripts have no certificates: whoever calls with CASE is the first node.
+    // The scripts have no certificates: the caller in a CASE handshake counts as the first node.
     return std::make_unique<scriptedHandshake>(
         scriptedHandshake::side{.sessionID = sessionID,
                                 .fabric = opcode == 0x30 ? fabric : nullptr,

@@ -6,7 +6,7 @@
 
 namespace tarnwel::aac {
 
-// Reads bits, the most significant first. Past the end it gives zeros, and remembers that.
+// Reads bits, the most significant first. Past the end it gives zeros, and overrun() becomes true.
 class bitReader {
 public:
     explicit bitReader(ByteView octets) : octets(octets) {}

@@ -7,7 +7,7 @@
 #include "media/aac/errors.h"
 
 // The syntax of ISO/IEC 14496-3, section 4.4.2. A reader past its end gives zeros, which end every
-// loop or fail, so the overrun is looked at only where a zero would mean "go on".
+// loop or fail. So we check for an overrun only where a zero would mean "go on".
 
 namespace tarnwel::aac {
 namespace {
@@ -51,7 +51,7 @@ Result<void> icsInfo(bitReader& bits, int sfi, ics& channel) {
     return {};
 }
 
-// A section is a run of bands with one book.
+// A section is a run of bands that share one book.
 Result<void> sections(bitReader& bits, ics& channel) {
     const int lengthBits = channel.isShort() ? 3 : 5;
     const int goesOn = (1 << lengthBits) - 1;
@@ -108,7 +108,7 @@ Result<pulses> pulseData(bitReader& bits, const ics& channel) {
     return found;
 }
 
-// The stream has reflection coefficients, as arc sines; each raises the predictor's order by one.
+// The stream has reflection coefficients, as arc sines. Each raises the predictor's order by one.
 void readPredictor(bitReader& bits, int resolution, tnsFilter& filter) {
     const int width = resolution - bits.u(1);
     const double steps = 1 << (resolution - 1);
@@ -142,7 +142,7 @@ Result<void> tnsData(bitReader& bits, ics& channel) {
     return {};
 }
 
-// The values of one codeword, with the signs and escapes that follow it.
+// Reads the values of one codeword, with the signs and escapes that follow it.
 bool readValues(bitReader& bits, int book, int*& line) {
     const auto& code = tables::get().spectral[book - 1];
     const auto coded = code.decode(bits);
@@ -202,8 +202,8 @@ void skipData(bitReader& bits) {
 
 void skipPCE(bitReader& bits) {
     bits.skip(10);
-    // How many front, side, back, low frequency, data and coupling elements it lists, and how long
-    // an entry for each is.
+    // The number of front, side, back, low frequency, data and coupling elements, and the length of
+    // each entry.
     constexpr std::pair<int, int> lists[] = {{4, 5}, {4, 5}, {4, 5}, {2, 4}, {3, 4}, {4, 5}};
     int listed = 0;
     for (const auto& [countBits, entryBits] : lists) listed += bits.u(countBits) * entryBits;

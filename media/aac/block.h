@@ -11,7 +11,7 @@ namespace tarnwel::aac {
 
 enum class windowSequence : uint8_t { onlyLong, longStart, eightShort, longStop };
 
-// What a band has in place of one of the spectral books 1 to 11.
+// Special books, in place of one of the spectral books 1 to 11.
 inline constexpr int zeroBook = 0;
 inline constexpr int noiseBook = 13;
 
@@ -24,7 +24,7 @@ struct tnsFilter {
     std::array<double, maxTNSOrder + 1> lpc{};
 };
 
-// An individual channel stream: what one block says of the one channel.
+// An individual channel stream: the content of one block for the one channel.
 struct ics {
     struct band {
         int book = zeroBook;
@@ -39,8 +39,8 @@ struct ics {
     bool isShort() const { return seq == windowSequence::eightShort; }
     int bandCount() const { return static_cast<int>(swb.size()) - 1; }
 
-    // Calls `each` with a band and the begin and end of its lines, for each window that it is in,
-    // in the order of the bit stream. Stops and gives false when `each` does.
+    // Calls `each` with a band and the begin and end of its lines, for each window of the band, in
+    // the order of the bit stream. Stops and returns false when `each` returns false.
     template <class Each>
     bool forEachBand(Each each) const {
         int firstWindow = 0;

@@ -19,7 +19,7 @@ struct adtsHeader {
     size_t frameSize = 0;
     int blocks = 0;
 
-    // The CRC comes after the positions of all blocks but the first.
+    // The CRC comes after the positions of all blocks except the first.
     size_t size() const { return minHeaderSize + (hasCRC ? 2 * blocks : 0); }
 };
 

@@ -4,7 +4,7 @@
 
 namespace tarnwel {
 
-// Any octets, as they are and as the body of a frame, give whole blocks or an error.
+// Any octets must give whole blocks or an error, both as they are and as the body of a frame.
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
     if (size == 0 || size > 8000) return 0;
     const size_t length = 7 + size - 1;

@@ -10,7 +10,7 @@
 namespace tarnwel::aac {
 namespace {
 
-// A tone, then clicks, which bring short windows and TNS, then noise.
+// A tone, then clicks, which cause short windows and TNS, then noise.
 Bytes encoded(int rate, bool substitutesNoise = false) {
     return kit::FFmpeg(Format(
         "-f lavfi -i aevalsrc='if(lt(t,0.4),0.8*sin(2*PI*440*t),if(lt(t,1),exp(-400*mod(t,0.13))*"
@@ -35,7 +35,7 @@ double distance(const std::vector<float>& a, const std::vector<float>& b) {  // 
     return std::sqrt(sum / static_cast<double>(a.size()));
 }
 
-// A frame at 16 kHz around blocks that are given in bits; "|" fills up an octet.
+// A frame at 16 kHz around blocks that are given in bits. "|" fills an octet up.
 Bytes frameOf(std::string_view bits, uint32_t blocks = 1, bool withCRC = false) {
     Bytes body(withCRC ? 2 * blocks : 0);
     int used = 0;
@@ -51,8 +51,8 @@ Bytes frameOf(std::string_view bits, uint32_t blocks = 1, bool withCRC = false) 
     return frame;
 }
 
-// A long window with one band in book 11 at the global gain; then pulses, TNS and gain control;
-// then the band's eight lines, of which the first two are escaped.
+// A long window with one band in book 11 at the global gain. Then come pulses, TNS and gain
+// control, and then the band's eight lines; the first two are escaped.
 const std::string oneBand = "000 0000 10001100  0 00 0 000001 0  1011 00001  0 ";
 std::string lines(const std::string& escape) {
     return " 00100 01 " + escape + " 0 0011  0000 0000 0000 ";
@@ -89,7 +89,7 @@ TEST(AAC, Frames) {
     const struct {
         const char* name;
         Bytes frames;
-        const char* want;  // samples, and how it ended
+        const char* want;  // the number of samples, and how it ended
     } cases[] = {
         {"nothing", {}, "0 ok"},
         {"two blocks with CRC", frameOf(plain + "111" + crc + plain + "111" + crc, 2, true),
@@ -121,7 +121,7 @@ TEST(AAC, Frames) {
 TEST(AAC, AnotherRateBeginsInSilence) {
     const auto frame = frameOf(plain + "111");
     auto at8kHz =
-        frameOf(oneBand + "000" + lines("0 0001") + "0000 0000 111");  // twelve lines there
+        frameOf(oneBand + "000" + lines("0 0001") + "0000 0000 111");  // this rate has twelve lines
     at8kHz[2] = 0x6c;
     Decoder decoder;
     std::vector<float> samples;

@@ -5,14 +5,15 @@
 #include <numbers>
 
 // A block holds 1024 frequency lines, or eight times 128 where the sound changes quickly. Their
-// transform gives 2048 samples, with a mirror image of each half laid over it. Windowed and added
-// to the halves of the blocks before and after, the images cancel (ISO/IEC 14496-3, section
-// 4.6.11). The windows "long start" and "long stop" lead from long blocks to short ones and back.
+// transform gives 2048 samples, but each half is mixed with its own mirror image. We apply the
+// window and add the halves of the blocks before and after; then the mirror images cancel (ISO/IEC
+// 14496-3, section 4.6.11). The windows "long start" and "long stop" lead from long blocks to short
+// ones and back.
 
 namespace tarnwel::aac {
 namespace {
 
-constexpr int firstShort = (longLines - shortLines) / 2;  // where short windows begin in a half
+constexpr int firstShort = (longLines - shortLines) / 2;  // offset of the short windows in a half
 constexpr int maxNoiseEnergy = 300;
 constexpr double fullScale = 32768;
 
@@ -24,7 +25,7 @@ void fall(double* samples, const std::vector<double>& window) {
     for (auto weight = window.rbegin(); weight != window.rend(); ++weight) *samples++ *= *weight;
 }
 
-// Undoes a prediction from line to line, which has shaped the noise in time.
+// Undoes a prediction from line to line that has shaped the noise in time.
 void runFilter(const tnsFilter& filter, std::span<double> lines) {
     const auto at = [&](size_t n) -> double& {
         return lines[filter.down ? lines.size() - 1 - n : n];
@@ -43,7 +44,7 @@ imdct::imdct(int lines) : size(lines), transform(lines / 2), work(lines / 2) {
     }
 }
 
-// A cosine transform of type IV by an FFT of half its size, unfolded by its symmetries.
+// A cosine transform of type IV. It uses an FFT of half its size, and then its symmetries.
 void imdct::run(const double* lines, double* samples) {
     const int half = size / 2;
     for (int j = 0; j < half; j++) {
@@ -110,7 +111,7 @@ void synthesis::noise(std::span<double> lines, int energy) {
         sum += line * line;
     }
     const double amplitude = std::exp2(std::clamp(energy, -maxNoiseEnergy, maxNoiseEnergy) / 4.0);
-    for (double& line : lines) line *= amplitude / std::sqrt(sum);  // no four draws are all zero
+    for (double& line : lines) line *= amplitude / std::sqrt(sum);  // four draws are never all zero
 }
 
 void synthesis::applyTNS(const ics& channel, int sfi) {

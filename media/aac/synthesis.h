@@ -22,7 +22,7 @@ private:
     std::vector<fft::Complex> work;
 };
 
-// Makes sound of the blocks of one stream.
+// Turns the blocks of one stream into samples.
 class synthesis {
 public:
     void synth(const ics& channel, int sfi, std::vector<float>& samples);  // appends 1024
@@ -40,7 +40,7 @@ private:
     std::array<double, longLines> spec{};
     std::array<double, 2 * size_t{longLines}> buf{};
 
-    // From one block to the next.
+    // State between blocks.
     std::array<double, longLines> overlap{};
     int prevShape = 0;
     uint32_t seed = 1;

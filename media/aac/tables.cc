@@ -13,7 +13,7 @@ namespace {
 using std::numbers::pi;
 
 constexpr int spectralBooks = 11;
-constexpr int maxQuantized = 8191 + 4 * 15;  // the largest escape, with four pulses on it
+constexpr int maxQuantized = 8191 + 4 * 15;  // the largest escape with four pulses added
 constexpr int scaleFactorCount = 256;
 constexpr int unityScaleFactor = 100;
 
@@ -68,7 +68,7 @@ codebook::codebook(const std::vector<numbers>& rows)
 
 std::span<const int> codebook::decode(bitReader& bits) const {
     size_t row = 0;
-    int place = 0;  // among the codewords of this length, and the beginnings of longer ones
+    int place = 0;  // index among the codewords of this length and the prefixes of longer ones
     for (size_t length = 1;; length++) {
         place = 2 * place + (bits.flag() ? 1 : 0);
         const int count = countOfLength[length];

@@ -4,7 +4,7 @@
 
 // Stockham's form of the Cooley-Tukey algorithm. A pass splits each of `stride` interleaved
 // transforms into `radix` shorter ones, and writes them interleaved into the other buffer. When
-// their length is one, the results stand in their natural order: no bits have to be reversed.
+// their length is one, the results are in their natural order, so no bits have to be reversed.
 
 namespace tarnwel::fft {
 

@@ -58,7 +58,7 @@ Result<std::optional<Frame>> Demuxer::video() {
     return frame;
 }
 
-// In bits: format 4, what AAC tells better itself 4, packet type 8.
+// In bits: format 4, sound parameters 4 (unused: AAC has its own), packet type 8.
 Result<std::optional<Frame>> Demuxer::audio() {
     const ByteView data = tag.Data;
     std::optional<Frame> frame;

@@ -14,21 +14,22 @@ struct Frame {
     bool Video = false;
     uint32_t Time = 0;  // in milliseconds
     bool Key = false;
-    int32_t Composition = 0;      // the picture is shown that much after `Time`
+    int32_t Composition = 0;      // the picture is shown this long after `Time`
     std::vector<ByteView> NALUs;  // without their lengths
     ByteView AAC;                 // raw
 };
 
-// Takes H.264 video and AAC sound out of an FLV stream, and skips all else, also frames that come
-// before their configuration. For one thread.
+// Takes H.264 video and AAC sound out of an FLV stream. It skips everything else, and frames before
+// their configuration. Not thread-safe.
 class Demuxer {
 public:
     explicit Demuxer(Source source) : reader(std::move(source)) {}
 
-    // The frame's octets last until the next call. ErrEnd only when the stream has ended in order.
+    // The frame's octets are valid until the next call. ErrEnd only when the stream has ended in
+    // order.
     Result<Frame> Next();
 
-    // Of the latest configurations.
+    // The latest configurations.
     std::vector<Bytes> SPS, PPS;
     Bytes ASC;  // the AudioSpecificConfig
 
@@ -39,13 +40,13 @@ private:
 
     Reader reader;
     Tag tag;
-    size_t lengthSize = 0;  // of a NAL unit's length; 0 until configured
+    size_t lengthSize = 0;  // size of a NAL unit's length field; 0 until configured
 };
 
-// A raw frame with the header that lets it stand alone.
+// Puts an ADTS header before a raw frame, so that it can be decoded alone.
 Result<Bytes> ADTS(ByteView asc, ByteView frame);
 
-// The units, each behind a start code.
+// Joins the units, each after a start code.
 Bytes AnnexB(std::span<const ByteView> units);
 
 }  // namespace tarnwel::flv

@@ -5,7 +5,7 @@
 
 namespace tarnwel::flv {
 
-// No frame is empty, or larger than the stream allows.
+// No frame may be empty, or larger than the stream allows.
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
     ByteView rest(data, size);
     Demuxer demuxer([&](std::span<uint8_t> into) -> Result<size_t> {

@@ -39,7 +39,7 @@ Result<void> Reader::readHeader() {
     return {};
 }
 
-// Sees to it that the buffer has something left.
+// Reads more if the buffer is empty.
 Result<void> Reader::fill() {
     if (taken < filled) return {};
     TRY(filled, source(buffer));

@@ -11,7 +11,7 @@
 
 namespace tarnwel::flv {
 
-// As Stream::Read: waits for at least one octet and gives their number, or ErrEnd.
+// Like Stream::Read: waits for at least one octet and returns the number of octets, or ErrEnd.
 using Source = std::function<Result<size_t>(std::span<uint8_t> into)>;
 
 inline constexpr size_t MaxTagSize = 4 << 20;
@@ -22,12 +22,12 @@ struct Tag {
     Bytes Data;
 };
 
-// Cuts an FLV stream into its tags. For one thread.
+// Splits an FLV stream into its tags. Not thread-safe.
 class Reader {
 public:
     explicit Reader(Source source) : source(std::move(source)) {}
 
-    // ErrEnd only when the stream ends between two tags. After a failure, ask no more.
+    // ErrEnd only when the stream ends between two tags. Don't call it again after a failure.
     Result<Tag> Next();
 
 private:

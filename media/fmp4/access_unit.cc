@@ -48,7 +48,7 @@ void Depacketizer::addFragment(ByteView payload) {
     if (partial.empty()) return;
     Append(partial, payload.subspan(2));
     if ((payload[1] & rtp::LastFragmentBit) == 0) return;
-    partial.shrink_to_fit();  // units are kept for seconds
+    partial.shrink_to_fit();  // units are kept for seconds, so this saves memory
     add(std::exchange(partial, {}));
 }
 
@@ -70,10 +70,10 @@ std::optional<AccessUnit> Depacketizer::finish() {
 }
 
 AccessUnit HEVCFrames::Unit(ByteView picture, uint32_t time) {
-    constexpr uint8_t firstIRAP = 16, lastIRAP = 23;  // where a decoder can begin
+    constexpr uint8_t firstIRAP = 16, lastIRAP = 23;  // a decoder can begin at these
     AccessUnit unit{time, {}, false};
     for (const auto nal : rtp::SplitAnnexB(picture)) {
-        // What no start code precedes is not a NAL unit.
+        // Octets before the first start code are not a NAL unit.
         if (nal.size() < 2 || nal.data() == picture.data()) continue;
         switch (const auto type = h265::TypeOf(nal[0])) {
             case h265::VPS: VPS = Copy(nal); break;

@@ -20,15 +20,15 @@ struct AccessUnit {
 using SharedUnit = std::shared_ptr<const AccessUnit>;
 
 // Joins the RTP packets of H.264 video (RFC 6184, non-interleaved) into access units, which keep
-// their parameter sets but no delimiters. A NAL unit of which a fragment was lost is left out, as
-// is one that would take its picture beyond the limits. For one thread at a time.
+// their parameter sets but no delimiters. A NAL unit is left out if one of its fragments was lost,
+// or if it would make its picture larger than the limits. Not thread-safe.
 class Depacketizer {
 public:
     static constexpr size_t MaxUnitSize = 8 << 20;
     static constexpr size_t MaxNALs = 4096;
 
-    // Takes packets in order. A unit ends with the marker, or else when the time changes; if one
-    // packet ends two, the second comes out with a later packet.
+    // Takes packets in order. A unit ends with the marker, or else when the time changes. If one
+    // packet ends two units, the second comes out with a later packet.
     std::optional<AccessUnit> Push(const rtp::Packet& packet);
 
     Bytes SPS, PPS;  // the latest; empty until seen
@@ -41,12 +41,12 @@ private:
 
     AccessUnit current;
     size_t size = 0;  // of its NAL units
-    Bytes partial;    // the fragments so far; empty while a first one is awaited
+    Bytes partial;    // the fragments so far; empty until a first one arrives
     uint16_t nextSequence = 0;
 };
 
-// Makes access units of H.265 pictures in Annex B, without parameter sets and delimiters. For one
-// thread at a time.
+// Makes access units of H.265 pictures in Annex B, without parameter sets and delimiters. Not
+// thread-safe.
 struct HEVCFrames {
     AccessUnit Unit(ByteView picture, uint32_t time);
 

@@ -24,10 +24,10 @@ struct AAC {
 
 struct ADTSFrame {
     AAC Format;
-    ByteView Payload;  // the raw frame, within what was parsed
+    ByteView Payload;  // the raw frame; a part of the parsed octets
 };
 
-// Reads the frame at the front of `octets`.
+// Reads the first frame in `octets`.
 Result<ADTSFrame> ParseADTS(ByteView octets);
 
 }  // namespace tarnwel::fmp4

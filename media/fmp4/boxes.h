@@ -6,7 +6,7 @@
 
 #include "base/bytes.h"
 
-// The means to write boxes (ISO/IEC 14496-12) as the standard draws them, one within the other.
+// Writes boxes (ISO/IEC 14496-12), one inside the other, in the way the standard draws them.
 namespace tarnwel::fmp4 {
 
 inline constexpr uint32_t videoTrack = 1;

@@ -6,7 +6,7 @@
 
 namespace tarnwel::fmp4 {
 
-// The input as a parameter set, a frame of sound, a picture, and a row of packets with their
+// Uses the input as a parameter set, a frame of sound, a picture, and a row of packets with their
 // lengths.
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
     const ByteView input(data, size);
@@ -32,7 +32,7 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
         });
     }
 
-    // Whatever their times and sizes, the pictures make two boxes that fill the fragment.
+    // With any times and sizes, the pictures must make two boxes that fill the fragment.
     const Bytes sps = {0x67, 0x42, 0xc0, 0x0a, 0xda, 0x10, 0x9b, 0x01, 0x10};
     const Bytes fragment = Muxer::NewMuxer(sps, Bytes{0x68})->Fragment(units, {}, {}, {});
     Cursor boxes(fragment);

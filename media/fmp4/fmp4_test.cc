@@ -20,14 +20,14 @@ std::vector<SharedUnit> shared(std::span<const AccessUnit> units) {
 using kit::FFmpeg;
 using kit::FromHex;
 
-constexpr uint32_t tick = 9000;  // between two pictures
+constexpr uint32_t tick = 9000;  // time from one picture to the next
 
-// Ten pictures in Annex B, whose sides need cropping.
+// Ten pictures in Annex B. Their size needs cropping.
 Bytes encode(std::string_view codec) {
     return FFmpeg(Format("-f lavfi -i testsrc=s=100x76:r=10:d=1 -threads 1 {}", codec));
 }
 
-// The checksums of what the first stream of a kind decodes to.
+// The checksums of the decoded frames of the first stream of this kind.
 std::vector<std::string> checksums(ByteView file, char kind = 'v') {
     const Bytes listing = FFmpeg(Format("-threads 1 -i INPUT -map 0:{} -f framemd5", kind), file);
     std::vector<std::string> sums;
@@ -37,7 +37,7 @@ std::vector<std::string> checksums(ByteView file, char kind = 'v') {
     return sums;
 }
 
-// Cuts a stream before each delimiter, which begins with this octet.
+// Splits a stream before each delimiter, which begins with this octet.
 std::vector<Bytes> pictures(ByteView stream, uint8_t delimiter) {
     std::vector<Bytes> all;
     for (const auto nal : rtp::SplitAnnexB(stream)) {
@@ -57,7 +57,7 @@ Bytes record(Muxer& muxer, std::span<const AccessUnit> units,
     return file;
 }
 
-// What follows the type of the last such box.
+// The content of the last box of this type.
 std::string contentOf(const Bytes& file, std::string_view type) {
     const size_t at = AsText(file).rfind(type);
     if (at == std::string_view::npos) return "none";
@@ -113,7 +113,7 @@ TEST(Recording, H264FromDisorderedRTPWithSound) {
     EXPECT_EQ(checksums(file), want);
     EXPECT_EQ(checksums(file, 'a'), checksums(sound, 'a'));
 
-    // A fragment of the first picture is lost: all is well again from the next key frame on.
+    // A fragment of the first picture is lost. From the next key frame on all is well again.
     const auto damaged = receive(3);
     ASSERT_EQ(damaged.size(), 10U);
     EXPECT_FALSE(damaged[0].Key);
@@ -215,7 +215,7 @@ TEST(Muxer, Sound) {
               "0100000000000000000016c0");
 }
 
-// Where a fragment's sound begins and how long each frame lasts: "0: 1024 1024", in samples.
+// The start of a fragment's sound and the length of each frame, in samples: "0: 1024 1024".
 std::string soundOf(const Bytes& fragment) {
     const Bytes begin = FromHex(contentOf(fragment, "tfdt")),
                 run = FromHex(contentOf(fragment, "trun"));
@@ -237,9 +237,9 @@ TEST(Muxer, SoundStaysWithItsPicturesAfterALoss) {
         {"two frames lost", {0}, {0, 64}, "0: 3072 1024"},
         {"earlier than the pictures", {1000}, {0, 21}, "0: 1024 1024"},
         {"sound lost over two pictures", {0, 1000}, {100, 1500}, "4800: 67200 1024"},
-        // The gap between such pictures is closed, and so is that of their sound.
+        // The gap between such pictures is closed, and so is the gap in their sound.
         {"everything lost for 20 s", {0, 20'000}, {0, 20'100}, "0: 6400 1024"},
-        // Their gap is closed, and what was heard in it would delay all that follows.
+        // The gap is closed. Sound from within it would delay everything after it.
         {"pictures lost for 20 s",
          {0, 20'000, 20'400},
          {0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 20'300},
@@ -261,7 +261,7 @@ TEST(Muxer, SoundStaysWithItsPicturesAfterALoss) {
 TEST(ParseADTS, Frames) {
     const std::pair<const char*, const char*> cases[] = {
         {"fff05040 015ffc 1234 aa bb", "aa"},  // with a CRC
-        {"fff15040 013ffc aa", "refused"},     // longer than what is there
+        {"fff15040 013ffc aa", "refused"},     // longer than the input
         {"fff15040 00dffc aa", "refused"},     // shorter than its header
         {"fff15040 011ffd aa", "refused"},     // two blocks
         {"fff17440 011ffc aa", "refused"},     // no such rate

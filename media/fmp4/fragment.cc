@@ -16,7 +16,7 @@ constexpr int64_t maxSoundDelay = rtp::VideoClockRate / 4;
 // The samples of one track.
 struct run {
     uint32_t track;
-    uint32_t columns;  // the flags that say what the table holds
+    uint32_t columns;  // flags for the columns of the table
     uint64_t time;
     size_t count;
     Bytes table = {};
@@ -45,7 +45,7 @@ uint32_t durationOf(std::span<const SharedUnit> units, size_t i, std::optional<u
     return duration > maxDuration ? defaultDuration : duration;
 }
 
-// Where the moments of the camera's clock lie on the video's track. It is asked for them in order.
+// Converts times of the camera's clock to times on the video's track. Call it with times in order.
 class timeline {
 public:
     timeline(std::span<const SharedUnit> units, std::optional<uint32_t> end, uint64_t start)
@@ -60,7 +60,7 @@ public:
         return std::min(shown + since, nextPicture().value_or(INT64_MAX));
     }
 
-    // After the one of that moment.
+    // The start of the picture after the current one.
     std::optional<int64_t> nextPicture() const {
         if (current + 1 == units.size() && !end) return {};
         return shown + durationOf(units, current, end);
@@ -70,7 +70,7 @@ private:
     const std::span<const SharedUnit> units;
     const std::optional<uint32_t> end;
     size_t current = 0;
-    int64_t shown;  // since when `current` is
+    int64_t shown;  // when `current` began
 };
 
 run videoRun(std::span<const SharedUnit> units, std::optional<uint32_t> end, uint64_t time) {
@@ -91,8 +91,8 @@ struct placedSound {
 };
 
 // `next` is where the frame after the last one begins, if there was one. The frames' own times are
-// rounded, so each begins where the one before it ends, unless some between them are lost. What
-// came too late for its picture is left out, or all that follows would be late, too.
+// rounded, so each begins where the one before it ends, unless some between them are lost. Sound
+// that came too late for its picture is left out; otherwise all later sound would be late, too.
 std::vector<placedSound> place(std::span<const SharedSound> sound, timeline pictures, uint32_t rate,
                                std::optional<uint64_t>& next) {
     const auto samples = [&](int64_t ticks) {
@@ -110,7 +110,7 @@ std::vector<placedSound> place(std::span<const SharedSound> sound, timeline pict
     return placed;
 }
 
-// `next` as `place` has left it.
+// `next` is the result of `place`.
 run audioRun(std::span<const placedSound> sound, std::optional<uint64_t> next) {
     run audio{audioTrack, hasDurations | hasSizes, sound.empty() ? 0 : sound[0].start,
               sound.size()};

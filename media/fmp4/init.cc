@@ -1,5 +1,5 @@
-// The initialisation segment: what the tracks are. Its durations are zero and its tables of samples
-// empty, because all samples are in the fragments.
+// The initialisation segment, which describes the tracks. Its durations are zero and its sample
+// tables are empty, because all samples are in the fragments.
 
 #include <utility>
 

@@ -22,8 +22,8 @@ struct SoundFrame {
 
 using SharedSound = std::shared_ptr<const SoundFrame>;
 
-// Writes one recording as fragmented MP4: Init once, then a Fragment at a time. The video has no
-// B-frames, and its times are at 90 kHz. For one thread at a time.
+// Writes one recording as fragmented MP4: Init once, then one Fragment after the other. The video
+// has no B-frames, and its times are at 90 kHz. Not thread-safe.
 class Muxer {
 public:
     static Result<Muxer> NewMuxer(ByteView sps, ByteView pps);  // for H.264
@@ -34,10 +34,10 @@ public:
     Bytes Init() const;
 
     // `end` is the time of the unit after the last, if there is one. Without units nothing is
-    // written. A picture that would last more than 10 s, or less than nothing, lasts a thirtieth of
-    // a second. Sound frames follow one another, but for a gap where some were lost.
+    // written. If a picture would last more than 10 s or less than nothing, it lasts a thirtieth of
+    // a second. Sound frames follow one another, except for a gap where some were lost.
     //
-    // H.265 fragments tell the time of day, counted on from the `now` of the first.
+    // H.265 fragments include the time of day, counted from the `now` of the first fragment.
     Bytes Fragment(std::span<const SharedUnit> units, std::optional<uint32_t> end,
                    std::span<const SharedSound> sound, WallTime now);
 
@@ -50,12 +50,13 @@ private:
 
     bool hevc;
     int width, height;
-    Bytes configuration;  // the decoder's, as a box
+    Bytes configuration;  // the decoder's configuration, as a box
 
-    uint32_t sequence = 0;              // of the last fragment
-    WallTime start;                     // of the video
-    uint64_t videoTime = 0;             // of the next fragment
-    std::optional<uint64_t> audioTime;  // the same, in samples; none before the first frame
+    uint32_t sequence = 0;   // of the last fragment
+    WallTime start;          // of the video
+    uint64_t videoTime = 0;  // of the next fragment
+    // The same for the sound, in samples; none before the first frame.
+    std::optional<uint64_t> audioTime;
 };
 
 }  // namespace tarnwel::fmp4

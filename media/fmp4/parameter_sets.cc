@@ -7,7 +7,7 @@
 namespace tarnwel::fmp4 {
 namespace {
 
-// Reads bits and Exp-Golomb codes. After the first failure, which it remembers, all is zero.
+// Reads bits and Exp-Golomb codes. After the first failure it only gives zeros.
 class bits {
 public:
     explicit bits(ByteView octets) : octets(octets) {}
@@ -23,7 +23,7 @@ public:
         for (; count > 0; count--) flag();
     }
 
-    // Below 2^32, so that sums and small multiples can't overflow.
+    // Returns less than 2^32, so that sums and small multiples can't overflow.
     int64_t ue() {
         int zeros = 0;
         while (!flag() && !failure) {
@@ -46,7 +46,8 @@ private:
     size_t position = 0;
 };
 
-// Without the 03 that an encoder puts after two zeros, lest they look like a start code.
+// Removes each 03 that an encoder has put after two zeros, so that they don't look like a start
+// code.
 Bytes unescape(ByteView escaped) {
     Bytes plain;
     size_t zeros = 0;
@@ -62,7 +63,7 @@ constexpr int64_t chroma422 = 2;
 constexpr int64_t chroma444 = 3;
 
 struct margins {
-    int64_t horizontal = 0;  // left and right together
+    int64_t horizontal = 0;  // left and right added
     int64_t vertical = 0;
 };
 
@@ -79,7 +80,7 @@ void skipScalingList(bits& in, int size) {
     for (; size > 0 && scale != 0; size--) scale = (scale + in.se() + 256) % 256;
 }
 
-// Only the high profiles tell their chroma format, and more with it.
+// Only the high profiles have a chroma format field, and more fields with it.
 int64_t readChromaFormat(bits& in, uint8_t profile) {
     constexpr uint8_t high[] = {44, 83, 86, 100, 110, 118, 122, 128, 134, 135, 138, 139, 244};
     if (std::ranges::count(high, profile) == 0) return chroma420;
@@ -106,7 +107,7 @@ void skipPictureOrder(bits& in) {
     for (auto cycle = std::min(in.ue(), maxCycle); cycle > 0; cycle--) in.se();
 }
 
-// The profiles and levels of the sub-layers above the first.
+// Skips the profiles and levels of the sub-layers above the first.
 void skipSubLayers(bits& in, int count) {
     int present = 0;
     for (int i = 0; i < count; i++) {

@@ -6,8 +6,8 @@
 #include "base/bytes.h"
 #include "base/result.h"
 
-// What a container must know of a video's sequence parameter set. Both readers take one NAL unit,
-// with its header and without a start code.
+// Reads the parts of a video's sequence parameter set that a container needs. Both parsers take one
+// NAL unit, with its header and without a start code.
 namespace tarnwel::fmp4 {
 
 inline constexpr ErrorKind ErrNotSPS{"fmp4: not an SPS this reads"};
@@ -27,7 +27,7 @@ Result<SPS> ParseSPS(ByteView nal);  // H.264, section 7.3.2.1.1
 struct HEVCInfo {
     int Width = 0;  // of the conformance window
     int Height = 0;
-    std::array<uint8_t, 12> PTL{};  // the general profile, tier and level, as they stand
+    std::array<uint8_t, 12> PTL{};  // the general profile, tier and level, unchanged
     uint8_t Chroma = 0;             // chroma_format_idc
     uint8_t DepthLuma = 0;          // bits above 8
     uint8_t DepthChroma = 0;

@@ -13,7 +13,7 @@ void Reorder::Push(const rtp::Packet& packet, const Deliver& deliver) {
     int ahead = rtp::Ahead(packet.Sequence, static_cast<uint16_t>(next));
     if (ahead < 0 && ++late <= depth) return;
     late = 0;
-    if (ahead < 0 || ahead > 4 * depth) {  // the source numbers anew
+    if (ahead < 0 || ahead > 4 * depth) {  // the source has started a new numbering
         release(0, deliver);
         next = packet.Sequence;
         ahead = 0;
@@ -27,7 +27,7 @@ void Reorder::Push(const rtp::Packet& packet, const Deliver& deliver) {
     release(static_cast<size_t>(depth), deliver);
 }
 
-// Delivers what is next in turn, and skips gaps while too many wait.
+// Delivers the next packets in order, and skips gaps while too many packets wait.
 void Reorder::release(size_t maxHeld, const Deliver& deliver) {
     while (!held.empty() && (held.begin()->first == next || held.size() > maxHeld)) {
         const auto first = held.extract(held.begin());

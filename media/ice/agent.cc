@@ -5,18 +5,18 @@
 #include "base/text.h"
 
 // Each side tells the other its candidates and a password. A pair is one of our paths with one
-// address of the peer. Both send signed STUN requests over their pairs, the best first (section
-// 6.1.4); these checks also open the holes in the routers on the way. A pair whose check is
-// answered is valid. A check that arrives is answered and returned at once (7.3.1.4), even from an
-// address that nobody announced: such a peer-reflexive pair is the only way to a browser that hides
-// its addresses.
+// address of the peer. Both sides send signed STUN requests over their pairs, the best first
+// (section 6.1.4). These checks also open the holes in the routers on the way. When a check is
+// answered, its pair is valid. We answer each check that arrives, and at once send one back
+// (7.3.1.4), even to an address that nobody announced: such a peer-reflexive pair is the only way
+// to a browser that hides its addresses.
 //
-// Data takes the best valid pair from the first moment (12.1). The controlling side then nominates
-// one, by checking it again with USE-CANDIDATE (8.1.1), and the other checks stop. A relayed pair
-// waits a moment for a direct one. From then on the same check is the peer's consent (RFC 7675).
+// Data uses the best valid pair from the start (12.1). The controlling side then nominates one: it
+// checks the pair again with USE-CANDIDATE (8.1.1), and the other checks stop. A relayed pair waits
+// a moment for a direct one. From then on the same check asks for the peer's consent (RFC 7675).
 //
-// Two things are simpler than in the RFC. One socket serves all interfaces and the system chooses
-// the source address, so all host and reflexive candidates are a single path. And with one
+// Two things are simpler than in the RFC. One socket serves all interfaces, and the system chooses
+// the source address. So all host and reflexive candidates are a single path. And with one
 // component no pair is ever frozen.
 
 namespace tarnwel::ice {
@@ -34,7 +34,7 @@ constexpr Duration disconnectedAfter = 5s;
 constexpr Duration failedAfter = 30s;
 constexpr size_t maxCandidates = 64;
 constexpr size_t maxPairs = 100;
-constexpr size_t maxLearnedPairs = 28;  // beyond those, so that announced ones can't crowd them out
+constexpr size_t maxLearnedPairs = 28;  // a limit, so that they can't crowd out announced pairs
 
 Credentials newCredentials(crypto::Random& random) {
     return {Hex(random.Octets(4)), Hex(random.Octets(16))};
@@ -78,7 +78,7 @@ void Agent::Restart() {
     if (remote) previous = std::move(old);
     remote.reset();
     candidates.clear();
-    // A peer that controls may have moved on to any route that it has checked.
+    // A controlling peer may have changed to any route that it has checked.
     std::erase_if(pairs, [&](const pair& one) {
         return one.route != selected &&
                (controlling || !one.authentic || one.stage == progress::failed);
@@ -112,7 +112,7 @@ void Agent::formPairs() {
     }
 }
 
-// Section 6.1.2.3: both sides come to the same order.
+// Section 6.1.2.3: both sides compute the same order.
 uint64_t Agent::priority(const pair& one) const {
     const uint64_t ours = Paths::Priority(one.route.Path);
     const uint64_t theirs = one.remotePriority;
@@ -153,7 +153,7 @@ void Agent::runChecks(MonoTime now) {
     for (auto& one : pairs) {
         if (!one.check || !one.check->TimedOut(now)) continue;
         one.check.reset();
-        if (concluded && one.route == selected) continue;  // silence decides about that one
+        if (concluded && one.route == selected) continue;  // silence decides about this pair
         one.stage = progress::failed;
         one.nominated = false;
     }
@@ -185,7 +185,7 @@ ByteView Agent::Receive(Link link, const net::Endpoint& from, ByteView octets) {
     if (state == State::Failed) return {};
     const auto arrival = paths.Receive(link, from, octets);
     if (!arrival) {
-        Tick();  // a relay may have become ready
+        Tick();  // a relay may be ready now
         return {};
     }
     if (stun::IsMessage(arrival->Octets)) {
@@ -205,7 +205,7 @@ ByteView Agent::Receive(Link link, const net::Endpoint& from, ByteView octets) {
     return one != nullptr && one->authentic ? arrival->Octets : ByteView();
 }
 
-// Strangers get no answer at all.
+// Strangers get no answer.
 void Agent::takeRequest(const Route& route, const stun::Message& request) {
     const bool current = isFor(request, local);
     if (!current && !(previous && isFor(request, *previous))) return;
@@ -221,8 +221,8 @@ void Agent::takeRequest(const Route& route, const stun::Message& request) {
                           .Finish(key));
     const auto now = clock.Now().Mono;
     if (route == selected) heard = now;
-    // A browser that restarts tries its new ports before it has our new credentials, and keeps to
-    // the old ones on that route for good. Its own fragment tells that this belongs to the new
+    // A browser that restarts tries its new ports before it has our new credentials, and then keeps
+    // using the old ones on that route. Its own fragment shows that this check belongs to the new
     // round.
     const auto username = request.Text(Attribute::Username);
     if (!current && !(remote && username.ends_with(":" + remote->Fragment))) return;
@@ -243,7 +243,7 @@ void Agent::takeRequest(const Route& route, const stun::Message& request) {
     }
 }
 
-// Section 7.3.1.1: when both claim one role, the larger tie-breaker controls.
+// Section 7.3.1.1: if both claim the same role, the larger tie-breaker controls.
 bool Agent::insistsOnRole(const stun::Message& request) {
     const auto theirs =
         request.Number<uint64_t>(controlling ? Attribute::Controlling : Attribute::Controlled);
@@ -259,19 +259,19 @@ void Agent::switchRole() {
     for (auto& one : pairs) one.nominated = false;
 }
 
-// Only an answer that comes back the way that the check went counts (section 7.2.5.2.1).
+// An answer counts only if it comes back on the route of its check (section 7.2.5.2.1).
 void Agent::takeResponse(const Route& route, const stun::Message& response) {
     auto* one = find(route);
     if (one == nullptr || !one->check || !one->check->AnsweredBy(response) || !remote) return;
     const bool isSigned = response.SignedWith(AsBytes(remote->Password));
-    // Some agents don't sign this refusal; that it knows the transaction must do.
+    // Some agents don't sign this refusal, so it is enough that it has the transaction's number.
     if (response.Class == stun::Class::Failure && response.ErrorCode() == stun::CodeRoleConflict) {
         if (one->checkedAsControlling == controlling) switchRole();
         one->check.reset();
         if (!concluded) one->stage = progress::waiting;
         return;
     }
-    // After other refusals the check goes on: the peer may not have read our description yet.
+    // After other refusals the check continues: the peer may not have read our description yet.
     if (response.Class != stun::Class::Success || !isSigned) return;
     one->check.reset();
     one->stage = progress::valid;
@@ -280,7 +280,7 @@ void Agent::takeResponse(const Route& route, const stun::Message& response) {
     if (route == selected) heard = consented = clock.Now().Mono;
 }
 
-// Takes a valid pair if it is better than the one in use.
+// Uses a valid pair if it is better than the current one.
 void Agent::select(const pair& one) {
     const auto now = clock.Now().Mono;
     const bool agreed = one.nominated && !(controlling && one.check);
@@ -295,13 +295,14 @@ void Agent::select(const pair& one) {
     }
     if (!agreed || concluded) return;
     concluded = true;
-    // The controlled side checks on where the peer has been heard, since it may nominate again.
+    // The controlled side keeps checking routes on which it has heard the peer, since the peer may
+    // nominate again.
     for (auto& other : pairs) {
         if (other.route != selected && (controlling || !other.authentic)) other.check.reset();
     }
 }
 
-// Data alone keeps no route open, since anybody could have sent it.
+// Data alone doesn't keep a route open, since anybody could have sent it.
 MonoTime Agent::failsAt() const {
     return std::min(heard, consented + consentInterval) + failedAfter;
 }

@@ -7,11 +7,11 @@
 #include "media/ice/paths.h"
 
 // Interactive Connectivity Establishment (RFC 8445) with trickled candidates (RFC 8838), for one
-// component over UDP. agent.cc tells how it works.
+// component over UDP. agent.cc explains how it works.
 namespace tarnwel::ice {
 
 struct Credentials {
-    std::string Fragment;  // of the user name
+    std::string Fragment;  // part of the user name
     std::string Password;
 
     bool operator==(const Credentials&) const = default;
@@ -21,17 +21,17 @@ enum class State : uint8_t {
     New,       // the peer's credentials are not known yet
     Checking,  // for 30 s at most
     Connected,
-    Disconnected,  // after 5 s of silence; a sign of life undoes it
-    Failed,        // after 25 s more; for good
+    Disconnected,  // after 5 s of silence; any message ends it
+    Failed,        // after 25 s more; final
 };
 
-// Finds a route to the peer, and watches that it stays open.
+// Finds a route to the peer, and checks that it stays open.
 //
-// It has no socket and no timer: hand it what arrives, and call Tick when that is Due. For one
-// thread at a time.
+// It has no socket and no timer: pass it what arrives, and call Tick when that is Due. Not
+// thread-safe.
 class Agent {
 public:
-    // It uses the paths alone from now on, but for adding servers and reading candidates.
+    // From now on only the agent uses the paths; others may still add servers and read candidates.
     Agent(const Clock& clock, crypto::Random& random, Paths& paths);
 
     const Credentials& Local() const { return local; }
@@ -39,16 +39,16 @@ public:
     State Status() const { return state; }
     const std::optional<Route>& Selected() const { return selected; }
 
-    // Whoever offers controls, and so does whoever faces a lite peer. When both claim the same role
-    // they settle it between them.
+    // The side that makes the offer controls, and so does a side with a lite peer. If both claim
+    // the same role, they settle it between them.
     void SetControlling(bool controls) { controlling = controls; }
     void Start(const Credentials& peer);
     void AddCandidate(const Candidate& candidate);  // also before Start
-    // Draws new credentials, forgets the peer's and its candidates, and awaits Start. Data keeps to
+    // Makes new credentials, forgets the peer's and its candidates, and waits for Start. Data uses
     // the old route until there is a new one.
     void Restart();
 
-    // Gives what the peer sent for the layers above, as a part of `octets`; else nothing.
+    // Returns the peer's data for the layers above, as a part of `octets`; else nothing.
     ByteView Receive(Link link, const net::Endpoint& from, ByteView octets);
     void Send(ByteView octets);  // lost while there is no route
     void Tick();
@@ -62,8 +62,8 @@ private:
         uint32_t remotePriority = 0;
         bool relayed = false;  // on either side
         progress stage = progress::waiting;
-        bool authentic = false;  // a signed message came this way
-        bool nominated = false;  // controlling: it is asked for; controlled: the peer has asked
+        bool authentic = false;  // a signed message arrived on this route
+        bool nominated = false;  // controlling: we have asked for it; controlled: the peer has
         std::optional<stun::Transaction> check;
         bool checkedAsControlling = false;
     };
@@ -105,8 +105,8 @@ private:
     MonoTime nextCheck;
     MonoTime nominateBy = MonoTime::max();
     MonoTime nextConsent;
-    MonoTime heard;      // anything, on the selected route
-    MonoTime consented;  // an answer to a check
+    MonoTime heard;      // the last message of any kind on the selected route
+    MonoTime consented;  // the last answer to a check
     MonoTime due = MonoTime::max();
 };
 

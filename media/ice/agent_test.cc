@@ -17,13 +17,14 @@ net::Endpoint at(std::string_view text) { return net::Endpoint::Parse(text).valu
 
 const auto stunServer = at("192.0.2.1:3478");
 
-// Two agents, each perhaps behind a router, and a STUN server, on a network that delays and loses.
+// Two agents, each perhaps behind a router, and a STUN server. The network delays and loses
+// packets.
 class world {
 public:
     enum class router : uint8_t {
         none,
-        cone,       // one outer port; lets in only those whom the inside has written to
-        symmetric,  // the same, with another port for each of them
+        cone,       // one outer port, open only to addresses that the inside has written to
+        symmetric,  // the same, with another port for each address
     };
 
     struct side {
@@ -100,7 +101,7 @@ public:
                 if (one->agent.Due() <= next) one->agent.Tick();
             }
         }
-        FAIL() << "an agent spins";
+        FAIL() << "an agent never waits";
     }
 
     bool carriesData() {
@@ -186,7 +187,7 @@ TEST(Agent, FindsTheRouteWhereThereIsOne) {
     }
 }
 
-TEST(Agent, ADeadServerAndDeadPairsHoldUpNothing) {
+TEST(Agent, ADeadServerAndDeadPairsDelayNothing) {
     world all(cone, none);
     all.gather();
     EXPECT_EQ(all.a.paths.Candidates().back().Address, all.a.outer);
@@ -221,7 +222,7 @@ TEST(Agent, SettlesARoleConflict) {
     }
 }
 
-TEST(Agent, BelievesNobodyWithoutThePassword) {
+TEST(Agent, TrustsNobodyWithoutThePassword) {
     world all(none, none);
     all.a.agent.AddCandidate(all.b.paths.Candidates()[0]);
     all.a.agent.Start({all.b.agent.Local().Fragment, "a guess"});

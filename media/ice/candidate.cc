@@ -22,8 +22,8 @@ uint32_t PriorityOf(CandidateType type, size_t rank) {
            static_cast<uint32_t>(UINT16_MAX - rank) << 8 | 255;
 }
 
-// No two of ours have the same priority, so that serves as the foundation too. The related address
-// is only for people who read it, and is left blank as browsers do.
+// No two of our candidates have the same priority, so it serves as the foundation too. The related
+// address is only for people, and is left blank as browsers do.
 std::string Candidate::Text() const {
     return Format("candidate:{} 1 udp {} {} {} typ {}{}", Priority, Priority, Address.Host.Text(),
                   Address.Port, types[static_cast<size_t>(Type)].name,

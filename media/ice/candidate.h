@@ -24,11 +24,11 @@ struct Candidate {
     std::string Text() const;
 };
 
-// Gives nothing for one that is well formed but of no use here: over TCP, for RTCP alone, or with a
-// name (".local") in place of an address.
+// Returns nothing for a valid candidate that we can't use: over TCP, for RTCP only, or with a name
+// (".local") in place of an address.
 Result<std::optional<Candidate>> ParseCandidate(std::string_view text);
 
-// RFC 8445, section 5.1.2. `rank` tells those of one type apart; 0 is the best.
+// RFC 8445, section 5.1.2. `rank` orders candidates of one type; 0 is the best.
 uint32_t PriorityOf(CandidateType type, size_t rank);
 
 }  // namespace tarnwel::ice

@@ -10,15 +10,15 @@
 
 namespace tarnwel::ice {
 
-// What octets leave and arrive by: the one UDP socket, which serves all interfaces, or a connection
-// to a relay.
+// How octets are sent and received: over the one UDP socket, which serves all interfaces, or over a
+// connection to a relay.
 enum class Link : uint8_t { Socket, Stream };
 
 using SendFunction = std::function<void(Link link, const net::Endpoint& to, ByteView octets)>;
 
 // A way to one address of the peer.
 struct Route {
-    size_t Path = 0;  // 0 is straight from the socket; 1 and on are the relays
+    size_t Path = 0;  // 0 is directly from the socket; 1 and above are the relays
     net::Endpoint Remote;
 
     bool operator==(const Route&) const = default;
@@ -29,28 +29,28 @@ struct Arrival {
     ByteView Octets;
 };
 
-// This side's ways out, and the candidates that they give (RFC 8445, section 5.1.1). Servers may be
-// added at any time; each is asked at once, and none waits for another.
+// This side's paths, and the candidates that they give (RFC 8445, section 5.1.1). Servers may be
+// added at any time. Each is asked at once, and none waits for another.
 class Paths {
 public:
-    // `hosts` are the socket's port at the addresses of the interfaces.
+    // `hosts` is the socket's port at each interface's address.
     Paths(const Clock& clock, crypto::Random& random, const std::vector<net::Endpoint>& hosts,
           SendFunction send);
     Paths(const Paths&) = delete;
     Paths& operator=(const Paths&) = delete;
 
     void AddStunServer(const net::Endpoint& server);
-    // One link serves one relay at each address; a stream has no other.
+    // One socket can serve several relays, at different addresses. A stream serves only its own.
     void AddRelay(Link link, const net::Endpoint& server, const turn::Credentials& credentials);
 
     const std::vector<Candidate>& Candidates() const { return candidates; }  // it only grows
-    bool Gathering() const;  // some server has neither answered nor been given up
+    bool Gathering() const;  // some server has neither answered nor timed out
 
     size_t Count() const { return 1 + relays.size(); }
     bool Reaches(const Route& route) const;
     static uint32_t Priority(size_t path);
 
-    // Keeps what servers say to us, and gives what peers say.
+    // Handles messages from servers, and returns messages from peers.
     std::optional<Arrival> Receive(Link link, const net::Endpoint& from, ByteView octets);
     void Send(const Route& route, ByteView octets);
     void Tick();

@@ -4,12 +4,11 @@
 #include <numeric>
 
 // RFC 6716, section 4.3.3, for one channel and without boosts. A table gives each band's bits at
-// eleven qualities. The two qualities around the budget are found, and then the point between them,
-// in 64ths. Top bands that would get too little for a shape are skipped, what is left is spread
-// evenly, and each band's bits are divided between its energy and its shape.
+// eleven qualities. We find the two qualities around the budget, and then the point between them,
+// in 64ths. Top bands that would get too little for a shape are skipped, the remaining bits are
+// spread evenly, and each band's bits are divided between its energy and its shape.
 //
-// Every rounding here is part of the format: a decoder that came to another number would read
-// noise.
+// Every rounding here is part of the format: if a decoder got another number, it would read noise.
 
 namespace tarnwel::opus {
 namespace {
@@ -20,10 +19,10 @@ constexpr int fineOffset = 21;
 
 constexpr int linesOf(int band) { return widthOf(band) << frameLM; }
 constexpr int capOf(int band) { return (cacheCaps[band] + 64) * linesOf(band) >> 2; }
-// With less than this, a shape isn't worth its bits.
+// With fewer bits than this, a shape isn't worth them.
 constexpr int thresholdOf(int band) { return std::max(oneBit, 3 * linesOf(band) * oneBit >> 4); }
 
-// One quality beyond the table's, every band has all that it can use.
+// At one quality beyond the table's, every band has all the bits that it can use.
 perBand<int> atQuality(int quality) {
     perBand<int> bits{};
     for (int b = 0; b < bands; b++) {
@@ -34,8 +33,8 @@ perBand<int> atQuality(int quality) {
     return bits;
 }
 
-// What the bands would really get: those above the highest with a shape keep a bit of energy at
-// most.
+// The bits that the bands would really get. Bands above the highest one with a shape keep at most a
+// bit of energy.
 perBand<int> granted(perBand<int> bits) {
     bool shaped = false;
     for (int b = bands - 1; b >= 0; b--) {
@@ -73,13 +72,13 @@ perBand<int> bestWithin(int total) {
     return between(point);
 }
 
-// A band's part of `left`, spread over the coded ones by their widths, the remainder from below.
+// A band's part of `left`. The coded bands share it by their widths; the lowest get the remainder.
 int shareOf(int band, int left, int coded) {
     const int remainder = left % eBands[coded] - eBands[band];
     return left / eBands[coded] * widthOf(band) + std::clamp(remainder, 0, widthOf(band));
 }
 
-// Gives how many bands are coded. One that could have a shape is never skipped.
+// Returns the number of coded bands. It never skips a band that could have a shape.
 int skipBands(perBand<int>& bits, int total, rangeEnc& out) {
     for (int b = bands - 1; b > 0; b--) {
         const int possible = bits[b] + shareOf(b, total - sumOf(bits), b + 1);
@@ -92,8 +91,7 @@ int skipBands(perBand<int>& bits, int total, rangeEnc& out) {
     return 1;
 }
 
-// Divides a band's bits between energy and shape. What it can't use goes on to the next in
-// `balance`.
+// Divides a band's bits between energy and shape. `balance` passes unused bits on to the next band.
 void divide(int band, int offered, alloc& to) {
     const int bits = std::min(offered + to.balance, capOf(band));
     const int excess = offered + to.balance - bits;

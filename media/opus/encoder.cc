@@ -8,14 +8,14 @@
 #include "media/opus/energy.h"
 #include "media/opus/shapes.h"
 
-// CELT keeps what the ear minds most, the loudness of each frequency band, apart from the rest. A
-// frame is transformed into lines; each band of them is written as its energy (energy.h) and its
-// shape, a vector of the length one (shapes.h). How the bits are shared is not written: the decoder
-// works it out as we do, from how many are left (allocation.h).
+// CELT codes the loudness of each frequency band separately, because the ear notices it most. A
+// frame is transformed into lines. Each band of them is written as its energy (energy.h) and its
+// shape, a vector of length one (shapes.h). The shares of the bits are not written: the decoder
+// computes them as we do, from the number of remaining bits (allocation.h).
 //
-// CELT always runs at 48 kHz. Two zeros after each of our samples give that rate, with images above
-// 8 kHz that are never coded. Every tool that an encoder may do without is switched off in the
-// frame's flags: post-filter, short blocks, changes of resolution, boosts.
+// CELT always runs at 48 kHz. We add two zeros after each of our samples to get that rate. This
+// makes images above 8 kHz, but they are never coded. The frame's flags switch off every tool that
+// an encoder may omit: post-filter, short blocks, changes of resolution, boosts.
 
 namespace tarnwel::opus {
 namespace {
@@ -37,7 +37,7 @@ constexpr double preemphasis = 0.8500061035;
 using samples = std::array<float, overlap + lines>;
 using spectrum = std::array<float, FrameSize>;  // the lines up to 8 kHz
 
-// The modified discrete cosine transform, by an FFT of half as many points as it has lines.
+// The modified discrete cosine transform. Its FFT has half as many points as it has lines.
 class mdct {
 public:
     mdct() {
@@ -85,10 +85,10 @@ private:
 bool isSound(std::span<const float> frame) {
     double sum = 0;
     for (const double sample : frame) sum += sample * sample;
-    return sum < 1e9;  // which NaN is not
+    return sum < 1e9;  // false for NaN
 }
 
-// Gives the bands' energies, and leaves their shapes.
+// Returns the bands' energies, and leaves their shapes.
 perBand<float> normalize(spectrum& all) {
     perBand<float> energies;
     for (int band = 0; band < bands; band++) {
@@ -102,7 +102,7 @@ perBand<float> normalize(spectrum& all) {
     return energies;
 }
 
-// Each is written only where the decoder sees room for it.
+// Each flag is written only if the decoder sees room for it.
 void declineTools(int budget, rangeEnc& out) {
     const int forResolution = out.tell() + 5 <= budget ? budget - 1 : budget;
     for (int band = 0; band < bands; band++) {
@@ -124,7 +124,8 @@ struct Encoder::state {
         std::copy(in.end() - overlap, in.end(), in.begin());
         std::fill(in.begin() + overlap, in.end(), 0.0F);
         if (!isSound(frame)) return;
-        // The pre-emphasis subtracts most of each sample from the next, which is one of the zeros.
+        // The pre-emphasis subtracts most of each sample from the next one, which is one of the
+        // zeros.
         for (size_t i = 0; i < frame.size(); i++) {
             const double sample = fullScale * std::clamp(frame[i], -2.0F, 2.0F);
             in[overlap + upsampling * i] = static_cast<float>(sample);

@@ -32,7 +32,7 @@ sound noise(double level) {
     return made([&](size_t) { return std::uniform_real_distribution(-level, level)(random); });
 }
 
-// What libopus makes of our packets, which must all have this size and be read as they were meant.
+// Decodes our packets with libopus. All must have this size, and be read correctly.
 sound through(const sound& original, int bitRate, size_t packetSize) {
     Encoder encoder(bitRate);
     OpusDecoder* const decoder = opus_decoder_create(SampleRate, 1, nullptr);
@@ -52,10 +52,10 @@ sound through(const sound& original, int bitRate, size_t packetSize) {
     return decoded;
 }
 
-// In decibels against the original, once it has begun.
+// The result compared with the original, in decibels, without the beginning.
 struct verdict {
     double gain;
-    double worstError;  // of any frame: one that was read wrongly is noise
+    double worstError;  // of any frame; one that was read wrongly is noise
 };
 
 verdict compare(const sound& original, const sound& decoded) {
@@ -97,7 +97,7 @@ TEST(Opus, LibopusGivesTheSoundBack) {
     }
 }
 
-TEST(Opus, AnyInputIsReadAsMeantAtAnySize) {
+TEST(Opus, AnyInputIsReadCorrectlyAtAnySize) {
     auto wild = noise(1);
     const auto sine = tone();
     std::fill_n(&wild[3 * FrameSize], 2 * FrameSize, 0.0F);
@@ -107,7 +107,7 @@ TEST(Opus, AnyInputIsReadAsMeantAtAnySize) {
     through(wild, 1000, 8);
 }
 
-TEST(Opus, WhatIsNoSoundIsSilence) {
+TEST(Opus, InvalidSamplesAreSilence) {
     for (const float value : {0.0F, NAN, INFINITY}) {
         const auto decoded = through(made([&](size_t) { return value; }), 24'000, 60);
         EXPECT_LT(std::fabs(decoded.back()), 1e-4) << value;

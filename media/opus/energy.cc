@@ -10,7 +10,7 @@ constexpr float minPredicted = -9;
 constexpr float minEnergy = -28;
 constexpr float maxDecay = 16;
 
-// Writes as much of a step as the bits that are left allow, and gives that.
+// Writes as much of a step as the remaining bits allow, and returns that part.
 int encodeStep(int step, const energyModel& model, int band, int left, rangeEnc& out) {
     const int spare = left - 3 * (bands - band);  // beyond a minimum for each band to come
     if (band > 0 && spare < 24) step = std::min(step, 1);

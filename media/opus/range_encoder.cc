@@ -19,7 +19,7 @@ int bitsOf(uint32_t value) { return static_cast<int>(std::bit_width(value)); }
 }  // namespace
 
 void rangeEnc::encode(uint32_t low, uint32_t high, uint32_t total) {
-    const uint32_t unit = rng / total;  // the first symbol gets what the division leaves
+    const uint32_t unit = rng / total;  // the first symbol gets the remainder
     if (low > 0) {
         val += rng - unit * (total - low);
         rng = unit * (high - low);
@@ -59,7 +59,7 @@ void rangeEnc::bits(uint32_t value, int count) {
     }
 }
 
-// The symbols stand in the order 0, -1, 1, -2, 2 …, and each has at least one of the total.
+// The symbols are ordered 0, -1, 1, -2, 2 …, and each gets at least one of the total.
 int rangeEnc::laplace(int value, uint32_t zero, uint32_t decay) {
     if (value == 0) {
         encode(0, zero, laplaceTotal);
@@ -98,7 +98,7 @@ int rangeEnc::tellFrac() const {
 }
 
 bool rangeEnc::done(std::span<uint8_t> frame) {
-    // The fewest bits that lie in the interval, whatever follows them.
+    // The fewest bits that lie in the interval, whatever comes after them.
     int needed = codeBits + 1 - bitsOf(rng);
     const auto free = [&] { return codeMask >> needed; };
     if (((val + free()) | free()) >= val + rng) needed++;

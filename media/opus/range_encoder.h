@@ -7,35 +7,35 @@
 
 namespace tarnwel::opus {
 
-// Writes one frame (RFC 6716, section 5.1). Symbols narrow an interval by their probabilities, and
-// the frame begins with a number inside it; raw bits fill the frame from its end.
+// Writes one frame (RFC 6716, section 5.1). Each symbol narrows an interval by its probability, and
+// the frame begins with a number inside the final interval. Raw bits fill the frame from its end.
 class rangeEnc {
 public:
-    // The symbol that has [low, high) of `total`.
+    // Writes the symbol with the range [low, high) of `total`.
     void encode(uint32_t low, uint32_t high, uint32_t total);
     void bitLogp(bool bit, int logp);  // a one has the probability 1 / 2^logp
     void icdf(int symbol, std::span<const uint8_t> left, uint32_t total);
     void uniform(uint32_t value, uint32_t count);
     void bits(uint32_t value, int count);
-    // `zero` of 32768 is the probability of 0, `decay` of 16384 the step to each next magnitude.
-    // Gives the value that it could code.
+    // `zero` of 32768 is the probability of 0; `decay` of 16384 is the step to each next magnitude.
+    // Returns the value that it could code.
     int laplace(int value, uint32_t zero, uint32_t decay);
 
-    // How much is used, rounded up: in whole bits, and in eighths.
+    // The used size, rounded up: in whole bits, and in eighths.
     int tell() const;
     int tellFrac() const;
     uint32_t range() const { return rng; }
 
-    // Fills a frame of zeros. False when it is too small.
+    // Writes the frame, which must be all zeros. False when it is too small.
     bool done(std::span<uint8_t> frame);
 
 private:
     void shiftOut();
 
     Bytes front;
-    Bytes back;  // the last octet of the frame first
+    Bytes back;  // from the last octet of the frame to the first
     int rawBits = 0;
-    uint32_t val = 0;  // where the interval begins, below the octets of `front`
+    uint32_t val = 0;  // the start of the interval, below the octets of `front`
     uint32_t rng = 1U << 31;
 };
 

@@ -5,10 +5,10 @@
 #include <cmath>
 #include <numbers>
 
-// RFC 6716, section 4.3.4. A band's shape is a direction. It is coded as the nearest vector of
-// whole numbers whose magnitudes add up to K, the "pulses", and that by its rank among all such
-// vectors; the band's bits decide K. Where the rank would not fit 32 bits, the band is halved: an
-// angle tells how its energy is divided, and the halves share the bits by that angle.
+// RFC 6716, section 4.3.4. A band's shape is a direction. We take the nearest vector of whole
+// numbers whose magnitudes add up to K, the "pulses", and write its rank among all such vectors.
+// The band's bits decide K. If the rank would not fit into 32 bits, the band is halved: an angle
+// tells how its energy is divided, and the halves share the bits by that angle.
 
 namespace tarnwel::opus {
 namespace {
@@ -22,7 +22,7 @@ constexpr int spreadFactor = 10;  // of normalSpread
 
 using pulseVector = std::array<int, maxLines>;
 
-// U(n, k) + U(n, k + 1) vectors of n numbers have k pulses. Those that wrap are never asked for.
+// U(n, k) + U(n, k + 1) vectors of n numbers have k pulses. Entries that overflow are never used.
 constexpr auto pvqU = [] {
     std::array<std::array<uint32_t, maxPulses + 2>, maxLines + 1> u{};
     u[0][0] = 1;
@@ -44,8 +44,8 @@ void rotate(std::span<float> x, int stride, float cosine, float sine) {
     for (int i = size - 2 * stride - 1; i >= 0; i--) turn(i);
 }
 
-// The decoder turns back, and so smears a few pulses over the band, which else would sound as
-// tones.
+// The decoder rotates back. This spreads a few pulses over the band; otherwise they would sound
+// like tones.
 void expRotation(std::span<float> x, int pulses) {
     const auto size = static_cast<int>(x.size());
     if (2 * pulses >= size) return;
@@ -59,7 +59,7 @@ void expRotation(std::span<float> x, int pulses) {
     rotate(x, stride, sine, -cosine);
 }
 
-// Places most pulses by scaling, and each of the rest where it brings the direction nearest.
+// Places most pulses by scaling, and each of the rest where it comes closest to the direction.
 pulseVector pvqSearch(std::span<const float> x, int pulses) {
     std::array<double, maxLines> magnitude{};
     double sum = 0;
@@ -117,7 +117,7 @@ void algQuant(std::span<float> x, int pulses, rangeEnc& out) {
                 pvqU[x.size()][pulses] + pvqU[x.size()][pulses + 1]);
 }
 
-// The numbers of pulses that a vector can have are counted in steps.
+// A vector can have only certain numbers of pulses, which are counted in steps.
 class pulseCosts {
 public:
     pulseCosts(int band, int lm) : cache(&cacheBits[cacheIndex[lm + 1][band]]) {}
@@ -137,7 +137,7 @@ private:
     const uint8_t* const cache;
 };
 
-// Fixed-point forms, which the decoder must compute alike.
+// Fixed-point functions; the decoder must compute the same.
 int times15(int a, int b) { return (16384 + a * b) >> 15; }
 
 int bitexactCos(int angle) {
@@ -145,7 +145,7 @@ int bitexactCos(int angle) {
     return 32768 - square + times15(square, -7651 + times15(square, 8277 + times15(-626, square)));
 }
 
-int bitexactLog2(int value) {  // in 2048ths, but for a constant
+int bitexactLog2(int value) {  // in 2048ths, without a constant
     const auto width = static_cast<int>(std::bit_width(static_cast<unsigned>(value)));
     const int mantissa = value << (15 - width);
     return width * 2048 + times15(mantissa, times15(mantissa, -2597) + 7932);
@@ -160,7 +160,7 @@ int bitsApart(int angle, int lines) {
     return times15((lines - 1) << 7, log2tan);
 }
 
-// Into how many steps the angle between two halves of so many lines is divided.
+// The number of steps for the angle between two halves of so many lines.
 int computeQn(int lines, int bits, int logLines) {
     const int degrees = 2 * lines - 1;
     const int resolution = std::min({(bits + degrees * ((logLines >> 1) - 4)) / degrees,
@@ -175,7 +175,7 @@ double lengthOf(std::span<const float> x) {
     return std::sqrt(sum);
 }
 
-// An even division is the likeliest, and the probability falls in a straight line to both sides.
+// An even division is the most likely. The probability falls in a straight line to both sides.
 int encodeAngle(std::span<const float> first, std::span<const float> second, int steps,
                 rangeEnc& out) {
     if (steps == 1) return 0;
@@ -217,7 +217,8 @@ struct bandQuant {
             std::swap(first, second);
             std::swap(firstBits, secondBits);
         }
-        // The richer half goes first, and hands on what it didn't use, unless the other is empty.
+        // The half with more bits goes first, and passes on the bits that it didn't use, unless the
+        // other is empty.
         const int had = remaining;
         partition(first, firstBits, lm);
         const int unused = firstBits - (had - remaining);
@@ -227,13 +228,14 @@ struct bandQuant {
 
     rangeEnc& out;
     const int band;
-    int remaining;  // in the frame
+    int remaining;  // bits left in the frame
 };
 
 }  // namespace
 
 void encodeShapes(std::span<float> lines, const alloc& shares, int total, rangeEnc& out) {
-    int balance = shares.balance;  // what the bands so far have left is shared among the next three
+    // The bits that earlier bands left; the next three bands share them.
+    int balance = shares.balance;
     for (int band = 0; band < shares.coded; band++) {
         const int before = out.tellFrac();
         const int wanted = shares.pulses[band] + balance / std::min(3, shares.coded - band);

@@ -3,14 +3,14 @@
 #include <array>
 #include <cstdint>
 
-// The constants of CELT's mode for 48 kHz (RFC 6716, section 4.3), as far as wideband mono frames
-// of 20 ms need them. Amounts of bits are in eighths, unless they are called whole.
+// The constants of CELT's mode for 48 kHz (RFC 6716, section 4.3) that wideband mono frames of 20
+// ms need. Amounts of bits are in eighths, unless they are called whole.
 namespace tarnwel::opus {
 
 inline constexpr int bands = 17;   // up to 8 kHz
-inline constexpr int frameLM = 3;  // a frame is 2.5 ms, doubled so often
+inline constexpr int frameLM = 3;  // a frame is 2.5 ms, doubled this many times
 inline constexpr int oneBit = 8;
-inline constexpr int maxFineBits = 8;  // whole ones, of a band's energy
+inline constexpr int maxFineBits = 8;  // whole bits, for a band's energy
 
 template <class T>
 using perBand = std::array<T, bands>;
@@ -20,14 +20,14 @@ inline constexpr std::array<int, bands + 1> eBands = {0,  1,  2,  3,  4,  5,  6,
                                                       10, 12, 14, 16, 20, 24, 28, 34, 40};
 constexpr int widthOf(int band) { return eBands[band + 1] - eBands[band]; }
 inline constexpr perBand<int> logN = {0, 0, 0, 0,  0,  0,  0,  0, 8,
-                                      8, 8, 8, 16, 16, 16, 21, 21};  // of the widths
+                                      8, 8, 8, 16, 16, 16, 21, 21};  // logarithms of the widths
 
 inline constexpr perBand<float> eMeans = {6.4375F, 6.25F,  5.75F,   5.3125F, 5.0625F, 4.8125F,
                                           4.5F,    4.375F, 4.875F,  4.6875F, 4.5625F, 4.4375F,
                                           4.875F,  4.625F, 4.3125F, 4.5F,    4.375F};
 
-// How a band's energy is predicted: from the frame before (alpha) and the band below (beta). What
-// remains is coded by Laplace's distribution: the probability of zero and the decay, in 256ths.
+// How a band's energy is predicted: from the frame before (alpha) and the band below (beta). The
+// rest is coded with Laplace's distribution: the probability of zero and the decay, in 256ths.
 struct energyModel {
     float alpha;
     float beta;
@@ -47,12 +47,12 @@ inline constexpr energyModel intraModel = {
     .decay = {178, 114, 82, 83, 82, 62, 72, 67, 73, 72, 55, 52, 52, 52, 55, 49, 39},
 };
 
-// Distributions, by what is left of the total after each symbol.
+// Distributions. Each value is the rest of the total after that symbol.
 inline constexpr uint8_t smallEnergyICDF[] = {2, 1, 0};                              // of 4
 inline constexpr uint8_t spreadICDF[] = {25, 23, 2, 0};                              // of 32
 inline constexpr uint8_t trimICDF[] = {126, 124, 119, 109, 87, 41, 19, 9, 4, 2, 0};  // of 128
 
-// For eleven qualities, in 32nds of a bit for each line.
+// By quality and band, in 32nds of a bit for each line.
 inline constexpr perBand<uint8_t> bandAllocation[] = {
     {0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0},
     {90, 80, 75, 69, 63, 56, 49, 40, 34, 29, 20, 18, 10, 0, 0, 0, 0},
@@ -66,12 +66,12 @@ inline constexpr perBand<uint8_t> bandAllocation[] = {
     {172, 165, 158, 152, 143, 137, 131, 125, 118, 112, 106, 100, 94, 87, 81, 75, 69},
     {200, 200, 200, 200, 200, 200, 200, 200, 198, 193, 188, 183, 178, 173, 168, 163, 158},
 };
-// What a band can use at most, in the same unit, less 64.
+// The most that a band can use, in the same unit, less 64.
 inline constexpr perBand<uint8_t> cacheCaps = {193, 193, 193, 193, 193, 193, 193, 193, 193,
                                                193, 193, 193, 194, 194, 194, 184, 184};
 
-// What pulses cost in a band or a part of it. The index, by LM + 1 and band, leads to the number of
-// steps; behind it stands the cost of each, less one.
+// The cost of pulses in a band or a part of it. The index, by LM + 1 and band, leads to the number
+// of steps. After that comes the cost of each step, less one.
 inline constexpr perBand<int16_t> cacheIndex[] = {
     {-1, -1, -1, -1, -1, -1, -1, -1, 0, 0, 0, 0, 41, 41, 41, 82, 82},
     {0, 0, 0, 0, 0, 0, 0, 0, 41, 41, 41, 41, 123, 123, 123, 164, 164},

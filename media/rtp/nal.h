@@ -5,10 +5,10 @@
 
 #include "base/bytes.h"
 
-// H.264 and H.265 video comes in NAL units, whose first octet tells their type.
+// H.264 and H.265 video comes in NAL units. Their first octet tells the type.
 namespace tarnwel::rtp {
 
-// The NAL units of a stream in which start codes (00 00 01) divide them, as in Annex B of both
+// The NAL units of a stream with start codes (00 00 01) between them, as in Annex B of both
 // standards. None is empty. Octets without any start code are one unit.
 std::vector<ByteView> SplitAnnexB(ByteView stream);
 
@@ -20,7 +20,7 @@ inline constexpr uint8_t SPS = 7;
 inline constexpr uint8_t PPS = 8;
 inline constexpr uint8_t Delimiter = 9;
 inline constexpr uint8_t Filler = 12;
-inline constexpr uint8_t Aggregation = 24;  // STAP-A; only in RTP, as the next
+inline constexpr uint8_t Aggregation = 24;  // STAP-A; this and the next are only in RTP
 inline constexpr uint8_t Fragment = 28;     // FU-A
 }  // namespace h264
 
@@ -31,11 +31,11 @@ inline constexpr uint8_t SPS = 33;
 inline constexpr uint8_t PPS = 34;
 inline constexpr uint8_t Delimiter = 35;
 inline constexpr uint8_t Filler = 38;
-inline constexpr uint8_t Aggregation = 48;  // only in RTP, as the next
+inline constexpr uint8_t Aggregation = 48;  // this and the next are only in RTP
 inline constexpr uint8_t Fragment = 49;
 }  // namespace h265
 
-// A fragment's own header has these beside the type of its unit.
+// A fragment's own header has these bits and the type of its unit.
 inline constexpr uint8_t FirstFragmentBit = 0x80;
 inline constexpr uint8_t LastFragmentBit = 0x40;
 

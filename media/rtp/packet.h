@@ -13,7 +13,7 @@ inline constexpr size_t HeaderSize = 12;  // without an extension
 inline constexpr uint32_t VideoClockRate = 90'000;
 
 // An RTP packet (RFC 3550, section 5.1), without its padding and its contributing sources. It only
-// points to its octets: whoever keeps one beyond the call that gave it copies them.
+// points to its octets: to keep a packet longer than the call that gave it, copy them.
 struct Packet {
     bool Marker = false;
     uint8_t PayloadType = 0;
@@ -29,11 +29,11 @@ struct Packet {
 };
 
 Result<Packet> Parse(ByteView octets);
-// Replaces what `into` holds, which must not be what the packet points to. A buffer that is used
-// again needs no new memory.
+// Replaces the content of `into`, which must not hold the packet's own octets. A buffer that is
+// reused needs no new memory.
 void Marshal(const Packet& packet, Bytes& into);
 
-// Whether a datagram on a port that both share is RTCP (RFC 5761).
+// Whether a datagram is RTCP, on a port that RTP and RTCP share (RFC 5761).
 bool IsRTCP(ByteView datagram);
 
 }  // namespace tarnwel::rtp

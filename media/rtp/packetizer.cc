@@ -4,7 +4,7 @@
 
 #include "media/rtp/nal.h"
 
-// A payload begins like a NAL unit, and types that video doesn't use mark the two special ones:
+// A payload begins like a NAL unit. Two types that video doesn't use mark the special payloads:
 //
 //     aggregation   header   size(16) unit   size(16) unit …
 //     fragment      header   first(1) last(1) the unit's type(6)   a piece of what follows its header
@@ -18,12 +18,12 @@ constexpr size_t sizeField = 2;
 struct format {
     size_t headerSize;
     int typeShift;
-    uint8_t typeBits;  // where they stand in the first octet
+    uint8_t typeBits;  // position of the type in the first octet
     uint8_t firstParameterSet, lastParameterSet, delimiter, filler, aggregation, fragment;
 
     uint8_t typeOf(ByteView unit) const { return (unit[0] & typeBits) >> typeShift; }
 
-    // The unit's header with another type.
+    // Begins a payload with the unit's header, but another type.
     void beginPayload(Bytes& payload, ByteView unit, uint8_t type) const {
         payload.assign(unit.data(), unit.data() + headerSize);
         payload[0] = static_cast<uint8_t>((payload[0] & ~typeBits) | type << typeShift);

@@ -12,9 +12,9 @@ inline constexpr size_t MaxPacketSize = 1200;  // with the header
 
 enum class Codec : uint8_t { H264, H265 };
 
-// Cuts video into RTP packets: H.264 by RFC 6184 (non-interleaved), H.265 by RFC 7798 (without
-// decoding order numbers). Parameter sets travel together, a unit that is too large in fragments;
-// delimiters and filler are left out. For one thread at a time.
+// Splits video into RTP packets: H.264 by RFC 6184 (non-interleaved), H.265 by RFC 7798 (without
+// decoding order numbers). Parameter sets share a packet, and a unit that is too large is sent in
+// fragments. Delimiters and filler are left out. Not thread-safe.
 class Packetizer {
 public:
     using Emit = std::function<void(const Packet&)>;

@@ -25,7 +25,7 @@ constexpr uint8_t formatFullIntraRequest = 4;
 constexpr uint8_t itemCNAME = 1;
 
 constexpr int32_t maxLost = (1 << 23) - 1;
-constexpr int nackMaskBits = 16;  // for the numbers after the one that an item names
+constexpr int nackMaskBits = 16;  // one for each number after the item's own
 
 std::vector<ReceptionReport> readReports(Cursor& in, size_t count) {
     std::vector<ReceptionReport> reports(count);
@@ -144,7 +144,7 @@ void appendPacket(Bytes& to, head kind, Bytes body) {
     Append(to, body);
 }
 
-// It is also the packet's status symbol.
+// The result is also the packet's status symbol.
 unsigned deltaSize(std::optional<int16_t> delta) {
     if (!delta) return 0;
     return *delta >= 0 && *delta <= UINT8_MAX ? 1 : 2;
@@ -175,7 +175,8 @@ void AppendRTCP(Bytes& to, const Control& packet) {
 }
 
 void AppendTransportFeedback(Bytes& to, const TransportFeedback& feedback) {
-    constexpr unsigned twoBitSymbols = 0xc000;  // the one kind of chunk that can say everything
+    // The only kind of chunk that can express everything.
+    constexpr unsigned twoBitSymbols = 0xc000;
     constexpr size_t symbolsPerChunk = 7;
     const auto& deltas = feedback.Deltas;
     Bytes body;

@@ -10,9 +10,9 @@
 #include "base/clock.h"
 #include "base/result.h"
 
-// What senders and receivers of RTP tell each other: RFC 3550, section 6, and the feedback of RFC
-// 4585 and RFC 5104. `Sender` is always the SSRC of whoever says it, `Media` that of the stream
-// meant.
+// Messages between senders and receivers of RTP: RFC 3550, section 6, and the feedback of RFC 4585
+// and RFC 5104. `Sender` is always the SSRC of the message's own sender, and `Media` the SSRC of
+// the stream that it is about.
 namespace tarnwel::rtp {
 
 struct ReceptionReport {
@@ -22,7 +22,7 @@ struct ReceptionReport {
     uint32_t HighestSequence = 0;
     uint32_t Jitter = 0;
     uint32_t LastSenderReport = 0;  // the middle 32 bits of its NTP time
-    uint32_t Delay = 0;             // since then, in 65536ths of a second
+    uint32_t Delay = 0;             // time since then, in 65536ths of a second
 };
 
 struct SenderReport {
@@ -58,11 +58,11 @@ struct FullIntraRequest {
 
 using Control = std::variant<SenderReport, ReceiverReport, Nack, PictureLoss, FullIntraRequest>;
 
-// The packets of a compound datagram, without those of other kinds.
+// Returns the packets of a compound datagram, without those of other kinds.
 Result<std::vector<Control>> ParseRTCP(ByteView datagram);
 void AppendRTCP(Bytes& to, const Control& packet);
 
-// When the packets of a whole connection arrived, for the sender's estimate of the bandwidth
+// The arrival times of a whole connection's packets, for the sender's estimate of the bandwidth
 // (draft-holmer-rmcat-transport-wide-cc-extensions-01, section 3.1).
 struct TransportFeedback {
     uint32_t Sender = 0;
@@ -70,11 +70,11 @@ struct TransportFeedback {
     uint16_t First = 0;          // the transport-wide number of the first packet
     uint32_t ReferenceTime = 0;  // in steps of 64 ms; has 24 bits
     uint8_t Number = 0;          // one more with each feedback
-    // For each packet the time since the arrival before it, in steps of 250 µs; nothing: lost.
+    // For each packet the time since the arrival before it, in steps of 250 µs. Empty: lost.
     std::vector<std::optional<int16_t>> Deltas;
 };
 
-// These two are only ever sent.
+// We only send these two.
 void AppendTransportFeedback(Bytes& to, const TransportFeedback& feedback);
 void AppendCNAME(Bytes& to, uint32_t sender, std::string_view name);  // up to 255 octets
 

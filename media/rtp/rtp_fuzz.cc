@@ -14,7 +14,7 @@ Bytes rewritten(const std::vector<Control>& packets) {
 
 }  // namespace
 
-// What was read can be written and reads the same again, and no video makes a packet too large.
+// What was read can be written and reads back as the same, and no video makes a packet too large.
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
     Bytes written;
     if (const auto packet = Parse({data, size})) {

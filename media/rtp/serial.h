@@ -5,7 +5,7 @@
 #include <optional>
 #include <type_traits>
 
-// Sequence numbers and timestamps wrap around (RFC 1982): of two, that one is later which is less
+// Sequence numbers and timestamps wrap around (RFC 1982). The later of two is the one that is less
 // than half the range ahead.
 namespace tarnwel::rtp {
 
@@ -15,8 +15,8 @@ constexpr std::make_signed_t<Serial> Ahead(Serial a, std::type_identity_t<Serial
     return static_cast<std::make_signed_t<Serial>>(static_cast<Serial>(a - b));
 }
 
-// Gives numbers that don't wrap, by summing the signed steps from each to the next. The first stays
-// as it is; one that is older may come out below zero.
+// Returns numbers that don't wrap: it adds the signed step from each number to the next. The first
+// number stays the same; an older one may come out below zero.
 template <std::unsigned_integral Serial>
 class Unwrapper {
 public:

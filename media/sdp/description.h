@@ -25,7 +25,8 @@ struct Codec {
     bool HasFeedback(std::string_view kind) const;
 };
 
-// What a section says of ICE and DTLS, or inherits from the lines before the first section.
+// A section's lines about ICE and DTLS. A section inherits them from the lines before the first
+// one.
 struct Transport {
     std::string Fragment;
     std::string Password;
@@ -35,7 +36,7 @@ struct Transport {
     bool EndOfCandidates = false;
 };
 
-// A stream that the writer of a description sends.
+// A stream that the description's writer sends.
 struct Source {
     uint32_t SSRC = 0;
     std::string CNAME;
@@ -46,15 +47,16 @@ struct Source {
 struct Section {
     std::string Kind;  // "audio", "video", "application"
     std::string Protocol;
-    std::string Formats;  // of the "m=" line; written only when there are no codecs
+    std::string Formats;  // from the "m=" line; written only when there are no codecs
     std::string Mid;
     bool Rejected = false;
-    bool Sends = true;  // as its writer sees it
+    bool Sends = true;  // from the writer's view
     bool Receives = true;
     std::vector<Codec> Codecs;                  // the preferred first
     std::map<std::string, uint8_t> Extensions;  // the ids of RTP header extensions, by URI
-    std::map<uint32_t, uint32_t> Repairs;       // only read: whose packets an SSRC resends
-    std::vector<Source> Sources;                // only written
+    // Only read: from an SSRC to the one whose packets it resends.
+    std::map<uint32_t, uint32_t> Repairs;
+    std::vector<Source> Sources;  // only written
     sdp::Transport Transport;
 };
 
@@ -62,12 +64,12 @@ struct Description {
     uint64_t SessionID = 0;  // both only written
     uint64_t Version = 0;
     bool Lite = false;
-    std::vector<std::string> Bundle;  // the mids that share the transport of the first
+    std::vector<std::string> Bundle;  // the mids that share the first one's transport
     std::vector<Section> Sections;
 };
 
-// Passes over lines that it doesn't know or can't read. No text in the result has a control
-// character, so it can be written into an answer.
+// Ignores lines that it doesn't know or can't read. No text in the result has a control character,
+// so it can be written into an answer.
 Result<Description> Parse(std::string_view text);
 // RTCP always shares the port of RTP.
 std::string Text(const Description& description);

@@ -5,7 +5,7 @@
 
 namespace tarnwel::sdp {
 
-// Nothing that was read can put a line of its own into what is written from it.
+// No text that was read can add a line of its own to the output.
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
     const auto description = Parse(AsText({data, size}));
     if (!description) return 0;

@@ -5,7 +5,7 @@
 namespace tarnwel::sdp {
 namespace {
 
-TEST(Description, ReadsWhatSectionsSayAndInherit) {
+TEST(Description, ReadsSectionsWithInheritedLines) {
     const auto read = Parse(
         "v=0\no=- 1 2 IN IP4 0.0.0.0\ns=-\nt=0 0\na=ice-lite\na=group:BUNDLE a v\n"
         "a=fingerprint:sha-256 0A:FF\na=ice-ufrag:common\na=ice-pwd:secret\na=recvonly\n"

@@ -24,7 +24,7 @@ halves cut(std::string_view text, char at) {
     return {text.substr(0, place), Trim(text.substr(place + 1))};
 }
 
-// Calls `change(codec, rest)` for the codecs that a value such as "96 rest" or "* rest" is about.
+// Calls `change(codec, rest)` for each codec of a value such as "96 rest" or "* rest".
 template <class Change>
 void forCodecs(Section& section, std::string_view value, Change change) {
     const auto [type, rest] = cut(value, ' ');

@@ -4,7 +4,7 @@
 namespace tarnwel::sdp {
 namespace {
 
-constexpr int discardPort = 9;  // stands in: the candidates tell the real ones
+constexpr int discardPort = 9;  // a placeholder: the candidates have the real ports
 constexpr int sctpPort = 5000;
 
 template <class... T>

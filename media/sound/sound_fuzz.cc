@@ -5,8 +5,8 @@
 
 namespace tarnwel {
 
-// A row of frames, each as its rate, its length and its body. Whatever the decoder makes of them,
-// also of a filter that runs away, the encoder makes packets of.
+// The input is a row of frames, each with its rate, its length and its body. The encoder must make
+// packets of everything that the decoder gives, even from an unstable filter.
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
     sound::Sound sound([](const Bytes& packet) {
         if (packet.size() != 60) abort();

@@ -42,14 +42,14 @@ void setLength(std::span<uint8_t> header, size_t messageSize) {
     header[3] = static_cast<uint8_t>(messageSize - HeaderSize);
 }
 
-// It is made as if the message ended with it (section 14.5).
+// The signature is made as if the message ended with it (section 14.5).
 crypto::Sha1Sum signatureOf(ByteView covered, ByteView key) {
     Bytes header = Copy(covered.first(HeaderSize));
     setLength(header, covered.size() + attributeHeadSize + signatureSize);
     return crypto::HmacSha1(key, {header, covered.subspan(HeaderSize)});
 }
 
-// Addresses travel XORed with the cookie and the transaction, so that no router rewrites them.
+// Addresses are XORed with the cookie and the transaction ID, so that no router rewrites them.
 Bytes masked(ByteView value, ByteView header) {
     Bytes result = Copy(value);
     for (size_t i = 0; i < result.size(); i++) result[i] ^= header[cookieOffset + i];
@@ -76,7 +76,7 @@ Result<Message> Message::Parse(ByteView octets) {
     if (in.Failed() || type >> 14 != 0 || cookie != magicCookie || length != in.Left()) {
         return ErrMalformed;
     }
-    // The two bits of the class stand among those of the method: mmmmm c mmm c mmmm.
+    // The two bits of the class are among the bits of the method: mmmmm c mmm c mmmm.
     message.Class = static_cast<stun::Class>((type >> 7 & 2) | (type >> 4 & 1));
     message.Method =
         static_cast<stun::Method>((type >> 2 & 0xf80) | (type >> 1 & 0x70) | (type & 0xf));

@@ -55,10 +55,10 @@ inline constexpr int CodeRoleConflict = 487;
 using TransactionID = std::array<uint8_t, 12>;
 TransactionID NewTransactionID(crypto::Random& random);
 
-// Whether a datagram on a port that is shared with DTLS and RTP claims to be STUN (RFC 7983).
+// Whether a datagram looks like STUN, on a port that is shared with DTLS and RTP (RFC 7983).
 inline bool IsMessage(ByteView datagram) { return !datagram.empty() && datagram[0] < 4; }
 
-// A message that was received. It only points to its octets.
+// A received message. It only points to its octets.
 class Message {
 public:
     // Checks the fingerprint, if there is one.
@@ -71,7 +71,8 @@ public:
     bool IsResponse() const { return Class == Class::Success || Class == Class::Failure; }
     bool SignedWith(ByteView key) const;
 
-    // The first of its kind. What follows the signature is not covered by it, and is never found.
+    // Returns the first attribute of its kind. Attributes after the signature are not covered by
+    // it, so they are never found.
     std::optional<ByteView> Find(Attribute attribute) const;
     std::string_view Text(Attribute attribute) const;  // empty when there is none
     std::optional<net::Endpoint> Address(Attribute attribute) const;

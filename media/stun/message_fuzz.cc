@@ -4,7 +4,7 @@
 
 namespace tarnwel::stun {
 
-// What was read can be written and reads the same again.
+// What was read can be written and reads back as the same.
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
     const auto message = Message::Parse({data, size});
     if (!message) return 0;

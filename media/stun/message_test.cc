@@ -66,7 +66,7 @@ TEST(Writer, WritesThePublishedRequestWithALongTermKey) {
     EXPECT_TRUE(Message::Parse(written));
 }
 
-TEST(Message, WhatIsCutOrChangedIsNotBelieved) {
+TEST(Message, CutOrChangedMessagesAreRefused) {
     const auto whole = kit::FromHex(request);
     const size_t fingerprint = whole.size() - 8;
     for (size_t i = 0; i < whole.size(); i++) {
@@ -74,13 +74,13 @@ TEST(Message, WhatIsCutOrChangedIsNotBelieved) {
         auto changed = whole;
         changed[i] ^= 1;
         const auto message = Message::Parse(changed);
-        // With another type the fingerprint is just an unknown attribute behind the signature.
+        // With another type the fingerprint is just an unknown attribute after the signature.
         if (i == fingerprint || i == fingerprint + 1) continue;
         EXPECT_FALSE(message && message->SignedWith(password)) << i;
     }
 }
 
-TEST(Message, WhatFollowsTheSignatureDoesNotCount) {
+TEST(Message, AttributesAfterTheSignatureDoNotCount) {
     auto octets = kit::FromHex(longTermRequest);
     Append(octets, kit::FromHex("00250000"));
     octets[3] += 4;

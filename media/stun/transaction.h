@@ -7,11 +7,11 @@
 
 namespace tarnwel::stun {
 
-// A request that awaits its response, and when to send it again (RFC 8489, section 6.2.1): after
-// `interval`, then after twice as long each time.
+// A request that waits for its response. It is sent again after `interval`, then after twice as
+// long each time (RFC 8489, section 6.2.1).
 class Transaction {
 public:
-    // The first sending is due at once. Over TCP, which loses nothing, `interval` is the `timeout`.
+    // The request is due at once. TCP loses nothing, so there `interval` is the same as `timeout`.
     Transaction(const TransactionID& id, Bytes request, MonoTime now, Duration interval,
                 Duration timeout)
         : id(id), request(std::move(request)), next(now), end(now + timeout), interval(interval) {}
@@ -22,7 +22,7 @@ public:
     bool TimedOut(MonoTime now) const { return now >= end; }
     MonoTime Due() const { return std::min(next, end); }
 
-    // The request if it is to be sent now, else nothing.
+    // Returns the request if it must be sent now, else nothing.
     ByteView TakeDue(MonoTime now) {
         if (now < next || TimedOut(now)) return {};
         next = now + interval;

@@ -8,9 +8,9 @@
 namespace tarnwel::transcode {
 namespace {
 
-constexpr size_t readSize = 64 << 10;  // what a pipe holds
+constexpr size_t readSize = 64 << 10;  // the capacity of a pipe
 constexpr size_t maxErrorLine = 512;
-// How ffmpeg ends its line about a packet that gave no picture, in all its versions.
+// The end of ffmpeg's error line about a packet that gave no picture, in all its versions.
 constexpr std::string_view undecodable = "Invalid data found when processing input";
 
 }  // namespace
@@ -35,7 +35,7 @@ Result<std::unique_ptr<filter>> filter::start(const Context& context, job work) 
     };
     if (!begin("ffmpeg input", &filter::write) || !begin("ffmpeg errors", &filter::keepErrors) ||
         !begin("ffmpeg output", &filter::supervise)) {
-        return Error("transcode: no thread to spare");
+        return Error("transcode: couldn't start a thread");
     }
     return run;
 }
@@ -56,7 +56,7 @@ void filter::close() {
 
 void filter::write() {
     while (const auto input = queue.Pop(life)) {
-        if (!child->Input().Write(life, *input)) break;  // the reader learns why
+        if (!child->Input().Write(life, *input)) break;  // the reader finds out why
     }
 }
 
@@ -77,7 +77,7 @@ void filter::supervise() {
     const auto output = read();
     if (!output) child->Kill();
     const Error why = output ? whyEnded() : output.error();
-    (void)child->Wait(life.Detached());  // it has ended or is killed: leave no zombie
+    (void)child->Wait(life.Detached());  // it has ended or was killed: leave no zombie
     if (life.Ended()) return;
     {
         const MutexLock lock(mutex);
@@ -98,7 +98,7 @@ Result<void> filter::read() {
     return life.Cause();
 }
 
-// To be called when the output has ended.
+// Call this when the output has ended.
 Error filter::whyEnded() {
     const auto exit = child->Wait(life);
     if (exit) return Error("ffmpeg stopped");

@@ -14,20 +14,20 @@ namespace tarnwel::transcode {
 
 inline constexpr const char* program = "ffmpeg";
 
-std::vector<std::string> words(std::string_view arguments);  // which blanks divide
+std::vector<std::string> words(std::string_view arguments);  // splits at blanks
 
-// One run of ffmpeg between its standard input and output. Each of its three pipes has a thread, so
-// that none of them fills up while we wait for another.
+// One run of ffmpeg, with its standard input and output. Each of its three pipes has a thread, so
+// that none fills up while we wait for another.
 //
-// Any thread may call it, but the callbacks may neither close nor destroy it.
+// Any thread may call it, but the callbacks must neither close nor destroy it.
 class filter {
 public:
     struct job {
         std::vector<std::string> arguments;
         size_t maxQueued;
-        // Gets the output piece by piece, and nothing at its end. An error ends the run.
+        // Gets the output piece by piece, and an empty piece at its end. An error ends the run.
         std::function<Result<void>(ByteView)> output;
-        // Why the run ended, unless that was by close or with the context.
+        // Called with the reason when the run has ended, except by close or with the context.
         std::function<void(const Error&)> failed;
         std::function<void()> undecoded = {};  // a piece of input gave no picture
     };
@@ -35,9 +35,10 @@ public:
     static Result<std::unique_ptr<filter>> start(const Context& context, job work);
     ~filter() { close(); }
 
-    // Queues input without waiting. Gives ErrTooSlow, or why the run has failed.
+    // Queues input without waiting. Fails with ErrTooSlow, or with the reason why the run has
+    // failed.
     Result<void> feed(ByteView input);
-    // Kills ffmpeg, whose further output nobody wants, and waits for its end and the callbacks.
+    // Kills ffmpeg, and waits for its end and the callbacks.
     void close();
 
 private:

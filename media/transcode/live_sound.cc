@@ -12,7 +12,7 @@ namespace {
 constexpr size_t maxQueuedFrames = 100;
 constexpr uint32_t samplesPerPacket = 960;  // 20 ms at 48 kHz
 
-// A page of Ogg for every packet; the duration is in microseconds.
+// Makes a page of Ogg for every packet; the duration is in microseconds.
 constexpr std::string_view arguments =
     "-hide_banner -loglevel error -nostdin -probesize 32 -f aac -i pipe:0 -vn -ac 1 "
     "-c:a libopus -application voip -b:a 24k -frame_duration 20 -page_duration 20000 "
@@ -77,7 +77,7 @@ void LiveSound::withinProcess(ByteView adts) {
     if (silent && options.Failed) options.Failed(converted.error());
 }
 
-// While ffmpeg is being given up, two threads may be here at once.
+// Two threads may be here at once when ffmpeg has just failed.
 void LiveSound::deliver(ByteView opus) {
     rtp::Packet packet;
     packet.Timestamp = time.fetch_add(samplesPerPacket);

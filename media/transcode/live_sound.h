@@ -19,22 +19,22 @@ namespace tarnwel::transcode {
 
 class filter;
 
-// The callbacks run on the thread that calls Frame or on ffmpeg's, and may neither close nor
-// destroy the conversion. The last two may be left out; each is called at most once.
+// The callbacks run on the thread that calls Frame or on ffmpeg's thread. They must neither close
+// nor destroy the conversion. The last two are optional; each is called at most once.
 struct LiveSoundOptions {
     // 20 ms of Opus, with a time at 48 kHz and an SSRC; it has no sequence number and payload type.
     std::function<void(const rtp::Packet&)> Out;
     bool UseFFmpeg = true;  // if it is on the search path
-    // ffmpeg didn't start, fell behind or ended: the sound goes on without it.
+    // ffmpeg didn't start, fell behind or ended. The sound continues without it.
     std::function<void(const Error&)> FFmpegFailed = {};
-    // The conversion within the process failed: there is no more sound.
+    // The conversion without ffmpeg failed. There is no more sound.
     std::function<void(const Error&)> Failed = {};
 };
 
-// Turns a camera's AAC into the Opus of one live view: through ffmpeg, which starts with the first
-// frame, or else within the process. It costs nothing until then.
+// Turns a camera's AAC into the Opus of one live view. It uses ffmpeg, which starts with the first
+// frame, or else sound::Sound. It costs nothing until then.
 //
-// One thread at a time calls Frame; any may call Close.
+// Only one thread at a time may call Frame; any thread may call Close.
 class LiveSound {
 public:
     LiveSound(const Context& context, LiveSoundOptions options);  // it ends with the context
@@ -54,17 +54,17 @@ private:
     const LiveSoundOptions options;
     const uint32_t ssrc;
     Scope life;
-    Scope ffmpegLife;  // has ended once ffmpeg is given up
+    Scope ffmpegLife;  // ended once ffmpeg has failed
     std::atomic<bool> ffmpegFailed = false;
     std::atomic<uint32_t> time = 0;  // of the next packet
 
-    // For the thread that calls Frame.
+    // Only for the thread that calls Frame.
     bool begun = false;
     std::unique_ptr<sound::Sound> own;
     bool silent = false;
 
     Mutex mutex;
-    std::unique_ptr<filter> ffmpeg GUARDED_BY(mutex);  // stays once it has started
+    std::unique_ptr<filter> ffmpeg GUARDED_BY(mutex);  // kept once it has started
 };
 
 }  // namespace tarnwel::transcode

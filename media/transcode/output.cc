@@ -11,7 +11,7 @@ namespace {
 constexpr std::string_view startCode{"\0\0\1", 3};
 constexpr size_t nowhere = std::string_view::npos;
 
-// Where the first start code at `from` or later is that has a unit's first octet behind it.
+// Position of the first start code at `from` or later that is followed by a unit's first octet.
 size_t findUnit(ByteView stream, size_t from) {
     const size_t at = AsText(stream).find(startCode, from);
     return at != nowhere && at + startCode.size() < stream.size() ? at : nowhere;
@@ -21,7 +21,7 @@ bool isDelimiter(ByteView stream, size_t at) {
     return rtp::h264::TypeOf(stream[at + startCode.size()]) == rtp::h264::Delimiter;
 }
 
-// A start code may have a third zero in front.
+// A start code may have a third zero before it.
 size_t withLeadingZero(ByteView stream, size_t at) {
     return at > 0 && stream[at - 1] == 0 ? at - 1 : at;
 }
@@ -35,10 +35,10 @@ void deliverWithoutDelimiter(ByteView unit, const deliver& picture) {
     if (!unit.empty()) picture(unit);
 }
 
-// Of an Ogg page's header.
+// Offsets in an Ogg page's header.
 constexpr size_t versionAt = 4, flagsAt = 5, headerSize = 27;
 constexpr uint8_t continuedFlag = 1;
-constexpr uint8_t fullSegment = 255;  // the packet goes on behind it
+constexpr uint8_t fullSegment = 255;  // the packet continues after it
 
 }  // namespace
 
@@ -55,7 +55,7 @@ void pictureReader::take(ByteView piece, const deliver& picture) {
     }
     if (piece.empty()) return deliverWithoutDelimiter(stream.subspan(begin), picture);
 
-    // The piece may have ended within a start code.
+    // The piece may have ended inside a start code.
     if (searched + startCode.size() < stream.size()) searched = stream.size() - startCode.size();
     searched -= begin;
     pending.erase(pending.begin(), pending.begin() + static_cast<ptrdiff_t>(begin));
@@ -74,7 +74,7 @@ Result<void> oggReader::take(ByteView piece, const deliver& opus) {
     return {};
 }
 
-// Reads the page at the front, and gives its size; 0 while it isn't whole.
+// Reads the first page and returns its size; 0 if it isn't complete.
 Result<size_t> oggReader::page(ByteView octets, const deliver& opus) {
     if (octets.size() < headerSize) return 0;
     if (!AsText(octets).starts_with("OggS") || octets[versionAt] != 0) return ErrNotOgg;

@@ -23,7 +23,8 @@ namespace {
 
 using namespace std::chrono_literals;
 
-// What a reader delivers, and how it ends. It must be the same for pieces of every size.
+// The packets that a reader delivers, and how it ends. The result must be the same for pieces of
+// every size.
 template <class Reader>
 std::string readInPieces(ByteView stream) {
     std::string whole;
@@ -89,7 +90,7 @@ TEST(Output, Ogg) {
     }
 }
 
-// While it lives, the search path leads to this script in place of ffmpeg, or to nothing at all.
+// While it lives, the search path contains only this script as ffmpeg, or nothing at all.
 class StandIn {
 public:
     explicit StandIn(const char* script) {
@@ -157,14 +158,14 @@ TEST_F(Conversion, PicturesComeOutInOrderWithTheirTimes) {
         const auto timeOf = [](size_t n) { return static_cast<uint32_t>(n * n - 100); };
         for (size_t n = 0; const auto& picture : fade(codec == "H265")) {
             ASSERT_TRUE(video->Frame(picture, timeOf(n++)));
-            ASSERT_TRUE(Sleep(root, 1000ms / 30));  // as a camera gives them
+            ASSERT_TRUE(Sleep(root, 1000ms / 30));  // the pace of a camera
         }
         ASSERT_TRUE(kit::Eventually([&] { return video->Stats().Frames >= 58; })) << log.Text();
         video->Close();
         EXPECT_TRUE(video->Frame(made, 0));
 
         const Bytes decoded = kit::FFmpeg("-f h264 -i INPUT -pix_fmt yuv420p -f rawvideo", made);
-        const size_t size = 64 * 32 * 3 / 2;  // it has kept its shape
+        const size_t size = 64 * 32 * 3 / 2;  // it has kept its proportions
         ASSERT_EQ(decoded.size(), times.size() * size);
         for (size_t n = 0; n < times.size(); n++) {
             EXPECT_EQ(times[n], timeOf(n));
@@ -175,7 +176,7 @@ TEST_F(Conversion, PicturesComeOutInOrderWithTheirTimes) {
 }
 
 TEST_F(Conversion, PicturesAfterOneThatCannotBeDecodedKeepTheirTimes) {
-    std::atomic<uint32_t> missing = 0;  // before the latest picture, as the times tell
+    std::atomic<uint32_t> missing = 0;  // before the latest picture, judged by the times
     const auto take = [&, count = 0U](ByteView, uint32_t time) mutable {
         missing = time - count++;
     };
@@ -189,7 +190,7 @@ TEST_F(Conversion, PicturesAfterOneThatCannotBeDecodedKeepTheirTimes) {
         EXPECT_TRUE(Sleep(root, 1000ms / 30));
     };
     while (fed < 60) feed();
-    // ffmpeg complains on another pipe than the pictures come on, so a few may overtake that.
+    // ffmpeg reports errors on another pipe than the pictures, so a few pictures may come first.
     EXPECT_TRUE(kit::Eventually([&] {
         feed();
         return missing == 3;
@@ -197,7 +198,7 @@ TEST_F(Conversion, PicturesAfterOneThatCannotBeDecodedKeepTheirTimes) {
         << log.Text();
 }
 
-TEST_F(Conversion, TellsWhyItEnded) {
+TEST_F(Conversion, ReportsWhyItEnded) {
     const struct {
         const char *script, *want;
     } cases[] = {
@@ -223,7 +224,7 @@ TEST_F(Conversion, WithoutFFmpeg) {
     EXPECT_FALSE(Video::Start(root, {}, {}, {}));
 }
 
-TEST_F(Conversion, AnFFmpegThatDoesNotReadHoldsNobodyUp) {
+TEST_F(Conversion, AnFFmpegThatDoesNotReadBlocksNobody) {
     const StandIn ffmpeg("trap '' TERM; exec sleep 600");
     const auto video = Video::Start(root, {.FPS = 25}, {}, note("")).value();
     int queued = 0;
@@ -235,7 +236,7 @@ TEST_F(Conversion, AnFFmpegThatDoesNotReadHoldsNobodyUp) {
     EXPECT_EQ(log.Text(), "");
 }
 
-TEST_F(Conversion, AnFFmpegThatIsNotReadFromHoldsNobodyUpAndLosesNothing) {
+TEST_F(Conversion, AnFFmpegWhoseOutputWaitsBlocksNobodyAndLosesNothing) {
     const StandIn ffmpeg("exec cat");
     Scope stalled(root);
     std::atomic<uint32_t> count = 0;
@@ -252,7 +253,7 @@ TEST_F(Conversion, AnFFmpegThatIsNotReadFromHoldsNobodyUpAndLosesNothing) {
     };
     uint32_t fed = 0;
     while (fed < 100 && feed(fed)) fed++;
-    EXPECT_LE(fed, 10U + 2);  // the queue, one that has come out, and one in the pipes
+    EXPECT_LE(fed, 10U + 2);  // the queue, one that was delivered, and one in the pipes
 
     stalled.Cancel();
     EXPECT_TRUE(kit::Eventually([&] { return count == fed - 1; })) << count;
@@ -270,7 +271,7 @@ std::vector<Bytes> tone() {
     return frames;
 }
 
-TEST_F(Conversion, SoundGoesOnWhateverBecomesOfFFmpeg) {
+TEST_F(Conversion, SoundContinuesWhenFFmpegFails) {
     const auto frames = tone();
     const auto ourThread = std::this_thread::get_id();
     const struct {
@@ -304,7 +305,7 @@ TEST_F(Conversion, SoundGoesOnWhateverBecomesOfFFmpeg) {
     }
 }
 
-TEST_F(Conversion, SoundThatCannotBeConvertedIsToldOnce) {
+TEST_F(Conversion, SoundThatCannotBeConvertedIsReportedOnce) {
     LiveSound sound(root, {[](const rtp::Packet&) { FAIL(); }, false, {}, note("silent: ")});
     sound.Frame(Bytes(20, 1));
     for (const auto& frame : tone()) sound.Frame(frame);

@@ -11,8 +11,8 @@ namespace {
 
 using namespace std::chrono_literals;
 
-constexpr int maxFPS = 1000;  // a camera's word sets the queue's size
-// A limit, should ffmpeg leave out pictures without a word.
+constexpr int maxFPS = 1000;  // the queue's size depends on the camera's value
+// A limit, in case ffmpeg drops pictures without a message.
 constexpr size_t maxStamps = 4 * maxFPS;
 
 VideoFormat withDefaults(const VideoFormat& given) {
@@ -27,7 +27,7 @@ VideoFormat withDefaults(const VideoFormat& given) {
 
 }  // namespace
 
-// Without such a device ffmpeg doesn't fall back to software but ends. So it is tried, once.
+// Without such a device ffmpeg ends instead of using software. So we try it once.
 bool DecodesInHardware(const Context& context) {
     enum answer : uint8_t { Unknown, No, Yes };
     static std::atomic<answer> known = Unknown;
@@ -78,7 +78,7 @@ Result<std::unique_ptr<Video>> Video::Start(const Context& context, const VideoF
 }
 
 Result<void> Video::Frame(ByteView picture, uint32_t time) {
-    const MutexLock lock(mutex);  // the time must be there when the picture comes out
+    const MutexLock lock(mutex);  // the time must be queued before the picture comes out
     TRY(ffmpeg->feed(picture));
     if (times.size() == maxStamps) times.pop_front();
     times.push_back({time, clock.Now().Mono});
@@ -95,8 +95,8 @@ uint32_t Video::nextTime() {
     return last;
 }
 
-// A picture that can't be decoded never comes out. The one before it is still to come: its end
-// shows only when the next one begins.
+// A picture that can't be decoded never comes out. The picture before it hasn't come out yet: its
+// end shows only when the next one begins.
 void Video::skipTime() {
     const MutexLock lock(mutex);
     if (!times.empty()) times.erase(times.begin() + (times.size() > 1 ? 1 : 0));

@@ -12,15 +12,15 @@
 #include "base/mutex.h"
 #include "base/result.h"
 
-// Conversions by the outside program ffmpeg, each in a child process of its own.
+// Conversions with the program ffmpeg, each in a child process of its own.
 namespace tarnwel::transcode {
 
 inline constexpr ErrorKind ErrTooSlow{"transcode: the computer can't keep up"};
 
 bool Available();  // whether ffmpeg is on the search path
 
-// What to convert, and into what. A number that is 0 is 15 pictures a second, 1920 by 1080 and
-// 2000 kbit/s. The picture keeps its shape and is fitted into the size.
+// The input's codec, and the size and rate of the output. Zeros mean 15 pictures a second, 1920 by
+// 1080 and 2000 kbit/s. The picture keeps its proportions and is fitted into the size.
 struct VideoFormat {
     std::string Codec = {};  // of the input: "H265", else it is H.264
     int FPS = 0;
@@ -30,40 +30,40 @@ struct VideoFormat {
     bool Hardware = false;  // decodes through DRM; see DecodesInHardware
 };
 
-// Whether ffmpeg can decode through DRM on this computer. Where there may be such a device the
-// first call takes a moment, 5 s at most: it runs ffmpeg. When its context ends sooner, the answer
-// is no.
+// Whether ffmpeg can decode through DRM on this computer. If there may be such a device, the first
+// call runs ffmpeg to test it, which takes 5 s at most. When its context ends sooner, the answer is
+// no.
 bool DecodesInHardware(const Context& context);
 
-std::vector<std::string> Args(const VideoFormat& format);  // ffmpeg's
+std::vector<std::string> Args(const VideoFormat& format);  // ffmpeg's arguments
 
 class filter;
 
-// Re-encodes video into H.264 of low delay. Pictures go in and come out in Annex B, one for one,
-// and keep their times.
+// Re-encodes video into H.264 with a low delay. Pictures go in and come out in Annex B, one for
+// one, and keep their times.
 //
-// Any thread may call it, but its two callbacks may neither close nor destroy it.
+// Any thread may call it, but its two callbacks must neither close nor destroy it.
 class Video {
 public:
     using Out = std::function<void(ByteView picture, uint32_t time)>;
     using Failed = std::function<void(const Error&)>;
 
     struct Statistics {
-        int64_t Frames = 0;  // that have come out
-        Duration Delay{};    // their average
+        int64_t Frames = 0;  // number of pictures that have come out
+        Duration Delay{};    // their average delay
     };
 
     // Both callbacks run on the conversion's thread. `failed` is called at most once: when ffmpeg
-    // ends before Close or the context does.
+    // ends before Close or the context's end.
     static Result<std::unique_ptr<Video>> Start(const Context& context, const VideoFormat& format,
                                                 Out out, Failed failed);
     ~Video();
 
-    // Never waits: with two seconds of pictures queued it drops this one and gives ErrTooSlow.
-    // After a failure it gives that, and after Close it does nothing.
+    // Never waits: if two seconds of pictures are queued, it drops this one and returns ErrTooSlow.
+    // After a failure it returns that failure, and after Close it does nothing.
     Result<void> Frame(ByteView picture, uint32_t time);
     Statistics Stats() const;
-    // Ends ffmpeg and waits for it. No callback runs once it has returned.
+    // Ends ffmpeg and waits for it. After that no callback runs.
     void Close();
 
 private:
@@ -77,13 +77,13 @@ private:
     void skipTime();
 
     Clock& clock;
-    const uint32_t tick;  // between pictures, at 90 kHz
+    const uint32_t tick;  // time between pictures, at 90 kHz
 
     mutable Mutex mutex;
-    std::deque<stamp> times GUARDED_BY(mutex);  // of the pictures that are still to come out
+    std::deque<stamp> times GUARDED_BY(mutex);  // for the pictures that haven't come out yet
     uint32_t last GUARDED_BY(mutex) = 0;
     int64_t frames GUARDED_BY(mutex) = 0;
-    Duration delay GUARDED_BY(mutex){};  // their sum
+    Duration delay GUARDED_BY(mutex){};  // the sum of their delays
 
     std::unique_ptr<filter> ffmpeg;
 };

@@ -11,7 +11,7 @@ using stun::Method;
 
 constexpr Duration resendInterval = 200ms;
 constexpr Duration requestTimeout = 5s;
-constexpr Duration channelRenewal = 4min;  // the permission that goes with it lasts for five
+constexpr Duration channelRenewal = 4min;  // the channel's permission lasts five minutes
 constexpr uint32_t defaultLifetime = 600;  // seconds
 constexpr uint32_t minLifetime = 2;
 constexpr int maxChallenges = 3;
@@ -45,7 +45,7 @@ Bytes Allocation::sign(stun::Writer& request) const {
     return request.Finish(key);
 }
 
-// A request that nobody answers is followed by a new one, for as long as the allocation lasts.
+// If nobody answers a request, a new one follows, as long as the allocation lasts.
 template <class Describe>
 void Allocation::renew(lease& what, Method method, Describe describe) {
     const auto now = clock.Now().Mono;
@@ -131,7 +131,7 @@ void Allocation::takeResponse(const stun::Message& response) {
     }
 }
 
-// After a challenge the lease is still due, and so is asked for again; after a refusal never.
+// After a challenge the lease is still due, so it is requested again. After a refusal it isn't.
 bool Allocation::granted(lease& what, const stun::Message& response) {
     what.request.reset();
     if (response.Class == stun::Class::Success) {

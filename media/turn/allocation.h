@@ -15,25 +15,25 @@ struct Credentials {
     std::string Password;
 };
 
-// What a peer sent to the relayed address. It points into the server's message.
+// A peer's datagram to the relayed address. It points into the server's message.
 struct Delivery {
     net::Endpoint From;
     ByteView Octets;
 };
 
-// Over TCP and TLS: the size of the message that begins with these octets, with its padding.
+// For TCP and TLS: the size of the message that begins with these octets, with its padding.
 inline constexpr size_t FrameHeadSize = 4;
 size_t FrameSize(ByteView head);
 
-// An address on a server, through which datagrams reach peers that can't be reached directly.
+// An address on a server. Through it datagrams reach peers that can't be reached directly.
 //
-// The first request is refused with a realm and a nonce; all later ones are signed. Each peer gets
-// a channel, which is also the permission for it to send to us. The allocation and the channels
-// expire unless they are refreshed, so each is a lease: a request that is made again before its
-// time is over.
+// The server refuses the first request with a realm and a nonce; all later ones are signed. Each
+// peer gets a channel, which also permits it to send to us. The allocation and the channels expire
+// unless they are refreshed. So each is a lease: a request that is repeated before its time is
+// over.
 //
-// It has no socket and no timer: hand it the server's messages, and call Tick when that is Due. For
-// one thread at a time.
+// It has no socket and no timer: pass it the server's messages, and call Tick when that is Due. Not
+// thread-safe.
 class Allocation {
 public:
     enum class State : uint8_t { Pending, Ready, Lost };
@@ -47,14 +47,14 @@ public:
     Allocation(const Clock& clock, crypto::Random& random, Options options);
 
     State Status() const { return state; }
-    const net::Endpoint& Relayed() const { return relayed; }  // once it is ready
-    const net::Endpoint& Mapped() const { return mapped; }    // we, as the server sees us
+    const net::Endpoint& Relayed() const { return relayed; }  // valid once it is ready
+    const net::Endpoint& Mapped() const { return mapped; }    // our address as the server sees it
 
     std::optional<Delivery> Receive(ByteView message);
     void SendTo(const net::Endpoint& peer, ByteView octets);
     void Tick();
     MonoTime Due() const;
-    // Gives the address back, without waiting for the answer.
+    // Gives up the relayed address, without waiting for the answer.
     void Release();
 
 private:
@@ -83,13 +83,13 @@ private:
     State state = State::Pending;
     std::string realm;
     std::string nonce;
-    Bytes key;  // empty until the server has asked for one
+    Bytes key;  // empty until the server has asked for a signature
     net::Endpoint relayed;
     net::Endpoint mapped;
     lease own;
     MonoTime expiry;
     std::map<net::Endpoint, channel> channels;
-    Bytes frame;  // used again for each datagram
+    Bytes frame;  // reused for each datagram
 };
 
 }  // namespace tarnwel::turn

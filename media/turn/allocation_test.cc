@@ -18,7 +18,7 @@ using stun::Method;
 const auto relayed = net::Endpoint::Parse("192.0.2.1:50000").value();
 const auto peer = net::Endpoint::Parse("198.51.100.7:4000").value();
 
-// An allocation, and a server that keeps the times of RFC 8656.
+// An allocation, and a server that uses the times of RFC 8656.
 struct Relay : testing::Test {
     MonoTime now() const { return clock.Now().Mono; }
 
@@ -112,7 +112,7 @@ TEST_F(Relay, GivesUpAfterAWrongPassword) {
     EXPECT_LE(requests, 4);
 }
 
-TEST_F(Relay, DoesNotBelieveAForgedAnswer) {
+TEST_F(Relay, IgnoresAForgedAnswer) {
     forges = true;
     run(10s);
     EXPECT_EQ(allocation.Status(), Allocation::State::Lost);

@@ -22,20 +22,19 @@ enum class State : uint8_t {
     Connecting,
     Connected,
     Disconnected,  // 5 s of silence; it may come back
-    Failed,        // for good
+    Failed,        // final
     Closed,        // by either side
 };
 std::string_view Text(State state);  // "new", "connecting", …
 
-// What this side does with one kind of media. It sends one stream at most, and receives all that
-// come.
+// How this side uses one kind of media. It sends at most one stream, and receives all that arrive.
 struct Media {
     webrtc::Kind Kind = Kind::Audio;
     bool Sends = false;
     bool Receives = false;
-    // The preferred first; what it sends is in that one. Losses are repaired where their feedback
-    // has "nack". An answer takes from the offer those with these names, under the offer's payload
-    // types.
+    // The preferred codec first; it is the one for sending. Lost packets are repaired if the
+    // codec's feedback has "nack". An answer uses the offered codecs with these names, under the
+    // offer's payload types.
     std::vector<sdp::Codec> Codecs;
 };
 
@@ -46,7 +45,7 @@ struct Server {
     std::string Password;
 };
 
-// One of ours, with what signalling protocols want to know of it.
+// One of our candidates, with the fields that signalling protocols need.
 struct Candidate {
     std::string Text;  // "candidate:…"
     std::string Mid;
@@ -61,23 +60,26 @@ struct Track {
     std::string Codec;  // as the peer spells it: "opus", "PCMU", "H264"
 };
 
-// Any may be missing. They are called one at a time, on the peer's thread, with no lock held; while
-// one runs, nothing is received.
+// All handlers are optional. They are called one at a time, on the peer's thread, with no lock
+// held. While one runs, nothing is received.
 struct Handlers {
     std::function<void(State)> OnState;
     std::function<void(const Candidate&)> OnCandidate;  // from the first offer or answer on
     std::function<void(const Track&)> OnTrack;          // before the track's first packet
-    // Packets come as they arrive, resent ones late and under their own numbers, none twice.
+    // Packets come in the order of their arrival, and none comes twice. Resent packets come late,
+    // with their original numbers.
     std::function<void(const Track&, const rtp::Packet&)> OnPacket;
     std::function<void()> OnKeyFrameRequest;
 };
 
 struct Config {
     std::vector<webrtc::Media> Media;  // one for each kind at most, in the order of an offer
-    std::string StreamID = "tarnwel";  // of what is sent; its tracks are named after their kinds
+    // For the streams that we send; a track has the name of its kind.
+    std::string StreamID = "tarnwel";
     std::vector<Server> Servers;
     bool OnlyIPv4 = false;
-    // Those to announce; empty: the interfaces', but for loopback and link-local ones.
+    // The addresses to announce. Empty: those of the interfaces, except loopback and link-local
+    // ones.
     std::vector<net::Address> Addresses;
     webrtc::Handlers Handlers;
 };

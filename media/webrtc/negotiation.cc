@@ -23,7 +23,7 @@ const sdp::Codec* originalOf(const sdp::Codec& rtx, const std::vector<sdp::Codec
     return found == codecs.end() ? nullptr : &*found;
 }
 
-// Payloads are opaque here, so H.264's profile and the levels don't count; the framing does.
+// We don't decode the payload, so H.264's profile and level don't matter, but the framing does.
 const sdp::Codec* findCodec(const std::vector<sdp::Codec>& codecs, const sdp::Codec& wanted) {
     const auto found = std::ranges::find_if(codecs, [&](const sdp::Codec& one) {
         const auto same = [&](std::string_view name, std::string_view otherwise) {
@@ -62,7 +62,7 @@ const Media* mediaFor(const Config& config, const sdp::Section& section) {
     return found == config.Media.end() ? nullptr : &*found;
 }
 
-// As far as it can be told from this section alone.
+// Uses only this section; the rest is decided later.
 sdp::Section answerSection(const Config& config, const sdp::Section& offered) {
     sdp::Section section{offered.Kind, offered.Protocol, offered.Formats, offered.Mid};
     const auto* media = mediaFor(config, offered);
@@ -113,7 +113,7 @@ void agreeOn(terms& agreed, const Config& config, const sdp::Section& ours,
         if (sent != nullptr) agreed.sending.emplace(kind, *sent);
     }
     if (!ours.Receives) return;
-    // Where an answer has numbered a codec otherwise than our offer, packets may come under either.
+    // If an answer has given a codec another number than our offer, packets may use either.
     addReceiving(agreed, kind, theirs, ours);
     addReceiving(agreed, kind, ours, theirs);
     agreed.repairs.insert(theirs.Repairs.begin(), theirs.Repairs.end());
@@ -153,7 +153,7 @@ std::vector<sdp::Section> answerSections(const Config& config, const identity& o
                                          const sdp::Description& offer,
                                          const std::vector<sdp::Section>& before) {
     std::vector<sdp::Section> sections;
-    bool taken = false;  // without a bundle, the one transport serves one section
+    bool taken = false;  // without a bundle, the only transport serves one section
     for (const auto& offered : offer.Sections) {
         auto& section = sections.emplace_back(answerSection(config, offered));
         if (offer.Bundle.empty() ? taken : std::ranges::count(offer.Bundle, offered.Mid) == 0) {

@@ -9,13 +9,14 @@
 #include "platform/net/interfaces.h"
 #include "platform/net/udp.h"
 
-// The session lives under one mutex and is called by whichever thread has something for it. What it
-// sends over UDP leaves at once, since that never waits: who sends media waits for room before it
-// takes the mutex. All else that may wait is left to the loop: the handlers, and writing to a
-// relay's connection.
+// One mutex guards the session, and any thread that has something for it calls it. Its UDP packets
+// are sent at once, since that never waits: a thread that sends media waits for room before it
+// takes the mutex. The loop does everything else that may wait: it calls the handlers and writes to
+// a relay's connection.
 //
-// The loop works in turns. It does what is due, then reads the socket until the turn's context
-// ends: at the session's next deadline, or sooner because somebody has left it work (`settle`).
+// The loop works in turns. It does the work that is due, then reads the socket until the turn's
+// context ends. That happens at the session's next deadline, or sooner when another thread has left
+// work for the loop (`settle`).
 
 namespace tarnwel::webrtc {
 namespace {
@@ -23,12 +24,13 @@ namespace {
 using namespace std::chrono_literals;
 
 constexpr size_t maxDatagramSize = 2048;
-constexpr int socketBuffer = 1 << 20;     // a key frame comes in one burst
-constexpr Duration burstTimeout = 200ms;  // for room in it, when the frame is larger still
+constexpr int socketBuffer = 1 << 20;     // a key frame is sent in one burst
+constexpr Duration burstTimeout = 200ms;  // to wait for room if the frame is larger still
 constexpr size_t maxHosts = 16;
-constexpr size_t maxRelayBacklog = 512 << 10;  // octets each way; beyond it packets are lost
+// Octets in each direction; beyond it packets are lost.
+constexpr size_t maxRelayBacklog = 512 << 10;
 constexpr Duration relayWriteTimeout = 5s;
-constexpr Duration farewellTimeout = 20ms;
+constexpr Duration closeTimeout = 20ms;
 
 Result<std::vector<net::Address>> addressesOf(const Config& config) {
     if (!config.Addresses.empty()) return config.Addresses;
@@ -113,7 +115,7 @@ public:
     }
 
     Result<void> Send(Kind kind, const rtp::Packet& packet) override {
-        socket->AwaitRoom(burstTimeout);  // here, where it holds up only the caller
+        socket->AwaitRoom(burstTimeout);  // here it delays only the caller
         return change([&](session& it) -> Result<void> {
             if (it.Streams() == nullptr) return ErrNotConnected;
             return it.Streams()->Send(kind, packet);
@@ -164,13 +166,13 @@ private:
 
     void transmit(ice::Link link, const net::Endpoint& to, ByteView octets) REQUIRES(mutex) {
         if (link == ice::Link::Socket) {
-            (void)socket->Send(octets, to);  // an address without a route is a pair that fails
+            (void)socket->Send(octets, to);  // a pair with an unreachable address just fails
         } else if (toRelay.size() < maxRelayBacklog) {
             Append(toRelay, octets);
         }
     }
 
-    // What the handlers have been told, or are to be.
+    // The news that the handlers have got, or will get.
     struct news {
         State state = State::New;
         size_t candidates = 0;
@@ -186,7 +188,7 @@ private:
                 media != nullptr ? media->KeyFramesRequested() : told.keyFrameRequests, gathered()};
     }
 
-    // After every change: ends the loop's turn in time for whatever has come of it.
+    // Call it after every change: it ends the loop's turn in time for any new work.
     void settle() REQUIRES(mutex) {
         if (turn == nullptr) return;
         if (latest() != told || !toRelay.empty() || !fromRelay.empty()) {
@@ -205,7 +207,7 @@ private:
         srtp::Start();  // while the descriptions travel; a failure shows after the handshake
         while (work()) listen();
         {
-            const Scope limited(serving, farewellTimeout);
+            const Scope limited(serving, closeTimeout);
             life.Cancel();
             MutexLock lock(mutex);
             core.Close();
@@ -215,12 +217,12 @@ private:
         serving.Cancel();
         socket->Close();
         const MutexLock lock(mutex);
-        loopID = {};  // the system may give it to another thread
+        loopID = {};  // the system may give this ID to another thread
         finished = true;
         changed.NotifyAll();
     }
 
-    // False when the connection is over.
+    // Returns false when the connection is over.
     bool work() EXCLUDES(mutex) {
         MutexLock lock(mutex);
         core.Tick();
@@ -269,7 +271,7 @@ private:
         call(config.Handlers.OnPacket, arrived->track, arrived->packet);
     }
 
-    // False when it has told the last state.
+    // Returns false when it has reported the last state.
     bool report() EXCLUDES(mutex) {
         MutexLock lock(mutex);
         const auto now = latest();
@@ -304,7 +306,7 @@ private:
         settle();
     }
 
-    // Runs on `helper`. Of the relays over TCP and TLS the first that can be reached serves.
+    // Runs on `helper`. It uses the first relay over TCP or TLS that it can reach.
     void reach(const Context& context, const std::vector<server>& servers) {
         for (const auto& one : servers) {
             if (one.over != server::carrier::udp) continue;
@@ -347,14 +349,14 @@ private:
     const Config config;
     const std::unique_ptr<net::UdpSocket> socket;
     Scope life;     // until Close
-    Scope serving;  // a moment longer, so that the farewell can leave through a relay
+    Scope serving;  // a moment longer, so that the last message can leave through a relay
 
     Mutex mutex;
     Condition changed;
     session core GUARDED_BY(mutex);
     const identity own;
     news told GUARDED_BY(mutex);
-    Scope* turn GUARDED_BY(mutex) = nullptr;  // while the loop reads the socket
+    Scope* turn GUARDED_BY(mutex) = nullptr;  // set while the loop reads the socket
     MonoTime turnEnds GUARDED_BY(mutex);
     std::thread::id loopID GUARDED_BY(mutex);
     bool finished GUARDED_BY(mutex) = false;

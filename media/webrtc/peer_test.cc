@@ -101,7 +101,8 @@ TEST_F(Call, CloseFromOtherThreadsWaitsForTheRunningHandler) {
     Signal entered;
     connect({.OnPacket = [&](const Track&, const rtp::Packet&) {
         entered.Set();
-        // Until the other side has heard of the close: by then Close is waiting, or has returned.
+        // Waits until the other side has noticed the close: by then Close is waiting, or has
+        // returned.
         EXPECT_TRUE(kit::Eventually([&] { return cameraState == State::Closed; }));
         packets++;
     }});
@@ -115,7 +116,7 @@ TEST_F(Call, CloseFromOtherThreadsWaitsForTheRunningHandler) {
     close();
 }
 
-TEST_F(Call, ARelayThatStallsHoldsUpNeitherCandidatesNorTheClose) {
+TEST_F(Call, ARelayThatStallsDelaysNeitherCandidatesNorTheClose) {
     const auto listener = net::TcpListener::Listen({net::Address::Loopback4(), 0}).value();
     auto config =
         configOf(true, {.OnCandidate = [&](const Candidate& c) { events.Offer(c.Text); }});

@@ -8,12 +8,12 @@ namespace {
 
 using namespace std::chrono_literals;
 
-constexpr Duration reorderingTime = 10ms;  // a packet may just have been overtaken
+constexpr Duration reorderingTime = 10ms;  // the packet may only be out of order
 constexpr Duration askInterval = 100ms;
 constexpr int maxAsks = 10;
 constexpr size_t maxMissing = 512;
-constexpr size_t maxAskedAtOnce = 200;  // they fit into a datagram however they are spread
-constexpr int maxJump = 3000;           // beyond it the sender has begun anew
+constexpr size_t maxAskedAtOnce = 200;  // they always fit into one datagram
+constexpr int maxJump = 3000;           // beyond it the sender has started a new numbering
 constexpr uint32_t delayRate = 65536;
 
 constexpr Duration feedbackInterval = 100ms;
@@ -119,7 +119,7 @@ MonoTime arrivals::Due() const {
 
 rtp::TransportFeedback arrivals::TakeFeedback() {
     const auto [earliest, earliestTime] = *times.begin();
-    // It begins where the last one ended, so that losses between the two are told as well.
+    // It begins where the last one ended, so that losses between the two are reported too.
     const auto first = next && earliest - *next < maxFeedbackPackets ? *next : earliest;
     const auto reference = earliestTime.time_since_epoch() / referenceStep;
     rtp::TransportFeedback feedback{.First = static_cast<uint16_t>(first),

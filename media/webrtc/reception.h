@@ -9,7 +9,7 @@
 #include "media/rtp/rtcp.h"
 #include "media/rtp/serial.h"
 
-// What a receiver keeps in mind in order to tell the sender.
+// What a receiver records for its reports to the sender.
 namespace tarnwel::webrtc {
 
 // The gaps and the statistics of one stream (RFC 3550, appendix A; RFC 4585, section 6.2.1).
@@ -17,11 +17,11 @@ class reception {
 public:
     reception(uint32_t clockRate, bool asksAgain) : clockRate(clockRate), asksAgain(asksAgain) {}
 
-    // False for a packet that has come before.
+    // False if the packet has arrived before.
     bool Arrived(const rtp::Packet& packet, bool resent, MonoTime now);
     void SenderReported(uint64_t ntpTime, MonoTime now);
 
-    std::vector<uint16_t> TakeMissing(MonoTime now);  // those to ask for now
+    std::vector<uint16_t> TakeMissing(MonoTime now);  // the packets to request now
     MonoTime Due() const { return due; }
     rtp::ReceptionReport TakeReport(uint32_t ssrc, MonoTime now);
 
@@ -38,7 +38,7 @@ private:
     bool asksAgain;
 
     std::optional<int64_t> highest;  // sequence numbers that don't wrap
-    std::bitset<4096> seen;          // the latest of them, round and round
+    std::bitset<4096> seen;          // of the latest numbers; a ring buffer
     std::map<int64_t, gap> missing;
     MonoTime due = MonoTime::max();
 
@@ -52,12 +52,12 @@ private:
     MonoTime senderReportAt;
 };
 
-// When the packets of all streams came, by their transport-wide numbers.
+// The arrival times of all streams' packets, by their transport-wide numbers.
 class arrivals {
 public:
     void Arrived(uint16_t number, MonoTime now);
     MonoTime Due() const;
-    rtp::TransportFeedback TakeFeedback();  // when it is due
+    rtp::TransportFeedback TakeFeedback();  // call it when it is due
 
 private:
     rtp::Unwrapper<uint16_t> numbers;
@@ -66,7 +66,7 @@ private:
     uint8_t sent = 0;
 };
 
-// A span of time in the steps of an RTP clock, wrapped.
+// Converts a duration to the steps of an RTP clock; wraps.
 uint32_t ticksOf(Duration time, uint32_t clockRate);
 
 }  // namespace tarnwel::webrtc

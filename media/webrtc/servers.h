@@ -6,7 +6,7 @@
 #include "media/turn/allocation.h"
 #include "media/webrtc/config.h"
 
-// The STUN and TURN servers of a Config, and the ways to them.
+// The STUN and TURN servers of a Config, and how to reach them.
 namespace tarnwel::webrtc {
 
 struct server {
@@ -19,11 +19,11 @@ struct server {
     turn::Credentials credentials;
 };
 
-// Without STUN over TCP or TLS and TURN over DTLS, which give nothing here.
+// Leaves out STUN over TCP or TLS and TURN over DTLS, which are of no use here.
 Result<std::vector<server>> parseServers(const std::vector<Server>& servers);
 
-// Both give up after a few seconds. The first gives one address of each family at most; the second
-// checks a certificate against the system's authorities.
+// Both give up after a few seconds. The first returns at most one address of each family. The
+// second checks the certificate against the system's authorities.
 std::vector<net::Endpoint> lookUpServer(const Context& context, const server& which);
 Result<std::unique_ptr<Stream>> connectServer(const Context& context, const server& which);
 

@@ -12,7 +12,7 @@ using namespace std::chrono_literals;
 constexpr Duration handshakeTimeout = 30s;
 constexpr size_t maxEarlyRecords = 8;
 
-// There is one transport: media that the peer leaves out of its bundle would never arrive.
+// There is only one transport, so media outside the peer's bundle would never arrive.
 bool sharesOneTransport(const sdp::Description& theirs) {
     const auto isAlone = [&](const sdp::Section& section) {
         return !section.Rejected && std::ranges::count(theirs.Bundle, section.Mid) == 0;
@@ -45,7 +45,7 @@ Result<void> session::Offer(bool restart) {
     if (sections.empty()) sections = offerSections(config, own);
     if (sections.empty()) return Detailed(ErrNegotiation, "nothing to offer");
     if (restart) agent.Restart();
-    takeRole(/*controls=*/true);  // now, since the peer's checks may overtake its answer
+    takeRole(/*controls=*/true);  // now, since the peer's checks may arrive before its answer
     awaitingAnswer = true;
     setup = "actpass";
     version++;
@@ -98,7 +98,7 @@ Result<sdp::Transport> session::check(const std::vector<sdp::Section>& ours,
     return transport;
 }
 
-// The roles of ICE are given once, and outlast a restart (RFC 8445, section 9).
+// The roles of ICE are set once, and a restart keeps them (RFC 8445, section 9).
 void session::takeRole(bool controls) {
     if (agent.Status() == ice::State::New) agent.SetControlling(controls);
 }
@@ -107,7 +107,7 @@ void session::apply(const sdp::Description& theirs, const sdp::Transport& transp
     agreed = agree(config, sections, theirs);
     if (fingerprints.empty()) fingerprints = transport.Fingerprints;
     for (const auto& text : transport.Candidates) {
-        (void)AddCandidate(text);  // one that can't be read doesn't spoil the others
+        (void)AddCandidate(text);  // an unreadable one doesn't affect the others
     }
     const ice::Credentials credentials{transport.Fragment, transport.Password};
     if (agent.Remote() != credentials) agent.Start(credentials);
@@ -158,7 +158,7 @@ std::optional<delivery> session::Receive(ice::Link link, const net::Endpoint& fr
         const auto offset = static_cast<size_t>(inner.data() - datagram.data());
         return media->Receive(datagram.subspan(offset, inner.size()));
     }
-    // The peer may have a route, and begin, before we have one or have its answer.
+    // The peer may have a route, and begin, before we have a route or its answer.
     if (handshakeBegun) {
         afterHandshakeStep(handshake.Receive(inner));
     } else if (early.size() < maxEarlyRecords) {
@@ -167,7 +167,7 @@ std::optional<delivery> session::Receive(ice::Link link, const net::Endpoint& fr
     return std::nullopt;
 }
 
-// Draws the consequences of what ICE has come to.
+// Reacts to the new state of ICE.
 void session::advance() {
     if (agent.Status() == ice::State::Failed) {
         Fail(Error(handshakeBegun ? "ice: the peer fell silent" : "ice: no route to the peer"));

@@ -5,12 +5,11 @@
 
 namespace tarnwel::webrtc {
 
-// All of a Peer but its sockets and threads: ICE finds the route, DTLS makes the keys over it, and
-// then the streams run. Hand it what arrives, and call Tick when that is Due. For one thread at a
-// time.
+// All of a Peer except its sockets and threads: ICE finds the route, DTLS makes the keys over it,
+// and then the streams run. Pass it what arrives, and call Tick when that is Due. Not thread-safe.
 class session {
 public:
-    // `config` must outlive it; its handlers are not called here.
+    // `config` must outlive it. The session doesn't call its handlers.
     session(const Clock& clock, crypto::Random& random, const Config& config,
             const std::vector<net::Endpoint>& hosts, ice::SendFunction send);
 
@@ -24,7 +23,7 @@ public:
     Result<void> Accept(std::string_view answer);
     Result<void> Answer(std::string_view offer);
     std::string LocalDescription(bool allCandidates) const;
-    // None before there is a description that they belong to.
+    // 0 until there is a description that they belong to.
     size_t CandidateCount() const { return sections.empty() ? 0 : paths.Candidates().size(); }
     Candidate CandidateAt(size_t index) const;
     Result<void> AddCandidate(std::string_view text);
@@ -66,7 +65,7 @@ private:
     std::optional<dtls::Role> role;
     std::vector<std::string> fingerprints;  // the peer's
     bool handshakeBegun = false;
-    std::vector<Bytes> early;  // its records from before that
+    std::vector<Bytes> early;  // the peer's records from before the handshake
     MonoTime resendAt = MonoTime::max();
     MonoTime handshakeDeadline = MonoTime::max();
 

@@ -16,7 +16,7 @@ const sdp::Codec h264{102, "H264", 90000, 0, "packetization-mode=1", {"nack", "n
 const sdp::Codec rtx{103, "rtx", 90000, 0, "apt=102"};
 
 struct Session : testing::Test {
-    // The lines of our description that begin with one of these.
+    // The lines of our description that begin with one of these texts.
     std::string lines(std::initializer_list<std::string_view> starts) const {
         const auto text = ours.LocalDescription(true);
         std::string found;
@@ -91,7 +91,7 @@ TEST_F(Session, ARefusedDescriptionChangesNothing) {
     EXPECT_EQ(ours.Status(), State::Connecting);
 }
 
-TEST_F(Session, AnOffererControlsAlsoForChecksThatOvertakeTheAnswer) {
+TEST_F(Session, AnOffererControlsEvenForChecksBeforeTheAnswer) {
     ASSERT_TRUE(ours.Offer(false));
     const auto offered = sdp::Parse(ours.LocalDescription(true)).value().Sections[0].Transport;
     auto check = stun::Writer(stun::Method::Binding, stun::Class::Request, {})
@@ -144,7 +144,7 @@ TEST(Streams, UnwrapsResentPacketsAndDropsProbesAndForgeries) {
     }
 }
 
-TEST(Reception, AsksForWhatIsMissingUntilItComesOrIsGivenUp) {
+TEST(Reception, RequestsMissingPacketsUntilTheyComeOrAreGivenUp) {
     reception stream(90000, true);
     MonoTime now(1h);
     const auto arrives = [&](uint16_t sequence, bool resent = false) {
@@ -164,16 +164,16 @@ TEST(Reception, AsksForWhatIsMissingUntilItComesOrIsGivenUp) {
 
     EXPECT_EQ(stream.TakeMissing(now = stream.Due()), (std::vector<uint16_t>{65535, 1}));
     for (int i = 0; i < 9; i++) stream.TakeMissing(now = stream.Due());
-    EXPECT_TRUE(arrives(30000));  // a new beginning, not a loss
+    EXPECT_TRUE(arrives(30000));  // a new numbering, not a loss
     EXPECT_EQ(stream.Due(), MonoTime::max());
 }
 
-TEST(Arrivals, TellsTimesAndLosses) {
+TEST(Arrivals, ReportsTimesAndLosses) {
     arrivals all;
     const MonoTime start(5 * 64ms);
     all.Arrived(65535, start + 1ms);
     all.Arrived(2, start + 2ms);
-    all.Arrived(1, start + 3ms);  // overtaken
+    all.Arrived(1, start + 3ms);  // out of order
     Bytes octets;
     rtp::AppendTransportFeedback(octets, all.TakeFeedback());
     // Symbols: small, lost, small, large. Deltas of 1 ms, 2 ms and -1 ms.

@@ -8,7 +8,7 @@ namespace {
 using namespace std::chrono_literals;
 
 constexpr Duration reportInterval = 1s;
-constexpr Duration minResendInterval = 20ms;  // of one packet
+constexpr Duration minResendInterval = 20ms;  // for the same packet
 constexpr size_t historySize = 1024;          // two seconds of 5 Mbit/s
 constexpr size_t maxTracks = 16;
 constexpr size_t maxSources = 256;
@@ -33,7 +33,7 @@ Result<void> streams::Send(Kind kind, rtp::Packet packet) {
     const auto& codec = found->second;
     packet.PayloadType = codec.PayloadType;
     packet.SSRC = own.SSRC(kind);
-    packet.Extensions = {};  // their ids were agreed with somebody else
+    packet.Extensions = {};  // their ids were agreed with another peer
     rtp::Marshal(packet, buffer);
     TRY(protection.Sender.Protect(buffer));
     send(buffer);
@@ -125,11 +125,12 @@ std::optional<delivery> streams::takePacket(rtp::Packet packet) {
     return delivery{{payload.kind, packet.SSRC, payload.codec.Name}, first, packet};
 }
 
-// RFC 4588: a resent packet has an SSRC, a payload type and numbers of its own, and its payload
-// begins with the original's number. Where the description doesn't say which stream it repairs, it
-// is the one last heard with that payload type.
+// RFC 4588: a resent packet has its own SSRC, payload type and numbers, and its payload begins with
+// the original's number. If the description doesn't say which stream it repairs, we take the latest
+// stream with that payload type.
 bool streams::unwrap(rtp::Packet& packet, uint8_t originalType) const {
-    if (packet.Payload.size() < sizeof(uint16_t)) return false;  // padding, to probe the bandwidth
+    // Padding, to measure the bandwidth.
+    if (packet.Payload.size() < sizeof(uint16_t)) return false;
     packet.Sequence = ReadBig<uint16_t>(packet.Payload);
     packet.Payload = packet.Payload.subspan(sizeof(uint16_t));
     packet.PayloadType = originalType;

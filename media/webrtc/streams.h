@@ -10,11 +10,12 @@ namespace tarnwel::webrtc {
 
 struct delivery {
     Track track;
-    bool first = false;  // of its track
+    bool first = false;  // the first packet of its track
     rtp::Packet packet;
 };
 
-// The RTP and RTCP of a connection that has its keys. No socket, no timer, one thread at a time.
+// The RTP and RTCP of a connection that has its keys. It has no socket and no timer. Not
+// thread-safe.
 class streams {
 public:
     // `own` and `agreed` must outlive it; the terms may change between calls.
@@ -35,10 +36,10 @@ private:
     struct outgoing {
         struct kept {
             uint16_t sequence = 0;
-            Bytes octets;  // as they were sent
+            Bytes octets;  // as it was sent
             MonoTime resendFrom;
         };
-        std::vector<kept> history;  // by sequence number, round and round
+        std::vector<kept> history;  // a ring buffer, by sequence number
         uint32_t clockRate = 0;
         uint32_t packets = 0;
         uint32_t octets = 0;
@@ -64,14 +65,14 @@ private:
 
     const Clock& clock;
     const identity& own;
-    const uint32_t reporter;  // the SSRC under which we speak as a receiver
+    const uint32_t reporter;  // the SSRC of our reports as a receiver
     const terms& agreed;
     dtls::Protection protection;
     const std::function<void(ByteView)> send;
 
     std::map<Kind, outgoing> sent;
     std::map<uint32_t, incoming> received;
-    std::set<uint32_t> sources;  // all that SRTP keeps a state for
+    std::set<uint32_t> sources;  // all SSRCs that SRTP keeps a state for
     arrivals transportWide;
     uint32_t lastSource = 0;
     uint32_t keyFramesRequested = 0;

@@ -52,7 +52,7 @@ TEST(Tar, ReadsEachFormat) {
     }
 }
 
-TEST(Tar, PassesOverContentThatNobodyAsksFor) {
+TEST(Tar, SkipsContentThatIsNotRead) {
     const auto octets = fromBase64(pax);
     TarReader reader(octets);
     size_t count = 0;
@@ -71,7 +71,7 @@ TEST(Tar, RefusesMoreThanItsLimits) {
     EXPECT_EQ(kit::Show(reader.Content(5)), "archive: too large");
 }
 
-TEST(Tar, NeverTakesACutArchiveForAWholeOne) {
+TEST(Tar, ReportsACutArchiveAtEveryLength) {
     const auto octets = fromBase64(gnu);
     for (size_t length = 0; length < octets.size() - 20; length++) {
         const auto text = listing(TarReader(ByteView(octets).first(length)));
@@ -102,7 +102,7 @@ TEST(Gzip, Unpacks) {
     EXPECT_EQ(kit::Show(Gunzip(joined, 100)), "61626364656667");
 }
 
-TEST(Gzip, PacksWhatCanBeUnpacked) {
+TEST(Gzip, PacksAndUnpacks) {
     std::minstd_rand random;
     for (const size_t size : {0U, 1U, 16384U, 200'000U}) {
         Bytes noise(size);

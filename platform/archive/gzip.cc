@@ -52,7 +52,7 @@ GzipReader::~GzipReader() = default;
 
 Result<size_t> GzipReader::Read(std::span<uint8_t> into) {
     auto& own = *unpacking;
-    if (!own.usable) return Error("archive: no memory to unpack with");
+    if (!own.usable) return Error("archive: out of memory");
     const size_t wanted = into.size();
     while (!into.empty() && !own.ended) {
         const int result = own.step(into);

@@ -20,7 +20,7 @@ public:
     GzipReader& operator=(GzipReader&&) noexcept;
     ~GzipReader();
 
-    // Fills `into`, less only at the end: then 0 for ever.
+    // Fills `into`. Reads less only at the end, and 0 from then on.
     Result<size_t> Read(std::span<uint8_t> into);
 
 private:
@@ -28,7 +28,7 @@ private:
     std::unique_ptr<state> unpacking;
 };
 
-// Everything at once; ErrTooLarge when it is more than `max` octets.
+// Unpacks everything at once; ErrTooLarge when it is more than `max` octets.
 Result<Bytes> Gunzip(ByteView packed, size_t max);
 
 // Packs everything at once. The same octets always give the same archive: it has no name or date.

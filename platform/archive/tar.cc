@@ -22,7 +22,7 @@ std::string textAt(const header& from, size_t at, size_t length) {
     return std::string(field.substr(0, field.find('\0')));
 }
 
-// Octal digits; false for anything else, as the binary form of sizes from 8 GB on.
+// Octal digits. False for anything else, such as the binary form of sizes from 8 GB on.
 bool numberAt(const header& from, size_t at, size_t length, uint64_t& number) {
     const std::string digits(Trim(textAt(from, at, length)));
     number = 0;
@@ -80,7 +80,7 @@ TarReader::TarReader(ByteView packed, size_t maxEntries, uint64_t maxOctets)
     : unpacked(packed), entriesLeft(maxEntries), octetsLeft(maxOctets) {}
 
 Result<std::optional<Entry>> TarReader::Next() {
-    std::string name;  // from an entry of its own before the one that it names
+    std::string name;  // an earlier entry gave this long name for the next one
     for (;;) {
         header from;
         TRY(skipRest());

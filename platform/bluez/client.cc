@@ -20,8 +20,8 @@ constexpr int maxConnectTries = 3;
 constexpr Duration stopTimeout = 3s;
 constexpr Duration disconnectTimeout = 5s;
 
-// The properties of the objects below `parent` that have the interface, by their paths. They point
-// into the tree.
+// The properties of the objects below `parent` that have the interface, by their paths. The
+// pointers lead into the tree.
 std::map<std::string, const dbus::Value*> objectsBelow(const dbus::Value& tree,
                                                        const std::string& parent,
                                                        std::string_view interface) {
@@ -35,7 +35,7 @@ std::map<std::string, const dbus::Value*> objectsBelow(const dbus::Value& tree,
     return found;
 }
 
-// The path of such an object, or "".
+// The path of the object below `parent` that has this interface and UUID, or "".
 std::string withUUID(const dbus::Value& tree, const std::string& parent, std::string_view interface,
                      std::string_view uuid) {
     for (const auto& [path, properties] : objectsBelow(tree, parent, interface)) {
@@ -48,7 +48,7 @@ std::vector<Device> devicesInReach(const dbus::Value& tree, const std::string& a
     std::vector<Device> devices;
     for (const auto& [path, object] : objectsBelow(tree, adapter, deviceInterface)) {
         const auto& properties = *object;
-        // The daemon also lists those that it only remembers; they have no signal strength.
+        // The daemon also lists devices that it only remembers; they have no signal strength.
         if (const auto* rssi = properties["RSSI"].If<int16_t>()) {
             devices.push_back(
                 {path, properties["Address"].Text(), properties["Name"].Text(), *rssi});
@@ -76,7 +76,7 @@ Result<std::vector<Device>> Client::Scan(const Context& context, const Enough& e
         !filtered) {
         trace(Format("discovery filter: {}", filtered.error()));
     }
-    // One that starts after we gave up ends with our connection to the bus.
+    // If the scan starts after we gave up, it ends with our connection to the bus.
     const auto started = call(context, adapter, adapterInterface, "StartDiscovery");
     if (!started && !dbus::IsNamed(started.error(), "org.bluez.Error.InProgress")) {
         return Wrap("bluez: can't scan", started.error());
@@ -117,7 +117,7 @@ Result<std::unique_ptr<Characteristic>> Client::Connect(const Context& context,
                                                         std::string_view serviceUUID,
                                                         std::string_view characteristicUUID) {
     TRY(connectDevice(context, devicePath));
-    // Its end disconnects, on every way out.
+    // Its destructor disconnects, whichever way we leave.
     std::unique_ptr<Characteristic> found(new Characteristic(*this, context, devicePath));
     TRY(const auto tree, awaitServices(context, devicePath));
 
@@ -140,7 +140,7 @@ Result<void> Client::connectDevice(const Context& context, const std::string& de
         const auto& why = connected.error();
         if (dbus::IsNamed(why, "org.bluez.Error.AlreadyConnected")) return {};
         trace(Format("connect {}: {}", attempt, why));
-        // The daemon goes on with a call that we gave up, and nobody else finds a connected device.
+        // The daemon goes on with a call that we gave up, and others can't find a connected device.
         if (context.Ended()) disconnect(context, device);
         if (!Sleep(context, Poll) || attempt == maxConnectTries) {
             return Wrap("bluez: can't connect", why);
@@ -148,7 +148,7 @@ Result<void> Client::connectDevice(const Context& context, const std::string& de
     }
 }
 
-// Gives the tree in which they are.
+// Returns the object tree that holds the services.
 Result<dbus::Value> Client::awaitServices(const Context& context, const std::string& device) {
     do {
         auto tree = objects(context);
@@ -169,7 +169,7 @@ void Client::disconnect(const Context& context, const std::string& device) {
     }
 }
 
-// All that the daemon has: properties by name, by interface, by path.
+// All objects of the daemon: properties by name, by interface, by path.
 Result<dbus::Value> Client::objects(const Context& context) {
     auto answer = bus->Call(
         context, {daemonName, "/", "org.freedesktop.DBus.ObjectManager", "GetManagedObjects"}, {});

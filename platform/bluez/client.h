@@ -10,17 +10,17 @@
 #include "base/log.h"
 #include "platform/dbus/conn.h"
 
-// Bluetooth LE through Linux's daemon BlueZ: finding a device, and talking to it over one GATT
-// characteristic. It adds no thread to the bus's, and is for one thread at a time.
+// Bluetooth LE through Linux's daemon BlueZ: finds a device, and talks to it over one GATT
+// characteristic. It starts no thread beside the bus's own. Not thread-safe.
 namespace tarnwel::bluez {
 
 inline constexpr ErrorKind ErrNoBluetooth{"bluez: no Bluetooth on this computer"};
 inline constexpr ErrorKind ErrSwitchedOff{"bluez: Bluetooth is switched off on this computer"};
 
 struct Device {
-    std::string Path;  // of the daemon's object
+    std::string Path;  // the daemon's object
     std::string Address;
-    std::string Name;  // a stranger's words; may be empty
+    std::string Name;  // chosen by a stranger; may be empty
     int16_t RSSI = 0;  // dBm
 };
 
@@ -28,19 +28,19 @@ class Characteristic;
 
 class Client {
 public:
-    // On the system's bus; ErrNoBluetooth when there is none.
+    // Uses the system's bus; ErrNoBluetooth when there is none.
     static Result<std::unique_ptr<Client>> Open(const Context& context);
     explicit Client(std::unique_ptr<dbus::Bus> bus) : bus(std::move(bus)) {}
 
-    Logf Trace;                                      // if set, hears of each step
-    Duration Poll = std::chrono::milliseconds(500);  // between two looks at the daemon's objects
+    Logf Trace;                                      // if set, gets a line for each step
+    Duration Poll = std::chrono::milliseconds(500);  // between two reads of the daemon's objects
 
-    // Listens with the first adapter until `enough` says so or the context ends, which is no
-    // failure. Gives the devices in reach at the last look, in the order of their paths.
+    // Listens with the first adapter until `enough` returns true or the context ends, which is no
+    // failure. Returns the devices that were in reach at the end, in the order of their paths.
     using Enough = std::function<bool(const std::vector<Device>&)>;
     Result<std::vector<Device>> Scan(const Context& context, const Enough& enough);
 
-    // The context limits the connecting alone. The client must outlive the result.
+    // The context limits only the connecting. The client must outlive the result.
     Result<std::unique_ptr<Characteristic>> Connect(const Context& context,
                                                     const std::string& devicePath,
                                                     std::string_view serviceUUID,
@@ -63,8 +63,8 @@ private:
     const std::unique_ptr<dbus::Bus> bus;
 };
 
-// One of a connected device. The destructor turns notifications off and disconnects the device,
-// whatever became of any context; that takes 8 s at most.
+// A characteristic of a connected device. The destructor turns notifications off and disconnects
+// the device, even if every context has ended. That takes 8 s at most.
 class Characteristic {
 public:
     ~Characteristic();
@@ -74,9 +74,9 @@ public:
     int MTU() const { return mtu; }
 
     Result<void> Notify(const Context& context);
-    // The next value that the device has notified since then.
+    // The next value that the device has notified since Notify.
     Result<Bytes> Read(const Context& context);
-    // With a response. What exceeds the MTU is the daemon's to divide.
+    // Writes with a response. The daemon splits what exceeds the MTU.
     Result<void> Write(const Context& context, ByteView octets);
 
 private:
@@ -90,7 +90,7 @@ private:
     const Context root;
     const std::string device;
     std::string path;    // empty until it is found
-    std::string daemon;  // its name on the bus, from Notify on
+    std::string daemon;  // its name on the bus, once Notify was called
     int mtu = minMTU;
 };
 

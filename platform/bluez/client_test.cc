@@ -120,7 +120,7 @@ TEST(BlueZ, LeavesNoDeviceConnected) {
     }
 }
 
-TEST(BlueZ, ReadsOnlyWhatTheDaemonSaysOfTheCharacteristic) {
+TEST(BlueZ, ReadsOnlyTheDaemonsSignalsOfItsCharacteristic) {
     world w;
     const auto found = *w.client.Connect(w.context, lamp, "aa", "bb");
     ASSERT_TRUE(found->Notify(w.context));

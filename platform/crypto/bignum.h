@@ -4,9 +4,9 @@
 
 namespace tarnwel::crypto {
 
-// Whole numbers as big-endian octets, for protocols that calculate modulo a large prime. The power
-// takes the same time for all exponents of one length. Results have the modulus's length.
-// The modulus of a power must be odd.
+// Whole numbers as big-endian octets, for protocols that calculate modulo a large prime. ModPower
+// takes the same time for all exponents of one length, and needs an odd modulus. Results have the
+// modulus's length.
 Bytes ModPower(ByteView base, ByteView exponent, ByteView modulus);
 Bytes ModMultiply(ByteView a, ByteView b, ByteView modulus);
 Bytes ModAdd(ByteView a, ByteView b, ByteView modulus);

@@ -60,7 +60,7 @@ const EVP_CIPHER* chaCha(ByteView key) {
     return key.size() == 32 ? cipher : nullptr;
 }
 
-// An empty view may have no pointer, which the library would take for another request.
+// An empty view may have a null pointer, which the library would take for another request.
 const uint8_t* start(ByteView octets) {
     static const uint8_t none = 0;
     return octets.empty() ? &none : octets.data();
@@ -76,7 +76,8 @@ bool control(EVP_CIPHER_CTX* context, int what, size_t length, void* octets = nu
     return EVP_CIPHER_CTX_ctrl(context, what, static_cast<int>(length), octets) == 1;
 }
 
-// A context with its key, for one direction: some machines' CCM code fixes it with the key.
+// A context with its key, for one direction: some machines' CCM code fixes the direction with the
+// key.
 Result<cipherContext> prepare(const EVP_CIPHER* cipher, ByteView key, size_t nonce, size_t tag,
                               bool sealing) {
     if (cipher == nullptr) return ErrKeyLength;
@@ -133,7 +134,7 @@ Result<Bytes> open(EVP_CIPHER_CTX* context, ByteView nonce, ByteView sealed, Byt
     }
     const ByteView text = sealed.first(sealed.size() - tag);
     Bytes expected = Copy(sealed.last(tag));
-    Bytes plain(text.size() + 1);  // never without a pointer
+    Bytes plain(text.size() + 1);  // one more, so that data() is never null
     int length = 0;
     if (!control(context, EVP_CTRL_AEAD_SET_TAG, tag, expected.data()) ||
         !begin(context, nonce, text.size(), header) || !update(context, plain.data(), text) ||
@@ -159,7 +160,7 @@ Result<Bytes> openOnce(const EVP_CIPHER* cipher, ByteView key, ByteView nonce, B
 
 enum class direction : uint8_t { Decrypt, Encrypt };
 
-// A whole text through a mode without a tag.
+// Runs a whole text through a mode without a tag.
 Result<Bytes> transform(const EVP_CIPHER* cipher, direction way, ByteView key, ByteView iv,
                         ByteView text) {
     if (cipher == nullptr || iv.size() != AesBlockSize) return ErrKeyLength;

@@ -12,8 +12,8 @@ inline constexpr ErrorKind ErrNotAuthentic{"crypto: message authentication faile
 inline constexpr ErrorKind ErrKeyLength{"crypto: wrong length of a key, nonce or tag"};
 inline constexpr ErrorKind ErrTextLength{"crypto: text too long for the cipher"};
 
-// Authenticated encryption. Sealed text ends with its tag. Open gives nothing unless the tag is
-// right. `key` has 16, 24 or 32 octets for AES and 32 for ChaCha20.
+// Authenticated encryption. Sealed text ends with its tag. Open fails unless the tag is right.
+// `key` has 16, 24 or 32 octets for AES and 32 for ChaCha20.
 Result<Bytes> SealCcm(ByteView key, ByteView nonce, ByteView plain, ByteView header, size_t tag);
 Result<Bytes> OpenCcm(ByteView key, ByteView nonce, ByteView sealed, ByteView header, size_t tag);
 Result<Bytes> SealGcm(ByteView key, ByteView nonce, ByteView plain, ByteView header);
@@ -24,7 +24,7 @@ Result<Bytes> OpenChaCha(ByteView key, ByteView nonce, ByteView sealed, ByteView
 // Counter mode from a 16-octet start; the same call encrypts and decrypts.
 Result<Bytes> AesCtr(ByteView key, ByteView start, ByteView text);
 
-// One key kept ready for many messages with AES-CCM (a secure session's). One thread at a time.
+// One key kept ready for many messages with AES-CCM, such as a secure session's. Not thread-safe.
 class CcmKey {
 public:
     static Result<CcmKey> New(ByteView key, size_t nonceLength, size_t tagLength);
@@ -41,13 +41,13 @@ private:
     std::unique_ptr<state> ready;
 };
 
-// One key kept ready for sealing many small messages with ChaCha20-Poly1305. One thread at a time.
+// One key kept ready for sealing many small messages with ChaCha20-Poly1305. Not thread-safe.
 class ChaChaSealer {
 public:
     explicit ChaChaSealer(const std::array<uint8_t, 32>& key);
     ~ChaChaSealer();
 
-    // Appends the sealed text to `onto`, which `plain` and `header` must not look into.
+    // Appends the sealed text to `onto`. `plain` and `header` must not point into `onto`.
     Result<void> Seal(const std::array<uint8_t, 12>& nonce, ByteView plain, ByteView header,
                       Bytes& onto);
 

@@ -130,8 +130,8 @@ TEST(SameSecret, ComparesEveryOctet) {
     EXPECT_FALSE(SameSecret(AsBytes("abc"), AsBytes("ab")));
 }
 
-TEST(Random, BelowDrawsAgainWhereSomeNumbersWouldBeLikelier) {
-    // 2^64 is 1 more than a multiple of 3: only the highest number is one too many.
+TEST(Random, BelowDrawsAgainToStayUniform) {
+    // 2^64 is 1 more than a multiple of 3, so only the highest number must be drawn again.
     kit::ScriptedRandom random(FromHex("ffffffffffffffff fffffffffffffffe"));
     EXPECT_EQ(random.Below(3), 2U);
     kit::ScriptedRandom even(FromHex("ffffffffffffffff"));

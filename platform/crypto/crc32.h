@@ -6,7 +6,7 @@
 
 namespace tarnwel::crypto {
 
-// CRC-32 as Ethernet and gzip have it. It finds damage, not forgery.
+// CRC-32 as in Ethernet and gzip. It finds damage, not forgery.
 uint32_t Crc32(ByteView octets);
 
 // The same polynomial from any start value, without the final inversion: for protocols with a

@@ -3,7 +3,8 @@
 
 using namespace tarnwel;
 
-// Certificates, requests, points and signatures that strangers send, and keys out of damaged files.
+// Parses what strangers send (certificates, requests, points, signatures) and keys from damaged
+// files.
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
     const ByteView octets(data, size);
     static_cast<void>(crypto::Certificate::Parse(octets));

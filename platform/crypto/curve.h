@@ -5,7 +5,7 @@
 #include "platform/crypto/openssl.h"
 #include "platform/crypto/p256.h"
 
-// Inside this package only: P-256 in the library's terms.
+// For this package only: P-256 in the library's terms.
 
 namespace tarnwel::crypto {
 

@@ -9,7 +9,7 @@
 
 namespace tarnwel::crypto {
 
-// Looking an algorithm up costs more than hashing a short text: each is fetched once.
+// Looking up an algorithm costs more than hashing a short text, so each is fetched once.
 const EVP_MD* sha1() {
     static EVP_MD* const algorithm = must(EVP_MD_fetch(nullptr, "SHA1", nullptr));
     return algorithm;
@@ -42,7 +42,7 @@ Sum digest(const EVP_MD* algorithm, Parts parts) {
     return sum;
 }
 
-// HMAC with its hash chosen and no key yet; each use works on a copy.
+// HMAC with its hash chosen and no key yet. Each use works on a copy.
 EVP_MAC_CTX* keyless(const char* hash) {
     EVP_MAC* const algorithm = must(EVP_MAC_fetch(nullptr, "HMAC", nullptr));
     EVP_MAC_CTX* const context = must(EVP_MAC_CTX_new(algorithm));
@@ -72,7 +72,7 @@ const EVP_MAC_CTX* hmacSha512() {
 template <class Sum>
 Sum hmac(const EVP_MAC_CTX* prepared, ByteView key, Parts parts) {
     const macContext context(must(EVP_MAC_CTX_dup(prepared)));
-    // Without a pointer the library takes the key as not given, so an empty one needs some.
+    // The library takes a null pointer as "no key given", so an empty key needs another one.
     const uint8_t none = 0;
     const uint8_t* const start = key.empty() ? &none : key.data();
     must(EVP_MAC_init(context.get(), start, key.size(), nullptr) == 1);

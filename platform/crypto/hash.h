@@ -12,13 +12,13 @@ using Sha1Sum = std::array<uint8_t, 20>;
 using Sha256Sum = std::array<uint8_t, 32>;
 using Sha512Sum = std::array<uint8_t, 64>;
 
-// The parts are taken as one text, joined.
+// The hash of all parts joined.
 Sha1Sum Sha1(std::initializer_list<ByteView> parts);
 Sha256Sum Sha256(std::initializer_list<ByteView> parts);
 Sha512Sum Sha512(std::initializer_list<ByteView> parts);
 inline Sha256Sum Sha256(ByteView octets) { return Sha256({octets}); }
 
-// SHA-256 of octets that come bit by bit.
+// SHA-256 of octets that come in pieces.
 class Sha256Stream {
 public:
     Sha256Stream();
@@ -26,7 +26,7 @@ public:
     Sha256Stream& operator=(Sha256Stream&&) noexcept;
     ~Sha256Stream();
     void Add(ByteView octets);
-    Sha256Sum Sum() const;  // of what was added so far; more can follow
+    Sha256Sum Sum() const;  // the sum so far; more octets can follow
 
 private:
     struct state;
@@ -37,7 +37,7 @@ Sha1Sum HmacSha1(ByteView key, std::initializer_list<ByteView> parts);
 Sha256Sum HmacSha256(ByteView key, std::initializer_list<ByteView> parts);
 Sha512Sum HmacSha512(ByteView key, std::initializer_list<ByteView> parts);
 
-// HKDF (RFC 5869), whole or in its two steps. `length` up to 255 times the hash's own.
+// HKDF (RFC 5869), whole or in its two steps. `length` is at most 255 times the hash's own.
 Bytes HkdfSha256(ByteView secret, ByteView salt, ByteView info, size_t length);
 Bytes HkdfSha512(ByteView secret, ByteView salt, ByteView info, size_t length);
 Sha256Sum HkdfExtractSha256(ByteView secret, ByteView salt);

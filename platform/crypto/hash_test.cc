@@ -78,7 +78,7 @@ TEST(Md5, StandardExamples) {
 TEST(Crc32, KnownValues) {
     EXPECT_EQ(Crc32(AsBytes("123456789")), 0xCBF43926);  // the check value of CRC catalogues
     EXPECT_EQ(RawCrc32(7, {}), 7U);
-    // The payload of a camera's packet, and the checksum that it came with.
+    // The payload of a camera's packet, and the checksum that came with it.
     const Bytes payload = FromHex(
         "976c1f4fd3755019996a487cf33032bc81265cef5cc6fe9724d241bf2ab79b739536117b841b52629b12385c"
         "d3074f88b7357cb47ca782ec47a14f8939fba225fb0227");

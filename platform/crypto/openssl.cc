@@ -17,7 +17,7 @@ void must(bool worked) {
 void forgetFailures() { ERR_clear_error(); }
 
 octetStream toStream(std::string_view text) {
-    const char* const start = text.empty() ? "" : text.data();  // the library wants a pointer
+    const char* const start = text.empty() ? "" : text.data();  // the library needs a pointer
     return octetStream(must(BIO_new_mem_buf(start, static_cast<int>(text.size()))));
 }
 

@@ -7,7 +7,7 @@
 
 #include "base/bytes.h"
 
-// Inside platform/ only: ownership of the library's objects, and its failures.
+// For platform/ only: ownership of the library's objects, and its failures.
 
 namespace tarnwel::crypto {
 
@@ -38,7 +38,8 @@ T* must(T* made) {
     return made;
 }
 
-// The library keeps its failures in a list of the thread; what we answer ourselves is taken out.
+// The library keeps a list of its failures for each thread. This removes those that we have
+// handled.
 void forgetFailures();
 
 octetStream toStream(std::string_view text);  // which must outlive it

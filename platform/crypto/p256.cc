@@ -50,7 +50,7 @@ evpKey privateEvpKey(const Scalar& scalar, const PointOctets& point) {
     return fromParameters(EVP_PKEY_KEYPAIR, parameters.get());
 }
 
-// A key that has its curve and no point. Copying it is far cheaper than looking the curve up.
+// A key with its curve but no point. Copying it is far cheaper than looking the curve up.
 evpKey curveOnly() {
     OSSL_PARAM parameters[] = {
         OSSL_PARAM_construct_utf8_string(OSSL_PKEY_PARAM_GROUP_NAME, const_cast<char*>(curveName),
@@ -60,7 +60,7 @@ evpKey curveOnly() {
     return fromParameters(EVP_PKEY_KEY_PARAMETERS, parameters);
 }
 
-// Nothing when the octets are no point of the curve.
+// Null when the octets are not a point of the curve.
 evpKey publicEvpKey(ByteView point) {
     static const EVP_PKEY* const curve = curveOnly().release();
     evpKey key(must(EVP_PKEY_dup(const_cast<EVP_PKEY*>(curve))));

@@ -43,7 +43,7 @@ private:
     friend struct keyAccess;  // for the certificates of this package
 };
 
-// Whether the raw signature over the message is of the key with this public point.
+// Whether the key with this public point made the raw signature over the message.
 bool VerifyP256(ByteView publicPoint, ByteView message, ByteView signature);
 
 // A signature's two forms; a raw one has 64 octets.

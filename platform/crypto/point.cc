@@ -11,7 +11,7 @@ using words = std::array<uint32_t, 8>;  // least significant first
 constexpr words order = {0xfc632551, 0xf3b9cac2, 0xa7179e84, 0xbce6faad,
                          0xffffffff, 0xffffffff, 0x00000000, 0xffffffff};
 
-// number - order; gives 1 when the result is below zero, and so wrong.
+// Subtracts the order. Returns 1 when the result is below zero and so wrong.
 uint32_t subtractOrder(const words& number, words& result) {
     uint64_t borrow = 0;
     for (size_t i = 0; i < number.size(); i++) {
@@ -22,7 +22,7 @@ uint32_t subtractOrder(const words& number, words& result) {
     return static_cast<uint32_t>(borrow);
 }
 
-// Doubles the number and adds a bit; gives the bit that falls out at the top.
+// Doubles the number and adds a bit. Returns the bit that overflows.
 uint32_t shiftIn(words& number, uint32_t bit) {
     for (uint32_t& word : number) {
         const uint32_t next = word >> 31;
@@ -60,7 +60,7 @@ PointOctets fromPoint(const EC_POINT* point) {
     return octets;
 }
 
-// The library's sum of two products in one call is not constant in time; one product alone is.
+// The library can add two products in one call, but not in constant time. One product alone is.
 curvePoint timesBase(const Scalar& scalar) {
     curvePoint result = newPoint();
     const bigNumber factor = toNumber(scalar);
@@ -114,8 +114,8 @@ bool Point::IsInfinity() const { return EC_POINT_is_at_infinity(p256(), point->V
 
 PointOctets Point::Octets() const { return fromPoint(point->Value.get()); }
 
-// Bit by bit, keeping the remainder below the order. Both outcomes of each step are computed and
-// one is chosen without a branch, so the time tells nothing about the number.
+// Works bit by bit and keeps the remainder below the order. Each step computes both outcomes and
+// chooses one without a branch, so its time reveals nothing about the number.
 Scalar ReduceScalar(ByteView bigEndian) {
     words rest{}, reduced{};
     for (const uint8_t octet : bigEndian) {

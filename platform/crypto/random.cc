@@ -21,7 +21,7 @@ uint64_t Random::Number() {
 }
 
 uint64_t Random::Below(uint64_t limit) {
-    // The numbers above the last whole multiple of `limit` would favour small results.
+    // The numbers above the last whole multiple of `limit` would make small results more likely.
     constexpr uint64_t max = std::numeric_limits<uint64_t>::max();
     const uint64_t extra = (max % limit + 1) % limit;
     for (;;) {

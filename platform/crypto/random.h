@@ -6,7 +6,7 @@
 
 namespace tarnwel::crypto {
 
-// Where random octets come from. Tests hand in a source of their own.
+// A source of random octets. Tests use a source of their own.
 class Random {
 public:
     virtual ~Random() = default;

@@ -7,13 +7,13 @@
 
 namespace tarnwel::crypto {
 
-// Compares in a time that tells nothing but the lengths.
+// Compares in a time that depends only on the lengths.
 bool SameSecret(ByteView a, ByteView b);
 
 // Overwrites with zeros; the compiler can't leave it out.
 void Wipe(std::span<uint8_t> secret);
 
-// Wipes what it names at the end of the block.
+// Wipes a secret at the end of the block.
 class Wiper {
 public:
     explicit Wiper(Bytes& secret) : vector(&secret) {}

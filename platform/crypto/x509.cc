@@ -18,7 +18,8 @@ void addName(X509_NAME* to, int attribute, const std::string& text) {
     if (text.empty()) return;
     const auto* const octets = reinterpret_cast<const uint8_t*>(text.data());
     const int length = static_cast<int>(text.size());
-    // The library's own choice is UTF-8 for all; peers expect the plainest string that does.
+    // The library would use UTF-8 for everything. Peers expect a PrintableString where that
+    // suffices.
     const bool printable = ASN1_PRINTABLE_type(octets, length) == V_ASN1_PRINTABLESTRING;
     must(X509_NAME_add_entry_by_NID(to, attribute,
                                     printable ? V_ASN1_PRINTABLESTRING : MBSTRING_UTF8, octets,
@@ -42,7 +43,7 @@ WallTime readTime(const ASN1_TIME* from) {
         std::chrono::day(static_cast<unsigned>(parts.tm_mday)));
     const auto time = std::chrono::sys_days(date) + std::chrono::hours(parts.tm_hour) +
                       std::chrono::minutes(parts.tm_min) + std::chrono::seconds(parts.tm_sec);
-    // Some certificates shall never end and name the year 9999, which WallTime can't.
+    // Some certificates never end: they name the year 9999, which WallTime can't hold.
     const std::chrono::sys_seconds last = std::chrono::floor<std::chrono::seconds>(WallTime::max());
     const std::chrono::sys_seconds first = std::chrono::ceil<std::chrono::seconds>(WallTime::min());
     return std::clamp(time, first, last);

@@ -9,7 +9,7 @@
 
 namespace tarnwel::crypto {
 
-// What makes a self-signed certificate for a server in the home.
+// The contents of a self-signed certificate for a server in the home.
 struct CertificateRequest {
     std::string CommonName;
     std::string Organization;
@@ -24,7 +24,7 @@ Bytes SelfSigned(const P256Key& key, const CertificateRequest& request,
 inline constexpr ErrorKind ErrCertificate{"crypto: malformed certificate"};
 inline constexpr ErrorKind ErrSigningRequest{"crypto: malformed or wrongly signed request"};
 
-// The parts of a certificate that the program asks for.
+// The parts of a certificate that the program needs.
 struct Certificate {
     static Result<Certificate> Parse(ByteView der);
 

@@ -87,7 +87,7 @@ public:
     Result<Message> Signal(const Context& context) override {
         const MutexLock lock(mutex);
         changed.Wait(context, mutex, [&]() REQUIRES(mutex) { return !signals.empty() || failure; });
-        if (context.Ended()) return context.Cause();  // also in a flood of them
+        if (context.Ended()) return context.Cause();  // even while signals flood in
         if (signals.empty()) return failure.value_or(ErrDisconnected);
         auto oldest = std::move(signals.front());
         signals.pop_front();
@@ -95,7 +95,7 @@ public:
     }
 
 private:
-    // Gives the serial for a call.
+    // Returns the serial number for a call.
     Result<uint32_t> expectReply() {
         const MutexLock lock(mutex);
         if (failure) return *failure;
@@ -104,8 +104,8 @@ private:
         return lastSerial;
     }
 
-    // Not under the caller's context: half a message would end the connection, and with it the
-    // calls by which he cleans up.
+    // Doesn't use the caller's context: half a message would end the connection, and with it the
+    // calls by which the caller cleans up.
     Result<void> send(const Message& message) {
         TRY(const auto octets, Encode(message));
         const Scope limited(root, writeTimeout);
@@ -149,7 +149,7 @@ private:
         return {};
     }
 
-    // Calls to this connection are dropped, as are replies for which nobody waits.
+    // Drops calls to this connection, and replies that nobody waits for.
     void handOver(Message message) {
         const MutexLock lock(mutex);
         if (message.Type == MessageType::Signal) {
@@ -164,8 +164,8 @@ private:
 
     const Context root;
     const std::unique_ptr<Stream> stream;
-    LineReader input;  // the sign-in's, then the reader's: messages may follow the "OK" at once
-    Mutex writing;     // one whole message at a time; taken before `mutex`
+    LineReader input;  // for the sign-in, then the reader: messages may follow the "OK" at once
+    Mutex writing;     // sends one whole message at a time; taken before `mutex`
 
     Mutex mutex;
     Condition changed;

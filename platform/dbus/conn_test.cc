@@ -20,7 +20,7 @@ using namespace std::chrono_literals;
 
 std::string outcome(const auto& result) { return result ? "ok" : result.error().Text(); }
 
-// The real daemon, which hangs up on whoever sends a malformed message.
+// Uses the real daemon, which hangs up when a client sends a malformed message.
 class RealBus : public testing::Test {
 protected:
     void SetUp() override {
@@ -44,7 +44,7 @@ protected:
         bus = *std::move(connected);
     }
 
-    // Past the daemon's own greeting.
+    // The next signal after the daemon's own greeting.
     Result<Message> nextSignal() {
         for (;;) {
             TRY(auto signal, bus->Signal(context));
@@ -75,7 +75,7 @@ TEST_F(RealBus, TakesOurCallsAndAnswers) {
     EXPECT_EQ(outcome(bus->AddMatch(context, "")), "dbus: connection closed");
 }
 
-TEST_F(RealBus, BringsAnotherProgramsSignals) {
+TEST_F(RealBus, DeliversAnotherProgramsSignals) {
     ASSERT_TRUE(bus->AddMatch(context, "type='signal',interface='org.test.I'"));
     const auto sent = process::Run(
         context, "dbus-send",
@@ -93,7 +93,7 @@ TEST_F(RealBus, BringsAnotherProgramsSignals) {
     EXPECT_EQ(signal->Body[3].If<Variant>()->Content->Text(), "/b");
 }
 
-// A bus that says what the test tells it to.
+// A bus whose answers the test writes.
 class ScriptedBus : public testing::Test {
 protected:
     void say(const Message& message) { EXPECT_TRUE(daemon->Write(context, *Encode(message))); }

@@ -12,13 +12,13 @@ constexpr uint8_t protocolVersion = 1;
 constexpr size_t bodyAlignment = 8;
 constexpr std::string_view fieldsType = "a(yv)";
 
-// Where the numbers of the fixed header stand.
+// Offsets in the fixed header.
 constexpr size_t bodyLengthAt = 4, serialAt = 8, fieldsAt = 12;
 
 constexpr struct {
     uint8_t code;
     const char* type;
-    std::string Message::*text;  // null for the one number
+    std::string Message::*text;  // null for the only number
 } headerFields[] = {
     {1, "o", &Message::Path},   {2, "s", &Message::Interface},
     {3, "s", &Message::Member}, {4, "s", &Message::ErrorName},
@@ -36,7 +36,7 @@ Value fieldsOf(const Message& message) {
     return Value(std::move(fields));
 }
 
-// Unknown fields, and those of the wrong type, are passed over.
+// Ignores unknown fields and those of the wrong type.
 void setField(Message& message, const List& field) {
     const auto& variant = *field[1].If<Variant>();
     for (const auto& [code, type, text] : headerFields) {

@@ -36,7 +36,7 @@ inline constexpr size_t FixedHeaderSize = 16;
 // Little-endian, dictionaries in the order of their keys' texts.
 Result<Bytes> Encode(const Message& message);
 
-// That of the whole message which begins with these FixedHeaderSize octets.
+// The size of the whole message that begins with these FixedHeaderSize octets.
 Result<size_t> MessageSize(ByteView start);
 Result<Message> Decode(ByteView octets);
 

@@ -5,7 +5,7 @@
 
 namespace tarnwel::dbus {
 
-// Any octets are read or refused, and what is written of them reads back as the same.
+// Any octets are read or refused. A message that was read and written reads back as the same.
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
     (void)decoder({data, size}, false).decode("v");  // the short way to every type
     const auto message = Decode({data, size});

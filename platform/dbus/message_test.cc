@@ -77,7 +77,7 @@ TEST(Wire, RefusesMalformedValues) {
     }
 }
 
-TEST(Message, ReadsBigEndianAndPassesOverOddFields) {
+TEST(Message, ReadsBigEndianAndIgnoresOddFields) {
     const auto octets = FromHex(
         "42020001 00000010 00000009 00000022"
         "05017500 00000003"                      // the reply's serial
@@ -96,7 +96,7 @@ TEST(Message, ReadsBigEndianAndPassesOverOddFields) {
     }
 }
 
-TEST(Message, JudgesTheFixedHeader) {
+TEST(Message, ChecksTheFixedHeader) {
     const std::pair<const char*, const char*> cases[] = {
         {"6c010001 e8ffff00 01000000 01000000", "16777216"},
         {"6c010001 e9ffff00 01000000 01000000", "dbus: message too long"},

@@ -24,8 +24,8 @@ struct Signature {
 class Value;
 struct Entry;
 
-using List = std::vector<Value>;  // an array, or the fields of a struct; but "ay" is Bytes
-using Dict = std::vector<Entry>;  // a key that came twice counts as its last
+using List = std::vector<Value>;  // an array, or the fields of a struct; "ay" is Bytes instead
+using Dict = std::vector<Entry>;  // if a key comes twice, the last counts
 
 // A value that travels with its type.
 struct Variant {
@@ -35,7 +35,7 @@ struct Variant {
     std::shared_ptr<const Value> Content;
 };
 
-// Any value of D-Bus's type system. Every question has an answer, so
+// Any value of D-Bus's type system. All questions are safe for every kind, so
 // `properties["RSSI"].If<int16_t>()` needs no checks on the way.
 class Value {
 public:
@@ -69,7 +69,7 @@ public:
     const std::string& Text() const;  // of a string, a path or a signature
     const List& Items() const;
     const Dict& Entries() const;
-    // What a dictionary has under a string or a path; of a variant there, the content.
+    // The value under a string or path in a dictionary. If that is a variant, its content.
     const Value& operator[](std::string_view key) const;
 
     std::string_view KindName() const;  // "uint16"
@@ -85,7 +85,7 @@ struct Entry {
     dbus::Value Value;
 };
 
-// With the type that follows from the value's kind. A List is taken for "as", a Dict for "a{sv}".
+// Chooses the type by the value's kind. A List becomes "as", a Dict "a{sv}".
 Variant MakeVariant(Value content);
 
 }  // namespace tarnwel::dbus

@@ -11,7 +11,7 @@ namespace {
 constexpr int maxDepth = 32;
 constexpr size_t maxArraySize = 64 << 20;
 constexpr size_t maxSignatureSize = 255;
-// A value takes more memory than octets: structs in structs take none.
+// Limits memory: a value takes more memory than octets, and nested structs take no octets at all.
 constexpr size_t maxValues = 1'000'000;
 constexpr std::string_view basicCodes = "ybnqiuxtdsogh";
 
@@ -30,7 +30,7 @@ size_t paddingAt(size_t position, size_t alignment) {
     return (alignment - position % alignment) % alignment;
 }
 
-// Of the complete type that `types` begins with; 0 if there is none.
+// Length of the complete type that `types` begins with; 0 if there is none.
 size_t typeLength(std::string_view types) {
     if (types.empty()) return 0;
     const char code = types.front();
@@ -46,7 +46,7 @@ size_t typeLength(std::string_view types) {
     return closed && length > 1 ? length + 1 : 0;
 }
 
-// Of a struct or a dictionary's entry.
+// The field types of a struct or a dictionary's entry.
 Result<std::vector<std::string_view>> fieldTypes(std::string_view type) {
     return splitTypes(type.substr(1, type.size() - 2));
 }
@@ -102,7 +102,7 @@ void encoder::pad(size_t alignment) {
     octets.resize(octets.size() + paddingAt(octets.size(), alignment));
 }
 
-// Any of the kinds, which are as wide as Bits, is written as it is.
+// All Kinds are as wide as Bits, so any of them is written as it is.
 template <class Bits, class... Kinds>
 bool encoder::number(const Value& value) {
     const auto append = [&](const auto* held) {
@@ -161,7 +161,7 @@ Result<void> encoder::array(std::string_view type, const Value& value, int depth
     const auto element = type.substr(1);
     const size_t lengthAt = octets.size();
     AppendLittle<uint32_t>(octets, 0);
-    pad(alignmentOf(element.front()));  // also of an empty one; the length leaves it out
+    pad(alignmentOf(element.front()));  // an empty array has it too; the length leaves it out
     const size_t start = octets.size();
 
     if (element == "y" && value.If<Bytes>() != nullptr) {
@@ -292,7 +292,7 @@ Result<Value> decoder::fields(std::string_view type, int depth) {
 Result<Value> decoder::array(std::string_view element, int depth) {
     TRY(const size_t length, number<uint32_t>());
     if (length > maxArraySize) return errArrayTooLong;
-    // An empty one at the very end may lack its padding.
+    // An empty array at the very end may lack its padding.
     if (!align(alignmentOf(element.front())) && length > 0) return errTooShort;
     if (length > octets.size() - position) return errTooShort;
     if (element == "y") return Value(Copy(*take(length)));

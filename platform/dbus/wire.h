@@ -6,7 +6,7 @@
 #include "base/result.h"
 #include "platform/dbus/value.h"
 
-// Values as octets. A `type` is one complete type out of splitTypes.
+// Encodes and decodes values. A `type` is one complete type out of splitTypes.
 namespace tarnwel::dbus {
 
 inline constexpr ErrorKind errTooShort{"dbus: message too short"};

@@ -19,7 +19,7 @@ using crypto::must;
 using crypto::owned;
 
 constexpr long maxDatagramSize = 1200;
-constexpr unsigned firstResendMicroseconds = 100'000;  // the library's own second is felt
+constexpr unsigned firstResendMicroseconds = 100'000;  // the library's own second is noticeable
 constexpr unsigned maxResendMicroseconds = 3'200'000;
 constexpr auto profiles = "SRTP_AEAD_AES_128_GCM:SRTP_AES128_CM_SHA1_80";
 constexpr auto ciphers = "ECDHE+AESGCM:ECDHE+AES";
@@ -49,7 +49,7 @@ unsigned nextResend(SSL* /*ssl*/, unsigned last) {
     return last == 0 ? firstResendMicroseconds : std::min(2 * last, maxResendMicroseconds);
 }
 
-// Whether a side gets such a message in a handshake before there are keys.
+// Whether this side can receive such a message before there are keys.
 bool isClearMessage(uint8_t type, Role receiver) {
     switch (type) {
         case SSL3_MT_CERTIFICATE: return true;
@@ -65,7 +65,7 @@ bool isClearMessage(uint8_t type, Role receiver) {
     }
 }
 
-// Whether a record holds messages of a handshake, or pieces of them, and nothing else:
+// Whether a record holds nothing but handshake messages or fragments of them:
 //
 //     type(8)   length(24)   number(16)   offset(24)   size(24)   piece
 bool holdsMessages(ByteView content, Role receiver) {
@@ -87,7 +87,7 @@ bool holdsMessages(ByteView content, Role receiver) {
     return !in.Failed();
 }
 
-// A record as it can come before there are keys.
+// Whether such a record can come before there are keys.
 bool isClear(uint8_t type, ByteView content, Role receiver) {
     switch (type) {
         case SSL3_RT_CHANGE_CIPHER_SPEC: return content.size() == 1 && content[0] == 1;
@@ -99,8 +99,8 @@ bool isClear(uint8_t type, ByteView content, Role receiver) {
     }
 }
 
-// The records of a datagram that the peer can have sent. The library takes others as fatal, also
-// within a record whose head it refuses, and anybody can send them.
+// The records of a datagram that the peer can have sent. The library treats others as fatal, even
+// inside a record whose header it refuses, and anybody can send them.
 //
 //     type(8)   version(16)   epoch(16)   number(48)   length(16)   content
 std::vector<ByteView> soundRecords(ByteView datagram, Role receiver, bool established) {
@@ -160,7 +160,7 @@ int Connection::state::judge(X509_STORE_CTX* store, void* self) {
     return 0;
 }
 
-// The library's memory BIO would run datagrams together; ours keeps their borders.
+// The library's memory BIO would join datagrams; ours keeps them apart.
 int Connection::state::read(BIO* bio, char* into, int size) {
     const auto datagram = std::exchange(static_cast<state*>(BIO_get_data(bio))->incoming, {});
     BIO_clear_retry_flags(bio);
@@ -241,7 +241,7 @@ Result<void> Connection::state::advance() {
 // Section 4.2: the client's key, the server's key, the client's salt, the server's salt.
 Result<void> Connection::state::deriveKeys() {
     const auto* profile = SSL_get_selected_srtp_profile(ssl.get());
-    if (profile == nullptr) return ErrNoProfile;  // which the handshake doesn't mind
+    if (profile == nullptr) return ErrNoProfile;  // the handshake itself accepts this
     const auto suite =
         profile->id == SRTP_AEAD_AES_128_GCM ? srtp::Suite::Aes128Gcm : srtp::Suite::Aes128Sha1_80;
     const size_t key = srtp::KeySize(suite);
@@ -272,11 +272,11 @@ Connection::Connection(WallTime now, std::function<void(ByteView)> send)
     SSL_CTX* context = own->context.get();
     must(SSL_CTX_set_min_proto_version(context, DTLS1_2_VERSION) == 1);
     must(SSL_CTX_set_cipher_list(context, ciphers) == 1);
-    must(SSL_CTX_set_tlsext_use_srtp(context, profiles) == 0);  // this one's success is 0
+    must(SSL_CTX_set_tlsext_use_srtp(context, profiles) == 0);  // returns 0 on success
     SSL_CTX_set_options(context, SSL_OP_NO_QUERY_MTU | SSL_OP_NO_TICKET | SSL_OP_NO_RENEGOTIATION);
     SSL_CTX_set_options(context, SSL_OP_NO_ENCRYPT_THEN_MAC);  // with it, a forged MAC is fatal
     SSL_CTX_set_session_cache_mode(context, SSL_SESS_CACHE_OFF);
-    // Without these flags the verdict of `judge` is ignored, and any certificate connects.
+    // Without these flags the result of `judge` is ignored, and any certificate connects.
     SSL_CTX_set_verify(context, SSL_VERIFY_PEER | SSL_VERIFY_FAIL_IF_NO_PEER_CERT, nullptr);
     SSL_CTX_set_cert_verify_callback(context, state::judge, own.get());
     own->makeCertificate(now);

@@ -15,7 +15,7 @@ namespace tarnwel::dtls {
 inline constexpr ErrorKind ErrFingerprint{"dtls: the peer's certificate is not the announced one"};
 inline constexpr ErrorKind ErrNoProfile{"dtls: no common SRTP profile"};
 
-// Whether a datagram on a port that is shared with STUN and RTP claims to be DTLS (RFC 7983).
+// Whether a datagram looks like DTLS, on a port that is shared with STUN and RTP (RFC 7983).
 inline bool IsRecord(ByteView datagram) {
     return !datagram.empty() && datagram[0] >= 20 && datagram[0] < 64;
 }
@@ -27,10 +27,10 @@ struct Protection {
     srtp::Receiver Receiver;
 };
 
-// One side, with a self-signed certificate of its own. Each side knows the other by a fingerprint
-// that came another way.
+// One side of a handshake, with its own self-signed certificate. Each side checks the other's
+// certificate by a fingerprint that came another way.
 //
-// It has no socket and no timer. For one thread at a time; after a failure it is of no further use.
+// It has no socket and no timer. Not thread-safe; unusable after a failure.
 class Connection {
 public:
     // `send` gets one datagram at a time, within the calls below.
@@ -44,10 +44,10 @@ public:
     // After Start. Application data is dropped, as are forgeries once the handshake is done.
     // ErrEnd when the peer has closed.
     Result<void> Receive(ByteView datagram);
-    // Gives it once, when the handshake is done.
+    // Returns the protection once, when the handshake is done.
     std::optional<Protection> TakeProtection();
 
-    // How long until Resend is to be called. The library measures this on the system's clock.
+    // Time until Resend must be called. The library measures it with the system's clock.
     std::optional<Duration> ResendIn() const;
     Result<void> Resend();
 

@@ -74,7 +74,7 @@ TEST_F(Handshake, SurvivesLostFlightsGivesKeysAndCloses) {
     EXPECT_EQ(server.outcome, ErrEnd.Text);
 }
 
-// Anybody can send under the peer's address, also while there are no keys yet.
+// Anybody can send from the peer's address, even before there are keys.
 TEST_F(Handshake, SurvivesMalformedRecords) {
     const auto disturb = [](side& victim) {
         for (const auto* head : {"14 fefd 0000", "14 fefd 0001", "15 fefd 0000", "16 feff 0000",
@@ -118,7 +118,7 @@ TEST_F(Handshake, AServerRefusesAnotherCertificate) {
     EXPECT_FALSE(client.protection || server.protection);
 }
 
-// The library as it comes, as a client with other habits than ours.
+// A client that uses the library with its defaults, which differ from ours.
 class stranger {
 public:
     struct habits {
@@ -191,7 +191,7 @@ TEST(Stranger, GetsNoKeysWithoutACommonProfileOrACertificate) {
     }
 }
 
-// Anybody can send under the peer's address.
+// Anybody can send from the peer's address.
 TEST(Stranger, ForgedRecordsDontEndTheConnection) {
     const auto tooShort = kit::FromHex("17 fefd 0001 00000000000a 0001 00");
     for (const char* ciphers :
@@ -209,7 +209,7 @@ TEST(Stranger, ForgedRecordsDontEndTheConnection) {
                 server.take(ByteView(record).first(record.size() - 1));
                 Append(record, tooShort);
                 server.take(record);
-                // The library reads on within a record whose head it has refused.
+                // The library reads on inside a record whose header it has refused.
                 std::ranges::copy(tooShort, record.begin() + 13);
                 server.take(record);
                 ASSERT_EQ(server.outcome, "ok") << ciphers << ": " << Hex(record);

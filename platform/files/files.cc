@@ -37,8 +37,8 @@ bool isTemporaryName(std::string_view name) {
            random.find_first_not_of("0123456789abcdef") == random.npos;
 }
 
-// A new file beside another one, under a name that nobody else has. Unless it was renamed, it is
-// gone with this object. It is locked meanwhile, which tells it from a leftover.
+// A new file beside another one, with a unique name. The destructor removes it unless it was
+// renamed. It is locked meanwhile, to tell it from a leftover.
 class temporary {
 public:
     static Result<temporary> Make(const std::string& beside) {
@@ -62,7 +62,7 @@ public:
           File(std::move(other.File)),
           lock(std::move(other.lock)) {}
 
-    // Both stay within the folder where it was made, wherever `path` may lead by now.
+    // Both names stay in the folder where the file was made, wherever `path` may lead by now.
     Result<void> RenameTo(const std::string& path) {
         const int in = Parent.Number();
         if (renameat(in, nameOf(Path).c_str(), in, nameOf(path).c_str()) != 0) {
@@ -87,10 +87,10 @@ private:
           Parent(std::move(parent)),
           File(std::move(file)),
           lock(fcntl(File.Number(), F_DUPFD_CLOEXEC, 0)) {
-        flock(lock.Number(), LOCK_EX | LOCK_NB);  // where there are no locks, writing works too
+        flock(lock.Number(), LOCK_EX | LOCK_NB);  // file systems without locks work too
     }
 
-    Descriptor lock;  // the same file: File is closed before the rename
+    Descriptor lock;  // a second descriptor, since File is closed before the rename
 };
 
 bool isBeingWritten(const std::string& path) {
@@ -105,7 +105,7 @@ Result<void> setMode(const temporary& file, mode_t mode) {
     return Failed("chmod " + file.Path, errno);
 }
 
-// Gives the new file the mode and, where this program may do that, the owner of the earlier one.
+// Gives the new file the mode of the earlier one and, if this program may, its owner.
 Result<void> keepRights(const temporary& file, const struct stat& earlier) {
     const bool own = earlier.st_uid == geteuid() && earlier.st_gid == getegid();
     if (!own && geteuid() == 0 && fchown(file.File.Number(), earlier.st_uid, earlier.st_gid) != 0) {
@@ -119,7 +119,7 @@ Result<void> keepRights(const temporary& file, const struct stat& earlier) {
 Result<void> Write(const std::string& path, ByteView content, Rights rights) {
     TRY(auto file, temporary::Make(path));
     struct stat earlier {};
-    // A link is replaced, and what it points to lends no rights.
+    // A link is replaced; the rights of its target don't count.
     if (rights == Rights::Keep &&
         fstatat(file.Parent.Number(), nameOf(path).c_str(), &earlier, AT_SYMLINK_NOFOLLOW) == 0 &&
         S_ISREG(earlier.st_mode)) {
@@ -197,7 +197,7 @@ Result<void> MakeFolders(const std::string& path, int mode, Owner owner) {
     if (!parent) return Failed("mkdir " + path, As<system::Failure>(parent.error())->Number);
     if (mkdirat(parent->Number(), name.c_str(), static_cast<mode_t>(mode)) != 0) {
         const int failure = errno;
-        if (isThere()) return {};  // somebody else was quicker
+        if (isThere()) return {};  // another program was faster
         return Failed("mkdir " + path, failure);
     }
     if (owner == Owner::OfParent && isPrivate(mode)) {

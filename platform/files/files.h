@@ -10,37 +10,37 @@
 #include "platform/system/descriptor.h"
 #include "platform/system/error.h"
 
-// Files by path. Failures name what was tried and the path ("open /x/y: permission denied") and are
-// told apart by their kinds: system::ErrNotFound, system::ErrExists.
+// Files by path. Errors name the action and the path ("open /x/y: permission denied") and are told
+// apart by their kinds: system::ErrNotFound, system::ErrExists.
 namespace tarnwel::files {
 
 inline constexpr ErrorKind ErrTooLarge{"file too large"};
 
-// Everything in it; ErrTooLarge when it holds more than `max` octets.
+// Reads the whole file; ErrTooLarge when it holds more than `max` octets.
 Result<Bytes> Read(const std::string& path, size_t max = size_t{64} << 20);
 
-// What Write does about the rights of a file that it replaces.
-enum class Rights { Keep, Private };  // the earlier mode and, as the superuser, owner; or 0600
+// Which rights Write gives to a file that it replaces.
+enum class Rights { Keep, Private };  // the earlier mode (and owner, as the superuser); or 0600
 
-// Replaces the whole file in one step: whatever happens, the path holds the old content or the new,
-// and after success the new one is on the disk. A new file has mode 0600; see also Owner.
+// Replaces the whole file in one step. After a crash the path holds either the old content or the
+// new; after success the new content is on the disk. A new file has mode 0600; see also Owner.
 Result<void> Write(const std::string& path, ByteView content, Rights rights = Rights::Keep);
 
-// The same for a file that must not exist yet: with ErrExists the earlier one is unchanged. Of two
-// who do this at once, one wins.
+// The same for a file that must not exist yet; with ErrExists the existing one is unchanged. If two
+// callers do this at once, one wins.
 Result<void> Publish(const std::string& path, ByteView content, int mode = 0600);
 
-// Writes over a file that exists and is no link; it keeps its owner and mode. A crash can leave it
+// Writes over an existing file that is no link. It keeps its owner and mode. A crash can leave it
 // cut short.
 Result<void> Overwrite(const std::string& path, ByteView content);
 
-// Removes the temporary files that Write and Publish have left in a folder when they were killed,
+// Removes the temporary files that killed programs have left in a folder during Write and Publish,
 // and no others. A missing folder has none.
 enum class Depth { Folder, Tree };
 Result<void> RemoveLeftovers(const std::string& folder, Depth depth);
 
-// For a log that grows: what is written goes to its end. A file above `max` octets is emptied
-// first, a missing one made with mode 0600.
+// Opens a log file to append to. A file above `max` octets is emptied first; a missing one is made
+// with mode 0600.
 Result<system::Descriptor> OpenLog(const std::string& path, size_t max, int mode = 0600);
 
 enum class Kind { File, Folder, Link, Other };
@@ -56,22 +56,22 @@ Result<Entry> Look(const std::string& path);  // follows links; ErrNotFound
 bool Exists(const std::string& path);
 Result<std::vector<Entry>> List(const std::string& folder);  // by name, octet by octet
 
-// Whose a private file or folder is that the superuser makes. By default it is given to the owner
-// of the folder that it is in: a command run with sudo must not lock the service out of its state.
+// Who owns a private file or folder that the superuser makes. By default that is the owner of the
+// folder around it: a command run with sudo must not lock the service out of its state.
 enum class Owner { OfParent, Caller };
 
-// With all its parents.
+// Makes the folder and all its parents.
 Result<void> MakeFolders(const std::string& path, int mode = 0700, Owner owner = Owner::OfParent);
 Result<void> Rename(const std::string& from, const std::string& to);
 Result<void> Remove(const std::string& path);       // a file or an empty folder
-Result<void> RemoveTree(const std::string& path);   // nothing there is no error; enters no links
-Result<void> FlushFolder(const std::string& path);  // its names, onto the disk
+Result<void> RemoveTree(const std::string& path);   // a missing one is no error; follows no links
+Result<void> FlushFolder(const std::string& path);  // flushes the folder's names to the disk
 
 // "a/b" from "a" and "b"; `name` alone when it begins with a slash.
 std::string Join(std::string_view folder, std::string_view name);
 std::string_view ParentOf(std::string_view path);  // "." for a name alone
 std::string_view NameOf(std::string_view path);    // its last part
-// Without ".", "..", doubled slashes and one at the end, as far as the text alone tells.
+// Removes ".", "..", doubled slashes and one at the end, by the text alone.
 std::string Clean(std::string_view path);
 
 }  // namespace tarnwel::files

@@ -110,8 +110,8 @@ TEST(Read, UpToALimit) {
     folder.Write("a", std::string(10000, 'x'));
     EXPECT_EQ(Read(path, 10000)->size(), 10000U);
     EXPECT_TRUE(Is(Read(path, 9999).error(), ErrTooLarge));
-    EXPECT_TRUE(Is(Read("/dev/zero", 100000).error(), ErrTooLarge)) << "no end in sight";
-    EXPECT_FALSE(Read("/proc/self/status")->empty()) << "has a length of 0";
+    EXPECT_TRUE(Is(Read("/dev/zero", 100000).error(), ErrTooLarge)) << "it never ends";
+    EXPECT_FALSE(Read("/proc/self/status")->empty()) << "its stated size is 0";
     EXPECT_EQ(read(folder / "b"), "open " + (folder / "b") + ": no such file or directory");
 }
 
@@ -147,7 +147,7 @@ TEST(MakeFolders, FailsWhereNoneCanBe) {
     }
 }
 
-TEST(Lock, MadeByTheSuperuserIsOfTheFoldersOwner) {
+TEST(Lock, MadeByTheSuperuserBelongsToTheFoldersOwner) {
     const kit::TemporaryFolder folder;
     if (chown(folder.Path().c_str(), 1234, 1235) != 0) GTEST_SKIP() << "needs the superuser";
     SystemClock clock;
@@ -155,7 +155,7 @@ TEST(Lock, MadeByTheSuperuserIsOfTheFoldersOwner) {
     EXPECT_EQ(rights(folder / "accounts.lock"), "600 1234:1235");
 }
 
-TEST(Owner, WhatIsPrivateGoesToTheOwnerOfItsFolder) {
+TEST(Owner, PrivateFilesBelongToTheOwnerOfTheirFolder) {
     const kit::TemporaryFolder folder;
     if (chown(folder.Path().c_str(), 1234, 1235) != 0) GTEST_SKIP() << "needs the superuser";
     ASSERT_TRUE(MakeFolders(folder / "a/b"));
@@ -174,7 +174,7 @@ TEST(Owner, WhatIsPrivateGoesToTheOwnerOfItsFolder) {
     EXPECT_EQ(rights(folder / "own"), "700 0:0");
 }
 
-TEST(Owner, ALinkLendsNoRights) {
+TEST(Owner, ALinksTargetGivesNoRights) {
     const kit::TemporaryFolder folder;
     folder.Write("program", "");
     ASSERT_EQ(chmod((folder / "program").c_str(), 04755), 0);
@@ -183,7 +183,7 @@ TEST(Owner, ALinkLendsNoRights) {
     EXPECT_EQ(rights(folder / "state.json"), Format("600 {}:{}", geteuid(), getegid()));
 }
 
-// A folder's owner points a link in it now to the system's folder, now to his own.
+// A folder's owner points a link in it alternately to the system's folder and to his own.
 TEST(Owner, GetsNothingOutsideHisFoldersByChangingALink) {
     const kit::TemporaryFolder folder(kit::TemporaryFolder::Place::Memory);
     ASSERT_TRUE(MakeFolders(folder / "system") && MakeFolders(folder / "his"));
@@ -280,7 +280,7 @@ TEST(RemoveLeftovers, TakesWhatKillsLeftAndNothingElse) {
     EXPECT_EQ(names(folder.Path()), "[.a-0123 .profile a-0123456789abcdef in]");
 }
 
-// A command may write beside a server that is starting.
+// A command may write files while a server is starting.
 TEST(RemoveLeftovers, SparesAFileThatIsBeingWritten) {
     const kit::TemporaryFolder folder;
     const auto path = folder / ".state.json-0123456789abcdef";

@@ -21,7 +21,7 @@ Error unsafe(std::string_view path) {
     return Error(Format("{}: {}", Quote(path), ErrUnsafe.Text), ErrUnsafe);
 }
 
-// The error of an open that a link may have stopped.
+// The error of a failed open: a link may have caused it.
 Error whyNotOpened(Error failure, int folder, const std::string& name, std::string_view path) {
     const auto there = lookAt(folder, name, false);
     if (there && there->What == Kind::Link) return unsafe(path);
@@ -30,8 +30,8 @@ Error whyNotOpened(Error failure, int folder, const std::string& name, std::stri
 
 }  // namespace
 
-// The folder where a path ends, and the last name: reached name by name, so that no link on the way
-// is followed, also none that somebody puts there meanwhile.
+// The folder that holds the last name of a path, and that name. It is reached name by name, so no
+// link on the way is followed, even if somebody puts it there meanwhile.
 struct Folder::place {
     static Result<place> Find(const Folder& folder, std::string_view path, bool make, int mode = 0);
 
@@ -92,7 +92,7 @@ Result<Descriptor> Folder::open(std::string_view path, int flags) const {
 }
 
 Result<Descriptor> Folder::open(const place& at, std::string_view path, int flags) {
-    // A pipe that somebody put there must not hold us up.
+    // O_NONBLOCK: a pipe that somebody put there must not block us.
     auto file = openAt(at.Parent(), at.Name, flags | O_NOFOLLOW | O_NONBLOCK, 0600);
     if (!file) return whyNotOpened(std::move(file).error(), at.Parent(), at.Name, path);
     struct stat about {};
@@ -127,7 +127,7 @@ Result<void> Folder::Write(std::string_view path, ByteView content) const {
 
 Result<void> Folder::MakeFolders(std::string_view path, int mode) const {
     TRY(auto at, place::Find(*this, path, true, mode));
-    return at.Enter(path);  // what stood there already may be no folder
+    return at.Enter(path);  // what already existed may not be a folder
 }
 
 Result<void> Folder::Rename(std::string_view from, std::string_view to) const {

@@ -87,7 +87,7 @@ TEST(Folder, LookWriteAndMove) {
     EXPECT_EQ(kind(folder->Flush()), "ok");
     EXPECT_EQ(top.Read("bridge/accessories/1.json"), "{}");
     EXPECT_EQ(kind(folder->RemoveTree("bridge/accessories")), "ok");
-    EXPECT_EQ(kind(folder->RemoveTree("x/y")), "ok") << "nothing there is no error";
+    EXPECT_EQ(kind(folder->RemoveTree("x/y")), "ok") << "a missing one is no error";
 }
 
 }  // namespace

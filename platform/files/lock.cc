@@ -13,7 +13,8 @@ namespace tarnwel::files {
 
 namespace {
 
-// One that the superuser makes is given to the folder's owner, who could not open it otherwise.
+// If the superuser makes the file, it is given to the folder's owner, who could not open it
+// otherwise.
 Result<system::Descriptor> openLockFile(const std::string& path) {
     TRY(const auto parent, openParent(path));
     auto made = createIn(parent.Number(), path, O_RDWR);
@@ -27,8 +28,8 @@ Result<system::Descriptor> openLockFile(const std::string& path) {
 Result<void> awaitLock(const Context& context, int file, const std::string& path) {
     while (flock(file, LOCK_EX | LOCK_NB) != 0) {
         if (errno != EWOULDBLOCK && errno != EINTR) return system::Failed("lock " + path, errno);
-        // The system can't wait for a lock and for our context at once, and it is held for
-        // milliseconds only.
+        // The system can't wait for a lock and for our context at once. The lock is held only for
+        // milliseconds.
         std::this_thread::sleep_for(std::chrono::milliseconds(5));
         if (context.Ended()) return context.Cause();
     }

@@ -10,21 +10,22 @@ namespace tarnwel::files {
 
 inline constexpr ErrorKind ErrLocked{"in use by another program"};
 
-// Held by one process (and one thread) at a time, over load, change and save of a file that several
-// write. It is a file of its own beside that one: `path` is made when missing and stays.
+// A lock for a file that several programs write: hold it while you load, change and save the file.
+// Only one process (and one thread) has it at a time. `path` is a lock file of its own, which is
+// made when missing and stays.
 class Lock {
 public:
     static Result<Lock> Take(const Context& context, const std::string& path);
-    // Of a folder itself, for a program that has it to itself while it runs. Never waits:
-    // ErrLocked.
+    // Locks the folder itself, for a program that uses it alone while it runs. Never waits: fails
+    // with ErrLocked.
     static Result<Lock> TakeFolder(const std::string& path);
-    // The same lock, for those who hold it briefly: waits for its turn.
+    // Waits for the same lock, for callers that hold it briefly.
     static Result<Lock> AwaitFolder(const Context& context, const std::string& path);
 
 private:
     explicit Lock(system::Descriptor file) : file(std::move(file)) {}
 
-    system::Descriptor file;  // closing it lets go of the lock
+    system::Descriptor file;  // closing it releases the lock
 };
 
 }  // namespace tarnwel::files

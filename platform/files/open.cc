@@ -24,7 +24,7 @@ Result<Descriptor> openAt(int folder, const std::string& name, int flags, int mo
 
 namespace {
 
-// For a failure that should name the whole path.
+// Names the whole path in a failure.
 Result<Descriptor> named(Result<Descriptor> opened, const std::string& path) {
     if (opened) return opened;
     return Failed("open " + path, As<system::Failure>(opened.error())->Number);
@@ -43,7 +43,7 @@ Result<Descriptor> createIn(int parent, const std::string& path, int flags) {
 void giveToFolderOwner(int made, int parent) {
     struct stat folder {};
     if (geteuid() != 0 || fstat(parent, &folder) != 0) return;
-    // Where the file system knows no owners, none is needed.
+    // Some file systems have no owners, and need none.
     [[maybe_unused]] const int given = fchown(made, folder.st_uid, folder.st_gid);
 }
 
@@ -120,7 +120,7 @@ Result<std::vector<Entry>> listAll(Descriptor folder, const std::string& name) {
         auto entry = lookAt(number, next->d_name, false);
         if (entry) {
             entries.push_back(*std::move(entry));
-        } else if (!Is(entry.error(), system::ErrNotFound)) {  // else it went meanwhile
+        } else if (!Is(entry.error(), system::ErrNotFound)) {  // else it was removed meanwhile
             return std::move(entry).error();
         }
     }
@@ -133,7 +133,7 @@ Result<std::vector<Entry>> listAll(Descriptor folder, const std::string& name) {
 Result<void> removeTreeAt(int folder, const std::string& name) {
     if (unlinkat(folder, name.c_str(), 0) == 0 || errno == ENOENT) return {};
     if (const int failure = errno; failure != EISDIR) {
-        // A read-only disk refuses before it looks.
+        // A read-only disk refuses before it checks whether the folder exists.
         const auto there = lookAt(folder, name, false);
         if (!there && Is(there.error(), system::ErrNotFound)) return {};
         return Failed("remove " + name, failure);

@@ -6,25 +6,25 @@
 #include "platform/files/files.h"
 #include "platform/system/descriptor.h"
 
-// What this package's sources share: work on files that are open already. `name` is for the errors.
+// Shared by this package's sources: work on files that are already open. `name` is for error texts.
 
 namespace tarnwel::files {
 
 // open(2) with close-on-exec, tried again when a signal comes between.
 Result<system::Descriptor> openAt(int folder, const std::string& name, int flags, int mode = 0);
 
-// The folder that holds `path`, in order to make something in it. Whoever owns a folder on the way
-// may change a link there at any time, so making and giving away must not each walk the path.
+// Opens the folder that holds `path`, in order to make something in it. Others may change a link on
+// the way at any time, so creating a file and changing its owner must not each walk the path again.
 Result<system::Descriptor> openParent(const std::string& path);
-// Makes the file `path` in that folder, with mode 0600, or fails with ErrExists.
+// Creates the file `path` in that folder with mode 0600, or fails with ErrExists.
 Result<system::Descriptor> createIn(int parent, const std::string& path, int flags);
-// As the superuser, gives what was just made in that folder to the folder's owner.
+// If we are the superuser, gives a newly made file to the owner of its folder.
 void giveToFolderOwner(int made, int parent);
 
 Result<Bytes> readAll(int file, const std::string& name, size_t max);
 Result<void> writeAll(int file, const std::string& name, ByteView content);
 Result<void> flush(int file, const std::string& name);
-// Flushes and closes it, and says whether all of that went well.
+// Flushes and closes the file, and reports any failure.
 Result<void> finish(system::Descriptor& file, const std::string& name);
 
 Result<Entry> lookAt(int folder, const std::string& name, bool followLink);

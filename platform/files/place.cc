@@ -32,7 +32,7 @@ Result<std::unique_ptr<ScratchFolder>> ScratchFolder::Make(std::string_view name
     return std::unique_ptr<ScratchFolder>(new ScratchFolder(std::move(path)));
 }
 
-// What can't be removed is left to the system's own cleaning.
+// The system cleans up what can't be removed here.
 ScratchFolder::~ScratchFolder() { (void)RemoveTree(Path); }
 
 }  // namespace tarnwel::files

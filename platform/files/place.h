@@ -6,17 +6,17 @@
 
 #include "base/result.h"
 
-// Where things are in the file system.
+// Finds and makes places in the file system.
 namespace tarnwel::files {
 
-// From the root, without links, "." and "..". The end of the path need not exist.
+// The absolute path without links, "." and "..". The end of the path need not exist.
 Result<std::string> RealPath(const std::string& path);
 
 // Whether `path` is that folder or lies beneath it. Both are real paths.
 bool IsWithin(std::string_view path, std::string_view folder);
 
-// A new private folder in the system's temporary one. It goes, with all in it, when the object
-// does.
+// A new private folder in the system's temporary folder. The destructor removes it with all its
+// content.
 class ScratchFolder {
 public:
     static Result<std::unique_ptr<ScratchFolder>> Make(std::string_view namePrefix);

@@ -18,7 +18,7 @@ Markup& Markup::operator+=(const Markup& more) {
 }
 
 void AppendEscaped(std::string& to, std::string_view text) {
-    size_t copied = 0;  // harmless characters go over in runs
+    size_t copied = 0;  // harmless characters are copied in runs
     for (size_t i = 0; i < text.size(); i++) {
         std::string_view escaped;
         switch (text[i]) {
@@ -44,8 +44,8 @@ std::string Escape(std::string_view text) {
 
 namespace {
 
-// Browsers pass over blanks and control characters in front of and within the scheme, so whatever
-// has a colon before the path must be one of the known.
+// Browsers ignore blanks and control characters before and within the scheme. So every address with
+// a colon before its path must have one of the known schemes.
 bool isSafeAddress(std::string_view address) {
     const auto scheme = address.substr(0, address.find_first_of("/?#"));
     const size_t colon = scheme.find(':');
@@ -54,7 +54,7 @@ bool isSafeAddress(std::string_view address) {
     return name == "http" || name == "https" || name == "mailto";
 }
 
-// Many times faster than find_first_of, which makes a call for each character.
+// Much faster than find_first_of, which makes a call for each character.
 size_t findBrace(std::string_view pattern) {
     const size_t opening = pattern.find('{');
     return std::min(opening, pattern.substr(0, opening).find('}'));

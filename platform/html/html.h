@@ -7,17 +7,18 @@
 #include "base/text.h"
 #include "platform/html/pattern.h"
 
-// Pages out of markup that the program holds and values from anywhere:
+// Builds pages out of the program's own markup and values from anywhere:
 //
 //     const auto row = html::Write(R"(<li><a href="{}">{}</a></li>)", device.Page, device.Name);
 //
-// Every value is escaped unless it is Markup already. The compiler refuses others where escaping
-// can't help: in a tag outside quotes, in scripts and style sheets. An address (href, src, action,
-// hx-get, hx-post) that isn't relative, http, https or mailto becomes "#". Behind the question mark
-// of an address, as in href="/logs?q={}", a value is percent-encoded; in its path it is not.
+// Every value is escaped unless it is Markup already. The compiler refuses other values where
+// escaping can't help: in a tag outside quotes, in scripts and style sheets. An address (href, src,
+// action, hx-get, hx-post) that isn't relative, http, https or mailto becomes "#". After the
+// question mark of an address, as in href="/logs?q={}", a value is percent-encoded; in its path it
+// is not.
 namespace tarnwel::html {
 
-// A text that the compiler has seen, so it came from no stranger.
+// A text that is known when the program is compiled, so no stranger wrote it.
 struct Literal {
     consteval Literal(const char* text) : Text(text) {}  // NOLINT
     std::string_view Text;
@@ -27,7 +28,7 @@ class Markup {
 public:
     Markup() = default;
     Markup(Literal text) : text(text.Text) {}  // NOLINT
-    // For what is safe where it will stand, and only the caller knows why.
+    // For text that is safe for a reason that only the caller knows.
     static Markup Trusted(std::string text);
 
     const std::string& Text() const { return text; }
@@ -58,7 +59,8 @@ private:
 
 Markup fill(std::string_view pattern, const place* places, const value* values);
 
-// Markup with places "{}" for values; "{{" and "}}" stand for braces, and a lone one is refused.
+// Fills the places "{}" of a pattern with values. "{{" and "}}" stand for braces; a single one is
+// refused.
 template <class... T>
 Markup Write(std::type_identity_t<Pattern<std::is_same_v<T, Markup>...>> pattern,
              const T&... values) {

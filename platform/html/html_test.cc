@@ -56,7 +56,7 @@ concept compilesWithTwoValues = requires {
     typename std::integral_constant<size_t, Pattern<false, false>(Text.Text).Text.size()>;
 };
 
-// A lone brace would swallow the next character, and with it a place: the values would shift.
+// A single brace would swallow the next character, and with it a place: the values would shift.
 static_assert(compilesWithTwoValues<R"(<i>}}{}</i><a href="{}">)">);
 static_assert(!compilesWithTwoValues<R"(<i>}{}</i><a href="{}">)">);
 static_assert(!compilesWithTwoValues<"{}{}{">);
@@ -69,7 +69,7 @@ TEST(Html, BuildsPagesOfParts) {
               "<style>b { margin: 0 }</style>");
 }
 
-// What the compiler refuses is where a value that isn't markup stands here.
+// The context of a value that follows this markup.
 constexpr place placeAfter(std::string_view markup) {
     scanner scanner;
     for (size_t i = 0; i < markup.size(); i++) scanner.Take(markup.substr(i));

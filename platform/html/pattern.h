@@ -4,20 +4,20 @@
 #include <cstdint>
 #include <string_view>
 
-// What the compiler checks about the patterns of html.h.
+// Checks the patterns of html.h while the program is compiled.
 namespace tarnwel::html {
 
-// Where a value stands.
+// The context in which a value appears.
 enum class place : uint8_t {
     Text,
     Value,    // between the quotes of an attribute
-    Address,  // the same, at the start of an address
-    Query,    // the same, in an address behind its question mark
+    Address,  // the same, where an address begins
+    Query,    // the same, in an address after its question mark
     Tag,      // in a tag, outside quotes
     Code,     // in a script or a style sheet, or in an attribute that holds one
 };
 
-// Follows a pattern's markup, character by character.
+// Tracks the context in a pattern's markup, character by character.
 class scanner {
 public:
     constexpr void Take(std::string_view rest) {
@@ -83,14 +83,14 @@ private:
     }
 
     place where = place::Text;
-    bool holdsCode = false;       // the element whose tag this is
-    bool inAddress = false;       // the attribute holds one
-    char quote = 0;               // the attribute's, inside of it
-    std::array<char, 16> name{};  // of the attribute
+    bool holdsCode = false;       // the current tag belongs to such an element
+    bool inAddress = false;       // the attribute holds an address
+    char quote = 0;               // the quote around the attribute's value, while inside it
+    std::array<char, 16> name{};  // the attribute's name
     size_t length = 0;
 };
 
-// A pattern for values of which some are markup.
+// A pattern for values, some of which are markup.
 template <bool... IsMarkup>
 class Pattern {
 public:

@@ -7,9 +7,10 @@
 
 namespace tarnwel::http {
 
-std::string BearerToken(const Request& request);  // of "Authorization: Bearer …"; "" without one
+std::string BearerToken(const Request& request);  // the token of "Authorization: Bearer …", or ""
 
-// Whether that is `token`, compared in constant time. An empty token lets nobody in.
+// Whether the request's token is `token`, compared in constant time. An empty `token` matches
+// nobody.
 bool HasBearer(const Request& request, std::string_view token);
 
 }  // namespace tarnwel::http

@@ -37,9 +37,10 @@ bool IsCrossOrigin(const Request& request) {
     const auto& method = request.Method;
     if (method == "GET" || method == "HEAD" || method == "OPTIONS") return false;
     if (const auto site = request.Headers.Get("Sec-Fetch-Site"); !site.empty()) {
-        return site != "same-origin" && site != "none";  // "none": the person's own doing
+        return site != "same-origin" && site != "none";  // "none": the person started it, no page
     }
-    // Over plain HTTP browsers send Origin alone. Host doesn't tell the scheme, so any counts.
+    // Over plain HTTP browsers send only Origin. Host doesn't tell the scheme, so any scheme
+    // counts.
     const auto origin = request.Headers.Get("Origin");
     if (origin.empty()) return false;
     const auto host = origin.find("://");

@@ -6,10 +6,10 @@
 
 #include "platform/http/message.h"
 
-// What a server needs when its clients are browsers.
+// Cookies and cross-origin checks, for servers whose clients are browsers.
 namespace tarnwel::http {
 
-// A cookie for the whole site that no script can read and no other site can have sent along.
+// A cookie for the whole site. Scripts can't read it, and requests from other sites don't carry it.
 struct Cookie {
     std::string Name;
     std::string Value;            // octets that a cookie can't hold are left out
@@ -21,8 +21,8 @@ void SetCookie(Response& response, const Cookie& cookie);
 // The value of the first cookie of that name, or "".
 std::string CookieValue(const Request& request, std::string_view name);
 
-// Whether a browser was made to send this by a page of another origin, with a method that may
-// change something. Programs send neither Sec-Fetch-Site nor Origin, and pass.
+// Whether a page of another origin made the browser send this, with a method that may change
+// something. Programs send neither Sec-Fetch-Site nor Origin, so they pass.
 bool IsCrossOrigin(const Request& request);
 
 }  // namespace tarnwel::http

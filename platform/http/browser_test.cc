@@ -17,7 +17,7 @@ TEST(Cookie, IsFoundByItsWholeNameAndCannotCarryAttributes) {
               "id=aDomain=x; Path=/; Max-Age=3600; HttpOnly; Secure; SameSite=Strict");
 }
 
-TEST(CrossOrigin, IsWhatABrowserMarksSo) {
+TEST(CrossOrigin, IsKnownByTheBrowsersHeaders) {
     const struct {
         const char* method;
         const char* site;

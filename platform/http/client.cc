@@ -11,7 +11,7 @@ bool isRedirect(int status) {
     return status == 301 || status == 302 || status == 303 || status == 307 || status == 308;
 }
 
-// What tells nobody a secret.
+// Whether a header can't hold a secret.
 bool isHarmless(std::string_view name) {
     for (const auto harmless : {"Accept", "Accept-Language", "User-Agent"}) {
         if (SameIgnoringCase(name, harmless)) return true;
@@ -19,7 +19,7 @@ bool isHarmless(std::string_view name) {
     return false;
 }
 
-// The request that a redirect asks for, or nothing when it is not to be followed.
+// The request that a redirect asks for, or nothing when it must not be followed.
 std::optional<ClientRequest> redirected(const ClientRequest& request, const Response& response) {
     const auto from = ParseUrl(request.Url);
     const auto to = ParseUrl(response.Headers.Get("Location"), request.Url);

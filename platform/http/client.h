@@ -16,15 +16,15 @@ namespace tarnwel::http {
 struct ClientRequest {
     std::string Method = "GET";
     std::string Url;
-    HeaderList Headers;  // sent as they are; besides them only Host and Content-Length
+    HeaderList Headers;  // sent as they are; only Host and Content-Length are added
     std::string Body;
-    size_t MaxBodySize = 8 << 20;  // of the answer: the rest is not read, and BodyCut is set
+    size_t MaxBodySize = 8 << 20;  // limit for the answer: the rest is not read, and BodyCut is set
 };
 
-// An answer whose body is still coming: events, or a video.
+// An answer whose body is still arriving, such as events or a video.
 struct StreamedResponse {
     Response Head;  // without its Body
-    // Ends with ErrEnd, or with why it broke off. Nothing can be written to it; any thread may
+    // Ends with ErrEnd, or with the reason why it broke off. It can't be written to; any thread may
     // close it.
     std::unique_ptr<Stream> Body;
 };
@@ -36,12 +36,12 @@ class Client {
 public:
     virtual ~Client() = default;
 
-    // Any status is an answer, not an error. Errors never hold more of the address than its host.
-    // The context's end ends the exchange at once.
+    // Any status is an answer, not an error. Errors show no more of the address than its host. When
+    // the context ends, the exchange ends at once.
     virtual Result<Response> Do(const Context& context, const ClientRequest& request) = 0;
 
-    // The same, but it returns when the head is there; the context and the client's Limit count
-    // only until then, and MaxBodySize not at all. The answer may outlive the client.
+    // The same, but returns as soon as the head has arrived. The context and the client's Limit
+    // count only until then, and MaxBodySize doesn't count. The answer may outlive the client.
     virtual Result<StreamedResponse> Open(const Context& context, const ClientRequest& request) = 0;
 };
 
@@ -53,13 +53,13 @@ struct ClientOptions {
     // can't hold a secret, bodies never, and nothing goes from https to http.
     int Redirects = 10;
     Duration KeepIdle = std::chrono::seconds(30);  // how long connections wait for more requests
-    // Asked when there is a connection, before a request goes out on it. If it fails, so does the
-    // exchange, and nothing is sent.
+    // Called when there is a connection, before a request is sent on it. If it fails, nothing is
+    // sent and the exchange fails too.
     std::function<Result<void>()> MaySend;
 };
 
-// A client with connections of its own, which notice a dead link as those of net/tcp.h do. The
-// clock of the contexts handed to Do must outlive it.
+// A client with its own connections, which notice a dead link as those of net/tcp.h do. The clock
+// of the contexts given to Do must outlive it.
 std::unique_ptr<Client> NewClient(ClientOptions options = {});
 
 }  // namespace tarnwel::http

@@ -26,7 +26,7 @@ namespace {
 
 using namespace std::chrono_literals;
 
-// Answers every request with the same octets and keeps what it was asked.
+// Answers every request with the same octets, and keeps the requests.
 class scriptedServer {
 public:
     explicit scriptedServer(const Context& context, std::string answer, bool secret = false)
@@ -68,7 +68,7 @@ private:
         }
     }
 
-    const std::string answer;  // empty: none ever
+    const std::string answer;  // empty: it never answers
     const tls::Identity identity = *tls::Identity::FromPem(kit::ServerPem);
     const std::unique_ptr<net::TcpListener> listener =
         *net::TcpListener::Listen({net::Address::Loopback4(), 0});
@@ -94,7 +94,7 @@ struct HttpClient : testing::Test {
     Context Root = Context::Root(Clock);
 };
 
-TEST_F(HttpClient, SendsTheHeadersItWasGivenAndNoOthers) {
+TEST_F(HttpClient, SendsOnlyTheGivenHeaders) {
     const struct {
         ClientRequest request;
         const char* want;
@@ -147,7 +147,7 @@ TEST_F(HttpClient, GivesAnyStatusAndAsMuchOfTheBodyAsWanted) {
               "429 Slow Down too many");
 }
 
-TEST_F(HttpClient, SendsNothingThatItMayNot) {
+TEST_F(HttpClient, SendsNothingWithoutPermission) {
     scriptedServer server(Root, fine);
     Result<void> may = Error("another host");
     const auto client = NewClient({.MaySend = [&] { return may; }});
@@ -175,7 +175,7 @@ TEST_F(HttpClient, KeepsAConnectionForTheNextRequest) {
     EXPECT_EQ(forgotten.Connections(), 3);
 }
 
-TEST_F(HttpClient, TakesWhatComesUnaskedForNoAnswer) {
+TEST_F(HttpClient, IgnoresAnswersThatItDidNotAskFor) {
     Scope end(Root);
     Signal answered;
     Signal said;
@@ -201,7 +201,7 @@ TEST_F(HttpClient, TakesWhatComesUnaskedForNoAnswer) {
     end.Cancel();
 }
 
-// The answer of the first server sends the client on to the second.
+// The first server's answer redirects the client to the second.
 TEST_F(HttpClient, RedirectsCarryNoSecretsToAnotherHost) {
     const HeaderList headers{{"Authorization", "Bearer 1"}, {"X-Key", "2"}, {"User-Agent", "T"}};
     const struct {
@@ -210,7 +210,7 @@ TEST_F(HttpClient, RedirectsCarryNoSecretsToAnotherHost) {
         int status;
         const char* host;
         const char* body;
-        const char* want;  // what the second server is asked, without its Host
+        const char* want;  // the second server's request, without Host
     } cases[] = {
         {"another host", "GET", 302, "localhost", "", "GET /x HTTP/1.1\r\nUser-Agent: T\r\n\r\n"},
         {"another port", "GET", 302, "127.0.0.1", "", "GET /x HTTP/1.1\r\nUser-Agent: T\r\n\r\n"},
@@ -232,7 +232,7 @@ TEST_F(HttpClient, RedirectsCarryNoSecretsToAnotherHost) {
         }
         EXPECT_EQ(asked, c.want) << c.name;
     }
-    // Round and round on one server: the secrets stay, and it ends.
+    // A server that redirects to itself without end: the secrets stay, and the client gives up.
     scriptedServer round(Root, "HTTP/1.1 302 Go\r\nLocation: ../y\r\nContent-Length: 0\r\n\r\n");
     const auto answer = NewClient({.Redirects = 2})
                             ->Do(Root, {.Url = round.Url("/a/b"), .Headers = {{"X-Key", "2"}}});
@@ -240,7 +240,7 @@ TEST_F(HttpClient, RedirectsCarryNoSecretsToAnotherHost) {
     EXPECT_EQ(Split(round.Asked(), 'K').size(), 4U) << round.Asked();
 }
 
-TEST_F(HttpClient, ChecksTheCertificateBeforeItAsks) {
+TEST_F(HttpClient, ChecksTheCertificateBeforeItSendsTheRequest) {
     tls::Pin pin(kit::ServerFingerprint);
     tls::Pin another("00");
     tls::Trust authority;
@@ -274,14 +274,14 @@ TEST_F(HttpClient, ChecksTheCertificateBeforeItAsks) {
 TEST_F(HttpClient, OwnAuthoritiesTakeThePlaceOfTheSystems) {
     const kit::TemporaryFolder system;
     system.Write("ca-certificates.crt", kit::ServerPem);
-    system.Write("6a45e8e0.0", kit::ServerPem);  // by the hash of its name
+    system.Write("6a45e8e0.0", kit::ServerPem);  // named by the hash of its subject
     const auto other = crypto::SelfSigned(crypto::P256Key::Generate(), {.CommonName = "Other"});
     scriptedServer server(Root, fine, true);
     const auto ask = [&](const std::string& authorities) {
         return NewClient({.Trust = {.Authorities = authorities}})
             ->Do(Root, {.Url = server.Url("/")});
     };
-    const Thread apart("other mounts", [&] {  // which no other thread sees
+    const Thread apart("other mounts", [&] {  // its own mounts, which no other thread sees
         ASSERT_EQ(unshare(CLONE_NEWNS), 0);
         ASSERT_EQ(mount(nullptr, "/", nullptr, MS_REC | MS_PRIVATE, nullptr), 0);
         ASSERT_EQ(mount(system.Path().c_str(), "/etc/ssl/certs", nullptr, MS_BIND, nullptr), 0);
@@ -291,7 +291,7 @@ TEST_F(HttpClient, OwnAuthoritiesTakeThePlaceOfTheSystems) {
     });
 }
 
-size_t octetsRead() {  // from files, by this thread
+size_t octetsRead() {  // read from files by this thread
     std::ifstream counts("/proc/thread-self/io");
     std::string name;
     size_t count = 0;
@@ -306,7 +306,7 @@ TEST_F(HttpClient, ReadsOnlyTheAuthorityThatACertificateNames) {
         const auto refused = NewClient()->Do(Root, {.Url = server.Url("/")});
         EXPECT_TRUE(!refused && Is(refused.error(), tls::ErrCertificate)) << show(refused);
     }
-    EXPECT_LT(octetsRead() - before, 100'000U);  // the bundle of all has 200 KB
+    EXPECT_LT(octetsRead() - before, 100'000U);  // the bundle with all authorities has 200 KB
 }
 
 TEST_F(HttpClient, TheEnvironmentNamesAuthoritiesAndTheHostIsStillChecked) {
@@ -364,7 +364,7 @@ TEST_F(HttpClient, OnlyALegacyClientSpeaksWithAnOldDevice) {
 TEST_F(HttpClient, AStreamedAnswerComesPieceByPiece) {
     const auto listener = *net::TcpListener::Listen({net::Address::Loopback4(), 0});
     const struct {
-        const char* last;  // what the server sends before it hangs up; null: we close
+        const char* last;  // what the server sends before it hangs up; null: the client closes
         const char* want;
     } cases[] = {
         {"0\r\n\r\n", "end"},

@@ -7,7 +7,8 @@
 
 namespace tarnwel::http {
 
-// When a message was sent, by its sender's clock: its header "Date". Nothing without a sound one.
+// The header "Date": when a message was sent, by its sender's clock. Nothing if it is missing or
+// malformed.
 std::optional<WallTime> DateOf(const HeaderList& headers);
 
 }  // namespace tarnwel::http

@@ -7,8 +7,8 @@
 namespace tarnwel::http {
 namespace {
 
-// The library reads from the network only while somebody waits here, so a slow reader slows the
-// server and nothing piles up.
+// The library reads from the network only while somebody waits here. So a slow reader slows down
+// the server, and no data piles up.
 class bodyStream final : public Stream {
 public:
     explicit bodyStream(std::unique_ptr<lane> from) : from(std::move(from)) {}
@@ -32,7 +32,7 @@ public:
 
 private:
     const std::unique_ptr<lane> from;
-    size_t taken = 0;  // of what has arrived
+    size_t taken = 0;  // octets already read
 };
 
 }  // namespace
@@ -68,7 +68,7 @@ std::unique_ptr<lane> exchanges::take() {
             idle.pop_back();
         }
     }
-    // A server may say that it has waited too long, or answer twice: that is no answer to the next
+    // A server may have sent a timeout message or a second answer. That must not answer the next
     // request.
     if (last && !last->HasUnasked()) return last;
     return std::make_unique<lane>(options);

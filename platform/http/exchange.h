@@ -10,11 +10,11 @@ namespace tarnwel::http {
 
 class lane;
 
-// Single exchanges without redirects. Each one under way has a lane of its own, whose connection
-// waits there for the next one to the same server.
+// Single exchanges without redirects. Each exchange in progress has a lane of its own. Afterwards
+// the lane keeps its connection for the next exchange with the same server.
 class exchanges {
 public:
-    explicit exchanges(const ClientOptions& options);  // they must outlive it
+    explicit exchanges(const ClientOptions& options);  // `options` must outlive it
     ~exchanges();
 
     Result<Response> Exchange(const Context& context, const ClientRequest& request);
@@ -30,7 +30,8 @@ private:
     Mutex mutex;
     std::vector<std::unique_ptr<lane>> idle GUARDED_BY(mutex);  // the longest idle first
     Clock* clock GUARDED_BY(mutex) = nullptr;
-    std::unique_ptr<Timer> closing;  // set once under `mutex`; not guarded, as it ends without it
+    // Set once under `mutex`; not guarded, as its destructor runs without it.
+    std::unique_ptr<Timer> closing;
 };
 
 }  // namespace tarnwel::http

@@ -12,7 +12,7 @@ constexpr size_t maxParts = 100;
 constexpr size_t maxPartHeadSize = 8 << 10;
 constexpr size_t maxBoundarySize = 70;  // RFC 2046, 5.1.1
 
-// What stands before `separator`, or everything. `text` goes on behind it.
+// The text before `separator`, or all of it. `text` then begins after the separator.
 std::string_view takeUntil(std::string_view& text, std::string_view separator) {
     const auto taken = text.substr(0, text.find(separator));
     text.remove_prefix(std::min(taken.size() + separator.size(), text.size()));
@@ -35,7 +35,8 @@ bool hasType(std::string_view header, std::string_view type) {
     return SameIgnoringCase(Trim(takeUntil(header, ";")), type);
 }
 
-// Of a header such as: form-data; name="a;b"; size=3. Browsers write a quote within quotes as %22.
+// Finds a parameter in a header such as: form-data; name="a;b"; size=3. Browsers write a quote
+// within quotes as %22.
 std::string_view parameter(std::string_view header, std::string_view wanted) {
     takeUntil(header, ";");
     while (!header.empty()) {
@@ -48,7 +49,7 @@ std::string_view parameter(std::string_view header, std::string_view wanted) {
     return "";
 }
 
-// Header lines, an empty line, the content.
+// Parses header lines, an empty line and the content.
 Result<FormPart> parsePart(std::string_view text) {
     FormPart part;
     for (auto head = text.substr(0, maxPartHeadSize); head.find("\r\n") != head.npos;) {
@@ -124,7 +125,7 @@ Result<std::vector<FormPart>> PostedParts(const Request& request) {
     }
     const auto delimiter = Format("\r\n--{}", boundary);
     std::string_view rest = request.Body;
-    if (!skip(rest, delimiter.substr(2))) takeUntil(rest, delimiter);  // passes over a preamble
+    if (!skip(rest, delimiter.substr(2))) takeUntil(rest, delimiter);  // skips a preamble
     std::vector<FormPart> parts;
     while (!skip(rest, "--")) {
         if (!skip(rest, "\r\n") || parts.size() == maxParts) return ErrMalformed;

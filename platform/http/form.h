@@ -21,7 +21,7 @@ public:
     Form() = default;
     Form(std::initializer_list<Field> fields) : fields(fields) {}
 
-    // "a=1&b=x+y". Fails only for more than MaxFields.
+    // Parses "a=1&b=x+y". Fails only if there are more than MaxFields.
     static Result<Form> Parse(std::string_view text);
     std::string Encode() const;
 
@@ -40,10 +40,11 @@ private:
 
 inline constexpr std::string_view FormContentType = "application/x-www-form-urlencoded";
 
-// The form in a body that has been read. Without FormContentType it has no fields.
+// The form in a body that has been read. It is empty unless the content type is FormContentType.
 Result<Form> PostedForm(const Request& request);
 
-// "/logs" and {{"q", "a b"}} give "/logs?q=a+b"; without fields the address stays as it is.
+// Appends a query: "/logs" and {{"q", "a b"}} give "/logs?q=a+b". Without fields the address stays
+// as it is.
 std::string WithQuery(std::string_view address, const Form& query);
 
 // One field of an upload (multipart/form-data, RFC 7578).
@@ -53,8 +54,8 @@ struct FormPart {
     std::string_view Content;  // points into the request's body
 };
 
-// The fields of an upload whose body has been read. Fails for another content type, for a body
-// that is malformed or cut short, and for more than 100 fields.
+// The fields of an upload whose body has been read. Fails if the content type is another one, if
+// the body is malformed or cut short, or if there are more than 100 fields.
 Result<std::vector<FormPart>> PostedParts(const Request& request);
 
 }  // namespace tarnwel::http

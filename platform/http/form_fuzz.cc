@@ -5,7 +5,7 @@
 
 namespace http = tarnwel::http;
 
-// The first line as each of the headers that a browser sends, the rest as the body of its form.
+// Uses the first line for each header that a browser sends, and the rest as the body of its form.
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
     const std::string text(data, data + size);
     const auto header = text.substr(0, text.find('\n'));

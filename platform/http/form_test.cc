@@ -24,7 +24,7 @@ TEST(Form, KeepsTheOrderOfRepeatedFields) {
               "/a?b&on=0&name=J%C3%BCrgen+M%26%3D&bare=&on=1&odd=%25zz%254");
 }
 
-TEST(Form, TakesNoOtherTypeAndNoFloodOfFields) {
+TEST(Form, RefusesOtherTypesAndTooManyFields) {
     EXPECT_TRUE(PostedForm(post("text/plain", "a=1"))->empty());
     std::string flood;
     for (size_t i = 0; i < Form::MaxFields; i++) flood += "a&";

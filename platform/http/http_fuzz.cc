@@ -6,7 +6,7 @@
 
 namespace http = tarnwel::http;
 
-// The first octet chooses how the rest arrives; that must make no difference.
+// The first octet chooses in which pieces the rest arrives; the result must not depend on it.
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
     if (size == 0) return 0;
     tarnwel::kit::FakeClock clock;

@@ -6,7 +6,7 @@
 #include "platform/http/message.h"
 #include "platform/json/record.h"
 
-// The answers of our own APIs: one JSON value and a line feed.
+// Answers of our own APIs: one JSON value and a line feed.
 namespace tarnwel::http {
 
 template <class T>

@@ -10,12 +10,12 @@ namespace {
 
 constexpr size_t maxHeadSize = 256 << 10;
 
-// A body that grows by doubling stands in memory twice while it is copied. So a large one gets room
-// for the rest at once, which costs nothing until it is written to.
+// A body that grows by doubling needs its memory twice while it is copied. So a large body gets
+// room for the rest at once, which costs nothing until it is written to.
 constexpr size_t largeBodySize = 256 << 10;
 constexpr size_t maxReservedSize = 32 << 20;
 
-// Only what the caller set: the library's own additions are switched off.
+// Only the headers that the caller set; the library's own additions are switched off.
 Result<headerLines> linesOf(const HeaderList& headers) {
     headerLines lines;
     const auto add = [&](const std::string& line) {
@@ -34,8 +34,8 @@ Result<headerLines> linesOf(const HeaderList& headers) {
     return lines;
 }
 
-// Whether a proxy that the environment names can't help.
-bool isNear(const std::string& host) {
+// Whether a host is local, so that a proxy from the environment can't help.
+bool isLocalHost(const std::string& host) {
     if (host == "localhost") return true;
     const auto address = net::Address::Parse(host);
     return address && (address->IsLoopback() || address->IsPrivate() || address->IsLinkLocal());
@@ -104,10 +104,10 @@ Result<void> lane::Begin(const ClientRequest& request, size_t maxBodySize) {
 
 void lane::setConnection() {
     set(CURLOPT_NOSIGNAL, 1L);
-    set(CURLOPT_QUICK_EXIT, 1L);  // a silent name server holds up nobody
+    set(CURLOPT_QUICK_EXIT, 1L);  // a silent name server doesn't block the exit
     set(CURLOPT_PROTOCOLS_STR, "http,https");
     set(CURLOPT_HTTP_VERSION, static_cast<long>(CURL_HTTP_VERSION_1_1));
-    if (hasOwnCheck || isNear(url.Host)) set(CURLOPT_NOPROXY, "*");
+    if (hasOwnCheck || isLocalHost(url.Host)) set(CURLOPT_NOPROXY, "*");
     set(CURLOPT_SUPPRESS_CONNECT_HEADERS, 1L);  // a proxy's answer is not the server's
     set(CURLOPT_SOCKOPTFUNCTION, setUpSocket);
     set(CURLOPT_SOCKOPTDATA, &sockets);
@@ -118,8 +118,8 @@ void lane::setConnection() {
     set(CURLOPT_CONNECTTIMEOUT_MS,
         static_cast<long>(std::chrono::ceil<std::chrono::milliseconds>(connectLimit).count()));
 
-    // The verifier brings the authorities, and the library checks the host's name. Without any
-    // folder of its own it would fall back on the system's authorities.
+    // The verifier brings the authorities, and the library checks the host's name. CAPATH must name
+    // some folder: otherwise the library would use the system's authorities.
     set(CURLOPT_CAINFO, nullptr);
     set(CURLOPT_CAPATH, "/dev/null");
     set(CURLOPT_SSL_CTX_FUNCTION, setUpTls);
@@ -166,7 +166,7 @@ size_t lane::takeHeader(char* octets, size_t, size_t count, void* self) {
         own.Answer.Status = static_cast<int>(status);
         own.hasHead = status >= 200;
     } else if (!own.hasHead && line.starts_with("HTTP/")) {
-        own.Answer = {};  // there may have been one before it that only said: go on
+        own.Answer = {};  // replaces an earlier interim answer, such as "100 Continue"
         const auto reason = line.find(' ', line.find(' ') + 1);
         if (reason != std::string_view::npos) own.Answer.Reason = line.substr(reason + 1);
     } else if (const auto colon = line.find(':'); colon != std::string_view::npos) {
@@ -223,7 +223,7 @@ bool lane::HasUnasked() const {
     });
 }
 
-// Never with more of the address than its host.
+// Shows no more of the address than its host.
 Error lane::failure(CURLcode code) const {
     if (verifier.Refused()) return *verifier.Refused();
     long number = 0;

@@ -15,24 +15,24 @@ namespace tarnwel::http {
 
 using headerLines = crypto::owned<curl_slist, curl_slist_free_all>;
 
-// One exchange after the other by libcurl, which keeps the connections in between. For one thread
-// at a time, but for Close. After a failure it is of no more use.
+// Runs one exchange after the other with libcurl, which keeps the connections in between. Only
+// Close is thread-safe. After a failure it can't be used again.
 class lane {
 public:
     explicit lane(const ClientOptions& options);
     ~lane();
 
     Result<void> Begin(const ClientRequest& request, size_t maxBodySize);
-    // Lets the library work until there is `enough` or the exchange has ended. A failure is told
-    // only when there isn't enough. After the context's end it can go on with another.
+    // Lets the library work until `enough` returns true or the exchange has ended. Fails only if
+    // `enough` is still false. If the context ended, Work can be called again with another one.
     Result<void> Work(const Context& context, const std::function<bool()>& enough);
-    void Close();  // Work fails with ErrClosed, now and from now on
-    // Whether a server has sent something after its answer: the next one would begin with it.
+    void Close();  // Work fails with ErrClosed from now on
+    // Whether a server has sent more than its answer. The next answer would then begin with it.
     bool HasUnasked() const;
 
     bool HasHead() const { return hasHead; }
 
-    Response Answer;  // as far as it has come
+    Response Answer;  // the part that has arrived
     MonoTime Since;   // when it became idle
 
 private:
@@ -54,9 +54,9 @@ private:
     const decltype(ClientOptions::MaySend) maySend;
     tls::Verifier verifier;
     std::atomic<bool> closed = false;
-    std::set<curl_socket_t> sockets;  // that are open
+    std::set<curl_socket_t> sockets;  // the open ones
 
-    // Of the latest exchange.
+    // State of the latest exchange.
     Url url;
     headerLines lines;
     size_t headSize = 0;
@@ -66,7 +66,7 @@ private:
     std::optional<Error> failed;
     char reason[CURL_ERROR_SIZE] = "";
 
-    // Last, since they point to all the above.
+    // These point to everything above, so they must be last.
     crypto::owned<CURLM, curl_multi_cleanup> multi;
     crypto::owned<CURL, curl_easy_cleanup> easy;
 };

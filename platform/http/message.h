@@ -39,23 +39,24 @@ private:
     std::vector<Header> list;
 };
 
-// What a server is asked. Handlers take it as a plain value, so a test can make one by hand.
+// A request as the server gets it. Handlers take it as a plain value, so a test can make one by
+// hand.
 struct Request {
     std::string Method = "GET";
     std::string Target = "/";  // path and query, escaped as they came
     HeaderList Headers;
     std::string Body;  // from a Server: empty until ReadBody
 
-    bool BodyCut = false;   // the body was longer than the limit, and this is its beginning
-    bool KeepAlive = true;  // the client wants to ask more on the same connection
+    bool BodyCut = false;   // the body was longer than the limit, and Body is its beginning
+    bool KeepAlive = true;  // the client may send more requests on this connection
     bool Secure = false;    // it came through TLS
     std::string Peer;       // "192.168.1.7:51234"
-    std::vector<Header> PathValues;  // what stood at the places of the router's pattern
-    // Set by a Server while the body is still with the client. Valid until the handler returns.
+    std::vector<Header> PathValues;  // the values at the places of the router's pattern
+    // Set by a Server that has not read the body yet. Valid until the handler returns.
     std::function<Result<std::string>(size_t maxSize)> FetchBody;
 
-    // Fills Body, or fails: with ErrBodyTooLong for more than `maxSize` octets. So a handler can
-    // refuse a request by its head before it costs any memory.
+    // Fills Body. Fails with ErrBodyTooLong if there are more than `maxSize` octets. So a handler
+    // can refuse a request by its head before the body costs any memory.
     Result<void> ReadBody(size_t maxSize);
 
     std::string PeerHost() const;    // "192.168.1.7", "fe80::1%eth0"; all of Peer if it has no port
@@ -70,21 +71,22 @@ struct Response {
     HeaderList Headers;
     std::string Body;
 
-    std::string Reason;    // empty: the usual one
-    bool BodyCut = false;  // for clients: there was more than the limit
-    // A Server calls it when the answer has left, or could not: for what would cut the answer off.
+    std::string Reason;    // empty: the usual one for the status
+    bool BodyCut = false;  // for clients: the body was longer than the limit
+    // A Server calls this after it has sent the answer, or failed to. It is for work that would cut
+    // the answer off.
     std::function<void()> AfterSent;
 
     std::string StatusText() const;  // "404 Not Found"
 };
 
 Response PlainText(int status, std::string_view line);  // the line and a line feed
-Response NotFound();                                    // as a Router answers an unknown path
+Response NotFound();                                    // a Router's answer to an unknown path
 Response SeeOther(std::string location);                // 303
 
 std::string_view ReasonPhrase(int status);  // "Not Found"; "" when it has none
 
-// %41 becomes A; a plus stays unless it `isQuery`. What is no valid escape stays as it is.
+// %41 becomes A; a plus becomes a blank only if `isQuery`. Invalid escapes stay as they are.
 std::string Unescape(std::string_view text, bool isQuery = false);
 std::string EscapePath(std::string_view segment);  // also "/"
 std::string EscapeQuery(std::string_view value);

@@ -8,19 +8,19 @@ namespace tarnwel::http {
 
 namespace beast = boost::beast;
 
-// The octets of messages: what is left from the one before, then what the stream brings.
+// The octets of messages: first those left over from the message before, then those of the stream.
 struct messageSource {
     const Context& context;
     Stream& stream;
     Bytes& octets;
-    size_t taken = 0;  // by the parser
+    size_t taken = 0;  // octets that the parser has consumed
     std::function<void()> onProgress;
 
     messageSource(const Context& context, Stream& stream, ReadBuffer& buffer)
         : context(context), stream(stream), octets(buffer.octets) {}
 
     Result<void> More() {
-        constexpr size_t piece = 4 << 10;  // what an idle connection holds
+        constexpr size_t piece = 4 << 10;  // the memory that an idle connection holds
         const auto had = octets.size();
         octets.resize(had + piece);
         const auto count = stream.Read(context, std::span(octets).subspan(had));
@@ -38,7 +38,7 @@ struct messageSource {
 
 namespace {
 
-// Takes over what the parser finds.
+// Collects the parser's results.
 template <bool IsRequest>
 class messageParser final : public beast::http::basic_parser<IsRequest> {
 public:
@@ -68,7 +68,7 @@ private:
         Reason = std::string(reason);
     }
     void on_field_impl(beast::http::field, text name, text value, errorCode&) override {
-        // What trails a body in chunks is no header.
+        // A trailer after a chunked body is not a header.
         if (!headDone) Headers.Add(std::string(name), std::string(value));
     }
     void on_header_impl(errorCode&) override { headDone = true; }
@@ -97,12 +97,12 @@ Error parserError(const beast::error_code& code) {
     return Error("http: malformed message: " + code.message(), ErrMalformed);
 }
 
-// Hands the parser what there is, and reads more when that was not enough.
+// Gives the parser the octets that have arrived, and reads more if they were not enough.
 template <bool IsRequest>
 Result<void> advance(messageSource& from, messageParser<IsRequest>& parser) {
     beast::error_code code = beast::http::error::need_more;
-    // The shortest last chunk, "0\r\n\r\n", has to come in one piece: with less of it the parser
-    // breaks off the program.
+    // The shortest last chunk, "0\r\n\r\n", must reach the parser in one piece: with less of it the
+    // parser aborts the program.
     const size_t min = parser.is_header_done() && parser.chunked() ? 5 : 1;
     if (from.octets.size() >= min) {
         from.Drop(parser.put({from.octets.data(), from.octets.size()}, code));
@@ -120,9 +120,10 @@ Result<void> advance(messageSource& from, messageParser<IsRequest>& parser) {
 
 template <bool IsRequest>
 Result<void> readHead(messageSource& from, messageParser<IsRequest>& parser, size_t max) {
-    parser.body_limit(UINT64_MAX);  // ours is known when the head is
+    parser.body_limit(UINT64_MAX);  // our own limit is known after the head
     parser.header_limit(static_cast<uint32_t>(std::min<size_t>(max, UINT32_MAX)));
-    // The parser's limit is for what it has not taken yet; this one is for the whole.
+    // The parser limits only the octets that it has not consumed yet; this check limits the whole
+    // head.
     while (!parser.is_header_done()) {
         TRY(advance(from, parser));
         if (from.taken > max) return ErrHeadTooLong;
@@ -140,7 +141,7 @@ Result<void> readBody(messageSource& from, messageParser<IsRequest>& parser, con
     parser.eager(true);
     while (!parser.is_done()) {
         TRY(advance(from, parser));
-        // Only a chunk's first line or what trails the last one is left lying to grow.
+        // Only a chunk's first line or a trailer stays in the buffer and can grow.
         if (from.octets.size() > limits.Head + (8 << 10)) return ErrMalformed;
     }
     return {};

@@ -9,14 +9,14 @@ namespace {
 
 bool isPlace(std::string_view segment) { return segment.starts_with('{'); }
 
-// Smaller is more exact; compared segment by segment.
+// A sort key: smaller means more exact. It compares the paths segment by segment.
 std::string exactness(const std::vector<std::string>& segments, bool subtree) {
     std::string ranks;
     for (const auto& segment : segments) ranks += isPlace(segment) ? '1' : '0';
     return subtree ? ranks + '2' : ranks;
 }
 
-// The segments of an escaped path, unescaped; "/a/" has an empty one at its end.
+// The unescaped segments of an escaped path. "/a/" has an empty one at its end.
 std::vector<std::string> segmentsOf(std::string_view path) {
     std::vector<std::string> segments;
     for (const auto segment : Split(path, '/')) segments.push_back(Unescape(segment));

@@ -11,8 +11,8 @@
 namespace tarnwel::http {
 
 // Answers a request; needs no socket. Any number may run at once. The context ends when the server
-// stops or the client leaves. A function that takes `const Request&` will do; one that reads the
-// body itself, or hands the request on, takes it by value.
+// stops or the client leaves. A function that takes `const Request&` works too. A handler that
+// reads the body itself, or passes the request on, takes it by value.
 using Handler = std::function<Response(const Context& context, Request request)>;
 
 // The answer to a request whose ReadBody failed: 413, 408 or 400.
@@ -24,16 +24,16 @@ Response BodyRefused(const Error& error);
 //     router.Add("GET /static/", …);        // everything below
 //     router.Add("/{$}", …);                // "/" alone, any method
 //
-// Of several patterns that match, the one counts that is the more exact at the first segment where
-// they differ. GET also takes HEAD. The path is compared segment by segment as it came, each one
-// unescaped: an escaped slash divides nothing.
+// If several patterns match, the first segment where they differ decides: the more exact one wins.
+// GET also matches HEAD. Each segment of the path is unescaped by itself, so an escaped slash
+// doesn't divide segments.
 class Router {
 public:
     static constexpr size_t DefaultMaxBodySize = 1 << 20;
 
-    // The handler is called with the body read. A longer one is answered with 413.
+    // The handler gets the request with its body. A longer body is answered with 413.
     void Add(std::string_view pattern, Handler handler, size_t maxBodySize = DefaultMaxBodySize);
-    // The handler is called with the head alone, and calls ReadBody if it wants to go on.
+    // The handler gets only the head, and calls ReadBody if it wants the body.
     void AddUnread(std::string_view pattern, Handler handler);
 
     // 404 for an unknown path, 405 with "Allow" for another method.
@@ -49,12 +49,12 @@ private:
     struct match {
         const route* Route = nullptr;
         std::vector<Header> Values;
-        std::vector<std::string> OtherMethods;  // that this path would take
+        std::vector<std::string> OtherMethods;  // methods that this path accepts
     };
 
     match find(const Request& request) const;
 
-    std::vector<route> routes;  // the more exact first
+    std::vector<route> routes;  // the most exact first
 };
 
 }  // namespace tarnwel::http

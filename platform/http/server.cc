@@ -16,12 +16,13 @@ struct Server::connection {
     ReadBuffer Buffer;
     Thread Runner;
 
-    // While it waits for the client; both guarded by the server's mutex.
+    // Set while the server waits for the client; both are guarded by the server's mutex.
     Scope* Waiting = nullptr;
     MonoTime Since;
 };
 
-// A time in which a client sends or takes something. It ends early when the place is needed.
+// A time limit in which a client must send or receive something. It ends early when another client
+// needs the place.
 class Server::waiting : public Scope {
 public:
     waiting(Server& server, connection& served, const Context& parent, Duration limit)
@@ -36,7 +37,7 @@ public:
         served.Waiting = nullptr;
     }
 
-    // The client is making progress: the wait begins again.
+    // The client is making progress, so its time limit starts again.
     void Renew(Duration limit) {
         SetLimit(limit);
         const MutexLock lock(mutex);
@@ -48,8 +49,8 @@ private:
     connection& served;
 };
 
-// Ends a handler's context when its client hangs up. Only reading tells, and that takes a thread;
-// so it begins when the handler has run for a moment, which most never do.
+// Ends a handler's context when its client hangs up. Only a read shows that, and a read needs a
+// thread. So it starts only after the handler has run for a moment; most are done by then.
 class Server::leaveWatch {
 public:
     leaveWatch(connection& served, Scope& handling)
@@ -62,18 +63,19 @@ public:
         watching.Cancel();
     }
 
-    // When the whole request has been read.
+    // Call this when the whole request has been read.
     void Begin() { delay->Set(milliseconds(100)); }
 
 private:
     void startThread() {
         try {
             watcher = Thread("http watch", [this] { watch(); });
-        } catch (const std::system_error&) {  // NOLINT: the handler goes on unwatched
+        } catch (const std::system_error&) {  // NOLINT: the handler then runs without this watch
         }
     }
 
-    // What arrives is the next request: it stays in the buffer, and its client is still there.
+    // Octets that arrive belong to the next request. They stay in the buffer, and the client is
+    // still there.
     void watch() {
         const auto more = served.Buffer.Await(watching, *served.Stream);
         if (!more && !watching.Ended()) handling.Cancel(ErrClientLeft);
@@ -127,9 +129,9 @@ void Server::Serve(std::unique_ptr<Stream> stream) {
     const auto hasRoom = [&]() REQUIRES(mutex) {
         return closing || connections.size() < options.MaxConnections || makeRoom();
     };
-    const MutexLock lock(mutex);  // the thread can't retire before it is known
+    const MutexLock lock(mutex);  // the thread can't retire before it is in the map
     if (!hasRoom()) {
-        // Of a burst of connections none may wait for its client yet, but soon they do.
+        // In a burst of connections none may be waiting for its client yet, but soon some are.
         const Scope patience(reading, std::chrono::seconds(1));
         if (!changed.Wait(patience, mutex, hasRoom)) return;
     }
@@ -138,13 +140,14 @@ void Server::Serve(std::unique_ptr<Stream> stream) {
     try {
         served.Runner = Thread("http", [this, &served] { run(served); });
     } catch (const std::system_error& error) {
-        logStranger(Format("http: no thread for a connection: {}", error.what()));
+        logStranger(Format("http: couldn't start a thread for a connection: {}", error.what()));
         return;
     }
     connections.emplace(&served, std::move(arrived));
 }
 
-// So nobody locks others out with connections that are silent or stall halfway.
+// Closes the connection that has been waiting longest. So silent or stalled connections can't lock
+// others out.
 bool Server::makeRoom() {
     connection* longest = nullptr;
     for (const auto& [other, owned] : connections) {
@@ -164,8 +167,8 @@ void Server::run(connection& served) {
     retire(served);
 }
 
-// Nobody joins a thread at once when it ends. So each leaves itself behind for the next one to
-// join, and Close takes the last.
+// Nobody joins a thread as soon as it ends. So each thread leaves itself for the next one to join,
+// and Close joins the last.
 void Server::retire(connection& served) {
     std::unique_ptr<connection> before;
     {
@@ -176,7 +179,7 @@ void Server::retire(connection& served) {
     changed.NotifyAll();
 }
 
-// False when the connection is to end.
+// Returns false when the connection must end.
 bool Server::answerNext(connection& served, bool first) {
     RequestReader reader(*served.Stream, served.Buffer);
     auto request = readHead(served, reader, first);
@@ -240,7 +243,7 @@ bool Server::send(connection& served, const Response& response, std::string_view
     return WriteResponse(limited, *served.Stream, response, method).has_value();
 }
 
-// Says what was wrong with a head, if it was one.
+// Answers what was wrong with a head, if the request had one.
 void Server::refuse(connection& served, const Error& error) {
     const int status = Is(error, ErrMalformed) ? 400 : Is(error, ErrHeadTooLong) ? 431 : 0;
     if (status == 0) return;
@@ -249,8 +252,8 @@ void Server::refuse(connection& served, const Error& error) {
     }
 }
 
-// What the client still sends has to be taken, or the system would drop the answer on its way. A
-// browser looks at no answer before its upload is through.
+// Reads what the client still sends; otherwise the system would drop our answer on its way. A
+// browser reads no answer before its upload is complete.
 void Server::discardRest(connection& served) {
     const Scope whole(reading, options.StallTime);
     waiting silence(*this, served, whole, milliseconds(500));

@@ -19,32 +19,33 @@ inline constexpr ErrorKind ErrClientLeft{"http: the client left"};
 struct ServerOptions {
     size_t MaxHeadSize = 32 << 10;
     Duration IdleTime = std::chrono::seconds(120);  // between two requests
-    Duration HeadTime = std::chrono::seconds(10);   // for a head, and before it for the handshake
-    Duration BodyTime = std::chrono::minutes(10);   // large files come slowly
-    Duration StallTime = std::chrono::seconds(30);  // but they keep coming
+    Duration HeadTime = std::chrono::seconds(10);   // for a head; before it, for the handshake
+    Duration BodyTime = std::chrono::minutes(10);   // large files arrive slowly
+    Duration StallTime = std::chrono::seconds(30);  // but they must keep arriving
     Duration WriteTime = std::chrono::minutes(10);  // for an answer
-    size_t MaxConnections = 256;  // for more, that which keeps us waiting longest is closed
+    size_t MaxConnections = 256;  // beyond it, the one that keeps us waiting longest is closed
     tarnwel::Logf Logf;           // may be empty
 };
 
 // Answers HTTP/1.1 requests, with a thread for each connection.
 //
-// The handler gets a request as soon as its head is there; a Router, or the handler itself, reads
-// the body (Request::ReadBody). A request whose body stays unread is the last of its connection.
+// The handler gets a request as soon as its head has arrived. A Router, or the handler itself,
+// reads the body (Request::ReadBody). If the body stays unread, the connection closes after the
+// answer.
 //
-// Any thread may call it, but no handler may close it.
+// Any thread may call it, but a handler must not close it.
 class Server {
 public:
     Server(const Context& context, Handler handler, ServerOptions options = {});
     ~Server();  // closes it
 
-    // Accepts on a thread of its own until Close.
+    // Accepts connections on a thread of its own until Close.
     void Listen(std::unique_ptr<net::TcpListener> listener);
     // Serves one connection: TCP, TLS or any other.
     void Serve(std::unique_ptr<Stream> stream);
 
-    // Takes no more requests, gives running handlers half a second to answer, then ends their
-    // context, and returns when all threads have ended.
+    // Accepts no more requests and gives running handlers half a second to answer. Then it ends
+    // their context, and returns when all threads have ended.
     void Close();
 
 private:
@@ -71,7 +72,7 @@ private:
     const ServerOptions options;
     const Logf logStranger;  // for lines that anybody can cause
     Scope answering;         // ends all work
-    Scope reading;           // ends, within it, the waiting for requests
+    Scope reading;           // ends the waits for requests; part of `answering`
 
     Mutex mutex;
     Condition changed;

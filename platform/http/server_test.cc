@@ -44,7 +44,7 @@ struct HttpServer : testing::Test {
     kit::FakeClock Clock;
     Context Root = Context::Root(Clock);
 
-    // A client that has sent this much.
+    // A client that has already sent these octets.
     std::unique_ptr<Stream> Connect(Server& server, std::string_view sent) {
         auto ends = kit::MemoryStream::Pair();
         EXPECT_TRUE(ends.first->Write(Root, AsBytes(sent)));
@@ -52,7 +52,7 @@ struct HttpServer : testing::Test {
         return std::move(ends.first);
     }
 
-    // "200 OK", and ", close" when it is the last. The limit is in real time.
+    // Returns "200 OK", with ", close" if it is the last answer. The limit is in real time.
     static std::string NextAnswer(Stream& client) {
         SystemClock real;
         ReadBuffer buffer;
@@ -110,11 +110,11 @@ TEST_F(HttpServer, WithoutThreadsItDropsConnectionsAndLogsFewOfThem) {
     kit::WithoutThreads([&] {
         for (int i = 0; i < 100; i++) Connect(server, "GET / HTTP/1.1\r\n\r\n");
     });
-    EXPECT_EQ(log.Count("http: no thread for a connection"), 20U);
+    EXPECT_EQ(log.Count("http: couldn't start a thread for a connection"), 20U);
     EXPECT_EQ(NextAnswer(*Connect(server, "GET / HTTP/1.1\r\n\r\n")), "200 OK");
 }
 
-TEST_F(HttpServer, DropsWhoeverKeepsItWaiting) {
+TEST_F(HttpServer, DropsClientsThatKeepItWaiting) {
     const struct {
         const char* name;
         const char* sent;
@@ -179,7 +179,7 @@ TEST_F(HttpServer, ABodyMayComeSlowlyButNotStall) {
     const auto stalling = Connect(server, head + "Expect: 100-continue\r\n\r\n");
     ASSERT_EQ(NextAnswer(*stalling), "100 Continue");
 
-    // One octet is under way at most: a write of three returns when the first was dealt with.
+    // At most one octet is in transit: a write of three returns when the first two have been read.
     auto [slow, served] = kit::MemoryStream::Pair(1);
     server.Serve(std::move(served));
     ASSERT_TRUE(slow->Write(Root, AsBytes(head + "\r\nabc")));
@@ -213,7 +213,7 @@ TEST_F(HttpServer, AHandlersContextEndsWhenItsClientLeaves) {
     waitingClient()->Close();
     EXPECT_EQ(next(), "http: the client left");
 
-    // One that asks its next question meanwhile has not left, and no octet of that is lost.
+    // A client that sends its next request meanwhile has not left, and none of its octets is lost.
     const auto client = waitingClient();
     ASSERT_TRUE(client->Write(Root, AsBytes("GET / HTTP/1.1\r\nConnection: close\r\n\r\n")));
     goOn.Set();
@@ -223,7 +223,7 @@ TEST_F(HttpServer, AHandlersContextEndsWhenItsClientLeaves) {
               "HTTP/1.1 200 OK\r\nConnection: close\r\nContent-Length: 0\r\n\r\n");
 }
 
-TEST_F(HttpServer, WhatWouldCutAnAnswerOffComesAfterIt) {
+TEST_F(HttpServer, AfterSentRunsOnceTheAnswerHasLeft) {
     Scope running(Root);
     const std::string page(3 << 20, 'a');  // more than the stream holds
     Server server(running, [&](const Context&, const Request&) {
@@ -234,7 +234,7 @@ TEST_F(HttpServer, WhatWouldCutAnAnswerOffComesAfterIt) {
     EXPECT_TRUE(running.Ended());
 }
 
-TEST_F(HttpServer, StalledConnectionsLockNobodyOut) {
+TEST_F(HttpServer, StalledConnectionsDoNotLockOthersOut) {
     const struct {
         const char* name;
         std::string sent;  // after a first request
@@ -281,7 +281,7 @@ TEST_F(HttpServer, ClosingLetsAHandlerAnswerAndEndsOneThatWaits) {
     ASSERT_TRUE(started.Wait(Root));
     const auto slow = Connect(server, "GET /forever HTTP/1.1\r\n\r\n");
     ASSERT_TRUE(started.Wait(Root));
-    Clock.Advance(100ms);  // from now on the server looks whether its clients leave
+    Clock.Advance(100ms);  // from now on the server checks whether its clients leave
 
     Thread closing("closing", [&] { server.Close(); });
     Clock.AwaitTimer(500ms);
@@ -291,7 +291,7 @@ TEST_F(HttpServer, ClosingLetsAHandlerAnswerAndEndsOneThatWaits) {
     closing.Join();
 }
 
-// A server as a program would write it: plain HTTP on one port, TLS on another.
+// A typical server: plain HTTP on one port, TLS on another.
 class exampleServer {
 public:
     explicit exampleServer(const Context& context)
@@ -343,7 +343,7 @@ size_t threads() {
 TEST(ExampleServer, StopsAtOnceWhileClientsComeStallAndVanish) {
     SystemClock clock;
     const Scope limited(Context::Root(clock), 60s);
-    kit::FakeClock standing;  // no limit of the server's helps it to stop
+    kit::FakeClock standing;  // a clock that stands still: no time limit helps the server to stop
     const auto threadsBefore = threads();
     auto server = std::make_unique<exampleServer>(Context::Root(standing));
 
@@ -373,7 +373,7 @@ TEST(ExampleServer, StopsAtOnceWhileClientsComeStallAndVanish) {
             clients.emplace_back("client", [&, i] { comeAndGo(i % 2 == 0); });
         }
     }
-    // Never says a word: not even the handshake.
+    // This client sends nothing, not even a handshake.
     const auto silent = net::ConnectTcp(limited, server->Secure);
 
     server.reset();

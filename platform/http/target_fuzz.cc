@@ -6,7 +6,7 @@
 
 namespace http = tarnwel::http;
 
-// The input as what a client asks our server for, and as where another server redirects to.
+// Uses the input as a request's target, and as the address of a redirect.
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
     const std::string text(data, data + size);
     if (http::Unescape(http::EscapePath(text)) != text) abort();
@@ -21,7 +21,7 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
     tarnwel::kit::FakeClock clock;
     router.Handle(tarnwel::Context::Root(clock), {.Target = text});
 
-    // The host that decides where secrets may go is the one that the next request goes to.
+    // ParseUrl decides which host may get secrets; the next request must go to the same host.
     if (const auto to = http::ParseUrl(text, "https://lamp.example/a/b?c")) {
         const auto next = http::ParseUrl(to->Text);
         if (next && (next->Host != to->Host || next->Port != to->Port)) abort();

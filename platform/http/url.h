@@ -15,7 +15,7 @@ struct Url {
     std::string Target = "/";  // path and query
 };
 
-// `base` is the address that `text` is relative to; nothing for anything but http and https.
+// `text` may be relative to the address `base`. Returns nothing unless it is http or https.
 std::optional<Url> ParseUrl(const std::string& text, const std::string& base = "");
 
 }  // namespace tarnwel::http

@@ -5,7 +5,7 @@
 namespace tarnwel::http {
 namespace {
 
-// A line end within a value would begin a header of its own.
+// A line end in a value would start a new header.
 std::string oneLine(std::string text) {
     for (auto& octet : text) {
         if (octet == '\r' || octet == '\n' || octet == '\0') octet = ' ';

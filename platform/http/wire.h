@@ -10,17 +10,17 @@
 
 namespace tarnwel::http {
 
-// HTTP/1.1 messages on any stream, also on one that changes into an encrypted one between two of
-// them: the stream is handed in with every call, and a ReadBuffer keeps what arrived too early.
+// HTTP/1.1 messages on any stream. The stream may change between two messages, for example to an
+// encrypted one: every call takes the stream, and a ReadBuffer keeps octets that arrived early.
 
 class ReadBuffer {
 public:
     bool Empty() const { return octets.empty(); }
     void Clear() { octets.clear(); }  // when the stream changes
-    // What came already, when another protocol goes on from here.
+    // The octets that arrived early, for another protocol that continues on the stream.
     Bytes Take() { return std::exchange(octets, {}); }
 
-    // Waits until something of the next message is there.
+    // Waits until some of the next message has arrived.
     Result<void> Await(const Context& context, Stream& from);
 
 private:
@@ -33,19 +33,19 @@ struct Limits {
     size_t Body = 1 << 20;
     // A longer body is read to its end and cut, in place of ErrBodyTooLong.
     bool CutBody = false;
-    // Whether a client that asks first is told to send its body. Nobody else may write meanwhile.
+    // Whether to answer "Expect: 100-continue". Then nobody else may write meanwhile.
     bool SendContinue = false;
 };
 
-// Both take the body framed by its length or in chunks. ErrEnd when the stream ended before the
-// first octet. After any other failure the stream is of no more use.
+// Both read a body by its length or in chunks. ErrEnd when the stream ended before the first octet.
+// After any other failure the stream can't be used again.
 Result<Request> ReadRequest(const Context& context, Stream& stream, ReadBuffer& buffer,
                             const Limits& limits = {});
-// `method` is the one of the request: an answer to HEAD has no body.
+// `method` is the request's, since an answer to HEAD has no body.
 Result<Response> ReadResponse(const Context& context, Stream& stream, ReadBuffer& buffer,
                               const Limits& limits = {}, std::string_view method = "GET");
 
-// One request in two steps, for a server that looks at the head before it takes the body.
+// Reads one request in two steps, for a server that checks the head before it reads the body.
 class RequestReader {
 public:
     RequestReader(Stream& stream, ReadBuffer& buffer);
@@ -56,7 +56,7 @@ public:
     Result<std::string> ReadBody(const Context& context, const Limits& limits,
                                  const std::function<void()>& onProgress = {});
 
-    bool Done() const;  // nothing of this request is left on the stream
+    bool Done() const;  // the whole request has been read from the stream
     bool BodyCut() const;
 
 private:
@@ -67,7 +67,7 @@ private:
     const std::unique_ptr<parsing> state;
 };
 
-// The whole message with exactly these headers. `protocol` stands first in it.
+// The whole message with exactly these headers. `protocol` begins its first line.
 std::string MessageText(const Response& response, std::string_view protocol = "HTTP/1.1");
 std::string MessageText(const Request& request);
 

@@ -144,7 +144,7 @@ TEST_F(Wire, ResponsesEndByLengthChunksOrTheStream) {
     }
 }
 
-TEST_F(Wire, AClientThatAsksFirstIsToldToGoOn) {
+TEST_F(Wire, AClientThatExpects100ContinueGetsIt) {
     const auto ends = kit::MemoryStream::Pair();
     auto& client = *ends.first;
     auto& server = *ends.second;

@@ -7,7 +7,7 @@ namespace json = tarnwel::json;
 
 namespace {
 
-// A member of each kind.
+// A record with a member of each kind.
 struct record {
     int8_t Small = 0;
     uint64_t Large = 0;
@@ -32,7 +32,7 @@ void Describe(json::Fields& fields, record& own) {
 
 }  // namespace
 
-// What is read can be written, and reads back as the same.
+// What was read can be written, and reads back as the same.
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
     const auto value = json::Parse(tarnwel::AsText({data, size}));
     if (!value) return 0;

@@ -10,7 +10,7 @@ namespace {
 
 constexpr size_t maxDepth = 100;
 
-// Builds a value out of the parser's events; a false answer ends the parsing.
+// Builds a value from the parser's events. An event that returns false ends the parsing.
 class builder final : public nlohmann::json_sax<nlohmann::json> {
 public:
     explicit builder(size_t maxValues) : left(maxValues) {}
@@ -18,7 +18,7 @@ public:
     bool null() override { return add(Value()) != nullptr; }
     bool boolean(bool value) override { return add(value) != nullptr; }
     bool number_integer(int64_t value) override {
-        // Only called for numbers with a minus sign.
+        // The parser calls this only for numbers with a minus sign.
         return add(value == 0 ? Value::Number("-0") : Value(value)) != nullptr;
     }
     bool number_unsigned(uint64_t value) override { return add(value) != nullptr; }
@@ -26,7 +26,7 @@ public:
         return add(Value::Number(digits)) != nullptr;
     }
     bool string(std::string& text) override { return add(std::move(text)) != nullptr; }
-    bool binary(nlohmann::json::binary_t&) override { return false; }  // not in texts
+    bool binary(nlohmann::json::binary_t&) override { return false; }  // none in texts
 
     bool start_object(size_t) override { return open(Value::Object()); }
     bool key(std::string& text) override {
@@ -45,7 +45,7 @@ public:
     }
 
     Value Top;
-    size_t At = std::string::npos;  // where it stopped, when the parser did
+    size_t At = std::string::npos;  // where this builder stopped the parser
     std::string Reason;
 
 private:
@@ -76,8 +76,8 @@ private:
         return true;
     }
 
-    // The parser's texts quote what stands there after "last read: "; between " - " and that is the
-    // reason alone.
+    // The parser's texts quote the input after "last read: ". The reason alone stands between " - "
+    // and that.
     static std::string reasonOf(const nlohmann::json::exception& error) {
         if (error.id == 406) return "number out of range";
         std::string_view text = error.what();
@@ -86,11 +86,11 @@ private:
     }
 
     size_t left;
-    std::vector<Value*> parents;  // each is the last part of the one before, so it stays in place
+    std::vector<Value*> parents;  // each is the last part of the one before, so none moves
     std::string name;
 };
 
-// Hands on only the events of what the shape has.
+// Passes on only the events of members that the shape has.
 class sieve final : public nlohmann::json_sax<nlohmann::json> {
 public:
     sieve(builder& to, const Value& shape) : to(to), next(&shape) {}
@@ -132,7 +132,7 @@ private:
                                                                 : shapes.back()->Items().data();
     }
 
-    // Both say whether that object or list is wanted.
+    // Both return whether that object or list is wanted.
     bool open() {
         if (!wanted()) {
             skipped++;
@@ -153,13 +153,13 @@ private:
 
     builder& to;
     const Value* next;                 // the shape of the coming value; null when it is unwanted
-    std::vector<const Value*> shapes;  // of the objects and lists that are open
-    size_t skipped = 0;                // how deep within something unwanted
+    std::vector<const Value*> shapes;  // shapes of the open objects and lists
+    size_t skipped = 0;                // nesting depth inside an unwanted value
 };
 
 enum class half { None, High, Low };
 
-// The half of a surrogate pair that is escaped at `at`.
+// Which half of a surrogate pair is escaped at `at`.
 half halfAt(std::string_view text, size_t at) {
     if (at + 6 > text.size() || text[at] != '\\' || text[at + 1] != 'u') return half::None;
     if (text[at + 2] != 'd' && text[at + 2] != 'D') return half::None;
@@ -169,8 +169,8 @@ half halfAt(std::string_view text, size_t at) {
     return kind == 0xD8 ? half::High : kind == 0xDC ? half::Low : half::None;
 }
 
-// Where the next half without its other half is escaped. A text that was cut in the middle of an
-// emoji ends with one.
+// Finds the next escaped half of a surrogate pair without its other half. A text that was cut
+// inside an emoji ends with one.
 size_t findLoneHalf(std::string_view text, size_t at = 0) {
     while ((at = text.find('\\', at)) != text.npos) {
         const half first = halfAt(text, at);
@@ -193,10 +193,10 @@ Error syntaxError(std::string_view text, size_t at, const std::string& reason) {
     return {Format("json: line {}, column {}: {}", line, column, reason), ErrSyntax};
 }
 
-// `events` feed the `builder`.
+// `events` pass the parser's events to `builder`.
 Result<Value> parse(std::string_view text, const Rules& rules,
                     nlohmann::json_sax<nlohmann::json>& events, builder& builder) {
-    std::string mended;  // a copy is made only of a text that needs it
+    std::string mended;  // a copy, made only if the text needs a correction
     if (!IsUtf8(text)) text = mended = ToUtf8(text);
     for (auto at = findLoneHalf(text); at != text.npos; at = findLoneHalf(text, at)) {
         if (mended.empty()) mended = text;
@@ -205,7 +205,7 @@ Result<Value> parse(std::string_view text, const Rules& rules,
     const bool parsed = nlohmann::json::sax_parse(
         text.begin(), text.end(), &events, nlohmann::json::input_format_t::json, !rules.FirstOnly);
     if (!parsed) return syntaxError(text, builder.At, builder.Reason);
-    // The parser takes an octet of zero for the end.
+    // The parser treats a zero octet as the end.
     if (const auto zero = text.find('\0'); zero != text.npos && !rules.FirstOnly) {
         return syntaxError(text, zero, "invalid literal");
     }

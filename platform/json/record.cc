@@ -53,7 +53,7 @@ Error expected(const char* what, const Value& instead) {
     return Errorf("{} where {} belongs", kinds[static_cast<size_t>(instead.Is())], what);
 }
 
-// Of a number that is none of the whole numbers in the member's range.
+// The error for a number that is not a whole number in the member's range.
 Error unfit(const Value& number) {
     const bool whole = number.Digits().find_first_of(".eE") == std::string::npos;
     return Error(number.Digits() + (whole ? " is out of range" : " is not a whole number"));

@@ -15,8 +15,7 @@
 
 namespace tarnwel::json {
 
-// Records as JSON. Each lists its members once, in a function beside it, and that list serves
-// reading and writing:
+// Reads and writes records as JSON. Each record lists its members once, in a function beside it:
 //
 //     struct Setup {
 //         uint32_t Passcode = 0;
@@ -32,18 +31,18 @@ namespace tarnwel::json {
 //
 // Members can be truth values, numbers, enumerations (as numbers), texts, Bytes (as padded base64),
 // WallTime (RFC 3339), other records, json::Value (kept as it is), and std::vector, std::array,
-// std::map and std::optional of them. A type with a form of its own has, beside it,
-// `json::Value ToJson(const T&)` and `Result<void> FromJson(const json::Value&, T&)`.
+// std::map and std::optional of them. A type with its own JSON form has beside it `json::Value
+// ToJson(const T&)` and `Result<void> FromJson(const json::Value&, T&)`.
 //
-// Null counts as absent, and what is absent keeps the value that it had. An std::optional is empty
-// then; where absent and null differ, std::optional<std::optional<T>> tells them apart.
+// Null counts as absent, and an absent member keeps its value. A std::optional becomes empty
+// instead; where absent and null differ, std::optional<std::optional<T>> tells them apart.
 
-// How a member is written that is zero, false, empty or absent.
+// How a member is written if it is zero, false, empty or absent.
 enum class WhenEmpty : uint8_t { Written, Omitted, Null };
 inline constexpr WhenEmpty OmitEmpty = WhenEmpty::Omitted;
 inline constexpr WhenEmpty NullEmpty = WhenEmpty::Null;
 
-// The same steps from and to a Value.
+// The same with a Value in place of a text.
 template <class T>
 Result<void> Read(const Value& from, T& to, const Rules& rules = Lenient);
 template <class T>
@@ -51,13 +50,13 @@ Value Write(const T& from);
 
 struct memberType;
 
-// What a record's Describe is given: one object, being read or written.
+// Passed to a record's Describe. It stands for one object that is read or written.
 class Fields {
 public:
     template <class T>
     void operator()(std::string_view name, T& member, WhenEmpty empty = WhenEmpty::Written);
 
-    // An inner record whose members stand in this object.
+    // An inner record whose members belong to this object.
     template <class T>
     void Embed(T& record) {
         Describe(*this, record);
@@ -74,20 +73,21 @@ private:
     void add(std::string_view name, void* member, const memberType& type, WhenEmpty empty);
     bool same(std::string_view a, std::string_view b) const;
     bool listed(std::string_view name) const;
-    Result<void> end();  // of reading
+    Result<void> end();  // ends the reading
 
     const Value* from = nullptr;
     Rules rules;
     std::vector<std::string_view> names;
-    std::optional<Error> fault;  // the first
+    std::optional<Error> fault;  // the first one
     std::vector<Member> written;
 };
 
-// The record of a JSON text.
+// Reads a record from a JSON text.
 template <class T>
 Result<T> Decode(std::string_view text, const Rules& rules = Lenient);
-// The same into a record that has values already. It returns the first failure, but reads all that
-// is sound, at any depth. What is mistyped counts as absent; in a list it leaves an empty item.
+// Reads into a record that may have values already. Returns the first failure, but still reads all
+// valid members at any depth. A member of the wrong type counts as absent; in a list it leaves an
+// empty item.
 template <class T>
 Result<void> DecodeInto(std::string_view text, T& record, const Rules& rules = Lenient);
 template <class T>

@@ -28,7 +28,7 @@ Result<void> FromJson(const Value& from, Color& color) {
     return {};
 }
 
-// One member of each kind.
+// A record with one member of each kind.
 struct Everything {
     Part Inner;
     bool Truth = false;
@@ -84,7 +84,7 @@ TEST(Record, WritesEmptyMembersAsTheyAreDeclared) {
               R"("at":"0001-01-01T00:00:00Z","list":null,"byId":{}})");
 }
 
-TEST(Record, TellsWhatDoesNotFit) {
+TEST(Record, NamesWhatDoesNotFit) {
     const struct {
         const char* text;
         const char* want;
@@ -110,7 +110,7 @@ TEST(Record, TellsWhatDoesNotFit) {
     }
 }
 
-TEST(Record, KeepsWhatIsAbsentOrNullAndReadsOnAfterAFault) {
+TEST(Record, KeepsAbsentAndNullMembersAndReadsOnAfterAFault) {
     Everything all;
     all.Signed = 5;
     all.Maybe = 6;
@@ -128,7 +128,7 @@ TEST(Record, MatchesNamesInAnyCaseWhenAsked) {
     EXPECT_EQ(Encode(*part), R"({"id":4,"name":"a"})");
 }
 
-TEST(Record, ReadsOnAfterWhatIsMistyped) {
+TEST(Record, ReadsOnAfterAWrongType) {
     const auto read = [](auto into, const char* text) {
         const auto outcome = DecodeInto(text, into);
         return Encode(into) + " " + (outcome ? "" : outcome.error().Text());

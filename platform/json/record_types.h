@@ -1,6 +1,6 @@
 #pragma once
 
-// How each type of member is read and written; the inside of record.h.
+// Reads and writes each type of member, for record.h.
 
 #include "base/text.h"
 #include "platform/json/record.h"
@@ -46,7 +46,7 @@ inline constexpr bool isArray = false;
 template <class T, size_t N>
 inline constexpr bool isArray<std::array<T, N>> = true;
 
-// Null is a value of its own for these, not the absence of one.
+// For these types null is a value, not an absent member.
 template <class T>
 inline constexpr bool knowsNull = isOptional<T> || std::same_as<T, Value>;
 
@@ -80,7 +80,7 @@ Result<void> readNumber(const Value& from, T& to) {
     return {};
 }
 
-// Whether a value that failed to be read as a T has left sound members or items in it.
+// Whether a value that failed to read as a T may still have given valid members or items.
 template <class T>
 bool isPartlyRead(const Value& from) {
     if constexpr (isOptional<T>) {

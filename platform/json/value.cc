@@ -60,7 +60,7 @@ Value::Value(const Value&) = default;
 Value::Value(Value&&) noexcept = default;
 Value::~Value() = default;
 
-// The other may be a part of this one: `answer = answer["result"]`.
+// `other` may be a part of this value: `answer = answer["result"]`.
 Value& Value::operator=(const Value& other) { return *this = Value(other); }
 Value& Value::operator=(Value&& other) noexcept {
     auto taken = std::move(other.held);

@@ -19,10 +19,10 @@ struct Member;
 template <class T>
 concept wholeNumber = std::integral<T> && !std::same_as<T, bool>;
 
-// Any JSON value. An object keeps the order of its members, a number its digits as they came.
+// Any JSON value. An object keeps the order of its members, and a number its original digits.
 //
-// Every question has an answer: what a value of another kind can't tell is empty, zero or null, so
-// `answer["device"]["name"].Text()` needs no checks on the way.
+// All questions are safe for every kind: a value of another kind answers with empty, zero or null.
+// So `answer["device"]["name"].Text()` needs no checks on the way.
 class Value {
 public:
     Value();  // null
@@ -30,17 +30,17 @@ public:
     Value(T value) : Value(whole(value)) {}  // NOLINT: `Set("port", 80)` is the point
     template <std::same_as<bool> T>
     Value(T value) : Value(value ? truth::Yes : truth::No) {}  // NOLINT
-    Value(double value);           // NOLINT; null for infinity and what is no number
-    Value(const char* text);       // NOLINT
-    Value(std::string_view text);  // NOLINT
-    Value(std::string text);       // NOLINT
+    Value(double value);                                       // NOLINT; null for infinity and NaN
+    Value(const char* text);                                   // NOLINT
+    Value(std::string_view text);                              // NOLINT
+    Value(std::string text);                                   // NOLINT
     Value(const Value&);
     Value(Value&&) noexcept;
     Value& operator=(const Value&);
     Value& operator=(Value&&) noexcept;
     ~Value();
 
-    static Value Number(std::string digits);  // as they shall stand; null when they are no number
+    static Value Number(std::string digits);  // written as given; null when they are no number
     static Value List();
     static Value List(std::vector<Value> items);
     static Value Object();
@@ -52,19 +52,19 @@ public:
     bool Truth() const;
     const std::string& Text() const;
     const std::string& Digits() const;     // a number's own text
-    std::optional<int64_t> Whole() const;  // only of a number without fraction and exponent
+    std::optional<int64_t> Whole() const;  // only for numbers without fraction and exponent
     std::optional<uint64_t> Unsigned() const;
-    std::optional<double> Real() const;  // of any number
+    std::optional<double> Real() const;  // for any number
     const std::vector<Value>& Items() const;
     const std::vector<Member>& Members() const;
 
-    // A member that came twice counts as its last.
+    // If a member comes twice, the last counts.
     const Value* Find(std::string_view name) const;
     const Value& operator[](std::string_view name) const;
     const Value& operator[](size_t item) const;
 
-    // Changes make the value an object or a list if it is none yet.
-    Value& Set(std::string_view name, Value value);  // in its old place, or at the end
+    // These turn the value into an object or a list if it is none yet.
+    Value& Set(std::string_view name, Value value);  // keeps the old place, or adds it at the end
     void Remove(std::string_view name);
     Value& Add(Value item);
     std::vector<Value>& MakeList();
@@ -104,24 +104,24 @@ struct Member {
 inline constexpr ErrorKind ErrSyntax{"json: malformed text"};
 
 struct Rules {
-    // Of a record's reading (see record.h).
+    // For reading a record (see record.h):
     bool RefuseUnknown = false;  // members that the record doesn't list
     bool AnyCase = false;        // names match whatever the case of their ASCII letters
-    // Of the text.
-    bool FirstOnly = false;  // whatever follows the first value
+    // For the text:
+    bool FirstOnly = false;  // ignores everything after the first value
     size_t MaxValues = 1'000'000;
 };
 inline constexpr Rules Lenient{};
 inline constexpr Rules Strict{.RefuseUnknown = true};
 
-// Strict JSON, nested up to 100 deep. Octets that are not UTF-8 become U+FFFD, and so do halves of
-// surrogate pairs: one badly named device must not make a whole answer unreadable. Failures are
-// ErrSyntax and tell line and column, never what stands there: files hold secrets.
+// Parses strict JSON, nested up to 100 deep. Octets that are not UTF-8 become U+FFFD, and so do
+// halves of surrogate pairs: one badly named device must not make a whole answer unreadable.
+// Failures are ErrSyntax and name the line and column, but never quote the text: files hold
+// secrets.
 Result<Value> Parse(std::string_view text, const Rules& rules = Lenient);
 
 enum class Layout : uint8_t { Compact, Indented };  // Indented: by two spaces, no final line end
-// Escaped: <, > and & are written as \u003c, \u003e and \u0026, so that the text can stand in a
-// page.
+// Escaped: <, > and & become \u003c, \u003e and \u0026, so that the text can be part of a page.
 enum class Markup : uint8_t { Escaped, Plain };
 
 std::string Encode(const Value& value, Layout layout = Layout::Compact,

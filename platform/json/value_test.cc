@@ -53,7 +53,7 @@ TEST(Json, RefusesAndNamesThePlace) {
     }
 }
 
-TEST(Json, ReadsTheFirstValueAlone) {
+TEST(Json, ReadsOnlyTheFirstValue) {
     EXPECT_EQ(readAndWritten("{\"a\":1} and more", {.FirstOnly = true}), "{\"a\":1}");
 }
 

@@ -7,13 +7,14 @@
 #include "platform/files/files.h"
 #include "platform/json/record.h"
 
-// Records (see json/record.h) in files of their own.
+// Keeps records (see json/record.h) in files, one record each.
 namespace tarnwel::jsonfile {
 
-// Of a file that could be read but doesn't hold the record. The text is "PATH: what is wrong".
+// The file could be read but doesn't hold the record. The error's text is "PATH: what is wrong".
 inline constexpr ErrorKind ErrDamaged{"damaged file"};
 
-// Reads the file into a record that holds its defaults. False, and no error, when there is no file.
+// Reads the file into a record that holds its defaults. Returns false, without an error, when there
+// is no file.
 template <class T>
 Result<bool> LoadInto(const std::string& path, T& record, const json::Rules& rules = json::Lenient);
 
@@ -27,8 +28,8 @@ struct Style {
     files::Rights Rights = files::Rights::Keep;
 };
 
-// Decodes what was read from a file. Unlike json::DecodeInto it refuses null, by which all that was
-// saved would be gone.
+// Decodes the content of a file. Unlike json::DecodeInto it refuses null, which would replace all
+// that was saved by defaults.
 template <class T>
 Result<void> DecodeInto(std::string_view text, T& record, const json::Rules& rules = json::Lenient);
 
@@ -36,7 +37,7 @@ Result<void> DecodeInto(std::string_view text, T& record, const json::Rules& rul
 template <class T>
 Result<void> Save(const std::string& path, const T& record, const Style& style = {});
 
-// The inside.
+// Implementation.
 
 Result<json::Value> parseValue(std::string_view text, const json::Rules& rules);
 Result<std::optional<json::Value>> loadValue(const std::string& path, const json::Rules& rules);

@@ -20,7 +20,7 @@ TEST(JsonFile, GivesTheDefaultUntilSomethingIsSaved) {
     EXPECT_EQ(Load<Lamp>(folder / "lamp.json").value().Port, 443);
 }
 
-// Whoever got the default for these would write over what the person had.
+// A program that got the defaults for such a file would overwrite the person's data with them.
 TEST(JsonFile, AFileThatIsDamagedOrUnreadableIsNotAMissingOne) {
     const kit::TemporaryFolder folder;
     for (const char* text : {"", "{\"port\":", R"({"port":"80"})"}) {

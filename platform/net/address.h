@@ -11,10 +11,10 @@
 
 namespace tarnwel::net {
 
-// An IPv4 or IPv6 address. An IPv4 address that came mapped into IPv6 is an IPv4 address. A
-// link-local IPv6 address carries its zone, the index of its interface.
+// An IPv4 or IPv6 address. An IPv4 address mapped into IPv6 counts as IPv4. A link-local IPv6
+// address has a zone, the index of its interface.
 //
-// In order: none, IPv4, IPv6; each by value.
+// Order: none, IPv4, IPv6; each by value.
 class Address {
 public:
     Address() = default;                                            // none
@@ -36,7 +36,7 @@ public:
 
     ByteView Octets() const { return {octets.data(), length}; }
     uint32_t Zone() const { return zone; }
-    Address WithZone(uint32_t interfaceIndex) const;  // 0 takes the zone away; IPv4 has none
+    Address WithZone(uint32_t interfaceIndex) const;  // 0 removes the zone; IPv4 has none
     std::string Text() const;  // canonical (RFC 5952), with "%eth0" for a zone
 
     auto operator<=>(const Address&) const = default;
@@ -51,7 +51,7 @@ struct Endpoint {
     Address Host;
     uint16_t Port = 0;
 
-    // "10.0.0.7:5540", "[::1]:5540", "localhost:8750"; ":8750" is [::], every address.
+    // Parses "10.0.0.7:5540", "[::1]:5540" or "localhost:8750". ":8750" means [::], every address.
     static Result<Endpoint> Parse(std::string_view text);
     std::string Text() const;
     auto operator<=>(const Endpoint&) const = default;

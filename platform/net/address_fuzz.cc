@@ -4,7 +4,7 @@
 
 namespace net = tarnwel::net;
 
-// What is an address can be written, and reads back as the same.
+// A valid address can be written, and reads back as the same.
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
     const auto text = tarnwel::AsText({data, size});
     if (const auto address = net::Address::Parse(text)) {

@@ -20,7 +20,7 @@ std::string kinds(const Address& address) {
 TEST(Address, Text) {
     const struct {
         const char* text;
-        const char* want;  // canonical, and what kind it is
+        const char* want;  // the canonical text and the kind
     } cases[] = {
         {"10.0.0.7", "10.0.0.7 private"},
         {"172.31.255.1", "172.31.255.1 private"},

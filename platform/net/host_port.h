@@ -8,7 +8,7 @@
 
 #include "platform/net/tcp.h"
 
-// "host:port" as a text, where the host may be a name. An IPv6 address stands in brackets.
+// Handles "host:port" as a text, where the host may be a name. An IPv6 address stands in brackets.
 namespace tarnwel::net {
 
 struct HostPort {
@@ -16,16 +16,17 @@ struct HostPort {
     std::string_view Port;
 };
 
-// Judges neither half. Nothing for a host alone: "nas", "::1", "[::1]".
+// Checks neither half. Returns nothing for a host alone: "nas", "::1", "[::1]".
 std::optional<HostPort> SplitHostPort(std::string_view text);
 std::string JoinHostPort(std::string_view host, std::string_view port);
 
 std::optional<uint16_t> ParsePort(std::string_view text);  // 1 to 65535
 
-// As ConnectTcp.
+// Like ConnectTcp.
 Result<std::unique_ptr<Stream>> ConnectHostPort(const Context& context, std::string_view text);
 
-// As TcpListener::Listen. ":8750" is every address; of a name it takes one, IPv4 if there is any.
+// Like TcpListener::Listen. ":8750" is every address. A name is resolved to one address, an IPv4
+// one if there is any.
 Result<std::unique_ptr<TcpListener>> ListenHostPort(const Context& context, std::string_view text);
 
 }  // namespace tarnwel::net

@@ -52,13 +52,13 @@ Interface readInterface(nlmsghdr& message) {
 struct addressFound {
     uint32_t interface = 0;
     Prefix prefix;
-    bool usable = false;  // no other host was found to have it
+    bool usable = false;  // no other host was found to use it
 };
 
 addressFound readAddress(nlmsghdr& message) {
     addressFound found;
     ByteView address;
-    ByteView local;  // the own end where the address is the other's
+    ByteView local;  // our own address, where the other attribute is the peer's
     uint32_t flags = 0;
     const auto& body = read<ifaddrmsg>(message, [&](int type, ByteView data) {
         if (type == IFA_ADDRESS) address = data;
@@ -87,8 +87,8 @@ public:
 
 private:
     void listen() {
-        std::array<char, 8192> ignored;  // one message tells little: the whole list is compared
-        // An overflow (ENOBUFS) is news, too.
+        std::array<char, 8192> ignored;  // not parsed: the whole list is read again
+        // An overflow (ENOBUFS) means a change, too.
         while (socket.Read(life, "netlink", [&](int descriptor) {
             const auto length = recv(descriptor, ignored.data(), ignored.size(), 0);
             return length < 0 && errno == ENOBUFS ? 0 : length;
@@ -103,7 +103,7 @@ private:
     Scope life;
     const std::function<void()> changed;
     system::Shared socket;
-    std::vector<Interface> known;  // of the thread
+    std::vector<Interface> known;  // used only by the thread
     Thread listener;
 };
 

@@ -18,7 +18,7 @@ struct Interface {
     bool PointToPoint = false;
     bool Multicast = false;
     Bytes HardwareAddress;  // empty when it has none
-    // Those that can be used already; Base is the address itself. In the system's order.
+    // Only addresses that can be used already, in the system's order. Base is the address itself.
     std::vector<Prefix> Addresses;
 
     bool operator==(const Interface&) const = default;
@@ -29,8 +29,8 @@ Result<std::vector<Interface>> Interfaces();
 
 uint32_t InterfaceIndex(const std::string& name);  // 0 when there is none
 
-// Calls a function after Interfaces has changed, until it is destroyed. No polling: it waits for
-// the kernel's word, on a thread of its own.
+// Calls a function whenever the result of Interfaces has changed. It doesn't poll: a thread of its
+// own waits for the kernel's messages.
 class InterfaceWatch {
 public:
     static Result<std::unique_ptr<InterfaceWatch>> Start(const Context& context,

@@ -36,13 +36,13 @@ TEST(Interfaces, InTheSystemsOrder) {
     EXPECT_EQ(Interfaces()->front().Name, "lo");
     EXPECT_EQ(look("lo"), "lo up loopback multicast 0 127.0.0.1/8 ::1/128");
     EXPECT_EQ(look("eth0"), "eth0 up multicast 6 10.7.0.1/24 fd07::1/64 fe80::7%eth0/64");
-    eth.Change("addr add fd07::2/64");  // still being checked for another host that has it
+    eth.Change("addr add fd07::2/64");  // the kernel still checks whether another host has it
     EXPECT_EQ(look("eth0"), "eth0 up multicast 6 10.7.0.1/24 fd07::1/64 fe80::7%eth0/64");
     EXPECT_EQ(InterfaceIndex("eth0"), eth.Index);
     EXPECT_EQ(InterfaceIndex("eth1"), 0);
 }
 
-TEST(Interfaces, WatchTellsEveryChange) {
+TEST(Interfaces, WatchReportsEveryChange) {
     const kit::Interface eth("eth0");
     SystemClock clock;
     const auto context = Context::Root(clock);

@@ -58,13 +58,13 @@ void answer(question& asked) {
 Result<std::vector<Address>> LookUp(const Context& context, const std::string& host) {
     if (const auto address = Address::Parse(host)) return std::vector{*address};
     if (context.Ended()) return context.Cause();
-    // The one thread that nobody joins: a name server that is silent would hold its owner for
-    // longer than any context allows. It touches only what it shares.
+    // Nobody joins this thread: with a silent name server it would block its owner for longer than
+    // any context allows. It touches only data that it shares.
     const auto asked = std::make_shared<question>(host);
     try {
         std::thread([asked] { answer(*asked); }).detach();
     } catch (const std::system_error&) {
-        return Errorf("look up {}: no thread for it", host);
+        return Errorf("look up {}: couldn't start a thread", host);
     }
     const MutexLock lock(asked->mutex);
     if (!asked->answered.Wait(context, asked->mutex,

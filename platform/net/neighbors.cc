@@ -23,7 +23,7 @@ Number numberAt(ByteView octets, size_t offset, std::endian order) {
     return order == std::endian::big ? ReadBig<Number>(from) : ReadLittle<Number>(from);
 }
 
-// Messages and attributes begin at multiples of four; the last may lack its padding.
+// Messages and attributes begin at multiples of four. The last one may lack its padding.
 ByteView after(ByteView octets, size_t length) {
     return octets.subspan(std::min(octets.size(), (length + 3) / 4 * 4));
 }
@@ -84,7 +84,7 @@ std::vector<Neighbor> ParseNeigh(ByteView dump, std::endian order) {
 std::vector<Neighbor> ParseARP(std::string_view text) {
     enum column : uint8_t { address, hardwareType, flags, hardwareAddress };
     std::vector<Neighbor> found;
-    for (const auto line : Split(text, '\n')) {  // the titles fall out: "IP" is no address
+    for (const auto line : Split(text, '\n')) {  // the titles drop out: "IP" is no address
         const auto row = Words(line);
         if (row.size() <= hardwareAddress || row[flags] == "0x0" || row[hardwareAddress] == noMAC) {
             continue;

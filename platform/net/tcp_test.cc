@@ -42,8 +42,8 @@ protected:
                       : length.error().Text();
     }
 
-    // Lets a thread that was just started get into its wait, mostly; the outcome is the same if
-    // not.
+    // Gives a thread that was just started time to begin its wait. The outcome is the same if it
+    // doesn't.
     static void settle() { std::this_thread::sleep_for(milliseconds(5)); }
 
     kit::FakeClock clock;
@@ -64,8 +64,8 @@ TEST_F(Tcp, CarriesOctetsBothWays) {
     EXPECT_EQ(read(*pair.Server, context), "closed");
 }
 
-// The system would go on repeating a write for a quarter of an hour.
-TEST_F(Tcp, BothEndsGiveUpAPeerThatVanishedWithinAMinute) {
+// Without our limit the system would repeat a write for a quarter of an hour.
+TEST_F(Tcp, BothEndsDropAVanishedPeerWithinAMinute) {
     const auto pair = connect();
     int ends = 0;
     for (int file = 0; file < 1000; file++) {
@@ -140,7 +140,7 @@ TEST_F(Tcp, APortHasOneListenerAndIsFreeAtOnce) {
     EXPECT_TRUE(TcpListener::Listen(at));
 }
 
-// Our servers' ports are among those that the system gives to outgoing connections.
+// The system also gives our servers' ports to outgoing connections.
 TEST_F(Tcp, AConnectionLeavesItsPortToListeners) {
     const auto pair = connect();
     const auto own = Endpoint::Parse(pair.Client->Local()).value();
@@ -180,11 +180,11 @@ TEST_F(Tcp, ConnectByName) {
     EXPECT_EQ(kit::Show(ConnectTcp(ended, "localhost", 80).error().Text()), "time limit exceeded");
 }
 
-TEST_F(Tcp, ANameWithoutAThreadToLookItUpIsAFailure) {
+TEST_F(Tcp, ALookUpFailsIfItsThreadDoesNotStart) {
     const auto client = kit::WithoutThreads(
         [&] { return ConnectTcp(context, "localhost", listener->Local().Port); });
     ASSERT_FALSE(client);
-    EXPECT_EQ(client.error().Text(), "look up localhost: no thread for it");
+    EXPECT_EQ(client.error().Text(), "look up localhost: couldn't start a thread");
 }
 
 }  // namespace

@@ -15,13 +15,13 @@ namespace tarnwel::net {
 
 namespace {
 
-// What a host or router on the way said about an earlier datagram.
+// Whether the error belongs to an earlier datagram: a host or router has answered it.
 bool leftByEarlierSend(int code) {
     return code == ECONNREFUSED || code == EHOSTUNREACH || code == ENETUNREACH ||
            code == EHOSTDOWN || code == ENETDOWN || code == EMSGSIZE || code == EPROTO;
 }
 
-// Where a datagram came in, out of what the system tells beside it.
+// Reads from the control messages where a datagram arrived.
 void readPath(msghdr& message, Datagram& datagram) {
     for (auto* part = CMSG_FIRSTHDR(&message); part != nullptr;
          part = CMSG_NXTHDR(&message, part)) {
@@ -41,7 +41,7 @@ void readPath(msghdr& message, Datagram& datagram) {
     }
 }
 
-// Tells the system beside a message which address it shall leave from.
+// A control message that tells the system from which address a message must leave.
 class sourceAddress {
 public:
     explicit sourceAddress(const Address& from) {
@@ -125,7 +125,7 @@ public:
             message.msg_controllen = 0;
         }
         auto sent = send();
-        // A socket with a Peer reports the refusal of an earlier datagram in place of sending.
+        // A socket with a Peer may report the refusal of an earlier datagram instead of sending.
         if (sent < 0 && errno == ECONNREFUSED) sent = send();
         if (sent < 0 && errno == EAGAIN && sendTimeout > Duration::zero()) {
             if (!awaitRoom(*open, sendTimeout))
@@ -211,7 +211,7 @@ Result<void> setUp(const openedSocket& socket, const UdpOptions& options) {
     }
     if (options.Hops > 0) TRY(setOption(file, IPPROTO_IP, IP_TTL, options.Hops));
     TRY(setOption(file, IPPROTO_IP, IP_PKTINFO, 1));
-    // Else it also received the groups that other programs joined, on all interfaces.
+    // Otherwise it also receives the groups that other programs have joined, on all interfaces.
     TRY(setOption(file, IPPROTO_IP, IP_MULTICAST_ALL, 0));
     if (socket.family != AF_INET6) return {};
     if (options.Hops > 0) TRY(setOption(file, IPPROTO_IPV6, IPV6_UNICAST_HOPS, options.Hops));

@@ -25,7 +25,7 @@ std::unique_ptr<UdpSocket> openUdp(const UdpOptions& options) {
 
 class Udp : public testing::Test {
 protected:
-    // What came and where, or the error.
+    // The datagram and where it arrived, or the error.
     std::string receive(UdpSocket& socket, const Context& limit, size_t room = 100) {
         Bytes buffer(room);
         const auto datagram = socket.Receive(limit, buffer);
@@ -41,7 +41,7 @@ protected:
     Endpoint from;
 };
 
-TEST_F(Udp, ASocketWithAPeerHearsOnlyItAndOutlivesItsAbsence) {
+TEST_F(Udp, ASocketWithAPeerReceivesOnlyFromItAndOutlivesItsAbsence) {
     const Endpoint camera{Address::Loopback4(), 2018};
     const auto ours = openUdp({.Bind = {Address::Any4(), 0}, .Peer = camera});
     EXPECT_EQ(ours->Local().Host, Address::Loopback4());
@@ -159,7 +159,7 @@ TEST_F(Udp, ReceiveEndsWithItsContextOrTheSocket) {
 TEST_F(Udp, WhatTheSystemHasNoRoomForIsLost) {
     const kit::Interface cable("cable");
     const auto socket = openUdp({.Bind = {Address::Any4(), 0}});
-    // These wait in the system, since nobody is at the cable's other end.
+    // These wait in the system, since no host is at the cable's other end.
     for (const uint8_t host : {2, 3, 4}) {
         const Endpoint absent{Address::FromOctets(Bytes{10, 7, 0, host}), 5540};
         for (int i = 0; i < 200; i++) ASSERT_EQ(kit::Show(socket->Send(Bytes(1200), absent)), "ok");

@@ -14,7 +14,7 @@ Bytes EncodePng(const Grey& picture) {
         return png_image_write_to_memory(&image, to, &size, 0, picture.Pixels.data(), 0, nullptr);
     };
     png_alloc_size_t size = 0;
-    if (write(nullptr, size) == 0) return {};  // only without memory or pixels
+    if (write(nullptr, size) == 0) return {};  // fails only without memory or pixels
     Bytes png(size);
     if (write(png.data(), size) == 0) return {};
     png.resize(size);

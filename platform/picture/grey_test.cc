@@ -7,8 +7,7 @@
 namespace tarnwel::picture {
 namespace {
 
-// What the PNG standard says stands in front: the signature, then width, height, 8 bits a pixel,
-// greys.
+// A PNG begins with the signature, then width, height, 8 bits a pixel, greys.
 TEST(Grey, BecomesAPng) {
     Grey picture(3, 2);
     picture.At(2, 1) = 0;

@@ -17,7 +17,7 @@ Result<std::unique_ptr<AsOwner>> AsOwner::Of(const std::string& folder) {
     if (geteuid() != 0 || about.st_uid == 0) return std::unique_ptr<AsOwner>();
 
     std::unique_ptr<AsOwner> acting(new AsOwner);
-    // The user comes last: he may not change groups.
+    // The user comes last, since that user may not change groups.
     if (setgroups(0, nullptr) != 0 || setegid(about.st_gid) != 0 || seteuid(about.st_uid) != 0) {
         const int failure = errno;
         return system::Failed("act as the owner of " + folder, failure);
@@ -32,7 +32,7 @@ AsOwner::AsOwner()
 }
 
 AsOwner::~AsOwner() {
-    // A failure leaves fewer rights, never more.
+    // If this fails, we have fewer rights, never more.
     [[maybe_unused]] const bool restored = seteuid(0) == 0 && setegid(group) == 0 &&
                                            setgroups(otherGroups.size(), otherGroups.data()) == 0;
 }

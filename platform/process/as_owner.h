@@ -10,10 +10,11 @@
 namespace tarnwel::process {
 
 // While it lives, a process of the superuser has only the rights of a folder's owner, in all its
-// threads. So links that he has put into the folder lead to nothing that he can't reach himself.
+// threads. So links that the owner has put into the folder lead only to what he can reach himself.
 class AsOwner {
 public:
-    // Gives null where there is nothing to give up: we aren't the superuser, or the folder is his.
+    // Returns null when there are no rights to give up: we aren't the superuser, or the superuser
+    // owns the folder.
     static Result<std::unique_ptr<AsOwner>> Of(const std::string& folder);
     ~AsOwner();
     AsOwner(const AsOwner&) = delete;
@@ -22,7 +23,7 @@ public:
 private:
     AsOwner();
 
-    // As they were before.
+    // The groups from before.
     const uint32_t group;
     std::vector<uint32_t> otherGroups;
 };

@@ -31,7 +31,7 @@ std::vector<char*> argumentList(const std::string& program,
 
 namespace {
 
-// How the child shall be made: what posix_spawn wants to know.
+// How to make the child, in the form that posix_spawn needs.
 class plan {
 public:
     plan() {
@@ -43,7 +43,8 @@ public:
         sigemptyset(&none);
         posix_spawnattr_setsigdefault(&attributes, &all);
         posix_spawnattr_setsigmask(&attributes, &none);
-        posix_spawnattr_setpgroup(&attributes, 0);  // of its own, so that Kill reaches all of it
+        // Its own group, so that Kill reaches all its processes.
+        posix_spawnattr_setpgroup(&attributes, 0);
         posix_spawnattr_setflags(
             &attributes, POSIX_SPAWN_SETSIGDEF | POSIX_SPAWN_SETSIGMASK | POSIX_SPAWN_SETPGROUP);
     }
@@ -54,7 +55,7 @@ public:
     plan(const plan&) = delete;
     plan& operator=(const plan&) = delete;
 
-    // One of the child's three streams; gives our end of the pipe, if it gets one.
+    // Sets one of the child's three streams. Returns our end of the pipe if it gets one.
     Result<std::unique_ptr<pipeEnd>> Feed(int stream, process::Feed feed) {
         if (feed == Feed::Nothing) {
             posix_spawn_file_actions_addopen(&files, stream, "/dev/null", O_RDWR, 0);
@@ -110,7 +111,8 @@ public:
 
     ~child() override {
         Kill();
-        // Before the lock is taken: a process stuck in the kernel must not hold up who calls Kill.
+        // Wait before the lock is taken: a process stuck in the kernel must not block callers of
+        // Kill.
         siginfo_t ignored;
         while (waitid(P_PIDFD, static_cast<id_t>(ended.Number()), &ignored, WEXITED | WNOWAIT) <
                    0 &&
@@ -126,7 +128,7 @@ public:
 
     void Kill() override {
         const MutexLock lock(mutex);
-        if (!outcome) kill(-process, SIGKILL);  // before that the number can't be another's
+        if (!outcome) kill(-process, SIGKILL);  // until then no other process can have this number
     }
 
     Result<void> Wait(const Context& context) override {
@@ -139,7 +141,8 @@ public:
     }
 
 private:
-    // Whether the process has ended; then the system forgets it. Without WNOHANG it waits for that.
+    // Whether the process has ended; the system then forgets it. Without WNOHANG it waits for the
+    // end.
     bool reap(int options) REQUIRES(mutex) {
         int status = 0;
         while (!outcome) {
@@ -159,16 +162,16 @@ private:
     const std::unique_ptr<pipeEnd> errors;
 
     Mutex mutex;
-    std::optional<Result<void>> outcome GUARDED_BY(mutex);  // once the system has forgotten it
+    std::optional<Result<void>> outcome GUARDED_BY(mutex);  // set when the system has forgotten it
 
-    const EndHook hook;  // last, so that it is gone before what it uses
+    const EndHook hook;  // last, so that it is destroyed before what it uses
 };
 
 }  // namespace
 
 Result<std::unique_ptr<Child>> Child::Start(const Context& context, const Command& command) {
     if (context.Ended()) return context.Cause();
-    // Whoever started this program may have had it ignore the ends of children: then none is told.
+    // Our parent may have set the ends of children to be ignored. Then we would learn of none.
     std::signal(SIGCHLD, SIG_DFL);
     plan how;
     TRY(auto input, how.Feed(STDIN_FILENO, command.Input));

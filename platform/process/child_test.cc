@@ -20,7 +20,7 @@ using namespace std::chrono_literals;
 
 class ChildTest : public testing::Test {
 protected:
-    // What a shell script prints, or the error and what it printed to its errors.
+    // The output of a shell script, or the error; then its error output.
     std::string run(const std::string& script) {
         const auto finished = process::Run(context, "sh", {"-c", script});
         return finished ? finished->Output + "|" + finished->Errors : finished.error().Text();
@@ -79,10 +79,11 @@ TEST_F(ChildTest, MoreThanThePipesHold) {
     EXPECT_TRUE(child.Wait(context));
     EXPECT_TRUE(child.Wait(context)) << "can be asked again";
     EXPECT_TRUE(Is(child.Input().Write(context, sent).error(), ErrClosed));
-    EXPECT_TRUE(Is(child.Errors().Read(context, more).error(), ErrClosed)) << "never asked for";
+    EXPECT_TRUE(Is(child.Errors().Read(context, more).error(), ErrClosed))
+        << "the command asked for none";
 }
 
-TEST_F(ChildTest, WritingToOneThatLeftIsAnError) {
+TEST_F(ChildTest, WritingToAnEndedProgramIsAnError) {
     const auto started = Child::Start(context, {.Program = "true", .Input = Feed::Pipe});
     ASSERT_TRUE(started);
     EXPECT_TRUE((*started)->Wait(context));
@@ -91,7 +92,7 @@ TEST_F(ChildTest, WritingToOneThatLeftIsAnError) {
     EXPECT_EQ(written.error().Text(), "write to program: broken pipe");
 }
 
-// What the program started itself goes too: else its end of the pipe stayed open.
+// Its own child processes end too; otherwise their end of the pipe would stay open.
 TEST_F(ChildTest, EndsWithItsContext) {
     Scope work(context);
     const auto started = Child::Start(work, {.Program = "sh",

@@ -13,7 +13,8 @@
 #include "platform/process/self.h"
 #include "platform/system/error.h"
 
-// A crash may happen anywhere, also inside malloc: the report only writes, and takes no memory.
+// A crash may happen anywhere, even inside malloc. So the report only writes, and allocates no
+// memory.
 
 namespace tarnwel::process {
 
@@ -52,12 +53,12 @@ void report(int signal, siginfo_t*, void*) {
     const pid_t own = gettid();
     pid_t nobody = 0;
     if (reporter.compare_exchange_strong(nobody, own)) describe(signal);
-    // Of threads that crash together the first one reports; its end is everybody's. A broken stack
-    // can crash its report as well, which then ends there.
+    // If several threads crash together, the first one reports, and its end ends the program. A
+    // broken stack can crash the report too, which then stops there.
     while (reporter != own) pause();
 
     std::signal(signal, SIG_DFL);
-    raise(signal);  // comes when this function returns, and ends the program as it would have
+    raise(signal);  // delivered when this function returns; ends the program as usual
 }
 
 [[noreturn]] void reportException() {
@@ -82,9 +83,9 @@ Result<void> ReportCrashes(int descriptor) {
         const int earlier = copy.exchange(own);
         if (earlier >= 0) close(earlier);
     }
-    static const SpareStack ofThisThread;  // the main one, which ends last
+    static const SpareStack ofThisThread;  // for the main thread, which ends last
     void* call = nullptr;
-    backtrace(&call, 1);  // loads what it needs now, not in the middle of a crash
+    backtrace(&call, 1);  // loads its library now, not during a crash
     std::set_terminate(reportException);
     struct sigaction action {};
     action.sa_sigaction = report;

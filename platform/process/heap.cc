@@ -19,7 +19,7 @@ void ConfigureHeap() {
     mallopt(M_MMAP_THRESHOLD, largeBlock);  // left alone, it grows to the largest block freed
 }
 
-// By the clock, since nothing tells that memory has become free.
+// Runs by the clock, since nothing reports that memory has become free.
 void KeepHeapTrimmed(const Context& context) {
     while (Sleep(context, trimEvery)) malloc_trim(0);
 }

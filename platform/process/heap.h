@@ -2,12 +2,12 @@
 
 #include "base/context.h"
 
-// The C library keeps freed memory for later, in up to eight heaps for each core. So one flood of
-// connections would cost a small board tens of megabytes for good.
+// The C library keeps freed memory for later, in up to eight heaps for each core. So a single flood
+// of connections would cost a small board tens of megabytes for good.
 namespace tarnwel::process {
 
-// Lets all threads share two heaps, and large blocks go back to the system when they are freed. To
-// be called once, by main, before the first thread.
+// Makes all threads share two heaps, and returns large blocks to the system when they are freed.
+// Main must call it once, before the first thread.
 void ConfigureHeap();
 
 // Gives the heaps' free pages back to the system twice a minute, until the context ends.

@@ -6,7 +6,7 @@
 #include "base/stream.h"
 #include "platform/system/shared.h"
 
-// What this package's sources share.
+// Shared by this package's sources.
 
 namespace tarnwel::process {
 
@@ -23,7 +23,7 @@ private:
     system::Shared pipe;
 };
 
-// What execve(2) and its like take; it points into the texts.
+// The argument list for execve(2) and similar calls; it points into the texts.
 std::vector<char*> argumentList(const std::string& program,
                                 const std::vector<std::string>& arguments);
 

@@ -22,7 +22,7 @@ using system::Failed;
 
 namespace {
 
-// Everything until the end, of which `max` octets are kept.
+// Reads everything until the end, and keeps `max` octets.
 std::string readAll(const Context& context, Stream& from, size_t max) {
     std::string text;
     std::array<uint8_t, 4096> piece;
@@ -74,9 +74,10 @@ Result<std::string> Find(const std::string& program) {
 
 namespace {
 
-// In the first of two new processes: the second becomes the program and, left alone, the system's.
-// Only what may run after a fork in a program with threads is called here.
-[[noreturn]] void startLeftAlone(const char* file, char** arguments, int report) {
+// Runs in the first of two new processes. The second one becomes the program; the system adopts it
+// when the first ends. Only calls that are allowed after a fork in a program with threads may be
+// made here.
+[[noreturn]] void startDetached(const char* file, char** arguments, int report) {
     setsid();
     const pid_t second = fork();
     if (second == 0) {
@@ -104,7 +105,7 @@ Result<void> StartDetached(const std::string& program, const std::vector<std::st
     Descriptor theirs(ends[1]);
     const pid_t first = fork();
     if (first < 0) return Failed("start " + program, errno);
-    if (first == 0) startLeftAlone(file.c_str(), const_cast<char**>(list.data()), theirs.Number());
+    if (first == 0) startDetached(file.c_str(), const_cast<char**>(list.data()), theirs.Number());
     theirs.Close();
     while (waitpid(first, nullptr, 0) < 0 && errno == EINTR) {
     }

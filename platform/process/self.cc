@@ -30,7 +30,7 @@ std::string WithoutDeletedMark(std::string path) {
 }
 
 Error Become(const std::string& path, const std::vector<std::string>& arguments) {
-    // Also what a library opened without close-on-exec: restarts must not add up.
+    // A library may have opened files without close-on-exec: they must not add up over restarts.
     close_range(STDERR_FILENO + 1, ~0U, CLOSE_RANGE_CLOEXEC);
     std::vector<char*> list;
     for (const auto& argument : arguments) list.push_back(const_cast<char*>(argument.c_str()));
@@ -41,7 +41,7 @@ Error Become(const std::string& path, const std::vector<std::string>& arguments)
 
 void FillStandardStreams() {
     for (int stream = STDIN_FILENO; stream <= STDERR_FILENO; stream++) {
-        if (fcntl(stream, F_GETFD) < 0) open("/dev/null", O_RDWR);  // takes the lowest free number
+        if (fcntl(stream, F_GETFD) < 0) open("/dev/null", O_RDWR);  // gets the lowest free number
     }
 }
 

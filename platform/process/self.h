@@ -11,18 +11,18 @@
 
 namespace tarnwel::process {
 
-// The running program's file, also where it was replaced since the start (an update): then the path
-// names the new one.
+// The running program's file. If an update has replaced it since the start, the path names the new
+// file.
 Result<std::string> OwnPath();
-std::string WithoutDeletedMark(std::string path);  // which the system adds then
+std::string WithoutDeletedMark(std::string path);  // the system adds this mark to a replaced file
 
-// Goes on as another program in the same process, with this environment; `arguments` begin with the
-// program's name. Returns only when it failed.
+// Replaces this program by another one in the same process, with this environment. `arguments`
+// begin with the program's name. Returns only on failure.
 Error Become(const std::string& path, const std::vector<std::string>& arguments);
 
 // Calls a function at each interrupt and terminate signal, on a thread of its own, instead of
-// ending the program; offer it to the inbox there. One at a time. Afterwards the signals end the
-// program again.
+// ending the program. The function should only put a message into an inbox. Only one object at a
+// time. After its end the signals end the program again.
 class StopSignals {
 public:
     explicit StopSignals(std::function<void()> caught);
@@ -36,19 +36,19 @@ private:
 inline constexpr int StandardOutput = 1;
 inline constexpr int StandardError = 2;
 
-// Puts /dev/null in the place of standard streams that the program was started without. Otherwise
-// the next file it opens would be taken for one, and get the log. To be called first, by main.
+// Opens /dev/null for each standard stream that the program was started without. Otherwise the next
+// file that it opens would take such a stream's number, and get the log. Main must call it first.
 void FillStandardStreams();
 
-// Writing to a peer that left is an error, no signal. To be called once, by main.
+// A write to a peer that left then fails with an error instead of a signal. Main must call it once.
 void IgnoreBrokenPipes();
 
-// Makes room for more open files than the usual 1024, as far as the system allows: every connection
-// takes two or three, also one of a stranger. To be called once, by main.
+// Allows more open files than the usual 1024, as far as the system permits: every connection takes
+// two or three, even a stranger's. Main must call it once.
 void AllowManyFiles();
 
-// From now on a crash writes why and where (the addresses of the calls) to standard error and to
-// this descriptor too; -1 for none. A copy of it is kept.
+// From now on a crash writes its cause and place (the addresses of the calls) to standard error,
+// and to a copy of this descriptor; -1 for none.
 Result<void> ReportCrashes(int descriptor = -1);
 
 uint32_t EffectiveUser();         // 0 is the superuser
@@ -57,7 +57,7 @@ bool IsTerminal(int descriptor);  // rather than a file or a pipe
 struct Usage {
     uint64_t Memory = 0;   // octets held from the system
     Duration Processor{};  // user and system time since the start
-    int Processors = 1;    // that it may use
+    int Processors = 1;    // that this program may use
 };
 Result<Usage> OwnUsage();
 

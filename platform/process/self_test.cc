@@ -69,21 +69,21 @@ TEST(OwnPath, AfterAnUpdate) {
 TEST(OwnUsage, GrowsWithTheWork) {
     const auto before = OwnUsage().value();
     const Bytes filled(size_t{64} << 20, 1);
-    asm volatile("" : : "r"(filled.data()) : "memory");  // else compilers do without it
+    asm volatile("" : : "r"(filled.data()) : "memory");  // otherwise compilers leave it out
     const auto after = OwnUsage().value();
     EXPECT_GE(after.Memory, before.Memory + (size_t{60} << 20));
     EXPECT_GT(after.Processor, before.Processor);
     EXPECT_GE(after.Processors, 1);
 }
 
-// Fills the stack; the result keeps the compiler from making a loop of it.
+// Fills the stack. The result keeps the compiler from turning this into a loop.
 int sink(int depth) {
     volatile char room[4096];
     room[depth % 4096] = 1;
     return depth < 0 ? 0 : sink(depth + 1) + room[depth % 4096];
 }
 
-// Ends the program where its list of calls leads nowhere, as after a write past a buffer's end.
+// Aborts with a broken list of calls, as after a write past a buffer's end.
 [[gnu::noinline]] void abortWithBrokenStack() {
     static_cast<void**>(__builtin_frame_address(0))[1] = reinterpret_cast<void*>(16);
     std::abort();

@@ -15,7 +15,7 @@ namespace {
 
 constexpr int stops[] = {SIGINT, SIGTERM};
 
-// Open for ever: a signal may be on its way to it when nobody listens any longer.
+// Never closed: a signal may still write to it after the last listener has left.
 int bell() {
     static const int opened = eventfd(0, EFD_CLOEXEC);
     return opened;

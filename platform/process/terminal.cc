@@ -15,11 +15,11 @@ namespace tarnwel::process {
 
 namespace {
 
-constexpr size_t maxTypedLine = 4096;  // with its end: the system drops the rest (termios(3))
+constexpr size_t maxTypedLine = 4096;  // with its line end: the system drops the rest (termios(3))
 
 constexpr int endsOrStops[] = {SIGINT, SIGTERM, SIGHUP, SIGQUIT, SIGTSTP};
 
-// What the signal handler needs, which can't be handed anything.
+// For the signal handler, which takes no arguments.
 struct {
     int Terminal;
     termios Earlier;
@@ -27,21 +27,21 @@ struct {
     struct sigaction Actions[NSIG];
 } saved;
 
-// Turns the echo on, and lets the signal do what it would have done without us.
+// Turns the echo on, and lets the signal have its usual effect.
 void passOn(int signal) {
     const int before = errno;
     struct sigaction own {};
     tcsetattr(saved.Terminal, TCSAFLUSH, &saved.Earlier);
     sigaction(signal, &saved.Actions[signal], &own);
     raise(signal);
-    if (signal == SIGTSTP) {  // the program was continued, and the secret is still to come
+    if (signal == SIGTSTP) {  // the program was continued, and the secret is not typed yet
         sigaction(signal, &own, nullptr);
         tcsetattr(saved.Terminal, TCSAFLUSH, &saved.Silent);
     }
     errno = before;
 }
 
-// Keeps a terminal's echo off while it lives. One at a time.
+// Keeps a terminal's echo off while it lives. Only one at a time.
 class echoOff {
 public:
     echoOff(int terminal, const termios& earlier) {
@@ -65,7 +65,7 @@ public:
     echoOff& operator=(const echoOff&) = delete;
 };
 
-// The input is shared with other programs, so it can't be made non-blocking.
+// Other programs share the input, so we can't make it non-blocking.
 Result<void> awaitInput(const Context& context, int input) {
     pollfd asked{input, POLLIN, 0};
     while (poll(&asked, 1, 0) <= 0) TRY(system::Readiness().ToRead(context, input));
@@ -73,7 +73,7 @@ Result<void> awaitInput(const Context& context, int input) {
     return {};
 }
 
-// Octet by octet: what follows the line is the next reader's.
+// Reads octet by octet: what follows the line is for the next reader.
 Result<std::string> readLine(const Context& context, int input) {
     std::string line;
     while (!line.ends_with('\n')) {
@@ -105,7 +105,7 @@ Result<std::string> Terminal::ask(const Context& context, std::string_view promp
         Print(prompt);
         return readLine(context, input);
     }
-    const echoOff unseen(input, settings);  // before the prompt, which a script answers at once
+    const echoOff unseen(input, settings);  // before the prompt, since a script may answer at once
     Print(prompt);
     auto line = readLine(context, input);
     Print("\n");

@@ -4,8 +4,8 @@
 
 namespace tarnwel::process {
 
-// The console on two open descriptors, be they a terminal, files or pipes; it doesn't close them.
-// An echo that it turned off comes back also when a signal ends or stops the program.
+// The console on two open descriptors: a terminal, files or pipes. It doesn't close them. If it has
+// turned the echo off, the echo comes back even when a signal ends or stops the program.
 class Terminal final : public Console {
 public:
     Terminal() = default;  // standard input and output

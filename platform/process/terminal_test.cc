@@ -30,7 +30,7 @@ struct TerminalTest : testing::Test {
         return (now.c_lflag & ECHO) != 0;
     }
 
-    // Asks for a password, and does something while the program waits for it.
+    // Asks for a password, and calls `meanwhile` while the program waits for it.
     Result<std::string> Ask(const std::function<void()>& meanwhile) {
         const Thread person("person", [&] {
             EXPECT_TRUE(kit::Eventually([&] { return !Echoes(); }));

@@ -7,7 +7,7 @@ namespace {
 
 constexpr size_t maxFields = 10'000;
 constexpr int wireBits = 3;
-constexpr uint8_t more = 0x80;  // in every octet of a varint but the last
+constexpr uint8_t more = 0x80;  // set in every octet of a varint except the last
 
 Field takeField(Cursor& in) {
     const auto tag = TakeVarint(in);

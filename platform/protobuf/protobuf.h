@@ -8,7 +8,7 @@
 #include "base/cursor.h"
 #include "base/result.h"
 
-// The wire format of Protocol Buffers, field by field and without a schema.
+// Reads and writes the wire format of Protocol Buffers, field by field and without a schema.
 namespace tarnwel::protobuf {
 
 inline constexpr ErrorKind ErrMalformed{"protobuf: malformed message"};
@@ -18,17 +18,17 @@ enum class Wire : uint8_t { Varint = 0, Fixed64 = 1, Delimited = 2, Fixed32 = 5 
 struct Field {
     uint64_t Number = 0;
     protobuf::Wire Wire = Wire::Varint;
-    uint64_t Value = 0;  // unless it is delimited
-    ByteView Octets;     // if it is
+    uint64_t Value = 0;  // if it isn't delimited
+    ByteView Octets;     // if it is delimited
 };
 
 // One level of a message. It points to the octets that it was read from.
 //
-// A field of another wire type than the one asked for counts as absent, and what is absent is zero
-// or empty. Of a field that came twice the last counts.
+// A field of another wire type than asked for counts as absent. Absent fields are zero or empty. If
+// a field comes twice, the last counts.
 class Message {
 public:
-    // Groups are refused, and so are more than 10,000 fields.
+    // Refuses groups, and more than 10,000 fields.
     static Result<Message> Parse(ByteView octets);
 
     const std::vector<Field>& Fields() const { return fields; }
@@ -47,7 +47,7 @@ private:
     std::vector<Field> fields;
 };
 
-// Writes fields in the order of the calls, zeros too:
+// Writes fields in the order of the calls, even zeros:
 //
 //     Writer().Inner(16, Writer().Varint(1, milliseconds)).Encoded()
 class Writer {
@@ -65,8 +65,8 @@ private:
     Bytes octets;
 };
 
-// For protocols that frame their messages with these numbers too.
+// For protocols that also use such numbers to frame their messages.
 void AppendVarint(Bytes& to, uint64_t value);
-uint64_t TakeVarint(Cursor& in);  // fails the cursor for one of more than 64 bits
+uint64_t TakeVarint(Cursor& in);  // fails the cursor if the number has more than 64 bits
 
 }  // namespace tarnwel::protobuf

@@ -7,13 +7,13 @@
 
 namespace tarnwel::push {
 
-// What a registration gives. Keep it private, and hand it back unchanged.
+// The result of a registration. Keep it private, and pass it back unchanged.
 struct Credentials {
     std::string AppID;
     uint64_t AndroidID = 0;
     std::string Endpoint;
     uint64_t SecurityToken = 0;
-    std::string Token;  // by which a sender reaches this receiver
+    std::string Token;  // a sender addresses this receiver by it
     Bytes PrivateKey;
     Bytes PublicKey;
     Bytes AuthSecret;

@@ -22,7 +22,8 @@ Bytes info(std::string_view label, std::initializer_list<ByteView> more = {}) {
     return octets;
 }
 
-// The records' plain texts, padding included. Each one's number goes into its nonce.
+// Decrypts the records; the results still have their padding. A record's number is part of its
+// nonce.
 Result<std::vector<Bytes>> openRecords(ByteView sealed, size_t recordSize, ByteView key,
                                        ByteView firstNonce) {
     if (sealed.empty() || recordSize <= tagSize) return ErrMalformed;
@@ -54,7 +55,7 @@ Result<Bytes> parameter(const Notification& notification, const std::string& hea
 }  // namespace
 
 Result<Keys> Keys::Of(const Credentials& credentials) {
-    // Others save the number without the zeros at its start.
+    // Other programs save the number without its leading zeros.
     auto scalar = credentials.PrivateKey;
     constexpr auto size = sizeof(crypto::Scalar);
     scalar.insert(scalar.begin(), size - std::min(size, scalar.size()), 0);
@@ -118,7 +119,7 @@ Result<Bytes> Keys::aesgcm(const Notification& notification) const {
         crypto::HkdfSha256(material, salt, info("Content-Encoding: nonce", {keys}), nonceSize);
     TRY(const auto records, openRecords(notification.Sealed, draftRecordSize, key, nonce));
 
-    // A record begins with the length of its padding, and that.
+    // A record begins with its padding: the length, then the octets.
     Bytes plain;
     for (const auto& record : records) {
         Cursor in(record);

@@ -16,8 +16,8 @@ struct Notification {
     Bytes Sealed;
 };
 
-// Opens what senders encrypt for a receiver: "aes128gcm" (RFC 8291 on RFC 8188), or without that
-// content encoding the "aesgcm" of their drafts.
+// Decrypts what senders encrypt for a receiver: "aes128gcm" (RFC 8291 on RFC 8188), or, without
+// that content encoding, the "aesgcm" of the drafts before it.
 class Keys {
 public:
     static Result<Keys> Of(const Credentials& credentials);

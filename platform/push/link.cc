@@ -52,7 +52,7 @@ enum : uint8_t {
 namespace data {
 enum : uint8_t { Header = 7, ID = 9, Sealed = 21 };
 }
-// Of settings, headers, errors and extensions alike.
+// Settings, headers, errors and extensions all use these fields.
 namespace pair {
 enum : uint8_t { First = 1, Second = 2 };
 }

@@ -11,18 +11,20 @@
 
 namespace tarnwel::push {
 
-inline constexpr std::string_view BrowserVersion = "63.0.3234.0";  // which we say that we are
+inline constexpr std::string_view BrowserVersion = "63.0.3234.0";  // the version that we claim
 
 // One connection to the service. Each side sends its version, and then messages: a tag of one
-// octet, a length, and a protocol buffer. For one thread; after a failure it is of no use.
+// octet, a length, and a protocol buffer. For one thread; unusable after a failure.
 class Link {
 public:
     explicit Link(std::unique_ptr<Stream> stream) : stream(std::move(stream)) {}
 
-    // The service delivers again whatever was not acknowledged and is not among the `received`.
+    // The service then delivers again all notifications that were not acknowledged and are not in
+    // `received`.
     Result<void> LogIn(const Context& context, const Credentials& credentials,
                        const std::deque<std::string>& received);
-    // Meanwhile it answers pings, sends one after a minute's silence, and fails after another.
+    // While it waits, it answers pings, sends one after a minute of silence, and fails after
+    // another minute.
     Result<Notification> Next(const Context& context);
     Result<void> Acknowledge(const Context& context, const std::string& id);
 
@@ -34,7 +36,7 @@ private:
     };
 
     Result<frame> readOrPing(const Context& context);
-    Result<frame> read(const Context& context);  // nothing is lost when the context ends
+    Result<frame> read(const Context& context);  // loses nothing when the context ends
     Result<std::optional<frame>> takeFrame();
     Result<void> readMore(const Context& context);
     Result<void> write(const Context& context, tag kind, const protobuf::Writer& body,

@@ -4,7 +4,7 @@
 
 namespace tarnwel {
 
-// All that the service sends after its answer to the login.
+// The input is what the service sends after its answer to the login.
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
     static const auto keys = push::Keys::Of({.PrivateKey = {7}}).value();
     kit::FakeClock clock;

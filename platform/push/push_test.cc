@@ -33,7 +33,7 @@ constexpr std::string_view exampleSealed =
     "AC8wEqKK6PBru3jl7A_yl95bQpu6cVPTpK4Mqgkf1CXztLVBSt2Ks3oZwbuwXPXLWyouBWLVWGNWQexSgSxsj_Qulcy4a-"
     "fN";
 
-TEST(Keys, OpenTheExampleOfTheRFCAndNoPartOfIt) {
+TEST(Keys, OpenTheExampleOfTheRFCButNoPartOfIt) {
     const auto keys = Keys::Of(example()).value();
     Notification notification{.Headers = {{"content-encoding", "aes128gcm"}},
                               .Sealed = octets(exampleSealed)};
@@ -92,7 +92,7 @@ protected:
         });
     }
 
-    // Gives the login.
+    // Accepts a connection and returns its login.
     std::string accept() {
         link = links.Pop(context).value();
         auto login = heard();
@@ -106,7 +106,7 @@ protected:
         return std::string(AsText(buffer));
     }
 
-    // Gives the answer.
+    // Delivers a notification and returns the answer.
     std::string deliver(std::string_view id) {
         const auto body = Writer()
                               .Inner(7, Writer().Text(1, "content-encoding").Text(2, "aes128gcm"))
@@ -167,7 +167,7 @@ TEST_F(Receiver, AQuietLinkStaysWhileItAnswersPings) {
     }));
 }
 
-TEST_F(Receiver, RegistersAnewWhenItIsForgotten) {
+TEST_F(Receiver, RegistersAgainWhenTheServiceForgotIt) {
     forgotten = true;
     start(example());
     accept();
@@ -179,7 +179,7 @@ TEST_F(Receiver, RegistersAnewWhenItIsForgotten) {
     EXPECT_EQ(requests[4].Body.find("applicationPubKey"), std::string::npos);
 }
 
-TEST_F(Receiver, EndsWhenItWouldNeedAKey) {
+TEST_F(Receiver, EndsWhenItNeedsAKeyAndHasNone) {
     forgotten = true;
     start(example(), "");
     EXPECT_TRUE(log.Await(ErrNoKey.Text));

@@ -43,7 +43,8 @@ public:
                 if (!canRegister) return ErrNoKey;
                 credentials.reset();
                 tell(handlers.Refused);
-                if (!std::exchange(fresh, false)) continue;  // else we would register without end
+                // Otherwise we would register without end.
+                if (!std::exchange(fresh, false)) continue;
             }
             const auto pause = pauses.Next();
             tell(handlers.Retrying, why, pause);
@@ -63,7 +64,7 @@ private:
         for (;;) {
             TRY(const auto notification, link.Next(context));
             if (isNew(notification.ID)) {
-                // What isn't for our keys would be no better the next time.
+                // A notification that our keys can't open would fail the next time too.
                 if (const auto data = keys.Decipher(notification)) tell(handlers.Message, *data);
             }
             TRY(link.Acknowledge(context, notification.ID));
@@ -101,7 +102,7 @@ private:
 
     Backoff pauses;
     std::optional<Credentials> credentials;
-    bool fresh = false;  // they are of this run
+    bool fresh = false;  // registered in this run
     // An acknowledgement may be lost with its link, so each login names the latest ids again.
     std::deque<std::string> received;
 };

@@ -12,12 +12,12 @@ namespace tarnwel::push {
 
 inline constexpr ErrorKind ErrNoKey{"push: no usable credentials, and no API key to get some"};
 
-// Called one at a time, on the thread of Receive. Any may be missing.
+// Called one at a time, on the thread that runs Receive. Any may be missing.
 struct Handlers {
-    std::function<void(const Credentials&)> Registered;  // new ones, to be saved
-    std::function<void()> Refused;                       // those it had; it registers anew
+    std::function<void(const Credentials&)> Registered;  // new credentials, to be saved
+    std::function<void()> Refused;  // the saved credentials were refused; it registers again
     std::function<void()> Connected;
-    std::function<void(ByteView data)> Message;  // deciphered; none comes twice
+    std::function<void(ByteView data)> Message;  // decrypted; none comes twice
     std::function<void(const Error& why, Duration pause)> Retrying;
 };
 
@@ -26,12 +26,12 @@ struct Options {
     push::Hosts Hosts;
     std::optional<Credentials> Saved;
     Backoff::Rule Pauses = {.First = std::chrono::seconds(5), .Max = std::chrono::minutes(5)};
-    // In place of TLS to Hosts.Link.
+    // Replaces TLS to Hosts.Link.
     std::function<Result<std::unique_ptr<Stream>>(const Context&)> Dial;
 };
 
-// Registers if need be, connects, and connects again whenever the link fails or has been silent to
-// a ping. Returns with the context's cause, or with ErrNoKey.
+// Registers if necessary, connects, and reconnects whenever the link fails or doesn't answer a
+// ping. Returns with the context's cause, or with ErrNoKey.
 Error Receive(const Context& context, http::Client& web, const Options& options,
               const Handlers& handlers);
 

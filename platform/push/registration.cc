@@ -14,13 +14,13 @@ namespace {
 
 using protobuf::Writer;
 
-// The public key that stands for "any sender". The service refuses it in a registration.
+// The public key that means "any sender". The service refuses it in a registration.
 constexpr auto defaultVAPIDKey =
     "BDOU99-h67HcA6JeFXHbSNMu7e2yNNu3RzoMj8TM4W88jITfq7ZmPvIM1Iv-4_l2LxQcYwhqby2xGpWwzjfAnG4";
 
 constexpr size_t maxAnswerSize = 64 << 10;
 constexpr size_t authSecretSize = 16;
-// A device that has just checked in is often not known everywhere yet.
+// Often not all servers know a device yet that has just checked in.
 constexpr int maxRetries = 5;
 constexpr auto retryPause = std::chrono::seconds(1);
 

@@ -9,14 +9,14 @@ namespace tarnwel::push {
 
 inline constexpr ErrorKind ErrRefused{"push: the service refused the credentials"};
 
-// The Firebase app whose notifications are wanted.
+// The Firebase app whose notifications we want.
 struct App {
     std::string APIKey;  // needed only to register
     std::string Project;
     std::string ID;
 };
 
-// Addresses without a slash at the end, but for the last.
+// Addresses without a slash at the end, except Link.
 struct Hosts {
     std::string CheckIn;
     std::string Installations;
@@ -25,17 +25,17 @@ struct Hosts {
     std::string Link;  // "host:port"
 };
 
-// The requests that come before a connection. Errors hold no key and no token.
+// The requests before a connection. Their errors contain no key and no token.
 class Registrar {
 public:
-    // All three must outlive it.
+    // `web`, `app` and `hosts` must outlive it.
     Registrar(http::Client& web, const App& app, const Hosts& hosts)
         : web(web), app(app), hosts(hosts) {}
 
-    // A check-in gives a device's identity, the device a send endpoint, the app an installation,
-    // and these together with new keys the token.
+    // The check-in gives a device identity, the device a send endpoint, and the app an
+    // installation. With these and new keys we get the token.
     Result<Credentials> Register(const Context& context) const;
-    // Says that the device is still there. ErrRefused when the service has forgotten it.
+    // Reports that the device is still there. ErrRefused when the service has forgotten it.
     Result<void> CheckIn(const Context& context, const Credentials& credentials) const;
 
 private:

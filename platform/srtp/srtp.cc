@@ -8,9 +8,9 @@ namespace tarnwel::srtp {
 namespace {
 
 constexpr size_t sendWindow = 16384;
-constexpr size_t receiveWindow = 2048;  // a resent packet comes a key frame's burst later
+constexpr size_t receiveWindow = 2048;  // a resent packet may come after the burst of a key frame
 
-// The library reads this much before it looks at a length.
+// The library reads this many octets before it checks a length.
 constexpr size_t minPacket = 12;
 constexpr size_t minControlPacket = 8;
 constexpr size_t maxPacket = 65535;
@@ -37,7 +37,8 @@ Result<session> open(const Keys& keys, srtp_ssrc_type_t direction) {
 
     Bytes secret = Copy(keys.MasterKey);
     Append(secret, keys.MasterSalt);
-    secret.resize(SRTP_MAX_KEY_LEN);  // it reads a long salt's length even where the salt is short
+    // The library reads a long salt's length even if the salt is short.
+    secret.resize(SRTP_MAX_KEY_LEN);
     srtp_policy_t policy{};
     choose(keys.Suite, policy.rtp);
     choose(keys.Suite, policy.rtcp);
@@ -103,7 +104,7 @@ Result<void> Sender::ProtectRTCP(Bytes& packet) {
 bool Sender::history::admit(uint16_t sequence, uint32_t tag) {
     if (latest.empty()) {
         latest.resize(sendWindow);
-        newest = uint32_t{1} << 17 | sequence;  // far enough from 0 for what is older
+        newest = uint32_t{1} << 17 | sequence;  // leaves room above 0 for older packets
     }
     const auto step = static_cast<int16_t>(sequence - newest);
     const uint32_t index = newest + static_cast<uint32_t>(step);

@@ -11,8 +11,8 @@
 
 struct srtp_ctx_t_;
 
-// Encrypted and authenticated RTP and RTCP (RFC 3711), by libsrtp2, which is started at its first
-// use. A Sender or Receiver serves any number of streams with one key, for one thread at a time.
+// Encrypted and authenticated RTP and RTCP (RFC 3711) with libsrtp2, which starts when first used.
+// A Sender or Receiver serves any number of streams with one key. Not thread-safe.
 namespace tarnwel::srtp {
 
 enum class Suite : uint8_t { Aes128Sha1_80, Aes256Sha1_80, Aes128Gcm };
@@ -28,8 +28,8 @@ struct Keys {
 
 inline constexpr ErrorKind ErrRefused{"srtp: packet refused"};
 
-// Starts the library now, which takes a tenth of a second and more the first time: for those who
-// have that time before they have their keys. False when it doesn't start.
+// Starts the library now. The first start takes a tenth of a second or more, so call it early if
+// there is time before the keys arrive. False when the library doesn't start.
 bool Start();
 
 struct endSession {
@@ -41,19 +41,19 @@ class Sender {
 public:
     static Result<Sender> New(const Keys& keys);
 
-    // Both work in place; a buffer that is used again needs no new memory. After a failure it must
-    // not be sent.
+    // Both work in place; a buffer that is reused needs no new memory. After a failure the packet
+    // must not be sent.
     //
-    // A packet may be up to 16383 numbers older than the newest, and may be repeated, but only as
-    // it was: other content under the same number would give away both.
+    // A packet may be up to 16383 numbers older than the newest. It may be repeated, but only
+    // unchanged: two contents under one number would reveal both.
     Result<void> Protect(Bytes& packet);
     Result<void> ProtectRTCP(Bytes& packet);
 
 private:
-    // What went out under each of a stream's latest numbers, known by the end of its tag.
+    // The latest packets of a stream. The end of its tag identifies a packet's content.
     struct history {
         struct sent {
-            uint32_t index = 0;  // the sequence number and how often it has wrapped; 0: nothing
+            uint32_t index = 0;  // the sequence number and its number of wraps; 0: nothing sent
             uint32_t tag = 0;
         };
         bool admit(uint16_t sequence, uint32_t tag);
@@ -72,8 +72,8 @@ class Receiver {
 public:
     static Result<Receiver> New(const Keys& keys);
 
-    // Both work in place, on a buffer that begins at a multiple of four, and give the packet within
-    // it. What is forged, damaged or repeated is refused.
+    // Both work in place, on a buffer that begins at a multiple of four, and return the packet
+    // within it. They refuse forged, damaged and repeated packets.
     Result<ByteView> Unprotect(std::span<uint8_t> datagram);
     Result<ByteView> UnprotectRTCP(std::span<uint8_t> datagram);
 

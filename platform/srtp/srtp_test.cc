@@ -7,7 +7,7 @@
 namespace tarnwel::srtp {
 namespace {
 
-// Those of RFC 3711, appendix B.3.
+// The keys of RFC 3711, appendix B.3.
 const Bytes key = kit::FromHex("e1f97a0d3e018be0d64fa32c06de4139");
 const Bytes salt = kit::FromHex("0ec675ad498afeebb6960b3aabe6");
 

@@ -19,14 +19,14 @@ Descriptor& Descriptor::operator=(Descriptor&& other) noexcept {
 }
 
 bool Descriptor::Close() {
-    // After an interruption it is closed as well: never closed twice.
+    // After an interruption the file is closed as well, so we never close it twice.
     return number < 0 || close(Release()) == 0 || errno == EINTR;
 }
 
 namespace {
 
-// What wakes a thread out of poll. It has one for life, since it waits for one thing at a time;
-// none when too many files are open.
+// An event that wakes a thread out of poll. Each thread keeps one for life, since it waits for one
+// thing at a time. There is none when too many files are open.
 const Descriptor& ownBell() {
     thread_local Descriptor bell;
     if (!bell) bell = Descriptor(eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK));
@@ -67,12 +67,12 @@ Result<void> Readiness::wait(const Context& context, int descriptor, short event
     {
         const EndHook hook(context, [bell] { ring(bell); });
         pollfd list[] = {{descriptor, events, 0}, {bell, POLLIN, 0}};
-        poll(list, 2, -1);  // an interruption counts as ready: the next try tells
+        poll(list, 2, -1);  // an interruption counts as ready: the next attempt will show
     }
     const MutexLock lock(mutex);
     std::erase(bells, bell);
     if (!closed && !context.Ended()) return {};
-    silence(bell);  // nobody rings it any more
+    silence(bell);  // from now on nobody signals it
     if (closed) return ErrClosed;
     return context.Cause();
 }

@@ -9,7 +9,7 @@
 
 namespace tarnwel::system {
 
-// An open file, socket or pipe, closed by its owner's destructor. Open them all close-on-exec.
+// An open file, socket or pipe. Its destructor closes it. Open all files close-on-exec.
 class Descriptor {
 public:
     Descriptor() = default;
@@ -21,7 +21,7 @@ public:
     int Number() const { return number; }
     explicit operator bool() const { return number >= 0; }
 
-    // Closes it, if it is open; false when the system reports that something written was lost.
+    // Closes it if it is open. False when the system reports that written data was lost.
     bool Close();
     int Release() { return std::exchange(number, -1); }
 
@@ -29,16 +29,16 @@ private:
     int number = -1;
 };
 
-// Lets threads wait until sockets and pipes (non-blocking ones) have octets or room. Try first,
-// wait when the system says EAGAIN, then try again.
+// Lets threads wait until non-blocking sockets and pipes can be read or written. Try first, wait if
+// the system says EAGAIN, then try again.
 class Readiness {
 public:
-    // Return the cause when the context ends first, ErrClosed once Close was called. An error or
-    // the peer's end counts as ready: the next try tells.
+    // Return the cause when the context ends first, and ErrClosed after Close. An error or the
+    // peer's end counts as ready: the next attempt will show it.
     Result<void> ToRead(const Context& context, int descriptor);
     Result<void> ToWrite(const Context& context, int descriptor);
 
-    // Wakes all who wait, and everybody who comes later. The descriptor itself may be closed when
+    // Wakes all waiting threads, and all that come later. The descriptor itself may be closed when
     // they have left.
     void Close();
 
@@ -47,7 +47,7 @@ private:
 
     Mutex mutex;
     bool closed GUARDED_BY(mutex) = false;
-    std::vector<int> bells GUARDED_BY(mutex);  // of the threads that wait
+    std::vector<int> bells GUARDED_BY(mutex);  // of the waiting threads
 };
 
 }  // namespace tarnwel::system

@@ -19,7 +19,7 @@ const ErrorKind* kindOf(int number) {
     }
 }
 
-// The system's own sentence begins with a capital letter; ours stands in the middle of a text.
+// The system's text begins with a capital letter; ours continues a sentence.
 std::string sentence(int number) {
     const char* known = strerrordesc_np(number);
     if (known == nullptr) return "error " + std::to_string(number);

@@ -6,7 +6,7 @@
 
 namespace tarnwel::system {
 
-// What callers ask for most; other failures are told apart by their Number.
+// The failures that callers check most often. For others, see their Number.
 inline constexpr ErrorKind ErrNotFound{"no such file or directory"};
 inline constexpr ErrorKind ErrExists{"file exists"};
 inline constexpr ErrorKind ErrNotAllowed{"permission denied"};
@@ -17,8 +17,8 @@ struct Failure : ErrorFields {
     int Number;  // ENOSPC and the like
 };
 
-// "open /etc/x: permission denied" from "open /etc/x" and an errno; found again by kind and with
-// As<Failure>.
+// Makes "open /etc/x: permission denied" from "open /etc/x" and an errno. Is finds its kind, and
+// As<Failure> its number.
 Error Failed(std::string_view what, int number);
 
 }  // namespace tarnwel::system

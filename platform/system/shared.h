@@ -10,7 +10,7 @@
 namespace tarnwel::system {
 
 // A non-blocking socket or pipe that several threads use and any may close. A call in progress
-// keeps it open, so that its number can't become another file's meanwhile.
+// keeps it open, so its number can't become another file's meanwhile.
 class Shared {
 public:
     explicit Shared(Descriptor open) : open(std::make_shared<const Descriptor>(std::move(open))) {}
@@ -18,8 +18,8 @@ public:
     Shared(const Shared&) = delete;
     Shared& operator=(const Shared&) = delete;
 
-    // Call `attempt(number)`, a system call or what behaves like one (-1 and errno), until it has
-    // something to read, or room to write. `what` begins the text of a failure.
+    // These call `attempt(number)`, a system call or a function like one (-1 and errno), until it
+    // could read or write something. `what` begins the text of a failure.
     template <class Attempt>
     Result<size_t> Read(const Context& context, std::string_view what, Attempt attempt) {
         return repeat(context, what, &Readiness::ToRead, attempt);
@@ -29,7 +29,7 @@ public:
         return repeat(context, what, &Readiness::ToWrite, attempt);
     }
 
-    // For calls that never wait; none once closed.
+    // For calls that never wait. Null once it is closed.
     std::shared_ptr<const Descriptor> Take() {
         const MutexLock lock(mutex);
         return open;
@@ -37,7 +37,7 @@ public:
 
     // Calls in progress fail with ErrClosed at once; the last of them closes it.
     void Close() {
-        std::shared_ptr<const Descriptor> last;  // goes after the lock
+        std::shared_ptr<const Descriptor> last;  // destroyed after the lock
         const MutexLock lock(mutex);
         last.swap(open);
         readiness.Close();

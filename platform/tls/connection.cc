@@ -15,10 +15,10 @@ namespace {
 
 constexpr size_t recordSize = 16 << 10;
 constexpr size_t maxUnsent = 64 << 10;
-constexpr uint8_t handshakeRecord = 0x16;  // how TLS begins, and no text
+constexpr uint8_t handshakeRecord = 0x16;  // the first octet of TLS; no text begins with it
 
-// OpenSSL works on octets in memory: what it wants to send is taken out of `leaving`, what came
-// from the other side is put into `arrived`. So no lock is held while octets travel.
+// OpenSSL works on octets in memory: we send what it writes to `leaving`, and put what we receive
+// into `arrived`. So no lock is held while octets travel.
 class connection final : public Connection {
 public:
     connection(std::unique_ptr<Stream> over, SSL_CTX* context, std::unique_ptr<Verifier> verifier)
@@ -51,14 +51,13 @@ private:
     Result<void> receive(const Context& context, Bytes& into);
     Bytes takeLeaving();
     Result<size_t> readPlain(const Context& context, std::span<uint8_t> into);
-    void sayGoodbye();
+    void sendClose();
 
     const std::unique_ptr<Stream> under;
     const std::unique_ptr<Verifier> verifier;
-    bool mayBePlain = false;  // set before anybody uses it
+    bool mayBePlain = false;  // set before the first use
 
-    // While the handshake runs, its thread alone uses these three; afterwards whoever holds
-    // `mutex`.
+    // During the handshake only its thread uses these three; afterwards the holder of `mutex`.
     const owned<SSL, SSL_free> ssl;
     BIO* const arrived;
     BIO* const leaving;
@@ -67,7 +66,7 @@ private:
     Condition changed;
     step handshake GUARDED_BY(mutex) = step::Before;
     std::optional<Error> failure GUARDED_BY(mutex);
-    std::optional<Context> time GUARDED_BY(mutex);  // for the goodbye
+    std::optional<Context> time GUARDED_BY(mutex);  // for the close message
     bool writing GUARDED_BY(mutex) = false;
     bool closed GUARDED_BY(mutex) = false;
 };
@@ -125,7 +124,7 @@ Result<void> connection::shakeHands(const Context& context) {
         ERR_clear_error();
         const int result = SSL_do_handshake(ssl.get());
         const int state = SSL_get_error(ssl.get(), result);
-        const auto octets = takeLeaving();  // also the reason why this side refuses
+        const auto octets = takeLeaving();  // even after a refusal, to tell the reason
         if (result != 1 && state != SSL_ERROR_WANT_READ) {
             const auto error = LibraryError("tls handshake");
             if (!octets.empty()) (void)under->Write(context, octets);
@@ -166,7 +165,7 @@ bool connection::Encrypted() const {
     return handshake == step::Done;
 }
 
-// What came with the first octet, then what the stream brings.
+// Reads what came with the first octet, then from the stream.
 Result<size_t> connection::readPlain(const Context& context, std::span<uint8_t> into) {
     {
         const MutexLock lock(mutex);
@@ -190,13 +189,13 @@ Result<size_t> connection::Read(const Context& context, std::span<uint8_t> into)
             const int state = SSL_get_error(ssl.get(), count);
             if (state == SSL_ERROR_ZERO_RETURN) return ErrEnd;
             if (state != SSL_ERROR_WANT_READ) return LibraryError("tls");
-            // The other side can ask for new keys again and again. That is answered with the next
-            // Write, which may never come.
+            // The other side can ask for new keys again and again. We answer with the next Write,
+            // which may never come.
             if (BIO_ctrl_pending(leaving) > maxUnsent) return Error("tls: too much to answer");
         }
         Bytes more;
         if (const auto received = receive(context, more); !received) {
-            // Without the other side's goodbye somebody may have cut the connection.
+            // Without a close message from the other side, somebody may have cut the connection.
             if (Is(received.error(), ErrEnd)) return ErrCutShort;
             return received.error();
         }
@@ -224,7 +223,7 @@ Result<void> connection::Write(const Context& context, ByteView octets) {
         const auto written = under->Write(context, record);
         {
             const MutexLock lock(mutex);
-            writing = !written;  // half a record may have left: nothing may follow it
+            writing = !written;  // half a record may have been sent: nothing may follow it
         }
         if (!written) return written.error();
         octets = octets.subspan(count);
@@ -238,13 +237,13 @@ void connection::Close() {
         if (closed) return;
         closed = true;
     }
-    sayGoodbye();
+    sendClose();
     under->Close();
 }
 
-// Tells the other side that this is the end, unless that would have to wait.
-void connection::sayGoodbye() {
-    Bytes goodbye;
+// Sends the close message, unless that would have to wait.
+void connection::sendClose() {
+    Bytes message;
     std::optional<Context> root;
     {
         const MutexLock lock(mutex);
@@ -252,14 +251,14 @@ void connection::sayGoodbye() {
         ERR_clear_error();
         SSL_shutdown(ssl.get());
         ERR_clear_error();
-        goodbye = takeLeaving();
+        message = takeLeaving();
         root = time;
     }
     const Scope limited(*root, std::chrono::milliseconds(100));
-    if (!goodbye.empty()) (void)under->Write(limited, goodbye);
+    if (!message.empty()) (void)under->Write(limited, message);
 }
 
-// The host's name or address must stand in the certificate.
+// The certificate must contain the host's name or address.
 void expectHost(SSL_CTX* context, const std::string& host) {
     auto* wanted = SSL_CTX_get0_param(context);
     X509_VERIFY_PARAM_set_hostflags(wanted, X509_CHECK_FLAG_NO_PARTIAL_WILDCARDS);
@@ -291,7 +290,7 @@ Result<std::unique_ptr<Connection>> Connect(const Context& context, std::unique_
     auto verifier = std::make_unique<Verifier>(options.Trust);
     verifier->Use(settings.get());
     if (!options.Trust.Check) {
-        if (options.Host.empty()) {  // the library would take any name
+        if (options.Host.empty()) {  // the library would accept any name
             return Error("tls: no host to look for in the certificate", ErrCertificate);
         }
         expectHost(settings.get(), options.Host);

@@ -15,33 +15,34 @@ namespace tarnwel::tls {
 // while another writes.
 class Connection : public Stream {
 public:
-    // Reading and writing do it by themselves when it was not done.
+    // The first read or write also does this if it wasn't done.
     virtual Result<void> Handshake(const Context& context) = 0;
-    // What the other side presented (DER, its own first); empty before the handshake.
+    // The other side's certificates (DER, its own first); empty before the handshake.
     virtual std::vector<Bytes> PeerCertificates() const = 0;
-    // False where the other side turned out to speak plainly; see AcceptEither.
+    // False if the other side doesn't use TLS; see AcceptEither.
     virtual bool Encrypted() const = 0;
 };
 
 // The server's side. Returns at once: the handshake runs when the connection is first used.
 std::unique_ptr<Connection> Accept(std::unique_ptr<Stream> over, const Identity& identity);
 
-// The same for a port that also takes clients without TLS: the first octet tells. For these the
-// connection hands on everything as it is. Nothing can be written before the client has spoken.
+// The same for a port that also serves clients without TLS. The first octet shows which it is.
+// Without TLS the connection passes all octets on unchanged. Nothing can be written before the
+// client has sent something.
 std::unique_ptr<Connection> AcceptEither(std::unique_ptr<Stream> over, const Identity& identity);
 
 struct ClientOptions {
     std::string
         Host;  // a name or an address: told to the server, and looked for in its certificate
     tls::Trust Trust;
-    std::optional<tls::Identity> Identity;  // for servers that ask who the client is
+    std::optional<tls::Identity> Identity;  // for servers that ask for the client's certificate
 };
 
-// The client's side, with the handshake done.
+// The client's side. Returns after the handshake.
 Result<std::unique_ptr<Connection>> Connect(const Context& context, std::unique_ptr<Stream> over,
                                             const ClientOptions& options);
 
-// The Fingerprint of whatever certificate the server presents. Nothing but the handshake is sent.
+// The Fingerprint of the server's certificate, whatever it is. Sends only the handshake.
 Result<std::string> ProbeFingerprint(const Context& context, std::unique_ptr<Stream> over);
 
 }  // namespace tarnwel::tls

@@ -30,7 +30,7 @@ Result<owned<SSL_CTX, SSL_CTX_free>> serverContext(const std::vector<Bytes>& cha
     const owned<EVP_PKEY, EVP_PKEY_free> secret(
         d2i_AutoPrivateKey(nullptr, &from, static_cast<long>(key.size())));
     if (!secret || SSL_CTX_use_PrivateKey(context.get(), secret.get()) != 1 ||
-        SSL_CTX_check_private_key(context.get()) != 1) {  // one of another kind is taken unchecked
+        SSL_CTX_check_private_key(context.get()) != 1) {  // the key may be of another type
         return LibraryError("tls: private key");
     }
     return context;

@@ -9,11 +9,11 @@
 
 namespace tarnwel::tls {
 
-// A certificate, the chain above it and its private key: who one side of a connection is. Cheap to
-// copy.
+// One side's identity in a connection: a certificate, the chain above it and its private key. Cheap
+// to copy.
 class Identity {
 public:
-    // PEM blocks in any order in one text; the first certificate is the one of the key.
+    // Takes PEM blocks in any order in one text. The key must belong to the first certificate.
     static Result<Identity> FromPem(std::string_view text);
 
     const Bytes& Certificate() const;  // DER
@@ -25,7 +25,7 @@ private:
     friend struct identityAccess;  // for the connections of this package
 };
 
-// SHA-256 of a certificate's DER octets, in small hexadecimal digits.
+// SHA-256 of a certificate's DER octets, in lower-case hexadecimal digits.
 std::string Fingerprint(ByteView certificate);
 
 }  // namespace tarnwel::tls

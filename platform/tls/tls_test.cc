@@ -38,7 +38,8 @@ struct Tls : testing::Test {
     Context Root = Context::Root(Clock);
 };
 
-// What the server got of "secret" when the client connects with these options, and how that ended.
+// Connects with these options and sends "secret". Returns the client's result and what the server
+// received.
 std::string meet(const Context& context, const ClientOptions& options) {
     auto [near, far] = kit::MemoryStream::Pair();
     std::string got;
@@ -55,7 +56,7 @@ std::string meet(const Context& context, const ClientOptions& options) {
     return seen + " | " + (got == "secret" ? got : "nothing");
 }
 
-TEST_F(Tls, NothingLeavesForAServerThatIsNotTrusted) {
+TEST_F(Tls, NothingIsSentToAServerThatIsNotTrusted) {
     const ErrorKind changed("lamp: another certificate");
     Pin another("9e4d");
     Trust refusing;
@@ -107,8 +108,8 @@ ends connect(const Context& context, size_t held) {
     return both;
 }
 
-// Both sides send far more than fits on the way before they read: with one lock for both directions
-// this would never end.
+// Both sides send far more than the connection holds before they read. With one lock for both
+// directions this would never end.
 TEST_F(Tls, ReadsWhileAnotherThreadWrites) {
     auto both = connect(Root, 1000);
     const std::string much(300'000, 'x');
@@ -146,7 +147,7 @@ TEST_F(Tls, ATimeLimitOfAReadLeavesTheConnectionWhole) {
     EXPECT_EQ(kit::Show(readText(Root, *both.Client, 2)), "ok");
 }
 
-// A client in the library's own terms, since ours would not do such a thing.
+// Uses the library directly, since our own client would not do this.
 TEST_F(Tls, EndsWhenThePeerAsksForNewKeysForEver) {
     auto wire = kit::MemoryStream::Pair();
     auto& near = *wire.first;
@@ -192,7 +193,7 @@ TEST_F(Tls, ASilentClientEndsWithTheContext) {
     later.Join();
 }
 
-TEST_F(Tls, RefusesWhatIsNoIdentity) {
+TEST_F(Tls, RefusesInvalidIdentities) {
     const std::string pem(kit::ServerPem);
     const auto keyAt = pem.find("-----BEGIN EC");
     const std::string otherKey = R"(-----BEGIN EC PRIVATE KEY-----

@@ -13,7 +13,7 @@
 namespace tarnwel::tls {
 namespace {
 
-// Whether the system keeps its authorities in files named by their hashes, as Debian does.
+// Whether the system keeps its authorities in files that are named by their hashes, as Debian does.
 bool hasAuthoritiesByHash() {
     glob_t found{};
     const auto pattern = Format("{}/*.0", X509_get_default_cert_dir());
@@ -22,8 +22,8 @@ bool hasAuthoritiesByHash() {
     return any;
 }
 
-// Reading the bundle of all authorities takes ten times as long as a handshake, and keeping it a
-// megabyte. Out of the folder the library reads just the one that a certificate names.
+// Reading the bundle of all authorities takes ten times as long as a handshake, and keeping it
+// takes a megabyte. From the folder the library reads only the authority that a certificate names.
 void useSystemAuthorities(SSL_CTX* context) {
     SSL_CTX_set_default_verify_dir(context);
     if (std::getenv(X509_get_default_cert_file_env()) != nullptr || !hasAuthoritiesByHash()) {
@@ -77,7 +77,7 @@ void Verifier::Use(SSL_CTX* context) {
     SSL_CTX_set_verify(context, SSL_VERIFY_PEER, nullptr);
     if (trust.Check) {
         SSL_CTX_set_cert_verify_callback(context, judge, this);
-        // A resumed session would bring no certificate to judge.
+        // A resumed session would bring no certificate to check.
         SSL_CTX_set_session_cache_mode(context, SSL_SESS_CACHE_OFF);
     } else if (trust.Authorities.empty()) {
         useSystemAuthorities(context);

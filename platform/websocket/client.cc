@@ -89,7 +89,7 @@ Result<std::unique_ptr<Conn>> Client(const Context& context, std::unique_ptr<Str
     TRY(const auto text, request(to, key, headers));
     TRY(stream->Write(context, AsBytes(text)));
 
-    // Only the head is read: behind it come frames, or the body of a refusal, which may never end.
+    // Reads only the head. After it come frames, or the body of a refusal, which may never end.
     http::ReadBuffer buffer;
     TRY(const auto reply,
         http::ReadResponse(context, *stream, buffer, {.Head = maxReplySize}, "HEAD"));

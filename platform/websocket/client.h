@@ -10,7 +10,7 @@
 
 namespace tarnwel::ws {
 
-// The context counts for connecting and the opening handshake only. No error shows the address's
+// The context limits only the connecting and the opening handshake. Errors never show the address's
 // path or query, which often holds a token.
 
 // Connects to a "ws://" or "wss://" address.
@@ -18,12 +18,12 @@ Result<std::unique_ptr<Conn>> Dial(const Context& context, std::string_view addr
                                    const http::HeaderList& headers = {},
                                    const tls::Trust& trust = {});
 
-// The same over a connection that the caller has made.
+// The same over an existing connection.
 Result<std::unique_ptr<Conn>> Client(const Context& context, std::unique_ptr<Stream> stream,
                                      std::string_view address,
                                      const http::HeaderList& headers = {});
 
-// What a server must answer to this key.
+// The server's correct answer to this key.
 std::string Accept(std::string_view key);
 
 }  // namespace tarnwel::ws

@@ -10,7 +10,7 @@ namespace tarnwel::ws {
 namespace {
 
 constexpr size_t readSize = 4096;
-constexpr auto goodbyeTime = std::chrono::seconds(1);
+constexpr auto closeTimeout = std::chrono::seconds(1);
 constexpr std::array<uint8_t, 2> normalClosure = {1000 >> 8, 1000 & 0xff};
 
 Error ofStream(const Error& error) { return Is(error, tarnwel::ErrClosed) ? ErrClosed : error; }
@@ -59,7 +59,7 @@ Result<Frame> Conn::nextFrame(const Context& context) {
             consumed += frame->Size;
             return *std::move(frame);
         }
-        // A new buffer, so that the room for one large message doesn't stay for years.
+        // Uses a new buffer, so that the memory for one large message isn't kept for years.
         if (consumed > 0) received = Copy(ByteView(received).subspan(std::exchange(consumed, 0)));
         std::array<uint8_t, readSize> piece;
         const auto count = stream->Read(context, piece);
@@ -90,15 +90,15 @@ Result<void> Conn::write(const Context& context, Opcode opcode, ByteView payload
     const auto written = stream->Write(context, frame);
     closed = !written || opcode == Opcode::Close;
     if (written) return {};
-    stream->Close();  // half a frame may have left
+    stream->Close();  // half a frame may have been sent
     return ofStream(written.error());
 }
 
 void Conn::Close() { closeWith(normalClosure); }
 
 void Conn::closeWith(ByteView payload) {
-    // A server that doesn't listen any more needs no goodbye.
-    (void)write(Scope(Context::Root(clock), goodbyeTime), Opcode::Close, payload);
+    // If the server no longer reads, this may fail.
+    (void)write(Scope(Context::Root(clock), closeTimeout), Opcode::Close, payload);
     stream->Close();
 }
 

@@ -22,25 +22,26 @@ struct Message {
 
 // The client's end of an open WebSocket (RFC 6455); client.h makes one.
 //
-// One thread reads, any may write and close. A failure ends the connection's use, but for a wait in
-// Read that its context ended: the next Read goes on where that one stopped.
+// One thread reads; any thread may write and close. After a failure the connection can't be used,
+// except when the context of a Read ended: the next Read then continues where that one stopped.
 class Conn {
 public:
-    // `received` is what came behind the handshake's reply. `clock` must outlive the connection.
+    // `received` are the octets that came after the handshake's reply. `clock` must outlive the
+    // connection.
     Conn(std::unique_ptr<Stream> stream, Bytes received, Clock& clock);
 
-    // The next whole message. Answers the server's pings and its close on the way.
+    // The next whole message. Meanwhile it answers the server's pings and its close.
     Result<Message> Read(const Context& context);
-    // When the server last sent anything, be it only a pong; at first, when the connection began.
-    // For the thread that reads.
+    // When the server last sent anything, even a pong; at first, when the connection began. Only
+    // for the thread that reads.
     MonoTime LastHeard() const { return lastHeard; }
 
     Result<void> WriteText(const Context& context, std::string_view text);
     Result<void> WriteBinary(const Context& context, ByteView octets);
     Result<void> Ping(const Context& context);
 
-    // Says goodbye, for a second at most, and wakes whoever reads or writes with ErrClosed. The
-    // destructor hangs up without a word.
+    // Sends a close frame, for a second at most, and ends reads and writes in progress with
+    // ErrClosed. The destructor hangs up without a close frame.
     void Close();
 
 private:
@@ -52,14 +53,14 @@ private:
     const std::unique_ptr<Stream> stream;
     Clock& clock;
 
-    // Of the thread that reads.
+    // Only for the thread that reads.
     Bytes received;
     size_t consumed = 0;  // of `received`
     std::optional<Message> unfinished;
     MonoTime lastHeard = clock.Now().Mono;
 
     Turns writing;
-    bool closed = false;  // no frame may follow; whoever has the turn has this too
+    bool closed = false;  // no more frames may be sent; guarded by `writing`
 };
 
 }  // namespace tarnwel::ws

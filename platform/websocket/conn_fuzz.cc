@@ -22,7 +22,7 @@ std::string readAll(ByteView octets, size_t pieces) {
 
 }  // namespace
 
-// What a server sends means the same in whatever pieces it comes.
+// A server's octets must mean the same in pieces of any size.
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
     if (readAll({data, size}, 3) != readAll({data, size}, 4096)) abort();
     return 0;

@@ -22,13 +22,13 @@ void AppendFrame(Bytes& to, Opcode opcode, ByteView payload, const MaskingKey& k
 
 struct Frame {
     bool Final = false;
-    ws::Opcode Opcode{};  // also one that has no name
+    ws::Opcode Opcode{};  // may have no name
     std::string Payload;  // unmasked
     size_t Size = 0;      // on the wire
 };
 
-// The frame with which the octets begin, or nothing while more of it has to come. A text or binary
-// frame that is too large fails as soon as its length is there.
+// The frame at the start of the octets, or nothing if it isn't complete yet. A text or binary frame
+// that is too large fails as soon as its length has arrived.
 Result<std::optional<Frame>> ReadFrame(ByteView octets, size_t maxPayload);
 
 }  // namespace tarnwel::ws

@@ -26,7 +26,7 @@ protected:
         return message ? message->Payload : message.error().Text();
     }
 
-    // The frames that the server got until the connection ended: "[10:6869]".
+    // The frames that the server received until the connection ended: "[10:6869]".
     std::string heard() {
         Bytes all;
         Bytes piece(100);
@@ -100,7 +100,7 @@ TEST_F(WebSocket, AReadThatTimedOutLosesNothing) {
     EXPECT_EQ(read(*conn, context), "Hello");
 }
 
-TEST_F(WebSocket, NothingFollowsTheGoodbye) {
+TEST_F(WebSocket, NothingFollowsTheCloseFrame) {
     const auto conn = open();
     const Thread reader("reader", [&] { EXPECT_EQ(read(*conn, context), "ws: closed"); });
     EXPECT_TRUE(conn->WriteText(context, "a"));

@@ -8,7 +8,7 @@ namespace {
 using Kind = Token::Kind;
 constexpr auto npos = std::string_view::npos;
 
-// What ends at a fixed mark, whatever stands before that.
+// Pieces that end at a fixed mark, whatever comes before it.
 constexpr struct {
     std::string_view open;
     std::string_view close;
@@ -19,8 +19,8 @@ constexpr struct {
     {"<?", "?>", Kind::Other},
 };
 
-// The length up to the ">" that matches the first "<", not counting those in quotes; 0 if there is
-// none. Only a document type has others inside it.
+// The length up to the ">" that matches the first "<", without those in quotes; 0 if there is none.
+// Only a document type has others inside it.
 size_t markupLength(std::string_view text, bool nests) {
     size_t depth = 1;
     for (size_t at = 1; (at = text.find_first_of("<>\"'", at)) != npos; at++) {
@@ -36,7 +36,7 @@ size_t markupLength(std::string_view text, bool nests) {
     return 0;
 }
 
-// The token at the start of a text that isn't empty.
+// The first token of a text that isn't empty.
 std::optional<Token> firstOf(std::string_view text) {
     if (text.front() != '<') {
         return Token{.What = Kind::Text, .End = std::min(text.find('<'), text.size())};

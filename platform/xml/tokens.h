@@ -22,13 +22,13 @@ struct Token {
     size_t End = 0;
 };
 
-// Tells where things stand in a document, for those who change one place and must leave every other
-// octet alone. It replaces no entities and doesn't check that tags match.
+// Finds the positions of a document's pieces, so that a caller can change one place and leave all
+// other octets alone. It replaces no entities and doesn't check that tags match.
 class Tokens {
 public:
     explicit Tokens(std::string_view document) : document(document) {}  // which must outlive it
 
-    // Nothing at the end, and from a malformed piece on.
+    // The next token. Nothing at the end, or from a malformed piece on.
     std::optional<Token> Next();
 
 private:

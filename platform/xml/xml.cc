@@ -9,7 +9,7 @@ namespace tarnwel::xml {
 namespace {
 
 constexpr int maxDepth = 64;
-constexpr size_t maxTags = 100'000;  // each takes thirty times the memory of its "<a/>"
+constexpr size_t maxTags = 100'000;  // each takes thirty times the memory of the text "<a/>"
 
 std::string localName(std::string_view name) {
     return std::string(name.substr(name.find(':') + 1));
@@ -88,7 +88,7 @@ std::string Escape(std::string_view text) {
             case '\t': escaped += "&#x9;"; break;
             case '\n': escaped += "&#xA;"; break;
             case '\r': escaped += "&#xD;"; break;
-            default:  // other control characters can't be written at all
+            default:  // other control characters are not allowed in XML
                 escaped += static_cast<uint8_t>(c) < ' ' ? "\uFFFD" : std::string(1, c);
         }
     }

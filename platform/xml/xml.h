@@ -11,11 +11,11 @@ namespace tarnwel::xml {
 
 inline constexpr ErrorKind ErrMalformed{"xml: malformed document"};
 
-// An element with all that is in it. Names are local: "s:Body" is "Body".
+// An element with all its content. Names are local: "s:Body" is "Body".
 struct Element {
     std::string Name;
     std::vector<std::pair<std::string, std::string>> Attributes;
-    std::string Text;  // what stands directly in it, joined, with its blanks
+    std::string Text;  // the text directly in it, joined, with its blanks
     std::vector<Element> Children;
 
     std::string Attribute(std::string_view name) const;  // "" when it has none
@@ -23,14 +23,15 @@ struct Element {
     // A path names children and their children: "Body/Fault/detail".
     std::vector<const Element*> All(std::string_view path) const;
     const Element* Find(std::string_view path) const;  // the first; null when there is none
-    std::string TextOf(std::string_view path) const;   // of the first; "" when there is none
+    std::string TextOf(std::string_view path) const;   // of the first match; "" when there is none
 };
 
-// The root of a document in UTF-8, at most 64 elements deep. Only the five standard entities and
-// numbered characters are replaced: a document type is skipped, with whatever it defines or names.
+// Reads a document in UTF-8, at most 64 elements deep, and returns its root. Only the five standard
+// entities and numbered characters are replaced. A document type is skipped, with everything that
+// it defines or names.
 Result<Element> Parse(std::string_view document);
 
-// A text as it may stand in an element or in an attribute's quotes.
+// Escapes a text for an element or for an attribute's quotes.
 std::string Escape(std::string_view text);
 
 }  // namespace tarnwel::xml

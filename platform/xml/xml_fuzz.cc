@@ -6,14 +6,14 @@
 
 namespace tarnwel {
 
-// Any text is read or refused, and once escaped it is never more than an element's text.
+// Any text is read or refused. Once escaped, it is only the text of an element.
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
     const auto text = AsText({data, size});
     if (const auto root = xml::Parse(text); root && !IsUtf8(root->Text)) abort();
     const auto wrapped = xml::Parse("<a>" + xml::Escape(text) + "</a>");
     if (!wrapped || !wrapped->Children.empty()) abort();
 
-    size_t end = 0;  // tokens follow each other without a gap
+    size_t end = 0;  // each token begins where the one before ended
     for (xml::Tokens tokens(text); const auto token = tokens.Next(); end = token->End) {
         if (token->Begin != end || token->End <= end || token->End > size) abort();
     }

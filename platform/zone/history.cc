@@ -13,11 +13,11 @@ const period& history::at(int64_t time) const {
 
 namespace {
 
-// The numbers at the head of each of a file's two blocks, in their order there.
+// The counts in the header of each of a file's two blocks, in the file's order.
 struct head {
     uint32_t utcMarks, standardMarks, leaps, changes, periods, letters;
 
-    // The length of the block after it; `size` is that of a time.
+    // The length of the block's data; `size` is that of a time.
     size_t length(size_t size) const {
         return changes * (size + 1) + periods * size_t{6} + letters + leaps * (size + 4) +
                standardMarks + utcMarks;
@@ -43,7 +43,7 @@ std::optional<head> takeHead(ByteView& file) {
 }  // namespace
 
 std::optional<history> history::Parse(ByteView file) {
-    const bool isOld = file.size() < 5 || file[4] < '2';  // with 32-bit times alone, until 2038
+    const bool isOld = file.size() < 5 || file[4] < '2';  // has only 32-bit times, until 2038
     auto numbers = takeHead(file);
     if (!numbers || isOld || file.size() < numbers->length(4)) return std::nullopt;
     file = file.subspan(numbers->length(4));

@@ -47,7 +47,7 @@ const period& rule::at(int64_t time) const {
     const int year = yearOf(time + standard.offset);
     const int64_t begins = start.in(year)-standard.offset;
     const int64_t ends = end.in(year)-summer->offset;
-    // South of the equator summer time lasts over the new year.
+    // South of the equator summer time includes the new year.
     const bool isSummer =
         begins < ends ? time >= begins && time < ends : time >= begins || time < ends;
     return isSummer ? *summer : standard;
@@ -55,7 +55,7 @@ const period& rule::at(int64_t time) const {
 
 namespace {
 
-// Reads the text of a rule from its front. After the first mismatch it has failed.
+// Reads the text of a rule from its front. After the first mismatch everything fails.
 class reader {
 public:
     explicit reader(std::string_view text) : text(text) {}
@@ -86,7 +86,7 @@ public:
         return value;
     }
 
-    // "PST", or "<+03>" where it isn't letters alone.
+    // Reads "PST", or "<+03>" for a name that isn't only letters.
     std::string name() {
         const bool quoted = take('<');
         const size_t end = quoted ? text.find('>') : text.find_first_of("+-,0123456789");
@@ -138,7 +138,7 @@ std::optional<rule> rule::Parse(std::string_view text) {
     reader from(text);
     rule parsed;
     parsed.standard.abbreviation = from.name();
-    parsed.standard.offset = -from.time();  // there west counts up
+    parsed.standard.offset = -from.time();  // in this format west is positive
     if (!from.atEnd()) {
         period summer{0, from.name()};
         summer.offset = from.startsTime() ? -from.time() : parsed.standard.offset + 3600;

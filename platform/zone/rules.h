@@ -8,14 +8,14 @@
 
 #include "base/bytes.h"
 
-// When the clocks of a zone change: the parts of a TZif file (RFC 8536). Times are seconds since
-// 1970.
+// When the clocks of a zone change, from the parts of a TZif file (RFC 8536). Times are seconds
+// since 1970.
 
 namespace tarnwel::zone {
 
 int64_t daysFromCivil(int year, int month, int day);  // since 1970; days and months may carry over
 
-// What the clocks show for a while.
+// What the clocks show between two changes.
 struct period {
     int32_t offset = 0;  // seconds east of UTC
     std::string abbreviation = "UTC";
@@ -34,7 +34,7 @@ struct yearly {
     int32_t time = 2 * 3600;
 };
 
-// "CET-1CEST,M3.5.0,M10.5.0/3": the rule for ever, after the last change that a file lists.
+// The rule after the last change in a file, such as "CET-1CEST,M3.5.0,M10.5.0/3".
 struct rule {
     static std::optional<rule> Parse(std::string_view text);
 

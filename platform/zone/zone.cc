@@ -33,7 +33,7 @@ std::optional<history> readNamed(std::string_view name) {
     return leadsOut ? std::nullopt : readFile(files::Join(database, name));
 }
 
-// What the environment or the system says, as for every program.
+// Uses the environment or the system's setting, as every program does.
 std::optional<history> readLocal() {
     const char* chosen = std::getenv("TZ");
     if (chosen == nullptr) return readFile("/etc/localtime");
@@ -48,7 +48,7 @@ std::optional<history> readLocal() {
     return clocks;
 }
 
-// "Europe/Berlin", or "Local" where the system doesn't tell.
+// "Europe/Berlin", or "Local" if the system doesn't say.
 std::string localName() {
     std::string name;
     if (const char* chosen = std::getenv("TZ")) {
@@ -106,7 +106,7 @@ Civil Zone::At(WallTime time) const {
 WallTime Zone::When(const Civil& civil) const {
     const int64_t shown = daysFromCivil(civil.Year, civil.Month, civil.Day) * 86400 +
                           int64_t{civil.Hour} * 3600 + int64_t{civil.Minute} * 60 + civil.Second;
-    // A change lies between these two at most: no zone is a whole day away from UTC.
+    // At most one change lies between these two: no zone is a whole day away from UTC.
     const int32_t before = own->clocks.at(shown - 86400).offset;
     const int32_t after = own->clocks.at(shown + 86400).offset;
     const auto shows = [&](int32_t offset) {

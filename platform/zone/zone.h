@@ -12,7 +12,7 @@ namespace tarnwel::zone {
 
 inline constexpr ErrorKind ErrUnknown{"unknown time zone"};
 
-// What a calendar and a clock on the wall show.
+// A date and a time as a calendar and a clock show them.
 struct Civil {
     int Year = 1970;
     int Month = 1;  // from 1
@@ -31,23 +31,23 @@ class Zone {
 public:
     Zone();  // UTC
 
-    // By its name in the system's time-zone database: "America/Los_Angeles", "UTC". A name is never
-    // taken as a path out of the database.
+    // Loads a zone by its name in the system's time-zone database: "America/Los_Angeles", "UTC". A
+    // name can't lead to a file outside the database.
     static Result<Zone> Load(std::string_view name);
-    // The system's own; UTC when it has none.
+    // The system's own zone; UTC when it has none.
     static Zone Local();
 
-    const std::string& Name() const;  // as it was loaded; "Local" where the system's own has none
+    const std::string& Name() const;  // as it was loaded; "Local" if the system's own has no name
 
     Civil At(WallTime time) const;
     std::chrono::seconds OffsetAt(WallTime time) const;  // east of UTC
     std::string AbbreviationAt(WallTime time) const;     // "PST"
 
-    // The moment when the clocks show this. Parts out of range carry over: day 32, hour -1. Of a
-    // time that comes twice, the first; one that is skipped counts on from before the change (2:30
+    // The moment when the clocks show this. Parts out of range carry over: day 32, hour -1. If a
+    // time comes twice, returns the first. A skipped time counts on from before the change (2:30
     // becomes 3:30), so 0:00 is always the first moment of the day.
     WallTime When(const Civil& civil) const;
-    WallTime Midnight(WallTime time) const;  // when that day began
+    WallTime Midnight(WallTime time) const;  // when that time's day began
 
 private:
     struct rules;

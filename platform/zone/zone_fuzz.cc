@@ -3,7 +3,7 @@
 
 using namespace tarnwel;
 
-// Whatever passes for a zone's file or for its rule has an answer at all times.
+// Every accepted zone file or rule must give an answer for all times.
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
     const auto history = zone::history::Parse({data, size});
     const auto rule = zone::rule::Parse(AsText({data, size}));

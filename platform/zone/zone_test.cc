@@ -23,7 +23,7 @@ std::string text(const Civil& c) {
 
 WallTime at(std::string_view rfc3339) { return ParseTime(rfc3339).value(); }
 
-// What the C library shows at this time, where the zone shows anything else.
+// What the C library shows at this time, if the zone shows something else.
 std::string difference(const Zone& zone, int64_t seconds) {
     if (!std::in_range<std::time_t>(seconds)) return "";  // some boards' library ends in 2038
     const auto time = static_cast<std::time_t>(seconds);
@@ -39,7 +39,7 @@ std::string difference(const Zone& zone, int64_t seconds) {
     return same ? "" : Format("{}: {}, not {}", seconds, text(got), text(want));
 }
 
-// The first second with another offset than at `from`; `to` has one.
+// The first second whose offset differs from that at `from`; it must exist up to `to`.
 int64_t changeBetween(const Zone& zone, int64_t from, int64_t to) {
     const auto before = zone.OffsetAt(FromUnix(from));
     while (to - from > 1) {
@@ -49,7 +49,7 @@ int64_t changeBetween(const Zone& zone, int64_t from, int64_t to) {
     return to;
 }
 
-// Two hundred years, and both sides of each change.
+// Checks two hundred years, and both sides of each change.
 TEST(Zone, ShowsWhatTheSystemShows) {
     for (const char* name :
          {"America/Los_Angeles", "Europe/Dublin", "Australia/Lord_Howe", "America/Havana",
@@ -59,7 +59,7 @@ TEST(Zone, ShowsWhatTheSystemShows) {
         setenv("TZ", name, 1);
         tzset();
         const Zone zone = Zone::Local();
-        // Of a rule alone the library knows nothing before 1971.
+        // For a rule alone the library knows nothing before 1971.
         const bool isRule = std::string_view(name).find(',') != std::string_view::npos;
         EXPECT_EQ(zone.Name(), isRule ? "Local" : name);
         constexpr int64_t step = 8 * 86400 + 12345;
@@ -98,7 +98,7 @@ TEST(Zone, When) {
     }
 }
 
-// Where clocks change at midnight, a day begins at 1:00, or its first hour comes twice.
+// Where clocks change at midnight, a day may begin at 1:00, or its first hour may come twice.
 TEST(Zone, Midnight) {
     const struct {
         const char* zone;

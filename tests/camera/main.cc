@@ -1,6 +1,6 @@
 // A HomeKit camera for trials: camera-player FOLDER h264|h265. It plays the footage in the folder,
-// keeps its state there, and serves on port 51826 with the setup code 031-45-154. With H.265 it is a
-// secure-video camera. It takes commands until "quit"; tests/trial/camera.mjs tells them.
+// keeps its state there, and serves on port 51826 with the setup code 031-45-154. With H.265 it is
+// a secure-video camera. It takes commands until "quit"; tests/trial/camera.mjs lists them.
 
 #include <unistd.h>
 

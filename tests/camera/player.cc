@@ -98,7 +98,7 @@ private:
         picture.resize(picture.size() + static_cast<size_t>(player.pad), 0x55);
         if (footage.HEVC) return sink.H265(picture, origin + n * pictureTicks);
 
-        // Each source has its own numbers and its own time.
+        // Each source has its own sequence numbers and timestamps.
         if (const auto wanted = static_cast<uint32_t>(player.source); wanted != ssrc) {
             ssrc = wanted;
             packetizer.emplace(rtp::Codec::H264, 96, ssrc, static_cast<uint16_t>(0 - 20 * ssrc));

@@ -22,8 +22,8 @@ struct Footage {
     Bytes JPEG;
 };
 
-// A camera whose every stream plays the footage from its beginning, round and round. It prints what
-// it is asked for. Any thread may call it.
+// A camera that plays the footage from the beginning, in a loop, on every stream. It prints every
+// request that it gets. Any thread may call it.
 class Player : public hapcam::Source {
 public:
     explicit Player(Footage footage) : footage(std::move(footage)) {}

@@ -1,6 +1,6 @@
-// Preloaded into a board's programs, this gives them multicast under qemu, which refuses several of
-// a socket's options. It joins groups by the older calls, which qemu knows, and does without the
-// others.
+// Preload this into a board's programs to give them multicast under qemu, which refuses several
+// socket options. It joins groups by the older calls, which qemu supports, and ignores the other
+// options.
 
 #include <dlfcn.h>
 #include <netinet/in.h>
@@ -12,7 +12,7 @@
 
 namespace {
 
-// What these programs start is the machine's own and can't load this.
+// Child processes run natively and can't load this.
 const int hidden = unsetenv("LD_PRELOAD");
 
 int change(int socket, int level, int option, const void* value, socklen_t size) {

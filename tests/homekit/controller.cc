@@ -16,7 +16,7 @@ Bytes joined(std::initializer_list<ByteView> parts) {
     return all;
 }
 
-// Of an answer that should be message `state`.
+// Checks an answer that should be message `state`, and describes it.
 std::string outcome(const tlv8::Items& items, uint8_t state) {
     if (items.empty()) return "closed";
     if (items.Byte(6) == state && !items.Get(7)) return "ok";
@@ -26,8 +26,7 @@ std::string outcome(const tlv8::Items& items, uint8_t state) {
 }  // namespace
 
 Controller::Controller(std::string id)
-    : ID(std::move(id)),
-      life(Context::Root(clock), std::chrono::minutes(3)) {  // all of a test, on a busy machine
+    : ID(std::move(id)), life(Context::Root(clock), std::chrono::minutes(3)) {  // for a whole test
     const auto sum = crypto::Sha256(AsBytes(ID));
     seed.assign(sum.begin(), sum.end());
 }
@@ -156,7 +155,7 @@ std::string Controller::PairVerify() {
         secure::Seal(key, "PV-Msg03", tlv8::Encode({{1, AsBytes(ID)}, {10, signature}}));
     const auto fourth = Exchange("/pair-verify", tlv8::Encode({tlv8::Byte(6, 3), {5, sealed}}));
     if (auto step = outcome(fourth, 4); step != "ok") return step;
-    // Named from our side: we read what the accessory writes.
+    // The keys are named from our side: we read the accessory's messages.
     link = std::make_shared<secure::Conn>(
         link, secure::Key(*shared, "Control-Salt", "Control-Read-Encryption-Key"),
         secure::Key(*shared, "Control-Salt", "Control-Write-Encryption-Key"));

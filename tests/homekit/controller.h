@@ -13,8 +13,8 @@
 
 namespace tarnwel::homekit {
 
-// A phone, for tests: pairs with an accessory, proves itself, asks and listens, octet by octet as
-// HomeKit has it and apart from the accessory's own pairing code.
+// A phone for tests: it pairs with an accessory, authenticates, sends requests and receives events.
+// It has its own implementation of HomeKit's pairing, independent of the accessory's.
 class Controller {
 public:
     explicit Controller(std::string id);
@@ -22,7 +22,7 @@ public:
     const std::string ID;
     crypto::Key25519 PublicKey() const;
 
-    // Each connection begins in clear.
+    // Each connection begins unencrypted.
     void Connect(std::unique_ptr<Stream> link);
     void Disconnect() { link->Close(); }
 
@@ -32,11 +32,11 @@ public:
     std::string Admit(const Controller& other, bool admin);
     std::string Remove(std::string_view id);
 
-    // "207 {…}"; "closed" when the accessory ended the connection.
+    // Gives "207 {…}", or "closed" if the accessory ended the connection.
     std::string Ask(std::string_view method, std::string_view target, std::string_view body = "");
-    // The next message that was not asked for; waits for it.
+    // Waits for the next event message.
     std::string Event();
-    // One pairing message and its answer's items; none when the connection ended.
+    // Sends one pairing message and gives the items of the answer; none if the connection ended.
     tlv8::Items Exchange(std::string_view path, const Bytes& message);
 
     Context Life() const { return life; }

@@ -7,7 +7,7 @@
 
 namespace tarnwel::homekit {
 
-// An accessory's pairings without a file, for one thread.
+// Keeps an accessory's pairings in memory. Only for one thread.
 class MemoryStore final : public pair::Store {
 public:
     std::vector<pair::Pairing> All;

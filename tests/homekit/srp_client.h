@@ -6,19 +6,19 @@
 
 namespace tarnwel::homekit {
 
-// The controller's side of SRP-6a, for tests: what a phone calculates in pair-setup.
+// The controller's side of SRP-6a, for tests: a phone's calculations in pair-setup.
 struct SrpClient {
-    // `privateKey` is the client's secret exponent, `salt` and `serverKey` what the server sent.
+    // `privateKey` is the client's secret exponent; `salt` and `serverKey` come from the server.
     SrpClient(std::string_view user, std::string_view password, const Bytes& privateKey,
               ByteView salt, ByteView serverKey);
 
     static Bytes PublicKey(const Bytes& privateKey);
     static const Bytes& Prime();
 
-    Bytes Secret;       // S, which both sides reach
+    Bytes Secret;       // S, the shared secret
     Bytes SessionKey;   // K
     Bytes Proof;        // M1
-    Bytes ServerProof;  // M2, to be expected
+    Bytes ServerProof;  // M2, the expected answer
 };
 
 }  // namespace tarnwel::homekit

@@ -7,8 +7,8 @@
 
 namespace tarnwel::homekit {
 
-// While it lives, not even the superuser can replace the file: a folder stands in its place. Then
-// the file is back as it was.
+// Makes a file unwritable, even for the superuser: a folder stands in its place. The destructor
+// puts the file back.
 class Unwritable {
 public:
     explicit Unwritable(const std::string& path) : path(path) {

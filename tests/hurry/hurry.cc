@@ -1,8 +1,8 @@
-// Preloaded into the program, this lets its timers run five times as fast: for trials that would
-// spend most of their time waiting. (libfaketime doesn't know the call by which timers wait.) With
-// CALENDAR_AT in the environment, the calendar stands still at so many seconds since 1970. With
-// CALENDAR_SHIFT, it is ahead by the seconds that this file holds at the moment, as an int32_t.
-// With HURRY_TCP, the timers by which the kernel notices a dead link hurry too.
+// Preload this into the program to make its timers run five times as fast, for trials that would
+// mostly wait. (libfaketime doesn't support the call that timers use to wait.) CALENDAR_AT in the
+// environment stops the calendar at that many seconds since 1970. CALENDAR_SHIFT names a file whose
+// current content, an int32_t, is added to the calendar in seconds. HURRY_TCP also speeds up the
+// timers that tell the kernel about a dead link.
 
 #include <dlfcn.h>
 #include <fcntl.h>

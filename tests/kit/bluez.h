@@ -13,7 +13,7 @@
 namespace tarnwel::kit {
 
 // A bus with a Bluetooth daemon on it, for one thread. It moves the clock itself: by half a second
-// for each look at its objects, and to the end of whoever waits for a signal in vain. So give the
+// when its objects are listed, and to the caller's deadline when no signal comes. So give the
 // client no Poll. The test's package must depend on platform/dbus.
 class FakeBlueZ final : public dbus::Bus {
 public:
@@ -24,14 +24,14 @@ public:
         Put(Adapter, "Adapter1", {{"Powered", true}});
     }
 
-    // An object with one interface, in place of what had this path.
+    // Adds an object with one interface, or replaces the one with this path.
     void Put(const std::string& path, const std::string& interface, dbus::Dict properties) {
         for (auto& property : properties) property.Value = dbus::MakeVariant(property.Value);
         Objects[path] =
             dbus::Value(dbus::Dict{{"org.bluez." + interface, dbus::Value(std::move(properties))}});
     }
 
-    // Gives the path of its one characteristic.
+    // Gives the path of the device's one characteristic.
     std::string PutDevice(const std::string& path, const std::string& name, const char* service,
                           const char* characteristic) {
         Put(path, "Device1", {{"Name", name}, {"RSSI", int16_t{-60}}, {"ServicesResolved", true}});
@@ -73,10 +73,10 @@ public:
     }
 
     std::map<std::string, dbus::Value> Objects;
-    // By member; others succeed.
+    // Handlers by member; other calls succeed.
     std::map<std::string, std::function<Result<void>(const std::string& path, const dbus::List&)>>
         On;
-    std::string Calls;  // the members, but for the looks
+    std::string Calls;  // the members called, except for listing the objects
 
 private:
     FakeClock& clock;

@@ -4,8 +4,8 @@
 
 namespace tarnwel::kit {
 
-// A server for tests: "localhost", "lamp.test", 127.0.0.1 and ::1, from 2020 to 2120, signed by
-// itself. Made with openssl.
+// A self-signed server certificate for tests: "localhost", "lamp.test", 127.0.0.1 and ::1, from
+// 2020 to 2120. Made with openssl.
 inline constexpr std::string_view ServerFingerprint =
     "3e770abafb6db89d6022a2f13f89e6a32e5094f149c8944837c14a2cd938e200";
 inline constexpr std::string_view ServerPem = R"(-----BEGIN CERTIFICATE-----

@@ -5,21 +5,21 @@
 
 namespace tarnwel::kit {
 
-// A clock that stands until a test moves it. It starts on 2026-10-17 at 19:41:48 UTC.
+// A clock that only moves when a test moves it. It starts on 2026-10-17 at 19:41:48 UTC.
 class FakeClock final : public Clock {
 public:
     Moment Now() const override;
 
-    // Moves both clocks and runs what falls due on the way, on this thread, in order, each timer at
-    // its own time. Advance(0s) runs what is due now.
+    // Moves both clocks. Runs the timers that fall due on this thread, in order, each at its own
+    // time. Advance(0s) runs those that are due now.
     void Advance(Duration time);
-    // The same in one leap, as for a machine that has slept: all that was due meanwhile runs late, so
-    // nobody begins to wait in between.
+    // The same in one leap, as after a machine has slept: all timers that fell due run late, so no
+    // thread begins to wait in between.
     void Leap(Duration time);
-    // Waits, in real time, until some timer is due `within` this time: so a test knows that another
+    // Waits, in real time, until some timer is due `within` this time. So a test knows that another
     // thread has begun to wait before it moves the clock.
     void AwaitTimer(Duration within);
-    // Steps the wall clock alone, as when the time is set.
+    // Only moves the wall clock, as when somebody sets the time.
     void StepWall(Duration by);
     void SetWall(WallTime to);
 

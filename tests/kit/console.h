@@ -7,7 +7,7 @@
 
 namespace tarnwel::kit {
 
-// A console whose input is given beforehand, as through a pipe.
+// A console with prepared input, as from a pipe.
 class FakeConsole final : public Console {
 public:
     explicit FakeConsole(std::string input = "") : Input(std::move(input)) {}
@@ -15,7 +15,7 @@ public:
     void Print(std::string_view text) override { Output += text; }
     bool IsTerminal() const override { return false; }
 
-    std::string Input;  // what is still to be read
+    std::string Input;  // not read yet
     std::string Output;
 
 private:

@@ -15,7 +15,7 @@ namespace tarnwel::kit {
 
 namespace {
 
-// Some architectures have only the newer ones.
+// Some architectures only have the newer ones.
 constexpr uint64_t changes[] = {
     SYS_write,    SYS_writev, SYS_pwrite64,  SYS_renameat2, SYS_unlinkat, SYS_mkdirat,
     SYS_linkat,   SYS_fsync,  SYS_fdatasync, SYS_ftruncate, SYS_fchmod,   SYS_fchown,
@@ -52,7 +52,7 @@ Ending KillAt(size_t call, const std::function<bool()>& work) {
     if (process < 0) stop("kit: fork");
     if (process == 0) runTraced(work);
 
-    constexpr int atSystemCall = SIGTRAP | 0x80;  // what TRACESYSGOOD makes of it
+    constexpr int atSystemCall = SIGTRAP | 0x80;  // the form of SIGTRAP with TRACESYSGOOD
     int status = 0;
     waitpid(process, &status, 0);
     ptrace(PTRACE_SETOPTIONS, process, nullptr, PTRACE_O_TRACESYSGOOD | PTRACE_O_EXITKILL);

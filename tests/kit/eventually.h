@@ -7,11 +7,11 @@
 
 namespace tarnwel::kit {
 
-// How long a test waits for another thread before it fails; enough for a very busy machine.
+// The time that a test waits for another thread before it fails; enough for a very busy machine.
 inline constexpr Duration Patience = std::chrono::seconds(30);
 
-// Asks again and again, in real time, until another thread has made it true. False when the
-// patience runs out:
+// Repeats the question, in real time, until another thread has made it true. Gives false after
+// Patience:
 //
 //     EXPECT_TRUE(kit::Eventually([&] { return lamp.IsOn(); }));
 [[nodiscard]] bool Eventually(const std::function<bool()>& holds);

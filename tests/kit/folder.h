@@ -5,10 +5,11 @@
 
 namespace tarnwel::kit {
 
-// A folder of a test's own; it goes with everything in it.
+// A temporary folder for a test. The destructor removes it with everything in it.
 class TemporaryFolder {
 public:
-    // In memory, where the system offers that, flushing costs no time, but programs may not run.
+    // In memory, if the system supports that, flushing takes no time, but programs may not run
+    // there.
     enum class Place { Disk, Memory };
 
     explicit TemporaryFolder(Place place = Place::Disk);
@@ -17,11 +18,10 @@ public:
     TemporaryFolder& operator=(const TemporaryFolder&) = delete;
 
     const std::string& Path() const { return path; }
-    // The path of something in it.
+    // The path of a file in it.
     std::string operator/(std::string_view name) const { return path + '/' + std::string(name); }
 
-    // A file in it, with the folders on the way. What can't be written or read ends the test
-    // program.
+    // Write also makes the folders on the path. A failure ends the test program.
     void Write(std::string_view name, std::string_view content) const;
     std::string Read(std::string_view name) const;
 

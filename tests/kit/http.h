@@ -20,8 +20,8 @@ inline http::Response Reply(std::string body, int status = 200) {
     return response;
 }
 
-// A web client that answers what the test has told it, and keeps what it was asked. Any thread may
-// call it. The test's package must depend on platform/http.
+// A web client with answers from the test. It keeps the requests. Any thread may call it. The
+// test's package must depend on platform/http.
 //
 //     client.Answer("https://cloud/", kit::Reply("", 503));
 //     client.Answer("https://cloud/login", kit::Reply(R"({"token":"t"})"));
@@ -30,8 +30,8 @@ public:
     using Handler =
         std::function<Result<http::Response>(const Context&, const http::ClientRequest&)>;
 
-    // For all addresses that begin so, from now on. The longest beginning that fits counts; where
-    // none does, the answer is 404. A handler runs with no lock held, and may block.
+    // Answers all addresses that begin with `urlStart` from now on. The longest matching beginning
+    // is used; without one the answer is 404. A handler runs with no lock held, and may block.
     void Handle(const std::string& urlStart, Handler handler) {
         const MutexLock lock(mutex);
         handlers[urlStart] = std::move(handler);
@@ -44,12 +44,12 @@ public:
         const MutexLock lock(mutex);
         return requests;
     }
-    // The same, and it forgets them.
+    // The same, but also forgets them.
     std::vector<http::ClientRequest> TakeRequests() {
         const MutexLock lock(mutex);
         return std::exchange(requests, {});
     }
-    // Waits for another thread to ask so often; false when the patience runs out.
+    // Waits until other threads have made `count` requests. Gives false after kit::Patience.
     [[nodiscard]] bool AwaitRequests(size_t count) const {
         return Eventually([&] { return Requests().size() >= count; });
     }
@@ -66,7 +66,7 @@ public:
         return response;
     }
 
-    // The whole body is there at once.
+    // Gives the whole body at once.
     Result<http::StreamedResponse> Open(const Context& context,
                                         const http::ClientRequest& request) override {
         TRY(auto head, Do(context, request));

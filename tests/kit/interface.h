@@ -5,8 +5,8 @@
 
 namespace tarnwel::kit {
 
-// A network interface beside loopback, in the test program's own network: multicast of both
-// families comes back on it. It has 10.7.0.1/24, fe80::7 and fd07::1/64.
+// A second network interface, besides loopback, in the test program's own network. Multicast of
+// both families is received on it too. It has 10.7.0.1/24, fe80::7 and fd07::1/64.
 class Interface {
 public:
     explicit Interface(std::string name);
@@ -14,7 +14,7 @@ public:
     Interface(const Interface&) = delete;
     Interface& operator=(const Interface&) = delete;
 
-    // "addr add 10.7.0.2/24", "link set down": what ip(8) takes, with "dev NAME" put behind it.
+    // Runs an ip(8) command on it, such as "addr add 10.7.0.2/24" or "link set down".
     void Change(const std::string& command) const;
 
     const std::string Name;

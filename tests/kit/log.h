@@ -12,17 +12,17 @@ namespace tarnwel::kit {
 // Collects what is logged. Any thread may call it.
 class Log {
 public:
-    Logf Print();  // for what is tested; the log must outlive that
+    Logf Print();  // pass this to the tested code; the log must outlive that
 
     std::vector<std::string> Lines() const;
-    std::string Last() const;  // "" when there is none
-    std::string Text() const;  // each line with a line feed behind it
-    std::string Take();        // the same, and it forgets them
+    std::string Last() const;  // "" if there is none
+    std::string Text() const;  // each line followed by a line feed
+    std::string Take();        // the same, but also forgets them
 
-    // Of the lines that hold this text.
+    // The number of lines that contain this text.
     size_t Count(std::string_view part) const;
     bool Has(std::string_view part) const { return Count(part) > 0; }
-    // Waits for another thread to log so many; false when the patience runs out.
+    // Waits until other threads have logged that many. Gives false after kit::Patience.
     [[nodiscard]] bool Await(std::string_view part, size_t count = 1) const;
 
 private:

@@ -14,11 +14,11 @@
 
 namespace tarnwel::kit {
 
-// Octets from hexadecimal digits; blanks and line ends between them don't count. Anything else ends
+// Octets from hexadecimal digits. Blanks and line ends between them are ignored; anything else ends
 // the test program.
 Bytes FromHex(std::string_view digits);
 
-// The same for a key or a number of fixed length, which must be right.
+// The same for a key or a number of fixed length. Another length ends the test program.
 template <size_t N>
 std::array<uint8_t, N> ArrayFromHex(std::string_view digits) {
     const Bytes octets = FromHex(digits);
@@ -28,8 +28,8 @@ std::array<uint8_t, N> ArrayFromHex(std::string_view digits) {
     return result;
 }
 
-// The result as text, so that a table holds one column for success and failure: the value's text,
-// or the error's.
+// Shows a result as text, so that a table has one column for both success and failure: the value's
+// text, or the error's.
 inline std::string Show(const Bytes& octets) { return Hex(octets); }
 inline std::string Show(const std::string& text) { return text; }
 inline std::string Show(bool value) { return value ? "true" : "false"; }
@@ -53,7 +53,7 @@ std::string Show(const Result<T>& result) {
 
 namespace tarnwel {
 
-// So that EXPECT_TRUE(result) << … and failed comparisons read well.
+// Makes failures of EXPECT_TRUE(result) and comparisons readable.
 inline std::ostream& operator<<(std::ostream& to, const Error& error) { return to << error.Text(); }
 
 }  // namespace tarnwel

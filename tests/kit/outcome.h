@@ -7,8 +7,9 @@
 
 namespace tarnwel::kit {
 
-// What a step of a handshake sends and why it failed: "0x21", "0100000000000200, pase: …" for a
-// report, "nothing". The test's package must depend on matter/pase.
+// Describes a step of a handshake: the message sent and the reason of a failure. "0x21",
+// "0100000000000200, pase: …" for a report, or "nothing". The test's package must depend on
+// matter/pase.
 inline std::string Show(const pase::Outcome& outcome) {
     std::string text = "nothing";
     if (outcome.Reply.Opcode == pase::StatusReport::Opcode) {

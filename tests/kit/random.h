@@ -5,7 +5,7 @@
 
 namespace tarnwel::kit {
 
-// Gives the same octets again and again. The test's package must depend on platform/crypto.
+// Repeats the same octets. The test's package must depend on platform/crypto.
 class ScriptedRandom final : public crypto::Random {
 public:
     explicit ScriptedRandom(Bytes octets) : octets(std::move(octets)) {}
@@ -20,7 +20,7 @@ private:
     size_t given = 0;
 };
 
-// Gives octets that look random and are the same for the same seed.
+// Gives random-looking octets, always the same for the same seed.
 class SeededRandom final : public crypto::Random {
 public:
     explicit SeededRandom(uint64_t seed) : state(seed) {}

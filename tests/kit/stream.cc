@@ -7,7 +7,7 @@
 
 namespace tarnwel::kit {
 
-// What travels one way.
+// One direction of the connection.
 struct MemoryStream::lane {
     explicit lane(size_t max) : Max(max) {}
 
@@ -15,8 +15,8 @@ struct MemoryStream::lane {
     Mutex Lock;
     Condition Changed;
     std::deque<uint8_t> Octets GUARDED_BY(Lock);
-    bool NoMore GUARDED_BY(Lock) = false;  // the writer closed
-    bool Left GUARDED_BY(Lock) = false;    // the reader closed
+    bool NoMore GUARDED_BY(Lock) = false;  // the writer has closed
+    bool Left GUARDED_BY(Lock) = false;    // the reader has closed
     size_t Piece GUARDED_BY(Lock) = SIZE_MAX;
 };
 

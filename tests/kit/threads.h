@@ -7,7 +7,7 @@
 
 namespace tarnwel::kit {
 
-// Runs the function while the system has no thread to give.
+// Runs the function while the system can't start any thread.
 template <class Function>
 auto WithoutThreads(const Function& run) {
     const struct shortage {

@@ -81,7 +81,7 @@ std::string ClusterProbe::Invoke(uint32_t command,
     });
     const auto response = cluster->Invoke(Ctx, command, members);
     const auto status = im::StatusOf(response);
-    if (status.ClusterStatus) return im::AsError(status).Text();  // as it arrives
+    if (status.ClusterStatus) return im::AsError(status).Text();  // as the controller gets it
     if (!response) return response.error().Text();
     if (!response->Fields) return "ok";
     return Format("{:#x} {}", response->Command,

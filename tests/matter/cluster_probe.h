@@ -11,10 +11,10 @@
 
 namespace tarnwel::matter {
 
-// "{0: 1, 1: "on", 2: [null, 0a0b]}"
+// Gives text such as "{0: 1, 1: "on", 2: [null, 0a0b]}".
 std::string Show(const tlv::Node& node);
 
-// One element: what a controller writes to an attribute.
+// One element, as a controller writes it to an attribute.
 tlv::Node Value(const std::function<void(tlv::Writer& to)>& write);
 inline tlv::Node Uint(uint64_t value) {
     return Value([&](tlv::Writer& to) { to.Uint(tlv::Anonymous, value); });
@@ -32,8 +32,8 @@ inline tlv::Node Null() {
     return Value([&](tlv::Writer& to) { to.Null(tlv::Anonymous); });
 }
 
-// A cluster on endpoint 1 of a node, asked as a controller would ask it. Answers are texts: the
-// value, "ok", or the failure ("im: CONSTRAINT_ERROR").
+// A cluster on endpoint 1 of a node, used as by a controller. Answers are texts: the value, "ok",
+// or the failure ("im: CONSTRAINT_ERROR").
 class ClusterProbe {
 public:
     ClusterProbe(std::shared_ptr<dm::Cluster> cluster, Clock& clock);
@@ -44,14 +44,15 @@ public:
     // `fields` writes the members of the command's structure.
     std::string Invoke(uint32_t command, const std::function<void(tlv::Writer& to)>& fields = {});
 
-    // What subscribers were told since the last call: attributes, and events with their data:
-    // "0x0 0x4000 event 0x1 {0: 1}".
+    // Everything that subscribers were told since the last call: attributes, and events with their
+    // data: "0x0 0x4000 event 0x1 {0: 1}".
     std::string Told();
 
     // The cluster's Info in hexadecimal: "3 r5 f0: 0=O 1; commands 0/M 40/M". A letter is the
-    // privilege to write (=) or, where it is unusual, to read or invoke (/); [] is a list.
+    // privilege to write (=) or, if it isn't the default, to read or invoke (/); [] is a list.
     std::string Table() const;
-    // Where the cluster doesn't answer as its Info says. Writes and invokes all that it lists.
+    // Lists differences between the cluster's answers and its Info. Writes and invokes everything
+    // listed there.
     std::string Untruths();
 
     dm::Ctx Ctx;

@@ -26,7 +26,7 @@ void Put(tlv::Writer& to, uint8_t tag, Number value) {
     to.Uint(tag, static_cast<uint64_t>(value));
 }
 
-// Members with the tags 0, 1, 2 and so on; std::nullopt leaves one out.
+// Members with the tags 0, 1, 2 and so on. std::nullopt leaves one out.
 template <class... T>
 Fields With(const T&... values) {
     return [=](tlv::Writer& to) {
@@ -35,10 +35,10 @@ Fields With(const T&... values) {
     };
 }
 
-// A field that holds octets, from an answer's text.
+// A field with octets, taken from an answer's text.
 Bytes OctetsOf(const std::string& answer, int field);
 
-// The key that a certificate is asked for, out of CSRRequest's answer.
+// The public key in CSRRequest's answer, for which a certificate is requested.
 crypto::PointOctets KeyOf(const std::string& answer);
 
 }  // namespace tarnwel::matter

@@ -191,7 +191,7 @@ Result<std::string> Hub::subscribe(const Asked& what, uint16_t min, uint16_t max
     return all;
 }
 
-// All attributes and events of a report, whose parts are confirmed as they come.
+// Gives all attributes and events of a report. Confirms each part.
 Result<std::string> Hub::collect(transport::Exchange& on, transport::Message report) const {
     const Scope patience(forever, kit::Patience);
     std::string all;

@@ -17,44 +17,44 @@
 
 namespace tarnwel::matter {
 
-// A home's controller on the network, with messages of the kind that real ones send. It founds a
-// fabric and takes one node into it. Answers are texts; it waits for each with a test's patience.
+// A home's controller on the network. Its messages are like those of real controllers. It founds a
+// fabric and adds one node to it. Answers are texts; it waits for each up to kit::Patience.
 class Hub {
 public:
     explicit Hub(uint64_t fabric);
     ~Hub();
 
-    // All that a commissioner does. "ok", or what went wrong.
+    // Commissions the node completely. Gives "ok", or the failure.
     std::string Commission(const net::Endpoint& node, uint32_t passcode);
-    // Only the first step of that: what follows goes over the commissioner's session.
+    // Only the first step of that. Later messages use the commissioner's session.
     std::string Pair(const net::Endpoint& node, uint32_t passcode);
-    // All but the last step: the node has joined, and the hub has a session with it.
+    // Everything except the last step: the node has joined, and the hub has a session with it.
     std::string AlmostCommission(const net::Endpoint& node, uint32_t passcode);
-    // Lets another commissioner in, who knows this passcode.
+    // Opens a window for another commissioner, who knows this passcode.
     std::string OpenWindow(uint32_t passcode, uint16_t discriminator);
-    // Opens a new session with its node; so does Commission at the end.
+    // Opens a new session with its node. Commission does that at its end too.
     std::string Connect(const net::Endpoint& node);
 
-    // "0x1 {0: 0}", "ok" or "im: BUSY".
+    // Gives "0x1 {0: 0}", "ok" or "im: BUSY".
     std::string Invoke(uint16_t endpoint, uint32_t cluster, uint32_t command,
                        const Fields& fields = {}, bool timed = false);
     std::string Write(const im::AttributePath& path, const tlv::Node& value);
-    // "1/0x6/0x0 = true", several with ", " between them; an event as "event 0/0x1f/0x0".
+    // Gives "1/0x6/0x0 = true", several separated by ", ", and events as "event 0/0x1f/0x0".
     std::string Read(const Asked& what);
-    // The same of everything that the subscription covers.
+    // Gives the same for everything that the subscription covers.
     std::string Subscribe(const Asked& what, uint16_t min, uint16_t max);
-    // The next report, which also says of which subscription it is: "#7: 1/0x6/0x0 = true". Empty
-    // when none comes in time.
+    // Gives the next report with its subscription: "#7: 1/0x6/0x0 = true". Empty if none comes in
+    // time.
     std::string Heard(Duration patience = kit::Patience);
 
     net::Endpoint Address() const;                                               // on this machine
-    const std::shared_ptr<transport::Session>& Session() const { return home; }  // the last one
+    const std::shared_ptr<transport::Session>& Session() const { return home; }  // the latest
     uint64_t CompressedFabric() const { return identity->CompressedID; }
 
     static constexpr uint64_t OwnNode = 0xAB;
-    static constexpr uint64_t ItsNode = 0x11;  // what the commissioned node is called
+    static constexpr uint64_t ItsNode = 0x11;  // the node ID of the commissioned node
 
-    uint32_t Subscription = 0;  // the last one
+    uint32_t Subscription = 0;  // the latest
 
 private:
     using session = std::shared_ptr<transport::Session>;

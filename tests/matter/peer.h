@@ -14,7 +14,7 @@
 
 namespace tarnwel::matter {
 
-// A controller on a session in memory, in front of a device's message handler. Answers are texts.
+// A controller on a session in memory, connected to a device's message handler. Answers are texts.
 // It waits in real time, whatever clock the device has.
 class Peer {
 public:
@@ -25,13 +25,13 @@ public:
 
     // Begins an exchange with this message.
     Exchange Say(im::Opcode opcode, const Bytes& payload);
-    // The next message on it: "5 {1: [...], 4: true, 255: 12}"; "nothing" when none comes.
+    // Gives the next message on it: "5 {1: [...], 4: true, 255: 12}", or "nothing" if none comes.
     std::string Hear(const Exchange& on);
-    // Says it and hears the answer.
+    // Sends a message and gives the answer.
     std::string Ask(im::Opcode opcode, const Bytes& payload) { return Hear(Say(opcode, payload)); }
-    // The next exchange that the device opens; none when it doesn't within this time.
+    // Gives the next exchange that the device opens, or nothing if it doesn't within this time.
     Exchange Called(Duration time = kit::Patience);
-    // Says that a report has arrived.
+    // Confirms a report.
     static void Confirm(const Exchange& on, im::Status status = im::Status::Success);
 
     const std::shared_ptr<kit::PeerSession> Session;
@@ -41,7 +41,7 @@ private:
     SystemClock clock;
 };
 
-// A controller's messages.
+// Messages of a controller.
 
 im::AttributePath Attribute(std::optional<uint16_t> endpoint, std::optional<uint32_t> cluster = {},
                             std::optional<uint32_t> attribute = {});
@@ -52,7 +52,7 @@ struct Asked {
     std::vector<im::AttributePath> Attributes;
     std::vector<im::EventPath> Events;
     uint64_t FirstEvent = 0;
-    std::vector<std::pair<dm::Path, uint32_t>> Versions;  // the path's attribute doesn't count
+    std::vector<std::pair<dm::Path, uint32_t>> Versions;  // the path's attribute is ignored
     bool FabricFiltered = false;
 };
 

@@ -1,5 +1,5 @@
-// What the controllers have in common: commands in the arguments or one a line on standard input, answers
-// as JSON lines.
+// Shared by the controllers: commands come from the arguments or one a line from standard input, answers are
+// printed as JSON lines.
 
 import { createInterface } from "node:readline";
 
@@ -14,7 +14,7 @@ export function print(answer) {
     console.log(JSON.stringify(answer, plain));
 }
 
-// Reads JSON as print writes it: "hex:..." stands for octets, and a long number for itself.
+// Reads JSON as `print` writes it: "hex:..." stands for octets, and long numbers are exact.
 export function parse(text) {
     return JSON.parse(text, (_, value) => {
         if (typeof value !== "string") return value;
@@ -23,10 +23,10 @@ export function parse(text) {
     });
 }
 
-// Runs one command, or those on standard input. Returns the program's exit status: that of the last one.
+// Runs one command, or those on standard input. Returns the program's exit status, which is that of the last command.
 export async function run(commands, command) {
     commands.wait = seconds => new Promise(done => setTimeout(done, seconds * 1000));
-    commands.mark = mark => print({ mark });  // tells whoever sends the commands that those before are done
+    commands.mark = mark => print({ mark });  // tells the sender that all earlier commands are done
 
     async function one([name, ...words]) {
         try {
@@ -46,7 +46,7 @@ export async function run(commands, command) {
     }
     let status = 0;
     for await (const line of createInterface({ input: process.stdin })) {
-        const words = line.match(/[{["].*$|\S+/g);  // a value with blanks ends the line
+        const words = line.match(/[{["].*$|\S+/g);  // a value that contains blanks must come last
         if (words) status = await one(words);
     }
     return status;

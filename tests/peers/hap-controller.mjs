@@ -1,4 +1,4 @@
-// A HomeKit controller for the command line, built on an implementation that isn't ours.
+// A HomeKit controller for the command line, based on an independent implementation.
 //
 //     hap-controller.mjs FOLDER COMMAND...    runs one command
 //     hap-controller.mjs FOLDER               runs the commands on standard input, one a line
@@ -98,8 +98,8 @@ const commands = {
     async subscribe(...ids) {
         print({ subscribed: ids, answer: await paired().subscribeCharacteristics(ids) });
     },
-    // For more than the simplest case: the implementation loses an event that comes close to an answer, and
-    // hangs at the first event after a second subscription on one connection.
+    // For everything beyond the simplest case. The implementation loses an event that arrives close to an
+    // answer, and hangs at the first event after a second subscription on one connection.
     async watch(...ids) {
         print({ subscribed: ids, answer: await connect().subscribeCharacteristics(ids) });
     },

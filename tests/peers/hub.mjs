@@ -5,8 +5,8 @@
 //     open recording|snapshot     says {opened: STREAM} or {refused: REASON}
 //     close STREAM
 //
-// For each whole piece it says {stream, piece: its type, file, last}, and {stream, closed: REASON} when the
-// camera closes a stream. What is against the protocol ends it.
+// For each complete piece it prints {stream, piece: its type, file, last}, and {stream, closed: REASON} when
+// the camera closes a stream. It exits when the camera violates the protocol.
 
 import { strict as assert } from "node:assert";
 import { createCipheriv, createDecipheriv, randomBytes } from "node:crypto";
@@ -22,7 +22,7 @@ import { print, run } from "./command-line.mjs";
 const [selectedRecording, recordingAudio, setupDataStream] = ["209", "226", "131"];
 const [headerSize, tagSize, maxChunk] = [4, 16, 262144];
 
-// Encrypted frames over TCP, each with one message.
+// Sends and receives encrypted frames over TCP, each with one message.
 class DataStream {
     #sent = 0;
     #received = 0;
@@ -79,7 +79,7 @@ class DataStream {
 
 const camera = await Accessory.connect(process.argv[2]);
 const folder = mkdtempSync(join(process.argv[2], "hub."));
-const streams = new Map();  // by id: {pieces so far, chunks and size of the next}
+const streams = new Map();  // by id: {pieces so far, chunks and size of the next one}
 let link;
 
 function onEvent({ protocol, event }, { streamId, packets, endOfStream, reason }) {

@@ -1,4 +1,4 @@
-// A Matter controller for the command line, built on an implementation that isn't ours.
+// A Matter controller for the command line, based on an independent implementation.
 //
 //     matter-controller.mjs FOLDER COMMAND...     runs one command
 //     matter-controller.mjs FOLDER                runs the commands on standard input, one a line
@@ -39,7 +39,7 @@ Logger.level = process.env.MATTER_LOG ?? "error";
 Logger.destinations.default.write = text => process.stderr.write(`${text}\n`);
 Environment.default.vars.set("storage.path", folder);
 
-// The intervals are asked for as they are given; left alone, it would lengthen them at random.
+// Keeps the given intervals; by default it would lengthen them at random.
 const usualBounds = PhysicalDeviceProperties.subscriptionIntervalBoundsFor;
 PhysicalDeviceProperties.subscriptionIntervalBoundsFor = options => {
     const bounds = usualBounds(options);
@@ -90,7 +90,7 @@ function named({ endpointId, clusterId, attributeId, eventId, commandId }) {
     return path;
 }
 
-// The attributes of a maker's own cluster have no types here: numbers and texts do.
+// Guesses the types in a vendor's own cluster from the value: numbers and texts are enough.
 function makersValue(value) {
     if (typeof value !== "number") return TlvString.encodeTlv(value);
     return (value < 0 ? TlvInt64 : TlvUInt64).encodeTlv(value);
@@ -143,7 +143,7 @@ function commissionUpToTheLastStep(passcode, discriminator, finalizeCommissionin
     });
 }
 
-// What a read of everything says that there is and did not bring, and the other way round.
+// Compares the lists of endpoints, clusters and attributes with the results of a read of everything.
 function contradictions(reports) {
     const wrong = [];
     const compare = (what, listed, found) => {
@@ -166,7 +166,7 @@ function contradictions(reports) {
     return { endpoints: endpoints.size, attributes: reports.length, wrong };
 }
 
-let versionFilters = [];  // as the last audit found them
+let versionFilters = [];  // from the last audit
 
 const commands = {
     async commission(code, discriminator) {

@@ -1,16 +1,16 @@
-// A phone that looks at a secure-video camera from afar: remote-viewer.mjs FOLDER, with the pairing of
-// hap-controller.mjs. The package "werift" is its WebRTC, and ffmpeg decodes what SFrame has opened. Commands, of
-// which a refusal is the error "status N":
+// A phone that watches a secure-video camera from outside: remote-viewer.mjs FOLDER, with the pairing of
+// hap-controller.mjs. WebRTC comes from the package "werift", and ffmpeg decodes the frames after SFrame is
+// removed. A refused command gives the error "status N". Commands:
 //
 //     solicit             asks for an offer, and says {sdp, candidates}
-//     crowd N             so many ask at once, each on a connection of his own; says {statuses}
+//     crowd N             N viewers ask at once, each on its own connection; prints {statuses}
 //     answer [layers]     takes the latest offer; its simulcast layer only with that word
 //     reoffer [restart]   of ICE
 //     keyframe            asks for one
-//     end [ID]            over HomeKit; by default his own view
+//     end [ID]            over HomeKit; by default its own view
 //     hangup              over WebRTC
 //
-// It says {state}, {answer: its SDP}, {senderReport: kind}, and what camera/decoder.mjs says.
+// It prints {state}, {answer: its SDP}, {senderReport: kind}, and the messages of camera/decoder.mjs.
 
 import { strict as assert } from "node:assert";
 import { RTCPeerConnection, RTCRtpCodecParameters, RtcpSrPacket, RtpPacket } from "werift";
@@ -24,7 +24,7 @@ const [solicitOffer, provideAnswer, sessionControl, reoffer] = ["8053", "8054", 
 const [firstPiece, lastPiece] = [0x80, 0x40];
 const withSFrame = { 1: 1 };
 
-// Puts the packets of a stream in order, joins their pieces, and hands on each frame opened, with its last header.
+// Sorts a stream's packets, joins their pieces, and passes on each decrypted frame with its last packet's header.
 function frames(open, take) {
     const waiting = new Map();
     let [next, pieces, count] = [undefined, [], 0];
@@ -46,7 +46,7 @@ function frames(open, take) {
     };
 }
 
-// From lengths before the NAL units to start codes.
+// Replaces the lengths before the NAL units by start codes.
 function annexB(unit) {
     for (let at = 0, size; at !== unit.length; at += 4 + size) {
         size = unit.readUInt32BE(at);

@@ -1,6 +1,6 @@
-// A phone that looks at a HomeKit camera, ordinary or secure-video: viewer.mjs FOLDER, with the pairing of
-// hap-controller.mjs. It holds the ports that it names to the camera and speaks RTCP there, while ffmpeg decrypts
-// and decodes the media. Commands:
+// A phone that watches a HomeKit camera, ordinary or secure-video: viewer.mjs FOLDER, with the pairing of
+// hap-controller.mjs. It tells the camera its own ports and speaks RTCP there, while ffmpeg decrypts and
+// decodes the media. Commands:
 //
 //     snapshot            says {snapshot: the JPEG in base64}
 //     setup               prepares a live view; a refusal is the error "status N", as with the next two
@@ -10,9 +10,9 @@
 //     keyframe            asks for one
 //     talk HEX...         sends these packets of Opus, 20 ms each
 //
-// It says {picture: MD5 of its pixels}, {sound: {hertz, rms}} for every half second, {senderReport: kind, packets},
-// and {complaint} for what ffmpeg or the viewer itself finds wrong; with their times as the fakes tell them,
-// {starting} and {firstPacket: kind}.
+// It prints {picture: MD5 of its pixels}, {sound: {hertz, rms}} for every half second, {senderReport: kind,
+// packets}, and {complaint} for problems found by ffmpeg or by the viewer itself. It also prints {starting} and
+// {firstPacket: kind}, with times on the fakes' clock.
 
 import { randomBytes } from "node:crypto";
 import { createSocket } from "node:dgram";
@@ -36,7 +36,7 @@ async function bound() {
     return socket;
 }
 
-// Video or audio of one live view.
+// The video or audio of one live view.
 class Track {
     ssrc = randomBytes(4).readUInt32BE();
     key = randomBytes(16);

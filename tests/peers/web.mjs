@@ -2,8 +2,8 @@
 //
 //     web.mjs PORT FILE
 //
-// Answers every request with what FILE holds at that time, or not at all while there is none. Prints the
-// requests as JSON, one a line. When FILE is a folder, it serves the files in it.
+// Answers every request with the current content of FILE, or not at all if there is none. Prints the requests
+// as JSON, one a line. If FILE is a folder, it serves the files in it.
 
 import { existsSync, readFileSync, statSync } from "node:fs";
 import { createServer } from "node:http";

@@ -1,5 +1,5 @@
-// One side of a WebRTC call, played by the package "werift": tests/peers/run webrtc [OPTIONS].
-// tests/trial/webrtc.mjs tells the options and the commands.
+// One side of a WebRTC call, run by the package "werift": tests/peers/run webrtc [OPTIONS].
+// tests/trial/webrtc.mjs lists the options and the commands.
 
 import {
     MediaStreamTrack, RTCPeerConnection, RTCRtpCodecParameters, RtpHeader, RtpPacket, useTransportWideCC,

@@ -1,4 +1,4 @@
-// A system bus of the trial's own, with a fake Bluetooth daemon on it (tests/peers/fakes/bluez.py).
+// A private system bus for the trial, with a fake Bluetooth daemon (tests/peers/fakes/bluez.py).
 
 import { writeFileSync } from "node:fs";
 import { join } from "node:path";
@@ -6,7 +6,7 @@ import { join } from "node:path";
 import { peers } from "./host.mjs";
 import { Peer } from "./process.mjs";
 
-// Gives {env, daemon}; a box with that `env` finds the bus. Without `cameras` there is no daemon on it.
+// Gives {env, daemon}; a box with that `env` uses this bus. Without `cameras` the bus has no daemon.
 export async function startBluetooth(home, cameras) {
     const address = `unix:path=${join(home.folder, "bus")}`;
     const config = join(home.folder, "bus.conf");

@@ -1,11 +1,11 @@
-// The program, on a host of its own.
+// The program on a host of its own.
 
 import { strict as assert } from "node:assert";
 import { existsSync, mkdirSync, readFileSync, writeFileSync } from "node:fs";
 import { basename, dirname, join, resolve } from "node:path";
 
 export class Box {
-    process;  // while it runs
+    process;  // set while it runs
     #options = [];
 
     // `env` is added to its environment. With `hurry` its timers run five times as fast (tests/hurry).
@@ -20,8 +20,8 @@ export class Box {
         });
     }
 
-    // Starts the server with these options, and waits until it serves Matter and, with -bridge, until
-    // HomeKit's start has come to an end.
+    // Starts the server with these options. Waits until it serves Matter and, with -bridge, until the start of
+    // HomeKit has finished or failed.
     async start(...options) {
         this.launch(...options);
         await this.logged(/ready to pair on|paired; serving/);
@@ -36,14 +36,14 @@ export class Box {
         this.process = this.host.start(words, { env: this.#env(), name: basename(this.program) });
     }
 
-    // As people do; it has to end well.
+    // Stops it as a person does. It must exit without an error.
     async stop() {
         const stopping = this.process;
         this.process = undefined;
         assert.equal(await stopping.stop(), 0, `${stopping.name} did not stop well`);
     }
 
-    // As a power cut does.
+    // Ends it like a power cut.
     async kill() {
         await this.process.kill();
         this.process = undefined;
@@ -55,7 +55,7 @@ export class Box {
         await this.start(...this.#options);
     }
 
-    // See Process; both look at the lines since the latest start.
+    // See Process. Both only check the lines since the latest start.
     logged(pattern) {
         return this.process.logged(pattern);
     }
@@ -69,7 +69,7 @@ export class Box {
         return this.host.run([this.program, ...words, "-dir", this.dir], { env: this.#env(), ...options });
     }
 
-    // The same with these words alone, and in a hurry if the box is.
+    // The same with only these words, and with the box's faster timers if it has them.
     run(words, options = {}) {
         return this.host.run([...this.#program(), ...words], { env: this.#env(), ...options });
     }
@@ -85,7 +85,7 @@ export class Box {
         writeFileSync(file, JSON.stringify(value), { mode: 0o600 });
     }
 
-    // Makes the state directory read-only, for the superuser too, until the returned function is called.
+    // Makes the state directory read-only, even for the superuser, until the returned function is called.
     async readOnly() {
         await this.host.run(["mount", "--bind", "-o", "ro", this.dir, this.dir]);
         return () => this.host.run(["umount", "--lazy", this.dir]);

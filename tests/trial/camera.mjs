@@ -1,4 +1,4 @@
-// For the trials of cameras: footage for a fake to play, viewers and a hub.
+// For trials of cameras: footage for a fake to play, viewers, and a hub.
 //
 //     const footage = await makeFootage(home);               // footage.video, .sound, .picture are files
 //     const phone = await home.homekit(box, { bridge: "Porch" });
@@ -17,8 +17,8 @@
 //     footage.assertRun(clip.pictures.map(({ hash }) => hash));
 //     await recording.close();
 //
-// Both use the phone's pairing on a connection of their own, and by default its host. After a restart of the box,
-// ask the phone something and make new ones.
+// Both use the phone's pairing, but their own connection, and the phone's host by default. After a restart of
+// the box, send the phone a request first and then make new ones.
 
 import { strict as assert } from "node:assert";
 import { mkdtempSync, readFileSync, writeFileSync } from "node:fs";
@@ -26,7 +26,7 @@ import { dirname, join } from "node:path";
 
 import { Peer } from "./process.mjs";
 
-// Runs ffmpeg or ffprobe, which must not complain, and gives the lines of its output.
+// Runs ffmpeg or ffprobe, which must not complain. Gives the lines of its output.
 async function tool(host, command, ...files) {
     const [name, ...words] = command.split(" ").map(word => (word === "FILE" ? files.shift() : word));
     const { stdout, stderr } = await host.run([name, "-v", "error", ...words]);
@@ -44,7 +44,7 @@ const encoders = {
 };
 
 const hertz = 440;
-const shot = new Map();  // by what was asked for: the trials of a file share their footage
+const shot = new Map();  // by options, since the trials of a file share their footage
 
 async function shoot(host, files, { codec, seconds, size, kbps }) {
     const noise = kbps ? `-vf noise=alls=60:allf=t -b:v ${kbps}k -maxrate ${kbps}k -bufsize ${kbps / 4}k ` : "";
@@ -57,10 +57,10 @@ async function shoot(host, files, { codec, seconds, size, kbps }) {
     return { contents: files.map(file => readFileSync(file)), hashes: await decodedHashes(host, files[0]) };
 }
 
-// Ten pictures a second, each different, with a key frame every second; it can be played round and round. Files:
+// Makes ten pictures a second, each different, with a key frame every second; the footage can be looped. Files:
 // `video` (Annex B with delimiters, and parameter sets before each key frame), `sound` (AAC-LC in ADTS, mono at
 // 16 kHz, so 64 ms a frame: a tone of `hertz` and a little noise) and `picture` (a JPEG). With `kbps` the
-// pictures are noisy, to fill that rate.
+// pictures are noisy, to reach that rate.
 export async function makeFootage(home, { codec = "h264", seconds = 16, size = "160x96", kbps } = {}) {
     const folder = mkdtempSync(join(home.folder, "footage."));
     const files = ["video", "sound", "picture"].map(name => join(folder, name));
@@ -72,27 +72,27 @@ export async function makeFootage(home, { codec = "h264", seconds = 16, size = "
     return {
         folder, video, sound, picture, hertz,
         hashes,  // of the pictures' pixels
-        // That these pictures follow each other in the footage. Gives the number of the first.
+        // Asserts that these pictures are consecutive in the footage. Gives the number of the first.
         assertRun(seen) {
             const numbers = seen.map(hash => hashes.indexOf(hash));
             assert(numbers[0] >= 0, "the first picture is not in the footage");
             assert.deepEqual(numbers, numbers.map((_, n) => (numbers[0] + n) % hashes.length));
             return numbers[0];
         },
-        // Of the raw frames, as a clip has them.
+        // Hashes of the raw frames, as in a clip.
         soundHashes: async () =>
             (await tool(home.host("studio"), "ffmpeg -i FILE -c copy -bsf:a aac_adtstoasc -f framemd5 -", sound))
                 .map(line => line.split(/, */)[5]),
     };
 }
 
-// What a peer's ffmpeg has made of the media, from its message number `since` on.
+// The media that a peer's ffmpeg has decoded, starting with the peer's message number `since`.
 class Screen {
     #said(what) {
         return this.peer.messages.slice(this.since).flatMap(message => message[what] ?? []);
     }
 
-    // Since the latest start: the hashes of the decoded pictures, and what went wrong.
+    // Hashes of the pictures decoded since the latest start, and complaints.
     get pictures() {
         return this.#said("picture");
     }
@@ -101,7 +101,7 @@ class Screen {
         return this.#said("complaint");
     }
 
-    // Waits until there are so many pictures, and gives those.
+    // Waits until there are that many pictures, and gives them.
     sees(count) {
         return this.peer.until(`${count} pictures`, () => this.pictures[count - 1] && this.pictures.slice(0, count));
     }
@@ -117,7 +117,7 @@ class Screen {
     }
 }
 
-// tests/peers/viewer.mjs. What the camera refuses is thrown, and its text ends in "status 1" or "status -70403".
+// Controls tests/peers/viewer.mjs. Throws when the camera refuses; the text ends in "status 1" or "status -70403".
 export class Viewer extends Screen {
     constructor(phone, { host = phone.host } = {}) {
         super();
@@ -128,12 +128,12 @@ export class Viewer extends Screen {
         return Buffer.from((await this.peer.ask("snapshot")).find(said => said.snapshot).snapshot, "base64");
     }
 
-    // The first step of `start`, by itself.
+    // Only the first step of `start`.
     async setUp() {
         await this.peer.ask("setup");
     }
 
-    // Without `reports` it sends no RTCP. `decodes` may be "pictures" or "nothing", which saves starts of ffmpeg.
+    // Without `reports` it sends no RTCP. `decodes` may be "pictures" or "nothing", which starts ffmpeg less often.
     async start({ setUp = true, reports = true, decodes = "both", width = 1280, height = 720, kbps = 299 } = {}) {
         if (setUp) await this.setUp();
         await this.peer.ask("reports", Number(reports));
@@ -145,20 +145,20 @@ export class Viewer extends Screen {
         return this.peer.ask("end");
     }
 
-    // Packets of Opus, 20 ms each, as octets.
+    // Sends packets of Opus, 20 ms each, as octets.
     talk(...packets) {
         return this.peer.ask("talk", ...packets.map(packet => packet.toString("hex")));
     }
 }
 
-// tests/peers/remote-viewer.mjs, which tells the other commands. It looks at a secure-video camera over WebRTC.
+// Controls tests/peers/remote-viewer.mjs, which lists more commands. It watches a secure-video camera over WebRTC.
 export class RemoteViewer extends Screen {
     constructor(phone, { host = phone.host } = {}) {
         super();
         this.peer = host.peer("remote-viewer", phone.folder);
     }
 
-    // Gives the camera's offer, once connected.
+    // Connects, and then gives the camera's offer.
     async start(...options) {
         this.since = this.peer.messages.length;
         const offer = (await this.peer.ask("solicit")).find(said => said.sdp);
@@ -172,7 +172,7 @@ export class RemoteViewer extends Screen {
     }
 }
 
-// tests/peers/hub.mjs.
+// Controls tests/peers/hub.mjs.
 export class Hub {
     // Selects a recording configuration and opens the data stream.
     static async connect(phone, { host = phone.host, fragmentMS = 1000, sound = true } = {}) {
@@ -182,14 +182,14 @@ export class Hub {
         return hub;
     }
 
-    // Gives a Transfer. A refusal is thrown with its `reason`.
+    // Gives a Transfer. A refusal is thrown and has a `reason`.
     async open(kind = "recording") {
         const { opened, refused } = (await this.peer.ask("open", kind)).find(said => "opened" in said || "refused" in said);
         if (!opened) throw Object.assign(new Error(`a ${kind} was refused: ${refused}`), { reason: refused });
         return new Transfer(this, opened);
     }
 
-    // Of a secure-video camera.
+    // Takes a snapshot of a secure-video camera.
     async snapshot() {
         const transfer = await this.open("snapshot");
         const [{ file }] = await transfer.pieces(1);
@@ -208,7 +208,7 @@ class Transfer {
         return this.peer.messages.filter(message => message.stream === this.id && what in message);
     }
 
-    // Waits for the first so many, or without a count for all up to the last: [{piece: its type, file, last}].
+    // Waits for the first `count` pieces, or without a count for all of them: [{piece: its type, file, last}].
     pieces(count) {
         return this.peer.until(`${count ?? "all"} pieces`, () => {
             const all = this.#said("piece");
@@ -216,9 +216,9 @@ class Transfer {
         });
     }
 
-    // Waits for so many fragments, or for all, joins them, and has ffmpeg play that without an error. Gives
-    // {codec, pictures: [{time, key, fragment, hash of its pixels}], sound: [{time, hash of the raw frame}]}, with
-    // times in seconds and fragments counted from 0.
+    // Waits for that many fragments, or for all, joins them, and has ffmpeg play them without an error. Gives
+    // {codec, pictures: [{time, key, fragment, hash of its pixels}], sound: [{time, hash of the raw frame}]},
+    // with times in seconds and fragments counted from 0.
     async clip(fragments) {
         const pieces = await this.pieces(fragments && fragments + 1);
         assert.deepEqual(pieces.map(({ piece }) => piece), pieces.map((_, n) => (n ? "mediaFragment" : "mediaInitialization")));
@@ -243,7 +243,7 @@ class Transfer {
         };
     }
 
-    // Waits until the camera closes it, and gives the reason.
+    // Waits until the camera closes the stream, and gives the reason.
     async closed() {
         return (await this.peer.until("the camera's close", () => this.#said("closed")[0])).closed;
     }
@@ -253,13 +253,13 @@ class Transfer {
     }
 }
 
-// Starts tests/camera, the camera "Porch" that plays footage, and pairs a phone with it; with H.265 it is a
+// Starts tests/camera, the camera "Porch" that plays footage, and pairs a phone with it. With H.265 it is a
 // secure-video camera. Gives {camera: a Peer, footage, phone, quit}.
 //
-// Each of the camera's commands takes a number: motion 0|1; pause N (before that picture; -1 plays on); delay MS (of
-// each start); fail N (starts); stop N (streams); lose N (packets); source N (a new SSRC, with other numbers and
-// times); pad N (octets more in each picture). It says {live: what is asked for}, {paused}, {keyFrame},
-// {talk, time} and {ended}.
+// Each command to the camera takes a number: motion 0|1; pause N (before that picture; -1 continues); delay MS
+// (each start); fail N (starts); stop N (streams); lose N (packets); source N (a new SSRC, with other numbers
+// and times); pad N (more octets in each picture). It prints {live: the request}, {paused}, {keyFrame}, {talk,
+// time} and {ended}.
 export async function playCamera(home, { codec = "h264", host = home.host("camera") } = {}) {
     const footage = await makeFootage(home, { codec });
     const program = join(dirname(process.argv[2]), "camera-player");

@@ -1,5 +1,5 @@
-// What the independent controllers in tests/peers share: a process with a folder of its own, which starts anew
-// when the box has.
+// Shared by the independent controllers in tests/peers: a process with a folder of its own, which restarts
+// after the box has restarted.
 
 import { mkdtempSync } from "node:fs";
 import { join } from "node:path";
@@ -7,7 +7,7 @@ import { join } from "node:path";
 export class Controller {
     #program;
     #peer;
-    #server;  // the box's process that #peer talks to
+    #server;  // the box's process that #peer is connected to
     #startingAnew;
 
     constructor(program, host, box) {
@@ -21,17 +21,17 @@ export class Controller {
         this.#server = this.box.process;
     }
 
-    // Runs in between when the controller starts anew.
+    // Called before the controller starts again.
     async restarting() {}
 
-    // Any command of the controller; see Peer.ask. After a restart of the box it connects anew, and its
+    // Runs any command of the controller; see Peer.ask. After a restart of the box it connects again, and its
     // subscriptions are gone. (`peer.ask` keeps them.)
     async ask(...words) {
         if (this.#server !== this.box.process) await (this.#startingAnew ??= this.#startAnew());
         return this.#peer.ask(...words);
     }
 
-    // Once for all who ask side by side: two peers must not share the folder.
+    // Only once for all parallel callers: two peers must not share the folder.
     async #startAnew() {
         try {
             await this.#peer.kill();
@@ -42,7 +42,7 @@ export class Controller {
         }
     }
 
-    // For a box that has restarted by itself: the next command connects anew.
+    // Call this after the box has restarted by itself: the next command connects again.
     hangUp() {
         this.#server = undefined;
     }

@@ -1,4 +1,4 @@
-// What the trials of drivers have in common. Their fakes stand on tests/peers/fakes/device.mjs.
+// Shared by the trials of drivers. Their fakes are based on tests/peers/fakes/device.mjs.
 
 import { strict as assert } from "node:assert";
 
@@ -10,7 +10,7 @@ const entities = { amp: "&", lt: "<", gt: ">", quot: '"', apos: "'" };
 const unescaped = html => html.replace(/&(#?)(\w+);/g, (all, number, name) => (number ? String.fromCodePoint(Number(`0${name}`)) : (entities[name] ?? all)));
 const plain = html => unescaped(html.replace(/<[^>]*>/g, " ")).replace(/\s+/g, " ").trim();
 
-// A page as the owner sees it, without a browser.
+// A page as the owner sees it, but without a browser.
 class Page {
     constructor(box, html) {
         const main = html.match(/<main.*<\/main>/s)?.[0] ?? html;
@@ -21,7 +21,7 @@ class Page {
         [, this.action, this.form] = main.match(/<form class="fields[^"]*" method="post" action="(.*?)">(.*?)<\/form>/s) ?? [];
     }
 
-    // The form's inputs, each with its attributes and the text that follows it as `label`.
+    // The form's inputs: each has its attributes, and the text that follows it as `label`.
     get inputs() {
         return [...(this.form ?? "").matchAll(/<(?:input|select|textarea)\b([^>]*)>(?=(.*?)(?:<\/label>|$))/gs)].map(([, attributes, after]) => ({
             ...Object.fromEntries([...attributes.matchAll(/([\w-]+)(?:="(.*?)")?/gs)].map(([, name, value]) => [name, unescaped(value ?? "")])),
@@ -29,8 +29,8 @@ class Page {
         }));
     }
 
-    // Fills in the fields, by name, and returns the page that follows. The others stay as they are. Boxes are
-    // ticked by a list of their labels.
+    // Fills in the fields, by name, and returns the next page. Other fields are unchanged. A list of labels
+    // ticks boxes.
     async submit(typed = {}) {
         const { inputs } = this;
         assert(this.form, `no form in: ${this.text}`);
@@ -47,9 +47,9 @@ class Page {
     }
 }
 
-const signedIn = new WeakMap();  // the box's process at that time, by box
+const signedIn = new WeakMap();  // the box's process of that time, by box
 
-// The page at `path` of a box that runs: {text, error, html, inputs, submit}.
+// Gets the page at `path` of a running box: {text, error, html, inputs, submit}.
 export async function visit(box, path, request) {
     const laptop = box.host.home.host("laptop");
     if (signedIn.get(box) !== box.process) await signIn(box, laptop);
@@ -59,7 +59,7 @@ export async function visit(box, path, request) {
     return new Page(box, text);
 }
 
-// Walks through a card with what is typed at each step, and returns the last page. No step may fail.
+// Submits a card's steps with these inputs, and returns the last page. No step may fail.
 export async function addByCard(box, card, ...steps) {
     let page = await visit(box, `/add/${card}`);
     for (const typed of steps) {
@@ -69,21 +69,21 @@ export async function addByCard(box, card, ...steps) {
     return page;
 }
 
-// Takes a saved device away on the page, by its label there.
+// Removes a saved device on the page, by its label there.
 export async function removeByCard(box, label) {
     const confirm = ["Remove the ticked ones from the helper and from Home"];
     assert.match((await addByCard(box, "remove", { remove: [label], confirm })).text, /Removed 1 device/);
 }
 
-// All that Home remembers of the accessories, which is everything but their values: by name.
+// Everything that Home remembers about the accessories, so everything except their values: by name.
 export async function layouts(phone) {
     const withoutValues = (key, value) => (key === "value" ? undefined : value);
     const accessories = await phone.accessories();
     return Object.fromEntries(accessories.map(accessory => [accessory.name, JSON.parse(JSON.stringify(accessory, withoutValues))]));
 }
 
-// Restarts the box, removes the saved device `label`, and restarts again: the accessories named in `gone`
-// leave, and no other changes an id. The one to remove is best the one that was added first.
+// Restarts the box, removes the saved device `label`, and restarts again. The accessories named in `gone` must
+// disappear, and no other may change an id. For the strongest test, remove the device that was added first.
 export async function assertIdsStay(box, phone, { label, gone }) {
     const expected = await layouts(phone);
     await box.restart();
@@ -95,8 +95,8 @@ export async function assertIdsStay(box, phone, { label, gone }) {
     assert.deepEqual(await layouts(phone), expected);
 }
 
-// Starts a fake for each way to fail, on a host called after it, so that all are tried in the time of one:
-// [{failure, host, fake, number}]. `words` gives the fake's arguments; the numbers begin at 1.
+// Starts one fake for each kind of failure, on a host of that name, so that all failures can be tried in
+// parallel: [{failure, host, fake, number}]. `words` gives the fake's arguments; the numbers begin at 1.
 export function fakesToFail(home, name, words = () => [], failures = ["refuse", "stall", "cut", "nonsense", "flood"]) {
     return Promise.all(failures.map(async (failure, index) => {
         const device = { failure, host: home.host(failure), number: index + 1 };
@@ -104,20 +104,20 @@ export function fakesToFail(home, name, words = () => [], failures = ["refuse", 
     }));
 }
 
-// Calls the function for all of them side by side, and says which one it threw for.
+// Calls the function for all of them in parallel. An error names the failure that caused it.
 export function forAll(devices, check) {
     return Promise.all(devices.map(device => check(device).catch(cause => {
         throw new Error(`${device.failure}: ${cause.message}`, { cause });
     })));
 }
 
-// The messages of a fake that have this member, once it has printed all that it knows.
+// Gives the fake's messages that have this member, after everything it knows was printed.
 export async function received(fake, member) {
     await fake.ask("wait", 0);
     return fake.messages.filter(message => member in message).map(message => message[member]);
 }
 
-// The secret is in no line of the log, and on none of the pages that tell about devices or in `more`.
+// Asserts that the secret is in no line of the log, and on none of the pages about devices or in `more`.
 export async function assertKeptSecret(box, secret, ...more) {
     for (const path of ["/", "/devices", "/add", "/add/remove", "/logs.txt", ...more]) {
         assert(!(await visit(box, path)).html.includes(secret), `the secret is on ${path}`);

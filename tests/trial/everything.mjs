@@ -1,4 +1,4 @@
-// A home with everything in it: a fake for every driver, the page, discovery, the mirror and a child bridge.
+// A home with everything: a fake for every driver, the page, discovery, the mirror and a child bridge.
 //
 //     const { box, devices, phones, hub } = await startEverything(home, { hurry: true });
 //     await devices[0].fail("stall");                        // or any other of `failures`
@@ -32,13 +32,13 @@ const ringRoom = hubDevice("Pantry", "sensor.temperature", { celsius: 0 });
 const odd = turn => turn % 2 === 1;
 const level = turn => 1 + (turn % 9);
 
-// For a fake that needs only its arguments.
+// For a fake that only needs its arguments.
 const plain = (name, words, record, secrets = []) => async home => {
     const host = home.host(name);
     return { host, fake: await host.fake(name, ...words), account: record(host.address), secrets };
 };
 
-// The broker is no fake of ours: it stalls by being suspended, and has no other way to fail than to end.
+// The broker is a real one: it stalls by being suspended, and every other failure ends it.
 async function startBroker(home) {
     const host = home.host("broker");
     let broker = await mosquitto(host, brokerLogin);
@@ -61,13 +61,13 @@ async function startRing(home) {
     return { ...ring, account: ring.account(...items) };
 }
 
-// The device gets a new state, and Home shows it.
+// The device gets a new state, and Home must show it.
 const shows = (where, change, value) => async ({ fake, find }, turn) => {
     await fake.ask(...change(turn).map(word => (typeof word === "object" ? JSON.stringify(word) : word)));
     await (await find(...where)).becomes(value(turn));
 };
 
-// Home writes as soon as it may, and the device hears of it.
+// Home writes as soon as it may, and the device must receive it.
 const obeys = (where, value, heard) => async ({ fake, find }, turn) => {
     const characteristic = await find(...where);
     const first = fake.messages.length;
@@ -75,8 +75,8 @@ const obeys = (where, value, heard) => async ({ fake, find }, turn) => {
     await fake.until("the command", () => fake.messages.slice(first).find(heard));
 };
 
-// A row for each driver, by the name of its list in the accounts. Clouds that void a refresh token once it was used
-// forgive here: else a pulled cable that swallows their answer would end the sign-in for good.
+// One row for each driver, by the name of its list in the accounts. Clouds that reject a used refresh token are
+// tolerant here. Otherwise a pulled cable that swallows their answer would end the sign-in for good.
 //
 //     start(home)           gives {host, fake, account, secrets}
 //     works(device, turn)   waits until something that differs from turn to turn has got through
@@ -133,7 +133,7 @@ const drivers = {
         async works({ fake, find }) {
             const motion = await find("Porch", "motion-detected");
             await motion.becomes(false);
-            await eventually(() => fake.ask("alarm", "MD").then(() => motion.read()));  // what nobody hears is lost
+            await eventually(() => fake.ask("alarm", "MD").then(() => motion.read()));  // may be lost at first
             await fake.ask("alarm", "none");
         },
     },
@@ -141,7 +141,7 @@ const drivers = {
         start: startRing,
         works: shows(["Pantry", "11"], turn => ["report", { [ringRoom.zid]: { celsius: level(turn) } }], level),
     },
-    // Not a driver, but it fails by itself.
+    // Not a driver, but it can fail too.
     push: {
         start: startPush,
         async works({ send, box }, turn) {
@@ -174,7 +174,7 @@ const drivers = {
     },
 };
 
-// Has what its row's `start` gives, and `name`, `box` and `phone`.
+// Has everything that its row's `start` gives, and `name`, `box` and `phone`.
 class Device {
     failure;
     #turn = 0;
@@ -219,7 +219,7 @@ async function subscribeToAll(phone) {
     await phone.ask("watch", ...ids);
 }
 
-// The options are the box's. Gives {box, devices, hub, phones: by bridge or camera, "main" among them}. All
+// The options are the box's. Gives {box, devices, hub, phones: by bridge or camera, including "main"}. All
 // controllers are subscribed to everything.
 export async function startEverything(home, { env, ...options } = {}) {
     const devices = await Promise.all(Object.entries(drivers).map(async ([name, { start }]) =>

@@ -6,7 +6,7 @@ export const detector = { id: "d1", nickname: "Cellar", deviceType: "puck_oem" }
 
 const names = ["api-gw.meetflo.com", "api.meetflo.com", "4j1gkf0vji.execute-api.us-east-2.amazonaws.com"];
 
-// `devices` and the rest are the fake's settings. Gives {host, fake, account, secrets}; `account` is for the list
+// `devices` and `more` are the fake's settings. Gives {host, fake, account, secrets}; `account` is for the list
 // "flo", and its session has expired.
 export async function startFlo(home, devices = [shutoff, detector], more = {}) {
     const host = home.host("flo");

@@ -8,7 +8,7 @@ import { Controller } from "./controller.mjs";
 import { require } from "./host.mjs";
 import { eventually, matches } from "./process.mjs";
 
-// What a read or a write throws when the accessory refuses it: assert.rejects(on.read(), { status: -70402 }).
+// Thrown by a read or a write that the accessory refuses: assert.rejects(on.read(), { status: -70402 }).
 class Refusal extends Error {
     constructor(what, status) {
         super(`${what}: status ${status}`);
@@ -19,8 +19,8 @@ class Refusal extends Error {
 const shortType = uuid => uuid.toUpperCase().replace(/^0*(.+)-0000-1000-8000-0026BB765291$/, "$1");
 const longType = type => (type.includes("-") ? type : `${type.padStart(8, "0")}-0000-1000-8000-0026BB765291`);
 
-// Adds what the controller calls the types ("on", "contact-state", "temperature.current"; "outlet",
-// "sensor.motion") as `kind`, and what people call services and accessories as `name`.
+// Adds the controller's names of the types ("on", "contact-state", "temperature.current"; "outlet",
+// "sensor.motion") as `kind`, and the names that people give services and accessories as `name`.
 function named({ aid, services }) {
     const { Characteristic, Service } = require("hap-controller");
     const plain = name => name.replace(/^public\.hap\.\w+\./, "");
@@ -36,7 +36,7 @@ function named({ aid, services }) {
     return { aid, name: services[0].name, services };
 }
 
-// The one in the list whose name, kind or type that is.
+// Finds the one in the list with this name, kind or type.
 function pick(list, wanted) {
     const found = list.filter(({ name, kind, type }) => [name, kind, type].includes(wanted));
     if (found.length === 1) return found[0];
@@ -44,8 +44,8 @@ function pick(list, wanted) {
 }
 
 export class HomeKit extends Controller {
-    // Pairs with the main bridge, or with the child bridge or camera that is called `bridge`. The code is
-    // by default the one that the program prints for people, the port the one in its log.
+    // Pairs with the main bridge, or with the child bridge or camera named `bridge`. By default the code is the
+    // one that the program prints for people, and the port is the one in its log.
     static async pair(host, box, { bridge, code, port } = {}) {
         const phone = Object.assign(new HomeKit("hap-controller", host, box), { bridge, port });
         code ??= (await box.command(["bridge", "pin"])).stdout.match(/setup code: (\S+)/)[1];
@@ -68,8 +68,8 @@ export class HomeKit extends Controller {
         return (await this.ask("accessories")).find(said => said.accessories).accessories.map(named);
     }
 
-    // A characteristic by kind or short type ("on", "25"). Where the accessory has several, `service` says
-    // which: by name, kind or short type.
+    // Finds a characteristic by kind or short type ("on", "25"). If the accessory has several, `service`
+    // chooses one by name, kind or short type.
     async find(accessory, characteristic, service) {
         const { aid, services } = pick(await this.accessories(), accessory);
         const among = service === undefined ? services : [pick(services.slice(1), service)];
@@ -79,13 +79,13 @@ export class HomeKit extends Controller {
 }
 
 class Characteristic {
-    #unseen = 0;  // the first of its events that `event` has not looked at
+    #unseen = 0;  // the first of its events that `event` has not checked
 
     constructor(phone, aid, description, label) {
         Object.assign(this, { phone, aid, iid: description.iid, id: `${aid}.${description.iid}`, description, label });
     }
 
-    // Truths come as true and false, also where the accessory sends 1 and 0.
+    // Booleans become true and false, even if the accessory sends 1 and 0.
     #plain(value) {
         return this.description.format === "bool" && value !== null ? Boolean(value) : value;
     }
@@ -115,7 +115,7 @@ class Characteristic {
         });
     }
 
-    // On a connection of its own: the events tell of this controller's writes too.
+    // Uses a connection of its own, so that the events include this controller's writes.
     async subscribe() {
         const said = await this.phone.ask("watch", this.id);
         this.#check(said.find(({ subscribed }) => subscribed).answer);

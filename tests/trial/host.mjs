@@ -14,14 +14,14 @@ export const peers = join(import.meta.dirname, "../peers");
 // Loads one of the packages in tests/peers/package.json.
 export const require = createRequire(join(peers, "package.json"));
 
-// The last answer in what curl has written: those before it were redirections or "100 Continue".
+// Finds the last answer in curl's output: earlier ones were redirections or "100 Continue".
 function parseHead(text) {
     const [first, ...lines] = text.trimEnd().split("\r\n\r\n").at(-1).split("\r\n");
     const headers = new Headers(lines.map(line => line.match(/^(.*?): *(.*)$/).slice(1)));
     return { status: Number(first.split(" ")[1]), headers };
 }
 
-const withAvahi = new Set();  // names of hosts
+const withAvahi = new Set();  // hosts with a running avahi-daemon, by name
 
 export class Host {
     #requests = 0;
@@ -33,7 +33,7 @@ export class Host {
         this.address = found.match(/^\S+/)[0];
     }
 
-    // Runs a command to its end: {status, stdout, stderr}. It throws unless the status is 0 or `mayFail`.
+    // Runs a command to its end: {status, stdout, stderr}. Throws if the status isn't 0, except with `mayFail`.
     // With the encoding "buffer" the outputs are octets.
     run(words, { input = "", env, mayFail = false, encoding = "utf8" } = {}) {
         const signal = this.home.over;
@@ -45,11 +45,12 @@ export class Host {
                 if (status === 0 || mayFail) resolve({ status, stdout, stderr });
                 else reject(new Error(`${words.join(" ")} on ${this.name} ended with ${status}: ${stdout}${stderr}`));
             });
-            child.stdin.on("error", () => {}).end(input);  // it need not read all
+            child.stdin.on("error", () => {}).end(input);  // it may end without reading all
         });
     }
 
-    // Starts a command that runs until it is stopped or the trial is over: a Process, or a Peer if that is its Kind.
+    // Starts a command that runs until it is stopped or the trial is over. Gives a Process, or a Peer if that
+    // is its Kind.
     start(words, { env, name = basename(words[0]), Kind = Process } = {}) {
         this.home.over.throwIfAborted();
         const started = new Kind(`${name} on ${this.name}`, [lan, "run", this.name, ...words], env);
@@ -57,33 +58,33 @@ export class Host {
         return started;
     }
 
-    // Starts tests/peers/NAME.mjs: a Peer.
+    // Starts tests/peers/NAME.mjs and gives a Peer.
     peer(name, ...words) {
         return this.start([join(peers, "run"), name, ...words], { name, Kind: Peer });
     }
 
-    // Starts tests/peers/fakes/NAME.mjs, and waits until it prints {"listening": ...}: a Peer.
+    // Starts tests/peers/fakes/NAME.mjs, waits until it prints {"listening": ...}, and gives a Peer.
     async fake(name, ...words) {
         const fake = this.peer(`fakes/${name}`, ...words);
         await fake.heard({ listening: value => value !== undefined });
         return fake;
     }
 
-    // The same, and what the fake finds {wrong} fails the trial.
+    // The same, but the trial fails if the fake reports something {wrong}.
     async strictFake(name, ...words) {
         const fake = await this.fake(name, ...words);
         this.home.atEnd(() => assert.deepEqual(fake.messages.filter(message => "wrong" in message), []));
         return fake;
     }
 
-    // The same for a fake that stands on tests/peers/fakes/cloud.mjs, under these names: see `impersonate`.
+    // The same for a fake based on tests/peers/fakes/cloud.mjs, under these names: see `impersonate`.
     async cloud(name, names, ...words) {
         const { cert, key } = await this.impersonate(...names);
         return this.strictFake(name, cert, key, ...words);
     }
 
-    // Makes an HTTP request from here: {status, headers, body (octets), text, json}. The host keeps its
-    // cookies, takes any certificate, and follows redirections only with `follow`.
+    // Makes an HTTP request from this host: {status, headers, body (octets), text, json}. The host keeps its
+    // cookies, accepts any certificate, and follows redirections only with `follow`.
     async fetch(url, { method, headers = {}, body, form, json, follow = false } = {}) {
         if (form) body = `${new URLSearchParams(form)}`;
         if (json !== undefined) [body, headers] = [JSON.stringify(json), { "Content-Type": "application/json", ...headers }];
@@ -106,8 +107,8 @@ export class Host {
         };
     }
 
-    // Lets the host stand in for a service on the internet: the names lead here until the trial is over.
-    // Returns the files of a certificate for them and its key; boxes started afterwards trust it.
+    // Lets the host replace a service on the internet: the names lead here until the trial is over. Returns the
+    // files of a certificate for these names and of its key. Boxes started later trust it.
     async impersonate(...names) {
         const line = `${this.address} ${names.join(" ")}\n`;
         this.home.atEnd(() => writeFileSync("/etc/hosts", readFileSync("/etc/hosts", "utf8").replace(line, "")));
@@ -123,12 +124,12 @@ export class Host {
         return { cert, key };
     }
 
-    // The file of all certificates that `impersonate` has made.
+    // The file with all certificates made by `impersonate`.
     get trusted() {
         return join(this.home.folder, "trusted.pem");
     }
 
-    // Pulls the cable, or puts it back. Nobody is told: packets just get lost.
+    // Pull the cable, or put it back. Nobody is told: packets just get lost.
     unplug() {
         this.home.atEnd(() => this.plug());
         execFileSync(lan, ["link", this.name, "loss", "100"]);
@@ -138,7 +139,7 @@ export class Host {
         execFileSync(lan, ["link", this.name]);
     }
 
-    // Starts avahi-daemon here, for avahi-browse and avahi-publish. It stays as long as the network.
+    // Starts avahi-daemon here, for avahi-browse and avahi-publish. It runs until the network ends.
     avahi() {
         if (withAvahi.has(this.name)) return;
         execFileSync(lan, ["avahi", this.name], { stdio: "ignore" });

@@ -1,12 +1,12 @@
-// The independent Matter controller (tests/peers/matter-controller.mjs), with the box in its home. Clusters,
-// attributes and commands go by that controller's names ("OnOff", "onOff", "toggle") or by number.
+// The independent Matter controller (tests/peers/matter-controller.mjs), which has the box in its home.
+// Clusters, attributes and commands have that controller's names ("OnOff", "onOff", "toggle") or a number.
 
 import { inspect } from "node:util";
 
 import { Controller } from "./controller.mjs";
 import { eventually, matches } from "./process.mjs";
 
-// What a refused request throws: assert.rejects(hub.read(...), { status: "UnsupportedEndpoint" }).
+// Thrown by a refused request: assert.rejects(hub.read(...), { status: "UnsupportedEndpoint" }).
 function check(answer, what) {
     if (!answer) throw new Error(`${what.join(" ")}: no answer`);
     if ((answer.status ?? "Success") === "Success") return answer.value;
@@ -14,7 +14,7 @@ function check(answer, what) {
 }
 
 export class Matter extends Controller {
-    // The code is by default the one that the program prints for people; a QR code's text may hold hyphens.
+    // By default the code is the one that the program prints for people. The text of a QR code may contain hyphens.
     static async commission(host, box, { code } = {}) {
         const hub = new Matter("matter-controller", host, box);
         code ??= (await box.command(["-pin"])).stdout.match(/^Setup code: (\S+)/m)[1].replaceAll("-", "");
@@ -34,7 +34,7 @@ export class Matter extends Controller {
         return this.#one("read", endpoint, cluster, attribute);
     }
 
-    // With "*" for any part of the path: [{endpoint, cluster, attribute, value}].
+    // Any part of the path may be "*": [{endpoint, cluster, attribute, value}].
     readAll(...path) {
         return this.#answers(["read", ...path]);
     }
@@ -47,7 +47,7 @@ export class Matter extends Controller {
         return this.#one("invoke", endpoint, cluster, command, ...(fields ? [JSON.stringify(fields)] : []));
     }
 
-    // The endpoint of the bridged device with that name.
+    // Finds the endpoint of the bridged device with that name.
     async find(name) {
         const labels = await this.readAll("*", "BridgedDeviceBasicInformation", "nodeLabel");
         const found = labels.find(({ value }) => value === name);
@@ -68,8 +68,8 @@ export class Matter extends Controller {
         await this.ask("subscribe", ...path);
     }
 
-    // Waits for a subscription's report, after the one that the last call found. The first ones tell how
-    // things stood: hub.reported({ endpoint: 1000, attribute: "onOff", value: true }).
+    // Waits for the next report of a subscription, after the one that the last call found. The first reports
+    // show the initial state: hub.reported({ endpoint: 1000, attribute: "onOff", value: true }).
     reported(wanted) {
         return this.peer.heard({ reported: true, ...wanted });
     }

@@ -3,7 +3,7 @@
 import { writeFileSync } from "node:fs";
 import { join } from "node:path";
 
-// Starts it, and returns its Process, whose lines tell of every packet. With a `user` it lets nobody else in.
+// Starts the broker and returns its Process, whose lines show every packet. With a `user` it refuses everybody else.
 export async function mosquitto(host, { user, password } = {}) {
     const [config, passwords] = ["conf", "passwords"].map(kind => join(host.home.folder, `${host.name}.${kind}`));
     if (user) await host.run(["mosquitto_passwd", "-b", "-c", passwords, user, password]);

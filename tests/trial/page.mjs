@@ -1,4 +1,4 @@
-// The way into the web page of a box that runs.
+// Access to the web page of a running box.
 
 import { strict as assert } from "node:assert";
 
@@ -11,7 +11,7 @@ export async function setupCode(box) {
     return (await box.command(["ui", "code"])).stdout.match(/setup code: (\S+)/)?.[1];
 }
 
-// Gives the host's `fetch` a session. The first call sets the password and passes over the wizard.
+// Gives the host's `fetch` a session. The first call sets the password and skips the wizard.
 export async function signIn(box, host) {
     const post = async (path, form, next) => {
         assert.equal((await host.fetch(pageOf(box) + path, { form })).headers.get("Location"), next);
@@ -22,7 +22,7 @@ export async function signIn(box, host) {
     await post("/wizard", { step: "finish" }, "/");
 }
 
-// A browser that is signed in and shows the page at `path`. Options: see openPage.
+// Opens a browser that is signed in and shows the page at `path`. Options: see openPage.
 export async function signedInBrowser(box, path = "/", { host = "laptop", ...options } = {}) {
     const { home } = box.host;
     if (await setupCode(box)) await signIn(box, home.host(host));
@@ -33,8 +33,8 @@ export async function signedInBrowser(box, path = "/", { host = "laptop", ...opt
     return page;
 }
 
-// What is wrong with the page as it stands, wide and narrow, light and dark: errors in the console,
-// violations of the security policy, findings of axe-core, scrolling sideways, and `hostile` as markup.
+// Lists problems of the current page, wide and narrow, light and dark: errors in the console, violations of the
+// security policy, findings of axe-core, horizontal scrolling, and `hostile` as markup.
 export async function flaws(page) {
     const found = [];
     if (await page.locator("img[src=x]").count()) found.push("a name has become markup");
@@ -42,7 +42,7 @@ export async function flaws(page) {
     for (const width of [360, 1280]) {
         await page.setViewportSize({ width, height: 800 });
         if (await page.evaluate("document.documentElement.scrollWidth > innerWidth")) found.push(`too wide for ${width}`);
-        // The dark differs in its colours alone.
+        // Dark mode only has other colours.
         for (const [colorScheme, rules] of [["dark", ["color-contrast", "link-in-text-block"]], ["light"]]) {
             await page.emulateMedia({ colorScheme });
             found.push(...(await page.audit(rules)).map(finding => `${width}, ${colorScheme}: ${finding}`));
@@ -52,7 +52,7 @@ export async function flaws(page) {
     return [...found, ...page.problems];
 }
 
-// Waits for the text, and holds the page against what every page must be.
+// Waits for the text, and then checks the page for problems.
 export async function shows(page, text) {
     await page.getByRole("main").getByText(text).first().waitFor();
     assert.deepEqual(await flaws(page), [], `with "${text}"`);
@@ -66,7 +66,7 @@ export async function download(page, control) {
     return { name: file.suggestedFilename(), path: await file.path() };
 }
 
-// While the program is away, the browser tells its console of every request that finds nobody.
+// While the program is away, the browser logs every failed request. Ignores these errors.
 export function excuseAbsence(page) {
     page.problems = page.problems.filter(text => !/ERR_CONNECTION|ERR_EMPTY_RESPONSE|htmx:(sendError|afterRequest)/.test(text));
 }

@@ -1,4 +1,4 @@
-// Processes that a trial has started, and waiting for what they say.
+// Processes that a trial has started, and functions that wait for their output.
 
 import { spawn } from "node:child_process";
 import { EventEmitter, once } from "node:events";
@@ -6,10 +6,10 @@ import { createInterface } from "node:readline";
 import { setImmediate as nextTurn, setTimeout as sleep } from "node:timers/promises";
 import { inspect, isDeepStrictEqual } from "node:util";
 
-export const timeout = 60_000;  // of every wait, in milliseconds; the machine may be very busy
+export const timeout = 60_000;  // for every wait, in milliseconds; the machine may be very busy
 
-// Calls the function until it neither throws nor gives false or undefined, and returns what it gave. For
-// what announces itself by no line and no event.
+// Calls the function until it neither throws nor gives false or undefined, and returns its result. Use it for
+// changes that no line and no event announces.
 export async function eventually(check) {
     const deadline = performance.now() + timeout;
     for (;;) {
@@ -21,8 +21,8 @@ export async function eventually(check) {
     }
 }
 
-// Whether the value is as wanted: a function says so, a pattern is found in it, an object's members are as
-// wanted in it (it may have more), anything else is equal.
+// Compares a value with the wanted one. A function decides itself, a pattern must occur in the value, and an
+// object must match in its own members (the value may have more). Anything else must be equal.
 export function matches(value, wanted) {
     if (typeof wanted === "function") return Boolean(wanted(value));
     if (wanted instanceof RegExp) return typeof value === "string" && wanted.test(value);
@@ -32,7 +32,7 @@ export function matches(value, wanted) {
 
 export class Process {
     lines = [];  // of standard output and standard error
-    status;  // when it has ended: the exit code, or the signal's name
+    status;  // set at its end: the exit code, or the signal's name
     #child;
     #news = new EventEmitter().setMaxListeners(0);
     #unseen = 0;
@@ -41,7 +41,7 @@ export class Process {
         this.name = name;
         this.#child = spawn(command, words.map(String), { detached: true, env: { ...process.env, ...env } });
         this.pid = this.#child.pid;
-        this.#child.stdin.on("error", () => {});  // its end is reported by whoever waits for an answer
+        this.#child.stdin.on("error", () => {});  // whoever waits for an answer reports the end
         for (const input of [this.#child.stdout, this.#child.stderr]) {
             createInterface({ input }).on("line", line => {
                 this.lines.push(line);
@@ -54,11 +54,11 @@ export class Process {
         });
     }
 
-    // Waits until `find` gives something; it is asked again after every line.
+    // Waits until `find` gives something. It is called again after every line.
     async until(what, find) {
         const signal = AbortSignal.timeout(timeout);
         for (;;) {
-            if (signal.aborted) await nextTurn();  // this process may have been too busy to read what was said in time
+            if (signal.aborted) await nextTurn();  // this process may have been too busy to read the output in time
             const found = find();
             if (found !== undefined) return found;
             if (this.status !== undefined) throw new Error(`${this.name} ended (${this.status}) before ${what}`);
@@ -67,12 +67,12 @@ export class Process {
         }
     }
 
-    // Waits until any line since the start holds the pattern, and returns the match.
+    // Waits for a line that matches the pattern, since the start, and returns the match.
     logged(pattern) {
         return this.until(pattern, () => this.lines.find(line => pattern.test(line))?.match(pattern));
     }
 
-    // The same for the lines after the one that the last call found.
+    // The same for lines after the one that the last call found.
     next(pattern) {
         return this.until(pattern, () => {
             while (this.#unseen < this.lines.length) {
@@ -87,7 +87,7 @@ export class Process {
         this.#child.stdin.write(`${line}\n`);
     }
 
-    // Both return its status. `kill` takes its children too.
+    // Both return its status. `kill` also ends its children.
     stop() {
         if (this.status === undefined) this.#child.kill("SIGTERM");
         return this.ended();
@@ -112,7 +112,7 @@ export class Process {
     }
 }
 
-// A controller or a fake: it takes commands and answers in JSON lines (tests/peers/command-line.mjs).
+// A controller or a fake: it takes commands and answers with JSON lines (tests/peers/command-line.mjs).
 export class Peer extends Process {
     #messages = [];
     #parsed = 0;
@@ -120,7 +120,7 @@ export class Peer extends Process {
     #marks = 0;
     #turn = Promise.resolve();
 
-    // All that it has said.
+    // All its messages.
     get messages() {
         for (const line of this.lines.slice(this.#parsed)) {
             if (line.startsWith('{"')) this.#messages.push(JSON.parse(line));
@@ -139,7 +139,7 @@ export class Peer extends Process {
         });
     }
 
-    // Runs a command, and returns what was said until it was done. Throws the command's error.
+    // Runs a command, and returns the messages up to its end. Throws the command's error.
     ask(...words) {
         const answer = this.#turn.then(() => this.#ask(words.join(" ")));
         this.#turn = answer.catch(() => {});

@@ -23,7 +23,7 @@ class Controller {
         return (await this.fake.ask("show")).find(said => said.state).state;
     }
 
-    // The commands that change something, since the last call.
+    // The commands since the last call that change something.
     async changes() {
         const all = await received(this.fake, "sip");
         const news = all.slice(this.#taken);
@@ -32,8 +32,8 @@ class Controller {
     }
 }
 
-// `state` goes into the fake's. Gives a Controller with {host, fake, account, secrets}. What the fake finds
-// wrong fails the trial.
+// `state` is added to the fake's state. Gives a Controller with {host, fake, account, secrets}. The trial fails
+// if the fake reports an error.
 export async function startController(home, name, state = {}) {
     const { serial = "0123456789ABCDEF", password = "sprinkle-me", zones = [1, 2, 3, 4] } = state;
     const host = home.host(name.toLowerCase());
@@ -52,7 +52,7 @@ export const policy = {
 const query = "/v1/forecast?forecast_days=8&hourly=precipitation%2Cprecipitation_probability%2Cet0_fao_evapotranspiration" +
     "&latitude=36.175&longitude=-115.137&timeformat=unixtime&timezone=UTC";
 
-// Eight days from the day's beginning, with 8 mm of ET0 and `rain` millimetres on each.
+// Eight days from the beginning of `day`, each with 8 mm of ET0 and `rain` millimetres.
 function forecast(day, rain) {
     const hours = value => Array.from({ length: 8 * 24 }, (_, hour) => value(hour));
     return {
@@ -66,15 +66,15 @@ function forecast(day, rain) {
     };
 }
 
-// A box that waters by the weather. Its calendar stands a second before the hourly check, so that one check
-// follows the other; each begins by asking for the forecast, and waits there until the trial answers.
+// A box that waters by the weather. Its calendar stands one second before the hourly check, so that the checks
+// follow each other directly. Each check begins with a request for the forecast, and waits until the trial answers.
 class Garden {
-    #asking;  // the request of the check that waits
+    #asking;  // the forecast request of the waiting check
 
     constructor(controller, day) {
         Object.assign(this, { controller, day });
         this.service = createServer((request, response) => {
-            // The forecast's clock agrees with the box, unless a trial has it say something else.
+            // The forecast's clock shows the box's time, unless a trial sets another.
             if (!response.hasHeader("Date")) response.setHeader("Date", new Date(this.now).toUTCString());
             this.#asking = response;
         });
@@ -88,19 +88,19 @@ class Garden {
         return this.#asking?.closed === false && !this.#asking.writableEnded;
     }
 
-    // What was logged about irrigation from this line on. A check that has given up waiting doesn't count.
+    // The lines about irrigation from this one on, except those about a check that stopped waiting.
     #lines(first) {
         const lines = this.box.process.lines.slice(first).map(line => line.replace(/^[\d/]+ [\d:.]+ /, ""));
         return lines.filter(line => /^irrigation|schedule|old pages/.test(line) && !/weather: time limit/.test(line));
     }
 
-    // Until a check waits. The box is started again if it was stopped.
+    // Waits until a check is waiting. Starts the box first if it was stopped.
     async ready() {
         if (!this.box.process) await this.box.restart();
         await eventually(() => this.#waits);
     }
 
-    // Lets a check go on. With a `status` the forecast fails.
+    // Lets the waiting check continue. With a `status` the forecast fails.
     async begin({ rain = 0, status = 200 } = {}) {
         const first = this.box.process.lines.length;
         await eventually(() => {
@@ -111,7 +111,7 @@ class Garden {
         assert.equal(this.#asking.req.url, query);
     }
 
-    // The same to its end: the lines that it logs.
+    // Does the same and waits for the check's end. Gives the lines that it logs.
     async check(weather) {
         const first = this.box.process.lines.length;
         await this.begin(weather);

@@ -1,6 +1,6 @@
 // Starts fake ratgdo boards (tests/peers/fakes/ratgdo.mjs).
 
-// The settings are the fake's. Gives {host, fake, account, secrets}; `account` is for the list "ratgdo".
+// `settings` are the fake's. Gives {host, fake, account, secrets}; `account` is for the list "ratgdo".
 export async function startBoard(home, name, { host = home.host(name.toLowerCase()), ...settings } = {}) {
     const { password } = settings;
     const fake = await host.strictFake("ratgdo", JSON.stringify(settings));

@@ -15,8 +15,8 @@ export const hook = "00112233445566778899aabbccddeeff";
 
 const streamOf = ({ video, sound, picture }, codec, width, height) => ({ codec: codec.toUpperCase(), width, height, video, sound, picture });
 
-// `codec` is the main stream's; the rest goes into the fake's state. Gives {host, fake, account, secrets, main, sub,
-// state}; `main` and `sub` are the footage of its streams. What the fake finds wrong fails the trial.
+// `codec` is the main stream's; `more` is added to the fake's state. Gives {host, fake, account, secrets, main,
+// sub, state}; `main` and `sub` are the footage of its streams. The trial fails if the fake reports an error.
 export async function startCamera(home, name, { host = home.host(name.toLowerCase()), codec = "h264", main, ...more } = {}) {
     let sub;
     [main, sub] = await Promise.all([
@@ -31,7 +31,7 @@ export async function startCamera(home, name, { host = home.host(name.toLowerCas
     return { host, fake, account, secrets: [state.password], main, sub, state };
 }
 
-// Starts a box that has saved this camera and the `others`, and pairs a phone with it: {box, phone}.
+// Starts a box with this camera and the `others`, and pairs a phone with it: {box, phone}.
 export async function startBox(home, account, { others = [], ...options } = {}) {
     const box = home.box(options);
     box.save("bridge/accounts.json", { reolink: [account, ...others] });
@@ -39,7 +39,7 @@ export async function startBox(home, account, { others = [], ...options } = {}) 
     return { box, phone: await home.homekit(box, { bridge: account.name }) };
 }
 
-// Posts to the webhook as a camera that has woken up. It comes from the router, without the delay of a new process.
+// Posts to the webhook as a camera does that has woken up. It uses the router, which saves the start of a process.
 export async function postMotion(box) {
     const body = JSON.stringify({ uid, data: { event: "wake", reason: "pir" } });
     const answer = await fetch(`http://${box.host.address}:8751/reolink/${hook}`, { method: "POST", body });

@@ -13,7 +13,7 @@ import { makeFootage, Viewer } from "./camera.mjs";
 import { eventually } from "./process.mjs";
 import { camera, cameraItem, startRing } from "./ring.mjs";
 
-// As startRing; it also gives the `footage`, which is made with the options `film`.
+// Same as startRing, but also gives the `footage`, which is made with the options `film`.
 export async function startCameras(home, { film, ...more } = {}) {
     const footage = await makeFootage(home, film);
     const opus = join(footage.folder, "opus");
@@ -22,7 +22,7 @@ export async function startCameras(home, { film, ...more } = {}) {
     return { footage, ...await startRing(home, { script: "ring-cameras", moreNames, picture: footage.picture, video: footage.video, opus, ...more }) };
 }
 
-// Gives {host, fake, credentials: of a device that it knows, env: for a box that is to register, send, secrets}.
+// Gives {host, fake, credentials: of a registered device, env: for a box that must register, send, secrets}.
 export async function startPush(home, { host = home.host("push") } = {}) {
     const [key, project, app] = ["secret-key", "ring-17770", "1:876313859327:android:e10ec6ddb3c81f39"];
     const pair = createECDH("prime256v1");
@@ -46,7 +46,7 @@ export async function startPush(home, { host = home.host("push") } = {}) {
 
 let [dings, strangers] = [7000000000000000000n, 9000];
 
-// What Ring pushes for a "ding", a "motion" or an "intercom": its members are JSON in strings.
+// Ring's push message for a "ding", a "motion" or an "intercom": its members are JSON in strings.
 export function notice(kind, { id: camera }, { id = `${++dings}`, picture } = {}) {
     const members = {
         android_config: { category: `com.ring.pn.live-event.${kind}`, body: "Someone is there" },
@@ -56,7 +56,7 @@ export function notice(kind, { id: camera }, { id = `${++dings}`, picture } = {}
     return { data: Object.fromEntries(Object.entries(members).map(([name, value]) => [name, JSON.stringify(value)])), from: "876313859327" };
 }
 
-// Waits until the box believes what is pushed, which it doesn't in the first seconds of a connection.
+// Waits until the box accepts push messages. In the first seconds of a connection it ignores them.
 export async function quietIsOver(box, push) {
     await box.next(/ring push: connected$/);
     const stranger = { id: ++strangers };
@@ -66,8 +66,8 @@ export async function quietIsOver(box, push) {
     });
 }
 
-// A running box with the doorbell "Door", and a phone that is paired with it. Gives what startCameras gives, and
-// {door: its record, box, phone, viewer}; with `pushes` also `push`. `record` and `item` change the doorbell.
+// Starts a box with the doorbell "Door", and pairs a phone with it. Gives the same as startCameras, and {door:
+// its record, box, phone, viewer}; with `pushes` also `push`. `record` and `item` change the doorbell.
 export async function watchDoor(home, { pushes, hurry, record, item, ...more } = {}) {
     const door = camera(11, "Door", record);
     const [ring, push] = await Promise.all([startCameras(home, { listing: { doorbots: [door] }, ...more }), pushes && startPush(home)]);

@@ -11,7 +11,7 @@ export const hub = "hub-1";
 
 const names = ["oauth.ring.com", "api.ring.com", "prd-api-us.prd.rings.solutions", "hubs.prd.rings.solutions"];
 
-// A wired camera, doorbell or intercom of the listing.
+// The listing's record of a wired camera, doorbell or intercom.
 export const camera = (id, description, more = {}) => ({
     id,
     description,
@@ -27,17 +27,17 @@ export const camera = (id, description, more = {}) => ({
     ...more,
 });
 
-// A device of a hub, called after its name.
+// A hub's device with this name.
 export const hubDevice = (name, deviceType, more = {}) => ({ zid: `z-${name}`, name, deviceType, status: "ok", tamperStatus: "ok", ...more });
 export const panel = hubDevice("Alarm", "security-panel", { mode: "none" });
 
-// What is saved of them.
+// The saved records of such devices.
 export const cloudItem = (kind, { id, description, location_id }, more = {}) => ({ kind, id: `${id}`, name: description, location: location_id, ...more });
 export const cameraItem = (record, more = {}) => cloudItem("camera", record, { battery: false, ...more });
 export const hubItem = (kind, { zid, name, deviceType }) => ({ kind, id: zid, name, location: place, type: deviceType });
 
-// `devices` are those of a base station at the location; `script` is a fake that can do more, also under `moreNames`;
-// the rest goes into the fake's state. Gives {host, fake, account(...items), secrets}.
+// `devices` belong to a base station at the location. `script` may name a fake with more abilities, which then
+// also has `moreNames`. `more` is added to the fake's state. Gives {host, fake, account(...items), secrets}.
 export async function startRing(home, { host = home.host("ring"), script = "ring", moreNames = [], devices, ...more } = {}) {
     const locations = { [place]: { name: "House", hubs: devices && [{ uuid: hub, kind: "base_station_v1", devices }] } };
     const state = { email, password, code, refresh: "secret-refresh-0", locations, ...more };

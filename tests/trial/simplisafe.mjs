@@ -27,7 +27,7 @@ const camera = (uuid, cameraName, model, webRTCProvider, supportedFeatures) =>
 export const doorbell = camera("c-stoop", "Stoop", "SS002", "simplisafe", { doorbell: true, privacyShutter: true });  // sends FLV
 export const outdoorCamera = camera("c-yard", "Yard", "SSOBCM4", "livekit", {});
 
-// In the film, the tone sets in anew with every thirtieth picture, after a second of silence.
+// The film has a second of silence before every thirtieth picture, at which the tone starts again.
 export const picturesPerBeep = 30;
 
 async function makeFilm(home) {
@@ -41,8 +41,8 @@ async function makeFilm(home) {
     return { ...footage, film };
 }
 
-// `more` are further systems, listed ahead of the usual one. Gives {host, fake, account, secrets, footage, env}. With
-// another `domain` than the real one, the program needs the settings in `env`.
+// `more` are additional systems, listed before the usual one. Gives {host, fake, account, secrets, footage,
+// env}. If `domain` isn't the real one, the program needs the settings in `env`.
 export async function startSimpliSafe(home, { host = home.host("simplisafe"), domain = "simplisafe.com", cameras = [], more = [], forgives } = {}) {
     const footage = cameras.length > 0 ? await makeFilm(home) : {};
     const keypad = sensor("s-keypad", 1, "Keypad");

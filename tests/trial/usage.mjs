@@ -1,8 +1,8 @@
-// What a process takes of the machine.
+// The resources that a process uses.
 
 import { readdirSync, readFileSync } from "node:fs";
 
-// `sleeps` is how often its threads have gone to sleep; those that have ended don't count.
+// `sleeps` is how often its threads have gone to sleep, not counting threads that have ended.
 export function usage(pid) {
     const field = (file, name) => Number(readFileSync(file, "utf8").match(new RegExp(`^${name}:\\s+(\\d+)`, "m"))[1]);
     const threads = readdirSync(`/proc/${pid}/task`);

@@ -1,8 +1,8 @@
 // The two sides of WebRTC calls: ours (tests/webrtc) and an independent one (tests/peers/webrtc.mjs).
 //
 // Both take the commands offer, restart, answer "SDP", accept "SDP", keyframe, close, and stream, which sends
-// 200 numbered packets a second on each track. They say {sdp}, {state}, {kind, payload}, {keyFrameRequest}.
-// Options of ours: servers (URLs), trickle, echo. Of theirs: lite, dataFirst (until the command media).
+// 200 numbered packets a second on each track. They print {sdp}, {state}, {kind, payload}, {keyFrameRequest}.
+// Options of ours: servers (URLs), trickle, echo. Options of the other: lite, dataFirst (until the command media).
 
 import { strict as assert } from "node:assert";
 import { dirname, join } from "node:path";
@@ -16,13 +16,13 @@ export function ours(host, options = {}, env = {}) {
 
 export const theirs = (host, options = {}) => host.peer("webrtc", JSON.stringify(options));
 
-// Runs a command that makes a description, and gives that.
+// Runs a command that makes a description, and returns the description.
 export async function describe(side, command, sdp) {
     const said = await side.ask(command, ...(sdp ? [JSON.stringify(sdp)] : []));
     return said.find(message => message.sdp).sdp;
 }
 
-// `edit` changes both descriptions on their way, and is told who wrote them.
+// `edit` may change both descriptions on their way. It also gets the side that made them.
 export async function negotiate(offerer, answerer, { command = "offer", edit = sdp => sdp } = {}) {
     const offer = await describe(offerer, command);
     const answer = await describe(answerer, "answer", edit(offer, offerer));
@@ -32,7 +32,7 @@ export async function negotiate(offerer, answerer, { command = "offer", edit = s
 
 export const reaches = (side, state) => side.until(state, () => side.messages.find(said => said.state === state));
 
-// Waits until `count` packets with consecutive numbers have arrived from now on, each as it was sent.
+// Waits until `count` more packets have arrived with consecutive numbers and unchanged content.
 export async function receives(side, kind, count) {
     const numbers = new Set();
     let read = side.messages.length;

@@ -1,4 +1,4 @@
-// The HomeKit bridge as a whole: its code, its ids, child bridges, its limit, and its file's two writers.
+// The HomeKit bridge as a whole: its setup code, its ids, child bridges, its limit, and two writers of its file.
 
 import { readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
@@ -9,7 +9,7 @@ import { pageOf, signIn } from "../trial/page.mjs";
 const times = (count, make) => Array.from({ length: count }, (_, i) => make(i));
 const switches = count => times(count, i => ({ id: `s${i}`, name: `Switch ${i}`, kind: "switch" }));
 
-// Reads the drawing as a phone's camera would, and gives the setup code in it.
+// Reads the drawing like a phone's camera, and gives the setup code in it.
 async function scan(phone, printed) {
     const rows = printed.split("\n").filter(line => /^[ ▀▄█]+$/.test(line))
         .flatMap(line => ["▀█", "▄█"].map(dark => [...line].map(cell => (dark.includes(cell) ? "1111" : "0000")).join("")));
@@ -106,7 +106,7 @@ trial("fifty commands and the web page save at once, and nothing is lost", async
         while (adding) await laptop.fetch(`${pageOf(box)}/add/virtual`, { form: { name: `Switch ${made++}`, kind: "switch", seconds: 0 } });
     })();
     while (adding) {
-        box.load("bridge/accounts.json");  // throws unless it is whole
+        box.load("bridge/accounts.json");  // throws if the file is incomplete
         await new Promise(setImmediate);
     }
     await Promise.all([commands, page]);

@@ -1,4 +1,4 @@
-// Broadlink blasters and the codes that they have learned, driven by a foreign HomeKit controller.
+// Broadlink blasters and their learned codes, controlled by an independent HomeKit controller.
 
 import { assert, trial } from "../trial.mjs";
 import { addByCard, assertIdsStay, fakesToFail, forAll, noResponse, received } from "../trial/driver.mjs";

@@ -24,7 +24,7 @@ for (const codec of ["h264", "h265"]) {
         await viewer.peer.heard({ senderReport: "video", packets: count => count > 0 });
         await viewer.peer.heard({ senderReport: "audio", packets: count => count > 0 });
 
-        // More than the camera is asked for anyway within a wait's limit.
+        // More than the camera is asked for anyway while the trial waits.
         const before = said(camera, "keyFrame").length;
         for (let n = 0; n < 10; n++) await viewer.askForKeyFrame();
         await camera.until("requests for key frames", () => said(camera, "keyFrame")[before + 9]);
@@ -33,7 +33,7 @@ for (const codec of ["h264", "h265"]) {
         const [first, next] = [await camera.heard({ talk: "b80102" }), await camera.heard({ talk: "b80304" })];
         assert.equal((next.time - first.time) >>> 0, 960);
 
-        assert.equal(footage.assertRun(await viewer.sees(40)), 0);  // the source's time has wrapped round by then
+        assert.equal(footage.assertRun(await viewer.sees(40)), 0);  // by then the source's time has wrapped round
         assert.deepEqual(viewer.complaints, []);
         await viewer.end();
         await camera.heard({ ended: true });
@@ -73,7 +73,7 @@ trial("a source that changes, loses packets, stops, or doesn't start", async hom
     await camera.logged(/camera live view: player: out of order/);
     await status.becomes(available);
 
-    // Whoever gives up on a slow start ends that too.
+    // A viewer that gives up on a slow start ends that too.
     await camera.ask("delay", 600_000);
     await viewer.start({ decodes: "nothing" });
     await camera.until("the third start", () => said(camera, "live")[2]);

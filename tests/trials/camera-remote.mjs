@@ -1,4 +1,4 @@
-// Remote views of a secure-video camera: asked for over HomeKit, carried by WebRTC, protected by SFrame.
+// Remote views of a secure-video camera: requested over HomeKit, carried by WebRTC, protected by SFrame.
 
 import { execFileSync } from "node:child_process";
 
@@ -9,7 +9,7 @@ import { lan } from "../trial/host.mjs";
 const said = (camera, what) => camera.messages.filter(message => what in message);
 const fragment = sdp => sdp.match(/ice-ufrag:(\S+)/)[1];
 
-// The camera holds its first picture back until the viewer has his keys too.
+// The camera holds its first picture back until the viewer has the keys.
 async function watch(camera, viewer, ...options) {
     await camera.ask("pause", 0);
     const offer = await viewer.start(...options);
@@ -29,7 +29,7 @@ trial("picture and sound reach the viewer, through losses and new offers, until 
     assert.deepEqual(candidates.map(text => text.match(/(\S+) \d+ typ host/)[1]), [home.host("camera").address]);
     assert.equal(await sessions.read(), 1);
 
-    // Unasked, the camera's third request would come with the 200th picture.
+    // Without a request, the camera's third key frame would come only with the 200th picture.
     await eventually(async () => (await viewer.askForKeyFrame(), said(camera, "keyFrame").length >= 3));
     assert(viewer.pictures.length < 190);
     await viewer.hears(footage.hertz);
@@ -80,7 +80,7 @@ trial("the viewer hangs up or vanishes, the camera's stream ends or doesn't star
     for (const command of ["solicit", "answer"]) await viewer.peer.ask(command);
     await camera.next(/ended \(the camera didn't start it\)/);
 
-    // One who takes the simulcast layer, and one who never answers.
+    // One viewer takes the simulcast layer, another never answers.
     await viewer.start("layers");
     assert.match(said(viewer.peer, "answer").at(-1).answer, /a=simulcast:recv 1/);
     await camera.next(/remote view \w+ connected/);
@@ -100,7 +100,7 @@ trial("the seventh is refused, also when seven ask at once", async home => {
     assert.equal(await sessions.read(), 6);
     await assert.rejects(viewer.start(), /status 2$/);
 
-    // A place that is given up is free again.
+    // A place is free again after its viewer has given up.
     const [, id] = await camera.logged(/remote view (\w+) offered/);
     await viewer.peer.ask("end", id);
     await watch(camera, viewer);

@@ -1,5 +1,5 @@
-// What a camera does when a viewer or a hub falls silent. These take their real time: in a hurry, a busy machine
-// would look like silence too.
+// A camera's behaviour when a viewer or a hub falls silent. These trials run in real time: with faster timers,
+// a busy machine would look like silence too.
 
 import { assert, eventually, trial } from "../trial.mjs";
 import { Hub, playCamera, Viewer } from "../trial/camera.mjs";
@@ -23,7 +23,7 @@ trial("a hub whose cable is pulled holds the stop up for 10 s at most", async ho
     await (await hub.open()).pieces(2);
     hub.host.unplug();
 
-    // Until the camera's socket takes no more.
+    // Continue until the camera's socket takes no more.
     await eventually(async () => {
         const { stdout } = await home.host("camera").run(["ss", "--no-header", "--tcp", "--memory", "dst", hub.host.address]);
         return [...stdout.matchAll(/,tb(\d+),.*?,w(\d+),/g)].some(([, size, queued]) => Number(queued) >= Number(size));

@@ -1,4 +1,4 @@
-// Other programs at the web page's port: the companion app tells of the home, and a device calls a web hook.
+// Other programs at the web page's port: the companion app sends the home's state, and a device calls a web hook.
 
 import { assert, trial } from "../trial.mjs";
 import { hostile, pageOf, password, shows, signedInBrowser } from "../trial/page.mjs";
@@ -20,7 +20,7 @@ const house = {
     ],
 };
 
-// The app on that host: a function that makes a request with its token.
+// Pairs the app on that host. Gives a function that sends a request with its token.
 async function pairApp(box, host, proof) {
     const url = pageOf(box).replace("http:", "https:");
     const { status, json } = await host.fetch(`${url}/v1/home/pair`, { json: proof });
@@ -69,7 +69,7 @@ trial("the app's home shows on the page, and a comparison follows it", async hom
     await page.goto(pageOf(box));
     await shows(page, line);
 
-    // A pairing outlasts a restart and opens the page, until the app ends it.
+    // A pairing survives a restart and opens the page, until the app ends it.
     await box.restart();
     assert.equal((await change(phone, "shed", 0)).status, 409);
     assert.match((await phone("GET", "/v1/home/signin?next=/account", { follow: true })).text, /Change the password/);

@@ -16,7 +16,7 @@ function plant(path) {
     writeFileSync(path, "precious");
 }
 
-// Contents by relative path.
+// The files' contents by relative path.
 function filesIn(folder) {
     const names = readdirSync(folder, { recursive: true }).filter(name => statSync(join(folder, name)).isFile());
     return Object.fromEntries(names.map(name => [name, readFileSync(join(folder, name), "utf8")]));
@@ -55,7 +55,7 @@ trial("it empties no folder that somebody would miss", async home => {
     const before = filesIn(world);
     symlinkSync(user, join(home.folder, "link"));
 
-    // Not the root itself: should this ever fail, the machine would be gone.
+    // This list omits the root itself: if the check failed, the machine would be erased.
     for (const out of [".", "..", "missing/..", cwd, world, user, `${world}/users`, `${home.folder}/link/`,
         `${user}/.tarnwel-server`, `${user}/.tarnwel-server/bridge`, "../../service"]) {
         const { status, stderr } = await demo(home, ["-out", out], { cwd, env: { HOME: user }, mayFail: true });

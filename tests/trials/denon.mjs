@@ -1,4 +1,4 @@
-// Denon receivers, seen and driven by a foreign HomeKit controller.
+// Denon receivers, controlled by an independent HomeKit controller.
 
 import { assert, eventually, trial } from "../trial.mjs";
 import { addByCard, assertIdsStay, fakesToFail, forAll, noResponse, received, visit } from "../trial/driver.mjs";
@@ -61,7 +61,7 @@ trial("a receiver that fails or loses its cable shows as no response, and heals"
         await volume.becomes(30);
         await fake.ask("fail", failure, 23);
         await fake.ask("report", "MV40");
-        // The status document stands in where the control port ends. Silence and unknown lines don't end it.
+        // When the control port fails, the status document replaces it. Silence and unknown lines are no failure.
         await volume.becomes(["stall", "nonsense"].includes(failure) ? 30 : 40);
 
         await fake.ask("fail", failure, 80);

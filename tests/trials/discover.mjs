@@ -1,4 +1,4 @@
-// What is on the network, by the command and by the settings API.
+// Lists the devices on the network, by the command and by the settings API.
 
 import { writeFileSync } from "node:fs";
 import { join } from "node:path";
@@ -23,7 +23,7 @@ trial("devices show with what can be done with them, and the helper's own node n
     await bell.run(["ip", "link", "set", "eth0", "address", "90:48:6c:00:00:01"]);
     await bell.fetch(`http://${box.host.address}:8750/healthz`);  // now the box knows it as a neighbour
 
-    // Unless a scan's questions name the interface, they leave by this route to nowhere.
+    // Questions of a scan that don't name the interface leave by this route to nowhere.
     await box.host.run(["sh", "-c", "ip link add void type veth && ip link set void up && ip route add 224/4 dev void"]);
 
     const summary = devices => devices.map(({ status, kind, name, brand, addr }) => [status, kind, name, brand, addr]);
@@ -53,7 +53,7 @@ trial("devices show with what can be done with them, and the helper's own node n
     assert.equal((await api("POST", "/v1/discover")).status, 202);
     assert.deepEqual(summary(others((await finished()).devices)), wanted);
 
-    // The settings API behind the two routes still gets its bodies.
+    // The settings API behind the two routes still receives request bodies.
     const set = await plug.fetch("http://box:8751/v1/timers/1", {
         method: "PUT", headers: { Authorization: `Bearer ${token}` }, json: { seconds: 90 },
     });

@@ -1,4 +1,4 @@
-// The disk turns read-only, as a worn card does, and recovers.
+// The disk becomes read-only, as a worn card does, and recovers.
 
 import { rmSync } from "node:fs";
 import { join } from "node:path";

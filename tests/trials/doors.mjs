@@ -1,4 +1,4 @@
-// A foreign HomeKit controller plays the automations of a door that is left open.
+// An independent HomeKit controller runs the automations for a door that is left open.
 
 import { assert, trial } from "../trial.mjs";
 

@@ -1,4 +1,4 @@
-// Enphase gateways, seen by a foreign HomeKit controller.
+// Enphase gateways, as an independent HomeKit controller sees them.
 
 import { assert, trial } from "../trial.mjs";
 import { addByCard, assertIdsStay, assertKeptSecret, received, visit } from "../trial/driver.mjs";

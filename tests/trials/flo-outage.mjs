@@ -1,4 +1,4 @@
-// A bridge that starts while Moen Flo's cloud is out of order.
+// A bridge that starts during an outage of Moen Flo's cloud.
 
 import { assert, trial } from "../trial.mjs";
 import { startFlo } from "../trial/flo.mjs";

@@ -1,4 +1,4 @@
-// A leak at a Moen Flo detector, and a cloud that fails meanwhile. Its polls are a minute apart.
+// A leak at a Moen Flo detector while the cloud fails. Its polls are a minute apart.
 
 import { assert, trial } from "../trial.mjs";
 import { noResponse, received } from "../trial/driver.mjs";

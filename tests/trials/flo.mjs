@@ -1,4 +1,4 @@
-// Moen Flo's shutoffs and detectors, seen and driven by a foreign HomeKit controller.
+// Moen Flo's shutoffs and detectors, controlled by an independent HomeKit controller.
 
 import { assert, trial } from "../trial.mjs";
 import { addByCard, assertKeptSecret, layouts, received } from "../trial/driver.mjs";
@@ -40,7 +40,7 @@ trial("an account is added, keeps what can't be read, and its valve does what wa
     assert.deepEqual(await layouts(phone), expected);
     assert.deepEqual(await received(fake, "valve"), ["closed"]);
 
-    // Home was told that both writes succeeded, so the stop must not lose the second.
+    // Home was told that both writes succeeded, so the stop must not lose the second one.
     await inUse.becomes(0);
     await fake.ask("delay", "/devices/s1", 2);
     await active.write(1);
@@ -66,7 +66,7 @@ trial("five devices share one renewal, and a refused password is not tried again
     const { session } = box.load("bridge/accounts.json").flo[0];
     assert.deepEqual([session.token, session.refresh], [token, "saved-refresh"]);
 
-    await fake.ask("expire");  // sooner than it said
+    await fake.ask("expire");  // earlier than announced
     await box.restart();
     await round();
     assert.deepEqual(await received(fake, "by"), ["refresh", "refresh"]);

@@ -7,7 +7,7 @@ const settings = 0xfff1fc00;  // the helper's own cluster
 const timer = { endpoint: 102, seconds: 0, label: 4 };
 const label = "<img src=x onerror=alert(1)>";
 
-const longName = "W".repeat(60);  // no line breaks in it by itself
+const longName = "W".repeat(60);  // has no place for a line break
 
 const houseWith = (open, degrees) => ({
     version: 1,
@@ -32,9 +32,9 @@ trial("a timer shows and is cancelled, and after a stop and a start the graphs a
     await hub.write(timer.endpoint, settings, timer.label, label);
     await hub.invoke(timer.endpoint, "OnOff", "on");
     const cancel = page.getByRole("button", { name: `Cancel ${label}` });
-    await cancel.focus();  // it comes by the page's own polling
+    await cancel.focus();  // it appears with the page's next poll
 
-    // The next poll moves the page's clock on, and leaves the focus where it is.
+    // The next poll updates the page's clock but keeps the focus.
     const shown = await page.locator("#live").textContent();
     await page.locator("#live", { hasNotText: shown }).waitFor();
     page.once("dialog", question => question.accept());
@@ -54,7 +54,7 @@ trial("a timer shows and is cancelled, and after a stop and a start the graphs a
     };
     for (const house of [houseWith(0, 18), houseWith(1, 25), houseWith(0, 20)]) await send(house);
 
-    await page.goto("about:blank");  // so that no poll fails
+    await page.goto("about:blank");  // so that no poll fails during the restart
     await box.restart();
     await page.goto(`${pageOf(box)}/?range=1h`);
     assert.deepEqual(await tooltips("Timeline"), runs);

@@ -1,4 +1,4 @@
-// The activities of Harmony hubs as switches, driven by a foreign HomeKit controller.
+// The activities of Harmony hubs as switches, controlled by an independent HomeKit controller.
 
 import { assert, eventually, trial } from "../trial.mjs";
 import { addByCard, assertIdsStay, fakesToFail, forAll, noResponse, received } from "../trial/driver.mjs";
@@ -28,17 +28,17 @@ trial("switches start activities, and follow the hub's remote", async home => {
     const [tv, radio] = [await phone.find("Den", "on", "Watch TV"), await phone.find("Den", "on", "Music")];
     await radio.becomes(true);
     const link = async () => (await box.host.run(["ss", "--tcp", "--options", "dport", "8088"])).stdout;
-    await eventually(async () => /timer:\(keepalive/.test(await link()));  // notices a pulled cable
+    await eventually(async () => /timer:\(keepalive/.test(await link()));  // TCP keepalive detects a pulled cable
     await tv.subscribe();
     await radio.subscribe();
     await tv.write(true);
     await radio.event(false);
-    await radio.write(false);  // isn't running: sends nothing
+    await radio.write(false);  // it isn't running, so this sends nothing
     await tv.write(false);
     await tv.event(false);
     assert.deepEqual(await received(hub, "started"), [watchTV, "-1"]);
 
-    await hub.ask("notify", watchTV, 1);  // only starting
+    await hub.ask("notify", watchTV, 1);  // this only reports the start
     await hub.ask("notify", music, 2);
     await radio.event(true);
     await hub.ask("notify", music, 0);
@@ -64,7 +64,7 @@ trial("a hub that fails shows as no response, and the link is back when it has h
         await tv.becomes(false);
         await fake.ask("fail", failure);
         await assert.rejects(tv.write(true), noResponse);
-        // A hub that takes octets and says nothing can't be told from one that has nothing to say.
+        // A stalled hub can't be told from a hub that has nothing to report.
         if (failure !== "stall") {
             await box.logged(new RegExp(`${failure}: 3 polls failed`));
             await assert.rejects(tv.read(), noResponse);
@@ -77,5 +77,5 @@ trial("a hub that fails shows as no response, and the link is back when it has h
 
     await hubs[0].fake.ask("fail", "stall");
     hubs[1].host.unplug();
-    await box.stop();  // waits for neither
+    await box.stop();  // must not wait for either of them
 });

@@ -1,6 +1,6 @@
-// Whatever is lost while a Rain Bird's schedule is written, no mix of old and new pages ever has a start.
+// Whatever is lost while a Rain Bird's schedule is written: a mix of old and new pages never has a start time.
 //
-// With EVERY_FAULT=1 in the environment every step and every pair of steps is tried, which takes some minutes.
+// EVERY_FAULT=1 in the environment tries every step and every pair of steps, which takes some minutes.
 
 import { isDeepStrictEqual } from "node:util";
 
@@ -10,7 +10,7 @@ import { startGarden } from "../trial/rainbird.mjs";
 const everyFault = Boolean(process.env.EVERY_FAULT);
 const range = (first, last) => Array.from({ length: last - first + 1 }, (_, i) => first + i);
 
-// A check's exchanges by number. Each of the four writes is followed by its reading.
+// The numbers of a check's exchanges. Each of the four writes is followed by a read.
 const [startsOff, days, runTimes, starts, lastRead, lastStep] = [18, 20, 22, 24, 25, 38];
 const writing = range(startsOff, lastRead);
 const undoLength = step => (step < days ? 2 : 8);
@@ -20,8 +20,8 @@ const program = { 10: "a00010540203016400", 60: "a00060012cffffffffffff", 80: "a
 const noStarts = "a00060ffffffffffffffff";
 const rain = { rain: 6 };
 
-// Tries the plans (see the fake) in so many gardens side by side, each from the old pages. `attempt` is given the
-// garden, the plan, and a function that asserts that the pages are the "old" or the "new" ones.
+// Tries the plans (see the fake) in `count` gardens in parallel, each time from the old pages. `attempt` gets
+// the garden, the plan, and a function that asserts that the pages are the "old" or the "new" ones.
 async function tryAll(home, count, plans, attempt) {
     const left = [...plans];
     const failures = [];
@@ -66,7 +66,7 @@ trial("a reply is lost, the controller falls silent, or both", home => {
         } else {
             assert.match(said, /back failed .*; the old pages are in .*-original.json$/);
             await garden.controller.fake.ask("plan", "{}");
-            await garden.check();  // the next one mends it
+            await garden.check();  // the next one repairs it
             await assertPages("new");
         }
     });

@@ -1,4 +1,4 @@
-// Watering by the weather: what arrives at a Rain Bird, and its file on the page.
+// Watering by the weather: the commands that reach a Rain Bird, and its file on the page.
 
 import { existsSync, statSync } from "node:fs";
 import { join } from "node:path";
@@ -17,7 +17,7 @@ async function july(home) {
     const { box, controller } = garden;
     const { pages } = await controller.state();
 
-    // Nothing is touched while any of these is in the way.
+    // Each of these stops any change.
     const usual = { running: null, serial: controller.account.serial, model: 5, pages };
     for (const [state, weather, line] of [
         [{}, { status: 500 }, /^irrigation: weather: HTTP 500; the controller keeps its last schedule$/],
@@ -72,7 +72,7 @@ async function dryRun(home) {
 
 trial("the program follows the season, and a dry run changes nothing", home => Promise.all([
     july(home),
-    // It is May in UTC already.
+    // In UTC it is already May.
     season(home, "april", { day: "2026-05-01" }, writesOf("44", "3C")),
     season(home, "january", { day: "2027-01-15", evening_start_minute: 1200 }, writesOf("40", "5A", "012C04B0")),
     dryRun(home),

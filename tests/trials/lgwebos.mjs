@@ -1,4 +1,4 @@
-// LG televisions, seen and driven by a foreign HomeKit controller.
+// LG televisions, controlled by an independent HomeKit controller.
 
 import { createHash } from "node:crypto";
 
@@ -57,14 +57,14 @@ trial("it is paired both ways, obeys, tells of changes, and keeps its ids", asyn
 
     for (const characteristic of [active, input, volume]) await characteristic.subscribe();
     await fake.ask("set", '{"appId": "com.webos.app.hdmi3", "volume": 7}');
-    await assert.rejects(input.write(4), noResponse);  // the TV refuses, and is asked how things stand
+    await assert.rejects(input.write(4), noResponse);  // the TV refuses, and is asked for its state
     await input.event(3);
     await volume.event(7);
 
     await active.write(0);
     await fake.heard({ request: "system/turnOff" });
     await active.write(1);
-    // Six packets, and as many again if a poll still finds it off.
+    // Six packets, and another six if a poll still finds it off.
     await eventually(async () => (await received(fake, "wakeUp")).length >= 6);
     assert.deepEqual([...new Set(await received(fake, "wakeUp"))], ["d8ab5599280435079d4106b6b05572d96abc2d18e4dd1116478d317364502f83"]);
 

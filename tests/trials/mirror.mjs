@@ -1,4 +1,4 @@
-// Virtual switches are in Matter too: the same state in both homes, under numbers that last.
+// Virtual switches also appear in Matter: with the same state in both homes, and under permanent numbers.
 
 import { assert, eventually, trial } from "../trial.mjs";
 
@@ -25,7 +25,7 @@ trial("three switches are the same in both homes, and keep their endpoints", asy
     const about = "BridgedDeviceBasicInformation";
     assert.equal(await hub.read(1000, about, "uniqueId"), "91b1468dc4c4d7c05b44921dd480d25b");
 
-    // Each side's subscribers hear of what the other did.
+    // Each side's subscribers are told of the other side's changes.
     await switches[0].subscribe();
     await hub.subscribe(1050, "OnOff", "onOff");
     await hub.invoke(1000, "OnOff", "on");
@@ -45,7 +45,7 @@ trial("three switches are the same in both homes, and keep their endpoints", asy
         await eventually(async () => (await switches[index].read()) === (await hub.read(endpoint, "OnOff", "onOff")));
     }
 
-    // A driver that can't save refuses, and Matter goes back.
+    // A driver that can't save refuses the write, and Matter goes back to the old state.
     await switches[2].write(false);
     await hub.becomes(1051, "OnOff", "onOff", false);
     const writable = await box.readOnly();

@@ -1,4 +1,4 @@
-// Things behind a foreign MQTT broker, seen and switched by a foreign HomeKit controller.
+// Devices behind a real MQTT broker, controlled by an independent HomeKit controller.
 
 import { assert, trial } from "../trial.mjs";
 import { mosquitto } from "../trial/mosquitto.mjs";
@@ -7,7 +7,7 @@ const login = { user: "helper", password: "open sesame" };
 const signedIn = ["-u", login.user, "-P", login.password];
 const unreachable = { status: -70402 };
 
-// A broker with a lamp and a thermometer, which are set up as people do it.
+// A broker with a lamp and a thermometer, which are set up as a person would do it.
 async function setUp(home, options) {
     const host = home.host("broker");
     const broker = await mosquitto(host, login);
@@ -31,7 +31,7 @@ trial("states come in, commands go out, and a mistyped topic disturbs no other t
     await box.start("-bridge");
     await box.logged(/the topic "sensor\+" .*; skipped/);
     const phone = await home.homekit(box);
-    await (await phone.find("Cellar", "temperature.current")).becomes(12.3);  // retained from before
+    await (await phone.find("Cellar", "temperature.current")).becomes(12.3);  // a retained message
     const on = await phone.find("Lamp", "on");
     await on.subscribe();
     await publish("lamp/state", " true ");

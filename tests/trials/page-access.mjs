@@ -1,9 +1,9 @@
-// Who gets into the web page, tried with curl from other hosts, by name and over plain HTTP.
+// Access rules of the web page, tried with curl from other hosts, by name and over plain HTTP.
 
 import { assert, trial } from "../trial.mjs";
 import { pageOf, password, signIn } from "../trial/page.mjs";
 
-// What a stranger gets at each route once there is a password. "…" stands for the path itself.
+// A stranger's answer from each route once there is a password. "…" stands for the path itself.
 const routes = {
     "200": ["GET /healthz", "GET /login", "GET /static/app.css", "GET /static/htmx.min.js"],
     "303 /": ["GET /setup", "POST /setup"],

@@ -1,4 +1,4 @@
-// Strangers guess at the web page's secrets and send it too much, with curl from other hosts.
+// Strangers guess the web page's secrets and send too much data, with curl from other hosts.
 
 import { readFileSync } from "node:fs";
 
@@ -16,7 +16,7 @@ trial("the sixth wrong code, password or hook token meets the limiter, which spa
     assert.match((await setup(await setupCode(box))).text, /Too many wrong codes\. Try again in 1\d minutes/);
     await signIn(box, home.host("laptop"));
 
-    // Of one device only a few are checked at once, and the others are told to try again.
+    // Only a few passwords from one device are checked at a time; other requests must try again later.
     const guess = () => post("guest", "/login", { password: "guess" });
     await Promise.all(Array.from({ length: 9 }, guess));
     for (let more = 0; more < 4; more++) await guess();
@@ -41,7 +41,7 @@ trial("strangers get nowhere, and their uploads take no memory", async home => {
 
     const peak = () => Number(readFileSync(`/proc/${box.process.pid}/status`, "utf8").match(/^Name:\s*tarnwel-server.*VmHWM:\s*(\d+)/s)[1]) * 1024;
     const before = peak();
-    const upload = { body: Buffer.alloc(30 << 20), headers: { Expect: "" } };  // sent without asking first
+    const upload = { body: Buffer.alloc(30 << 20), headers: { Expect: "" } };  // sent without waiting for permission
     const refusals = [
         ["POST", "/snapshot/restore", 303],
         ["PUT", "/v1/home", 401],

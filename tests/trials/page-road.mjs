@@ -1,4 +1,4 @@
-// A new user's road, in a browser on another host and with the keyboard alone: setup code, password,
+// The path of a new user, in a browser on another host and only with the keyboard: setup code, password,
 // wizard, restart, dashboard, pairing by the QR codes, and a forgotten password.
 
 import { join } from "node:path";
@@ -25,7 +25,7 @@ async function type(field, text) {
     await field.page().keyboard.type(text);
 }
 
-// What a phone's camera would read off the screen.
+// Reads the codes on the screen like a phone's camera.
 async function scan(home, picture) {
     const path = join(home.folder, "code.png");
     await picture.screenshot({ path, caret: "initial" });
@@ -97,7 +97,7 @@ trial("from the first visit to a paired home", async home => {
     await page.goBack();
     await arrivedAt("Dashboard");
 
-    // The dashboard's next poll takes the whole window along.
+    // The dashboard's next poll loads the whole window again.
     await box.command(["ui", "reset"]);
     await arrivedAt("Welcome");
 });

@@ -22,7 +22,7 @@ trial("a snapshot of one helper is restored into another", async home => {
     const restore = async path => {
         await page.getByLabel("Snapshot file").setInputFiles(path);
         await page.getByLabel("password").last().fill(password);
-        const loaded = page.waitForEvent("load");  // with its script, before anybody presses the next button
+        const loaded = page.waitForEvent("load");  // including its script, before the next button is pressed
         await page.getByRole("button", { name: "Restore at the next start" }).click();
         await loaded;
     };
@@ -31,7 +31,7 @@ trial("a snapshot of one helper is restored into another", async home => {
     writeFileSync(tooBig, Buffer.alloc(40 << 20));
     await restore(tooBig);
     await page.getByText("That file is too big for a snapshot").waitFor();
-    page.problems.length = 0;  // that answer's status
+    page.problems.length = 0;  // the expected error status of that answer
     await page.getByRole("link", { name: "Devices", exact: true }).click();
     await page.getByRole("heading", { name: "Devices" }).waitFor();
     await page.goBack();

@@ -1,4 +1,4 @@
-// What the web page says when a request fails or the helper is away.
+// The web page's messages when a request fails or the helper is away.
 
 import { assert, eventually, trial } from "../trial.mjs";
 import { flaws, pageOf, signedInBrowser } from "../trial/page.mjs";
@@ -18,7 +18,7 @@ trial("no request fails silently, and none is sent twice", async home => {
     await (await eventually(() => held[0])).fulfill({ status: 500, contentType: "text/plain", body: "out of order\n" });
     await trouble("That didn’t work: out of order").waitFor();
 
-    // A button works from the moment that it is there.
+    // A button works as soon as it is visible.
     const pressed = page.evaluate(() => new Promise(done => {
         new MutationObserver((_, observer) => {
             const button = document.querySelector("[hx-post='/pair/matter'] button");

@@ -6,7 +6,7 @@ import { join } from "node:path";
 import { assert, trial } from "../trial.mjs";
 import { press, shows, signedInBrowser } from "../trial/page.mjs";
 
-// Gives the host folders of its own in place of the machine's, as an installed service has them.
+// Replaces the host's system folders by its own, like those of an installed service.
 const install = `
     mkdir -p "$0/lib/tarnwel-server"
     cp -r /etc "$0" 2>/dev/null || true

@@ -1,4 +1,4 @@
-// The owner looks after the helper in a browser, by name and over plain HTTP: the log and the password.
+// The owner maintains the helper in a browser, by name and over plain HTTP: the log and the password.
 
 import { readFileSync } from "node:fs";
 
@@ -61,7 +61,7 @@ trial("a new password signs the other browser out, and signing out everywhere th
     for (const field of await page.getByLabel("New password").all()) await field.fill("another password");
     await page.keyboard.press("Enter");
     await page.getByText("Password changed.").waitFor();
-    await other.waitForURL(`${pageOf(box)}/login`);  // led there by its own polling
+    await other.waitForURL(`${pageOf(box)}/login`);  // redirected by its own polling
     assert.deepEqual(await flaws(page), []);
 
     page.once("dialog", dialog => dialog.accept());

@@ -1,4 +1,4 @@
-// A Rain Bird is followed to its new address, and another at its old one is left alone.
+// The driver follows a Rain Bird to its new address, and ignores another one at the old address.
 
 import { assert, trial } from "../trial.mjs";
 import { noResponse } from "../trial/driver.mjs";
@@ -7,12 +7,12 @@ import { startController } from "../trial/rainbird.mjs";
 const running = { zone: 1, seconds: 600 };  // so that it is polled often
 const savedBy = box => box.load("bridge/accounts.json").rainbird[0];
 
-// Moves a controller to the address `to`. `heir`, if any, takes the one that it had.
+// Moves a controller to the address `to`. `heir`, if any, takes the old address.
 async function move(home, name, to, heir) {
     const lawn = await startController(home, name, { running });
     const from = lawn.host.address;
     const box = home.box({ host: `box-${name}`, hurry: true });
-    // The kernel doesn't hurry, and would believe in the old address for most of a minute.
+    // The kernel's timers aren't faster, and it would keep the old address for most of a minute.
     await box.host.run(["sh", "-c", "echo 2000 >/proc/sys/net/ipv4/neigh/eth0/base_reachable_time_ms"]);
     await box.command(["rainbird", "add", "-addr", from, "-scheme", "http"], { input: `${lawn.account.password}\n` });
     await box.start("-bridge");
@@ -32,7 +32,7 @@ async function move(home, name, to, heir) {
     await box.logged(/not answering/);
     await assert.rejects(active.write(0), noResponse);
 
-    // By now the first look for it has been in vain.
+    // By now the first search for it has failed.
     await knock(lawn.host, to);
     await box.logged(new RegExp(`rainbird: controller moved to ${to}`));
     await box.logged(new RegExp(`rainbird: ${to} answering again`));

@@ -1,4 +1,4 @@
-// A Rain Bird's first certificate is remembered, and no other is talked to.
+// A Rain Bird's first certificate is saved, and no other one is accepted.
 
 import { assert, trial } from "../trial.mjs";
 import { received } from "../trial/driver.mjs";
@@ -19,7 +19,7 @@ trial("another certificate gets no request, nor does port 80, until it is truste
     const requests = (await received(fake, "sip")).length;
     const refused = /not answering: rainbird: the controller's certificate changed; run tarnwel-server rainbird repin/;
     await box.logged(refused);
-    // Without a scheme, silence on port 443 would lead to port 80.
+    // Without a scheme, the program would try port 80 after port 443 doesn't answer.
     await box.stop();
     box.save("bridge/accounts.json", { rainbird: [{ ...account, scheme: undefined }] });
     await box.restart();

@@ -1,4 +1,4 @@
-// Zones of Rain Bird controllers are started and stopped by a foreign HomeKit controller.
+// An independent HomeKit controller starts and stops zones of Rain Bird controllers.
 
 import { statSync } from "node:fs";
 import { join } from "node:path";
@@ -26,7 +26,7 @@ async function stacking(phone, lawn) {
     await write(two, 1, "4B000205");
     await write(three, 1, "4B000305");
 
-    // A zone that was stopped while it waited is passed over.
+    // A zone that was stopped while it waited is skipped.
     await two.active.write(0);
     await write(one, 0, "4200");
     await three.inUse.event(1);
@@ -37,7 +37,7 @@ async function stacking(phone, lawn) {
     await three.inUse.event(0);
     await four.remaining.becomes(77);
 
-    // A start whose answer is lost isn't sent again.
+    // A start isn't repeated if its answer is lost.
     await lawn.fake.ask("drop", "4B");
     await one.active.write(1);
     await phone.box.logged(/rainbird: zone 1: rainbird: unreachable/);
@@ -80,7 +80,7 @@ trial("zones water one after the other, at a controller that stacks them and at 
     await Promise.all([stacking(phone, lawn), queueing(phone, beds)]);
     assert.equal(written(), saved);
 
-    // What Home was promised is still sent at the stop.
+    // Home was told that the write succeeded, so the command is still sent at the stop.
     await (await valveOf(phone, "Lawn", 2)).active.write(1);
     await (await valveOf(phone, "Lawn", 4)).active.write(0);
     await box.stop();

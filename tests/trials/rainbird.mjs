@@ -1,4 +1,4 @@
-// Rain Bird controllers, added by the command and by the card, as a foreign HomeKit controller sees them.
+// Rain Bird controllers, added by the command and by the card, as an independent HomeKit controller sees them.
 
 import { assert, trial } from "../trial.mjs";
 import { addByCard, assertIdsStay, assertKeptSecret, received, visit } from "../trial/driver.mjs";

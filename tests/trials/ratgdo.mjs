@@ -1,4 +1,4 @@
-// ratgdo garage doors, seen and driven by a foreign HomeKit controller.
+// ratgdo garage doors, controlled by an independent HomeKit controller.
 
 import { assert, trial } from "../trial.mjs";
 import { addByCard, assertIdsStay, assertKeptSecret, noResponse, received, visit } from "../trial/driver.mjs";
@@ -63,7 +63,7 @@ trial("boards of every firmware are added, obey, and tell what happens", async h
     await Promise.all([current.event(open), target.event(open)]);
     await target.write(closed);
     await current.event(closing);
-    await target.write(open);  // against its motion
+    await target.write(open);  // while it moves the other way
     await current.event(stopped);
     await light.write(true);
     await lock.write(1);

@@ -20,13 +20,13 @@ trial("a wired camera's main stream is passed through", async home => {
     await fake.heard({ live: "mainStream" });
     await fake.heard({ command: 234 });
     await viewer.hears(main.hertz);
-    assert.equal(main.assertRun(await viewer.sees(25)), 0);  // the camera's clock has wrapped round by then
+    assert.equal(main.assertRun(await viewer.sees(25)), 0);  // by then the camera's clock has wrapped round
     assert.deepEqual(viewer.complaints, []);
     await viewer.end();
     await fake.heard({ stopped: "mainStream" });
     await fake.heard({ disconnected: 9000 });
 
-    // The program stops well in the middle of a view.
+    // The program stops without an error during a view.
     await viewer.start();
     await viewer.sees(1);
     await assertKeptSecret(box, password);

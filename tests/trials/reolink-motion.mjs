@@ -1,4 +1,4 @@
-// The three ways in which a Reolink camera tells of motion: its webhook, its mails, and its alarms.
+// A Reolink camera reports motion in three ways: by its webhook, by mail, and by its alarms.
 
 import { setTimeout as sleep } from "node:timers/promises";
 
@@ -6,12 +6,12 @@ import { assert, trial } from "../trial.mjs";
 import { assertKeptSecret, fakesToFail, forAll } from "../trial/driver.mjs";
 import { hook, password, postMotion, startBox, uid } from "../trial/reolink.mjs";
 
-const speed = 5;  // of a hurried box
+const speed = 5;  // of the box's timers
 const mailbox = "cam-0011223344556677";
 const address = `${mailbox}@tarnwel.lan`;
 const mailPassword = "another one";
 
-// A camera that never answers, as motion needs none.
+// The camera never answers, since motion needs no answer.
 async function startAsleep(home) {
     const account = { uid, address: home.host("shed").address, name: "Shed", password, hook, mail: mailbox };
     const { box, phone } = await startBox(home, account, { hurry: true, env: { TARNWEL_REOLINK_MAIL_PASSWORD: mailPassword } });
@@ -55,7 +55,7 @@ trial("posts at 0 and 20 s give motion until 50 s; wrong ones give none", async 
 
 trial("a mail gives motion only after a good login, and to a known mailbox", async home => {
     const { box, motion } = await startAsleep(home);
-    // Gives the server's answers, but for its greetings and prompts.
+    // Gives the server's answers, except for its greetings and prompts.
     async function mail({ user = address, secret = mailPassword, mechanism = "LOGIN", to = address, text = "Alarm\r\n" }) {
         const login = user ? ["--user", `${user}:${secret}`, "--login-options", `AUTH=${mechanism}`] : [];
         const { stderr } = await home.host("shed").run(

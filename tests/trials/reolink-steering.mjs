@@ -1,4 +1,4 @@
-// Turning a Reolink camera on its page and by its views' switches, and what Home remembers of it.
+// Turning a Reolink camera on its page and by its views' switches, and its accessories in Home.
 
 import { readFileSync } from "node:fs";
 
@@ -24,7 +24,7 @@ trial("the arrows share one connection, which is made again when it has broken",
     await fake.ask("hangUp");
     await press(box, "turn", { dir: "up" });
 
-    // What fails after the move doesn't make it move again.
+    // A failure after the move must not repeat the move.
     await fake.ask("set", JSON.stringify({ statuses: { 109: 500 } }));
     assert.match((await press(box, "turn", { dir: "down" })).text, /no picture: reolink: the camera sent no picture \(500\)/);
     assert.deepEqual(await received(fake, "steered"), ["Left", "Stop", "Up", "Stop", "Down", "Stop"]);
@@ -37,7 +37,7 @@ trial("the arrows share one connection, which is made again when it has broken",
     assert.match((await visit(box, "/camera/0/read", { form: {} })).text, /the camera is showing a live view/);
     await viewer.end();
 
-    // The program's stop ends a turn, and doesn't leave the camera turning.
+    // The program's stop also stops the camera's movement.
     await fake.heard({ steered: "Right" });
     const turning = press(box, "turn", { dir: "left", step: "large" }).catch(() => {});
     await fake.heard({ steered: "Left" });
@@ -55,7 +55,7 @@ trial("ids stay after a restart, a new view and a new address", async home => {
     await fake.heard({ preset: "setPos", ...door });
     await box.logged(/reolink Shed: 2 saved views; Home has their switches from the next start$/);
 
-    // The new view comes first, where it would take the old one's ids if they went by place.
+    // The new view comes first. If ids depended on the order, it would take the old one's.
     await box.stop();
     const [saved] = box.load("bridge/accounts.json").reolink;
     assert.deepEqual(saved.views, [gate, door]);

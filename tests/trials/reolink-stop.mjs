@@ -1,4 +1,4 @@
-// The program stops while everything waits for a Reolink camera that has fallen silent.
+// The program stops while everything waits for a Reolink camera that no longer answers.
 
 import { assert, trial } from "../trial.mjs";
 import { Hub, Viewer } from "../trial/camera.mjs";
@@ -18,7 +18,7 @@ for (const [name, state] of [["a wired camera", {}], ["a battery camera", { uid 
         const [hub, gate] = await Promise.all([Hub.connect(phone), phone.find("Yard", "on", "Gate"), visit(box, "/camera/0")]);
         await viewer.setUp();
 
-        // The picture has the camera's turn, and the switch and the page wait for theirs.
+        // The picture has the camera's turn; the switch and the page wait for it.
         glancer.snapshot().catch(() => {});
         await fake.heard({ command: snapshot });
         const page = visit(box, "/camera/0/ptz/look", { form: {} }).catch(() => {});
@@ -27,7 +27,7 @@ for (const [name, state] of [["a wired camera", {}], ["a battery camera", { uid 
 
         await box.stop();
         await page;
-        // A battery camera stays awake for every session that isn't ended.
+        // A battery camera stays awake for every session that isn't closed.
         const count = what => fake.messages.filter(message => what in message).length;
         await fake.until("the end of all sessions", () => count("closed") >= count("login") || undefined);
         if (state.uid) assert.equal(count("goodbye"), count("closed"));

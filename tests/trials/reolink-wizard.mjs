@@ -1,4 +1,4 @@
-// From a Reolink camera in its box to one in the home.
+// Sets up Reolink cameras fresh from the box.
 
 import { readFileSync } from "node:fs";
 import { join } from "node:path";
@@ -13,7 +13,7 @@ const firstForm = { ssid: "Haus", password: "geheim 12", camera: password };
 const ready = { ready: ["It's plugged in and switched on, or it said it connected"] };
 const saved = box => box.load("bridge/accounts.json").reolink;
 
-// A wired camera as it comes from the factory.
+// A wired camera with its factory settings.
 async function unpack(home, name, web, more) {
     const identity = await home.host(name.toLowerCase()).impersonate(`${name}.example`);
     return startCamera(home, name, { password: "", web: { ...identity, ...web }, ...more });
@@ -85,7 +85,7 @@ trial("of the cameras on cables the chosen one gets password and Wi-Fi, is found
     assert.match(page.error, /can't see the camera on your Wi-Fi yet/);
     await cabled.fake.stop();
     const onWiFi = await startCamera(home, "Porch", { host: home.host("wireless"), ...withoutHook });
-    // For a first camera nobody listens for mail before the restart.
+    // For the first camera, the program listens for mail only after the restart.
     assert.match((await page.submit(unplugged)).text, /RLC-520A: password set and on your Wi-Fi\..*It emails the helper.*didn't get the camera's test email/);
     const [first] = saved(box);
     assert.deepEqual([first.serial, first.address], ["serial-of-Porch", onWiFi.host.address]);

@@ -26,7 +26,7 @@ trial("a push brings its event's picture, and motion leads to a recording", asyn
     await push.send(notice("motion", door, { picture: "a&b:11" }));
     await motion.event(true);
     await fake.heard({ signal: "live_view" });
-    await eventually(async () => /^event a&b at/.test(await snapshot()));  // the old one is shown while it is fetched
+    await eventually(async () => /^event a&b at/.test(await snapshot()));  // meanwhile it shows the old one
     const recording = await hub.open();
     const { pictures } = await recording.clip(3);
     footage.assertRun(pictures.map(({ hash }) => hash));

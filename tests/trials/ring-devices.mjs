@@ -1,10 +1,10 @@
-// What Ring's cloud is polled for: cameras' lights and sirens, chimes, intercoms and modes.
+// Devices that are polled in Ring's cloud: cameras' lights and sirens, chimes, intercoms and modes.
 
 import { assert, trial } from "../trial.mjs";
 import { assertKeptSecret, noResponse, received } from "../trial/driver.mjs";
 import { camera, cameraItem, startRing } from "../trial/ring.mjs";
 
-const place = "cabin/1?";  // no id may change a path
+const place = "cabin/1?";  // an id must not change a path
 const at = { location_id: place };
 const yard = camera(12, "Yard", { ...at, led_status: "off", siren_status: { seconds_remaining: 0 } });
 const listing = {

@@ -1,4 +1,4 @@
-// Ring's alarm and lighting bridge, seen and driven by a foreign HomeKit controller.
+// Ring's alarm and lighting bridge, controlled by an independent HomeKit controller.
 
 import { assert, eventually, trial } from "../trial.mjs";
 import { assertKeptSecret, noResponse, received } from "../trial/driver.mjs";
@@ -7,7 +7,7 @@ import { hub, hubDevice, hubItem, panel, place, startRing } from "../trial/ring.
 const active = { alarmStatus: "active" };
 const wet = { faulted: true };
 
-// Name, type, what the hub then reports, and what Home shows before and after: values by their types.
+// The name, the type, the hub's next report, and the values in Home before and after it, by their types.
 const everyKind = [
     ["Window", "sensor.contact", { faulted: true, batteryLevel: 19.9, batteryStatus: "low" }, { "6A": [0, 1], 68: [0, 19], 79: [0, 1] }],
     ["Hall", "sensor.motion", { faulted: true, tamperStatus: "tamper" }, { 22: [0, 1], 77: [0, 1] }],
@@ -30,7 +30,7 @@ const everyKind = [
 const command = (commandType, data = {}) => ({ command: { v1: [{ commandType, data }] } });
 const setting = fields => ({ device: { v1: fields } });
 
-// Name, type, value, and what goes to which hub.
+// The name, the type, the value, and the command with its hub.
 const writes = [
     ["Lock", "1E", 0, command("lock.unlock")],
     ["Plug", "25", false, setting({ on: false })],

@@ -7,7 +7,7 @@ import { received } from "../trial/driver.mjs";
 import { lan } from "../trial/host.mjs";
 import { watchDoor } from "../trial/ring-cameras.mjs";
 
-// That the hashes hold so many pictures of the footage in a row.
+// Whether the hashes contain that many consecutive pictures of the footage.
 function hasRun(footage, seen, count) {
     const numbers = seen.map(hash => footage.hashes.indexOf(hash));
     let run = 0;
@@ -37,7 +37,7 @@ trial("picture, sound and talk-back, also with 5 % loss", async home => {
     await fake.heard({ signal: "ping" });
     assert.deepEqual(fake.messages.filter(said => said.signal === "camera_options").map(({ body }) => body.stealth_mode), [false]);
 
-    // Over 200 packets, which would all arrive by luck once in 30,000 times.
+    // More than 200 packets: all of them would arrive by chance only once in 30,000 runs.
     home.atEnd(() => host.plug());
     execFileSync(lan, ["link", host.name, "loss", "5"]);
     const before = viewer.pictures.length;

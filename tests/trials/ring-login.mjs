@@ -11,7 +11,7 @@ const devices = [panel, hubDevice("Window", "sensor.contact"), hubDevice("Keypad
 
 const savedAccount = box => box.load("bridge/accounts.json").ring[0];
 
-// The file has the last token, the installation's id, and neither password nor code.
+// The file contains the latest token and the installation's id, but neither the password nor the code.
 async function assertSignedIn(box, fake) {
     const account = savedAccount(box);
     assert.equal(account.refresh_token, (await received(fake, "granted")).at(-1));

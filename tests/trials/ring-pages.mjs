@@ -25,7 +25,7 @@ trial("choices are saved, and only what was changed on the page goes to the came
 
     await page.locator("#camera-settings").getByRole("button").click();
     await page.getByLabel("Motion detection").uncheck();
-    await fake.ask("camera", 12, JSON.stringify({ led_status: "on" }));  // by motion, meanwhile
+    await fake.ask("camera", 12, JSON.stringify({ led_status: "on" }));  // meanwhile motion has switched it on
     await press(page, "Save in the camera");
     await shows(page, "Saved in the camera.");
     assert(await page.getByLabel("Light on").isChecked());

@@ -1,4 +1,4 @@
-// Rings and motion, on their way from Ring through the push service to the phone.
+// Rings and motion reach the phone from Ring through the push service.
 
 import { readFileSync } from "node:fs";
 import { join } from "node:path";
@@ -62,7 +62,7 @@ trial("after a whole registration a ring is one event, also after a restart", as
     assert.deepEqual(subscriptions, ["11 motions_subscribe", "12 subscribe"]);
     assertNoSecretIsLogged(box, ring, push);
 
-    // What is saved is enough, without the key.
+    // The saved registration is enough, without the key.
     box.env = {};
     await box.restart();
     await push.fake.heard({ login });
@@ -103,7 +103,7 @@ trial("a quiet link stays, a dead one is replaced, and so are credentials that t
     await push.fake.heard({ ping: true });
     assert.equal((await received(push.fake, "login")).length, 1);
 
-    // A new session makes Ring forget the token.
+    // With a new session Ring forgets the push token.
     const told = (await received(ring.fake, "pushToken")).length;
     await ring.fake.ask("forget");
     await ring.fake.until("the token again", () => ring.fake.messages.filter(said => said.pushToken)[told]);

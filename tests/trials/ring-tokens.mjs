@@ -1,4 +1,4 @@
-// Ring takes each refresh token once. The login has to outlive all that share it, and power cuts.
+// Ring accepts each refresh token once. The sign-in must survive several programs that share it, and power cuts.
 
 import { assert, eventually, trial } from "../trial.mjs";
 import { assertKeptSecret, received, visit } from "../trial/driver.mjs";
@@ -8,7 +8,7 @@ const yards = [1, 2, 3, 4, 5].map(id => camera(id, `Yard ${id}`, { led_status: "
 const lightOf = yard => cloudItem("light", yard, { name: `${yard.description} Light` });
 const savedToken = box => box.load("bridge/accounts.json").ring[0].refresh_token;
 
-// Access tokens of 61 s are renewed after one.
+// Access tokens that last 61 s are renewed after one second.
 async function setUp(home, items) {
     const ring = await startRing(home, { listing: { stickup_cams: yards }, lifetime: 61 });
     const box = home.box();
@@ -25,7 +25,7 @@ trial("accessories, the page and a command share the login, and a power cut does
     for (const yard of yards) lights.push(await phone.find(lightOf(yard).name, "on"));
     await visit(box, "/");
 
-    // Of two that use one token at the same moment one is turned away, but the next try has to work.
+    // If two programs use one token at the same moment, one is refused. Its next attempt must work.
     const readCamera = async () => assert.match((await visit(box, "/device/ring:camera:1/camera/read", { form: {} })).text, /Motion detection/);
     const listDevices = () => eventually(() => box.command(["ring", "devices"]));
     let busy = true;
@@ -37,12 +37,12 @@ trial("accessories, the page and a command share the login, and a power cut does
         repeat(() => eventually(() => readCamera().then(() => true))),
         listDevices().then(listDevices).then(listDevices).finally(() => (busy = false)),
     ]);
-    // The commands have spent the bridge's token. If they were quick, it learns that only at its next renewal.
+    // The commands have used up the bridge's token. If they were quick, the bridge notices only at its next renewal.
     await eventually(() => readCamera().then(async () => (await received(fake, "refused")).length > 0));
     await readCamera();
     for (const secret of secrets) await assertKeptSecret(box, secret);
 
-    await fake.ask("answer", "oauth", 503, "always");  // the cut comes between two grants
+    await fake.ask("answer", "oauth", 503, "always");  // so that the power cut comes between two grants
     await eventually(async () => savedToken(box) === (await received(fake, "granted")).at(-1));
     await box.kill();
     await eventually(async () => (await received(fake, "connected")).length === (await received(fake, "disconnected")).length);
@@ -52,11 +52,11 @@ trial("accessories, the page and a command share the login, and a power cut does
 });
 
 trial("a cloud that stalls at the start doesn't hold up the stop", async home => {
-    const { fake, box } = await setUp(home, [cloudItem("camera", yards[0])]);  // whose battery has to be asked for
+    const { fake, box } = await setUp(home, [cloudItem("camera", yards[0])]);  // whose battery state must be requested
     await fake.ask("hold", "oauth");
     box.launch("-bridge");
     await fake.heard({ request: { path: "/oauth/token" } });
     const { lines } = box.process;
-    await box.stop();  // a start that sat out its time limit would complain
+    await box.stop();  // a start that had reached its time limit would log that
     assert.deepEqual(lines.filter(line => line.includes("batteries not known")), []);
 });

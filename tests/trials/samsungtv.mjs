@@ -1,4 +1,4 @@
-// Samsung televisions, seen and driven by a foreign HomeKit controller.
+// Samsung televisions, controlled by an independent HomeKit controller.
 
 import { assert, eventually, trial } from "../trial.mjs";
 import {
@@ -37,7 +37,7 @@ trial("it is added both ways, obeys, keeps its token to itself, and keeps its id
     });
     for (const [characteristic, value] of [[input, 1], [mute, true], [step, 1], [active, 0]]) await characteristic.write(value);
     await fake.heard({ key: "KEY_POWER" });
-    await active.write(0);  // the power key would turn it on now
+    await active.write(0);  // the power key would now turn it on
     await active.write(1);
     await eventually(async () => (await received(fake, "wakeUp")).length >= 3);
     assert.deepEqual(await received(fake, "key"), ["KEY_ENTER", "KEY_TV", "KEY_MUTE", "KEY_VOLDOWN", "KEY_POWER"]);

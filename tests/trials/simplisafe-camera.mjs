@@ -14,7 +14,7 @@ async function watch(home, camera) {
     await box.start("-bridge");
     const phone = await home.homekit(box, { bridge: camera.cameraSettings.cameraName });
     await fake.heard({ identified: true });
-    await (await (await home.homekit(box)).find("Cellar", "temperature.current")).becomes(20);  // the first poll is in
+    await (await (await home.homekit(box)).find("Cellar", "temperature.current")).becomes(20);  // after the first poll
     return { fake, footage, box, phone, viewer: new Viewer(phone) };
 }
 
@@ -23,7 +23,7 @@ async function children(box) {
     return stdout.match(/\d+/g)?.map(Number) ?? [];
 }
 
-// Waits for a further beep that is decoded within 250 ms of its picture: on a busy machine not each one is.
+// Waits for another beep within 250 ms of its picture. On a busy machine not every beep is decoded in time.
 function inStep({ peer }, { hashes }) {
     const first = peer.messages.length;
     return peer.until("a beep in step with its picture", () => {
@@ -108,7 +108,7 @@ trial("a LiveKit room that offers a data channel first plays, also after a secon
     await fake.heard({ roomClosed: true });
     await availableAgain(phone, "Yard");
 
-    // The room's address holds a token.
+    // The room's address contains a token.
     await fake.ask("answer", "livestream", 401, 1);
     await viewer.start().catch(() => {});
     await box.logged(/camera live view: ws: handshake: 401/);

@@ -45,7 +45,7 @@ trial("a stop waits for no cloud, and loses no token that is on its way", async 
     for (const bridge of ["Stoop", "Yard"]) viewers.push(new Viewer(await home.homekit(box, { bridge })));
     await (await phone.find("Cellar", "11")).becomes(20);
 
-    // A write and two views wait for one refresh, which is never answered.
+    // A write and two views wait for the same refresh, which is never answered.
     await fake.ask("hold", "/oauth/token");
     await fake.ask("expire");
     await (await phone.find("SimpliSafe", "67")).write(1);
@@ -57,9 +57,9 @@ trial("a stop waits for no cloud, and loses no token that is on its way", async 
     const refreshes = async () => (await received(fake, "request")).filter(({ path }) => path === "/oauth/token").length;
     const before = await refreshes();
     await box.stop();
-    assert.equal(await refreshes(), before);  // none of them has a try of its own
+    assert.equal(await refreshes(), before);  // none of them refreshes by itself
 
-    // The cloud has spent the refresh token when the stop begins, and answers only then.
+    // The cloud has used up the refresh token when the stop begins, and answers only then.
     await fake.ask("resume");
     await fake.heard({ issued: `${secret}-refresh-1` });
     box.save("bridge/accounts.json", { simplisafe: [{ ...account, token: { ...account.token, refresh_token: `${secret}-refresh-1` } }] });

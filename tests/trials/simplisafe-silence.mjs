@@ -1,4 +1,4 @@
-// The long pauses of SimpliSafe's driver, both in the time of one.
+// The long pauses of SimpliSafe's driver. Both run in parallel.
 
 import { assert, trial } from "../trial.mjs";
 import { noResponse } from "../trial/driver.mjs";
@@ -20,7 +20,7 @@ trial("after a 403 nothing is asked for five minutes; meanwhile the event socket
     host.unplug();
     await box.logged(/simplisafe: event socket: simplisafe: no answer to pings$/);
     host.plug();
-    await fake.heard({ identified: true });  // which would have the systems poll
+    await fake.heard({ identified: true });  // this makes the driver poll the systems
 
     await (await phone.find("Cellar", "temperature.current")).becomes(20);
     const [, refused, next] = fake.messages.filter(({ request }) => request?.host === "api.simplisafe.com");

@@ -1,4 +1,5 @@
-// SimpliSafe's alarm, sensors and locks: signed in as people do, and driven by a foreign HomeKit controller.
+// SimpliSafe's alarm, sensors and locks: signed in as a person does, and controlled by an independent HomeKit
+// controller.
 
 import { assert, trial } from "../trial.mjs";
 import { assertKeptSecret, layouts, noResponse, received, removeByCard, visit } from "../trial/driver.mjs";
@@ -7,7 +8,7 @@ import { base, code, doorbell, outdoorCamera, secret, sid, startSimpliSafe, user
 const [stay, away, night, disarmed, triggered] = [0, 1, 2, 3, 4];
 const [unlocked, locked, jammed] = [0, 1, 2];
 
-// Signs in on SimpliSafe's page, and gives the line that Chrome's console shows then.
+// Signs in on SimpliSafe's page, and gives the line that Chrome's console then shows.
 async function browse(home, address) {
     const { headers } = await home.host("laptop").fetch(address);
     return `Failed to launch '${headers.get("location")}' because the scheme does not have a registered handler.`;
@@ -24,7 +25,7 @@ const linkOf = page => page.html.match(/href="(https:\/\/auth.*?)"/)[1].replaceA
 const savedAccount = box => box.load("bridge/accounts.json").simplisafe[0];
 const pageOfDevice = (box, key) => visit(box, `/device/${encodeURIComponent(`simplisafe:${base}${key}`)}`);
 
-// Saves the page with each of its boxes the other way.
+// Saves the page with all its boxes inverted.
 function flipAll(page) {
     const boxes = page.inputs.filter(({ type }) => type === "checkbox");
     return page.submit(Object.fromEntries(boxes.map(box => [box.name, "checked" in box ? [] : [box.label]])));
@@ -83,7 +84,7 @@ trial("signing in by command and by card; what the pages choose and the ids stay
     await flipAll(await pageOfDevice(box, ":camera:c-yard"));
     assert.match((await pageOfDevice(box, ":s-door")).text, /In Home no/);
 
-    // While the sensors can't be listed, the saved ones stay.
+    // While the list of sensors fails, the saved ones stay.
     await fake.ask("answer", "/sensors", 500, "always");
     const prompt = await (await visit(box, "/add/simplisafe")).submit({ control: "arm-only" });
     const done = await prompt.submit({ pasted: await browse(home, linkOf(prompt)) });
@@ -114,9 +115,9 @@ trial("Home arms and locks, and follows events and polls", async home => {
     await target.write(away);
     await fake.heard({ state: "away" });
     await fake.heard({ request: { path: /sensors$/ } });
-    assert.equal(await current.read(), disarmed);  // the exit delay
+    assert.equal(await current.read(), disarmed);  // during the exit delay
 
-    // Events show while no poll gets through.
+    // Events still arrive while all polls fail.
     const motion = await watch("Hall", "motion-detected");
     await fake.ask("hold", "/v1/subscriptions");
     await push(1132, { sid: sid + 1 });
@@ -133,7 +134,7 @@ trial("Home arms and locks, and follows events and polls", async home => {
     await current.event(stay);
     await bolt.event(unlocked);
 
-    // Two writes meet a token that has run out: one refresh, which is saved.
+    // Two writes meet an expired token: there is one refresh, and it is saved.
     await fake.ask("expire");
     await Promise.all([target.write(disarmed), key.write(locked)]);
     await current.event(disarmed);
@@ -141,7 +142,7 @@ trial("Home arms and locks, and follows events and polls", async home => {
     assert.deepEqual(await received(fake, "issued"), [savedAccount(box).token.refresh_token]);
     assert.deepEqual(await received(fake, "state"), ["away", "off"]);
 
-    // What the cloud refuses is taken back.
+    // A value that the cloud refuses is reset.
     await fake.ask("answer", "/doorlock", 500, 1);
     await key.write(unlocked);
     await box.logged(new RegExp(`simplisafe ${base}: unlock s-lock: simplisafe: set lock: HTTP 500$`));

@@ -1,4 +1,4 @@
-// Sonos rooms, seen and driven by a foreign HomeKit controller.
+// Sonos rooms, controlled by an independent HomeKit controller.
 
 import { assert, eventually, trial } from "../trial.mjs";
 import { addByCard, assertIdsStay, fakesToFail, forAll, noResponse, received, visit } from "../trial/driver.mjs";
@@ -11,7 +11,7 @@ async function player(home, host, number, room) {
     return { member, fake: await home.host(host).fake("sonos", member.id) };
 }
 
-// Tells all players who is grouped with whom, coordinators first.
+// Tells all players the current groups, each with its coordinator first.
 async function group(...groups) {
     const topology = JSON.stringify(groups.map(players => players.map(({ member }) => member)));
     await Promise.all(groups.flat().map(({ fake }) => fake?.ask("topology", topology)));
@@ -86,12 +86,12 @@ trial("changes and new groups arrive as events, and an unplugged speaker silence
 
     await group([kitchen], [den]);
     await inDen.playing.event(false);
-    home.host("kitchen").unplug();  // the one whose address was typed
+    home.host("kitchen").unplug();  // the player whose address was entered
     await box.logged(/Sonos \(2 rooms\): 3 polls failed/);
     await inKitchen.fault.event(1);
     const asked = async () => (await received(den.fake, "asked")).length;
     const before = await asked();
-    await eventually(async () => (await asked()) > before);  // the next poll has begun, and hangs at the kitchen
+    await eventually(async () => (await asked()) > before);  // the next poll has begun, and waits for the kitchen
     assert.equal(await inDen.volume.read(), 33);
     await assert.rejects(inKitchen.volume.read(), noResponse);
 

@@ -1,4 +1,4 @@
-// UniFi consoles that fail, or that are no longer who they were.
+// UniFi consoles that fail, or that were replaced by another device.
 
 import { assert, trial } from "../trial.mjs";
 import { forAll, noResponse, received, removeByCard, visit } from "../trial/driver.mjs";

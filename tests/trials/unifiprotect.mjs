@@ -1,4 +1,4 @@
-// The cameras of UniFi consoles, seen by a foreign HomeKit controller.
+// The cameras of UniFi consoles, as an independent HomeKit controller sees them.
 
 import { assert, trial } from "../trial.mjs";
 import { addByCard, assertIdsStay, assertKeptSecret, received, visit } from "../trial/driver.mjs";
@@ -35,7 +35,7 @@ trial("consoles are added, and motion and rings arrive as events", async home =>
     const before = hall.fake.messages.length;
     const set = (id, changes) => hall.fake.ask("set", id, JSON.stringify(changes));
 
-    await set("c1", { lastMotion: 1_700_000_000_001 });  // it began and ended between two polls
+    await set("c1", { lastMotion: 1_700_000_000_001 });  // motion that began and ended between two polls
     await set("c2", { lastRing: 2000 });
     await Promise.all([motion.event(true), bell.event(0)]);
     await motion.event(false);
@@ -52,6 +52,6 @@ trial("consoles are added, and motion and rings arrive as events", async home =>
         [`${bootstrap} 401`, `${signIn} 200`]);
 
     await assertKeptSecret(box, hall.secrets[0], "/add/unifiprotect");
-    await addByCard(box, "unifiprotect", { address: "hall", ...login });  // another address, and a camera less
+    await addByCard(box, "unifiprotect", { address: "hall", ...login });  // with another address, and without one camera
     await assertIdsStay(box, phone, { label: "UniFi Protect Attic", gone: ["Roof"] });
 });

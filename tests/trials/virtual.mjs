@@ -1,4 +1,4 @@
-// A virtual outlet keeps its state and its delay through power cuts and a disk that has turned read-only.
+// A virtual outlet keeps its state and its delay through power cuts and with a read-only disk.
 
 import { assert, eventually, trial } from "../trial.mjs";
 
@@ -25,7 +25,7 @@ trial("a delay survives power cuts, and ends", async home => {
     await box.kill();
     assert.deepEqual(box.load(states), saved);
 
-    // This time the power stays away until the delay is over.
+    // This time the power comes back only after the end of the delay.
     box.save(states, { devices: { fan: { ...saved.devices.fan, off_at: "2020-01-01T00:00:00Z" } } });
     await box.restart();
     await eventually(() => !box.load(states).devices.fan);

@@ -3,7 +3,7 @@
 import { assert, eventually, trial } from "../trial.mjs";
 import { negotiate, ours } from "../trial/webrtc.mjs";
 
-// The browser's picture and tone come back from our side. That it decodes them shows that they are whole.
+// Our side sends the browser's picture and tone back. The browser can decode them only if they are intact.
 for (const role of ["offerer", "answerer"]) {
     trial(`as ${role} to Chromium, which hides its addresses`, async home => {
         const we = ours(home.host("box"), { echo: true });
@@ -57,7 +57,7 @@ for (const role of ["offerer", "answerer"]) {
         for (const line of (role === "offerer" ? answer : offer).match(/^a=candidate.*/gm)) assert.match(line, /\.local /);
         await decodesMore();
         assert.ok((await stats("inbound-rtp", "audio")).packetsReceived > 0);
-        // It has understood our receiver reports and our sender reports.
+        // The browser has understood our receiver reports and our sender reports.
         await eventually(async () => (await stats("remote-inbound-rtp", "video")).roundTripTime !== undefined);
         await eventually(async () => (await stats("remote-outbound-rtp", "video")).packetsSent > 0);
 

@@ -1,4 +1,4 @@
-// Our WebRTC stack behind a masquerading router. Outside are the package "werift" and the server coturn.
+// Our WebRTC stack behind a router with NAT. The package "werift" and the server coturn are outside.
 
 import { execFileSync } from "node:child_process";
 import { join } from "node:path";
@@ -8,14 +8,14 @@ import { describe, negotiate, ours, stream, theirs } from "../trial/webrtc.mjs";
 
 const [router, far, relay] = [1, 2, 3].map(number => `203.0.113.${number}`);
 
-// Moves a host out of the home: it has no route to the addresses in there.
+// Moves a host out of the home: it has no route to the home's addresses.
 async function outside(home, name, address) {
     const host = home.host(name);
     await host.run(["sh", "-c", `ip address flush dev eth0 && ip address add ${address}/24 dev eth0`]);
     return Object.assign(host, { address });
 }
 
-// `blocked` is what the router doesn't let out.
+// The router drops outgoing packets that match `blocked`.
 async function internet(home, blocked) {
     execFileSync("sh", ["-c", `ip address replace ${router}/24 dev lan &&
         for name in all lan; do echo 0 >/proc/sys/net/ipv4/conf/$name/send_redirects; done`]);

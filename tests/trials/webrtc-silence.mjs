@@ -1,4 +1,4 @@
-// Our WebRTC stack when its peer falls silent. It takes half a minute, so it runs beside the others.
+// Our WebRTC stack when its peer falls silent. It takes half a minute, so it runs in parallel with the others.
 
 import { assert, trial } from "../trial.mjs";
 import { negotiate, ours, reaches, theirs } from "../trial/webrtc.mjs";

@@ -31,7 +31,7 @@ for (const role of ["offerer", "answerer"]) {
         }
 
         lose(home, "box", 5);
-        await flows([we, they], 400);  // by luck once in a billion times
+        await flows([we, they], 400);  // by chance only once in a billion runs
         home.host("box").plug();
 
         const second = await negotiate(...inOrder(we, they), { command: "restart" });
@@ -51,7 +51,7 @@ for (const role of ["offerer", "answerer"]) {
         assert.ok(!we.messages.some(said => said.state === "connected"));
     });
 
-    // As a board with a cable, Wi-Fi in the same network, and a bridge for containers.
+    // Like a board with a cable, Wi-Fi in the same network, and a bridge for containers.
     trial(`as ${role} with several interfaces, of which one leads nowhere`, async home => {
         const host = home.host(`many-${role}`);
         const second = host.address.replace(/\d+$/, role === "offerer" ? "250" : "251");
@@ -75,7 +75,7 @@ trial("a lite peer offers a data channel alone, and media later", async home => 
     await they.ask("media");
     const { answer } = await negotiate(they, we);
     assert.deepEqual(answer.match(/^m=\w+ \d+/gm), ["m=application 9", "m=audio 9", "m=video 9"]);
-    // Their state stays "connecting" while they wait for the data channel, which nobody answers.
+    // Their state stays "connecting" while they wait for the data channel, which the other side never accepts.
     for (const side of [we, they]) await side.ask("stream");
     await flows([we, they]);
 });

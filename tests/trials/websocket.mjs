@@ -13,7 +13,7 @@ const { WebSocketServer } = require("ws");
 const echo = join(dirname(process.argv[2]), "websocket-echo");
 const limit = 4 << 20;
 
-// Gives the server's end of a connection that the client has made, and the client.
+// Connects the client, and gives the server's end of the connection and the client.
 async function connect(home, secure = false) {
     let options = { port: 80 };
     let address = "ws://router/";
@@ -45,7 +45,7 @@ trial("fragments with a ping between them are one message, and the server's clos
 
 trial("4 MiB are taken, and one octet more is refused", async home => {
     const [socket, client] = await connect(home);
-    socket.on("error", () => {});  // the client hangs up in the middle
+    socket.on("error", () => {});  // the client disconnects in the middle
     const large = randomBytes(limit);
     socket.send(large);
     const [back, isBinary] = await once(socket, "message");

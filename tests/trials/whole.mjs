@@ -1,5 +1,5 @@
-// One home with everything in it, in which things go wrong at random. Each device fails once; by hand it goes on
-// for as many MINUTES as the environment says, and another SEED gives other faults:
+// One home with every driver, in which random things go wrong. Each device fails once. Run by hand, it goes on
+// for MINUTES from the environment, and another SEED gives other faults:
 //
 //     MINUTES=60 SEED=2 tests/lan new tests/peers/node tests/trials/whole.mjs build/race/tarnwel-server
 
@@ -31,7 +31,7 @@ function random(count) {
 const shuffled = list => list.map(one => [random(1e9), one]).sort(([a], [b]) => a - b).map(([, one]) => one);
 const all = (list, act) => Promise.all(list.map(act));
 
-// A small disk for the box's state. It must be there before the box's host is.
+// A small disk for the box's state. Mount it before the box's host is made.
 function mountDisk(home) {
     const dir = join(home.folder, "box");
     const ballast = join(dir, "ballast");
@@ -52,7 +52,7 @@ function makeCalendar(home) {
     return { file, shift: seconds => writeFileSync(file, Int32Array.of(seconds), { flag: "r+" }) };
 }
 
-// What Matter writes, HomeKit's subscriber and Matter's own hear of.
+// Writes by Matter, and waits until subscribers in both HomeKit and Matter are told.
 async function switchInBothHomes({ hub, phones }) {
     const [endpoint, on] = await Promise.all([hub.find("Guests"), phones.main.find("Guests", "on")]);
     const [value, before] = [!(await on.read()), on.events.length];
@@ -62,7 +62,8 @@ async function switchInBothHomes({ hub, phones }) {
     await hub.peer.until("the switch's report", () => hub.peer.messages.slice(first).find(said => said.reported && said.endpoint === endpoint));
 }
 
-// Begins a new live view. A hurried box ends one after a second's silence, which a busy machine may cause.
+// Begins a new live view. A box with faster timers ends a view after a second's silence, which a busy machine
+// may cause.
 function watch(viewer) {
     return eventually(async () => {
         await viewer.end().catch(() => {});
@@ -71,7 +72,7 @@ function watch(viewer) {
     });
 }
 
-// Some devices fail during a live view. The others must go on working, and in the end all do again.
+// Some devices fail during a live view. The others must keep working, and at the end all must work again.
 async function round(whole, struck, { name, begin, end }) {
     const { devices, viewer } = whole;
     const plan = struck.map(device => ({ device, how: failures[random(failures.length)] }));
@@ -90,7 +91,7 @@ async function round(whole, struck, { name, begin, end }) {
     await Promise.all([all(struck, device => device.works()), switchInBothHomes(whole)]);
 }
 
-// Polls come and go, so this is the most that was seen in a while.
+// Polls come and go, so this gives the highest values of a second.
 async function usualUsage(pid) {
     const samples = [];
     while (samples.length < 20) samples.push(await sleep(50).then(() => usage(pid)));
@@ -100,7 +101,7 @@ async function usualUsage(pid) {
 const inWords = ({ threads, descriptors, megabytes }) => `${threads} threads, ${descriptors} descriptors, ${megabytes.toFixed(1)} MB`;
 
 function backAt(before, pid) {
-    const sanitized = /^VmSize:\s+\d{10}/m.test(readFileSync(`/proc/${pid}/status`, "utf8"));  // they hold freed memory back
+    const sanitized = /^VmSize:\s+\d{10}/m.test(readFileSync(`/proc/${pid}/status`, "utf8"));  // sanitizers free memory late
     return eventually(() => {
         const now = usage(pid);
         const level = now.threads <= before.threads && now.descriptors <= before.descriptors;
@@ -109,7 +110,7 @@ function backAt(before, pid) {
     });
 }
 
-// Every page that links lead to from the dashboard, by its path.
+// Gets every page that can be reached by links from the dashboard, by its path.
 async function allPages(box, page) {
     const pages = new Map(["/", "/logs.txt", "/healthz"].map(path => [path]));
     for (const path of pages.keys()) {
@@ -130,20 +131,20 @@ async function demoPages(box) {
     return names.map(name => [`the demo's ${name}`, readFileSync(join(site, name), "utf8")]);
 }
 
-// `texts` are pairs of a place and what stands there.
+// `texts` are pairs of a place and its text.
 function assertNoSecrets({ devices }, texts) {
     const secrets = [password, ...devices.flatMap(device => device.secrets)];
     const forms = secrets.flatMap(secret => [secret, encodeURIComponent(secret), secret.replaceAll("&", "&amp;")]);
     assert.deepEqual(texts.flatMap(([place, text]) => forms.filter(form => text.includes(form)).map(form => `${form} in ${place}`)), []);
 }
 
-// What the controllers know the accessories by. They get it only if they are still paired.
+// The accessories' ids at the controllers. Reading them proves that they are still paired.
 async function ids({ phones, hub }) {
     const endpoints = hub.readAll("*", "BridgedDeviceBasicInformation", "uniqueId");
     return Promise.all([endpoints.then(list => list.map(({ endpoint, value }) => `${endpoint} ${value}`)), ...Object.values(phones).map(layouts)]);
 }
 
-// The process stays the same. Gives the lines that it had logged before.
+// Restarts the program, which stays the same process. Gives the earlier lines of its log.
 async function restartByPage({ box, phones, hub }, page) {
     const before = box.process.lines.splice(0);
     assert.match(await (await page.request.post(`${pageOf(box)}/restart`)).text(), /Restarting/);
@@ -162,11 +163,11 @@ trial("a home with everything in it gets over every fault", async home => {
     const [page, known] = await Promise.all([signedInBrowser(box), ids(whole)]);
     tell("all are paired");
 
-    await round(whole, [], {});  // what is made at its first use is no leak
+    await round(whole, [], {});  // memory that is taken at the first use is no leak
     const before = await usualUsage(pid);
     tell(inWords(before));
 
-    // The clouds hand out new tokens just when they can't be saved.
+    // The clouds send new tokens exactly when they can't be saved.
     const clouds = devices.filter(({ name }) => ["flo", "ring", "simplisafe"].includes(name));
     const fullDisk = { name: "the disk is full", begin: () => (disk.fill(), all(clouds, ({ fake }) => fake.ask("expire"))), end: disk.free };
     const clockStep = seconds => ({ name: `the clock steps by ${seconds} s`, begin: () => calendar.shift(seconds), end: () => calendar.shift(0) });

@@ -1,4 +1,4 @@
-// What the program makes of several makers' saved accounts side by side. None of their devices answers.
+// Combines the saved accounts of several makers. None of their devices answers.
 
 import { readdirSync } from "node:fs";
 import { relative } from "node:path";
@@ -6,7 +6,7 @@ import { relative } from "node:path";
 import { assert, trial } from "../trial.mjs";
 import { pageOf, password, signIn } from "../trial/page.mjs";
 
-const away = "127.0.0.1";  // where nothing listens
+const away = "127.0.0.1";  // nothing listens there
 const macs = { ring: "90:48:6c:00:00:01", rainbird: "cc:7b:5c:00:00:02", flo: "02:00:00:00:00:03" };
 const accounts = {
     ring: [{ email: "ann@example.com", hardware_id: "h", refresh_token: "r", items: [

@@ -1,4 +1,4 @@
-// Xbox consoles, seen and woken by a foreign HomeKit controller.
+// Xbox consoles, controlled by an independent HomeKit controller.
 
 import { assert, eventually, trial } from "../trial.mjs";
 import { addByCard, assertIdsStay, fakesToFail, forAll, noResponse, received } from "../trial/driver.mjs";
@@ -27,7 +27,7 @@ trial("it is added both ways, is woken but not turned off, and keeps its ids", a
     assert.deepEqual(await wakeUps(), Array(3).fill("dd0200130000000200104644303031323334353637383941424300"));
 
     await assertIdsStay(box, phone, { label: "Xbox Attic", gone: ["Attic"] });
-    await active.becomes(1);  // by the console's own word
+    await active.becomes(1);  // as the console reports
 });
 
 trial("a console that answers wrongly or not at all is off, a closed port is an error, and both heal", async home => {

@@ -1,6 +1,6 @@
-// One side of a WebRTC call, for trials: webrtc-peer [OPTIONS]. The options, the commands and the
-// answers are those of tests/peers/webrtc.mjs, and tests/trial/webrtc.mjs tells them. With the
-// option "echo" it sends back whatever it receives.
+// One side of a WebRTC call, for trials: webrtc-peer [OPTIONS]. Options, commands and answers are
+// the same as in tests/peers/webrtc.mjs, and tests/trial/webrtc.mjs lists them. With the option
+// "echo" it sends everything back.
 
 #include <cstdio>
 #include <iostream>
@@ -110,7 +110,7 @@ private:
             for (int i = 0; i < number * 37 % 1100; i++) {
                 payload.push_back(static_cast<uint8_t>(number + i));
             }
-            const rtp::Packet packet{.Sequence = static_cast<uint16_t>(number - 300),  // soon wraps
+            const rtp::Packet packet{.Sequence = static_cast<uint16_t>(number - 300),  // wraps soon
                                      .Timestamp = number * 450U,
                                      .Payload = payload};
             (void)peer->Send(Kind::Video, packet);

@@ -1,5 +1,5 @@
-// A WebSocket client for trials: websocket-echo ADDRESS. It sends every message back, closes at the
-// text "bye", and prints how the connection ended.
+// A WebSocket client for trials: websocket-echo ADDRESS. It sends every message back, closes after
+// the text "bye", and prints how the connection ended.
 
 #include <cstdio>
 

@@ -11,13 +11,13 @@
 namespace tarnwel::rainbird {
 
 struct Account {
-    std::string Serial;  // tells it from the others
+    std::string Serial;  // identifies the controller
     rainbird::Access Access;
-    std::string MAC;  // by which it is found again at another address
+    std::string MAC;  // finds the controller again when its address changes
     std::string Name;
     uint16_t Model = 0;
     std::vector<int> Zones;
-    std::vector<int> Show;  // the zones for Home, ascending; none means all
+    std::vector<int> Show;  // zones shown in Home, ascending; empty means all
 
     std::string Label() const { return Name.empty() ? "Sprinkler" : Name; }
     bool HasZone(int64_t zone) const;
@@ -31,14 +31,15 @@ inline constexpr driver::SavedList<Account> Accounts{"rainbird"};
 // The record of a controller that has just been read.
 Account AccountOf(const Info& info, const Access& access);
 
-// Saves it with its hardware address, and gives it as it was saved. It replaces the record of the
-// same serial, whose name and shown zones stay unless it has its own.
+// Saves the account, with the controller's hardware address, and returns the saved record. It
+// replaces the record with the same serial, but an empty name or list of zones keeps its saved
+// value.
 Result<Account> Add(const driver::World& world, Account account);
 
 Result<void> UpdateAccount(const driver::World& world, const std::string& serial,
                            const std::function<void(Account&)>& change);
 
-// The IPv4 address that the table has for a hardware address, or "". Of several, `current`.
+// The IPv4 address of `mac` in the table, or "". If there are several, `current` wins.
 std::string IPForMAC(const std::vector<net::Neighbor>& table, std::string_view mac,
                      const std::string& current);
 

@@ -9,8 +9,8 @@
 namespace tarnwel::rainbird {
 namespace {
 
-// The first step hands these to the second: the record of the controller, and what the form begins
-// with.
+// Keys of what the first step passes to the second: the controller's record, and the form's initial
+// values.
 constexpr const char* carriedAccount = "account";
 constexpr const char* carriedName = "name";
 constexpr const char* carriedZones = "zones";
@@ -34,7 +34,7 @@ Error explain(const Error& error) {
     return Wrap("couldn't read the controller", error);
 }
 
-// With what was chosen when it was added before.
+// The fields start with the choices from when the controller was last added.
 std::vector<cards::AddField> choices(const std::vector<int>& zones, const Account& saved) {
     const auto shown = [&](int zone) {
         return saved.Show.empty() || std::ranges::count(saved.Show, zone) > 0;
@@ -93,7 +93,8 @@ Result<cards::StepResult> save(const driver::World& world, const cards::Submitte
     account.Show.assign(ticked.begin(), ticked.end());
     account.Name = Trim(form.Get("name"));
 
-    // Without these Add keeps what is saved, which another page may have changed meanwhile.
+    // Unchanged fields stay empty, so that Add keeps the saved values: another page may have
+    // changed them meanwhile.
     if (ZonesText(account.Show) == carried[carriedZones]) account.Show.clear();
     if (account.Name == carried[carriedName]) account.Name.clear();
     TRY(const auto saved, Add(world, account));

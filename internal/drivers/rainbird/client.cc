@@ -42,7 +42,7 @@ Result<Info> Client::ReadInfo() const {
     return info;
 }
 
-// Older controllers refuse the question itself, which is an answer too.
+// Older controllers refuse the question itself. That means "not supported".
 Result<std::set<uint8_t>> Client::readSupports() const {
     std::set<uint8_t> supports;
     for (const uint8_t code : OptionalCommands) {

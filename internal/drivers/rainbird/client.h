@@ -13,14 +13,14 @@ class Link {
 public:
     virtual ~Link() = default;
 
-    // Gives the reply. After a failure the command may have been carried out all the same.
+    // Returns the reply. A command that fails may still have been carried out.
     virtual Result<Bytes> Sip(const Context& context, ByteView command) = 0;
     virtual std::string Address() const = 0;
     virtual void SetAddress(const std::string& address) = 0;
 };
 
-// What a controller can be asked and told, within one context. It has no state, and tries nothing
-// twice. Minutes are from 1 to 255.
+// The commands of a controller, for calls under one context. It has no state and never retries.
+// Minutes are from 1 to 255.
 class Client {
 public:
     // Both must outlive it.
@@ -33,12 +33,12 @@ public:
     Result<int> ReadActiveZone() const;
     Result<int> ReadRainDelay() const;
 
-    Result<void> RunZone(int zone, int minutes) const;    // now
-    Result<void> StackZone(int zone, int minutes) const;  // after whatever runs or waits
-    Result<void> Advance() const { return Command({sip::Advance, 0}); }  // to the next that waits
+    Result<void> RunZone(int zone, int minutes) const;                   // now
+    Result<void> StackZone(int zone, int minutes) const;                 // after all other runs
+    Result<void> Advance() const { return Command({sip::Advance, 0}); }  // to the next waiting run
     Result<void> Stop() const { return Command({sip::Stop}); }           // all zones
 
-    Result<Bytes> Ask(const Bytes& command) const;     // gives the whole, checked reply
+    Result<Bytes> Ask(const Bytes& command) const;     // returns the whole reply, checked
     Result<void> Command(const Bytes& command) const;  // expects the acknowledgement
 
 private:

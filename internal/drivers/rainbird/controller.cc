@@ -52,7 +52,7 @@ void Controller::changed() const {
     if (On.Changed) On.Changed();
 }
 
-// Who answers.
+// The controller's identity and state.
 
 Result<void> Controller::refresh(const Client& client) {
     TRY(const auto serial, client.ReadSerial());
@@ -84,7 +84,7 @@ void Controller::refreshInfo(const Context& context) {
     if (context.Ended()) return;
     if (!read) return infoFailures.Failed(read.error());
     if (!checkSerial(read->Serial)) return;  // the polls fail from now on
-    if (read->Zones.empty()) return infoFailures.Failed(Error("it tells no zones"));
+    if (read->Zones.empty()) return infoFailures.Failed(Error("it reports no zones"));
     infoFailures.Well();
     {
         const MutexLock lock(mutex);
@@ -119,7 +119,8 @@ void Controller::Run(const Context& context, const driver::Report& report) {
         const bool infoIsOld = !infoReadAt || clock.Now().Mono - *infoReadAt > infoLifetime;
         lock.Unlock();
 
-        // Only the first move of a series is tried at once: two addresses may take turns.
+        // Only the first of several moves in a row polls at once: the lookup may alternate between
+        // two addresses.
         const bool movedBefore = std::exchange(moved, failed == failsUntilFault && relocate());
         if (moved && !movedBefore) continue;
         if (outcome && infoIsOld) refreshInfo(context);
@@ -150,7 +151,7 @@ void Controller::noteFailure(const Error& error) {
     On.Logf("rainbird: {} not answering: {}", link.Address(), error);
 }
 
-// After a failure the next poll shows whether it still waters, and tries again.
+// If this fails, the next poll sees whether the zone still waters and tries again.
 void Controller::endUnwanted(const Client& client) {
     MutexLock lock(mutex);
     if (!zones.ActiveIsUnwanted()) return;
@@ -162,7 +163,7 @@ void Controller::endUnwanted(const Client& client) {
     wake.Set();
 }
 
-// A run that fails is dropped: it may have begun all the same.
+// A run that fails is dropped, because it may have started anyway.
 void Controller::startQueued(const Client& client) {
     MutexLock lock(mutex);
     const auto next = zones.TakeNext();
@@ -256,13 +257,14 @@ Result<void> Controller::stop(const Client& client, int zone) {
     const bool isStacked = zones.IsStacked(zone);
     lock.Unlock();
     if (isStacked) {
-        On.Logf("rainbird: zone {} waits at the controller; it ends when it begins", zone);
+        On.Logf("rainbird: zone {} waits at the controller; it will be stopped when it starts",
+                zone);
     }
     return isActive ? endActive(client) : Result<void>();
 }
 
-// Advancing ends the active zone alone. A controller that can't do that stops all zones, those on
-// its stack too.
+// Advancing ends only the active zone. A controller that can't advance stops all zones, stacked
+// ones included.
 Result<void> Controller::endActive(const Client& client) {
     MutexLock lock(mutex);
     const int zone = zones.Active();

@@ -17,7 +17,7 @@ namespace tarnwel::rainbird {
 inline constexpr ErrorKind ErrWateringOff{"rainbird: watering is off at the controller"};
 
 struct Snapshot {
-    rainbird::State State;  // as last polled; Remaining by our own count where it tells none
+    rainbird::State State;  // as last polled; Remaining may be our own count
     bool Polled = false;
     bool Fault = false;     // it doesn't answer
     bool Ending = false;    // Home has stopped the zone that waters
@@ -26,34 +26,35 @@ struct Snapshot {
     bool WateringOff() const { return Polled && !State.IrrigationOn; }
 };
 
-// The live model of one controller: what it last said, and what it was asked for since.
+// The live model of one controller: its last reported state, and the requests since then.
 //
-// Polls, starts, stops and schedule work take turns, so each decides on a state that no other is
-// about to change. Each asks first who answers and what waters: between two polls another
-// controller can take over the address, and the controller's own program can begin or go on to its
-// next zone.
+// Polls, starts, stops and schedule work run one at a time, so none changes the state while another
+// decides. Each first reads the controller's serial and state: between two polls another controller
+// can take over the address, and the controller's own program can start or go on to its next zone.
 //
 // Any thread may call it.
 class Controller final : public irrigation::Target {
 public:
-    // All but Logf may be missing. They are set before anything is called.
+    // All but Logf are optional. Set them before any call.
     struct Callbacks {
         tarnwel::Logf Logf;
         std::function<void()> Changed;  // the snapshot may differ; called during a turn
         std::function<void(const Info&)> InfoRead;
-        // Where a controller that is silent at this address may be now; empty when unknown.
+        // Returns where a controller that no longer answers at `address` may be now, or "".
         std::function<std::string(const std::string& address)> Relocate;
     } On;
 
-    // `link` and `clock` must outlive it. `saved` counts until the controller has been read.
+    // `link` and `clock` must outlive it. `saved` is used until the controller has been read.
     Controller(Link& link, Clock& clock, Info saved);
 
-    void Run(const Context& context, const driver::Report& report);  // polls until the end
+    void Run(const Context& context, const driver::Report& report);  // polls until the context ends
     Result<void> Poll(const Context& context);
 
-    // Behind a zone that is watering, it waits: at the controller if that can stack, else here.
+    // While another zone waters, the run waits: on the controller's stack if it has one, else in
+    // our queue.
     Result<void> Start(const Context& context, int zone, int64_t seconds);
-    // If that fails, or the zone waits on the controller's stack, the poll that sees it water ends it.
+    // If this fails, or the zone waits on the controller's stack, the next poll that sees it water
+    // stops it.
     Result<void> StopZone(const Context& context, int zone);
     Result<void> Maintain(const Context& context, const Work& work) override;
 
@@ -88,9 +89,9 @@ private:
     mutable Mutex mutex;
     Info info GUARDED_BY(mutex);
     std::optional<MonoTime> infoReadAt GUARDED_BY(mutex);
-    std::string stranger GUARDED_BY(mutex);  // the serial that answers in its place
+    std::string stranger GUARDED_BY(mutex);  // serial of another controller at this address
     Zones zones GUARDED_BY(mutex);
-    int fails GUARDED_BY(mutex) = 0;  // polls in a row, up to a fault
+    int fails GUARDED_BY(mutex) = 0;  // failed polls in a row, at most failsUntilFault
     bool cannotAdvance GUARDED_BY(mutex) = false;
 };
 

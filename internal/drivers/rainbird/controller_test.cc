@@ -22,7 +22,7 @@ struct yard {
         Model.On.Logf = Log.Print();
     }
 
-    // Each gives the failure, or else the changing commands that arrived.
+    // Each returns the failure, if any, and the changing commands that arrived.
     std::string Sent(const Result<void>& outcome) {
         return outcome ? Fake.TakeChanges() : outcome.error().Text() + Fake.TakeChanges();
     }
@@ -54,11 +54,11 @@ TEST(Replies, AreChecked) {
     EXPECT_EQ(ZonesText(*DecodeZones(kit::FromHex("830005000080"))), "[1 3 32]");
 }
 
-TEST(Controller, StacksAtOneThatCan) {
+TEST(Controller, StacksRunsIfSupported) {
     yard y;
     EXPECT_EQ(y.Start(9), "rainbird: no zone 9");
     EXPECT_EQ(y.Start(1, 61), "4B000102");
-    EXPECT_EQ(y.Start(1), "");  // though no poll has seen it yet
+    EXPECT_EQ(y.Start(1), "");  // already started, though no poll has seen it
     EXPECT_EQ(y.Maintain(), irrigation::ErrZoneBusy.Text);
     EXPECT_EQ(y.Start(2, 20000), "4B0002FF");
     EXPECT_EQ(y.Start(2), "");
@@ -70,7 +70,7 @@ TEST(Controller, StacksAtOneThatCan) {
     EXPECT_EQ(y.Poll(), "");
     EXPECT_TRUE(y.Model.Snapshot().Awaited.empty());
     EXPECT_EQ(y.Start(3), "4B00030A");
-    y.Fake.Answer("42", "01");  // nonsense is no refusal
+    y.Fake.Answer("42", "01");  // a malformed reply is no refusal
     EXPECT_EQ(y.Stop(2), "rainbird: unexpected reply 014200");
     y.Fake.Answer("42", "004200");
     EXPECT_EQ(y.Stop(2), "4200 40");
@@ -84,7 +84,7 @@ TEST(Controller, StacksAtOneThatCan) {
     EXPECT_EQ(y.Start(1), ErrWateringOff.Text);
 }
 
-TEST(Controller, EndsAZoneThatWasStoppedOnTheStackWhenItBegins) {
+TEST(Controller, EndsAStoppedZoneWhenItLeavesTheStack) {
     yard y;
     const auto pollWith = [&](int zone) {
         y.Fake.Water(zone);
@@ -103,10 +103,10 @@ TEST(Controller, EndsAZoneThatWasStoppedOnTheStackWhenItBegins) {
     y.Fake.Answer("42", "0142");
     EXPECT_EQ(pollWith(2), "4200");
     EXPECT_EQ(pollWith(3), "");
-    // The stack is emptied at the controller. Later runs of these zones are somebody else's.
+    // Someone empties the stack at the controller. Later runs of these zones aren't Home's.
     for (const int zone : {2, 0, 4}) EXPECT_EQ(pollWith(zone), "") << zone;
 
-    // Nor does a stop hold for ever that the controller didn't hear.
+    // A stop that the controller never received expires too.
     for (const auto silence : {2min, 3min}) {
         pollWith(1);
         y.Fake.Answer("4C", "00");
@@ -116,7 +116,7 @@ TEST(Controller, EndsAZoneThatWasStoppedOnTheStackWhenItBegins) {
     }
 }
 
-TEST(Controller, QueuesForOneThatCannot) {
+TEST(Controller, QueuesRunsIfStackingIsUnsupported) {
     yard y({0x3B});
     EXPECT_EQ(y.Start(1), "3900010A");
     EXPECT_EQ(y.Start(2, 60) + y.Start(3) + y.Start(4) + y.Start(2) + y.Stop(3), "");
@@ -132,7 +132,7 @@ TEST(Controller, QueuesForOneThatCannot) {
     EXPECT_EQ(y.Maintain(), irrigation::ErrZoneBusy.Text);
     EXPECT_EQ(y.Poll(), "39000201");
     y.Fake.Answer("39", "003902");
-    EXPECT_EQ(y.Poll(), "");  // zone 2 may have begun and not show yet
+    EXPECT_EQ(y.Poll(), "");  // zone 2 may have started without showing yet
     y.Clock.Advance(15s);
     EXPECT_EQ(y.Poll(), "3900040A");
     EXPECT_EQ(y.Poll(), "");
@@ -141,8 +141,8 @@ TEST(Controller, QueuesForOneThatCannot) {
     EXPECT_EQ(y.Maintain(), irrigation::ErrZoneBusy.Text);
 }
 
-// Since the last poll, its own program has begun or has gone on.
-TEST(Controller, AsksWhatWatersBeforeItStartsOrStops) {
+// The controller's own program starts, or goes on to its next zone, between polls.
+TEST(Controller, ReadsTheActiveZoneBeforeItStartsOrStops) {
     yard y;
     EXPECT_EQ(y.Poll(), "");
     y.Fake.Water(3);
@@ -175,7 +175,7 @@ TEST(Controller, StopsAZoneThatNoPollHasShownYet) {
     EXPECT_EQ(y.Model.Snapshot().Awaited, std::set{2});
 }
 
-TEST(Controller, EndsAStoppedZoneThoughAnAnswerIsLostButOnlyOnce) {
+TEST(Controller, EndsAStoppedZoneOnceEvenIfAnAnswerIsLost) {
     yard y;
     y.Fake.Water(1);
     EXPECT_EQ(y.Poll(), "");
@@ -185,13 +185,13 @@ TEST(Controller, EndsAStoppedZoneThoughAnAnswerIsLostButOnlyOnce) {
     y.Fake.Water(1);
     EXPECT_EQ(y.Poll(), "4200");
 
-    EXPECT_EQ(y.Poll(), "") << "the controller tells of the time before: now zone 2 waters";
+    EXPECT_EQ(y.Poll(), "") << "the controller reports an old state: zone 2 waters now";
     EXPECT_EQ(y.Model.Snapshot().State.ActiveZone, 0);
     y.Clock.Advance(15s);
     EXPECT_EQ(y.Poll(), "4200") << "zone 1 didn't end";
 }
 
-TEST(Controller, SwitchedOffItForgetsItsQueue) {
+TEST(Controller, ForgetsItsQueueWhenSwitchedOff) {
     yard y({});
     y.Start(1);
     y.Start(2);
@@ -216,7 +216,7 @@ TEST(Controller, NoZoneStartsDuringScheduleWork) {
     EXPECT_EQ(kit::Show(started), ErrTimeout.Text);
 }
 
-TEST(Controller, AnotherOneInItsPlaceGetsNoCommandAndItIsLookedForUntilItAnswers) {
+TEST(Controller, SendsNothingToAStrangerAtItsAddressAndSearchesUntilItAnswers) {
     yard y;
     const std::string other =
         "rainbird: 10.0.0.7 is now serial 00000000000000FF, not 0123456789ABCDEF; not using it";

@@ -38,7 +38,7 @@ Result<std::unique_ptr<Device>> Device::New(const driver::Env& env, const Accoun
                           .Manufacturer = "Rain Bird",
                           .Model = Model{.ID = account.Model}.Name(),
                           .Serial = account.Serial,
-                          .Firmware = "1.0.0"});  // the true one isn't saved
+                          .Firmware = "1.0.0"});  // the real version isn't saved
     const auto system =
         builder.AddPrimary("irrigation", hap::service::IrrigationSystem,
                            {hap::Name(account.Label()), device->active, device->programMode,
@@ -64,14 +64,14 @@ Device::Device(const driver::Env& env, Controller& controller)
       fault(hap::StatusFault()),
       standingEnd(clock, [this] { update(); }),
       restore(clock, [this] { update(); }),
-      // Home was told that the writes succeeded, so the stop leaves them some time.
+      // Home already got a success for these writes, so they may finish when the program stops.
       sending(env.Ctx.Detached(), "rainbird valves",
               [this, life = env.Ctx](const Context& context) {
                   Scope limited(context);
                   const EndHook atStop(life, [&] { limited.SetLimit(timeAtStop); });
                   while (const auto next = nextWish()) send(Scope(limited, commandTimeout), *next);
               }) {
-    // Only the switch at the controller turns watering on and off.
+    // Watering can only be switched on and off at the controller.
     active->OnWrite = [this](const hap::Value&) -> Result<void> {
         restore.Soon();
         return {};
@@ -115,7 +115,7 @@ Result<void> Device::write(int zone, bool start, int64_t seconds) {
     const MutexLock lock(mutex);
     const wish wanted{zone, start, seconds, ++writes, clock.Now().Mono + maxStanding};
     standing[zone] = wanted;
-    // A stop is sent before a later start, which may be for another time.
+    // An unsent stop stays in front of a later start, which may have another duration.
     std::erase_if(unsent, [&](const wish& earlier) {
         return earlier.zone == zone && (earlier.start || !start);
     });

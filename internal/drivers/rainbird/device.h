@@ -13,14 +13,14 @@
 
 namespace tarnwel::rainbird {
 
-// A controller as an irrigation system with a valve for each shown zone. A valve's write is
-// answered at once and sent afterwards; what comes of it shows in the values and the log.
+// Shows a controller in Home as an irrigation system with a valve for each shown zone. A write to a
+// valve succeeds at once and is sent afterwards; its outcome shows in the values and the log.
 class Device {
 public:
-    // `controller` must outlive the device, and tells it of changes from now on.
+    // `controller` must outlive the device. The device takes over its On.Changed.
     static Result<std::unique_ptr<Device>> New(const driver::Env& env, const Account& account,
                                                Controller& controller);
-    ~Device();  // gives the accepted writes five seconds
+    ~Device();  // waits up to 5 s for accepted writes
 
     const hap::AccessoryPtr& Accessory() const { return accessory; }
 
@@ -54,13 +54,14 @@ private:
     std::map<int, valve> valves;  // by zone
     hap::AccessoryPtr accessory;
 
-    Mutex mutex;  // also held while values are set, so that none of an older snapshot comes last
+    // Also held while values are set, so that an older snapshot can't overwrite a newer one.
+    Mutex mutex;
     uint64_t writes GUARDED_BY(mutex) = 0;
-    // What Home wrote last, by zone: a stop until it has been sent, a start until a poll shows it.
-    // Meanwhile the valve shows that: what the controller says of the time before would set off
-    // automations.
+    // Home's last write for each zone, kept until a stop has been sent or until a poll shows a
+    // start. Meanwhile the valve shows the written value: the controller's older state would
+    // trigger automations.
     std::map<int, wish> standing GUARDED_BY(mutex);
-    // One line for all zones, so that they water in Home's order; each zone's last wish counts.
+    // One queue for all zones, so that they water in Home's order. Each zone's last wish counts.
     std::deque<wish> unsent GUARDED_BY(mutex);
 
     Timer standingEnd;

@@ -13,7 +13,8 @@ namespace {
 
 using Controllers = std::map<std::string, Controller*>;  // by serial
 
-// Saves what a running controller learns. What can't be saved is logged, and counts all the same.
+// Saves what is learned about a running controller. If saving fails, it logs the failure and the
+// new values still apply.
 class recordKeeper {
 public:
     recordKeeper(driver::World world, Account saved)
@@ -26,7 +27,7 @@ public:
         });
     }
 
-    // For the poll's thread alone.
+    // Only the polling thread may call it.
     void KeepZones(const std::vector<int>& zones) {
         if (zones == saved.Zones) return;
         world.Logf("rainbird {}: zones are now {}; restart to show them in Home", saved.Serial,

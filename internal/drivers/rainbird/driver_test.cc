@@ -35,7 +35,8 @@ protected:
         return kit::Reply(std::string(AsText(*Seal("secret", text, Bytes(16)))));
     }
 
-    // With the zones 1 and 3 as the services 32 and 48, and until its first two polls are over.
+    // Starts the driver and waits for its first two polls. Zones 1 and 3 are the services 32 and
+    // 48.
     void start() {
         home.SetAccounts(record + R"("model":5,"zones":[1,2,3],"show_zones":[1,3]}]})");
         ASSERT_EQ(home.Start(), "ok");
@@ -46,7 +47,7 @@ protected:
     std::string write(uint64_t iid, int value) {
         return kit::WriteCharacteristic(accessory(), iid, value);
     }
-    // Lets time pass in steps until it holds.
+    // Moves the clock in steps until the condition holds.
     bool passTime(Duration step, const std::function<bool()>& until) {
         return kit::Eventually([&] {
             if (until()) return true;
@@ -85,7 +86,7 @@ TEST_F(RainBird, IsProbedAndAddedByItsCommand) {
               record + R"("name":"Lawn","model":5,"zones":[1,2,3,4],"show_zones":[1,3]}]})");
 }
 
-TEST_F(RainBird, ItsCommandRefusesAndSavesNothing) {
+TEST_F(RainBird, ItsCommandSavesNothingAfterAnError) {
     const std::pair<std::vector<std::string>, std::string> cases[] = {
         {{"add"}, "-addr is needed"},
         {{"add", "-addr", "me@10.0.0.7"}, "\"me@10.0.0.7\" isn't an IP address or a host name"},
@@ -128,7 +129,7 @@ TEST_F(RainBird, IsAddedByItsCard) {
     EXPECT_EQ(flow.Submit({{"zones", "3"}, {"zones", "1"}}),
               "found: [Sprinkler, zone 1 Sprinkler, zone 3]");
 
-    // Its password and certificate were changed, and for once it tells no zones.
+    // The password and the certificate have changed, and this time the controller reports no zones.
     home.SetAccounts(R"({"rainbird":[{"serial":"0123456789ABCDEF","address":"10.0.0.6",)"
                      R"("password":"old","cert_sha256":"00","name":"Lawn","zones":[1,2,3,4],)"
                      R"("show_zones":[1,3]}]})");
@@ -147,7 +148,7 @@ TEST_F(RainBird, IsAddedByItsCard) {
     home.Run({"add", "-addr", "10.0.0.7", "-name", "Beds", "-zones", "2"}, "secret\n");
     EXPECT_EQ(older.Submit({{"name", "Lawn"}, {"zones", "1"}, {"zones", "3"}}),
               "found: [Beds, zone 2]")
-        << "the page was older, and nobody touched it";
+        << "an older page doesn't overwrite newer choices";
 
     home.SetAccounts("{}");
     kit::CardFlow all(home.Card("rainbird"));
@@ -198,13 +199,13 @@ TEST_F(RainBird, AValveFallsBackWhenNoPollShowsItsStart) {
     std::string sent;
     ASSERT_TRUE(
         kit::Eventually([&] { return (sent += fake.TakeChanges()).ends_with("4B000302"); }));
-    home.Clock.AwaitTimer(1s);  // the pause after a command that was answered
+    home.Clock.AwaitTimer(1s);  // the pause after an answered command
     home.Clock.Advance(119s);
     EXPECT_EQ(read(50), "1");
     EXPECT_TRUE(passTime(1s, [&] { return read(50) == "0"; }));
 }
 
-TEST_F(RainBird, OneRequestsWritesBelongTogether) {
+TEST_F(RainBird, AStartUsesTheDurationWrittenInTheSameRequest) {
     start();
     const auto valve = [&](size_t service, hap::TypeCode type) {
         return accessory().Services[service]->Char(type);
@@ -214,7 +215,7 @@ TEST_F(RainBird, OneRequestsWritesBelongTogether) {
     const hap::Session phone{.Request = {{active.get(), 1}, {duration.get(), 1200}}};
     EXPECT_TRUE(active->OnWriteWith(1, phone));
     EXPECT_TRUE(valve(3, hap::characteristic::Active)->OnWriteWith(1, {}));
-    home.Clock.AwaitTimer(1s);  // the pause after the first
+    home.Clock.AwaitTimer(1s);  // the pause after the first command
     EXPECT_EQ(fake.TakeChanges(), "4B000114");
     home.Clock.Advance(1s);
     EXPECT_TRUE(kit::Eventually([&] { return fake.TakeChanges() == "4B000305"; }));
@@ -234,7 +235,7 @@ TEST_F(RainBird, AStopWhoseAnswerIsLostIsRepeatedWithoutAnEvent) {
     EXPECT_EQ(events.Take().find("34=1"), std::string::npos);
 }
 
-TEST_F(RainBird, AnAcceptedWriteIsSentAtTheStop) {
+TEST_F(RainBird, AnAcceptedWriteIsStillSentWhenTheProgramStops) {
     fake.Water(1);
     start();
     ASSERT_TRUE(kit::Eventually([&] { return read(35) == "1"; }));
@@ -244,7 +245,7 @@ TEST_F(RainBird, AnAcceptedWriteIsSentAtTheStop) {
     EXPECT_EQ(fake.TakeChanges(), "4200");
 }
 
-TEST_F(RainBird, ASilentControllerHoldsUpTheStopForSecondsOnly) {
+TEST_F(RainBird, ASilentControllerDelaysTheStopByOnlySeconds) {
     start();
     home.Web.TakeRequests();
     home.Web.Handle("http://10.0.0.7", [](const Context& context, const auto&) {

@@ -10,14 +10,14 @@
 
 namespace tarnwel::rainbird {
 
-// For tests: an ESP-TM2 with four zones. Commands and replies are written in upper-case
-// hexadecimal. It keeps schedule pages; all else is answered from a table, and what isn't there is
-// refused.
+// A simulated ESP-TM2 with four zones. Commands and replies are written in upper-case hexadecimal.
+// It stores schedule pages. A table holds all other replies; unknown commands are refused.
 class fakeController final : public Link {
 public:
     using Pages = std::map<int, std::string>;
 
-    // Stands between the link and the controller, which `carryOut` reaches. Set while nothing runs.
+    // If set, every command goes through it; `carryOut` passes the command on to the controller.
+    // Set it while nothing runs.
     std::function<Result<Bytes>(ByteView command, const std::function<Bytes()>& carryOut)> Wire;
 
     Result<Bytes> Sip(const Context& context, ByteView command) override {
@@ -33,7 +33,7 @@ public:
         address = to;
     }
 
-    // For all commands that begin so; the longest beginning counts.
+    // Sets the reply to all commands that start with `command`. The longest match wins.
     void Answer(const std::string& command, const std::string& reply) {
         const MutexLock lock(mutex);
         replies[command] = reply;
@@ -52,7 +52,8 @@ public:
         return pages;
     }
 
-    // Those that arrived since either was last called: all, or those that change something.
+    // The commands since the last call of either function: all of them, or only those that change
+    // something.
     std::string TakeCommands() { return take(false); }
     std::string TakeChanges() { return take(true); }
 
@@ -101,7 +102,7 @@ private:
         {"3F", "BF0000000000"},
         {"48", "C800"},
         {"10", "90132930"},
-        {"12", "9211A7EA"},  // the time at which a kit::FakeClock starts
+        {"12", "9211A7EA"},  // the start time of kit::FakeClock
         {"4C", "CC0E1E0F1977EA000000010064000000"},
     };
     Pages pages GUARDED_BY(mutex) = {

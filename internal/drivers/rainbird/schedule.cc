@@ -9,15 +9,16 @@
 #include "platform/files/files.h"
 #include "platform/system/error.h"
 
-// Program A lies in three pages: its days, its run times and its starts. They can only be written
-// one by one, and the controller may fall silent after any of them, or carry out a write whose
-// reply is lost. New days with old run times must never water, so every change has this order:
+// Program A is stored in three pages: days, run times and starts. They can only be written one by
+// one. The controller may stop answering after any of them, or carry out a write whose reply is
+// lost. It must never water with new days and old run times, so every change has this order:
 //
 //     starts off, days, run times, starts
 //
-// and each page is read back before the next is written. The undo is such a change too, to the old
-// pages: it begins with the starts off since a failed last write may have set them. Wherever either
-// stops, the controller has the old program, the new one, or no start; the next check mends that.
+// Each page is read back before the next is written. The undo writes the old pages in the same
+// order. It also begins with the starts off, because a failed last write may have set them.
+// Wherever a change or an undo stops, the controller has the old program, the new one, or no start.
+// The next check repairs that.
 namespace tarnwel::rainbird {
 namespace {
 
@@ -28,12 +29,12 @@ constexpr uint16_t verifiedModel = 0x0005;
 constexpr auto undoTimeout = 45s;
 constexpr int maxRainDelay = 14;
 
-// A page is kept as the whole reply to its reading, and offsets count from there.
+// A page is stored as the whole reply to its read command; offsets count from the reply's start.
 using Pages = std::map<uint8_t, Bytes>;
 constexpr size_t pageHeadSize = 3;  // A0 00 number
 
 namespace page {
-// Days, two octets that are kept, 1, the water budget in percent, 0.
+// Layout: days, two octets that we keep, 1, water budget in percent, 0.
 constexpr uint8_t daysA = 0x10, daysB = 0x11, daysC = 0x12;
 // Four starts in minutes after midnight; FFFF is none.
 constexpr uint8_t startsA = 0x60, startsB = 0x61, startsC = 0x62;
@@ -101,7 +102,7 @@ Result<void> checkProgram(const Program& program) {
     return {};
 }
 
-// A schedule with more in it was made by a person who has other plans.
+// Refuses a schedule with anything more in it: a person made it, for other plans.
 Result<void> checkPages(const Pages& pages) {
     if (pages.at(page::daysA).size() != daysSize || pages.at(page::startsA).size() != startsSize ||
         pages.at(page::zones1And2).size() != zonesSize ||
@@ -155,7 +156,7 @@ Result<Pages> readPages(const Client& client) {
     return pages;
 }
 
-// One that is there holds the schedule from before our first change, and stays.
+// An existing backup holds the schedule from before our first change and is never overwritten.
 Result<void> saveBackup(const std::string& path, const Pages& pages) {
     if (path.empty()) return Error("rainbird: no backup path");
     if (files::Exists(path)) return {};
@@ -221,8 +222,8 @@ Result<void> replaceProgram(Link& link, const Context& context, const Pages& old
                  irrigation::ErrHalfWritten);
 }
 
-// The controller knows no time zones: its times are compared as seconds on a calendar without them.
-// A month or a day out of range carries over.
+// The controller has no time zone, so times are compared as local seconds since 1970. A month or
+// day out of range carries over.
 std::chrono::seconds dayStart(int year, int month, int day) {
     using namespace std::chrono;
     const sys_days first = (std::chrono::year(year) / January + months(month - 1)) / 1;
@@ -241,7 +242,7 @@ Result<std::chrono::seconds> readTimeOfDay(const Client& client) {
     return timeOfDay(reply[1], reply[2], reply[3]);
 }
 
-// A date is the day, then four bits of month and twelve of year.
+// A date is one octet for the day, then four bits for the month and twelve for the year.
 Result<std::chrono::seconds> readClock(const Client& client) {
     TRY(const auto time, readTimeOfDay(client));
     TRY(const auto date, client.Ask({sip::Date}));

@@ -5,15 +5,15 @@
 
 namespace tarnwel::rainbird {
 
-// Program A, the clock and the rain delay of a controller. It changes only the one model that this
-// was tried on, and only a schedule that holds nothing but program A for the zones 1 and 2.
+// Program A, the clock and the rain delay of a controller. It only changes the ESP-TM2, the one
+// model it was tested on, and only a schedule that holds nothing but program A for zones 1 and 2.
 //
-// Nobody else may give the controller commands meanwhile: see Controller::Maintain.
+// Nothing else may send commands to the controller meanwhile; see Controller::Maintain.
 class Schedule final : public irrigation::Schedule {
 public:
     explicit Schedule(Link& link) : link(link) {}
 
-    // A write that fails is undone, which takes up to 45 s beyond the end of the context.
+    // Undoes a failed write. That can take up to 45 s after the context has ended.
     Result<void> Configure(const Context& context, const irrigation::Program& program,
                            const std::string& backup, bool apply, const Logf& logf) override;
     Result<int> RainDelay(const Context& context) override;
@@ -25,7 +25,7 @@ private:
     Link& link;
 };
 
-// Fails with ErrZoneBusy when the controller says that a zone is active.
+// Fails with ErrZoneBusy if the controller reports an active zone.
 Result<void> CheckIdle(const Client& client);
 
 }  // namespace tarnwel::rainbird

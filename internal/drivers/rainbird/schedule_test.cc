@@ -25,7 +25,7 @@ struct garden {
         return kit::Show(Pages.SyncClock(Life, Clock.Now().Wall, zone, apply, Log.Print()));
     }
 
-    // What the controller would water by.
+    // Describes the program that the controller would follow.
     std::string Holds() const {
         const auto now = Fake.Schedule();
         if (now == fakeController().Schedule()) return "old";
@@ -43,7 +43,7 @@ struct garden {
     Schedule Pages{Fake};
 };
 
-TEST(Schedule, IsWrittenWithTheStartsOffAndTheFirstOneIsKept) {
+TEST(Schedule, IsWrittenWithTheStartsOffAndTheOriginalIsBackedUp) {
     garden g;
     EXPECT_EQ(kit::Show(g.Configure(summer, false)), "ok");
     EXPECT_EQ(g.Log.Take(),
@@ -100,14 +100,14 @@ TEST(Schedule, IsLeftAloneUnlessAllIsAsExpected) {
     }
 }
 
-// The exchanges of a write, from 0: the model and eight pages, the active zones, four pages written
-// and read back, and the first nine again. An undo adds up to eight.
+// The exchanges of a write, counted from 0: read the model and eight pages, read the active zones,
+// write four pages and read each back, then read the first nine again. An undo adds up to eight.
 constexpr int firstWrite = 10, firstCheck = 18, exchanges = 27, never = exchanges + 8;
 
 enum class mishap : uint8_t { RequestLost, ReplyLost, WriteIgnored, Stopped };
 
-// The mishap strikes exchange `at`. Exchange `cut` is the last that reaches the controller,
-// unanswered.
+// The mishap happens at exchange `at`. Exchange `cut` is the last to reach the controller, and its
+// reply is lost.
 void strike(mishap what, int at, int cut) {
     SCOPED_TRACE(Format("mishap {} at {}, cut at {}", static_cast<int>(what), at, cut));
     garden g;
@@ -140,7 +140,7 @@ void strike(mishap what, int at, int cut) {
     EXPECT_EQ(g.Holds(), "new");
 }
 
-TEST(Schedule, NeverWatersByAMixOfOldAndNew) {
+TEST(Schedule, NeverWatersWithAMixOfOldAndNew) {
     using enum mishap;
     for (const auto what : {RequestLost, ReplyLost, WriteIgnored, Stopped}) {
         for (int at = 0; at < exchanges; at++) {

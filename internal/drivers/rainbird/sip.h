@@ -44,11 +44,11 @@ enum Code : uint8_t {
 };
 }  // namespace sip
 
-// The commands that not every controller has, in the order in which it is asked about them.
+// Commands that only some controllers support, in the order in which we ask for them.
 inline constexpr uint8_t OptionalCommands[] = {sip::StackZone, sip::Advance, sip::CombinedState,
                                                sip::Queue, sip::Firmware};
 
-// The identity of a refusal, to tell it from a failure on the way.
+// The controller answered, but refused the command.
 inline constexpr ErrorKind ErrNak{"rainbird: command refused"};
 
 struct Model {
@@ -64,7 +64,7 @@ struct Info {
     std::string Serial;
     std::string Firmware;  // empty when it isn't known
     std::vector<int> Zones;
-    std::set<uint8_t> Supports;  // of the OptionalCommands
+    std::set<uint8_t> Supports;  // those of OptionalCommands
 };
 
 struct State {
@@ -80,11 +80,11 @@ struct Queued {
     int Seconds = 0;
 };
 
-// Whether this is the data for that command, and at least as long as such replies are.
+// Fails unless the reply answers the command `code` and has its minimum length.
 Result<void> CheckReply(ByteView reply, uint8_t code);
 Result<void> CheckAck(ByteView reply, uint8_t code);
 
-// Each checks the reply first.
+// These check the reply first.
 Result<Model> DecodeModel(ByteView reply);
 Result<std::string> DecodeSerial(ByteView reply);
 Result<std::string> DecodeFirmware(ByteView reply);
@@ -92,7 +92,7 @@ Result<std::vector<int>> DecodeZones(ByteView reply);
 Result<int> DecodeActive(ByteView reply);  // the lowest, or 0
 Result<bool> DecodeSupport(ByteView reply, uint8_t asked);
 Result<State> DecodeState(ByteView reply);
-Result<Queued> DecodeQueue(ByteView reply);  // only as an ESP-TM2 sends it
+Result<Queued> DecodeQueue(ByteView reply);  // only the ESP-TM2's format
 
 std::string SpacedHex(ByteView octets);                // "A0 00 10"
 std::string ZonesText(const std::vector<int>& zones);  // "[1 2 3]"

@@ -23,7 +23,7 @@ constexpr auto pauseAfterChange = 1s;
 constexpr int64_t rpcRefused = -32001;
 constexpr int64_t rpcBusy = -32002;
 
-// These do something else when they arrive twice.
+// Sending one of these twice would do something else.
 bool isUnrepeatable(uint8_t code) {
     return code == sip::RunZone || code == sip::StackZone || code == sip::Advance;
 }
@@ -152,7 +152,8 @@ Result<Bytes> Tunnel::Sip(const Context& context, ByteView command) {
     const auto& clock = context.Time();
     const auto now = clock.Now().Mono;
     if (quietUntil > now) TRY(Sleep(context, quietUntil - now));
-    // When a kept connection dies, the web client sends its request again; never on a new one.
+    // The web client repeats a request when a kept-alive connection breaks, but never on a new
+    // connection.
     if (isUnrepeatable(command[0])) web.reset();
     auto reply = exchange(context, command);
     if (isChange(command[0])) quietUntil = clock.Now().Mono + pauseAfterChange;
@@ -178,7 +179,7 @@ Result<Bytes> Tunnel::exchange(const Context& context, ByteView command) {
 
     TRY(const auto text, Open(to.Password, AsBytes(*answer)));
     auto reply = ReadAnswer(text);
-    // Whoever can seal an answer has the password.
+    // A valid encrypted answer proves that the other side has the password.
     if (reply || !Is(reply.error(), ErrUndecipherable)) learn(to.Scheme);
     return reply;
 }

@@ -23,23 +23,23 @@ inline constexpr ErrorKind ErrUndecipherable{
     "rainbird: reply doesn't decrypt to JSON; is the password right?"};
 inline constexpr ErrorKind ErrUnreachable{"rainbird: unreachable"};
 
-// A host as a person typed it, perhaps with a port, unless it could change a URL.
+// Checks a host that a person typed, perhaps with a port. Refuses text that could change a URL.
 Result<std::string> CheckAddress(std::string_view typed);
 
-// A body is the SHA-256 of the text, the IV, and the text padded with zeros under AES-256-CBC. The
-// key is the SHA-256 of the password.
+// A message body is the SHA-256 of the text, the IV, and the zero-padded text encrypted with
+// AES-256-CBC. The key is the SHA-256 of the password.
 Result<Bytes> Seal(std::string_view password, std::string_view text, ByteView iv);
 Result<std::string> Open(std::string_view password, ByteView body);
 
-// The controller's reply in an opened answer, or the failure that this reports.
+// The controller's reply in a decrypted answer, or the failure that the answer reports.
 Result<Bytes> ReadAnswer(std::string_view text);
 
 // How a controller is reached.
 struct Access {
     std::string Address;
     std::string Password;
-    std::string Scheme;  // empty: HTTPS, and if nobody answers there, HTTP
-    std::string Pin;     // of its certificate; empty: the first that it proves itself with
+    std::string Scheme;  // empty: HTTPS, then HTTP if nothing answers
+    std::string Pin;     // of the certificate; empty: learned from the first valid answer
 };
 
 // The way to a controller through its WiFi module: each command is a JSON-RPC request in a sealed
@@ -48,7 +48,7 @@ struct Access {
 // Any thread may call it.
 class Tunnel final : public Link {
 public:
-    // Told when the scheme or the pin has been learned.
+    // Called when the scheme or the pin has been learned.
     using Learned = std::function<void(const Access&)>;
 
     Tunnel(const driver::World& world, Access access, Learned learned = {});
@@ -71,7 +71,7 @@ private:
     mutable Mutex mutex;
     Access access GUARDED_BY(mutex);
 
-    Turns turns;  // whoever has the turn has the rest
+    Turns turns;  // guards the members below
     std::unique_ptr<http::Client> web;
     int64_t lastID = 0;
     MonoTime quietUntil;

@@ -34,7 +34,7 @@ TEST(Tunnel, SealsAKnownRequest) {
     EXPECT_EQ(Seal("secret", std::string(32, 'x'), iv)->size(), 80U);
 }
 
-TEST(Tunnel, TellsAnswersApartAndLearnsOnlyFromSealedOnes) {
+TEST(Tunnel, ReadsAnswersAndLearnsOnlyFromEncryptedOnes) {
     const struct {
         Result<http::Response> https;
         std::string_view want;
@@ -107,7 +107,7 @@ TEST(Tunnel, PausesAfterAChangeAndSendsAStartOnANewConnection) {
     (void)tunnel.Sip(context, Bytes{0x4C});
     (void)tunnel.Sip(context, Bytes{0x4C});
     EXPECT_EQ(connections, 1);
-    (void)tunnel.Sip(context, Bytes{0x4B, 0, 2, 10});  // fails, and counts all the same
+    (void)tunnel.Sip(context, Bytes{0x4B, 0, 2, 10});  // fails, but the pause still follows
     EXPECT_EQ(connections, 2);
     EXPECT_EQ(
         kit::Show(Open("secret", AsBytes(home.Web.TakeRequests().back().Body))),

@@ -14,7 +14,7 @@ constexpr auto maxSilence = 2min;
 }  // namespace
 
 void Zones::Poll(const State& said, MonoTime now) {
-    // After a long silence a zone that Home has stopped may be watering for another reason.
+    // After a long silence, a zone that Home stopped may be watering for another reason.
     if (std::exchange(heard, now) + maxSilence < now) forgetUnwanted();
     state = said;
     polled = true;

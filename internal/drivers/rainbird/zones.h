@@ -11,11 +11,11 @@
 
 namespace tarnwel::rainbird {
 
-// What is known of a controller's zones: what it said last, and what Home has asked of it since. It
-// has no lock, clock or network; those are the Controller's.
+// The state of a controller's zones: its last report, and Home's requests since then. The
+// Controller adds the lock, the clock and the network.
 //
-// A zone that Home starts waters at once, or waits for its turn: at a controller that can stack
-// runs, else in our own queue.
+// A zone that Home starts waters at once or waits for its turn: on the controller's stack if it has
+// one, else in our own queue.
 class Zones {
 public:
     struct Run {
@@ -23,43 +23,45 @@ public:
         int Minutes = 0;
     };
 
-    // Folds in what the controller says now. For some seconds after a command that may be how it was
-    // before.
+    // Takes in a new report. For some seconds after a command, the controller may still report the
+    // state before it.
     void Poll(const State& said, MonoTime now);
 
     const State& Said() const { return state; }
     bool WateringOff() const { return polled && !state.IrrigationOn; }
     bool Polled() const { return polled; }
-    // The zone that waters, as the controller says or was just told. 0 is none.
+    // The watering zone: the one that the controller reports, or the one it was just told to start.
+    // 0 is none.
     int Active() const;
     bool Idle() const { return Active() == 0 && runs.empty() && unwanted.empty() && queue.empty(); }
     bool IsStacked(int zone) const;
-    std::set<int> Awaited() const;      // those that Home has started and that don't water yet
+    std::set<int> Awaited() const;      // started by Home and not watering yet
     Duration Left(MonoTime now) const;  // of the active zone, by our own count
 
-    // What the controller was told and has acknowledged. A stacked run begins at once if nothing
-    // else waters or waits there.
+    // Call these after the controller has acknowledged the command. A stacked run starts at once if
+    // nothing else waters or waits there.
     void Started(Run run, MonoTime now);
     void Stacked(Run run, MonoTime now);
     void Advanced(MonoTime now);  // the active zone has ended
-    void Stopped(MonoTime now);   // all have, those on the stack too
+    void Stopped(MonoTime now);   // all zones have ended, stacked ones too
 
-    // A zone that Home has stopped is to be ended until the controller says that it is dry: no
-    // command takes it off the stack, and one that ends it can get lost.
+    // An unwanted zone is one that Home has stopped. It stays unwanted until the controller reports
+    // that it is neither watering nor waiting: no command removes a zone from the stack, and a stop
+    // can get lost.
     void SetWanted(int zone, bool wanted);
     bool ActiveIsUnwanted() const;
 
-    void Queue(Run run);            // once for each zone
-    bool Unqueue(int zone);         // false when it doesn't wait here
-    std::optional<Run> TakeNext();  // from the queue, when it may start
+    void Queue(Run run);            // does nothing if the zone is already queued
+    bool Unqueue(int zone);         // false if it wasn't queued
+    std::optional<Run> TakeNext();  // the next queued run, if it may start now
 
 private:
     enum class place : uint8_t { Told, Waiting, Watering };
     struct run {
         rainbird::Zones::place place = place::Told;
-        bool stacked = false;  // another zone can come before it
+        bool stacked = false;  // other zones may run first
         int minutes = 0;
-        MonoTime since;  // it was told to the controller, or began after waiting there
+        MonoTime since;  // when the controller got the command, or when a waiting run started
     };
 
     void follow(MonoTime now);
@@ -68,8 +70,8 @@ private:
     State state;
     bool polled = false;
     MonoTime heard;           // when it was last polled
-    MonoTime settled;         // until then it may tell of the time before the last command
-    int ended = 0;            // the zone that watered until a command ended it
+    MonoTime settled;         // until then, polls may show the state before the last command
+    int ended = 0;            // the zone that the last command ended
     std::map<int, run> runs;  // at the controller, by zone
     std::set<int> unwanted;
     std::deque<Run> queue;

@@ -83,8 +83,8 @@ Accessory::Accessory(const Context& parent, Account camera, hap::IDSource& ids,
       builder(ids, Saved.DeviceKey(), information(Saved)),
       sessions(life, reporting(std::move(options.Dial))),
       battery(logf),
-      // Its streams end by Close alone: else the views' summaries would blame the camera for a
-      // stop.
+      // Only Close ends the source's streams. If `life` ended them, the views' summaries would
+      // blame the camera for a stop of the program.
       source(life.Detached(), Saved, sessions, battery, logf, std::move(options.OnSize)),
       steering(life, sessions, battery, logf,
                {.Moved = [this] { cam->Refresh(); }, .Views = std::move(options.OnViews)}) {
@@ -102,7 +102,7 @@ Dialer Accessory::reporting(Dialer dial) const {
     };
 }
 
-// The parts' names give the instance ids, by which a home remembers its automations.
+// The parts' names determine the instance ids, which a home's automations refer to.
 void Accessory::addServices(const Logf& plainLog) {
     const auto place = hapcam::PlaceWith(builder);
     auto& clock = life.Time();
@@ -118,7 +118,8 @@ void Accessory::addServices(const Logf& plainLog) {
     if (Saved.Records()) {
         motion.emplace(builder, Saved.Label(), clock,
                        [this](bool moving) { recorder->Motion(moving); });
-        // Others tell of motion by mail, and their silence is no fault.
+        // Only a camera that is kept awake can have a fault here. The others report motion by
+        // webhook or mail, so their silence is normal.
         motion->SetFault(Saved.KeepAwake);
         recorder = cam->EnableRecording(place, motion->Service);
     }
@@ -139,7 +140,7 @@ void Accessory::Start() {
 }
 
 void Accessory::Close() {
-    life.Cancel();  // first, so that nothing below waits for the camera
+    life.Cancel();  // comes first, so that nothing below waits for the camera
     if (motion) motion->Close();
     if (recorder) recorder->Close();
     cam->Close();

@@ -19,29 +19,28 @@ namespace tarnwel::reolink {
 struct AccessoryOptions {
     Dialer Dial;
     tarnwel::Logf Logf;
-    Duration PictureLife{};  // 0 is the usual
-    // What is worth saving for the next start; see Source and Steering. Both may be empty.
+    Duration PictureLife{};  // 0 means the default
+    // Called with values to save for the next start; see Source and Steering. Both are optional.
     std::function<void(const PictureSize&)> OnSize = {};
     std::function<void(const std::vector<protocol::View>&)> OnViews = {};
 };
 
 // One camera in Home. A wired one that isn't kept awake has no thread, timer or connection while
-// nobody looks.
+// nobody watches it.
 //
-// Any thread may call it. Its live views and recordings end with Close, and all else that it does
-// also with `parent`; the destructor waits for that.
+// Any thread may call it. Close ends everything it does; the end of `parent` ends all but live
+// views and recordings. The destructor calls Close and waits.
 class Accessory final : public driver::CameraAccessory {
 public:
     Accessory(const Context& parent, Account camera, hap::IDSource& ids, AccessoryOptions options);
     ~Accessory() override;
 
-    const Account Saved;  // at the start
-    // Hears whether the camera could be reached, each time that somebody wanted something of it. To
-    // be set before Start.
+    const Account Saved;  // as it was at the start
+    // Called after each attempt to connect, with its outcome. Set it before Start.
     driver::Report Reached;
 
-    void Start();  // begins to watch the battery and to keep the camera awake; once
-    void Push(const protocol::Event& event);  // from its alarms, its webhook or its mails
+    void Start();  // watches the battery and keeps the camera awake; call it once
+    void Push(const protocol::Event& event);  // from an alarm, the webhook or a mail
 
     // For the camera's page.
     cards::CameraAnswer Settings(const Context& context);
@@ -60,16 +59,17 @@ private:
     void keepAwake(const Context& context);
     Error listenForAlarms(const Context& context, Backoff& pauses);
 
-    const Logf logf;  // puts the camera's name in front
+    const Logf logf;  // begins each line with the camera's name
     Scope life;
     hap::Builder builder;
 
-    // Each may use those above it, and so ends before them.
+    // Each may use those above it, so it is destroyed before them.
     Sessions sessions;
     Battery battery;
     Source source;
     std::unique_ptr<hapcam::Camera> cam;
-    std::unique_ptr<hapcam::Recorder> recorder;  // these two only for a camera that records
+    // These two are set only for a camera that records.
+    std::unique_ptr<hapcam::Recorder> recorder;
     std::optional<driver::MotionSensor> motion;
     reolink::Steering steering;
     std::optional<Worker> batteryWatch;

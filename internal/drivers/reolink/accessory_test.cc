@@ -39,7 +39,7 @@ public:
             [&] { return kit::ValueText(Char(service, characteristic).Value()) == want; });
     }
 
-    // Lets so much time pass, once somebody waits for it.
+    // Waits for a timer of this length, then moves the clock by it.
     void Pass(Duration time) {
         Clock.AwaitTimer(time);
         Clock.Advance(time);
@@ -54,7 +54,7 @@ public:
     hap::Accessory Home;
 };
 
-TEST_F(ReolinkCamera, ServicesKeepTheirIdsWhenOthersComeAndGo) {
+TEST_F(ReolinkCamera, ServicesKeepTheirIdsWhenOthersAreAddedOrRemoved) {
     const auto ids = [&] {
         std::string text;
         for (const auto& service : Home.Services) {
@@ -68,7 +68,7 @@ TEST_F(ReolinkCamera, ServicesKeepTheirIdsWhenOthersComeAndGo) {
     EXPECT_EQ(ids(),
               "1=3E 16=110 32=112 48=113 64=C685 96=85 112=204 128=21A 144=129 160=49 80=49 ");
     Clock.Advance(24h);
-    EXPECT_EQ(Camera.Take(), "");  // nobody looked
+    EXPECT_EQ(Camera.Take(), "");  // nobody watched
 }
 
 TEST_F(ReolinkCamera, EventsShowAsMotionForAWhile) {
@@ -91,7 +91,7 @@ TEST_F(ReolinkCamera, EventsShowAsMotionForAWhile) {
     }
 }
 
-TEST_F(ReolinkCamera, ThePageIsToldOfASettingThatDidNotTake) {
+TEST_F(ReolinkCamera, ThePageShowsASettingThatTheCameraDidNotTake) {
     Make({.Serial = "7"});
     Camera.Answer(command::GetLights, "<LedState><lightState>open</lightState></LedState>");
     const auto read = Made->Settings(Root);
@@ -124,7 +124,7 @@ TEST_F(ReolinkCamera, SteeringHoldsItsConnectionForAMinute) {
     EXPECT_EQ(Camera.Take(), "dial, views, snap main, logout");
 }
 
-TEST_F(ReolinkCamera, AFailureAfterATurnNeitherRepeatsItNorHangsUp) {
+TEST_F(ReolinkCamera, AFailureAfterATurnDoesNotRepeatItOrHangUp) {
     Make({.Serial = "7"});
     Made->Steering().Look(Root);
     Camera.Take();
@@ -139,7 +139,7 @@ TEST_F(ReolinkCamera, AFailureAfterATurnNeitherRepeatsItNorHangsUp) {
     EXPECT_EQ(Camera.Take(), "turn Up, turn Stop, views, snap sub");
 }
 
-TEST_F(ReolinkCamera, AViewIsSavedOverItsNamesakeOrInTheFirstGap) {
+TEST_F(ReolinkCamera, AViewReplacesOneOfTheSameNameOrTakesTheFirstFreeId) {
     std::vector<protocol::View> full;
     for (int id = 1; id <= 64; id++) full.push_back({id, "View"});
     const std::vector<protocol::View> some = {{1, "Gate"}, {2, "Pond"}, {4, "Shed"}};
@@ -170,7 +170,7 @@ TEST_F(ReolinkCamera, AFixedCameraStillGivesItsPicture) {
     EXPECT_EQ(show(Made->Steering().Look(Root)), "picture fixed");
 }
 
-TEST_F(ReolinkCamera, ASwitchMovesItAndGoesOffAgain) {
+TEST_F(ReolinkCamera, ASwitchMovesTheCameraAndTurnsOffAgain) {
     Make({.Serial = "7", .Views = {{3, "Gate"}}});
     auto& on = Char(hap::service::Switch, type::On);
     for (const auto* line : {"to view \"Gate\" for Home", "view \"Gate\" not reached: no route"}) {
@@ -184,8 +184,8 @@ TEST_F(ReolinkCamera, ASwitchMovesItAndGoesOffAgain) {
     EXPECT_EQ(Camera.Take(), "dial, preset toPos 3, logout, dial");
 }
 
-// The clock stands, so no time limit helps.
-TEST_F(ReolinkCamera, CloseEndsAMoveAndAllWhoWaitBehindIt) {
+// The clock stands still, so no timeout can end the calls.
+TEST_F(ReolinkCamera, CloseEndsAMoveAndAllCallsThatWaitBehindIt) {
     Make({.Serial = "7", .Hook = "key", .Views = {{3, "Gate"}}});
     Camera.Answer(command::Preset, "", 0);
     ASSERT_TRUE(hap::WriteAsController(Home, Char(hap::service::Switch, type::On), true));

@@ -7,7 +7,7 @@
 namespace tarnwel::reolink {
 namespace {
 
-constexpr ErrorKind errUnchanged{"unchanged"};  // spares the disk a write
+constexpr ErrorKind errUnchanged{"unchanged"};  // avoids a needless write to the disk
 
 auto sameAs(const Account& camera) {
     return [&camera](const Account& saved) { return saved.Same(camera); };

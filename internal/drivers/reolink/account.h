@@ -8,37 +8,39 @@
 #include "internal/drivers/reolink/protocol/steering.h"
 #include "platform/net/address.h"
 
-// What is saved of each camera. A change takes effect at the next start.
+// The saved cameras. A change takes effect at the next start.
 namespace tarnwel::reolink {
 
 struct Account {
-    std::string UID;  // from the label; only a battery camera has one, and is reached over UDP
+    std::string UID;  // from the label; only for a battery camera, which is reached over UDP
     std::string Serial;
-    std::string
-        Key;  // in Home, if it was set up again in another way: over the network, by its UID
-    std::string Address;  // where it was last found
+    // Its key in Home. Set only if the camera was set up again in another way (by address or by
+    // UID), which would change the key.
+    std::string Key;
+    std::string Address;  // last known address
     std::string Name;
     std::string Model;
     std::string Password;  // of "admin"
-    std::string Stream;    // that the live view shows: "mainStream", or "subStream" if empty
+    std::string Stream;    // for the live view: "mainStream", or "subStream" if empty
 
-    // The three ways to hear of its motion.
-    std::string Hook;  // the key in the web address that it calls
-    std::string Mail;  // the mailbox that it writes to
+    // The three ways in which it reports motion.
+    std::string Hook;  // key in the web address that it calls
+    std::string Mail;  // mailbox that it writes to
     bool KeepAwake = false;
 
     bool SecureVideo = false;  // offered to Home as an H.265 camera
-    int MainWidth = 0;         // of the main stream; 0 until it has been seen to differ
+    // The main stream's size and frame rate; 0 unless they differ from the defaults.
+    int MainWidth = 0;
     int MainHeight = 0;
     int MainFPS = 0;
     std::vector<protocol::View> Views;
 
     std::string Label() const;  // what people see
     std::string DeviceKey() const;
-    net::Address Addr() const;  // none when Address isn't one
+    net::Address Addr() const;  // none if Address isn't valid
     bool HasBattery() const { return !UID.empty(); }
     bool Records() const { return !Hook.empty() || !Mail.empty() || KeepAwake || SecureVideo; }
-    // By the UIDs, or by the serial numbers when one of them is missing.
+    // Compares the UIDs, or the serial numbers if a UID is missing.
     bool Same(const Account& other) const;
 };
 
@@ -46,17 +48,18 @@ void Describe(json::Fields& fields, Account& account);
 
 inline constexpr driver::SavedList<Account> Accounts{"reolink"};
 
-// Saves a camera that was set up. One that is saved already keeps its place, its key in Home, its
-// choice of secure video, the size of its main stream and, unless there are new ones, its views.
+// Saves a camera that was set up. If it is already saved, it keeps its place in the list, its key
+// in Home, its choice of secure video, the size of its main stream and, unless `camera` has new
+// ones, its views.
 Result<void> Put(const driver::World& world, const Account& camera);
-// What is saved of the same camera; empty when there is nothing, or the file can't be read.
+// Returns the saved record of the same camera. Empty if there is none or the file can't be read.
 Account Kept(const driver::World& world, const Account& camera);
-// The one with this UID, serial number or name, as a person typed it. Fails when several have the
+// Finds a camera by its UID, serial number or name, as a person typed it. Fails if several have the
 // name.
 Result<Account*> Find(std::vector<Account>& saved, std::string_view typed);
 
-// Changes what is saved of the same camera, if anything still is. Says whether that changed the
-// file.
+// Edits the saved record of the same camera, if there still is one. Returns whether the file
+// changed.
 Result<bool> Amend(const driver::World& world, const Account& camera,
                    const std::function<void(Account&)>& edit);
 

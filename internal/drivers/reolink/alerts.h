@@ -7,17 +7,17 @@
 #include "internal/drivers/reolink/dial.h"
 #include "internal/drivers/reolink/protocol/email.h"
 
-// A camera that sleeps between events tells of motion only where it was told to: by a post to a web
-// address, or by a mail. This is telling it; listeners.h is the other end. A camera that reports to
-// somebody else already is left alone, and only what differs is written.
+// A camera that sleeps between events reports motion with a post to a web address or with a mail.
+// These functions configure that; listeners.h receives the reports. A camera that already reports
+// to another program is left alone. Only settings that differ are written.
 namespace tarnwel::reolink {
 
 inline constexpr uint16_t HookPort = 8751;
-inline constexpr std::string_view HookPath = "/reolink/";  // and the camera's key
+inline constexpr std::string_view HookPath = "/reolink/";  // followed by the camera's key
 
 inline constexpr uint16_t MailPort = 2525;
-// No longer: with a mailbox it must fit into the 32 characters that some cameras have for an
-// address.
+// Don't make it longer: some cameras only take mail addresses of up to 32 characters, mailbox
+// included.
 inline constexpr std::string_view MailDomain = "tarnwel.lan";
 inline constexpr driver::Setting MailPassword{"TARNWEL_REOLINK_MAIL_PASSWORD", "quilmer"};
 
@@ -29,7 +29,7 @@ inline constexpr ErrorKind ErrMailTaken{
 // `helper` is this machine's address as the camera sees it.
 std::string HookURL(const net::Address& helper, std::string_view key);
 
-// Whether it leads to this program, at whatever address that had.
+// Whether the address belongs to this program, even under an old IP address.
 bool OurHook(const std::string& url);
 bool OurMail(const protocol::Email& email);
 
@@ -38,14 +38,14 @@ Result<void> ArmWebhook(const Context& context, const Dialer& dial, const std::s
 struct Mailbox {
     net::Address Helper;
     std::string Name;    // without the domain
-    std::string Sender;  // the name that the camera writes under
+    std::string Sender;  // the sender's name in the camera's mails
 };
 
-// Says whether the camera's test mail went out. Nothing is written unless all checks pass: they
-// fail with ErrMailTaken or protocol::ErrNoEmail.
+// Returns whether the camera could send its test mail. It first checks the camera's settings and
+// fails with ErrMailTaken or protocol::ErrNoEmail before writing anything.
 Result<bool> ArmEmail(const Context& context, const Dialer& dial, const Mailbox& mailbox);
 
-// The inside: what is written, given what the camera has.
+// Internal: make the new settings from the camera's current ones.
 Result<protocol::Email> mailSettings(protocol::Email email, const Mailbox& mailbox);
 Result<protocol::EmailTask> motionMail(protocol::EmailTask task);
 

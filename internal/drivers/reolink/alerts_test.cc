@@ -9,7 +9,7 @@ namespace {
 
 const Mailbox mailbox{net::Address::Parse("10.0.0.2").value(), "cam-0123456789abcdef", "Yard"};
 
-TEST(Alerts, AWebhookIsWrittenOnlyOverNothingOrOurOwn) {
+TEST(Alerts, AWebhookReplacesOnlyNoneOrOurOwn) {
     const auto url = HookURL(mailbox.Helper, "key");
     ASSERT_EQ(url, "http://10.0.0.2:8751/reolink/key");
     const struct {
@@ -37,7 +37,7 @@ TEST(Alerts, AWebhookIsWrittenOnlyOverNothingOrOurOwn) {
     }
 }
 
-TEST(Alerts, MailIsTakenOverOnlyFromNobodyOrOurselves) {
+TEST(Alerts, MailSettingsReplaceOnlyNoneOrOurOwn) {
     const std::string ours = "10.0.0.2:2525 cam-0123456789abcdef@tarnwel.lan quilmer ";
     const std::string cannot = "reolink: the camera can't send email alerts ";
     const std::string taken(ErrMailTaken.Text);
@@ -62,7 +62,7 @@ TEST(Alerts, MailIsTakenOverOnlyFromNobodyOrOurselves) {
     }
 }
 
-TEST(Alerts, OnlyTheAlarmsOfMotionAreScheduled) {
+TEST(Alerts, OnlyMotionAlarmsAreScheduled) {
     const protocol::EmailTask want{true, {{"people", std::string(168, '1')}, {"timing", "0"}}};
     EXPECT_TRUE(motionMail({false, {{"people", "0"}, {"timing", "0"}}}).value() == want);
     EXPECT_EQ(motionMail({true, {{"timing", "0"}}}).error().Text(),

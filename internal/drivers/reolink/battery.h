@@ -7,17 +7,17 @@
 
 namespace tarnwel::reolink {
 
-// A camera's battery in Home. Waking the camera drains it, so it is read along with other requests,
-// and by itself only after 12 hours without one.
+// A camera's battery in Home. Waking the camera drains it, so it is read together with other
+// requests. Only after 12 hours without a reading does it get a request of its own.
 //
-// Any thread may call it. Until it is added to an accessory it does nothing, as for a wired camera.
+// Any thread may call it. It does nothing unless AddTo was called; for wired cameras it never is.
 class Battery {
 public:
     explicit Battery(Logf logf) : logf(std::move(logf)) {}
 
     void AddTo(hap::Builder& builder);  // before any other call
 
-    // Along with another request, which a failure here must not spoil.
+    // For use with another request. Ignores failures, so that they don't spoil that request.
     void Refresh(const Context& context, protocol::Conn& conn);
     void ReadIfNever(const Context& context, protocol::Conn& conn);
 

@@ -12,7 +12,7 @@
 // "tarnwel-server reolink VERB". Unlike other drivers' verbs, each of these has options of its own.
 namespace tarnwel::reolink {
 
-// How the verbs reach a camera; tests hand in their own ways.
+// How the verbs connect to a camera. Tests replace these.
 struct Routes {
     std::function<Dialer(const Account&)> To = [](const Account& saved) {
         return NetDialer(saved);
@@ -22,18 +22,18 @@ struct Routes {
 
 Result<void> RunCommand(const driver::Call& call, const Routes& routes = {});
 
-// The inside. The verb is the first of the call's words.
+// Internal. The verb is the first of the call's words.
 
 Result<void> runProbe(const driver::Call& call, const Routes& routes);
 Result<void> runDump(const driver::Call& call, const Routes& routes);
 Result<void> runBluetooth(const driver::Call& call, const Routes& routes);
 
-// Gives the words after the options, or ErrHelp.
+// Returns the words after the options, or fails with ErrHelp.
 Result<std::vector<std::string>> parseOptions(const driver::Call& call, std::vector<Option> table);
-// For a verb that takes no such words.
+// The same for a verb without such words.
 Result<void> parseOnlyOptions(const driver::Call& call, std::vector<Option> table);
 
-// The options by which a verb is told a saved camera.
+// The options that select a saved camera.
 struct cameraChoice {
     explicit cameraChoice(const driver::Call& call) : dir(call.DefaultDir) {}
 

@@ -1,4 +1,4 @@
-// "reolink bluetooth": lists the cameras that wait for a Wi-Fi, or gives it to one.
+// "reolink bluetooth": lists the cameras that are waiting for a Wi-Fi, or sends it to one.
 
 #include "base/text.h"
 #include "internal/drivers/reolink/bluetooth/send.h"
@@ -48,7 +48,8 @@ Result<void> runBluetooth(const Call& call, const Routes&) {
     std::string uid;
     std::string ssid;
     std::string country = bluetooth::Country();
-    // A stray word would hide a -uid behind it, and any camera could get the password.
+    // Stray words are refused: options after them would be ignored. Without its -uid, any camera
+    // could get the password.
     TRY(parseOnlyOptions(
         call, {{"scan", &scanOnly,
                 "only list the Reolink cameras heard over Bluetooth, and the name each UID gives"},

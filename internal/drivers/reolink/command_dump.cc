@@ -1,4 +1,4 @@
-// "reolink dump": a saved camera's own documents, as it sends them.
+// "reolink dump": prints a saved camera's own documents, as it sends them.
 
 #include <algorithm>
 
@@ -19,7 +19,7 @@ struct reading {
     std::string_view label;
 };
 
-// Nothing else can be named, so that no slip of the finger changes a camera.
+// The only commands allowed here, so that a typing error can't change a camera.
 constexpr reading readings[] = {
     {26, Channel::Video, when::Always, "picture (Image/Isp)"},
     {44, Channel::Video, when::Always, "on-screen text (Osd)"},
@@ -72,7 +72,7 @@ Result<std::vector<reading>> readingsOf(std::string_view list) {
     return chosen;
 }
 
-// Fails only when there is no use in going on.
+// Fails only if it is useless to continue.
 Result<void> dump(const driver::Call& call, protocol::Conn& conn, const reading& one) {
     const auto reply = one.command == protocol::command::Abilities
                            ? conn.Abilities(call.Ctx)

@@ -1,4 +1,5 @@
-// "reolink probe": what the camera at an address is and what it sends. It changes nothing there.
+// "reolink probe": shows which camera is at an address and what it sends. It changes nothing on the
+// camera.
 
 #include "base/join.h"
 #include "base/text.h"
@@ -19,10 +20,10 @@ using namespace std::chrono_literals;
 using driver::Call;
 using setup::State;
 
-constexpr Duration watchTime = 5s;        // of each stream
-constexpr Duration alarmsHeadStart = 3s;  // shows whether the video ends the listening
+constexpr Duration watchTime = 5s;        // for each stream
+constexpr Duration alarmsHeadStart = 3s;  // shows whether starting the video ends the alarms
 
-// What the options say.
+// The parsed options.
 struct request {
     std::string address;
     bool udp = false;
@@ -64,7 +65,7 @@ std::vector<Option> optionsOf(request& to) {
     };
 }
 
-// Alarms, traces and the transcoder print from threads of their own.
+// Locks the output, because alarms, traces and the transcoder print from their own threads.
 class sharedOutput final : public Console {
 public:
     explicit sharedOutput(Console& console) : console(console) {}
@@ -92,7 +93,7 @@ std::string_view stateText(State state) {
     return "";
 }
 
-// Without its path and its user, either of which may be a secret.
+// Leaves out the path and the user, because either may be a secret.
 std::string destinationOf(std::string_view url) {
     if (url.empty()) return "nowhere";
     const auto mark = url.find("://");

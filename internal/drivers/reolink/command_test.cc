@@ -25,7 +25,7 @@ protected:
         camera.Answer(command::Logout, status::Ok);
     }
 
-    // What it prints, and then "error: " and its failure.
+    // Returns the output, then "error: " and the failure, if any.
     std::string run(std::string_view line, std::string input = "") {
         const auto dial = [this](const Context& context) { return camera.SignIn(context); };
         const auto connect = [this](auto&&...) {
@@ -48,10 +48,10 @@ protected:
     kit::DriverHome home{Driver()};
     protocol::FakeCamera camera;
     Result<void> mayWrite;
-    int refusals = 0;  // of a probe's next logins; its first is without a password
+    int refusals = 0;  // number of the probe's next logins to refuse; its first has no password
 };
 
-TEST_F(ReolinkCommand, MistakesReachNoCamera) {
+TEST_F(ReolinkCommand, WrongUsageReachesNoCamera) {
     const struct {
         const char* line;
         const char* want;
@@ -93,7 +93,7 @@ TEST_F(ReolinkCommand, SecureVideo) {
     EXPECT_THAT(home.AccountsText(), HasSubstr(R"("secure_video":true)"));
 }
 
-TEST_F(ReolinkCommand, OfTwoCamerasWithOneNameItAsksForTheSerialNumber) {
+TEST_F(ReolinkCommand, AsksForTheSerialNumberIfTwoCamerasHaveTheName) {
     home.SetAccounts(R"({"reolink":[{"serial":"1","name":"E1","address":"10.0.0.7","password":""},)"
                      R"({"serial":"2","name":"E1","address":"10.0.0.8","password":""}]})");
     EXPECT_EQ(run("secure-video -camera e1 on"),
@@ -117,7 +117,7 @@ TEST_F(ReolinkCommand, DumpGoesOnUntilTheCameraHangsUp) {
                   "\n== 199 support: end of input\nerror: end of input");
 }
 
-TEST_F(ReolinkCommand, SettingsThatDidNotTakeAreAFailure) {
+TEST_F(ReolinkCommand, FailsIfTheCameraDidNotTakeASetting) {
     for (uint32_t other = 3; other < 400; other++) camera.Answer(other, status::Unsupported);
     camera.Answer(command::GetAudio, status::Ok, "<audioCfg><volume>85</volume></audioCfg>");
     camera.Answer(command::SetAudio, status::Ok);
@@ -168,7 +168,7 @@ TEST_F(ReolinkCommand, ProbeListensForAlarms) {
                          "Asleep:false}\nalarms: done\n"));
 }
 
-TEST_F(ReolinkCommand, ProbeTriesBothStreamsThoughOneFails) {
+TEST_F(ReolinkCommand, ProbeTriesBothStreamsEvenIfOneFails) {
     for (const auto asked : {command::Version, command::StartLive, command::Snapshot}) {
         camera.Answer(asked, status::Unsupported);
     }

@@ -16,7 +16,7 @@ namespace {
 using namespace std::chrono_literals;
 
 constexpr Duration dialTimeout = 20s;
-constexpr Duration knownAddressTimeout = 6s;  // of that; the rest is for the search
+constexpr Duration knownAddressTimeout = 6s;  // part of dialTimeout; the rest is for the search
 constexpr std::string_view user = "admin";
 
 struct route {

@@ -10,20 +10,20 @@ namespace tarnwel::reolink {
 
 inline constexpr ErrorKind ErrNoAddress{"reolink: no address saved for the camera"};
 
-// Gives a connection that is signed in. The context limits the dialling alone.
+// Returns a signed-in connection. The context only limits the dialling.
 using Dialer = std::function<Result<std::unique_ptr<protocol::Conn>>(const Context&)>;
 using Request = std::function<Result<void>(const Context&, protocol::Conn&)>;
 
-// Dials within 20 s: over TCP, or a battery camera over UDP. One of those that isn't at its address
-// is searched for; `moved` hears of the new address, on the dialling thread, and later calls begin
-// there. Any thread may call it.
+// Dials within 20 s, over TCP or, for a battery camera, over UDP. If a battery camera isn't at its
+// address, it searches for it, calls `moved` with the new address on the dialling thread, and
+// starts there the next time. Any thread may call it.
 Dialer NetDialer(const Account& camera, std::function<void(const net::Address&)> moved = {});
 
-// The same, but it fails with driver::ErrStranger when another of the saved cameras answers: after
-// a power cut two may have got each other's address.
+// The same, but fails with driver::ErrStranger if another saved camera answers: after a power cut,
+// two cameras may have swapped addresses.
 Dialer OnlyTo(const Account& camera, const driver::World& world, Dialer dial);
 
-// Runs the request on a connection of its own, and logs out whatever came of it.
+// Runs the request on its own connection, and always logs out afterwards.
 Result<void> WithCamera(const Context& context, const Dialer& dial, const Request& request);
 
 }  // namespace tarnwel::reolink

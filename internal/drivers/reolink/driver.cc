@@ -18,7 +18,8 @@ void logAbout(const driver::World& world, std::string_view name, std::string_vie
     world.Logf("reolink {}: {}", name, line);
 }
 
-// Whether it changed the file. A failure costs only what the next start would have known.
+// Saves a learned value for the next start. Returns whether the file changed. Failures are only
+// logged, because the program works without it.
 bool remember(const driver::World& world, const Account& camera,
               const std::function<void(Account&)>& edit) {
     const auto changed = Amend(world, camera, edit);
@@ -113,7 +114,7 @@ Result<driver::Running> start(const driver::Env& env) {
         }
         cameras.push_back(*published);
         auto& health = env.Health.Add("reolink", camera.Label());
-        health.Ready();  // nobody has wanted anything of it yet
+        health.Ready();  // no request has been made yet
         cameras.back()->Reached = health.Reporter();
         cameras.back()->Start();
     }

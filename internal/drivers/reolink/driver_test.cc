@@ -14,7 +14,7 @@
 namespace tarnwel::reolink {
 namespace {
 
-// Sends all at once, and gives what comes back, to the end or to the body of a web answer.
+// Sends everything at once and returns the answer, up to its end or to the end of an HTTP body.
 std::string talk(const kit::DriverHome& home, uint16_t port, const std::string& text) {
     const auto line = net::ConnectTcp(*home.Life, {net::Address::Loopback4(), port});
     if (!line) return "refused";
@@ -47,8 +47,8 @@ TEST(ReolinkAccount, SettingACameraUpAgainKeepsWhatWasLearned) {
     EXPECT_EQ(kit::Show(Amend(home.World, {.Serial = "removed"}, move)), "false");
 }
 
-// It would be in Home twice otherwise, or forgotten there.
-TEST(ReolinkAccount, ACameraKeepsItsKeyHoweverItIsReached) {
+// Otherwise Home would show it twice or drop its settings.
+TEST(ReolinkAccount, ACameraKeepsItsKeyWhenItIsSetUpInAnotherWay) {
     const Account ways[] = {{.Serial = "7", .Address = "10.0.0.7"},
                             {.UID = "abcd1234", .Serial = "7", .Address = "10.0.0.7"}};
     for (const bool overTheNetworkFirst : {true, false}) {
@@ -64,7 +64,7 @@ TEST(ReolinkAccount, ACameraKeepsItsKeyHoweverItIsReached) {
     }
 }
 
-TEST(ReolinkDriver, TwoCamerasWithEachOthersAddressAreNotTakenForOneAnother) {
+TEST(ReolinkDriver, TwoCamerasWithSwappedAddressesAreNotConfused) {
     kit::DriverHome home(Driver());
     home.SetAccounts(R"({"reolink":[{"serial":"7"},{"serial":"8"}]})");
     SimulatedCamera camera;
@@ -83,7 +83,7 @@ TEST(ReolinkDriver, TwoCamerasWithEachOthersAddressAreNotTakenForOneAnother) {
     }
 }
 
-TEST(ReolinkDriver, ACameraThatCannotStartCostsOnlyItself) {
+TEST(ReolinkDriver, ACameraThatCannotStartDoesNotAffectTheOthers) {
     kit::DriverHome home(Driver());
     ASSERT_EQ(home.Start(), "ok");
     EXPECT_FALSE(home.Running.CameraPages);
@@ -108,7 +108,7 @@ TEST(ReolinkDriver, ACameraThatCannotStartCostsOnlyItself) {
     EXPECT_EQ(talk(home, HookPort, "\r\n"), "refused");
 }
 
-TEST(ReolinkDriver, TheWebhookTakesOnlyAPostToACamerasKey) {
+TEST(ReolinkDriver, TheWebhookAcceptsOnlyAPostToACamerasKey) {
     kit::DriverHome home(Driver());
     home.SetAccounts(R"({"reolink":[{"name":"Yard","serial":"1","address":"::1","hook":"k"}]})");
     ASSERT_EQ(home.Start(), "ok");
@@ -140,7 +140,7 @@ TEST(ReolinkDriver, TheWebhookTakesOnlyAPostToACamerasKey) {
     EXPECT_EQ(home.Log.Count("reolink camera Yard: woke for motion"), 1);
 }
 
-TEST(ReolinkDriver, MailIsTakenAlsoForACameraSavedSinceTheStart) {
+TEST(ReolinkDriver, AcceptsMailForACameraSavedSinceTheStart) {
     kit::DriverHome home(Driver());
     home.SetAccounts(R"({"reolink":[{"name":"Yard","serial":"1","address":"::1","mail":"a"}]})");
     ASSERT_EQ(home.Start(), "ok");

@@ -89,7 +89,7 @@ Result<void> Listeners::serveMail(const Context& context) {
     return {};
 }
 
-// A camera that is being set up is only in the file when it sends its test mail.
+// Also looks in the file, because `byMailbox` lacks cameras that were set up since the start.
 bool Listeners::known(const std::string& mailbox) const {
     if (mailbox.empty()) return false;
     if (byMailbox.contains(mailbox)) return true;

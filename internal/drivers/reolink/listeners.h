@@ -13,10 +13,10 @@
 
 namespace tarnwel::reolink {
 
-// Where sleeping cameras call in when they see motion (see alerts.h): the webhook, if a camera has
-// a key, and the mail receiver. A port that is taken is logged, and costs only that way.
+// Receives the motion reports of sleeping cameras (see alerts.h): by webhook, if any camera has a
+// key, and by mail. If a port is taken, that is logged and the other way still works.
 //
-// Both end with the context; the destructor waits for that. The cameras must outlive it.
+// Both end with the context, and the destructor waits for them. The cameras must outlive it.
 class Listeners {
 public:
     Listeners(const Context& context, driver::World world, const std::vector<Accessory*>& cameras);

@@ -14,7 +14,7 @@ using namespace std::chrono_literals;
 using protocol::MediaKind;
 
 constexpr uint8_t payloadType = 96;
-constexpr Duration maxPause = 1s;  // between pictures, while the network is well
+constexpr Duration maxPause = 1s;  // between pictures, while the network works normally
 constexpr Duration catchUpTime = 10s;
 
 rtp::Packetizer newPacketizer() {
@@ -93,7 +93,7 @@ void Relay::takeVideo(const protocol::Media& frame) {
             "reolink secure-video -camera NAME off");
         return Life.Cancel();
     }
-    // The main stream was opened in the hope of H.265.
+    // We opened the main stream because we expected H.265.
     if (first && passesH265 && chosenStream(shared.Camera) != protocol::MainStream) {
         shared.MainIsH264 = true;
         sharper = canSharpen();
@@ -130,7 +130,8 @@ Result<void> Relay::sharpen(const protocol::Media& frame) {
     return savedUp.excuses(taken) ? Result<void>() : taken;
 }
 
-// Also on ffmpeg's thread. What fails because the view is being closed says nothing about ffmpeg.
+// May run on ffmpeg's thread. Ignores failures while the view is being closed, because they aren't
+// ffmpeg's fault.
 void Relay::sharperFailed(const Error& why) {
     if (Life.Ended() || sharperReported.exchange(true)) return;
     shared.SharperFailed = true;

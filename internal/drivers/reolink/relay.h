@@ -22,12 +22,13 @@ struct PictureSize {
     bool operator==(const PictureSize&) const = default;
 };
 
-// What the live views of one camera have in common. What failed in one is not tried again until the
+// Shared by the live views of one camera. A feature that failed in one view stays off until the
 // next start.
 struct Streaming {
     const Account Camera;
     const tarnwel::Logf Logf;
-    // Hears of a secure-video camera's main stream, on the view's reader. It must not wait.
+    // Called with the main stream's size for a secure-video camera, on the view's reader thread. It
+    // must not block.
     const std::function<void(const PictureSize&)> OnSize;
 
     std::atomic<bool> MainIsH264 = false;
@@ -36,11 +37,11 @@ struct Streaming {
     std::atomic<bool> SoundFailed = false;
 };
 
-// The time of a camera's frames. Its clock counts microseconds, and wraps.
+// Converts the time stamps of a camera's frames, which count microseconds and wrap.
 class cameraClock {
 public:
     void advance(uint32_t micros) {
-        elapsed += micros - last.value_or(micros);  // unsigned, and so right when it wraps
+        elapsed += micros - last.value_or(micros);  // unsigned, so it is correct after a wrap
         last = micros;
     }
     bool begun() const { return last.has_value(); }
@@ -51,42 +52,43 @@ private:
     uint64_t elapsed = 0;
 };
 
-// While ffmpeg starts, and when after a gap in the network all that the camera has saved up comes
-// at once, a full queue says nothing about the computer. The pictures up to the next key frame are
-// left out then.
+// A full queue usually means that the computer is too slow for ffmpeg. But it is normal while
+// ffmpeg starts, and when buffered pictures arrive at once after a gap in the network. In these
+// cases, this class skips the pictures up to the next key frame.
 class backlog {
 public:
     void expect(MonoTime now) { expected = now; }
-    // To be told of every picture. Whether it is one to leave out.
+    // Call it for every picture. Returns whether to skip it.
     bool skips(bool isKeyFrame, MonoTime now);
-    // To be told what became of the others. Whether that is no failure.
+    // Call it with the outcome of every picture that wasn't skipped. Returns whether to ignore a
+    // failure.
     bool excuses(const Result<void>& taken);
 
 private:
     std::optional<MonoTime> last;      // when the latest picture came
-    std::optional<MonoTime> expected;  // since when
+    std::optional<MonoTime> expected;  // start of the latest such case
     bool skipping = false;
 };
 
-// Takes the packets of one live view to a sink. The video goes one of three ways:
+// Passes the packets of one live view to a sink. The video takes one of three ways:
 //
 //   - H.265 of the main stream as it is, for a recording or secure video;
 //   - the "sharper picture": the main stream, which ffmpeg turns into H.264 of the size asked for;
 //   - H.264 as it is, of the stream that the owner chose: without ffmpeg, the small sub stream.
 //
-// Take and then Finish are for one thread at a time, and so it has no lock. Whatever goes wrong
-// only ends its context, which any thread may do.
+// Take and Finish must not run at the same time, so it needs no lock. Any failure only ends `Life`,
+// which any thread may do.
 class Relay {
 public:
     Relay(const Context& parent, Streaming& shared, hapcam::Sink sink);
 
     Scope Life;
 
-    // Before the camera's stream is opened: finds out what takes time.
+    // Call it before opening the camera's stream. Does the slow checks.
     void Prepare(const Context& context);
-    std::string CameraStream() const;  // the one to open
+    std::string CameraStream() const;  // the stream to open
     void Take(const protocol::Media& media);
-    // After the last Take: stops ffmpeg, and logs why the view ended if that wasn't by a close.
+    // Call it after the last Take. Stops ffmpeg. Logs why the view ended, unless it was closed.
     void Finish(const std::optional<Error>& failure);
 
 private:
@@ -102,14 +104,14 @@ private:
     const hapcam::Sink sink;
     const bool passesH265;
     bool sharper;
-    bool hardware = false;  // ffmpeg decodes with it
+    bool hardware = false;  // ffmpeg decodes in hardware
     bool unfit = false;     // ended because of the camera's codec
 
     cameraClock clock;
     int fps = 0;
-    backlog savedUp;  // pictures to sharpen
+    backlog savedUp;  // of pictures to sharpen
 
-    rtp::Packetizer packetizer;  // for ffmpeg's thread when `sharper`
+    rtp::Packetizer packetizer;  // if `sharper`, only ffmpeg's thread uses it
     std::atomic<bool> sharperReported = false;
 
     std::unique_ptr<transcode::Video> video;

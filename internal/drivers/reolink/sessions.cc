@@ -9,13 +9,13 @@ namespace {
 
 using namespace std::chrono_literals;
 
-constexpr Duration checkPeriod = 4s;  // which also keeps a battery camera from falling asleep
+constexpr Duration checkPeriod = 4s;  // also keeps a battery camera awake
 constexpr Duration maxIdle = 60s;
-constexpr Duration logoutTimeout = 1s;  // a connection that broke gives no answer
+constexpr Duration logoutTimeout = 1s;  // a broken connection gives no answer
 
 constexpr ErrorKind errFinal{"final"};
 
-// A context that ends with either of two.
+// A context that ends when either of two contexts ends.
 struct joint {
     joint(const Context& first, const Context& second)
         : Ctx(first), hook(second, [this] { Ctx.Cancel(); }) {}
@@ -47,7 +47,7 @@ Result<std::unique_ptr<protocol::Conn>> Sessions::Dial(const Context& context) {
 Result<void> Sessions::Run(const Context& context, const Request& request) {
     const joint call(context, life);
     TRY(const auto mine, requests.Take(call.Ctx));
-    if (life.Ended()) return life.Cause();  // which `call` may not have heard yet
+    if (life.Ended()) return life.Cause();  // `call` may not have noticed yet
     return WithCamera(call.Ctx, dial, request);
 }
 

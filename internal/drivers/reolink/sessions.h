@@ -9,37 +9,38 @@
 
 namespace tarnwel::reolink {
 
-// Marks the failure of a steering request after which the connection is not to be given up, nor the
-// request repeated: the camera may have moved already. The text stays as it is.
+// Marks a failure of a steering request as final: the request isn't repeated, because the camera
+// may have moved already, and the connection stays open. Keeps the text.
 Error Final(const Error& error);
 
-// All connections to one camera. Pictures, settings and steering take turns; live views and alarms
-// run beside them.
+// All connections to one camera. Requests for pictures, settings and steering run one at a time;
+// live views and alarms run in parallel.
 //
-// Any thread may call it. Every call ends with its context or with `life`, also while it waits for
+// Any thread may call it. Every call ends with its context or with `life`, even while it waits for
 // its turn.
 class Sessions {
 public:
     Sessions(const Context& life, Dialer dial);
     ~Sessions() { Close(); }
 
-    // Counted by the live views. A camera that is streaming gives no pictures or settings.
+    // The number of live views; they count themselves. A camera gives no pictures or settings while
+    // it streams.
     std::atomic<int> LiveViews = 0;
 
-    // A connection that is the caller's, out of turn.
+    // Returns a connection that the caller owns, without waiting for a turn.
     Result<std::unique_ptr<protocol::Conn>> Dial(const Context& context);
-    // On a connection of its own.
+    // Runs the request on its own connection.
     Result<void> Run(const Context& context, const Request& request);
-    // The same, but refused during a live view.
+    // The same, but fails during a live view.
     Result<void> RunSettings(const Context& context, const Request& request);
 
-    // On the connection that is held, if there is one; when that turns out broken, once more on a
-    // new one. After a request that says to keep it, it is held for a minute, so that the next
-    // press of an arrow needn't wake the camera.
+    // Runs the request on the held connection, if there is one. If that is broken, it runs the
+    // request again on a new one. With Keep::Yes, the connection is held for a minute afterwards,
+    // so that the next press of an arrow needn't wake the camera.
     enum class Keep : bool { No, Yes };
     Result<void> Steer(const Context& context, Keep keep, const Request& request);
 
-    void Close();  // ends all calls, and hangs up
+    void Close();  // ends all calls and hangs up
 
 private:
     Result<void> steerHeld(const Context& context, Keep keep, const Request& request);
@@ -50,7 +51,7 @@ private:
     Scope life;
 
     Turns requests;
-    Turns holding;  // taken second; guards the two below
+    Turns holding;  // taken after `requests`; guards the two below
     std::unique_ptr<protocol::Conn> held;
     MonoTime lastKept;
 

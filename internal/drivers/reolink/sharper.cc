@@ -17,7 +17,7 @@ constexpr Duration startTimeout = 40s;
 constexpr std::chrono::seconds watchTime = 10s;
 constexpr std::string_view startCode{"\0\0\0\1", 4};
 
-// Filled by the stream's thread, and read when that has ended.
+// The stream's thread fills it. Read it only after that thread has ended.
 class capture {
 public:
     explicit capture(Logger::Sink write) : write(std::move(write)) {}
@@ -54,7 +54,8 @@ private:
 Result<void> ProbeSharper(const Context& context, const Dialer& dial, const std::string& file,
                           Console& console) {
     if (!transcode::Available()) return Error("-sharper needs ffmpeg");
-    constexpr int forAll = 0666;  // less the mask: who ran it with sudo wants to watch it too
+    // Readable for all (minus the umask), so that a user who ran it with sudo can open the file.
+    constexpr int forAll = 0666;
     TRY(const auto output, files::OpenLog(file, 0, forAll));
     capture captured(ToDescriptor(output.Number()));
 

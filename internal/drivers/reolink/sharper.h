@@ -7,8 +7,8 @@
 
 namespace tarnwel::reolink {
 
-// Runs a live view for 10 s as Home would get it, with the sharper picture (see relay.h). Writes
-// its H.264 into the file, and prints what went wrong on the way and how much came.
+// Runs a live view for 10 s like Home's, with the sharper picture (see relay.h). Writes its H.264
+// to the file and prints all failures and a summary.
 Result<void> ProbeSharper(const Context& context, const Dialer& dial, const std::string& file,
                           Console& console);
 

@@ -13,7 +13,7 @@
 
 namespace tarnwel::reolink {
 
-// A camera in memory that takes any number of connections and answers on the asker's thread. Any
+// A simulated camera that accepts any number of connections and answers on the caller's thread. Any
 // thread may call it.
 class SimulatedCamera {
 public:
@@ -42,7 +42,7 @@ public:
     }
 
     void SetUnreachable(bool value) { unreachable = value; }
-    // A status of 0 is silence.
+    // A status of 0 means no answer.
     void Answer(uint32_t command, std::string inner, uint16_t status = protocol::status::Ok) {
         const MutexLock lock(mutex);
         answers[command] = {"<?xml version=\"1.0\" ?>\n<body>" + inner + "</body>", status};
@@ -60,7 +60,7 @@ public:
                Format("<BatteryInfo><batteryPercent>{}</batteryPercent></BatteryInfo>", percent));
     }
 
-    // To all connections.
+    // Cuts all connections.
 
     void Cut() {
         const MutexLock lock(mutex);
@@ -89,7 +89,8 @@ public:
     }
 
 private:
-    static constexpr std::string_view key = "EADFAC5BFBD12BE4";  // of the nonce and password here
+    // Derived from the nonce and the password used here.
+    static constexpr std::string_view key = "EADFAC5BFBD12BE4";
 
     struct line final : Stream {
         explicit line(SimulatedCamera& camera) : camera(camera) {
@@ -138,7 +139,7 @@ private:
         std::atomic<bool> closed = false;
     };
 
-    // What a request is, with the texts of the elements that tell one of its kind from another.
+    // Describes a request by its name and the texts of its most important elements.
     static std::string describe(const protocol::Message& request) {
         namespace command = protocol::command;
         static const std::map<uint32_t, std::string> names = {

@@ -12,7 +12,7 @@ namespace {
 
 void awaitEnd(const Context& context) { std::ignore = Signal().Wait(context); }
 
-// One more, for as long as it exists.
+// Adds one to a number for as long as it exists.
 class count {
 public:
     explicit count(std::atomic<int>& number) : number(number) { number++; }
@@ -24,9 +24,9 @@ private:
     std::atomic<int>& number;
 };
 
-// One live view. Whoever wants it over (Home, the camera, the reader, ffmpeg, the accessory) only
-// ends the relay's context. One thread then takes it apart, the reader first: after that nothing
-// can start a transcoder, and nobody waits for himself.
+// One live view. Home, the camera, the reader, ffmpeg and the accessory can all end it, but they
+// only end the relay's context. A single thread then closes everything, starting with the reader.
+// So nothing can start a transcoder after that, and no thread waits for itself.
 class stream final : public hapcam::Stream {
 public:
     stream(const Context& life, Streaming& streaming, Sessions& sessions, hapcam::Sink sink)
@@ -45,7 +45,7 @@ public:
         awaitEnd(done);
     }
     Context Done() const override { return done; }
-    void KeyFrame() override {}  // the camera takes no such request
+    void KeyFrame() override {}  // the camera has no such request
     void Talk(const rtp::Packet&) override {}
 
 private:
@@ -74,13 +74,13 @@ private:
     Sessions& sessions;
     Relay relay;
     Scope done;
-    // These two are the closer's, once that runs.
+    // Only the closer uses these two once it runs.
     std::optional<count> counted;
     std::unique_ptr<protocol::LiveView> view;
     Thread closer;
 };
 
-// As the secure-video camera fills in what isn't known.
+// Uses the secure-video camera's defaults for unknown values.
 PictureSize offeredSize(const Account& camera) {
     const auto known = [](int value, int otherwise) { return value != 0 ? value : otherwise; };
     return {known(camera.MainWidth, 2560), known(camera.MainHeight, 1440),

@@ -6,11 +6,11 @@
 
 namespace tarnwel::reolink {
 
-// The camera's live views and pictures. It must outlive its streams, which end with `life`.
+// The camera's live views and pictures. It must outlive its streams. They end with `life`.
 class Source final : public hapcam::Source {
 public:
-    // `sized` hears once, on a thread of its own, of a secure-video camera whose main stream isn't
-    // what Home was offered. It may be empty.
+    // `sized` is called once, on its own thread, if a secure-video camera's main stream differs
+    // from the one offered to Home. It is optional.
     Source(const Context& life, const Account& camera, Sessions& sessions, Battery& battery,
            Logf logf, std::function<void(const PictureSize&)> sized = {});
 

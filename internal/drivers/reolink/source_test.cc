@@ -19,17 +19,17 @@ using namespace std::chrono_literals;
 using protocol::H264;
 using protocol::H265;
 
-// With the delimiter before it, by which pictures are told apart in ffmpeg's output.
+// One picture, with the delimiter that separates pictures in ffmpeg's output.
 const Bytes frame = kit::FromHex("00000001 09f0 00000001 658884");
 
-// The search path has nothing but what a test puts there as "ffmpeg".
+// The search path only contains the "ffmpeg" that a test installs.
 class LiveView : public testing::Test {
 public:
     LiveView() { setenv("PATH", Programs.Path().c_str(), 1); }
     ~LiveView() override { setenv("PATH", usualPath.c_str(), 1); }
 
     void InstallFFmpeg(std::string_view script) const {
-        // The first line fails the probe for hardware.
+        // The first line makes the hardware check fail.
         Programs.Write("ffmpeg", Format("#!/bin/sh\n[ $1 = -loglevel ] && exit 1\n{}\n", script));
         std::filesystem::permissions(Programs / "ffmpeg", std::filesystem::perms::owner_all);
     }
@@ -89,7 +89,7 @@ TEST_F(LiveView, OpensTheStreamThatSuitsTheSink) {
     EXPECT_EQ(Log.Text(), "");
 }
 
-TEST_F(LiveView, TimeBeginsAtZeroAndSurvivesTheWrapOfTheCamerasClock) {
+TEST_F(LiveView, TimeStartsAtZeroAndContinuesWhenTheCamerasClockWraps) {
     Use({});
     const auto stream = Open(true);
     Camera.SendAAC(frame);
@@ -113,7 +113,7 @@ TEST_F(LiveView, RemembersThatTheMainStreamIsH264) {
 TEST_F(LiveView, EndsByItselfAndSaysWhy) {
     const struct {
         bool secure;
-        std::string_view codec;  // none: the connection breaks
+        std::string_view codec;  // empty: the connection breaks
         const char* want;
     } cases[] = {
         {false, "", "live view ended: closed\n"},
@@ -174,7 +174,7 @@ TEST_F(LiveView, FallsBackToTheSubStreamOnceFFmpegHasFailed) {
               "from now on\n");
 }
 
-TEST_F(LiveView, ForgivesAFullQueueAtTheStartAndAfterAGapAndStillNoticesASlowComputer) {
+TEST_F(LiveView, IgnoresAFullQueueAtTheStartAndAfterAGapButNoticesASlowComputer) {
     InstallFFmpeg("exec /bin/sleep 100");
     Use({});
     const hapcam::Sink sink{.AAC = [this](ByteView, uint32_t) { Got.Print()("taken"); }};
@@ -187,7 +187,7 @@ TEST_F(LiveView, ForgivesAFullQueueAtTheStartAndAfterAGapAndStillNoticesASlowCom
         Got.Take();
         return taken;
     };
-    ASSERT_TRUE(take(40));  // while ffmpeg has yet to start
+    ASSERT_TRUE(take(40));  // while ffmpeg is still starting
     Clock.Advance(2s);
     ASSERT_TRUE(take(40));
     for (int i = 0; i < 9; i++) {
@@ -202,7 +202,7 @@ TEST_F(LiveView, ForgivesAFullQueueAtTheStartAndAfterAGapAndStillNoticesASlowCom
     EXPECT_TRUE(Log.Has("the sharper picture stopped (transcode: the computer can't keep up)"));
 }
 
-TEST_F(LiveView, SoundThatFailsStaysOffAndTheVideoGoesOn) {
+TEST_F(LiveView, FailedSoundStaysOffAndTheVideoContinues) {
     Use({});
     for (size_t view = 1; view <= 2; view++) {
         const auto stream = Open();
@@ -213,8 +213,8 @@ TEST_F(LiveView, SoundThatFailsStaysOffAndTheVideoGoesOn) {
     EXPECT_EQ(Log.Count("no sound in the live view from now on"), 1);
 }
 
-// The close comes before, during or after the start of ffmpeg, as it happens.
-TEST_F(LiveView, ClosingWhileFFmpegStartsBlamesNobodyAndLeavesNoSinkRunning) {
+// The close may come before, during or after the start of ffmpeg.
+TEST_F(LiveView, ClosingWhileFFmpegStartsLogsNoFailureAndStopsTheSink) {
     InstallFFmpeg("exec /bin/cat");
     Use({});
     for (int round = 0; round < 30; round++) {

@@ -21,7 +21,7 @@ constexpr std::array<std::string_view, 4> directions = {"left", "right", "up", "
 constexpr std::array<Duration, 3> turnTimes = {300ms, 900ms, 2s};
 constexpr int turnSpeed = 32;
 
-// Until the camera stands still.
+// The time until the camera stands still.
 constexpr Duration turnSettling = 500ms;
 constexpr Duration viewSettling = 4s;
 
@@ -92,7 +92,7 @@ CameraLook Steering::steer(const Context& context, const step& request) {
     CameraLook seen;
     const auto outcome =
         sessions.Steer(context, Sessions::Keep::Yes, [&](const Context& call, Conn& conn) {
-            seen = {};  // this may be the second try
+            seen = {};  // this may be the second attempt
             return request(call, conn, seen);
         });
     hooks.Moved();
@@ -119,7 +119,7 @@ Result<void> Steering::look(const Context& context, Conn& conn, size picture, Ca
     return {};
 }
 
-// The camera has moved: whatever fails now must not make it move again.
+// The camera has already moved, so a failure here must not repeat the move.
 Result<void> Steering::lookAfter(const Context& context, Conn& conn, Duration settling,
                                  size picture, CameraLook& seen) {
     auto outcome = Sleep(context, settling);

@@ -10,13 +10,13 @@ namespace tarnwel::reolink {
 
 // Pan and tilt: for the camera's page, and a switch in Home for each saved view.
 //
-// Any thread may call it. Each request answers with what the camera sees afterwards, as far as it
-// got.
+// Any thread may call it. Each request returns the camera's picture and views afterwards, as far as
+// they could be read.
 class Steering {
 public:
     struct Hooks {
-        std::function<void()> Moved;  // perhaps: the picture that Home has is stale
-        std::function<void(const std::vector<protocol::View>&)> Views;  // whenever they are read
+        std::function<void()> Moved;  // the camera may have moved, so Home's picture is old
+        std::function<void(const std::vector<protocol::View>&)> Views;  // after each reading
     };
 
     // The switches' moves end with `life`.
@@ -28,7 +28,7 @@ public:
     cards::CameraLook Turn(const Context& context, cards::Direction direction,
                            cards::Stride stride);
     cards::CameraLook GoToView(const Context& context, int id);
-    // Saves where it looks now, over the view of that name if there is one.
+    // Saves the current position. Replaces a view of the same name.
     cards::CameraLook SaveView(const Context& context, std::string_view name);
 
 private:

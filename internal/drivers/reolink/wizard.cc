@@ -18,7 +18,8 @@ using cards::AddField;
 using cards::Input;
 
 constexpr size_t maxNameLength = 64;
-constexpr Duration bluetoothReplyWait = 30s;  // so that all of it fits into one step of the page
+// Short enough for the whole exchange to fit into one step of the page.
+constexpr Duration bluetoothReplyWait = 30s;
 
 // This machine's address as the camera sees it. Connecting a UDP socket sends nothing.
 Result<net::Address> localAddressTo(const Account& camera) {
@@ -38,7 +39,7 @@ Result<bool> armMail(const Context& context, const Account& camera) {
     return ArmEmail(context, NetDialer(camera), {helper, camera.Mail, camera.Label()});
 }
 
-// As it is copied from a label: "UID: 9527 0000 abcd efgh". It may be empty.
+// Accepts a UID as copied from a label, such as "UID: 9527 0000 abcd efgh", or nothing.
 Result<std::string> cleanUID(std::string_view typed) {
     auto uid = UpperCase(JoinTexts(Words(typed), ""));
     if (uid.starts_with("UID")) uid.erase(0, 3);
@@ -191,8 +192,8 @@ wizardStep::answer wizardStep::start() {
     const auto password = form.Get("camera");
     TRY(protocol::CheckPlainPassword(password));
     TRY(const auto uid, cleanUID(form.Get("uid")));
-    // A battery camera is told its password in a way that knows no markup, and later forms can't
-    // change the password any more.
+    // Checked here because later forms can't change the password: battery cameras get theirs over a
+    // protocol without markup.
     if (!uid.empty()) TRY(protocol::CheckPassword("admin", password));
     const std::string name(Trim(form.Get("name")));
     if (CountCharacters(name) > maxNameLength) {

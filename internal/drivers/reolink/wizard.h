@@ -9,18 +9,19 @@
 #include "internal/drivers/reolink/bluetooth/provision.h"
 #include "internal/drivers/reolink/setup/setup.h"
 
-// The card that takes a camera from its box into the home. After the first form it has these
-// stages, of which only "find" is never skipped:
+// The card that sets up a new camera. After the first form it has these stages; all but "find" can
+// be skipped:
 //
 //     find     the camera joins the network: by cable, by a code on the screen, or over Bluetooth
 //     choose   which of several it is
 //     wifi     it has been given the Wi-Fi on its cable, and comes back at another address
-//     record   it can't tell of motion while it sleeps: is it to be kept awake?
+//     record   it can't report motion while it sleeps: should it be kept awake?
 //
-// The camera is saved as soon as it has its password and its address, before motion is seen to.
+// The camera is saved as soon as it has its password and its address, before motion reports are set
+// up.
 namespace tarnwel::reolink {
 
-// All that the wizard does to the network and the cameras; tests bring their own.
+// The wizard's operations on the network and the cameras. Tests replace them.
 struct WizardOperations {
     using Text = const std::string&;
 
@@ -35,7 +36,8 @@ struct WizardOperations {
         RunUDP;
     std::function<Result<void>(const Context&, Text uid, const bluetooth::BLEWiFi&)> Bluetooth;
 
-    // These point the camera at its Hook or its Mail, and end as ArmWebhook and ArmEmail do.
+    // These make the camera report to its Hook or its Mail. Results are those of ArmWebhook and
+    // ArmEmail.
     std::function<Result<void>(const Context&, const Account&)> ArmHook;
     std::function<Result<bool>(const Context&, const Account&)> ArmMail;
 };
@@ -45,7 +47,7 @@ WizardOperations NetOperations();
 cards::Integration Wizard(const driver::World& world,
                           WizardOperations operations = NetOperations());
 
-// The inside: one posted form.
+// Internal: handles one posted form.
 class wizardStep {
 public:
     using answer = Result<cards::StepResult>;

@@ -18,7 +18,7 @@ using setup::State;
 
 constexpr Duration probeTimeout = 8s;
 constexpr Duration uidSearchTimeout = 20s;
-constexpr size_t serialEnding = 4;  // characters that are shown
+constexpr size_t serialEnding = 4;  // number of characters shown
 
 constexpr std::string_view onWiFiSummary = "password set and on your Wi-Fi";
 constexpr std::string_view onCableSummary =
@@ -84,7 +84,7 @@ cards::StepResult unplugCable() {
 
 }  // namespace
 
-// In the order of their addresses. What fails to answer is no camera.
+// Returns the cameras in the order of their addresses. Devices that don't answer aren't cameras.
 Result<std::vector<Found>> wizardStep::probeAll() {
     TRY(const auto addresses, operations.Look(context));
     const auto password = state["camera"];
@@ -120,7 +120,7 @@ wizardStep::answer wizardStep::find() {
     return whichCamera(cameras);
 }
 
-// The passwords go only to an address that was offered.
+// Sends the passwords only to an address that the form offered.
 wizardStep::answer wizardStep::choose() {
     const auto address = net::Address::Parse(form.Get("cam"));
     if (!address || std::ranges::count(Words(state["found"]), address->Text()) == 0) {
@@ -206,7 +206,7 @@ wizardStep::answer wizardStep::save(const setup::Identity& identity, std::string
             "The camera didn't say its serial number, so the helper can't keep it apart from "
             "others. Press Continue to try again.");
     }
-    // A camera that is set up again may still report to these.
+    // A camera that is set up again may still use these to report.
     const auto before = Kept(world, camera);
     camera.Hook = before.Hook;
     camera.Mail = before.Mail;

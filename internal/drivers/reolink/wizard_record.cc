@@ -1,5 +1,5 @@
-// The wizard's end: how Home will hear of the saved camera's motion. A webhook is best, a mail is
-// next, and keeping it awake is left to the user.
+// The wizard's last stage: how the saved camera reports motion. It tries a webhook first and then
+// mail. If neither works, the user may choose to keep the camera awake.
 
 #include "base/text.h"
 #include "internal/drivers/reolink/alerts.h"
@@ -44,7 +44,8 @@ std::string mailAdvice(bool tested) {
                  "motion after the restart, set it up here again.");
 }
 
-// Empty unless the camera was reached and will never take our webhook.
+// Explains why the camera will never take our webhook. Empty for other failures, such as a camera
+// that wasn't reached.
 std::string whyNoHook(const Error& failure) {
     if (Is(failure, protocol::ErrNoWebhook)) {
         return "This camera can't tell the helper when it sees motion while it sleeps.";
@@ -90,7 +91,8 @@ wizardStep::answer wizardStep::recording(Account camera, std::string_view summar
 
 wizardStep::answer wizardStep::recordByMail(Account camera, std::string_view summary,
                                             std::string reason) {
-    // Saved first: arming sends a test mail, and the receiver takes mail only for saved mailboxes.
+    // Saves the camera first: arming sends a test mail, and the receiver only accepts mail for
+    // saved mailboxes.
     if (camera.Mail.empty()) camera.Mail = "cam-" + randomDigits(mailboxOctets);
     TRY(Put(world, camera));
     const auto tested = operations.ArmMail(Scope(context, armTimeout), camera);

@@ -78,7 +78,7 @@ protected:
         };
     }
 
-    // The first form of a new visit; `typed` goes before what is usual.
+    // Posts the first form of a new visit. The fields in `typed` override the usual ones.
     std::string begin(std::vector<cards::Submitted::Pair> typed = {}) {
         typed.insert(typed.end(),
                      {{"ssid", "Haus"}, {"password", "geheim 12"}, {"camera", "secret12"}});
@@ -101,7 +101,7 @@ protected:
     Result<void> hooked;
     Result<bool> mailed = true;
 
-    std::string given;  // to cameras
+    std::string given;  // passwords and Wi-Fi given to cameras
     Account told;
 };
 

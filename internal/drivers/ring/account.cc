@@ -33,10 +33,11 @@ std::unique_ptr<Client> newClient(const World& world, const std::string& hardwar
                                     hardwareID, refresh);
 }
 
-// The token of a subcommand or a sign-in, which is saved over whatever is there.
+// Saves the token of a subcommand or a sign-in. It overwrites any saved token.
 class fileStore : public TokenStore {
 public:
-    // Keeps no Shared of `from`: that holds the shared clients, and so this store.
+    // Leaves out `from.Shared`, which would be a reference cycle: it owns the shared clients, and
+    // they own this store.
     fileStore(const World& from, std::string email, std::string hardwareID)
         : world{.File = from.File, .Logf = from.Logf},
           email(std::move(email)),
@@ -61,17 +62,18 @@ protected:
     const std::string hardwareID;
 };
 
-// The token of a shared client, which is saved only over the one that it last read or wrote.
+// Saves the token of a shared client. It overwrites a saved token only if this store was the last
+// to read or write it.
 class sharedStore final : public fileStore {
 public:
-    // `turn` is held while the file and the tokens are compared or may disagree.
+    // `turn` is held while the file is compared with `tokens`, and while they may differ.
     sharedStore(const World& from, const Account& account, std::shared_ptr<Mutex> turn)
         : fileStore(from, account.Email, account.HardwareID),
           unsaved(from.Shared.Of<driver::Unsaved>()),
           turn(std::move(turn)),
           tokens(account.Refresh) {}
 
-    // With the turn held.
+    // Call it with `turn` held.
     bool Knows(const Account& account) const {
         return account.HardwareID == hardwareID && tokens.Has(account.Refresh);
     }
@@ -91,7 +93,7 @@ public:
         tokens.NotSaved(token);
     }
 
-    // Nothing when it is one of the client's own, which no longer counts.
+    // Returns nothing if the saved token is one of the client's own old tokens.
     std::string Reload() override {
         const MutexLock lock(*turn);
         auto token = fileStore::Reload();
@@ -130,11 +132,12 @@ private:
         std::shared_ptr<sharedStore> store;
     };
 
-    const std::shared_ptr<Mutex> turn = std::make_shared<Mutex>();  // taken before the file's lock
+    const std::shared_ptr<Mutex> turn = std::make_shared<Mutex>();  // locked before the file's lock
     std::map<std::string, entry> byIdentity GUARDED_BY(*turn);
 };
 
-// The items of a saved entry of that email stay, and its push credentials if it `keepsPush`.
+// Keeps the items of a saved account with this email, and its push credentials if `keepsPush` says
+// so.
 Result<void> putLogin(const World& world, const std::string& email, Client& client,
                       const std::optional<push::Credentials>& fcm,
                       const std::function<bool(const Account& saved)>& keepsPush) {
@@ -205,7 +208,7 @@ Result<void> SaveLogin(const World& world, const std::string& email, Client& cli
 Result<LinkedToken> LinkToken(const Context& context, const World& world, std::string_view token,
                               std::string_view email) {
     if (Trim(token).empty()) return Error("no refresh token given");
-    TRY(Accounts.Load(world));  // before the token is used up
+    TRY(Accounts.Load(world));  // fail before the token is used up
 
     const auto exported = ParseRefreshToken(token);
     const auto hardwareID = exported.HardwareID.empty() ? NewHardwareID() : exported.HardwareID;

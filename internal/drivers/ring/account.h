@@ -12,12 +12,12 @@
 #include "internal/drivers/ring/item.h"
 #include "platform/push/credentials.h"
 
-// What is saved of a login, and how its refresh token gets back into the file.
+// A saved login, and how its refresh tokens are saved.
 //
-// Ring voids a refresh token when it is used, and several clients may hold one login: the bridge,
-// the card, a subcommand in another process. So the bridge's client saves only over the token that
-// it knows, which leaves a newer sign-in alone, and any client whose token is refused tries the
-// saved one. It does both during a grant: nothing may ask for a token while it changes the file.
+// Ring invalidates a refresh token when it is used, and several clients may share one login: the
+// bridge, the card, a subcommand in another process. So the bridge's client only overwrites a token
+// that it knows, which protects a newer sign-in. A client whose token is refused tries the saved
+// one. Both happen during a grant, so code that changes the file must not request a token.
 namespace tarnwel::ring {
 
 struct Account {
@@ -27,7 +27,7 @@ struct Account {
     std::vector<Item> Items;
     std::optional<push::Credentials> FCM;
 
-    bool Is(std::string_view email) const;  // whatever the case, and blanks around it
+    bool Is(std::string_view email) const;  // ignores case and surrounding blanks
 };
 
 void Describe(json::Fields& fields, Account& account);
@@ -37,16 +37,16 @@ inline constexpr driver::SavedList<Account> Accounts{"ring"};
 Result<void> UpdateAccount(const driver::World& world, std::string_view email,
                            const std::function<Result<void>(Account&)>& edit);
 
-// The one client of a login for the bridge and the devices' pages. After a new sign-in it is
-// another.
+// The client that the bridge and the devices' pages share for a login. A new sign-in replaces it.
 Result<std::shared_ptr<Client>> SharedClient(const driver::World& world, std::string_view email);
-// One for a subcommand alone.
+// A separate client for a subcommand.
 std::unique_ptr<Client> OwnClient(const driver::World& world, const Account& account);
 
-// Signing in with a password. An email that is saved already keeps its hardware id.
+// For signing in with a password. A saved email keeps its hardware id.
 Result<std::string> HardwareIDFor(const driver::World& world, std::string_view email);
 std::unique_ptr<Client> SignInClient(const driver::World& world, const std::string& hardwareID);
-// Saves the client's token, and from now on its successors. Items and push credentials stay.
+// Saves the client's token now, and each new one from then on. Keeps the saved items and push
+// credentials.
 Result<void> SaveLogin(const driver::World& world, const std::string& email, Client& client);
 
 struct LinkedToken {
@@ -55,7 +55,8 @@ struct LinkedToken {
     bool TookPush = false;  // the token carried push credentials
 };
 
-// Signs in with an exported token, and saves that. Without an `email` it is the profile's.
+// Signs in with an exported token and saves the login. An empty `email` means the email of the Ring
+// profile.
 Result<LinkedToken> LinkToken(const Context& context, const driver::World& world,
                               std::string_view token, std::string_view email);
 

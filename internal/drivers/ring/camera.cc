@@ -93,9 +93,10 @@ CameraAccessory::CameraAccessory(Login& login, const Item& item, hap::IDSource& 
         bell =
             driver::AddDoorbell(builder, item.Name, {camera->Stream, camera->Mic, camera->Speaker});
     }
-    // Home forgets what changes its services, so a camera keeps those that it was first shown with.
+    // Home drops its settings for an accessory whose services change, so a camera keeps its first
+    // ones.
     if (item.Battery.value_or(true) || item.ShowsBattery) {
-        level->SetValue(100);  // until it is known, and where there is none after all
+        level->SetValue(100);  // until it is known, or for good if there is no battery
         builder.Add("battery", hap::service::Battery, {level, charging, low});
     }
 }
@@ -128,7 +129,7 @@ void CameraAccessory::Event(const PushEvent& event) {
     }
     if (event.What == PushEvent::Kind::Motion) return motion.Detect(motionHold);
 
-    // Wakes the camera for a while, since the hub records a ring too.
+    // Simulates a short motion, because the hub should record a ring too.
     recorder->Motion(true);
     recorder->Motion(false);
     if (bell) hap::Press(*bell, hap::SinglePress);

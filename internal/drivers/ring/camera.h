@@ -34,10 +34,10 @@ private:
 
     Mutex mutex;
     std::string lastSnap GUARDED_BY(mutex);
-    WallTime taken GUARDED_BY(mutex);  // of the last picture that was no event's
+    WallTime taken GUARDED_BY(mutex);  // time of the last picture, event pictures excluded
 };
 
-// A camera or doorbell in Home. The polls and its notifications call it on their threads.
+// A camera or doorbell in Home. Polls and notifications call it on their own threads.
 class CameraAccessory final : public driver::CameraAccessory {
 public:
     // `login`, `ids` and `clock` must outlive it.
@@ -62,7 +62,7 @@ private:
     const std::unique_ptr<hapcam::Recorder> recorder;
     hap::ServicePtr bell;
 
-    // Not published by a camera that is known to have none.
+    // A camera without a battery doesn't publish these.
     const hap::CharacteristicPtr level = hap::BatteryLevel();
     const hap::CharacteristicPtr charging = hap::ChargingState();
     const hap::CharacteristicPtr low = hap::StatusLowBattery();

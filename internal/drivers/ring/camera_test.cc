@@ -97,7 +97,7 @@ TEST_F(RingCamera, HasItsServicesInTheOrderOfTheirIDs) {
     EXPECT_TRUE(home.Log.Await("set TARNWEL_RING_PUSH_KEY to turn them on"));
 }
 
-TEST_F(RingCamera, AnEventsPictureComesEvenWhenOthersAreBlocked) {
+TEST_F(RingCamera, ShowsAnEventsPictureEvenWhenSnapshotsAreBlocked) {
     auto& camera = start(R"(,"settings":{"motion_detection_enabled":false})");
     const auto context = Context::Root(home.Clock);
     EXPECT_EQ(fake::Said(camera.Picture(context)),
@@ -107,7 +107,7 @@ TEST_F(RingCamera, AnEventsPictureComesEvenWhenOthersAreBlocked) {
     EXPECT_EQ(AsText(camera.Picture(context).value()), "jpeg");
 }
 
-TEST_F(RingCamera, ALostSessionDoesNotMakeTheTokenGoRoundAndRound) {
+TEST_F(RingCamera, ALostSessionRegistersTheTokenWithBackOff) {
     home.Web.Answer(fake::API + "/clients_api/session", Reply("{}"));
     home.Web.Answer(fake::API + "/clients_api/device", Reply("Session not found for h", 404));
     start(R"(,"subscribed":true)", R"(,"fcm":{"androidId":1,"token":"t","privateKey":"Bw=="})");

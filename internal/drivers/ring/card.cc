@@ -45,7 +45,7 @@ Result<StepResult> refused(bool withCode, const Error& why) {
     return Wrap("couldn't sign in to Ring", why);
 }
 
-// Ring takes the code only with the password again, and from the installation that asked for it.
+// Ring accepts the code only together with the password, and only from the same hardware id.
 Result<StepResult> submit(const Context& context, const World& world, int step,
                           const cards::Submitted& form, cards::Carried& carried) {
     auto& email = carried["email"];
@@ -60,7 +60,7 @@ Result<StepResult> submit(const Context& context, const World& world, int step,
         }
         TRY(hardwareID, HardwareIDFor(world, email));
     } else {
-        TRY(Accounts.Load(world));  // before the code is used up
+        TRY(Accounts.Load(world));  // fail before the code is used up
         code = Trim(form.Get("code"));
     }
 

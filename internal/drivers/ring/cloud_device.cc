@@ -10,7 +10,7 @@
 #include "internal/drivers/ring/cloud/api.h"
 #include "internal/drivers/ring/parts.h"
 
-// Each device shows its values with its mutex held, so that the newest are the last.
+// Each device sets its values with its mutex held, so that the newest ones are set last.
 namespace tarnwel::ring {
 namespace {
 
@@ -32,12 +32,13 @@ Result<void> orUnanswered(const Result<void>& sent) {
     return Error(sent.error().Text(), driver::ErrUnanswered);
 }
 
-// An On that is sent to the cloud, and held until a poll reports it.
+// An On characteristic whose writes go to the cloud. It keeps the written value until a poll
+// reports it.
 class polledSwitch {
 public:
     using Sending = std::function<Result<void>(const Context&, int64_t id, bool on)>;
 
-    // `label` stands before failures in the log.
+    // `label` begins the log line of a failure.
     polledSwitch(const Cloud& cloud, std::optional<int64_t> id, std::string label, Sending send)
         : cloud(cloud),
           held(cloud.Life.Time(), hap::On()),
@@ -95,7 +96,7 @@ private:
     const Cloud& cloud;
 };
 
-// A switch that has a chime play a sound, and is off again a second later.
+// A switch that makes a chime play a sound. It turns off again after a second.
 class playButton {
 public:
     playButton(const Cloud& cloud, const Item& chime, const char* sound)
@@ -151,7 +152,8 @@ private:
     const Cloud& cloud;
 };
 
-// A door opener with a bell. The door locks again by itself, and Ring tells neither.
+// A door opener with a bell. The door locks again by itself. Ring reports neither the unlocking nor
+// the locking.
 class intercom final : public CloudDevice {
 public:
     intercom(hap::Builder& builder, const Item& item, const Cloud& cloud)
@@ -275,7 +277,7 @@ private:
         return wanted == security::Disarmed ? "disarmed" : "home";
     }
 
-    // What Ring has taken counts at once, also while its answers to polls are older.
+    // Shows an accepted mode at once, even while Ring's answers to polls are still older.
     Result<void> send(const Context& context, const char* mode) {
         auto sent = SetLocationMode(context, cloud.Client, item.ID, mode);
         if (sent) {
@@ -293,7 +295,7 @@ private:
     driver::Hold target{cloud.Life.Time(), hap::SecurityTargetState()};
     std::atomic<bool> isKnown = false;
 
-    // Of polls.
+    // For polls.
     driver::FailureLog failures{cloud.Life.Time(), "ring " + item.Name, cloud.Logf};
 
     driver::HeldWish wishes{target, cloud.Life, "ring call", callTimeout,
@@ -314,7 +316,7 @@ Result<void> Cloud::Start(const std::function<void()>& before,
     TRY(Reachable());
     const auto ready = std::make_shared<Signal>();
     if (!Calls.Start("ring call", [this, ready, call = std::move(call)] {
-            (void)ready->Wait(Life);  // when that has ended, the call fails by itself
+            (void)ready->Wait(Life);  // if Life has ended, the call fails anyway
             call(Scope(Life, callTimeout));
         })) {
         return hap::Fail(hap::Status::OutOfResources);

@@ -8,11 +8,11 @@
 #include "internal/drivers/ring/listing.h"
 
 // The accessories that are polled and written through the cloud's API: cameras' lights and sirens,
-// chimes, intercoms and locations' modes. The cloud takes seconds, so Home is answered at once, and
-// a write that fails is logged and taken back.
+// chimes, intercoms and locations' modes. The cloud takes seconds, so a write from Home succeeds at
+// once. If it fails later, that is logged and the old value returns.
 namespace tarnwel::ring {
 
-// What the devices of one account use; it outlives them.
+// Shared by the devices of one account. It outlives them.
 struct Cloud {
     ring::Client& Client;
     const ring::Listing& Listing;
@@ -20,9 +20,9 @@ struct Cloud {
     const Context Life;  // of the calls
     Threads& Calls;      // joined before the devices go
 
-    Result<void> Reachable() const;  // fails with a status for Home while the cloud doesn't answer
-    // Calls `before`, and then `call` on a thread of its own with a time limit. When the cloud is
-    // not online or there is no thread to give, it calls neither and fails with a status for Home.
+    Result<void> Reachable() const;  // fails with a HomeKit status while the cloud is down
+    // Calls `before`, and then `call` on its own thread with a timeout. If the cloud is down or no
+    // thread can be started, it calls neither and fails with a HomeKit status.
     Result<void> Start(const std::function<void()>& before,
                        std::function<void(const Context&)> call) const;
     MonoTime Now() const { return Life.Time().Now().Mono; }
@@ -33,13 +33,13 @@ class CloudDevice {
 public:
     virtual ~CloudDevice() = default;
 
-    virtual void Poll(const Context&) {}  // asks for what the listing doesn't tell
-    virtual bool Update() = 0;            // shows what is known now; false while it isn't there
-    // Tells Home that somebody rang; false when the device has no bell.
+    virtual void Poll(const Context&) {}  // requests what the listing lacks
+    virtual bool Update() = 0;            // shows the latest state; false if unreachable
+    // Reports a ring to Home. False if the device has no bell.
     virtual bool PressBell() { return false; }
 };
 
-// Adds the services of the item's kind. Null for a camera, and for what belongs to a hub.
+// Adds the services for the item's kind. Null for a camera or a hub's device.
 std::unique_ptr<CloudDevice> NewCloudDevice(hap::Builder& builder, const Item& item,
                                             const Cloud& cloud);
 

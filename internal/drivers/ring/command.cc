@@ -38,7 +38,7 @@ Result<void> loginWithToken(const Call& call, const World& world, std::string_vi
     return takeInventory(call, world, linked.Email, *linked.Client);
 }
 
-// Enter alone is no code: it asks again.
+// Asks again after an empty line.
 Result<std::string> readCode(const Call& call) {
     for (;;) {
         const auto line = call.Console.ReadSecretLine(call.Ctx, "Code: ");

@@ -14,11 +14,12 @@ namespace {
 
 constexpr auto pictureTimeout = std::chrono::seconds(15);
 
-// The email of the account that a device goes by, by the device's key. Two logins of one family see
-// the same devices.
+// Maps a device's key to the email of the account that shows it. Two logins of one family see the
+// same devices.
 using Claims = std::map<std::string, std::string>;
 
-// The items that are not hidden, nor an earlier account's: that one also hides them for the others.
+// The account's visible items, without those that an earlier account has. If that account hides a
+// device, it is hidden for all.
 std::vector<Item> claimItems(const Account& saved, Claims& claims, const Logf& logf) {
     std::vector<Item> items;
     for (const auto& item : saved.Items) {
@@ -149,7 +150,7 @@ driver::SavedEntry savedEntry(const Account& account) {
             .Label = Format("Ring account {} ({} devices)", account.Email, account.Items.size())};
 }
 
-// No hardware address is saved, but a listing brings all that the account has.
+// We save no hardware addresses, but a linked account always includes all its devices.
 void linked(const accounts::Lists& lists, discover::Ours& ours) {
     for (const auto& account : Accounts.In(lists).value_or(std::vector<Account>())) {
         if (!account.Items.empty()) ours.Covered.insert("ring");

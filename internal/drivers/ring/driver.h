@@ -2,8 +2,8 @@
 
 #include "internal/driver/driver.h"
 
-// Ring's alarm with its sensors and locks, its lights, chimes, intercoms and cameras, all through
-// Ring's cloud.
+// Ring's alarm with its sensors and locks, and Ring's lights, chimes, intercoms and cameras. All go
+// through Ring's cloud.
 namespace tarnwel::ring {
 
 driver::Driver Driver();

@@ -23,7 +23,7 @@ const auto modeURL = fake::AppAPI + "/api/v1/mode/location/L";
 constexpr const char* restartHint =
     " Ring accessories; restart tarnwel-server -bridge to show them in Home\n";
 
-// Access tokens last too briefly to be used twice, so every request rotates the refresh token.
+// Access tokens expire at once here, so every request rotates the refresh token.
 struct Ring : testing::Test {
     Ring() {
         home.Web.Answer(fake::ListingURL, Reply(R"({"chimes":[{"id":3,"description":"Hall"}]})"));
@@ -77,7 +77,7 @@ TEST_F(Ring, CommandsThatCannotRun) {
     for (const auto& [words, want] : cases) EXPECT_EQ(home.Run(words), want);
 }
 
-TEST_F(Ring, LoginByCardIsOneInstallation) {
+TEST_F(Ring, LoginByCardKeepsOneHardwareID) {
     kit::CardFlow flow(home.Card("ring"));
     EXPECT_EQ(flow.Submit({{"email", " "}, {"password", "pw"}}),
               "error: enter the email and password you use in the Ring app");
@@ -129,7 +129,7 @@ TEST_F(Ring, AnExportedTokenKeepsPushCredentialsOnlyOfItsOwnInstallation) {
     EXPECT_EQ(home.Run({"list"}), "me@x\n  chime           Hall (not in Home)\n");
 }
 
-TEST_F(Ring, ClientsOfOneLoginTakeOverEachOthersTokens) {
+TEST_F(Ring, ClientsOfOneLoginPickUpEachOthersTokens) {
     Save("");
     const auto bridge = SharedClient(home.World, "me@x").value();
     EXPECT_EQ(Ask(*bridge), "ok");
@@ -147,7 +147,7 @@ TEST_F(Ring, ClientsOfOneLoginTakeOverEachOthersTokens) {
     EXPECT_EQ(home.Log.Text(), "");
 }
 
-TEST_F(Ring, ATokenIsSavedAfterEachTimeThatTheFileWasSpoilt) {
+TEST_F(Ring, ATokenIsSavedOnceTheFileIsReadableAgain) {
     Save("");
     const auto bridge = SharedClient(home.World, "me@x").value();
     for (int time = 0; time < 3; time++) {
@@ -170,7 +170,7 @@ TEST_F(Ring, AnOldClientLeavesANewerSignInAlone) {
     EXPECT_EQ(Ask(*bridge), "ok");
     EXPECT_EQ(Saved().Refresh, newer);
 
-    // Nor does it use up the token of another installation.
+    // It doesn't use up the token of another installation either.
     Client usesUpItsToken(fake::Borrow(home.Web), "hw", LastToken());
     EXPECT_EQ(Ask(usesUpItsToken), "ok");
     home.SetAccounts(R"({"ring":[{"email":"me@x","hardware_id":"other","refresh_token":")" + newer +
@@ -209,7 +209,7 @@ TEST_F(Ring, InventoryKeepsChoicesAndAModeThatDidNotAnswer) {
     EXPECT_EQ(Saved().Items[1].Battery, false);
 }
 
-TEST_F(Ring, WhatAnOddAnswerLacksStaysAsItIsSaved) {
+TEST_F(Ring, AnIncompleteAnswerRemovesNoSavedDevice) {
     const std::string all = R"({
         "doorbots":[{"id":1,"description":"Door","location_id":"L"}],"authorized_doorbots":[],
         "stickup_cams":[{"id":2,"description":"Yard","location_id":"L","led_status":"off"}],
@@ -219,7 +219,7 @@ TEST_F(Ring, WhatAnOddAnswerLacksStaysAsItIsSaved) {
     const std::string named = R"({"user_locations":[{"location_id":"L","name":"Cabin"}]})";
     const struct {
         std::string url;
-        std::string part;  // of the whole answer, in whose place stands
+        std::string part;  // this part of the whole answer is replaced by
         std::string odd;
     } cases[] = {
         {fake::ListingURL, R"("doorbots":[{)", R"("doorbells":[{)"},
@@ -294,7 +294,7 @@ TEST_F(Ring, InventoryAsksTheHubs) {
               "motion Hall MOTION, contact Window, lock lock.zwave, beam A with motion, beam B");
 }
 
-TEST_F(Ring, AHubThatSaysNothingKeepsItsDevices) {
+TEST_F(Ring, ASilentHubKeepsItsDevices) {
     Save(R"({"kind":"contact","id":"1","name":"Window","location":"L"},)"
          R"({"kind":"chime","id":"2","name":"Sold","location":"L"},)"
          R"({"kind":"lock","id":"3","name":"Gone","location":"M"})");
@@ -318,7 +318,7 @@ TEST_F(Ring, AHubThatSaysNothingKeepsItsDevices) {
         [&] { return JoinTexts(Saved().Items, ", ", &Item::Name) == "Path, Window"; }));
 }
 
-TEST_F(Ring, EachDeviceGoesByTheFirstAccountThatHasIt) {
+TEST_F(Ring, EachDeviceBelongsToTheFirstAccountThatHasIt) {
     home.SetAccounts(R"({"ring":[
         {"email":"a"},
         {"email":"b","items":[{"kind":"lock","id":"1","name":"Hidden","hidden":true},
@@ -349,8 +349,8 @@ TEST_F(Ring, EachDeviceGoesByTheFirstAccountThatHasIt) {
     }));
 }
 
-// Home forgets what changes its services.
-TEST_F(Ring, LearnsBatteriesBesideTheStartAndKeepsEachCamerasServices) {
+// Home drops its settings for an accessory whose services change.
+TEST_F(Ring, LearnsBatteriesInTheBackgroundAndKeepsEachCamerasServices) {
     Save(R"({"kind":"camera","id":"1"},{"kind":"camera","id":"2","battery":false},)"
          R"({"kind":"camera","id":"3"})");
     home.Web.Answer(fake::ListingURL, Reply(R"({"doorbots":[{"id":1,"battery_life":5},)"

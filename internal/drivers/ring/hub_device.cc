@@ -34,7 +34,8 @@ HubDevice::HubDevice(Item item, Location& location, std::vector<Binding> tied, C
 
 void HubDevice::Update() {
     const MutexLock lock(updating);
-    // What has no fault to show, such as a light or a lock, doesn't respond.
+    // A device without a fault characteristic, such as a light or a lock, becomes unreachable
+    // instead.
     const bool showsFault = !std::ranges::all_of(bindings, &Binding::NeedsDocument);
     accessory->SetReachable(showsFault || location.Reported(item.ID));
 

@@ -11,17 +11,17 @@
 
 namespace tarnwel::ring {
 
-// A characteristic of a hub's device, and how it is tied to the device's document.
+// Connects a characteristic of a hub's device to the device's document.
 struct Binding {
     hap::CharacteristicPtr Char;
-    // What it shows; nothing leaves it as it is.
+    // Returns the value to show, or nothing to keep the last one.
     std::function<hap::Value(const LocDevice&)> Read;
-    std::function<Result<void>(const hap::Value&)> Send;  // only where Home can write
-    bool NeedsDocument = true;  // else it is read from an empty one until the hub has reported
+    std::function<Result<void>(const hap::Value&)> Send;  // only if Home can write
+    bool NeedsDocument = true;  // if false, an empty document is read until the hub reports
 };
 
-// Adds the services of the item's kind, in the order that gives them their ids. The functions use
-// `location`. Fails for a kind that no hub's device has.
+// Adds the services for the item's kind. Their order determines their ids. The bindings' functions
+// use `location`. Fails if no hub's device has this kind.
 Result<std::vector<Binding>> AddHubServices(hap::Builder& builder, const Item& item,
                                             Location& location);
 
@@ -35,7 +35,7 @@ public:
 
     const hap::AccessoryPtr& Accessory() const { return accessory; }
 
-    void Update();  // shows what the location knows now
+    void Update();  // shows the location's latest document
 
 private:
     HubDevice(Item item, Location& location, std::vector<Binding> tied, Clock& clock, Logf logf);
@@ -46,9 +46,9 @@ private:
     const std::vector<Binding> bindings;
     const Logf logf;
     hap::AccessoryPtr accessory;
-    std::vector<std::unique_ptr<driver::Hold>> holds;  // by binding; none where Home can't write
+    std::vector<std::unique_ptr<driver::Hold>> holds;  // by binding; null if Home can't write
 
-    Mutex updating;  // held while values are shown, so that the newest document is the last
+    Mutex updating;  // held while values are set, so that the newest document is set last
 };
 
 }  // namespace tarnwel::ring

@@ -5,8 +5,8 @@
 #include "base/text.h"
 #include "internal/drivers/ring/hub_device.h"
 
-// One function for each kind of a hub's devices: its services, what they show, and what a write
-// sends. Homes remember services and characteristics by their order here.
+// One function for each kind of hub device: its services, their values, and the message for a
+// write. Homes identify services and characteristics by their order here, so don't change it.
 namespace tarnwel::ring {
 namespace {
 
@@ -16,7 +16,7 @@ using hap::Value;
 using Reading = decltype(Binding::Read);
 using Sending = decltype(Binding::Send);
 
-// An accessory in the making.
+// An accessory under construction.
 struct plan {
     hap::Builder& builder;
     const Item& item;
@@ -28,7 +28,7 @@ struct plan {
         return characteristic;
     }
 
-    // Also of a hub that was never reached: else its doors would pass for closed.
+    // Also shows a fault if the hub was never reached. Otherwise its doors would appear closed.
     CharacteristicPtr Fault() {
         auto fault =
             Bind(hap::StatusFault(), [&at = location, zid = item.ID](const LocDevice& device) {
@@ -43,14 +43,14 @@ struct plan {
         builder.AddPrimary(item.Kind, type, std::move(characteristics));
     }
 
-    // Writes that change one field of the document to what `to` makes of the value.
+    // A write sets one field of the document to `to(value)`.
     Sending Sets(const char* field, json::Value (*to)(const Value&)) const {
         return [&at = location, zid = item.ID, field, to](const Value& value) {
             return at.SetInfo(zid, json::Value::Object({{field, to(value)}}));
         };
     }
 
-    // Writes that send one command for 1, and another for 0.
+    // A write sends the command `one` for 1 and `zero` for 0.
     Sending Commands(const char* one, const char* zero) const {
         return [&at = location, zid = item.ID, one, zero](const Value& value) {
             return at.Command(zid, value.WholeOr() == 1 ? one : zero);
@@ -188,7 +188,7 @@ void plainSwitch(plan& p) { p.Main(service::Switch, {power(p)}); }
 
 void dimmer(plan& p) { p.Main(service::Lightbulb, {power(p), brightness(p)}); }
 
-// A light of the lighting bridge. Off gives it back to its own schedule and motion sensor.
+// A light of the lighting bridge. Turned off, it follows its own schedule and motion sensor again.
 void beam(plan& p) {
     const auto send = [&at = p.location, zid = p.item.ID](const Value& on) {
         return at.Command(zid, "light-mode.set",
@@ -214,7 +214,7 @@ constexpr double maxSetPoint = 38;
 constexpr double deadband = 0.1;
 }  // namespace climate
 
-// The hub has a thermostat's sensor as a device of its own.
+// The hub lists a thermostat's sensor as a separate device.
 std::optional<double> roomTemperature(const Location& location, const LocDevice& thermostat) {
     for (const auto& device : location.Devices()) {
         if (device->ParentZID == thermostat.ZID && device->DeviceType == "sensor.temperature" &&
@@ -241,7 +241,7 @@ int climateActivity(const LocDevice& device, double room) {
     return climate::off;
 }
 
-// The nearest that both Home and the device allow.
+// The nearest set point that both Home and the device allow.
 double allowedSetPoint(const LocDevice& device, double wanted) {
     const double ownMax = device.SetPointMax.value_or(0);
     const double min = std::max(device.SetPointMin.value_or(0), climate::minSetPoint);

@@ -16,8 +16,8 @@ namespace {
 using namespace std::chrono_literals;
 
 constexpr auto hubTimeout = 30s;
-constexpr auto otherHubsTime = 10s;  // after the first hub of a location has answered
-constexpr auto lateListsTime = 2s;   // after the last
+constexpr auto otherHubsTime = 10s;  // after a location's first hub has answered
+constexpr auto lateListsTime = 2s;   // after the last one
 constexpr auto batteriesTimeout = 20s;
 
 constexpr std::pair<std::string_view, std::string_view> kindsByType[] = {
@@ -49,7 +49,7 @@ constexpr std::pair<std::string_view, std::string_view> kindsByType[] = {
 
 bool isBlank(std::string_view name) { return TrimUtf8(name).empty(); }
 
-// Of a camera, an intercom or a chime.
+// Makes an item from a camera, an intercom or a chime.
 template <class Record>
 Item itemOf(const Record& record, const char* kind, const char* suffix = "") {
     return {.Kind = kind,
@@ -58,7 +58,7 @@ Item itemOf(const Record& record, const char* kind, const char* suffix = "") {
             .Location = record.LocationID};
 }
 
-// A list that is missing leaves a gap, and so does a device that can't be told from others.
+// A missing list leaves a gap, and so does a device without an id.
 std::set<Discovered::Gap> gapsOf(const Devices& listing) {
     constexpr std::pair<const char*, const char*> kindsByList[] = {
         {"doorbots", kind::Camera},
@@ -77,7 +77,7 @@ std::set<Discovered::Gap> gapsOf(const Devices& listing) {
     if (std::ranges::any_of(listing.Cameras(), lacksID)) kinds.insert(kind::Camera);
     if (std::ranges::any_of(listing.Chimes, lacksID)) kinds.insert(kind::Chime);
     if (std::ranges::any_of(listing.Other, lacksID)) kinds.insert(kind::Intercom);
-    // Only cameras tell which locations may have a mode.
+    // Only the cameras show which locations may have a mode.
     if (kinds.contains(kind::Camera)) kinds.insert(kind::Mode);
 
     std::set<Discovered::Gap> gaps;
@@ -102,7 +102,7 @@ void addListed(const Devices& listing, std::vector<Item>& items) {
 
 struct hubsAnswer {
     std::vector<LocDevicePtr> devices;
-    bool isWhole = false;  // each hub has told its devices
+    bool isWhole = false;  // every hub has listed its devices
 };
 
 Result<hubsAnswer> askHubs(const Context& context, Client& client, const std::string& locationID,
@@ -180,7 +180,7 @@ void addModes(const Context& context, Client& client, const Devices& listing, Di
 
 using ItemsByKey = std::map<std::string, Item>;
 
-// One failed request doesn't take a device out of Home, and no camera loses its light or siren.
+// A failed request must not remove a device from Home, and a camera never loses its light or siren.
 bool mayStillBeThere(const Item& saved, const ItemsByKey& kept,
                      const std::set<Discovered::Gap>& gaps) {
     if (saved.Kind == kind::Light || saved.Kind == kind::Siren) {
@@ -210,7 +210,7 @@ std::vector<Item> keepWhatWasKnown(std::vector<Item> saved, const Discovered& fo
     items.reserve(byKey.size());
     for (auto& [key, item] : byKey) {
         items.push_back(std::move(item));
-        items.back().Name = items.back().Label();  // they begin lines of the log
+        items.back().Name = items.back().Label();  // log lines begin with the name
     }
     return items;
 }

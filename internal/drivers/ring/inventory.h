@@ -10,37 +10,38 @@
 #include "internal/drivers/ring/hub/document.h"
 #include "internal/drivers/ring/item.h"
 
-// Finding out what an account has.
+// Finds an account's devices.
 namespace tarnwel::ring {
 
-// As what a hub's device is offered in Home; empty when it is not.
+// The item kind for a hub's device; empty if it isn't shown in Home.
 std::string_view KindOf(const LocDevice& device);
 
 struct Discovered {
-    // What says nothing of itself may be there all the same, since an answer was missing or odd.
+    // Devices that may still exist although they weren't found, because an answer was missing or
+    // incomplete.
     struct Gap {
         std::string Kind;      // or anyOfHub
-        std::string Location;  // or any, if it is empty
+        std::string Location;  // empty means any
 
         auto operator<=>(const Gap&) const = default;
     };
     static constexpr const char* anyOfHub = "hub";
 
-    std::vector<Item> Items;  // without a name where none was told
+    std::vector<Item> Items;  // the name is empty if unknown
     std::set<Gap> Gaps;
 };
 
-// Asks the cloud and every hub. It fails when a location's hubs tell no devices at all.
+// Asks the cloud and every hub. Fails if a location's hubs list no devices at all.
 Result<Discovered> Discover(const Context& context, Client& client);
 
-// Discovers the account's devices and saves them in place of those it had, with what the owner has
-// chosen for each. Gives them in the order of their keys.
+// Discovers the account's devices and replaces the saved ones, keeping the owner's choices. Returns
+// them sorted by key.
 Result<std::vector<Item>> SaveInventory(const Context& context, const driver::World& world,
                                         std::string_view email, Client& client);
 
-// Whether an item is a camera that was saved without knowing if it has a battery.
+// True for a saved camera that may or may not have a battery.
 bool BatteryIsUnknown(const Item& item);
-// Finds that out for the account's cameras, and saves it. Failures are logged.
+// Finds out which of the account's cameras have a battery, and saves that. Logs failures.
 void LearnBatteries(const Context& context, const driver::World& world, std::string_view email,
                     Client& client);
 

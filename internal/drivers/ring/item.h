@@ -9,8 +9,7 @@
 
 namespace tarnwel::ring {
 
-// The kinds of items that are reached through the cloud's API. All others are devices of a hub: see
-// KindOf.
+// The kinds of items that use the cloud's API. All others are devices of a hub; see KindOf.
 namespace kind {
 inline constexpr const char* Camera = "camera";  // or doorbell
 inline constexpr const char* Light = "light";    // of a camera
@@ -30,16 +29,16 @@ struct Item {
     std::string Type;             // of a hub's device: "sensor.flood-freeze"
     bool Motion = false;          // of a hub's light: it has a motion sensor
     bool SaveBattery = false;     // of a camera: fewer pictures
-    std::optional<bool> Battery;  // of a camera; none while it isn't known
-    bool ShowsBattery = false;    // of a wired camera: Home met it before that was known
+    std::optional<bool> Battery;  // of a camera; none if unknown
+    bool ShowsBattery = false;    // a wired camera that Home first saw with a battery service
     bool Hidden = false;
 
     std::string Key() const;
     std::optional<int64_t> Number() const;  // the ID, if it is one
     bool IsCamera() const { return Kind == kind::Camera; }
     std::string Model() const;  // "Ring Doorbell", "Ring Camera", or the kind
-    std::string Label() const;  // its name on one line, or else what it is
-    // Of a base station or a lighting bridge.
+    std::string Label() const;  // its name on one line, or its kind's
+    // True for a device of a base station or a lighting bridge.
     bool IsOfHub() const;
 };
 

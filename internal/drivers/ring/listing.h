@@ -15,27 +15,27 @@
 
 namespace tarnwel::ring {
 
-// What the polls have told about the saved devices, by their ids. One that is no longer listed
-// keeps its last record.
+// The latest records of the saved devices, by id. A device that is no longer listed keeps its last
+// record.
 struct Polled {
-    // The cloud answers: from a good poll until the third failure in a row.
+    // True from a successful poll until the third failure in a row.
     bool Online = false;
     std::map<int64_t, Camera> Cameras;
     std::map<int64_t, Camera> Intercoms;
     std::map<int64_t, Chime> Chimes;
 };
 
-// The account's device listing. One thread polls it, any may read it.
+// The account's device listing. One thread polls it; any thread may read it.
 class Listing {
 public:
     // `client` must outlive it.
     Listing(Client& client, const std::vector<Item>& items, Logf logf);
 
-    // Also logs each camera's health when that has changed.
+    // Also logs a camera's health when it has changed.
     Result<void> Poll(const Context& context);
 
     std::shared_ptr<const Polled> Latest() const;
-    // The camera's record, as soon as there is one and the cloud is online.
+    // Waits until the camera has a record and the cloud is online.
     Result<Camera> AwaitCamera(const Context& context, int64_t id) const;
 
 private:
@@ -45,7 +45,7 @@ private:
     const Logf logf;
     std::set<int64_t> wanted;
 
-    // Of the thread that polls.
+    // Only the polling thread uses these.
     driver::Misses misses;
     std::map<int64_t, std::string> loggedHealth;
 

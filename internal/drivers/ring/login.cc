@@ -36,7 +36,7 @@ Login::Login(const Context& context, std::shared_ptr<ring::Client> signedIn,
 Login::~Login() {
     life.Cancel();
     calls.Join();
-    client->SetLife(std::nullopt);  // the devices' pages may go on with it
+    client->SetLife(std::nullopt);  // the devices' pages may still use the client
 }
 
 Result<hap::AccessoryPtr> Login::add(const Item& item, hap::IDSource& ids) {
@@ -87,8 +87,8 @@ void Login::Run(const Context& context, const driver::Report& report) {
     }
     for (const auto& loop : sideLoops) workers.emplace_back(context, loop.name, loop.run);
 
-    // Once more after the report, which takes all accessories for one device that answers or
-    // doesn't.
+    // Shows the state again after the report, because `report` marks all accessories as reachable
+    // or all as unreachable.
     const auto reported = [&](const Result<void>& outcome) {
         report(outcome);
         show();

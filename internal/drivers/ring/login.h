@@ -14,14 +14,15 @@
 namespace tarnwel::ring {
 
 // One login in Home: the accessories of its items, the sockets to their hubs, and the poll of the
-// cloud. Cameras are paired by themselves, so they are not among the accessories; they Follow it.
+// cloud. Cameras are paired separately, so they aren't among the accessories; they use Follow.
 //
-// Follow and RunBeside are for the thread that made it, before Run. Any thread may call the rest.
+// Only the creating thread may call Follow and RunBeside, and only before Run. Any thread may call
+// the rest.
 class Login {
 public:
-    // No two items have one key. One that can't be made an accessory is logged and left out. The
-    // destructor gives writes to switches and modes two more seconds; all other calls end with
-    // `context`.
+    // The items' keys must be unique. An item that can't become an accessory is logged and left
+    // out. The destructor waits up to two seconds for writes to switches and modes; all other calls
+    // end with `context`.
     Login(const Context& context, std::shared_ptr<ring::Client> client,
           const std::vector<Item>& items, hap::IDSource& ids, const Logf& logf);
     ~Login();
@@ -30,14 +31,15 @@ public:
     ring::Client& Client() const { return *client; }
     const ring::Listing& Listing() const { return listing; }
 
-    // Run calls it after every poll, also a failed one.
+    // Run calls `follower` after every poll, failed ones too.
     void Follow(std::function<void(const Polled&)> follower);
-    // Each Run runs it on a thread of its own, until its context ends.
+    // Run starts `loop` on its own thread, until the context ends.
     void RunBeside(std::string name, std::function<void(const Context&)> loop);
-    // False when no intercom in Home has that id.
+    // False if no intercom in Home has this id.
     bool PressBell(int64_t id);
 
-    // Reports the outcomes of the polls or, with devices of hubs alone, of the connections to them.
+    // Reports the outcomes of polls. If all devices belong to hubs, it reports the hubs'
+    // connections instead.
     void Run(const Context& context, const driver::Report& report);
 
 private:
@@ -65,13 +67,13 @@ private:
     Threads calls;
     const Cloud cloud;
 
-    // None of these changes once it runs.
+    // These don't change during Run.
     std::map<std::string, site> sites;                   // by location
     std::map<std::string, cloudAccessory> cloudDevices;  // by key
     std::vector<hap::AccessoryPtr> accessories;
     std::vector<std::function<void(const Polled&)>> followers;
     std::vector<sideLoop> sideLoops;
-    bool polls = false;           // there is something that a hub doesn't tell
+    bool polls = false;           // some item needs polls
     driver::FailureLog failures;  // of the polls
 };
 

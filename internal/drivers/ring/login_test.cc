@@ -35,7 +35,7 @@ struct rig {
         hub.Accept();
         hub.Next();
     }
-    // The values after the hub has told these fields.
+    // The values after the hub has reported these fields.
     std::string Tell(const std::string& fields) {
         hub.Tell(Hub::Update("7", fields));
         return Values();
@@ -45,7 +45,7 @@ struct rig {
         web.Answer(fake::ListingURL, listing);
         if (runner) {
             clock.AwaitTimer(20s);
-            while (polls.TryPop()) continue;  // those that nobody has asked for
+            while (polls.TryPop()) continue;  // drop earlier polls
             clock.Advance(20s);
         } else {
             Start();
@@ -59,7 +59,7 @@ struct rig {
     std::string Write(uint64_t iid, const hap::Value& value) const {
         return kit::WriteCharacteristic(Accessory(), iid, value);
     }
-    // The same, and what the cloud then gets.
+    // The same, followed by the requests to the cloud.
     std::string WriteThrough(uint64_t iid, const hap::Value& value) {
         web.TakeRequests();
         EXPECT_EQ(Write(iid, value), "ok");
@@ -85,8 +85,8 @@ struct rig {
     std::optional<Worker> runner;
 };
 
-// "80: 23 6A 77 | 96: 68 8F 79": the types of the services behind the information, with those of
-// their characteristics.
+// "80: 23 6A 77 | 96: 68 8F 79": the types of all services but the first, each with its
+// characteristics' types.
 std::string layout(const hap::Accessory& accessory) {
     const std::vector own(accessory.Services.begin() + 1, accessory.Services.end());
     return JoinTexts(own, " | ", [](const hap::ServicePtr& service) {
@@ -225,8 +225,8 @@ TEST(HubDevices, AWriteIsHeldUntilItIsReportedOrAMinuteIsOver) {
     EXPECT_EQ(at.Write(18, 1), "-70402");
 }
 
-// The cloud's socket opens also when their hub is without power, or when only another one answers.
-TEST(HubDevices, AreThereWhenTheirHubHasReportedThemOnThisSocket) {
+// The cloud's socket opens even if the devices' hub has no power or only another hub answers.
+TEST(HubDevices, AreReachableOnceTheirHubHasReportedThemOnThisSocket) {
     const struct {
         const char* kind;
         uint64_t iid;  // to write
@@ -283,7 +283,7 @@ http::Response camera(const std::string& members) {
     return Reply(R"({"stickup_cams":[{"id":7,"description":"Yard",)" + members + "}]}");
 }
 
-TEST(CloudDevices, ALightIsHeldAndTakenBack) {
+TEST(CloudDevices, ALightKeepsItsWrittenValueUntilTheWriteFails) {
     const auto dark = camera(R"("led_status":"off")");
     const auto lit = camera(R"("led_status":"on")");
     const auto address = fake::API + "/clients_api/doorbots/7/floodlight_light_on";
@@ -308,7 +308,7 @@ TEST(CloudDevices, ALightIsHeldAndTakenBack) {
     EXPECT_EQ(at.Poll(dark), "18=false");
 }
 
-TEST(CloudDevices, QuickWritesArriveInTheirOrderThoughTheFirstTakesLongAndTheBridgeStops) {
+TEST(CloudDevices, QuickWritesArriveInOrderEvenIfTheFirstIsSlowAndTheBridgeStops) {
     const auto address = fake::API + "/clients_api/doorbots/7/floodlight_light_o";
     rig at({kind::Light});
     at.Poll(camera(R"("led_status":"off")"));
@@ -360,8 +360,8 @@ TEST(CloudDevices, TheThirdMissedPollTakesTheCloudOffline) {
     EXPECT_EQ(at.home.Listing().AwaitCamera(at.root, 7).value().Description, "Yard");
 }
 
-// Cameras ask under contexts of their own and close one after another, so the waits would add up.
-TEST(Login, NoGrantBeginsDuringTheStop) {
+// Cameras use separate contexts and close one after another, so their waits would add up.
+TEST(Login, NoGrantStartsDuringTheStop) {
     rig at({"light"});
     Scope bridge(at.root);
     {

@@ -52,7 +52,7 @@ struct owned {
     Item* item = nullptr;
 };
 
-// The first with that key, or none.
+// The first item with this key, or none.
 owned findItem(std::vector<Account>& saved, const std::string& key) {
     for (auto& account : saved) {
         const auto item = std::ranges::find(account.Items, key, &Item::Key);
@@ -109,7 +109,7 @@ Result<void> save(const World& world, const std::string& key, const driver::Choi
     });
 }
 
-// The settings that are kept in a camera.
+// The settings stored in a camera.
 
 struct cameraSwitch {
     const char* key;
@@ -170,7 +170,7 @@ bool asksFor(const cards::CameraValues& values, const std::string& key, bool on)
     return value != values.end() && value->second == (on ? "1" : "0");
 }
 
-// Reads the camera; with `values` it then writes what they ask for, and reads it again.
+// Reads the camera. With `values` it then writes the changed ones and reads the camera again.
 Result<CameraAnswer> exchange(const Context& context, const World& world, const std::string& key,
                               const cards::CameraValues* values) {
     TRY(const auto camera, reachCamera(world, key));

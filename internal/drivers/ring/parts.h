@@ -5,7 +5,7 @@
 #include "homekit/hap/builder.h"
 #include "internal/drivers/ring/item.h"
 
-// What the accessories of hubs' devices and of the cloud's have in common.
+// Shared by the accessories of hub devices and of cloud devices.
 namespace tarnwel::ring {
 
 // HomeKit's numbers.

@@ -16,7 +16,7 @@ using namespace std::chrono_literals;
 using json::Value;
 
 constexpr auto quietAfterConnection = 2s;
-constexpr auto repeatsWithin = 130s;  // twice the hold of a motion
+constexpr auto repeatsWithin = 130s;  // twice the time that a motion is shown
 constexpr size_t maxSeen = 1000;
 constexpr Backoff::Rule registerPauses{.First = 10s, .Max = 10min};
 constexpr Backoff::Rule subscribePauses{.First = 30s, .Max = 1h};
@@ -24,7 +24,7 @@ constexpr auto registerTimeout = 30s;
 constexpr auto upkeepTimeout = 60s;
 constexpr auto sessionPeriod = 12h;
 
-// A message's members are texts, which here hold JSON again.
+// Parses a member of a message: it is usually a text that contains JSON.
 Value unwrapped(const Value& member) {
     return member.Is() == json::Kind::Text ? json::Parse(member.Text()).value_or(member) : member;
 }
@@ -129,7 +129,7 @@ Error Push::receive(const Context& context) {
             },
         .Retrying = [&](const Error& why, Duration) { failures.Failed(why); },
     };
-    // Its requests are rare, so no connection is kept.
+    // Requests are rare, so no connection is kept open.
     return push::Receive(context, *world.NewClient({.KeepIdle = 0s}), receiverOptions(held()),
                          handlers);
 }
@@ -152,7 +152,8 @@ std::optional<push::Credentials> Push::held() const {
     return credentials;
 }
 
-// Telling Ring may itself make a new session, so even a success is followed by a pause.
+// Registering the token may itself create a new session, which kicks again. So even a success is
+// followed by a pause.
 Error Push::keepRegistered(const Context& context) {
     Backoff pauses(registerPauses);
     auto failures = failuresOf(context, ": registering the token");
@@ -174,7 +175,7 @@ Error Push::keepRegistered(const Context& context) {
     }
 }
 
-// Only a new token cuts it short. A kick that comes meanwhile is still there afterwards.
+// Only a new token ends the pause early. Other kicks take effect afterwards.
 Result<void> Push::pauseFor(const Context& context, Duration time, const std::string& registered) {
     const Scope pause(context, time);
     bool kicked = false;
@@ -184,7 +185,8 @@ Result<void> Push::pauseFor(const Context& context, Duration time, const std::st
     return {};
 }
 
-// A camera that isn't subscribed tells of no ring, so it goes on until all are.
+// Retries until all devices are subscribed, because a camera without a subscription reports no
+// rings.
 void Push::subscribe(const Context& context) {
     Backoff pauses(subscribePauses);
     auto failures = failuresOf(context, ": subscribing");
@@ -198,7 +200,7 @@ void Push::subscribe(const Context& context) {
     }
 }
 
-// Fails with the last reason why a device isn't subscribed.
+// Fails with the last device's error if any subscription fails.
 Result<void> Push::subscribeOnce(const Context& context) {
     const Scope limited(context, upkeepTimeout);
     TRY(const auto listed, RingDevices(limited, client));

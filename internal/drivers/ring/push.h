@@ -13,20 +13,20 @@
 
 namespace tarnwel::ring {
 
-// A ring or a motion, as Ring tells it to its apps.
+// A ring or a motion from a push notification.
 struct PushEvent {
     enum class Kind : uint8_t { Ding, Motion };
 
     int64_t Camera = 0;  // or intercom
     Kind What = Kind::Ding;
     std::string DingID;
-    std::string Snapshot;  // names its picture, if it has one
+    std::string Snapshot;  // id of its picture, if it has one
 };
 
 std::optional<PushEvent> ParsePush(std::string_view data);
 
-// Drops what the push service had kept for us, which it sends right after a connection, and what
-// Ring sends twice.
+// Drops old events, which the push service delivers right after a connection, and events that Ring
+// sends twice.
 class PushFilter {
 public:
     void Connected(MonoTime now) { connected = now; }
@@ -37,18 +37,17 @@ private:
     std::map<std::pair<PushEvent::Kind, std::string>, MonoTime> seen;
 };
 
-// One account's notifications: it has Ring send those of the `devices` here, and receives them.
+// One account's notifications. It subscribes to the events of `devices` and receives them.
 class Push {
 public:
-    // `client` must outlive it. `on` is called on the thread of Run.
+    // `client` must outlive it. `on` is called on Run's thread.
     Push(driver::World world, const Account& account, Client& client, std::set<int64_t> devices,
          std::function<void(const PushEvent&)> on);
     ~Push();
 
-    // Until the context ends, or it turns out that there is no way to register.
+    // Runs until the context ends. Returns early if there is no key to register with.
     void Run(const Context& context);
-    // To be told after each poll whether Ring answers: after an outage the subscriptions wait no
-    // longer.
+    // Call it after each poll. When an outage ends, failed subscriptions are retried at once.
     void CloudAnswers(bool now);
 
 private:
@@ -72,11 +71,12 @@ private:
     const std::set<int64_t> devices;
     const std::function<void(const PushEvent&)> on;
 
-    // Ring must be told the token: it is new, or a new session has made Ring forget it.
+    // Set when the token must be registered with Ring: it is new, or a new session has made Ring
+    // forget the old one.
     const std::shared_ptr<Signal> kick = std::make_shared<Signal>();
     PushFilter filter;
 
-    bool answers = false;  // of the thread that polls
+    bool answers = false;  // only for the polling thread
     Signal isBack;
 
     mutable Mutex mutex;

@@ -16,7 +16,7 @@ namespace {
 using Say = std::function<void(const std::string&)>;
 
 constexpr int supportedGeneration = 3;
-constexpr size_t serialTailSize = 4;  // tells systems apart in their names
+constexpr size_t serialTailSize = 4;  // distinguishes systems by name
 
 std::string nameOf(const Base& base, bool oneOfSeveral) {
     const auto& serial = base.Serial;
@@ -26,7 +26,7 @@ std::string nameOf(const Base& base, bool oneOfSeveral) {
 
 struct survey {
     std::vector<SavedSystem> systems;
-    // Of these the cloud has told too little: what is saved and missing here stays.
+    // Ids of systems for which the cloud's answer was incomplete. Their saved devices stay.
     std::set<int64_t> unread;
     std::set<int64_t> withoutSensors;
     std::set<int64_t> withoutCameras;
@@ -75,7 +75,7 @@ Result<survey> findSystems(const Context& context, Client& client, const Say& sa
     for (const auto& subscription : *subscriptions) {
         const auto& base = subscription.Location.System;
         if (base.Version == 0 || base.Serial.empty()) {
-            say(Format("system {}: the cloud tells nothing of it", subscription.SID));
+            say(Format("system {}: the cloud sent no details", subscription.SID));
             found.unread.insert(subscription.SID);
             continue;
         }
@@ -104,7 +104,7 @@ Result<survey> findSystems(const Context& context, Client& client, const Say& sa
     return found;
 }
 
-// The names and choices that the cloud doesn't tell.
+// Keeps the owner's choices, and whatever the cloud left out this time.
 void keepWhatWasKnown(SavedSystem& system, const SavedSystem& old) {
     for (auto& sensor : system.Sensors) {
         const auto was = std::ranges::find(old.Sensors, sensor.Serial, &SavedSensor::Serial);
@@ -117,14 +117,15 @@ void keepWhatWasKnown(SavedSystem& system, const SavedSystem& old) {
         if (was == old.Cameras.end()) continue;
         camera.Hidden = was->Hidden;
         camera.SaveBattery = was->SaveBattery;
-        camera.Doorbell |= was->Doorbell;  // no camera stops being one
+        camera.Doorbell |= was->Doorbell;  // once a doorbell, always a doorbell
         camera.Battery |= was->Battery;
         if (camera.Name.empty()) camera.Name = was->Name;
         if (camera.Model.empty()) camera.Model = was->Model;
     }
 }
 
-// A device that another user of the system has hidden would come back with a second sign-in.
+// Without this, a device that another user of the system has hidden would reappear after a second
+// sign-in.
 void keepChoicesOf(const std::vector<Account>& users, std::vector<SavedSystem>& systems) {
     for (const auto& user : users) {
         for (auto& system : systems) {
@@ -134,7 +135,7 @@ void keepChoicesOf(const std::vector<Account>& users, std::vector<SavedSystem>& 
     }
 }
 
-// Adds those that were told before, and are not now.
+// Adds the old devices that the new list lacks.
 template <class Device>
 void keepMissing(std::vector<Device>& devices, const std::vector<Device>& old,
                  std::string Device::*id) {
@@ -258,7 +259,7 @@ void Describe(json::Fields& fields, Account& account) {
 
 std::unique_ptr<Client> Resume(const Context& life, const driver::World& world,
                                const Account& account) {
-    // The client calls these functions one at a time.
+    // The client never calls these functions at the same time.
     const auto tokens = std::make_shared<driver::OwnTokens>(account.Token.Refresh);
     const auto save = [world, userID = account.UserID, tokens](const Token& token) {
         const auto saved = saveToken(world, userID, token);

@@ -8,14 +8,14 @@
 #include "internal/driver/kit/saved.h"
 #include "internal/drivers/simplisafe/api.h"
 
-// What is saved, and the sign-in that the subcommand and the card share. Changes take effect at the
-// next start.
+// The saved accounts, and the sign-in shared by the subcommand and the card. Changes take effect at
+// the next start.
 namespace tarnwel::simplisafe {
 
 // What Home may do with a user's systems.
 enum class Control : uint8_t { Full, ArmOnly, ReadOnly };
 
-// Of "control" or "", "arm-only" and "read-only".
+// Parses "control" (or ""), "arm-only" and "read-only".
 Result<Control> ControlMode(std::string_view word);
 
 struct SavedSensor {
@@ -24,7 +24,7 @@ struct SavedSensor {
     std::string Name;
     bool Hidden = false;
 
-    std::string Label() const;  // its name, or else its kind's
+    std::string Label() const;  // its name, or its kind if it has none
 };
 
 struct SavedCamera {
@@ -56,7 +56,7 @@ struct SavedSystem {
 inline constexpr const char* Maker = "SimpliSafe";
 inline constexpr const char* AlarmModel = "SimpliSafe 3";
 
-// One user.
+// One SimpliSafe user.
 struct Account {
     int64_t UserID = 0;
     simplisafe::Token Token;
@@ -77,15 +77,15 @@ inline constexpr driver::SavedList<Account> Accounts{"simplisafe"};
 std::unique_ptr<Client> Resume(const Context& life, const driver::World& world,
                                const Account& account);
 
-// What a person brings back from SimpliSafe's page, and what was kept meanwhile.
+// The input for the second half of a sign-in.
 struct SignedIn {
-    std::string Pasted;
-    std::string Verifier;
-    std::string Control;  // empty: as it is saved
+    std::string Pasted;    // copied from SimpliSafe's page
+    std::string Verifier;  // from StartSignIn
+    std::string Control;   // empty: keep the saved value
 };
 
-// Finishes a sign-in and saves the user's systems, with the choices that he made before. `say` gets
-// a line for each thing that is found.
+// Finishes a sign-in and saves the user's systems, keeping earlier choices. `say` gets a line for
+// each system, sensor and camera found.
 Result<Account> Link(const Context& context, const driver::World& world, const SignedIn& signedIn,
                      const std::function<void(const std::string&)>& say);
 

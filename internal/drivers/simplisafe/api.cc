@@ -8,7 +8,7 @@
 
 namespace tarnwel::simplisafe {
 
-// Not in the unnamed namespace: each is found by its record's namespace.
+// These aren't in the unnamed namespace, because JSON finds them by their record's namespace.
 
 static void Describe(json::Fields& fields, SensorStatus& status) {
     fields("triggered", status.Triggered);
@@ -104,7 +104,7 @@ Result<void> post(const Context& context, Client& client, std::string_view opera
     return {};
 }
 
-// One that doesn't say may be.
+// A subscription without a status counts as active.
 bool isActive(const Subscription& subscription) {
     const int status = subscription.Status.value_or(7);
     return status == 7 || status == 10 || status == 20;
@@ -128,7 +128,7 @@ Result<Bytes> firstJPEG(const Context& context, Stream& body) {
         if (!count && Is(count.error(), ErrEnd)) break;
         if (!count) return count.error();
 
-        // A marker may have begun in the chunk before.
+        // A marker may start in the previous chunk.
         const size_t from = received.empty() ? 0 : received.size() - 1;
         received += AsText(std::span(chunk).first(*count));
         if (start == std::string::npos) start = received.find(startOfImage, from);
@@ -149,11 +149,11 @@ Result<std::vector<Subscription>> Subscriptions(const Context& context, Client& 
         .Url = Format("{}/users/{}/subscriptions?activeOnly=false", setting::API.Get(), user)};
     TRY(auto listed, client.Ask<std::vector<Subscription>>(context, request, "subscriptions"));
     if (std::ranges::count(listed, 0, &Subscription::SID) > 0) {
-        return Error("simplisafe: subscriptions: one without its sid");
+        return Error("simplisafe: subscriptions: no sid");
     }
     std::erase_if(listed, std::not_fn(isActive));
 
-    // Of several for one location, those that were never activated are leftovers.
+    // If a location has several subscriptions, those that were never activated are leftovers.
     std::map<std::string, size_t> counts;
     for (const auto& subscription : listed) counts[subscription.Location.Account]++;
     std::erase_if(listed, [&](const Subscription& subscription) {

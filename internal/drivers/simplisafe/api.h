@@ -6,10 +6,10 @@
 
 #include "internal/drivers/simplisafe/client.h"
 
-// What the cloud tells of a user's alarm systems, and what it can be asked to do.
+// The cloud's records of a user's alarm systems, and its requests.
 namespace tarnwel::simplisafe {
 
-// The cloud knows more than these.
+// The types that we support; the cloud has more.
 enum class SensorType : int32_t {  // NOLINT(performance-enum-size): any number may come
     Motion = 4,
     Entry = 5,
@@ -54,7 +54,7 @@ struct CameraAdmin {
 struct CameraSettings {
     std::string Name;
     CameraAdmin Admin;
-    // Its privacy shutter in each state of the alarm.
+    // The privacy shutter's position in each state of the alarm.
     std::string ShutterOff;
     std::string ShutterHome;
     std::string ShutterAway;
@@ -83,7 +83,7 @@ struct Base {
     bool IsAlarming = false;
     int Version = 0;  // its generation
     bool IsOffline = false;
-    std::optional<std::vector<CameraInfo>> Cameras;  // missing when the cloud doesn't tell
+    std::optional<std::vector<CameraInfo>> Cameras;  // missing if the answer lacks the list
 };
 
 struct Location {
@@ -93,13 +93,13 @@ struct Location {
 
 // One alarm system.
 struct Subscription {
-    int64_t SID = 0;  // names it in all calls
+    int64_t SID = 0;  // its id in all requests
     std::optional<int> Status;
     int64_t Activated = 0;
     simplisafe::Location Location;
 };
 
-// Where a camera shows itself over WebRTC.
+// The LiveKit room of a camera's WebRTC stream.
 struct Room {
     std::string URL;
     std::string Token;
@@ -107,12 +107,12 @@ struct Room {
 
 namespace api {
 
-// Those in service.
+// Returns the active subscriptions.
 Result<std::vector<Subscription>> Subscriptions(const Context& context, Client& client);
 Result<Base> State(const Context& context, Client& client, int64_t sid);
 Result<std::vector<SensorInfo>> Sensors(const Context& context, Client& client, int64_t sid);
 
-// "off", "home" or "away".
+// `state` is "off", "home" or "away".
 Result<void> SetState(const Context& context, Client& client, int64_t sid, std::string_view state);
 Result<void> SetLock(const Context& context, Client& client, int64_t sid, std::string_view serial,
                      bool lock);

@@ -96,7 +96,7 @@ Result<View> CameraSource::overFLV(const Context& context, hapcam::Sink sink) {
 }
 
 Result<View> CameraSource::overLiveKit(const Context& context, hapcam::Sink sink) {
-    // If that mattered, the next request fails too.
+    // Ignored: if the cameras can't be woken, the next request fails too.
     (void)api::WakeCameras(context, system.Cloud, system.Saved.SID);
     TRY(const auto room, api::LiveRoom(context, system.Cloud, system.Saved.SID, UUID));
     TRY(const auto address, livekit::JoinURL(room.URL, room.Token));

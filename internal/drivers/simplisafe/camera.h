@@ -11,7 +11,7 @@
 
 namespace tarnwel::simplisafe {
 
-// Where a camera's pictures and live views come from: the cloud's FLV stream, or a LiveKit room.
+// A camera's pictures and live views, over the cloud's FLV stream or a LiveKit room.
 //
 // Any thread may call it.
 class CameraSource final : public hapcam::Source {
@@ -24,7 +24,7 @@ public:
     Result<Bytes> Snapshot(const Context& context) override;
 
     void Polled(const CameraInfo& polled);
-    void Moved();  // which opens a privacy shutter for a moment
+    void Moved();  // motion opens a privacy shutter for some seconds
 
     const std::string UUID;
     const std::string Name;  // for log lines

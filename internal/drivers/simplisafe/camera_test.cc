@@ -62,7 +62,7 @@ TEST_F(Camera, WhenItShowsNothing) {
     }
 }
 
-TEST_F(Camera, BothRoadsWakeItFirstAndHeedARateLimit) {
+TEST_F(Camera, EveryLiveViewWakesItFirstAndRespectsARateLimit) {
     const auto wake =
         "POST " + hubUrl + "v1/ss3/subscriptions/5/camera-wakeup {\"wakeAll\":true}\n";
     web->Answer(mediaUrl, kit::Reply("", 403));
@@ -79,7 +79,7 @@ TEST_F(Camera, BothRoadsWakeItFirstAndHeedARateLimit) {
     EXPECT_EQ(asked(), wake + "GET " + hubUrl + "v2/cameras/c/5/live-view\n");
 }
 
-TEST_F(Camera, ADoorbellRingsMovesAndFails) {
+TEST_F(Camera, ADoorbellReportsRingsMotionAndFaults) {
     kit::MemoryIDs ids;
     CameraAccessory doorbell(system, {.UUID = "c", .Doorbell = true}, ids, clock, log.Print());
     system.Watch("c", doorbell);
@@ -116,7 +116,7 @@ TEST_F(Camera, ADoorbellRingsMovesAndFails) {
 }
 
 // A configuration (SPS 6764, PPS 68ee), then an IDR slice at 1000 ms that is shown 40 ms later, a
-// plain slice, and a key frame that brings its own SPS.
+// plain slice, and a key frame with its own SPS.
 constexpr std::string_view video =
     "464c5601 01 00000009 00000000"
     "09 000014 00000000 000000 1700000000 0164001fffe1 0002 6764 01 0002 68ee 0000001f"

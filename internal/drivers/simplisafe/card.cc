@@ -62,7 +62,7 @@ std::string count(const std::vector<Account>& saved) {
     return driver::LinkedText(saved.size(), devices);
 }
 
-// Begins with what is saved. Where several accounts differ, with the most careful.
+// Starts with the saved choice. If several accounts differ, the most restrictive one wins.
 cards::AddField controlField(const driver::World& world) {
     auto mode = Control::Full;
     for (const auto& account : Accounts.Load(world).value_or(std::vector<Account>())) {

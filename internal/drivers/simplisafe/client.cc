@@ -71,7 +71,7 @@ bool BadLogin(const Error& error) {
             refused->status == forbidden);
 }
 
-// Any answer that would be the same at the next poll: also that there were too many tries.
+// True for every refusal that the next poll would get again, "too many tries" included.
 static bool signInRefused(const Error& error) {
     const auto* refused = As<statusError>(error);
     return refused != nullptr && refused->ofSignIn && refused->status / 100 == 4;
@@ -201,7 +201,7 @@ bool Client::takeNewerSignIn() {
     return true;
 }
 
-// Asks for tokens, stores them, and gives the access token.
+// Requests tokens, stores them and returns the access token.
 Result<std::string> Client::grant(const Context& context, std::string_view operation,
                                   std::string_view shortName, json::Value form) {
     const Request request{.Operation = operation,

@@ -26,7 +26,7 @@ void Describe(json::Fields& fields, Token& token);
 
 bool BadLogin(const Error& error);     // the code or the refresh token was refused
 bool Answered(const Error& error);     // by any refusal
-bool RateLimited(const Error& error);  // the cloud wants to be left alone for a while
+bool RateLimited(const Error& error);  // the cloud refuses all requests for a while
 
 // "simplisafe: sensors: " and the cause.
 Error Failed(std::string_view operation, const Error& cause);
@@ -38,8 +38,8 @@ struct Request {
     json::Value Body;  // null: none
 };
 
-// One user's way to the cloud; api.h has what can be asked there. It renews the access token when
-// that is about to expire or was refused, and then repeats the request once.
+// One user's connection to the cloud; api.h has the requests. It renews the access token before it
+// expires. If the cloud refuses the token, it renews it and repeats the request once.
 //
 // Any thread may call it.
 class Client {
@@ -50,7 +50,7 @@ public:
     Client(Context life, std::shared_ptr<http::Client> web, simplisafe::Token token = {},
            Keeper keeper = {});
 
-    // Signs in with what sign_in.h has got.
+    // Signs in with the code and the verifier from sign_in.h.
     Result<void> Exchange(const Context& context, const std::string& code,
                           const std::string& verifier);
 
@@ -58,10 +58,10 @@ public:
     Result<std::string> AccessToken(const Context& context);
     Result<int64_t> UserID(const Context& context);
 
-    // The reply's body.
+    // Returns the reply's body.
     Result<std::string> Call(const Context& context, const Request& request);
-    // One member of the reply. A reply without it says nothing: an empty one must not pass for an
-    // empty list.
+    // Returns one member of the reply. Fails if it is missing, so that an empty reply never passes
+    // for an empty list.
     template <class T>
     Result<T> Ask(const Context& context, const Request& request, std::string_view name) {
         TRY(const auto body, Call(context, request));
@@ -70,7 +70,7 @@ public:
         if (reply.value) return *std::move(reply.value);
         return Failed(request.Operation, Errorf("no {} in the reply", name));
     }
-    // A reply that may go on for ever. The context counts until it has begun.
+    // Opens a reply of unlimited length. The context only limits the wait for its start.
     Result<std::unique_ptr<Stream>> Open(const Context& context, std::string_view operation,
                                          const std::string& url);
 
@@ -96,11 +96,11 @@ private:
                          const std::function<Result<T>(const std::string& access)>& attempt);
     Result<std::string> accessOtherThan(const Context& context, const std::string& refused);
     Result<std::string> refresh(const Context& context);
-    bool takeNewerSignIn();  // only within `renewal`, as is what `refusals` holds
+    bool takeNewerSignIn();  // call only within `renewal`, which also guards `refusals`
     Result<std::string> grant(const Context& context, std::string_view operation,
                               std::string_view shortName, json::Value form);
     Result<std::string> send(const Context& context, const Request& request, http::Header identity);
-    void store(const simplisafe::Token& changed);  // only within `renewal`
+    void store(const simplisafe::Token& changed);  // call only within `renewal`
 
     const Context life;
     const std::shared_ptr<http::Client> web;

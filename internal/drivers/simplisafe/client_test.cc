@@ -34,7 +34,7 @@ TEST_F(Cloud, Renewal) {
         Duration life;
         std::string takes;  // the API answers 401 to any other token
         http::Response grant;
-        const char* want;  // the requests' tokens, what was saved, the outcome
+        const char* want;  // tokens of the requests, saved tokens, outcome
     } cases[] = {
         {"fresh", 61s, "a0", {}, "a0 | ok"},
         {"about to expire", 59s, "a1", kit::Reply(renewed), "r0 saved(a1 r1 3600) a1 | ok"},
@@ -74,7 +74,7 @@ TEST_F(Cloud, Renewal) {
     }
 }
 
-TEST_F(Cloud, AVoidSignInIsLeftAloneUntilAPersonSignsInAgain) {
+TEST_F(Cloud, ARefusedSignInIsNotRetriedUntilAPersonSignsInAgain) {
     web->Handle(tokenUrl, [&](const Context&, const http::ClientRequest& request) {
         const bool isNew = request.Body.find("r1") != std::string::npos;
         return kit::Reply(R"({"access_token":"a1","expires_in":3600})", isNew ? 200 : 403);
@@ -90,7 +90,7 @@ TEST_F(Cloud, AVoidSignInIsLeftAloneUntilAPersonSignsInAgain) {
     EXPECT_TRUE(api::Sensors(root, client, 1));
 }
 
-TEST_F(Cloud, ACallerWhoLeavesLosesNoRotatedToken) {
+TEST_F(Cloud, ACancelledCallerLosesNoRotatedToken) {
     Scope viewer(root);
     web->Handle(tokenUrl, [&](const Context& context, const auto&) -> Result<http::Response> {
         viewer.Cancel();
@@ -125,7 +125,7 @@ TEST_F(Cloud, OnlySubscriptionsInServiceAreListed) {
     EXPECT_EQ(sids, "24");
 }
 
-TEST_F(Cloud, TheFirstPictureWhereverChunksEnd) {
+TEST_F(Cloud, FindsTheFirstPictureWhereverChunksEnd) {
     const auto picture = [&](const std::string& body) {
         web->Answer("https://media.simplisafe.com/v1/a%2Fb/mjpg?x=1280&fr=1", kit::Reply(body));
         return kit::Show(api::Picture(root, client, "a/b", 1280));

@@ -7,7 +7,7 @@
 using namespace tarnwel;
 using namespace tarnwel::simplisafe;
 
-// The input is every reply of the cloud, an event, and what a person pasted.
+// The input serves as every reply of the cloud, as an event, and as pasted text.
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
     const auto text = AsText({data, size});
     kit::FakeClock clock;

@@ -16,7 +16,7 @@ using namespace std::chrono_literals;
 inline const std::string tokenUrl = "https://auth.simplisafe.com/oauth/token";
 inline const std::string apiUrl = "https://api.simplisafe.com/v1/";
 
-// A signed-in client whose cloud answers what the test says.
+// A signed-in client with a fake cloud.
 struct CloudTest : testing::Test {
     Token tokenFor(Duration life) const { return {"a0", "r0", clock.Now().Wall + life, 7}; }
 

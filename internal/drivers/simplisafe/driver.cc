@@ -30,7 +30,7 @@ void startCamera(const Env& env, Running& running, System& system, const SavedCa
                                      .ID = saved.UUID,
                                      .Name = saved.Name.empty() ? "SimpliSafe camera" : saved.Name,
                                      .Doorbell = saved.Doorbell};
-    // Two users may share a system.
+    // Two users may share a system, so its cameras can be published already.
     if (std::ranges::count(running.Cameras, bridge.Key, &driver::CamServer::Key) > 0) return;
 
     CameraAccessory* camera = nullptr;
@@ -98,7 +98,7 @@ Result<Running> start(const Env& env) {
     return running;
 }
 
-// "0A1B2C3D, 4E5F6071": what tells users apart, whose systems mostly have the same name.
+// "0A1B2C3D, 4E5F6071". Serials distinguish users, whose systems mostly have the same name.
 std::string serialsOf(const Account& account) {
     return JoinTexts(account.Systems, ", ",
                      [](const SavedSystem& system) { return OneLine(system.Serial); });

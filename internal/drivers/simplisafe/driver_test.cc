@@ -12,7 +12,7 @@ namespace {
 
 const std::string pasted = "Failed to launch 'app://h/callback?code=abc.DEF_123-xyz&state=1'\n";
 
-// With all the choices that a user can make.
+// A saved system with every choice that a user can make.
 const std::string chosen =
     R"([{"sid":5,"serial":"B0001234","name":"SimpliSafe 1234","sensors":[)"
     R"({"serial":"e","type":5,"name":"Door","hidden":true},{"serial":"l","type":16}],"cameras":[)"
@@ -44,7 +44,7 @@ struct Driving : testing::Test {
     kit::DriverHome home{Driver()};
 };
 
-TEST_F(Driving, TheCommandSignsInWithTheVerifierOfItsAddress) {
+TEST_F(Driving, TheCommandSignsInWithTheVerifierFromItsAddress) {
     const auto said = home.Run({"add", "-control", "arm-only"}, pasted);
     const auto address = std::string(Split(said, '\n').at(2));
     ASSERT_TRUE(address.starts_with("https://auth.simplisafe.com/authorize?audience="));

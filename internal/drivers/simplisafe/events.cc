@@ -22,7 +22,7 @@ using namespace std::chrono_literals;
 
 constexpr Duration dialTimeout = 20s;
 constexpr Duration pingPeriod = 55s;
-constexpr Duration maxSilence = 120s;  // two pings, and time for the answer to the second
+constexpr Duration maxSilence = 120s;  // two pings, plus time for the second answer
 constexpr Backoff::Rule retries{.First = 5s, .Max = 5min, .ResetAfter = 10min};
 
 // An envelope of CloudEvents 1.0.
@@ -46,7 +46,7 @@ std::string identify(const std::string& access, int64_t user, WallTime now) {
     }));
 }
 
-// Until it fails.
+// Reads events until the connection fails.
 Error converse(const Context& context, ws::Conn& socket, const std::string& greeting,
                const Listener& listener) {
     TRY(socket.WriteText(context, greeting));
@@ -58,7 +58,7 @@ Error converse(const Context& context, ws::Conn& socket, const std::string& gree
     }
 }
 
-// One connection, until it fails.
+// Opens one connection and serves it until it fails.
 Error connect(const Context& context, Client& client, const std::string& address,
               const Listener& listener) {
     TRY(const auto user, client.UserID(context));

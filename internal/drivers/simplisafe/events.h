@@ -7,22 +7,22 @@
 #include "base/log.h"
 #include "internal/drivers/simplisafe/client.h"
 
-// What the cloud pushes over a WebSocket, for all systems of a user.
+// An event that the cloud pushes over a WebSocket. One socket serves all systems of a user.
 namespace tarnwel::simplisafe {
 
 struct Event {
     int CID = 0;               // what happened, as a Contact ID code
-    int64_t SID = 0;           // the system; 0 where it isn't said
+    int64_t SID = 0;           // the system; 0 if not given
     std::string SensorSerial;  // or a camera's UUID
 };
 
-// Both are called on the listening thread, and must not wait.
+// Both are called on the listening thread and must not block.
 struct Listener {
     std::function<void(const Event&)> OnEvent;
-    std::function<void()> OnSubscribed;  // what happened before this was missed
+    std::function<void()> OnSubscribed;  // events before this were missed
 };
 
-// Tells the listener of one message, unless it means nothing here.
+// Passes one message to the listener. Ignores messages of other kinds.
 void Dispatch(std::string_view message, const Listener& listener);
 
 // Keeps a connection to `address` until the context ends.

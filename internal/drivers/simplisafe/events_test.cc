@@ -35,7 +35,7 @@ TEST_F(Events, Messages) {
     }
 }
 
-TEST_F(Events, IdentifiesItselfAndComesBackLaterEachTime) {
+TEST_F(Events, IdentifiesItselfAndReconnectsWithBackOff) {
     Queue<std::string> greetings(4);
     const kit::WebSocketServer cloud(
         8080, kit::WebSocketServer::Security::Plain,
@@ -70,7 +70,7 @@ TEST_F(Events, IdentifiesItselfAndComesBackLaterEachTime) {
               "subscribed\n");
 }
 
-TEST_F(Events, ALinkThatAnswersNoPingIsGivenUp) {
+TEST_F(Events, AConnectionThatAnswersNoPingIsClosed) {
     const kit::WebSocketServer cloud(
         8081, kit::WebSocketServer::Security::Plain,
         [](const Context& context, const std::string&, ws::Conn& socket) {

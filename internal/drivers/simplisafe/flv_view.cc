@@ -54,12 +54,12 @@ private:
     Scope life;
     transcode::LiveSound opus;
 
-    // Of the reader.
+    // Only the reader thread uses these two.
     flv::Demuxer demuxer{[this](std::span<uint8_t> into) { return body->Read(life, into); }};
     rtp::Packetizer packetizer{rtp::Codec::H264, videoPayloadType,
                                static_cast<uint32_t>(crypto::SystemRandom().Number()),
                                static_cast<uint16_t>(crypto::SystemRandom().Number())};
-    Threads reader;  // not a Thread: several may wait for it at once
+    Threads reader;  // not a Thread, because several callers may join it at once
 };
 
 transcode::LiveSoundOptions flvView::soundOptions() const {
@@ -93,7 +93,7 @@ void flvView::read() {
 void flvView::sendPicture(const flv::Frame& frame) {
     if (!sink.Video || frame.NALUs.empty()) return;
 
-    // FLV tells the parameter sets once; a viewer may begin at any key frame.
+    // FLV sends the parameter sets once, but a viewer may start at any key frame.
     std::vector<ByteView> units;
     if (frame.Key && !beginsWithSPS(frame.NALUs)) {
         units.insert(units.end(), demuxer.SPS.begin(), demuxer.SPS.end());
@@ -108,7 +108,7 @@ void flvView::sendPicture(const flv::Frame& frame) {
 void flvView::sendSound(const flv::Frame& frame) {
     if (!sink.AAC && !sink.Audio) return;
     const auto adts = flv::ADTS(demuxer.ASC, frame.AAC);
-    if (!adts) return;  // the pictures are worth having without it
+    if (!adts) return;  // the view goes on without sound
     if (sink.AAC) sink.AAC(*adts, frame.Time * ticksPerMillisecond);
     if (sink.Audio) opus.Frame(*adts);
 }
@@ -118,7 +118,7 @@ void flvView::sendSound(const flv::Frame& frame) {
 Result<std::unique_ptr<hapcam::Stream>> PlayFLV(Clock& clock, std::unique_ptr<Stream> body,
                                                 hapcam::Sink sink, Logf logf) {
     auto view = std::make_unique<flvView>(clock, std::move(body), std::move(sink), std::move(logf));
-    if (!view->start()) return Error("simplisafe: live view: no thread to be had");
+    if (!view->start()) return Error("simplisafe: live view: couldn't start a thread");
     return view;
 }
 

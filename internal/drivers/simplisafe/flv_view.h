@@ -8,8 +8,8 @@
 
 namespace tarnwel::simplisafe {
 
-// Feeds the sink from an FLV stream of H.264 and AAC, until that ends or the view is closed. There
-// is no way back to the camera, neither for speech nor to ask for a key frame.
+// Feeds the sink from an FLV stream of H.264 and AAC until the stream ends or the view is closed.
+// It can't send anything to the camera: no speech, and no request for a key frame.
 Result<std::unique_ptr<hapcam::Stream>> PlayFLV(Clock& clock, std::unique_ptr<Stream> body,
                                                 hapcam::Sink sink, Logf logf);
 

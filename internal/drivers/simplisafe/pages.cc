@@ -12,12 +12,12 @@ constexpr std::string_view batteryHelp =
     "Home shows a picture up to 10 minutes old instead of asking the camera for a new one each "
     "minute.";
 
-// Something that has a page. It points into the saved list.
+// An alarm, sensor or camera with its page. The pointers lead into the saved list.
 struct device {
     cards::DeviceRef ref;
     const Account* account;
     const SavedSystem* system;
-    SavedSensor* sensor = nullptr;  // neither of these two: the alarm
+    SavedSensor* sensor = nullptr;  // if neither is set, it is the alarm
     SavedCamera* camera = nullptr;
 };
 
@@ -99,7 +99,8 @@ std::optional<cards::DevicePage> pageOf(const driver::World& world, const std::s
     return std::nullopt;
 }
 
-// For every user who has the device, so that none of them shows what was hidden.
+// Saves the choice for every user who has the device. Otherwise another user's account would still
+// show a hidden device.
 Result<void> choose(std::vector<Account>& saved, const std::string& key, driver::Choices choices) {
     bool found = false;
     for (const auto& one : devicesOf(saved)) {

@@ -35,7 +35,7 @@ struct kind {
     std::string_view label;
     hap::TypeCode service;
     hap::CharacteristicPtr (*reading)();
-    // The reading's value, or nothing to keep the last. Missing where only events tell it.
+    // Returns the main reading, or nothing to keep the last value. Null if only events report it.
     hap::Value (*value)(Status);
 };
 
@@ -107,7 +107,7 @@ void Sensor::Ask() {
 
 void Sensor::Show(const SensorInfo& info, bool systemFaulted) {
     const auto& status = info.Status;
-    const bool broken = status.Malfunction && !lockTarget;  // such a lock may still obey
+    const bool broken = status.Malfunction && !lockTarget;  // a faulty lock may still work
     setOnAll(hap::characteristic::StatusLowBattery, info.Flags.LowBattery || status.LockLowBattery);
     if (IsPolled(type)) {
         const auto value = kindOf(type).value(status);

@@ -10,13 +10,13 @@
 
 namespace tarnwel::simplisafe {
 
-// Both are empty for a type that Home is not shown.
-std::string_view KindName(SensorType type);   // the product's: "Entry Sensor"
+// Both are empty for a type that isn't shown in Home.
+std::string_view KindName(SensorType type);   // the product: "Entry Sensor"
 std::string_view KindLabel(SensorType type);  // for the page: "Door or window sensor"
 
-bool IsPolled(SensorType type);  // its state is in the list of sensors, and no event tells it
+bool IsPolled(SensorType type);  // its state comes with polls, not with events
 
-// Values of a lock's current state; the first two also of its target.
+// Values of a lock's current state. Its target has only the first two.
 namespace lock {
 inline constexpr int Unsecured = 0;
 inline constexpr int Secured = 1;
@@ -24,8 +24,8 @@ inline constexpr int Jammed = 2;
 inline constexpr int Unknown = 3;
 }  // namespace lock
 
-// How long the cloud's answers to polls may be older than its events. The second poll after a write
-// comes later.
+// For this long, the cloud's answers to polls may be older than its events. The second poll after a
+// write comes later than that.
 inline constexpr Duration AnswersLag = std::chrono::seconds(12);
 
 // A sensor or a lock of a type that has a KindName. Any thread may call it.
@@ -34,15 +34,15 @@ public:
     // Adds its services. `clock` must outlive it.
     Sensor(hap::Builder& builder, const SavedSensor& saved, Clock& clock);
 
-    // To be called when it is built. HomeKit gives locks no fault, so until one was heard it is
-    // unreachable.
+    // Call it when the accessory is built. HomeKit locks have no fault characteristic, so a lock is
+    // unreachable until its first poll.
     void Join(hap::AccessoryPtr built);
 
-    void Ask();  // before the question that Show answers
+    void Ask();  // call before the request that Show answers
     void Show(const SensorInfo& info, bool systemFaulted);
     void SetFault(bool fault) const;
 
-    // Of events. Each is false, or does nothing, for another kind of sensor.
+    // For events. Other kinds of sensors ignore them; ShowMotion then returns false.
     bool ShowMotion();
     void ReportLock(int state);
 
@@ -55,8 +55,8 @@ private:
 
     const SensorType type;
     Clock& clock;
-    driver::Hold reading;              // the main one
-    hap::CharacteristicPtr coReading;  // of a combined detector
+    driver::Hold reading;              // the main reading
+    hap::CharacteristicPtr coReading;  // only in a combined detector
     std::optional<driver::Hold> lockTarget;
     std::vector<hap::ServicePtr> services;
     hap::AccessoryPtr accessory;

@@ -2,7 +2,7 @@
 
 #include "internal/driver/kit/setting.h"
 
-// What SimpliSafe's cloud expects of a client: it is spoken to as the maker's iOS app does.
+// Addresses and identifiers for SimpliSafe's cloud, which expects the maker's iOS app.
 namespace tarnwel::simplisafe {
 
 namespace setting {
@@ -23,7 +23,7 @@ inline constexpr Setting ClientID{"TARNWEL_SIMPLISAFE_CLIENT_ID",
 inline constexpr Setting Redirect{
     "TARNWEL_SIMPLISAFE_REDIRECT",
     "com.simplisafe.mobile://auth.simplisafe.com/ios/com.simplisafe.mobile/callback"};
-// Names the app's sign-in library and its version, as JSON in base64.
+// The name and version of the app's sign-in library, as JSON in base64.
 inline constexpr Setting SDK{"TARNWEL_SIMPLISAFE_SDK",
                              "eyJ2ZXJzaW9uIjoiMi4zLjIiLCJuYW1lIjoiQXV0aDAuc3dpZnQiLCJlbnYiOnsic3dpZ"
                              "nQiOiI1LngiLCJpT1MiOiIxNi4zIn19"};

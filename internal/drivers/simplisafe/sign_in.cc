@@ -14,7 +14,7 @@ constexpr size_t verifierOctets = 40;
 constexpr size_t minVerifierSize = 43;  // RFC 7636, 4.1
 constexpr size_t minBareCodeSize = 16;
 
-// Of letters and digits only, as the app's are.
+// Only letters and digits, like the app's.
 std::string newVerifier() {
     std::string verifier;
     while (verifier.size() < minVerifierSize) {
@@ -24,7 +24,7 @@ std::string newVerifier() {
     return verifier;
 }
 
-// As much of the text's start as can be a code.
+// The longest start of the text that can be a code.
 std::string_view leadingCode(std::string_view text) {
     constexpr std::string_view allowed =
         "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789._~-";

@@ -12,20 +12,20 @@ using namespace std::chrono_literals;
 
 constexpr Duration periodWithSensors = 20s;
 constexpr Duration periodWithout = 60s;
-constexpr Duration settleTime = 1s;  // the cloud's answers lag behind its events
+constexpr Duration settleTime = 1s;  // the cloud's answers to polls lag behind its events
 constexpr Duration rateLimitPause = 5min;
 constexpr Duration writeTimeout = 30s;
 constexpr Duration pollAfterRefusal = 100ms;
 constexpr Duration firstReread = 3s;
 constexpr Duration secondReread = 15s;
 
-// HomeKit's states of an alarm.
+// HomeKit's alarm states.
 constexpr int stayArm = 0;
 constexpr int awayArm = 1;
 constexpr int disarmed = 3;
 constexpr int triggered = 4;
 
-// What is missing stays as it is.
+// A missing value stays unchanged.
 struct alarmChange {
     std::optional<int> current;
     std::optional<int> target;
@@ -51,7 +51,7 @@ constexpr int locked = 9701;
 constexpr int lockJammed = 9703;
 }  // namespace cid
 
-// The state that an event announces. The codes of one state tell who or what caused it.
+// The alarm state that an event announces. A state has several codes, one for each cause.
 std::string_view stateAfter(int code) {
     const auto among = [&](std::initializer_list<int> codes) {
         return std::ranges::find(codes, code) != codes.end();
@@ -227,7 +227,7 @@ Result<void> System::carryOut(const Context& context, const std::string& what,
 // Polls.
 
 void System::Run(const Context& context, const driver::Report& report) {
-    // Poll reports by itself, since one that the rate limit prevents has no outcome.
+    // Poll calls `report` itself, because a poll that the rate limit prevents has no outcome.
     poller.Run(context, {}, [&](const Context& polling) -> Result<void> {
         Poll(polling, report);
         return {};

@@ -15,7 +15,7 @@ namespace tarnwel::simplisafe {
 
 hap::Info InfoOf(std::string name, std::string_view model, std::string serial);
 
-// Who is told what a system hears of one of its cameras. It must not wait.
+// Gets what a system learns about one of its cameras. Its functions must not block.
 class CameraWatcher {
 public:
     virtual ~CameraWatcher() = default;
@@ -24,34 +24,34 @@ public:
     virtual void Rang() = 0;
 };
 
-// One alarm system in the home: the alarm, and an accessory for each sensor and lock.
+// One alarm system in Home: the alarm, and an accessory for each sensor and lock.
 //
-// Polls are the truth. An event shows at once and has a poll confirm it; a write is accepted at
-// once, goes to the cloud in the background, and is followed by polls too.
+// Polls have the final say. An event shows at once and triggers a poll to confirm it. A write
+// succeeds at once, goes to the cloud in the background, and triggers polls too.
 //
-// Any thread may call it, once Build and Watch are done. The destructor gives writes in progress
-// two more seconds.
+// Any thread may call it after Build and Watch. The destructor waits up to two seconds for writes
+// in progress.
 class System {
 public:
     // `client` and the context's clock must outlive it.
     System(const Context& context, Client& client, SavedSystem saved, Control control, Logf logf);
     ~System();
 
-    // To be called once. The alarm comes first.
+    // Call it once. The alarm is the first accessory.
     Result<std::vector<hap::AccessoryPtr>> Build(hap::IDSource& ids);
-    // `watcher` must last as long as there are polls and events.
+    // `watcher` must outlive all polls and events.
     void Watch(const std::string& camera, CameraWatcher& watcher) { cameras[camera] = &watcher; }
 
     // Polls until the context ends.
     void Run(const Context& context, const driver::Report& report);
-    void Poll(const Context& context, const driver::Report& report);  // one of these
+    void Poll(const Context& context, const driver::Report& report);  // a single poll
     void Wake() { poller.Wake(); }
     void OnEvent(const Event& event);
 
     // For its cameras.
-    std::string AlarmState() const;        // as the cloud words it
-    bool Limited() const;                  // the cloud is to be left alone now
-    void NoteFailure(const Error& error);  // of any request: a rate limit begins that time
+    std::string AlarmState() const;        // the cloud's word for it
+    bool Limited() const;                  // the rate limit applies now
+    void NoteFailure(const Error& error);  // of any request; may start a rate limit's pause
 
     Client& Cloud;
     const SavedSystem Saved;
@@ -67,7 +67,7 @@ private:
     Result<void> admit(bool lowersGuard, const std::string& what);
     Result<void> carryOut(const Context& context, const std::string& what, const Request& request);
 
-    void ask();  // before the questions of a poll
+    void ask();  // before the requests of a poll
     void note(const Result<void>& outcome);
     void showBase(const Base& base);
     void showSensors(const std::vector<SensorInfo>& list) const;
@@ -101,7 +101,7 @@ private:
     Timer afterRefusal{life.Time(), [this] { Wake(); }};
     Timer soonAfterWrite{life.Time(), [this] { Wake(); }};
     Timer longAfterWrite{life.Time(), [this] { Wake(); }};
-    // What Home asks for. Last, since all else must be there until it has been sent.
+    // Home's wishes. They come last, because sending them uses the members above.
     driver::HeldWish alarm;
     std::vector<std::unique_ptr<driver::HeldWish>> bolts;
 };

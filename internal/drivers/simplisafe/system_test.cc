@@ -9,7 +9,7 @@
 namespace tarnwel::simplisafe {
 namespace {
 
-constexpr uint64_t target = 19;  // of the alarm and of a lock
+constexpr uint64_t target = 19;  // the target state's id, in the alarm and in a lock
 const std::string pollRequests =
     "GET subscriptions/5/\nGET ss3/subscriptions/5/sensors?forceUpdate=false\n";
 
@@ -47,7 +47,7 @@ struct Alarm : CloudTest {
     std::vector<hap::AccessoryPtr> accessories;
 };
 
-// In these two each row begins where the one before ended.
+// In the next two tests, each row starts from the state of the previous one.
 TEST_F(Alarm, States) {
     build(SensorType::Entry);
     kit::Events events(*accessories[0]);
@@ -160,9 +160,9 @@ TEST_F(Alarm, TheThirdFailureIsAFaultUntilAPollSucceeds) {
     }
 }
 
-TEST_F(Alarm, ARateLimitStopsAllForFiveMinutes) {
+TEST_F(Alarm, ARateLimitStopsAllRequestsForFiveMinutes) {
     build(SensorType::Entry);
-    EXPECT_EQ(write(0, 1), "-70402") << "nothing was heard yet";
+    EXPECT_EQ(write(0, 1), "-70402") << "no poll has succeeded yet";
     baseIs(R"("alarmState":"AWAY")");
     web->Answer(sensorsUrl, kit::Reply("", 403));
     poll();
@@ -178,7 +178,7 @@ TEST_F(Alarm, ARateLimitStopsAllForFiveMinutes) {
     EXPECT_EQ(asked(), pollRequests);
 }
 
-TEST_F(Alarm, WhatEachModeLetsThrough) {
+TEST_F(Alarm, WritesAllowedInEachMode) {
     const struct {
         Control control;
         size_t accessory;
@@ -227,7 +227,7 @@ TEST_F(Alarm, TheLastWriteCountsAndNoOldStateShowsMeanwhile) {
     EXPECT_EQ(write(0, 0), "ok");
     answer.Set();
     ASSERT_TRUE(web->AwaitRequests(4));
-    for (const auto* state : {"OFF", "AWAY_COUNT", "HOME"}) {  // the cloud takes its time
+    for (const auto* state : {"OFF", "AWAY_COUNT", "HOME"}) {  // the cloud catches up slowly
         baseIs(Format(R"("alarmState":"{}")", state));
         poll();
     }
@@ -245,7 +245,7 @@ TEST_F(Alarm, AFailedWriteIsUndoneAndPollsFollow) {
     ASSERT_TRUE(log.Await("simplisafe B1: setting away: simplisafe: set state: HTTP 404"));
     EXPECT_TRUE(kit::Eventually([&] { return alarm() == "18=3 19=3 20=0"; }));
 
-    // Each a second after its wake-up: at once, after 3 s and after 15 s.
+    // Three polls, each a second after its wake-up: at once, after 3 s and after 15 s.
     size_t polls = 1;
     for (const auto untilWakeUp : {0s, 2s, 11s}) {
         clock.Advance(untilWakeUp);

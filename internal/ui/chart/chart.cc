@@ -12,7 +12,8 @@ using html::Markup;
 
 void AppendNum(std::string& to, double value) {
     // Printing a double takes several times as long as printing a whole number. It is needed only
-    // for what is too large for that, or so near to a half that multiplying might tip it over.
+    // for values that are too large for a whole number, or so near to a half that multiplying might
+    // round them wrongly.
     const double tenths = std::rint(value * 10);
     if (!(tenths >= 0 && tenths < 1e9) || std::fabs(value * 10 - tenths) > 0.499) {
         to += Format("{:.1f}", value);
@@ -56,7 +57,7 @@ std::string SpanName(Duration span) {
 void Append(Markup& page, const std::vector<Rect>& rects) {
     auto text = std::move(page).Release();
     const auto number = [&](std::string_view attribute, double value) {
-        if (value == 0) return;  // as without it
+        if (value == 0) return;  // the default
         text += attribute;
         AppendNum(text, value);
         text += '"';

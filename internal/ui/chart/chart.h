@@ -8,15 +8,15 @@
 #include "platform/html/html.h"
 #include "platform/zone/zone.h"
 
-// Graphs as SVG. A drawing has coordinates of its own, with 0 at the top, and the browser stretches
-// it to its box; so all texts stand outside of it.
+// Graphs as SVG. A drawing has its own coordinates, with 0 at the top. The browser stretches it to
+// its box, so all texts are outside of it.
 namespace tarnwel::ui::chart {
 
 inline constexpr double Height = 100;       // of a Chart
 inline constexpr double StripWidth = 1000;  // of a row in a timeline
 inline constexpr double StripHeight = 10;
 
-// In all shapes, Class is a constant that the style sheet knows.
+// The Class of every shape is a constant from the style sheet.
 struct Rect {
     std::string_view Class;
     double X = 0;
@@ -31,34 +31,34 @@ struct Path {
     std::string D;
 };
 
-// What is written below a graph, beside "now".
+// The labels below a graph, to the left of "now".
 struct Axis {
     std::string From;
     std::string Mid;
 };
 
 struct Chart {
-    std::string Label;  // for those who can't see it
+    std::string Label;  // for screen readers
     double W = 0;
     std::string Top;           // the value at the top of the scale
-    double Gap = 0;            // the width at the left from before there were data
-    std::vector<double> Grid;  // the heights of its lines
+    double Gap = 0;            // width of the part at the left that has no data yet
+    std::vector<double> Grid;  // the heights of the grid lines
     chart::Axis Axis;
     std::vector<Path> Areas;
     std::vector<Rect> Bars;
     std::vector<Path> Lines;
-    std::vector<Rect> Hover;  // unseen; they carry the tooltips
+    std::vector<Rect> Hover;  // invisible; they carry the tooltips
 };
 
 html::Markup Draw(const Chart& chart);
 html::Markup Draw(const Axis& axis);
 
-// A page has thousands of shapes, so these write straight to its end.
+// These append to the page without a copy, since it has thousands of shapes.
 void Append(html::Markup& page, const std::vector<Rect>& rects);
 void Append(html::Markup& page, const std::vector<Path>& paths);
-html::Markup NoData(double width, double height, std::string_view why);  // nothing without a width
+html::Markup NoData(double width, double height, std::string_view why);  // empty if the width is 0
 
-// An entry of <ul class="legend">: a sample of the shapes of a class, and what they stand for.
+// An entry of <ul class="legend">: a sample shape of the class, and its meaning.
 html::Markup LineKey(std::string_view shapeClass, const html::Markup& meaning);
 html::Markup BoxKey(std::string_view shapeClass, const html::Markup& meaning);
 

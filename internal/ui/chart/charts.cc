@@ -32,7 +32,7 @@ void append(std::string& path, char command, double x, double y) {
     append(path, ' ', y);
 }
 
-// Both are interrupted where values are missing.
+// Both have gaps where values are missing.
 struct outline {
     std::string Line;
     std::string Area;  // between the line and the base
@@ -47,7 +47,7 @@ void forStretches(const values& all, Each each) {
     }
 }
 
-// Level across each bucket.
+// A level line across each bucket.
 outline steps(const values& all, double top) {
     outline paths;
     forStretches(all, [&](size_t first, size_t end) {
@@ -67,7 +67,7 @@ outline steps(const values& all, double top) {
     return paths;
 }
 
-// Straight from one bucket's middle to the next.
+// A straight line from the middle of one bucket to the next.
 outline curve(const values& all, double top) {
     const auto middleOf = [](size_t bucket) { return leftOf(bucket) + bucketWidth / 2; };
     outline paths;
@@ -76,7 +76,7 @@ outline curve(const values& all, double top) {
         for (size_t i = first; i < end; i++)
             append(points, 'L', middleOf(i), heightOf(*all[i], top));
         paths.Line += 'M' + points.substr(1);
-        if (end == first + 1) paths.Line += "h0";  // a dot, where a lone point would show nothing
+        if (end == first + 1) paths.Line += "h0";  // a lone point needs this to show as a dot
         append(paths.Area, 'M', middleOf(first), Height);
         paths.Area += points;
         append(paths.Area, 'L', middleOf(end - 1), Height);
@@ -85,7 +85,7 @@ outline curve(const values& all, double top) {
     return paths;
 }
 
-// What the four graphs share.
+// Shared by the four graphs.
 class plotter {
 public:
     plotter(const history::History& history, const Period& period, WallTime began);
@@ -105,7 +105,8 @@ private:
         return all;
     }
 
-    // Without shapes but a tooltip for each bucket that has a value: its time, and `tell(bucket)`.
+    // A chart without shapes. Each bucket that has a value gets a tooltip: its time, and
+    // `tell(bucket)`.
     template <class Tell>
     Chart chartOf(std::string label, std::string top, const values& all, Tell tell) const {
         Chart chart = blank;

@@ -9,7 +9,7 @@
 
 namespace tarnwel::ui::chart {
 
-// A range as it lies in time.
+// A range with its beginning and end.
 struct Period {
     Period(chart::Range range, WallTime now, zone::Zone zone);
 
@@ -25,7 +25,7 @@ struct Period {
 
 // The dashboard's four graphs, and the figures that go with them.
 struct Charts {
-    std::string Since;  // when the graphs begin; "" unless that is within the period
+    std::string Since;  // when the data begin; "" if that is before the period
 
     Chart Activity;
     int64_t PeakTimers = 0;
@@ -42,11 +42,11 @@ struct Charts {
     std::string MemNow;  // "21.6 MB"; likewise
 };
 
-// `began`: when the first sample was taken, or else the program started.
+// `began` is when the first sample was taken or the program started, whichever is earlier.
 Charts ChartsOf(const history::History& history, const Period& period, WallTime began, int cores);
 
 std::string Pct(double percent);  // "0.05%", "2.5%", "42%"
-// The least of 1, 2, 2.5, 5, 10, 20, 25… that is not below the value.
+// Rounds the value up to the next of 1, 2, 2.5, 5, 10, 20, 25…
 double NiceTop(double value);
 
 }  // namespace tarnwel::ui::chart

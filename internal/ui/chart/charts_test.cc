@@ -52,7 +52,7 @@ TEST(Range, IsPickedFromThoseThatTheWindowOffers) {
     }
 }
 
-TEST(Period, LiesOnWholeStepsOfUTC) {
+TEST(Period, BeginsAtAWholeStepOfUTC) {
     const auto kathmandu = *zone::Zone::Load("Asia/Kathmandu");  // 5:45 ahead
     const auto period = periodOf("48h", noon + 29min, kathmandu);
     EXPECT_EQ(period.End, noon + 30min);

@@ -3,7 +3,7 @@
 
 using namespace tarnwel;
 
-// Whatever a graphs file holds can be drawn.
+// Every graphs file that can be decoded can be drawn.
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
     const auto file = ui::history::DecodeGraphs(AsText({data, size}));
     if (!file || !file->Dashboard) return 0;

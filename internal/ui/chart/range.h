@@ -15,14 +15,14 @@ struct Range {
 
     std::string Name() const;  // "6h"
     size_t Buckets() const { return static_cast<size_t>(Span / Step); }
-    // The end of the bucket that holds `now`. Buckets lie on whole steps of UTC, so that they stay
-    // the same from one drawing to the next.
+    // The end of the bucket that holds `now`. Buckets begin at whole steps of UTC, so they are the
+    // same in each drawing.
     WallTime End(WallTime now) const;
 };
 
-// Those that are offered for a history with this window, the shortest first.
+// The ranges that are offered for a history with this window, the shortest first.
 std::vector<Range> Ranges(Duration window);
-// The one of them with this name; else that of 6 hours; else the longest.
+// Picks the offered range with this name, else that of 6 hours, else the longest.
 Range Pick(Duration window, std::string_view name);
 
 }  // namespace tarnwel::ui::chart

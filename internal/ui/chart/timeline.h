@@ -7,8 +7,8 @@
 #include "internal/ui/chart/charts.h"
 #include "internal/ui/history/history.h"
 
-// The timers' runs and the alerts' firings, drawn and listed. What the history has no words for
-// takes its label or message from the helper's snapshot, which is empty without a helper.
+// The timers' runs and the alerts' firings, drawn and listed. If the history lacks a label or
+// message, it comes from the helper's snapshot, which is empty without a helper.
 namespace tarnwel::ui::chart {
 
 // A timer or an alert.
@@ -44,12 +44,12 @@ std::vector<Fired> FiredList(const history::Events& events, WallTime from,
 struct Ran {
     int Timer = 0;
     std::string Label;
-    std::string Wait;  // as it was planned
+    std::string Wait;  // the planned duration
     WallTime Started;
     history::RunState How = history::RunState::Running;
-    std::string For;  // how long it ran; while it runs, what is left
+    std::string For;  // how long it ran, or the time left while it runs
 };
-// The latest start first. Each timer's last run is among them even if no sample saw it.
+// The latest start first. Each timer's last run is included even if no sample saw it.
 std::vector<Ran> RanList(const history::Events& events, WallTime from, WallTime now,
                          const helper::Snapshot& helper);
 

@@ -11,7 +11,7 @@ namespace {
 using namespace std::chrono_literals;
 using std::chrono::seconds;
 
-// Timers and alerts have their numbers from 1.
+// The first is timer 1.
 constexpr struct {
     const char* Label;
     seconds Length;
@@ -60,7 +60,7 @@ constexpr std::pair<seconds, const char*> singleLines[] = {
     {47min, "discover: 9 devices, 1 to add straight to Home"},
 };
 
-// What ran and what had fired at a moment of the day that ends `now`.
+// The running timers and the fired alerts at a moment of the day that ends `now`.
 helper::Snapshot helperAt(WallTime moment, WallTime now) {
     helper::Snapshot helper;
     for (const auto& run : runs) {

@@ -16,7 +16,7 @@ using namespace std::chrono_literals;
 
 constexpr ErrorKind errDemo{"this is a demo"};
 constexpr size_t logLines = 2000;
-constexpr uint32_t passwordIterations = 1;  // enough for one that is random and lives for a moment
+constexpr uint32_t passwordIterations = 1;  // enough for a random one that is used only briefly
 
 constexpr std::string_view bannerStyle = R"(
 /* The website's demo of this page. */
@@ -24,7 +24,7 @@ constexpr std::string_view bannerStyle = R"(
 .demo-banner a { color: #291c57; font-weight: 600; }
 )";
 
-// It shows what it was set to, and its timers never run.
+// It shows the time that it was set to, and its timers never fire.
 struct stoppedClock final : Clock {
     WallTime Wall;
 
@@ -75,7 +75,7 @@ void offerDevices(Config& config) {
     config.Discovered = [now = config.Now()] { return madeUpDiscovery(now); };
 }
 
-// Nobody presses them, but the pages draw a button only for what is there.
+// Nobody presses these buttons, but the pages draw a button only if its function exists.
 void offerButtons(Config& config) {
     const auto refuse = [](auto&&...) { return Error(errDemo); };
     config.Cancel = refuse;
@@ -190,7 +190,7 @@ Result<Files> Export(const Options& options) {
 
     const visitor visitor{server, Context::Root(clock), store->NewSession(options.Now)};
     TRY(auto files, exportPages(visitor, pagesOf(config), options));
-    // The app's id is random, and names its button.
+    // The app's random ID is part of its button's id. A fixed one keeps the files the same.
     auto& home = files["home/index.html"];
     if (const auto at = home.find(app.Sender.ID); at != home.npos) {
         home.replace(at, app.Sender.ID.size(), "app");

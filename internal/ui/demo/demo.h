@@ -10,7 +10,7 @@
 #include "internal/ui/demo/maker.h"
 
 // The web page with a made-up home, as files that any web server can serve. The real server draws
-// every page, in memory; then each is rewritten to do without it.
+// every page, in memory; then each page is rewritten to work without it.
 namespace tarnwel::ui::demo {
 
 using Files = std::map<std::string, std::string>;  // contents by relative path

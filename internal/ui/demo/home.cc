@@ -15,7 +15,7 @@ home::Value flag(bool value) { return {.Bool = value}; }
 struct control {
     const char* ID;
     const char* Kind;
-    home::Value Value;  // a number is HomeKit's: contact 1 is open, lock 1 secured, door 1 closed
+    home::Value Value;  // numbers as in HomeKit: contact 1 is open, lock 1 secured, door 1 closed
 };
 
 struct accessory {

@@ -7,7 +7,7 @@
 #include "internal/ui/config.h"
 #include "internal/ui/history/history.h"
 
-// What the demo shows. All follows from tables and from `now`; nothing is left to chance.
+// The data that the demo shows. All of it follows from tables and from `now`; nothing is random.
 namespace tarnwel::ui::demo {
 
 // devices.cc
@@ -21,7 +21,7 @@ helper::Snapshot madeUpHelper(WallTime now);
 std::vector<Line> madeUpLog(WallTime now);  // oldest first, without numbers
 void replayDay(history::History& history, const Logs& logs, WallTime now);
 
-// home.cc: sends a home and a day of its changes, as that app would.
+// home.cc: sends a home and a day of its changes, as the companion app would.
 Result<void> replayHome(home::State& home, const Sender& app, WallTime now);
 
 }  // namespace tarnwel::ui::demo

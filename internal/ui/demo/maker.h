@@ -8,9 +8,9 @@
 
 namespace tarnwel::ui::demo {
 
-// Who publishes the demo. What is empty gets no link.
+// Who publishes the demo. An empty field gets no link.
 struct Maker {
-    std::string Site;     // that serves the demo: "https://example.com"
+    std::string Site;     // the site that serves the demo: "https://example.com"
     std::string Product;  // the page about the helper
     std::vector<std::string> Pages;
 

@@ -11,7 +11,7 @@ namespace {
 
 constexpr auto npos = std::string_view::npos;
 
-// Takes the text before `end` off the front; all of it for npos.
+// Removes the text before `end` from the front, and returns it. For npos that is all of it.
 std::string_view take(std::string_view& text, size_t end) {
     const auto front = text.substr(0, end);
     text.remove_prefix(front.size());
@@ -110,12 +110,12 @@ std::string folderOf(std::string_view address) {
         return range.empty() || range == "6h" ? "/" : Format("/range-{}/", range);
     }
     if (path == "/logs.txt") return "/logs/";
-    std::ranges::replace(path, '.', '-');  // a web server would take it for a file's name
+    std::ranges::replace(path, '.', '-');  // else web servers take it for a file's name
     return path.ends_with('/') ? path : path + '/';
 }
 
 Result<std::string> staticSite::Rewrite(std::string_view page, const std::string& folder) const {
-    // It would be a pairing code or a camera's picture.
+    // That would be a pairing code or a camera's picture.
     if (page.find(R"(src="data:)") != npos) return Error("the page has an inline image");
     std::string rewritten;
     while (true) {
@@ -129,7 +129,7 @@ Result<std::string> staticSite::Rewrite(std::string_view page, const std::string
         }
         rewritten += tag.Name == "form" ? formTag(*this, tag, folder) : otherTag(*this, tag);
         if (tag.Name == "body") rewritten += '\n' + Maker.Banner().Text();
-        // The graphs have titles too.
+        // Later titles belong to graphs.
         if (tag.Name == "/title" && rewritten.find("<body") == npos) {
             rewritten += '\n' + Maker.Head(Base + folder).Text();
         }

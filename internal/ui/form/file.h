@@ -11,7 +11,7 @@ namespace tarnwel::form {
 inline constexpr size_t MaxFileSize = 256 << 10;
 inline constexpr ErrorKind ErrTooBig{"the file is too big"};
 
-// An editable file in its folder. It keeps no state: of two saves at once the later one stays.
+// An editable file in its folder. It keeps no state: of two saves at once, the later one wins.
 class File {
 public:
     File(const cards::ConfigFile& description, std::string_view folder);

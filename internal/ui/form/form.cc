@@ -14,7 +14,7 @@ using cards::Field;
 using cards::Kind;
 using cards::Submitted;
 
-// What a member shall become; nothing removes it.
+// A member's new value; none removes the member.
 using change = std::optional<json::Value>;
 
 constexpr std::string_view topPrefix = "f.";
@@ -95,7 +95,7 @@ json::Value linesValue(std::string_view text) {
     return list;
 }
 
-// Of a text that isn't empty.
+// Parses a text that isn't empty.
 Result<json::Value> parse(Kind kind, std::string_view text) {
     auto number = json::Value::Number(std::string(text));  // null for ".5", "+5", "007", "NaN"
     switch (kind) {
@@ -139,7 +139,7 @@ Result<void> setAll(json::Value& object, const std::vector<Field>& fields, std::
     return {};
 }
 
-// A box alone adds no row: some are ticked from the start.
+// A ticked box alone adds no row, since some are ticked from the start.
 bool filledIn(const cards::List& list, const std::string& prefix, const Submitted& typed) {
     return std::ranges::any_of(list.Fields, [&](const Field& field) {
         return field.Kind != Kind::Bool && !Trim(typed.Get(inputName(prefix, field))).empty();
@@ -194,7 +194,7 @@ Rows showRows(const cards::List& list, const json::Value& stored) {
     return rows;
 }
 
-// Whether the page that posted this has shown other rows.
+// Whether the page that posted this showed other rows than those of `now`.
 bool isOutdated(const Rows& now, const Submitted& typed) {
     const auto differs = [&](const Input& input) {
         const auto shown = ShownName(input.Name);
@@ -222,7 +222,7 @@ void putBack(std::vector<Input>& inputs, const Submitted& typed) {
     }
 }
 
-// Of members with one name the last stays, which is the one that readers take.
+// If several members have the same name, only the last stays. Readers use that one too.
 void sortMembers(json::Value& value) {
     if (value.Is() == json::Kind::List) {
         for (auto& item : value.MakeList()) sortMembers(item);

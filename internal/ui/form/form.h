@@ -10,15 +10,16 @@
 #include "internal/cards/submitted.h"
 #include "platform/json/value.h"
 
-// Between a JSON object and the inputs of a form. An input is named "f.KEY", or "l.LIST.ROW.KEY" in
-// a list. Numbers keep their digits, and a secret goes only one way: into the object.
+// Converts between a JSON object and the inputs of a form. An input is named "f.KEY", or
+// "l.LIST.ROW.KEY" in a list. Numbers keep their digits. A secret can be written into the object,
+// but is never shown.
 namespace tarnwel::form {
 
 struct Input {
     const cards::Field* Field = nullptr;
     std::string Name;
     std::string Value;
-    std::string Shown;  // what it posts while nobody touches it
+    std::string Shown;  // what it posts if nobody changes it
     bool Checked = false;
     bool Saved = false;   // a secret has a value
     std::string Problem;  // why what was typed is refused
@@ -26,7 +27,7 @@ struct Input {
 
 struct Row {
     std::vector<Input> Inputs;
-    std::string RemoveName;  // of its box "remove"
+    std::string RemoveName;  // the name of its box "remove"
     bool Remove = false;
     bool New = false;  // the empty one at the end
 };
@@ -43,7 +44,7 @@ struct View {
 };
 
 // A page also posts what each input showed at first, under this name. So only what the person has
-// changed is applied, whoever has changed the rest since.
+// changed is applied, and changes that others have made since then stay.
 inline constexpr std::string_view ShownPrefix = "was:";
 inline std::string ShownName(std::string_view input) { return Format("{}{}", ShownPrefix, input); }
 
@@ -51,16 +52,16 @@ inline constexpr ErrorKind ErrOutdated{
     "this has changed since the page was opened; here it is as it is now"};
 
 View Show(const cards::Form& form, const json::Value& object);
-// After a refusal: what was typed, laid over the rows of the object as it is still stored. The next
-// post finds its rows by their numbers, so none may come or go before it is saved.
+// The form after a refusal: the rows of the stored object, with what was typed. The next post finds
+// its rows by number, so no row may be added or removed before it is saved.
 View ShowTyped(const cards::Form& form, const json::Value& object, const cards::Submitted& typed);
 
-// The object with what was typed, or the first field's problem. Rows go by their numbers, so
-// changes to a list that has other rows by now are a failure.
+// Returns the object with what was typed, or the problem of the first invalid field. Rows are
+// matched by number, so it fails if the person changed a list that has other rows by now.
 Result<json::Value> Apply(const cards::Form& form, json::Value object,
                           const cards::Submitted& typed);
 
-// Of a file's content. Blank text and null are an empty object.
+// Parses a file's content. Blank text and null give an empty object.
 Result<json::Value> DecodeObject(std::string_view content);
 // Indented, with the members of every object sorted by name.
 std::string EncodeObject(json::Value object);

@@ -31,7 +31,7 @@ std::string applied(std::string_view stored, const Submitted& typed) {
     return object ? json::Encode(*json::Parse(EncodeObject(*object))) : object.error().Text();
 }
 
-// What a browser would post of a form that nobody has touched.
+// What a browser posts from a form that nobody has changed.
 Submitted posted(const View& view) {
     std::vector<Submitted::Pair> pairs;
     const auto add = [&](const std::vector<Input>& inputs) {
@@ -106,7 +106,7 @@ TEST(Form, RefusesNumbersThatJsonCannotHold) {
     }
 }
 
-TEST(Form, SavedUntouchedChangesNothing) {
+TEST(Form, SavingItUnchangedChangesNothing) {
     const char* stored =
         R"({"dry":true,"gain":0.10,"hub":{"addr":"a","key":"k"},"lamps":[{"dims":false,"name":"a"},)"
         R"({"name":"b","watts":9007199254740993}],"rooms":["x","y"]})";
@@ -116,7 +116,7 @@ TEST(Form, SavedUntouchedChangesNothing) {
     EXPECT_EQ(view.Inputs[1].Value, "");
 }
 
-TEST(Form, AppliesOnlyWhatWasTouchedWhoeverChangedTheRestSince) {
+TEST(Form, AppliesOnlyWhatThePersonChanged) {
     const char* shown = R"({"lamps":[{"name":"a"},{"name":"b"}],"port":1,"rooms":["x","y"]})";
     const char* now = R"({"lamps":[{"name":"b"}],"port":2,"rooms":["z"]})";
     auto view = Show(lamps, *DecodeObject(shown));

@@ -10,7 +10,7 @@ namespace {
 
 constexpr auto none = std::string_view::npos;
 
-// Takes white space and then `c` off the front.
+// Removes white space and then `c` from the front.
 bool take(std::string_view& text, char c) {
     const auto at = text.find_first_not_of(" \t\n\f\r");
     if (at == none || text[at] != c) return false;
@@ -18,8 +18,8 @@ bool take(std::string_view& text, char c) {
     return true;
 }
 
-// What stands between the quotes of `: "…"`. A string that is never closed reaches to the end, so
-// a file that was cut short shows no half of a secret.
+// The text between the quotes of `: "…"`. A string that is never closed reaches to the end, so a
+// file that was cut short never shows half of a secret.
 std::optional<std::string_view> stringAfterColon(std::string_view text) {
     if (!take(text, ':') || !take(text, '"')) return std::nullopt;
     size_t end = 0;
@@ -41,7 +41,7 @@ std::vector<std::string_view> valuesOf(std::string_view text, const std::string&
     return values;
 }
 
-// `text` with each of its `values` replaced by what `replacement` makes of its place among them.
+// `text` with each of its `values` replaced by `replacement(index)`.
 std::string replace(std::string_view text, const std::vector<std::string_view>& values,
                     const auto& replacement) {
     std::string result;

@@ -10,15 +10,15 @@
 // parsed JSON: the file keeps its layout, and one that no longer parses still hides its secrets.
 namespace tarnwel::form {
 
-// Stands for a secret. Where a name occurs more than once, " #1", " #2" and so on follow.
+// Shown in place of a secret. If a name occurs more than once, " #1", " #2" and so on follow.
 inline constexpr std::string_view Marker = "(saved; leave this to keep it)";
 
-// Replaces the strings of the members with these names by markers, at any depth. Empty ones stay,
+// Replaces the string values of members with these names by markers, at any depth. Empty ones stay,
 // but count for the numbering.
 std::string Redact(std::string_view content, const std::vector<std::string>& names);
 
-// Replaces the markers by what `stored` holds, octet for octet. Fails when a marker is left over:
-// its words would be saved in place of the secret.
+// Replaces the markers by the secrets in `stored`, octet for octet. Fails if a marker is left over,
+// since it would be saved in place of the secret.
 Result<std::string> Unredact(std::string_view edited, std::string_view stored,
                              const std::vector<std::string>& names);
 

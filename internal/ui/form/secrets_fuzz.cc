@@ -5,7 +5,7 @@
 
 namespace form = tarnwel::form;
 
-// Whatever a file holds, it comes back from the page as it was.
+// A file that is edited on the page without a change stays the same, whatever is in it.
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
     const std::string stored(data, data + size);
     const std::vector<std::string> names{"k"};

@@ -26,7 +26,8 @@ size_t countValues(const json::Value& value) {
     return count;
 }
 
-// Drops the oldest points of all controls until at most `max` are left, and says how many are.
+// Drops the oldest points of all controls until at most `max` are left, and returns how many are
+// left.
 size_t thin(home::Saved& home, size_t max) {
     std::vector<double> times;
     for (const auto& [accessory, controls] : home.Points) {
@@ -49,7 +50,7 @@ size_t thin(home::Saved& home, size_t max) {
     return left;
 }
 
-// Calls `each` for the text of every point: no other lists stand as deep,
+// Calls `each` for the text of every point. Only points are at this depth:
 // {"home": {"points": {accessory: {control: [[time, value]]}}}}.
 template <class Each>
 void forPoints(std::string_view text, Each each) {
@@ -72,7 +73,7 @@ double timeOf(std::string_view point) {
     return ParseReal(Trim(point.substr(1, point.find(',') - 1))).value_or(0);
 }
 
-// Drops the oldest points before anything is parsed, since that takes many times their memory.
+// Drops the oldest points before the text is parsed, since parsing takes many times their memory.
 std::string thinned(std::string_view text, size_t maxPoints) {
     std::vector<double> times;
     forPoints(text, [&](std::string_view point) { times.push_back(timeOf(point)); });
@@ -87,7 +88,8 @@ std::string thinned(std::string_view text, size_t maxPoints) {
         const auto begin = static_cast<size_t>(point.data() - text.data());
         left += text.substr(copied, begin - copied);
         copied = begin + point.size();
-        // With it goes one comma: the next one, or for a list's last point that before it.
+        // One comma goes with the point: the one after it or, for a list's last point, the one
+        // before it.
         if (text.substr(copied).starts_with(',')) {
             copied++;
         } else if (left.ends_with(',')) {
@@ -115,7 +117,7 @@ Result<GraphsFile> DecodeGraphs(std::string_view text, const Limits& limits) {
     if (text.size() > limits.MaxSize) return Error("too big");
     const json::Rules rules{.MaxValues = limits.MaxValues};
     auto file = json::Decode<GraphsFile>(text, rules);
-    // The dashboard's part takes less than the rest.
+    // A quarter of the values as points, three values each, leaves enough for the dashboard's part.
     if (!file) file = json::Decode<GraphsFile>(thinned(text, limits.MaxValues / 4), rules);
     if (file && file->Version != GraphsVersion) {
         return Errorf("layout {}, not {}", file->Version, GraphsVersion);

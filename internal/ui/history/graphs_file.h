@@ -10,7 +10,8 @@
 
 namespace tarnwel::ui::history {
 
-// What all graphs need over a restart. On the disk it is this JSON text, packed with gzip.
+// The data of all graphs, which survives a restart. On the disk it is JSON text, compressed with
+// gzip.
 struct GraphsFile {
     int64_t Version = 0;
     WallTime Saved;
@@ -20,18 +21,18 @@ struct GraphsFile {
 
 inline constexpr int64_t GraphsVersion = 1;
 
-// What the reader accepts, so what the writer keeps to. Parsing takes memory by the number of
-// values.
+// The reader refuses larger files, so the writer keeps to these limits. Parsing takes memory for
+// each value.
 struct Limits {
     size_t MaxSize = size_t{64} << 20;
     size_t MaxValues = 1'000'000;
 };
 
-// Leaves out the home's oldest points as far as the limits ask for it.
+// Leaves out the home's oldest points until the text is within the limits.
 std::string EncodeGraphs(GraphsFile file, const Limits& limits = {});
 Result<GraphsFile> DecodeGraphs(std::string_view text, const Limits& limits = {});
 
 Result<void> WriteGraphs(const std::string& path, GraphsFile file);
-Result<GraphsFile> ReadGraphs(const std::string& path);  // system::ErrNotFound when there is none
+Result<GraphsFile> ReadGraphs(const std::string& path);  // system::ErrNotFound if there is none
 
 }  // namespace tarnwel::ui::history

@@ -19,13 +19,14 @@ void add(Figures& sum, const Figures& later) {
     sum.Wall += later.Wall;
 }
 
-// A run that is missed at its deadline or later has finished, whatever came after it.
+// A run that is gone at its deadline or later has finished. Before that, it ended `early`.
 void end(TimerRun& run, WallTime now, RunState early) {
     run.End = std::max(std::min(now, run.Deadline), run.Start);  // the clock may have gone back
     run.State = now < run.Deadline ? early : RunState::Finished;
 }
 
-// The timer's own record knows best, unless it tells of a longer run than its settings allow.
+// Prefers the start that the timer itself has recorded, unless the run would be longer than its
+// settings allow.
 WallTime startOf(const helper::Running& running, const helper::State& state) {
     if (const auto found = state.Timers.find(running.Timer); found != state.Timers.end()) {
         const auto& timer = found->second;
@@ -43,7 +44,7 @@ TimerRun runOf(const helper::Running& running, const helper::State& state, WallT
             .Due = running.Due};
 }
 
-// Whoever sets the clock moves a run's deadline.
+// Setting the clock moves a run's deadline, but not Due.
 bool isSame(const TimerRun& run, const helper::Running& running) {
     return run.Deadline == running.Deadline || (run.Due && run.Due == running.Due);
 }
@@ -66,7 +67,7 @@ int64_t History::numberOf(WallTime time) {
 
 size_t History::slotOf(int64_t number) const {
     const auto slots = static_cast<int64_t>(minutes.size());
-    return static_cast<size_t>((number % slots + slots) % slots);  // also before 1970
+    return static_cast<size_t>((number % slots + slots) % slots);  // negative before 1970
 }
 
 Figures& History::figuresAt(WallTime time) {
@@ -92,7 +93,7 @@ void History::Record(const Sample& sample) {
     countLines(sample.At, sample.Lines);
 }
 
-// Counts what was used since the last reading, unless that is too long ago to belong to this
+// Counts the time used since the last reading, unless that is too long ago to belong to this
 // minute.
 void History::countProcessor(WallTime now, Duration used) {
     if (lastReading) {
@@ -109,7 +110,8 @@ void History::countLines(WallTime now, std::span<const Line> lines) {
     for (const auto& line : lines) {
         if (line.Seq <= seq) continue;
         seq = line.Seq;
-        // By minutes: the window's oldest part of a minute would take the slot of the newest.
+        // Compares whole minutes: the window's oldest, partial minute has the same slot as the
+        // newest.
         const bool inWindow = line.At <= now && numberOf(line.At) > numberOf(now - Window);
         add(figuresAt(inWindow ? line.At : now), {.Lines = 1, .Problems = line.Problem() ? 1 : 0});
     }

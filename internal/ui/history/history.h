@@ -14,8 +14,7 @@
 #include "internal/ui/logs.h"
 #include "platform/json/record.h"
 
-// What the dashboard's graphs are drawn from, and how that and the home's history outlast a
-// restart.
+// The data behind the dashboard's graphs. It and the home's history survive a restart.
 namespace tarnwel::ui::history {
 
 inline constexpr size_t MaxRuns = 1000;
@@ -28,8 +27,8 @@ struct Figures {
     int64_t Lines = 0;     // of the log
     int64_t Problems = 0;  // those of them that mention an error
     uint64_t Memory = 0;   // in octets, at the last sample; 0: not known
-    double CPU = 0;        // seconds of processor time,
-    double Wall = 0;       // used within so many seconds
+    double CPU = 0;        // seconds of processor time used
+    double Wall = 0;       // in this many seconds
 };
 
 enum class RunState : uint8_t { Running, Finished, Stopped, Restarted };
@@ -39,7 +38,7 @@ struct TimerRun {
     int Timer = 0;
     std::string Label;  // empty after a restart of the program
     WallTime Start;
-    WallTime End;  // never, while it runs
+    WallTime End;  // WallTime{} while it runs
     WallTime Deadline;
     RunState State = RunState::Running;
     std::optional<MonoTime> Due;  // as in helper::Running
@@ -53,17 +52,17 @@ struct AlertFire {
     WallTime At;
 };
 
-// One look at the program.
+// One sample of the running program.
 struct Sample {
     WallTime At;
     const helper::Snapshot* Helper = nullptr;
-    std::span<const Line> Lines;        // those that were counted before are passed over
+    std::span<const Line> Lines;        // lines that were counted before are skipped
     uint64_t Memory = 0;                // in octets; 0: not known
     std::optional<Duration> Processor;  // used since the program's start
 };
 
 struct Events {
-    WallTime Since;                // when the history began; never, while it is empty
+    WallTime Since;                // when the history began; WallTime{} while it is empty
     std::vector<TimerRun> Runs;    // in the order in which they were first seen
     std::vector<AlertFire> Fires;  // oldest first
 };
@@ -75,11 +74,11 @@ struct Saved {
         WallTime Start;
         std::optional<WallTime> End;
         WallTime Deadline;
-        std::string Ended;  // how; like End, missing while it runs
+        std::string Ended;  // how it ended; like End, missing while it runs
     };
 
     WallTime Since;
-    // The minute's number since 1970, then its Figures in their order.
+    // For each minute: its number since 1970, then its Figures in their order.
     std::vector<std::vector<double>> Minutes;
     std::vector<Run> Runs;
     std::vector<AlertFire> Fires;
@@ -88,8 +87,8 @@ void Describe(json::Fields& fields, Saved& saved);
 void Describe(json::Fields& fields, Saved::Run& run);
 void Describe(json::Fields& fields, AlertFire& fire);
 
-// Figures for each minute of a window that slides with the time, and the timers' runs and the
-// alerts' firings within it. Any thread may call it.
+// The figures of each minute, the timers' runs and the alerts' firings, within a window that ends
+// now. Any thread may call it.
 class History {
 public:
     explicit History(Duration window);  // cut to whole minutes; at least an hour
@@ -104,13 +103,12 @@ public:
     history::Events Events() const;
 
     Saved Save(WallTime now) const;
-    // Into a history that is still empty. What is unsound or outside the window is left out, entry
-    // by entry.
+    // The history must still be empty. Entries that are invalid or outside the window are skipped.
     void Restore(const Saved& saved, WallTime now);
 
 private:
     struct minute {
-        std::optional<int64_t> Number;  // since 1970; none: the slot is unused
+        std::optional<int64_t> Number;  // since 1970; none if the slot is unused
         history::Figures Figures;
     };
     struct processorReading {

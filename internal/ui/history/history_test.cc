@@ -14,7 +14,8 @@ const WallTime noon = FromUnix(1792238400);  // 2026-10-17
 
 int64_t afterNoon(WallTime time) { return (time - noon) / 1s; }
 
-// Of one step: timers, alerts, lines, problems, memory, processor seconds and seconds passed.
+// The figures of one step: timers, alerts, lines, problems, memory, processor seconds and seconds
+// passed.
 std::string figuresAt(const History& history, WallTime time, Duration step = 1min) {
     const auto of = history.Buckets(time, step, 1)[0];
     if (!of) return "none";
@@ -35,7 +36,7 @@ std::string firesOf(const History& history) {
     });
 }
 
-// Timer 1 in a run of a minute that ends so many seconds after noon; 0: it doesn't run.
+// Timer 1 in a run of a minute that ends `deadline` seconds after noon; for 0 it doesn't run.
 helper::Snapshot timerUntil(int deadline) {
     helper::Snapshot helper;
     if (deadline != 0) helper.Running = {{1, "", 60, 0, noon + deadline * 1s}};
@@ -123,13 +124,13 @@ TEST(History, FollowsARunWhenTheClockIsSet) {
 
 TEST(History, FindsTheStartOfARunOnceTheClockIsRight) {
     History history(1h);
-    const auto helper = timerUntil(1860);  // since before a power cut
+    const auto helper = timerUntil(1860);  // it has run since before a power cut
     history.Record({noon, &helper});
     history.Record({noon + 1810s, &helper});
     EXPECT_EQ(runsOf(history), "1: 1800 to 1860 running");
 }
 
-TEST(History, BelievesTheStartOfARunThatChanceMadeLonger) {
+TEST(History, AcceptsTheRecordedStartOfARunWithARandomExtension) {
     for (const auto& [random, want] :
          {std::pair(30, "1: -20 to 60 running"), std::pair(10, "1: 0 to 60 running")}) {
         History history(1h);
@@ -184,7 +185,7 @@ TEST(History, GoesOnAfterARestartWithAShorterWindow) {
     EXPECT_EQ(after.Events().Since, noon - 2h);
 }
 
-TEST(History, LeavesOutWhatIsUnsoundInASavedOne) {
+TEST(History, SkipsInvalidSavedEntries) {
     constexpr double minute = 29870640;  // noon
     const std::vector<double> unsound[] = {
         {minute, 0, 0, 2.5},

@@ -54,7 +54,7 @@ void Recorder::load() {
 
 WallTime Recorder::asOf() const {
     const auto now = config.Now();
-    // A time so far ahead of a clock that is set comes from one that was set wrongly.
+    // If the clock is set and the file's time is this far ahead, the file's time is wrong.
     const bool believed = now < EarliestPresent || fileSaved - now < std::chrono::days(366);
     return believed ? std::max(now, fileSaved) : now;
 }

@@ -10,42 +10,42 @@
 
 namespace tarnwel::ui::history {
 
-// Feeds the dashboard's history with samples of the running program, and keeps it and the home's
-// in "graphs.json.gz" of the state directory. Failures are logged. Any thread may call it.
+// Feeds the dashboard's history with samples of the running program, and saves it and the home's
+// history in "graphs.json.gz" in the state directory. It logs failures. Any thread may call it.
 //
-// For a demo it does neither: whoever makes that up fills the history.
+// In a demo it does neither: the demo fills the history itself.
 class Recorder {
 public:
-    // Gives both histories their window and reads the file. Both must outlive it.
+    // Sets the window of both histories and reads the file. `config` and `home` must outlive the
+    // recorder.
     Recorder(const Config& config, home::State& home);
 
     history::History History;
 
-    // Takes a sample now, and gives the helper's snapshot that went into it; empty without a
-    // helper.
+    // Takes a sample now, and returns the helper's snapshot in it. That is empty without a helper.
     helper::Snapshot Sample();
-    // Also to be called when the home was forgotten, or it would be back at the next start.
+    // Call it after forgetting the home too, or the next start brings the home's graphs back.
     void Save();
     // Samples every 5 seconds and saves every 10 minutes until the context ends; then saves.
     void Run(const Context& context);
 
-    int Cores() const { return cores; }  // that the program may use
+    int Cores() const { return cores; }  // processors that the program may use
 
 private:
     void load();
-    // The later of now and the time at which the file was saved: a board without a battery clock
-    // starts in the past, where all that is saved would seem to come from the future.
+    // The later of now and the time when the file was saved. A board without a battery clock starts
+    // in the past, so everything in the file would seem to come from the future.
     WallTime asOf() const;
 
     const Config& config;
     home::State& home;
-    const std::string path;  // "": no file
-    WallTime fileSaved;      // when the file was that was read at the start
+    const std::string path;  // "" for no file
+    WallTime fileSaved;      // the time in the file that was read at the start
     const int cores;
-    // Held from a snapshot to its record: an older one, recorded later, would stop a new timer's
-    // run.
+    // Held from taking a snapshot until it is recorded. An older snapshot that is recorded later
+    // would end a new timer's run.
     Mutex sampling;
-    Mutex saving;  // so that the last to begin writes last
+    Mutex saving;  // one save at a time, so an older one never overwrites a newer one
 };
 
 }  // namespace tarnwel::ui::history

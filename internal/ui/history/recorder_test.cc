@@ -160,7 +160,7 @@ TEST_F(Graphs, ThatCantBeSavedAreLogged) {
     EXPECT_THAT(Page.Logged(), HasSubstr("ui: couldn't save the graphs: "));
 }
 
-TEST(GraphsFile, OfOthersIsThinnedWhileItIsRead) {
+TEST(GraphsFile, IsThinnedWhileItIsReadIfItHasTooManyValues) {
     GraphsFile file{.Version = 1, .Dashboard = Saved(), .Home = home::Saved{"app"}};
     file.Dashboard->Minutes = {{1, 2, 3, 4, 5, 6, 7, 8}};
     auto& controls = file.Home->Points["[\"a"];

@@ -4,7 +4,7 @@
 
 #include "internal/ui/history/history.h"
 
-// The history over a restart.
+// Saves and restores the history.
 namespace tarnwel::ui::history {
 namespace {
 
@@ -41,7 +41,7 @@ std::optional<RunState> stateOf(const Saved::Run& run) {
     return {};
 }
 
-// Neither "never" nor so far away that the time between two of them would overflow.
+// Whether a time is set, and near enough that the time between two of them can't overflow.
 bool isDate(WallTime time) { return time > WallTime{} && time < FromUnix(int64_t{1} << 33); }
 
 }  // namespace
@@ -124,7 +124,7 @@ void History::restoreFires(const Saved& saved, WallTime now) {
         if (events.Fires.size() >= MaxFires) break;
         if (!isDate(fire.At) || fire.At > now || fire.At < now - Window) continue;
         events.Fires.push_back(fire);
-        // So that the next sample doesn't list it again.
+        // Keeps the next sample from listing it again.
         fired[fire.Alert] = std::max(fired[fire.Alert], fire.At);
     }
     std::ranges::stable_sort(events.Fires, {}, &AlertFire::At);

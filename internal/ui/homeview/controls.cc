@@ -61,7 +61,7 @@ struct state {
     look::Tone Tone = Plain;
 };
 
-// A kind of control says one of its States, by their numbers from 0, or has a function to Read it.
+// A kind of control. Its value is an index into States, or the function Read turns it into text.
 struct kind {
     std::string_view Name;
     std::string_view Label;

@@ -8,24 +8,24 @@
 #include "internal/home/snapshot.h"
 #include "internal/ui/look/blocks.h"
 
-// The Home tab as data: what is said and drawn of the home that the companion app has told of.
+// The Home tab as data: texts and graphs for the home that the companion app has sent.
 namespace tarnwel::ui::homeview {
 
 using look::Tone;
 
 inline constexpr double LowBattery = 20;  // percent
 
-// In all that follows, `unit` is the home's temperature unit: "F", or anything else for Celsius.
+// `unit` is always the home's temperature unit: "F", or anything else for Celsius.
 
-// What a control's line says.
+// The line of a control.
 struct Shown {
     std::string Label;
     std::string Text;
     homeview::Tone Tone = Tone::Plain;
     std::optional<double> Meter;  // how full a bar beside the text is, from 0 to 100
-    std::string_view Icon;        // for an accessory of which this is the first control
+    std::string_view Icon;        // the accessory's, if this is its first control
 };
-// None for a control that is left out: it only steers another, or its value means nothing.
+// None for a control that isn't shown: it only sets another one, or its value has no meaning.
 std::optional<Shown> Describe(const home::Control& control, std::string_view unit);
 
 // How the history of a kind of control is drawn.
@@ -33,14 +33,14 @@ struct Graph {
     enum class Type : uint8_t { None, Spans, Line };
 
     Type Is = Type::None;
-    // Of spans:
+    // For spans:
     bool (*IsOn)(double value) = nullptr;
     std::string_view Word;  // what "on" means here: "Open"
     bool Alarm = false;
 };
 Graph GraphOf(std::string_view kind);
 
-// How the numbers of a line are said.
+// How a line graph's numbers are written.
 struct Scale {
     static Scale Degrees(std::string_view unit);
     static Scale Percent();

@@ -10,7 +10,7 @@ namespace {
 
 home::Value number(double value) { return {.Num = value}; }
 
-TEST(Controls, AreSaidInWords) {
+TEST(Controls, AreDescribedInWords) {
     const struct {
         const char* kind;
         home::Value value;

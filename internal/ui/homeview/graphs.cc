@@ -13,8 +13,8 @@ using chart::AppendNum;
 using chart::StripWidth;
 using std::chrono::hours;
 
-// When the zone's clocks next show a whole hour. By the offset and not by the calendar, where an
-// hour can come twice.
+// When the zone's clocks next show a whole hour. It is found by the offset from UTC, since on the
+// calendar an hour can come twice.
 WallTime nextHour(WallTime time, const zone::Zone& zone) {
     const auto offset = zone.OffsetAt(time);
     return std::chrono::floor<hours>(time + offset) + hours(1) - offset;
@@ -34,7 +34,7 @@ struct band {
 Line::Series seriesOf(const LineInput& input, const Scale& scale, const band& band,
                       const Window& window) {
     const bool stepped = input.Class == Target;
-    // Of several points at the left edge only the last counts.
+    // Only the last of the points at or before the left edge counts.
     auto points = input.Points;
     while (points.size() > 1 && points[1].At <= window.From) points = points.subspan(1);
     std::string path;
@@ -49,12 +49,12 @@ Line::Series seriesOf(const LineInput& input, const Scale& scale, const band& ba
             scale.Text(scale.Convert(input.Points.back().V))};
 }
 
-// A column for each hour, which tells the values at its end.
+// A column for each hour, with a tooltip that has the values at its end.
 std::vector<chart::Rect> hoverOf(const std::vector<LineInput>& inputs, const Scale& scale,
                                  const Window& window) {
     struct cursor {
         Points Ahead;
-        std::string Text;  // of the last point that was passed
+        std::string Text;  // the value of the last point that was passed
     };
     std::vector<cursor> cursors;
     cursors.reserve(inputs.size());

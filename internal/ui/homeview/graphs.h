@@ -10,7 +10,7 @@
 #include "internal/ui/homeview/controls.h"
 
 // The graphs of the controls' histories. All are chart::StripWidth wide, and each is made in one
-// walk over its points.
+// pass over its points.
 namespace tarnwel::ui::homeview {
 
 using Points = std::span<const home::Point>;  // oldest first
@@ -19,7 +19,7 @@ using Points = std::span<const home::Point>;  // oldest first
 struct Window {
     Window(WallTime now, Duration length, zone::Zone zone);
 
-    // An hour of the clock; the first and the last are parts of one.
+    // An hour of the clock. The first and the last may be cut short.
     struct Hour {
         WallTime End;
         double X = 0;
@@ -35,14 +35,14 @@ struct Window {
     std::vector<Hour> Hours;
 
     double X(WallTime time) const;
-    size_t HourOf(WallTime time) const;  // its place in Hours
+    size_t HourOf(WallTime time) const;  // its index in Hours
     std::string ClockOrNow(WallTime time) const;
 };
 
 // When a control was on.
 struct Spans {
     std::vector<chart::Rect> Bars;
-    double Gap = 0;  // the width from before its history begins
+    double Gap = 0;  // width of the part before its history begins
     std::string Total;
     std::string_view Word;
     bool Alarmed = false;
@@ -59,7 +59,7 @@ struct LineInput {
     std::string_view Class;   // "s0" to "s4", or Target
     homeview::Points Points;  // at least one
 };
-// A value that is set rather than measured: drawn in steps, and without an area.
+// The class of a value that is set, not measured. It is drawn in steps, and without an area.
 inline constexpr std::string_view Target = "target";
 
 // Values over time.

@@ -42,7 +42,7 @@ TEST(Spans, ShowWhenAControlWasOn) {
     const struct {
         const char* kind;
         std::vector<home::Point> points;
-        const char* want;  // the bars, how long in all, the gap, the changes to on
+        const char* want;  // the bars, their total time, the gap, the changes to on
     } cases[] = {
         {"contact", {{noon - 20h, 1}}, "0+1000 Open 02:00–now (10 h) | 10 h | 0 | 0"},
         {"contact", {{noon - 20h, 1}, {noon - 10h, 0}}, "none"},

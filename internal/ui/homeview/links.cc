@@ -12,7 +12,7 @@ std::string folded(std::string_view text) { return LowerCaseUtf8(Trim(text)); }
 
 std::string CameraPath(std::string_view key) { return "/camera/" + http::EscapePath(key); }
 
-// The closest first. The last finds a device that was renamed in the home.
+// The closest match first. The last one finds a device that was renamed in the home.
 std::vector<SettingsLinks::likeness> SettingsLinks::likenessesOf(const cards::DeviceRef& device) {
     const auto name = folded(device.Name);
     const auto maker = folded(device.Maker);

@@ -10,20 +10,20 @@
 
 namespace tarnwel::ui::homeview {
 
-std::string CameraPath(std::string_view key);  // of its page
+std::string CameraPath(std::string_view key);  // the path of its page
 
-// Finds this program's own settings page for a device. It knows the devices and cameras that there
-// were when it was made: make one for each page that is drawn.
+// Finds this program's own settings page for a device. It knows only the devices and cameras that
+// existed when it was made, so make a new one for each page that is drawn.
 class SettingsLinks {
 public:
     explicit SettingsLinks(const Config& config);  // which must outlive it
 
-    // The page's path, or "". A device without a key is told by its name, maker and model, but
-    // never where these fit several.
+    // The page's path, or "". A device without a key is found by its name, maker and model, unless
+    // several devices match.
     std::string For(const cards::DeviceRef& device) const;
 
 private:
-    // A part that is left empty counts for any.
+    // An empty part matches anything.
     struct likeness {
         std::string Name;
         std::string Maker;
@@ -36,8 +36,8 @@ private:
 
     const Config& config;
     std::map<std::string, std::string> byKey;
-    std::map<likeness, std::string> byLikeness;  // "": it fits several
-    std::map<std::string, std::string> cameras;  // by name; "": several have it
+    std::map<likeness, std::string> byLikeness;  // "" if several devices match
+    std::map<std::string, std::string> cameras;  // by name; "" if several cameras have it
     std::set<std::string> pages = {"/settings"};
 };
 

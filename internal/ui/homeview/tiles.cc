@@ -21,7 +21,7 @@ struct reading {
 };
 using readings = std::vector<reading>;
 
-// Of the controls of these kinds that have a number, in the home's order.
+// The readings of all controls of these kinds that have a number, in the home's order.
 readings readingsOf(const home::Snapshot& home, std::initializer_list<std::string_view> kinds) {
     readings found;
     for (const auto& accessory : home.Accessories) {

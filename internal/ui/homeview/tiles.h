@@ -17,10 +17,10 @@ struct Tile {
     std::string Sub;
     homeview::Tone Tone = Tone::Plain;
     std::optional<int> Ring;  // in percent
-    std::string_view Icon;    // where it has no ring
+    std::string_view Icon;    // if it has no ring
 };
 
-// Those that the home has something for, the most urgent first.
+// The tiles that this home has data for, the most urgent first.
 std::vector<Tile> TilesOf(const home::Snapshot& home);
 
 }  // namespace tarnwel::ui::homeview

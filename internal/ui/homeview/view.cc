@@ -13,7 +13,7 @@ constexpr std::string_view thermometer = "currentTemperature";
 constexpr std::string_view seriesClasses[] = {"s0", "s1", "s2", "s3", "s4"};
 constexpr size_t minLinePoints = 2;
 
-// Of a thermostat; none for other accessories.
+// The target temperatures of a thermostat; none for other accessories.
 Points targetOf(const home::Accessory& accessory, const home::View& view) {
     Points target;
     for (const auto& control : accessory.Controls) {

@@ -12,18 +12,19 @@
 
 namespace tarnwel::ui::homeview {
 
-// The windows of a page that redraws itself. If all graphs moved on with every look, all of them
-// would have changed: so those of an accessory move on when there is news of it, and else in turn.
+// The time windows of a page that redraws itself. If every window moved at every redraw, every
+// graph would change each time. So an accessory's window moves when there is news of the accessory,
+// and otherwise only when it is its turn.
 class Windows {
 public:
-    // `opened` is when the whole page was drawn. The view must outlive it.
+    // `opened` is when the whole page was drawn. `view` must outlive the windows.
     Windows(const home::View& view, WallTime opened, WallTime now, Duration length,
             zone::Zone zone);
 
     const WallTime Now;
 
     const Window& Of(const home::Accessory& accessory);
-    const Window& OfHome();  // of what several accessories share
+    const Window& OfHome();  // for graphs of several accessories
 
 private:
     WallTime latestNews(const home::Accessory& accessory) const;
@@ -52,7 +53,7 @@ struct Accessory {
     std::vector<State> States;
     std::vector<Figure> Figures;
 };
-// What the card of one of the view's accessories shows.
+// The content of an accessory's card.
 Accessory AccessoryOf(const home::Accessory& accessory, const home::View& view,
                       const Window& window);
 
@@ -60,10 +61,10 @@ struct Room {
     std::string Name;
     std::vector<const home::Accessory*> Accessories;
 };
-// In the home's order and without the empty ones; last "No room".
+// The rooms in the home's order, without the empty ones. "No room" comes last.
 std::vector<Room> RoomsOf(const home::Snapshot& home);
 
-// A control that went on within the window.
+// A control that was on within the window.
 struct DayRow {
     std::string ID;
     std::string Name;  // "Back door · open"
@@ -78,6 +79,6 @@ struct Overview {
     std::optional<Line> Temps;             // none with fewer than two thermometers
     std::vector<DayRow> Day;
 };
-Overview OverviewOf(const home::View& view, Windows& windows);  // of a view with a home
+Overview OverviewOf(const home::View& view, Windows& windows);  // the view must have a home
 
 }  // namespace tarnwel::ui::homeview

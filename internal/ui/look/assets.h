@@ -13,8 +13,8 @@ struct Asset {
 };
 std::optional<Asset> FindAsset(std::string_view name);  // "app.css"
 
-// "/static/app.css?v=0123456789". The number changes whenever any of the files does, so browsers
-// may keep them.
+// "/static/app.css?v=0123456789". The number changes when any of the files does, so browsers may
+// cache them.
 std::string AssetAddress(std::string_view name);
 
 }  // namespace tarnwel::ui::look

@@ -32,7 +32,7 @@ Markup idAttribute(std::string_view id) { return When(!id.empty(), Write(R"( id=
 
 std::string idOf(const Field& field) { return field.ID.empty() ? "field-" + field.Name : field.ID; }
 
-// What stands below a control.
+// The notes below a control.
 Markup notesOf(const Field& field) {
     auto notes = When(!field.Help.empty(), Write("<small>{}</small>", field.Help));
     if (!field.LockedBy.empty()) {
@@ -164,7 +164,7 @@ Markup Select(const Field& field, const Markup& options) {
 }
 
 Markup TextArea(const Field& field) {
-    // Browsers drop a first line end; this one, so none of the value's.
+    // Browsers drop the first line end of a text area. This extra one protects the value's own.
     return labelled(field, Write("<textarea {}>\n{}</textarea>", attributesOf(field), field.Value));
 }
 

@@ -14,7 +14,7 @@ using std::chrono::seconds;
 
 constexpr auto day = 24h;
 
-// Halves go away from zero.
+// Rounds halves away from zero.
 seconds rounded(Duration time) {
     return std::chrono::duration_cast<seconds>(time < 0s ? time - 500ms : time + 500ms);
 }
@@ -77,7 +77,7 @@ std::string_view WeekdayName(int weekday) {
 }
 
 std::string HourText(WallTime time, const zone::Zone& zone) {
-    // By hand, since the graphs' tooltips ask for it many thousand times.
+    // Formatted by hand for speed, since the graphs' tooltips need it many thousand times.
     const auto digit = [](int value) { return static_cast<char>('0' + value % 10); };
     const auto civil = zone.At(time);
     return {digit(civil.Hour / 10), digit(civil.Hour), ':', digit(civil.Minute / 10),

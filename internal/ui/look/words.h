@@ -7,7 +7,7 @@
 #include "base/clock.h"
 #include "platform/zone/zone.h"
 
-// How the pages say times, spans and amounts.
+// Times, durations and amounts as the pages show them.
 namespace tarnwel::ui::look {
 
 std::string Dur(int64_t seconds);                   // "2m0s"; "not set" below 1

@@ -9,7 +9,7 @@ namespace tarnwel::ui::pages {
 // Changing the password, and signing out.
 class Account {
 public:
-    // A new password ends the pairings of all apps; `passwordSet` is to forget what they told.
+    // A new password unpairs all apps. `passwordSet` must then forget what they have sent.
     Account(Frame& frame, std::function<void()> passwordSet)
         : frame(frame), passwordSet(std::move(passwordSet)) {}
 

@@ -58,7 +58,7 @@ TEST(AccountPage, SigningOutEverywhereEndsThisSessionToo) {
     EXPECT_FALSE(signsIn(page, other));
 }
 
-TEST(AccountPage, WhatCannotBeSavedHoldsAndSaysSo) {
+TEST(AccountPage, ChangesTakeEffectWithoutADiskAndThePageSaysSo) {
     const http::Form posts[] = {
         {{"action", "everywhere"}},
         {{"action", "password"},

@@ -28,8 +28,8 @@ PendingAdd start(const Integration& card) {
     return {.Card = card.ID, .Shown = {.Fields = card.Form ? card.Form() : card.Fields}};
 }
 
-// What was posted to a card's first form. What the person left as the page has shown it counts as
-// it is saved by now.
+// The values posted to a card's first form. Where the person changed nothing, the value that is
+// saved by now counts.
 cards::Submitted typedFirst(Visit& visit, const std::vector<AddField>& now) {
     const auto& form = visit.Form();
     std::vector<cards::Submitted::Pair> pairs;
@@ -42,7 +42,7 @@ cards::Submitted typedFirst(Visit& visit, const std::vector<AddField>& now) {
     return cards::Submitted(std::move(pairs));
 }
 
-// A form leaves out the boxes that aren't ticked; a link says nothing about those it doesn't name.
+// In a form, a missing box isn't ticked. In a link, it keeps its state.
 enum class source : uint8_t { Link, Form };
 
 void keepTyped(std::vector<AddField>& fields, const cards::Submitted& typed, source from) {
@@ -58,7 +58,7 @@ void keepTyped(std::vector<AddField>& fields, const cards::Submitted& typed, sou
     }
 }
 
-// Without the cameras that are in Home already: a sign-in may have been a second one.
+// The names of the cameras that aren't in Home yet. After a second sign-in, some already are.
 std::vector<std::string> unpaired(const Config& config,
                                   const std::vector<cards::CameraRef>& cameras) {
     std::set<std::string> paired;
@@ -100,7 +100,7 @@ http::Response Add::FirstStep(Visit& visit) {
     auto flow = start(*card);
     const auto typed = Typed(visit);
     for (auto& field : *flow.Shown.Fields) {
-        if (field.Name == card->Address) field.Value = typed.Get("addr");  // of a found device
+        if (field.Name == card->Address) field.Value = typed.Get("addr");  // a found device's
     }
     keepTyped(*flow.Shown.Fields, typed, source::Link);
     return ask(*card, std::move(flow));
@@ -149,7 +149,7 @@ http::Response Add::render(const Integration& card, const Markup& content, Page 
     return frame.Render(page, content);
 }
 
-// Nothing is kept before the first step has succeeded, so that one has no token.
+// Nothing is kept before the first step has succeeded, so the first step has no token.
 http::Response Add::ask(const Integration& card, PendingAdd flow, std::string error) {
     const auto shown = flow.Shown;
     const auto token = flow.Step == 0 ? "" : pending.Put(std::move(flow));

@@ -9,8 +9,8 @@
 
 namespace tarnwel::ui::pages {
 
-// "Add a device": the list of cards, and the steps of one. What a step asks and does is the card's
-// own business (cards/integration.h); steps run only for visitors at home, and under no lock.
+// "Add a device": the list of cards, and the steps of one. The card decides what a step asks and
+// does (cards/integration.h). Steps run only for visitors at home, with no lock held.
 class Add {
 public:
     explicit Add(Frame& frame) : frame(frame), pending(frame.Config.Clock) {}
@@ -34,8 +34,8 @@ private:
     PendingAdds pending;
 };
 
-// Whether an address is of the home network: loopback, private, link-local, in the shared range
-// that VPNs use, or in the network of one of the interfaces.
+// Whether an address belongs to the home network: it is loopback, private, link-local, in the
+// shared range that VPNs use, or in the network of one of the interfaces.
 bool AtHome(const net::Address& visitor, const std::vector<net::Interface>& interfaces);
 
 }  // namespace tarnwel::ui::pages

@@ -18,13 +18,13 @@ Markup AddStep(const cards::Integration& card, const cards::StepResult& step,
 
 struct AddOutcome {
     cards::StepResult Result;
-    std::vector<std::string> ToPair;  // of Result.Pair, without those that are in Home already
-    std::string Code;                 // the bridge's setup code, where it is needed and known
+    std::vector<std::string> ToPair;  // those of Result.Pair that aren't in Home yet
+    std::string Code;                 // the bridge's setup code, if it is needed and known
     bool BridgeOn = false;            // this flow has turned the bridge on for the next start
 };
 Markup AddDone(const Frame& frame, const cards::Integration& card, const AddOutcome& outcome);
 
-// What is typed into such a field never goes back to the browser.
+// Whether text typed into such a field must never be sent back to the browser.
 bool IsSecret(cards::Input type);
 
 }  // namespace tarnwel::ui::pages

@@ -58,7 +58,8 @@ Markup input(const AddField& field) {
     return Draw(drawn);
 }
 
-// What the first form has taken from what is saved, for Add::Step.
+// The saved values that the first form shows. With them, Add::Step finds out what the person has
+// changed.
 Markup savedValues(const Integration& card) {
     const auto fields = card.Form ? card.Form() : std::vector<AddField>();
     return look::Each(fields, [](const AddField& field) {
@@ -113,7 +114,7 @@ std::string_view privacyNote(const Integration& card) {
 
 struct wording {
     std::string Notice;
-    std::string_view Heading;  // of what was found
+    std::string_view Heading;  // above the list of what was found
 };
 
 wording wordingOf(const Integration& card) {

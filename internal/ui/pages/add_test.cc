@@ -208,7 +208,7 @@ TEST(Add, TurnsTheBridgeOnForWhatNeedsIt) {
     }
 }
 
-TEST(Add, WhatNobodyChangedStaysAsItIsSavedMeanwhile) {
+TEST(Add, AnUnchangedFieldTakesTheValueSavedMeanwhile) {
     std::string saved = "careful";
     std::string submitted;
     kit::WebPage page;

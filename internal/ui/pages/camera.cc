@@ -58,7 +58,7 @@ std::optional<camera> cameraOf(const Config& config, const Visit& visit) {
     const auto all = CamerasWithPages(config);
     const auto which = visit.Request.PathValue("key");
     auto found = std::ranges::find(all, which, &cards::CameraRef::Key);
-    // Earlier addresses had the camera's number.
+    // Older links have the camera's number.
     if (const auto number = ParseNumber<size_t>(which); found == all.end() && number) {
         found = all.begin() + static_cast<ptrdiff_t>(std::min(*number, all.size()));
     }

@@ -7,8 +7,8 @@
 
 namespace tarnwel::ui::pages {
 
-// A camera's page: the settings that are kept in it, and where it looks. The camera is asked only
-// at the press of a button, since that wakes it.
+// A camera's page: the settings that are stored in the camera, and where it looks. The page asks
+// the camera only when a person presses a button, since that wakes it.
 http::Response CameraPage(Frame& frame, Visit& visit);
 http::Response CameraRead(Frame& frame, Visit& visit);
 http::Response CameraWrite(Frame& frame, Visit& visit);

@@ -35,7 +35,7 @@ Markup control(const CameraSetting& setting) {
     return look::Hidden(form::ShownName(setting.Key), setting.Value) += input(setting);
 }
 
-// Neighbours of one group share a fieldset.
+// Settings of one group that follow each other share a fieldset.
 Markup groups(const std::vector<CameraSetting>& settings) {
     Markup all;
     for (auto at = settings.begin(); at != settings.end();) {
@@ -105,7 +105,8 @@ http::Response CameraSettingsBlock::Write(
     cards::CameraValues values;
     for (const auto& [name, value] : *posted) {
         if (name.starts_with(form::ShownPrefix)) continue;
-        // The maker's app, or motion, may have switched the others since.
+        // Only changed values are written: the maker's app, or motion, may have switched the others
+        // since.
         const auto shown = form::ShownName(name);
         if (!posted->Has(shown) || posted->Get(shown) != posted->Last(name)) values[name] = value;
     }

@@ -10,16 +10,16 @@
 
 namespace tarnwel::ui::pages {
 
-inline constexpr auto CameraTimeout = std::chrono::seconds(90);  // one on a battery has to wake
+inline constexpr auto CameraTimeout = std::chrono::seconds(90);  // a battery camera has to wake
 
-// The block "camera-settings" of a camera's or a device's page. A camera's failure is shown in the
-// block, and never fails the request.
+// The block "camera-settings" of a camera's or a device's page. If the camera fails, the block says
+// so, and the request still succeeds.
 struct CameraSettingsBlock {
     const ui::Config& Config;
     std::string Name;  // for the log
     std::string Path;  // where its form posts; reading is at Path + "/read"
 
-    // As the page first has it: a button that asks the camera.
+    // The block as the page first shows it: a button that asks the camera.
     Markup Unread(const look::Button& button, std::string_view busyNote) const;
 
     http::Response Read(Visit& visit,
@@ -30,11 +30,11 @@ struct CameraSettingsBlock {
         const;
 };
 
-// A long form's notice is at its top, far from its button.
+// After an answer, ToTop scrolls up to the notice: in a long form that is far from the button.
 enum class Scroll : uint8_t { Stay, ToTop };
 
-// A form whose answer becomes the content of the element `target`. While it waits, its buttons
-// are disabled, and other forms in that element are ignored.
+// A form whose answer replaces the content of the element `target`. While it waits, its buttons are
+// disabled, and other forms in that element are ignored.
 Markup CameraForm(std::string_view path, std::string_view target, const Markup& content,
                   Scroll scroll = Scroll::Stay);
 Markup TryAgain(std::string_view path, std::string_view target);

@@ -53,7 +53,7 @@ std::string summary(const home::Snapshot& home, size_t size) {
 
 struct Companion::pairingRequest {
     std::string Password;
-    std::string Code;  // with one, the password doesn't count
+    std::string Code;  // if it is set, the password is ignored
     std::string Name;
 
     friend void Describe(json::Fields& fields, pairingRequest& request) {
@@ -95,7 +95,7 @@ http::Response Companion::pair(const pairingRequest& request, const std::string&
 
     const auto pairing = config.Store.AddSender(request.Name, config.Now());
     if (!pairing) return http::JsonError(500, "couldn't save");
-    forgetHomeOfUnpairedApp();  // the new pairing may have taken its place
+    forgetHomeOfUnpairedApp();  // the new pairing may have replaced that app's
     config.Logf("ui: paired {} from {} to send the home, with {}", Quote(request.Name), client,
                 byCode ? "a code from the home" : "the password");
     return http::JsonAnswer(200, pairingAnswer{pairing->Sender.ID, pairing->Token});
@@ -134,7 +134,7 @@ http::Response Companion::PutHome(Visit& visit) {
     if (!sent) return http::JsonError(400, sent.error().Text());
     const auto what = summary(*sent, visit.Request.Body.size());
     home.Put(*std::move(sent), visit.Sender.ID, visit.Sender.Name, frame.Config.Now());
-    // Unpairing forgets a home only if it is there by then.
+    // If the app was unpaired just before Put, this home wasn't forgotten with it.
     if (!frame.Config.Store.SenderFor(visit.BearerToken())) {
         forgetHomeOfUnpairedApp();
         return Unauthorized();
@@ -153,7 +153,8 @@ http::Response Companion::PostChanges(Visit& visit) {
 }
 
 http::Response Companion::Unpair(Visit& visit) {
-    // Saved or not, the pairing has ended: the app can't come back to take its home away.
+    // The pairing has ended even if that isn't saved. The app can't delete its home later, so it
+    // goes now.
     const auto saved = frame.Config.Store.ForgetSender(visit.Sender.ID);
     home.Forget(visit.Sender.ID);
     homeForgotten();

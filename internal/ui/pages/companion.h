@@ -7,7 +7,7 @@
 
 namespace tarnwel::ui::pages {
 
-// The API of the companion app, which tells the helper of the home. The app pairs once, with the
+// The API of the companion app, which sends the home to the helper. The app pairs once, with the
 // page's password or with a code that it has just written over Matter, and gets a bearer token.
 class Companion {
 public:
@@ -15,20 +15,20 @@ public:
     static constexpr size_t MaxHomeSize = 2 << 20;
     static constexpr size_t MaxChangesSize = 256 << 10;
 
-    // `homeForgotten` is to take the home's history off the disk too.
+    // `homeForgotten` must delete the home's history from the disk too.
     Companion(Frame& frame, home::State& home, std::function<void()> homeForgotten)
         : frame(frame), home(home), homeForgotten(std::move(homeForgotten)) {}
 
     http::Response Pair(Visit& visit);
-    // Lets a paired app open the page in a browser that is signed in for as long as the app is
-    // paired.
+    // Lets a paired app open the page in a browser that is then signed in. Unpairing the app ends
+    // that session.
     http::Response SignIn(Visit& visit);
 
-    // For visits whose Sender is known.
+    // These need a visit whose Sender is known.
     http::Response PutHome(Visit& visit);
     http::Response PostChanges(Visit& visit);
     http::Response Unpair(Visit& visit);
-    static http::Response Unauthorized();  // for the others
+    static http::Response Unauthorized();  // the answer to any other visit
 
 private:
     struct pairingRequest;

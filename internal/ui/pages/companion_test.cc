@@ -130,7 +130,7 @@ TEST_F(CompanionApp, ChangesCountOnlyFromTheAppWhoseHomeIsHeld) {
     EXPECT_EQ(Page.Server().Home().Latest("a", "c")->Number, 7);
 }
 
-TEST_F(CompanionApp, ItsHomeAndItsBrowserGoWithThePairing) {
+TEST_F(CompanionApp, LosesItsHomeAndItsBrowserSessionWithThePairing) {
     const struct {
         const char* name;
         std::function<void(const std::string& bearer)> end;
@@ -169,7 +169,7 @@ TEST_F(CompanionApp, ItsHomeAndItsBrowserGoWithThePairing) {
     }
 }
 
-TEST_F(CompanionApp, WithoutADiskAPairingEndsButNoneBegins) {
+TEST_F(CompanionApp, CanUnpairButNotPairWithoutADisk) {
     const auto phone = Pair("Phone");
     const auto mac = Pair("Mac");
     const auto macID = Page.Store->Senders().back().ID;
@@ -207,7 +207,7 @@ TEST_F(CompanionApp, OpensThePageSignedIn) {
     }
 }
 
-TEST_F(CompanionApp, TakesNoSessionAlongWhenANewPasswordComesJustThen) {
+TEST_F(CompanionApp, GetsNoSessionIfThePasswordChangesMeanwhile) {
     Page.Config.Logf = [&](const std::string& line) {
         if (line.find("opened") != line.npos) (void)Page.Store->SetPassword("another password");
     };

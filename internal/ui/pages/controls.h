@@ -10,7 +10,7 @@
 #include "internal/ui/look/blocks.h"
 #include "internal/ui/pages/frame.h"
 
-// What the pages share that draw the drivers' descriptions (internal/cards).
+// Shared by the pages that draw the drivers' descriptions (internal/cards).
 namespace tarnwel::ui::pages {
 
 cards::Submitted Typed(Visit& visit);
@@ -27,10 +27,10 @@ Markup Inputs(const std::vector<form::Input>& inputs);
 Markup SubmitRow(const look::Button& button, std::string_view busyNote);
 
 Markup BackLink(std::string_view label, std::string_view address);
-// An empty title is that of a last column of buttons.
+// Use an empty title for a last column of buttons.
 Markup Table(std::initializer_list<std::string_view> titles, const Markup& rows);
 
-// Of nothing, these make nothing.
+// Empty input gives empty markup.
 Markup Paragraph(std::string_view text);
 Markup Small(std::string_view text);
 Markup Bullets(const std::vector<std::string>& lines);

@@ -37,7 +37,7 @@ Markup head(const dashData& data) {
 Markup unsavedNotice(const std::string& why) {
     if (why.empty()) return {};
     return look::Notice(look::Tone::Bad,
-                        Format("The helper works, but it can’t save what changes: {}. "
+                        Format("The helper works, but it can’t save changes: {}. "
                                "It saves everything as soon as the disk allows it.",
                                why));
 }
@@ -97,15 +97,16 @@ http::Response Dashboard::CancelTimer(Visit& visit) {
     const auto timer = ParseNumber<int>(visit.Request.PathValue("n"));
     if (!config.Cancel || !timer) return http::PlainText(404, "no such timer");
     const auto cancelled = config.Cancel(*timer);
-    config.Logf(cancelled ? Format("ui: cancelled timer {}", timer)
-                          : Format("ui: cancel timer {}: {}", timer, cancelled.error()));
+    config.Logf(cancelled ? Format("ui: cancelled timer {}", *timer)
+                          : Format("ui: cancel timer {}: {}", *timer, cancelled.error()));
     return redrawn(visit);
 }
 
 http::Response Dashboard::RestartDriver(Visit& visit) {
     const auto& config = frame.Config;
     const auto driver = visit.Value("driver");
-    // No driver has a line end in its name, and in the log it would begin a line of the sender's.
+    // No driver's name has a control character. In the log, a line end would let the sender forge a
+    // line.
     if (!config.RestartDriver || driver.empty() || HasControl(driver)) {
         return http::PlainText(404, "no such driver");
     }

@@ -7,7 +7,7 @@
 #include "internal/ui/history/recorder.h"
 #include "internal/ui/pages/frame.h"
 
-// The dashboard's inside.
+// The dashboard's cards.
 namespace tarnwel::ui::pages {
 
 // What one drawing of the dashboard shows. Making it takes a sample, so the graphs reach up to now.
@@ -25,11 +25,11 @@ struct dashData {
     const std::string Uptime;
 };
 
-// A button on a card. Its answer takes the place of all cards.
+// A button on a card. Its answer replaces all cards.
 Markup cardAction(const dashData& data, std::string_view path, const Markup& content,
                   const Markup& attributes = {});
 
-// What stands on a card that has nothing to list.
+// The content of a card that has nothing to list.
 Markup emptyCard(std::string_view icon, const Markup& why, const Markup& button = {});
 
 // The rows of the page, from the top.

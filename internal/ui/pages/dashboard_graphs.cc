@@ -1,4 +1,4 @@
-// The dashboard's cards of what is going on: the timers that run, and the graphs.
+// The dashboard's cards with the running timers and the graphs.
 #include "internal/ui/look/words.h"
 #include "internal/ui/pages/dashboard_cards.h"
 
@@ -21,7 +21,7 @@ Markup runningTimer(const dashData& data, const helper::Running& timer) {
         data, Format("/timers/{}/cancel", timer.Timer),
         Write(R"(<button class="secondary" id="cancel-{}" aria-label="Cancel {}">Cancel</button>)",
               timer.Timer, name),
-        Write(R"( hx-confirm="Cancel “{}”? What was to follow it won’t happen.")", name));
+        Write(R"( hx-confirm="Cancel “{}”? Automations that wait for its end won’t run.")", name));
     return Write(R"(<li class="timer"><div class="split"><div><h3>{}</h3>)"
                  R"(<p><b class="num">{}</b> <small>left of {}</small></p></div>{}</div>{}</li>)",
                  name, timer.Left > 0 ? look::Dur(timer.Left) : "0s", look::Dur(timer.Total()),

@@ -20,7 +20,7 @@ constexpr size_t runsInSight = 10;
 constexpr size_t firingsInSight = 5;
 constexpr size_t recentLines = 8;
 
-// The first items of a list, and the others behind a disclosure.
+// The first items of a list. The others are folded away.
 template <class Item, class Drawer>
 Markup folded(const std::vector<Item>& items, size_t inSight, const std::string& noun,
               const Drawer& draw) {

@@ -1,4 +1,4 @@
-// The dashboard's tiles, and its cards of how the Matter helper and the HomeKit bridge are.
+// The dashboard's tiles, and the status cards of the Matter helper and the HomeKit bridge.
 #include <algorithm>
 
 #include "base/join.h"
@@ -37,7 +37,7 @@ Tile matterTile(const Status& status) {
             Puck("house-wifi")};
 }
 
-// Whether the main bridge is away although it is on.
+// Whether the main bridge isn't running although it is on.
 bool bridgeIsDown(const dashData& data) {
     return !data.Status.BridgeFault.empty() || (!data.Status.Bridge && data.Config.Running.Bridge);
 }

@@ -132,7 +132,7 @@ TEST_F(DashboardPage, RestartsADriver) {
     EXPECT_EQ(Page.Logged(), "ui: restart Valve: busy\n");
 }
 
-TEST(Dashboard, DoesWithoutWhatTheProgramLacks) {
+TEST(Dashboard, LeavesOutMissingParts) {
     kit::WebPage page;
     const auto text = kit::TextOf(page.Get("/"));
     EXPECT_THAT(text, HasSubstr("Matter Not paired Pair it HomeKit bridge Off"));
@@ -164,7 +164,7 @@ TEST(Dashboard, TellsThatTheDiskIsFull) {
     kit::WebPage page;
     page.Status.Unsaved = "write state.json: disk full";
     EXPECT_THAT(kit::TextOf(page.Get("/")),
-                HasSubstr("it can’t save what changes: write state.json: disk full."));
+                HasSubstr("it can’t save changes: write state.json: disk full."));
 }
 
 TEST(Dashboard, LeadsToTheWizardUntilThatIsDone) {

@@ -5,7 +5,7 @@
 namespace tarnwel::ui::pages {
 
 // The settings page of one bridged device: facts, a form over its saved record, and for some
-// cameras the settings that are kept in them. Its key is one segment of the path.
+// cameras the settings that are stored in them. The device's key is one segment of the path.
 http::Response DevicePage(Frame& frame, Visit& visit);
 http::Response DevicePost(Frame& frame, Visit& visit);
 http::Response DeviceCameraRead(Frame& frame, Visit& visit);

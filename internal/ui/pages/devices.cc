@@ -15,7 +15,7 @@ namespace {
 using html::Write;
 using look::Each;
 
-// Draws the links to settings pages, and remembers where they led.
+// Draws the links to settings pages, and remembers where they lead.
 class gears {
 public:
     explicit gears(const Config& config) : links(config) {}
@@ -48,7 +48,7 @@ Markup deviceRows(const std::vector<ui::Device>& devices, gears& gears) {
                  Table({"Name", "Maker", "Model", ""}, rows));
 }
 
-// Something that is paired in the home app by itself.
+// Something that is paired in the home app separately.
 struct server {
     std::string_view Name;
     std::string_view Icon;
@@ -68,7 +68,7 @@ Markup draw(const server& server) {
         look::Puck(server.Icon), server.Name, server.What, server.Gear, state, server.Below);
 }
 
-// Of cameras whose pages no gear leads to.
+// Links to the camera pages that no gear leads to.
 Markup otherCameraPages(const Config& config, const gears& gears) {
     Markup lines;
     for (const auto& camera : CamerasWithPages(config)) {

@@ -4,7 +4,7 @@
 
 namespace tarnwel::ui::pages {
 
-// The inventory: what the bridge carries, the saved accounts, and what is on the network.
+// The page "Devices": the bridge's devices, the saved accounts, and what is on the network.
 http::Response DevicesPage(Frame& frame, Visit& visit);
 http::Response DiscoveredPart(Frame& frame, Visit& visit);
 http::Response DiscoverPost(Frame& frame, Visit& visit);

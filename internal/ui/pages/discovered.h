@@ -12,7 +12,7 @@ namespace tarnwel::ui::pages {
 
 struct FoundDevice {
     discover::Entry Entry;
-    const cards::Integration* Card = nullptr;  // the first of the Config's that can add it
+    const cards::Integration* Card = nullptr;  // the first card in Config that can add it
 };
 
 // Each list keeps the scan's order.
@@ -20,13 +20,13 @@ struct DiscoveredView {
     WallTime At;  // zero before the first scan has ended
     bool Running = false;
     std::vector<FoundDevice> Found;
-    std::vector<discover::Entry> Direct;  // to be paired in the home app as they are
-    std::vector<discover::Entry> Ours;    // bridged already
+    std::vector<discover::Entry> Direct;  // a home app can pair these directly
+    std::vector<discover::Entry> Ours;    // the helper bridges these already
     std::vector<discover::Entry> Rest;
-    int Own = 0;  // this program's own bridges, which no list has
+    int Own = 0;  // this program's own bridges, which are in no list
 };
 
-// Nothing while discovery is off.
+// None while discovery is off.
 std::optional<DiscoveredView> GroupDiscovered(const Config& config);
 
 // The block with all lists. It redraws itself while a scan runs.

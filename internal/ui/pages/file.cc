@@ -64,7 +64,7 @@ Markup removal(const ConfigFile& file) {
         Draw(look::Button{.Label = "Remove", .Style = Style::Danger}));
 }
 
-// So that a page can tell whether the file has changed since.
+// Shows whether the file has changed since the page was opened.
 std::string fingerprint(std::string_view shown) { return Hex(crypto::Sha256(AsBytes(shown))); }
 
 Markup textEditor(const ConfigFile& file, std::string text, std::string_view stored, bool exists) {
@@ -95,7 +95,7 @@ public:
         return showStoredText();
     }
 
-    // `shown` is the fingerprint of what the text was made from, if that is known.
+    // `shown` is the fingerprint of the text that the page showed at first, if that is known.
     http::Response SaveText(const std::string& text, std::string_view shown) {
         if (!shown.empty() && shown != fingerprint(file.ReadRedacted().value_or(""))) {
             page.Error =

@@ -10,7 +10,7 @@ namespace tarnwel::ui::pages {
 http::Response FilePage(Frame& frame, Visit& visit);
 http::Response FilePost(Frame& frame, Visit& visit);
 
-// Each octet of the largest file as "%XX", and room for the other fields.
+// Enough for the largest file with each octet sent as "%XX", and for the other fields.
 inline constexpr size_t MaxFilePostSize = 3 * form::MaxFileSize + 1024;
 
 }  // namespace tarnwel::ui::pages

@@ -48,7 +48,7 @@ TEST_F(FileTest, TheSecretSurvivesBothEditorsAndIsNeverShown) {
                                      HasSubstr("ui: lamp.json saved from the form\n")));
 }
 
-TEST_F(FileTest, ARefusalKeepsTheFileAndWhatWasTyped) {
+TEST_F(FileTest, ARefusalKeepsTheFileAndTheTypedText) {
     const struct {
         http::Form form;
         const char* error;
@@ -94,7 +94,7 @@ TEST_F(FileTest, TakesTheLargestFileHoweverItIsEncoded) {
     EXPECT_TRUE(stored() == text + '\n');
 }
 
-TEST_F(FileTest, WhatIsNoObjectGoesToTheTextEditorAndCanBeRemoved) {
+TEST_F(FileTest, AFileThatIsNoObjectOpensInTheTextEditorAndCanBeRemoved) {
     page.Folder.Write("bridge/lamp.json", "[1]");
     EXPECT_THAT(TextOf(page.Get(path)),
                 AllOf(HasSubstr("fix it here first."), HasSubstr("[1]"), HasSubstr("Remove")));

@@ -14,8 +14,9 @@ namespace {
 constexpr size_t bootIDSize = 8;
 constexpr size_t maxPasswordChecks = 5;  // at once; each takes a small board about a second
 
-// Browsers keep cookies by host alone: the port keeps two helpers on one host apart. And they let
-// plain HTTP set no cookie that has the name of a secure one, so these two differ as well.
+// Browsers ignore the port when they store cookies, so the name has it: that keeps two helpers on
+// one host apart. Over plain HTTP they refuse a cookie with the name of a secure one, so these two
+// names differ as well.
 std::string cookieName(const http::Request& request, bool secure) {
     const auto host = request.Headers.Get("Host");
     const auto colon = host.rfind(':');
@@ -45,7 +46,7 @@ Frame::Upcoming Frame::Next() const {
     return {values, values != inForce};
 }
 
-// What can't be read now is no reason to restart: Home would miss its devices.
+// If the saved devices can't be read, nothing asks for a restart: they would be missing from Home.
 bool Frame::DevicesWait() const {
     const auto saved = savedDevices();
     return saved && *saved != devicesAtStart;
@@ -58,7 +59,7 @@ Result<std::string> Frame::savedDevices() const {
     }
     for (const auto& file : Config.Files) {
         TRY(const auto content, form::File(file, Config.BridgeDir).ReadRaw());
-        const auto object = form::DecodeObject(content);  // however it is written down
+        const auto object = form::DecodeObject(content);  // its layout doesn't matter
         all += '\n' + (object ? form::EncodeObject(*object) : content);
     }
     return all;

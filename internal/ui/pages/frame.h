@@ -11,8 +11,9 @@
 #include "platform/http/message.h"
 
 // Each page has a file of its own, with its markup and a handler for each of its routes in
-// server/routes.cc. One with state is a class, whose handlers are `http::Response (Visit&)`; the
-// others are functions `http::Response (Frame&, Visit&)`. Handlers run on many threads at once.
+// server/routes.cc. A page with state is a class, whose handlers are `http::Response (Visit&)`. For
+// the others they are functions `http::Response (Frame&, Visit&)`. Handlers run on many threads at
+// once.
 namespace tarnwel::ui::pages {
 
 using html::Markup;
@@ -31,33 +32,34 @@ enum class Tab : uint8_t {
     Account,
 };
 
-// What the layout needs to know of a page.
+// What the layout needs to know about a page.
 struct Page {
     std::string Title;
     pages::Tab Tab = Tab::None;
-    std::string Flash;          // a success, shown on top
-    std::string Error;          // a failure, shown on top
-    Markup Head;                // above the notices; empty: the title
-    bool Narrow = false;        // one slim column
-    bool RestartBanner = true;  // false for a page that tells itself what waits for a restart,
-    bool RestoreBanner = true;  // of a snapshot that waits to be restored,
-    bool UpdateBanner = true;   // or of updates
+    std::string Flash;    // a success, shown on top
+    std::string Error;    // a failure, shown on top
+    Markup Head;          // above the notices; empty: the title
+    bool Narrow = false;  // one slim column
+    // Each is false for a page that itself says the same.
+    bool RestartBanner = true;  // changes wait for a restart
+    bool RestoreBanner = true;  // a snapshot waits to be restored
+    bool UpdateBanner = true;   // a newer version is out
 };
 
 struct RestartOffer {
-    std::string Next = "/";  // the page that follows the restart
-    bool Stay = false;       // on this page instead
+    std::string Next = "/";  // the page to open after the restart
+    bool Stay = false;       // stay on this page instead
     look::Style Style = look::Style::Main;
 };
 
-// What all pages share.
+// Shared by all pages.
 class Frame {
 public:
     explicit Frame(ui::Config config);
 
     const ui::Config Config;
-    const std::string Boot;  // names this run of the program, so that a page can tell a restart
-    Limiter Passwords;       // for the setup code and every check of the password
+    const std::string Boot;  // identifies this run of the program, so that a page notices a restart
+    Limiter Passwords;       // limits guesses of the setup code and the password
 
     // A whole page: the content within the layout.
     http::Response Render(const Page& page, const Markup& content) const;
@@ -69,22 +71,23 @@ public:
     // The settings that will be in force after a restart.
     Upcoming Next() const;
 
-    // Whether others are saved than those that the bridge has begun with.
+    // Whether the saved devices differ from those that the bridge started with.
     bool DevicesWait() const;
 
     // "tarnwel-server ui code", as it must be typed on this computer.
     std::string Cmd(std::string_view arguments) const;
-    // That a snapshot waits to be restored, and the offer to drop it. Empty while none does.
+    // Says that a snapshot waits to be restored, and offers to drop it. Empty if none waits.
     Markup RestoreNotice() const;
-    // Gives way to the wait for the restart; where the program can't restart itself, it says so.
+    // Once pressed, the wait for the restart replaces the button. If the program can't restart
+    // itself, a text says what to do instead.
     Markup RestartButton(const RestartOffer& offer = {}) const;
 
-    // As an attempt of the visit's client: see Passwords.
+    // Counts as an attempt by the visit's client; see Passwords.
     Limiter::Verdict CheckPassword(const Visit& visit, std::string_view password);
     static std::string SessionOf(const Visit& visit);  // its token, unchecked
     bool HasSession(const Visit& visit) const;
-    // The answer with the cookie of a fresh session (`opener` is as the Store takes it), with one
-    // that makes the visit's own last longer, or with one that ends it.
+    // These add a cookie to the answer: one with a new session (`opener` is as in
+    // Store::NewSession), one that extends the visit's session, or one that ends it.
     http::Response SignedIn(const Visit& visit, http::Response answer,
                             std::string_view opener = "") const;
     http::Response Renewed(const Visit& visit, http::Response answer) const;
@@ -97,15 +100,16 @@ private:
     const std::string devicesAtStart;
 };
 
-http::Response Gone();  // of a device whose page was left open while it was removed
+http::Response Gone();                   // for a device that was removed while its page was open
 http::Response Fragment(Markup markup);  // for htmx to put into a page
-// For pages of megabytes. Their length then tells strangers on the network something of what is in
-// them, so not for codes and keys.
+// For pages of megabytes. The compressed length tells eavesdroppers something about the content, so
+// don't use it for codes and keys.
 http::Response Compressed(const Visit& visit, http::Response answer);
-// A file for the browser to save. Its name is the program's own, or made of letters and digits.
+// A file for the browser to save. The name isn't escaped, so it must be safe: the program's own, or
+// a plain word.
 http::Response Download(std::string_view name, std::string contentType, std::string content);
 
-// What the person is told. `wrong` is what was tried: "passwords".
+// The message for a blocked visitor. `wrong` is what was tried: "passwords".
 std::string TryLater(const Limiter::Verdict& blocked, std::string_view wrong = "passwords");
 
 }  // namespace tarnwel::ui::pages

@@ -95,7 +95,7 @@ void HomeTab::append(Elements& elements, const home::View& view, homeview::Windo
 
 HomeTab::drawing HomeTab::draw(const home::View& view, WallTime now, std::string_view before) {
     const auto last = drawings.Find(before);
-    // A demo looks the same wherever it is made.
+    // A demo has no random token, so that its files stay the same.
     Drawings::Drawing next{frame.Config.Demo ? "" : Drawings::NewToken(),
                            last ? last->Opened : now};
     homeview::Windows windows(view, next.Opened, now, home.Window(), frame.Config.Zone);

@@ -10,7 +10,7 @@
 
 namespace tarnwel::ui::pages {
 
-// The home as the companion app has told of it, and the apps that may tell. It redraws itself, a
+// The home as the companion app has sent it, and the apps that may send it. It redraws itself, a
 // few elements at a time: a home of 100 accessories makes megabytes of graphs.
 class HomeTab {
 public:
@@ -23,10 +23,10 @@ public:
     http::Response Unpair(Visit& visit);
 
 private:
-    // A drawing of the cards, which the browser has from now on.
+    // The cards as the browser gets them now.
     struct drawing {
         Markup All;
-        std::optional<Markup> Changes;  // what differs from the one before
+        std::optional<Markup> Changes;  // what differs from the previous drawing
     };
     drawing draw(const home::View& view, WallTime now, std::string_view before = "");
     void append(Elements& elements, const home::View& view, homeview::Windows& windows) const;

@@ -40,7 +40,7 @@ void appendSpans(Markup& page, const Spans& spans) {
     page += Markup("</svg>");
 }
 
-// The picture between its highest and its lowest value.
+// The graph, with its highest value above and its lowest value below.
 void appendLine(Markup& page, const Line& line, std::string_view label) {
     page +=
         Write(R"(<p class="scale">{}</p><svg viewBox="0 0 1000 100" preserveAspectRatio="none" )"
@@ -69,7 +69,7 @@ Markup legendOf(const Line& line) {
 }
 
 Markup tileOf(const homeview::Tile& tile) {
-    // Only trouble colours an icon.
+    // An icon is coloured only if something is wrong.
     const auto alert = tile.Tone == Tone::Ok ? Tone::Plain : tile.Tone;
     return Draw(
         look::Tile{tile.Label, tile.Value, tile.Tone, look::Text(tile.Sub),

@@ -8,7 +8,7 @@
 namespace tarnwel::ui::pages {
 
 // The tiles, the graphs and the rooms of a view that has a home. With a week of history that is
-// megabytes, so it is written to the page's end piece by piece and not copied from block to block.
+// megabytes, so each piece is appended to the page directly and not copied from block to block.
 void appendHome(Elements& elements, const home::View& view, homeview::Windows& windows,
                 const Config& config);
 

@@ -78,7 +78,7 @@ TEST_F(HomePage, RedrawsOnlyWhatHasChanged) {
     Page.Clock.Advance(1min);
     Change("door", "open", 1);
     auto last = Page.Get("/home");
-    // The ids of what a poll brings, apart from the two that always come.
+    // The ids of the elements in a poll's answer, without the two that are always there.
     const auto poll = [&](const http::Response& drawn) {
         std::smatch token;
         std::regex_search(drawn.Body, token, std::regex(R"re(name="drawn" value="(\w+)")re"));

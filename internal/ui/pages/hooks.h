@@ -4,8 +4,8 @@
 
 namespace tarnwel::ui::pages {
 
-// The addresses by which any device on the network presses one of the helper's buttons. The token
-// in the address is the only secret, so a wrong one looks like a page that doesn't exist.
+// The web addresses with which any device on the network can press one of the helper's buttons. The
+// token in the address is the only secret, so a wrong one looks like a page that doesn't exist.
 class Hooks {
 public:
     explicit Hooks(const Config& config) : config(config), guesses(config.Clock) {}
@@ -14,7 +14,7 @@ public:
 
 private:
     const Config& config;
-    Limiter guesses;  // its own: a device with an old address must not lock the owner out
+    Limiter guesses;  // separate, so that a device with an old address can't lock the owner out
 };
 
 }  // namespace tarnwel::ui::pages

@@ -1,4 +1,4 @@
-// What stands around the content of every page.
+// The layout around the content of every page.
 #include "internal/snapshot/restore.h"
 #include "internal/ui/look/assets.h"
 #include "internal/ui/pages/frame.h"
@@ -10,7 +10,7 @@ using html::Write;
 using look::Tone;
 
 constexpr std::string_view defaultName = "Tarnwel Helper";
-constexpr std::string_view productName = "Pendrake Helper";  // as people know it
+constexpr std::string_view productName = "Pendrake Helper";  // the name that people know
 
 struct link {
     Tab Of;
@@ -46,7 +46,7 @@ Markup navigation(Tab current) {
                  look::Each(firstLinks, draw), look::Icon("ellipsis"), look::Each(moreLinks, draw));
 }
 
-// What the next start changes.
+// Says what the next start will change.
 Markup restartBanner(const Frame& frame, const Frame::Upcoming& next) {
     const bool devices = next.Values.Bridge && frame.DevicesWait();
     if (!next.Pending && !devices) return {};
@@ -72,7 +72,7 @@ Markup banners(const Frame& frame, const Page& page) {
     return all;
 }
 
-// Without its settle delay, htmx has a new button do what it should from the moment that it is there.
+// Without its settle delay, htmx makes new buttons work at once.
 Markup head(std::string_view title, std::string_view name) {
     return Write(R"(<head>
 <meta charset="utf-8">

@@ -9,7 +9,7 @@ using html::Write;
 
 constexpr size_t maxLinesAtOnce = 1000;
 
-// The logger writes the system's time before each line, which may have another zone.
+// Replaces the time that the logger writes before each line: that is in the system's zone.
 std::string textOf(const Line& line, const zone::Zone& zone) {
     constexpr std::string_view stamp = "0000/00/00 00:00:00 ";
     const auto fits = [](char pattern, char c) {
@@ -21,7 +21,8 @@ std::string textOf(const Line& line, const zone::Zone& zone) {
                   at.Minute, at.Second, line.Text.substr(stamp.size()));
 }
 
-// The lines, and behind them an element that gives way to the next ones and to its own successor.
+// The lines, and after them an element that polls. The answer replaces it with the next lines and a
+// new such element.
 Markup logMore(const Frame& frame, uint64_t after, std::string_view filter) {
     const auto found = frame.Config.Logs.Since(after, filter, maxLinesAtOnce);
     return Write(R"({}<div hidden hx-get="/part/logs?after={}&amp;boot={}&amp;q={}" )"
@@ -30,7 +31,7 @@ Markup logMore(const Frame& frame, uint64_t after, std::string_view filter) {
 }
 
 Markup toolbar(std::string_view filter) {
-    // Boosted, the download would be put into the page as markup.
+    // With hx-boost, htmx would put the download into the page as markup.
     return Write(R"(<div class="toolbar">
 <form role="search" action="/logs"><input type="search" id="filter" name="q" value="{}" aria-label="Text that the lines contain" placeholder="Lines that contain…">{}</form>
 <label class="check"><input type="checkbox" id="follow" checked>Follow</label>

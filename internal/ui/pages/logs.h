@@ -11,8 +11,7 @@ http::Response LogsPage(Frame& frame, Visit& visit);
 http::Response LogsPart(Frame& frame, Visit& visit);  // the lines that a page doesn't have yet
 http::Response LogsText(Frame& frame, Visit& visit);
 
-// What stands in a <div class="log">. Their times are those of this zone, as all others on the
-// page.
+// The content of a <div class="log">. The lines' times are in `zone`, like all others on the page.
 Markup LogLines(const std::vector<Line>& lines, const zone::Zone& zone);
 
 }  // namespace tarnwel::ui::pages

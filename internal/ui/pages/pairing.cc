@@ -127,7 +127,7 @@ Markup showCode(std::string_view which, Style style = Style::Main) {
                  CodePlace(which));
 }
 
-// What still is to be paired stands out.
+// The button of something that isn't paired yet stands out.
 Style styleFor(bool isPaired) { return isPaired ? Style::Secondary : Style::Main; }
 
 Markup showCameras(Style style) {

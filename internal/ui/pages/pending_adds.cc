@@ -44,7 +44,7 @@ void PendingAdds::Clear() {
     entries.clear();
 }
 
-// Also sets the timer for the next one.
+// Also sets the timer for the next one that expires.
 void PendingAdds::dropExpired() {
     const auto now = clock.Now().Mono;
     while (!entries.empty() && entries.front().Expires <= now) entries.pop_front();

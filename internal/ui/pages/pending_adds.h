@@ -16,19 +16,19 @@ struct PendingAdd {
     std::string Card;         // its ID
     int Step = 0;             // how many have succeeded
     cards::Carried Carried;   // may hold passwords
-    cards::StepResult Shown;  // what the step at hand asks
+    cards::StepResult Shown;  // what the current step asks
 };
 
-// The flows that wait for their next step. Each is forgotten after ten minutes, whether or not
-// anybody asks, and of more than 16 the oldest goes.
+// The flows that wait for their next step. A timer removes each after ten minutes. When there are
+// more than 16, the oldest goes.
 //
 // Any thread may call it.
 class PendingAdds {
 public:
     explicit PendingAdds(Clock& clock);
 
-    std::string Put(PendingAdd flow);                        // gives its token,
-    std::optional<PendingAdd> Take(std::string_view token);  // which is good once
+    std::string Put(PendingAdd flow);                        // returns its token,
+    std::optional<PendingAdd> Take(std::string_view token);  // which works once
     void Clear();
 
 private:

@@ -10,7 +10,7 @@ namespace tarnwel::ui::pages {
 namespace {
 
 constexpr size_t tokenOctets = 8;
-constexpr size_t maxDrawings = 16;  // a page whose answer was lost asks with its last one again
+constexpr size_t maxDrawings = 16;  // after a lost answer, a page sends its old token again
 
 uint64_t mix(uint64_t hash, std::string_view text) {
     constexpr uint64_t prime = 1099511628211;
@@ -29,7 +29,7 @@ uint64_t Elements::hashOf(size_t place) const {
     auto at = own.Begin;
     uint64_t hash = mix(0, own.ID);
     for (auto inner = place + 1; inner < spans.size() && spans[inner].Begin < own.End; inner++) {
-        if (spans[inner].Begin < at) continue;  // it stands within an inner one
+        if (spans[inner].Begin < at) continue;  // nested within an inner one
         hash = mix(mix(hash, text.substr(at, spans[inner].Begin - at)), spans[inner].ID);
         at = spans[inner].End;
     }
@@ -45,7 +45,7 @@ Elements::Hashes Elements::HashAll() const {
 std::optional<html::Markup> Elements::Since(const Hashes& before) const {
     const auto& text = Page.Text();
     std::string changed;
-    size_t sent = 0;  // up to where the page stands in `changed`
+    size_t sent = 0;  // `changed` has all it needs of the page up to here
     for (size_t i = 0; i < spans.size(); i++) {
         const auto& [id, begin, end] = spans[i];
         if (begin < sent || before.contains(hashOf(i))) continue;

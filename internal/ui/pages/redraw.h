@@ -16,14 +16,14 @@
 // has sent, as a hash for each.
 namespace tarnwel::ui::pages {
 
-// The elements of a growing page that can be redrawn by themselves. They may stand in each other.
+// The elements of a growing page that can be redrawn separately. They may be nested.
 class Elements {
 public:
     explicit Elements(html::Markup& page) : Page(page) {}
 
     html::Markup& Page;
 
-    // All that is appended while it lives is one element. Its start tag begins with this id.
+    // Everything appended during its lifetime is one element. Its start tag has this id.
     class Element {
     public:
         Element(Elements& all, std::string_view id);
@@ -44,8 +44,8 @@ public:
     using Hashes = std::unordered_set<uint64_t>;
     Hashes HashAll() const;
 
-    // Those that are new or differ, for look/static/app.js to put into their places; nothing if the
-    // outermost one itself differs.
+    // The elements that are new or have changed; look/static/app.js puts them into their places.
+    // None if the outermost element itself has changed.
     std::optional<html::Markup> Since(const Hashes& before) const;
 
 private:
@@ -55,12 +55,12 @@ private:
         size_t End = 0;
     };
 
-    uint64_t hashOf(size_t place) const;  // without what stands in inner elements
+    uint64_t hashOf(size_t place) const;  // without the content of inner elements
 
-    std::vector<span> spans;  // by their beginning, so the outermost is first
+    std::vector<span> spans;  // in the order of Begin, so the outermost is first
 };
 
-// What the browsers have that look at a page now. Any thread may call it.
+// Remembers what the open browsers have of a page. Any thread may call it.
 class Drawings {
 public:
     struct Drawing {
@@ -70,7 +70,7 @@ public:
     };
 
     static std::string NewToken();
-    void Keep(Drawing drawing);  // in place of the oldest, if there are many
+    void Keep(Drawing drawing);  // drops the oldest if there are too many
     std::optional<Drawing> Find(std::string_view token) const;
 
 private:

@@ -19,8 +19,8 @@ int64_t unixSeconds(WallTime time) {
 
 http::Response failure(std::string_view text) { return Fragment(look::Notice(Tone::Bad, text)); }
 
-// The trigger is "every", since one that is set anew by each answer would die with the first
-// request that finds nobody there.
+// The trigger is "every". One that each answer sets again would end with the first request that
+// gets no answer.
 http::Response poll(const http::Form& query, std::string_view period, std::string_view state,
                     std::string_view explanation) {
     return Fragment(

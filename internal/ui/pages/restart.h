@@ -2,8 +2,8 @@
 
 #include "internal/ui/pages/frame.h"
 
-// Restarting and updating the program. The page that asked for it polls until an answer comes with
-// another Frame::Boot than its own: that is the new run.
+// Restarting and updating the program. The page that asked for it polls until an answer has another
+// Frame::Boot than its own: then the new run has started.
 namespace tarnwel::ui::pages {
 
 http::Response RestartPost(Frame& frame, Visit& visit);
@@ -11,6 +11,6 @@ http::Response RestartWait(Frame& frame, Visit& visit);
 
 http::Response UpdateCheck(Frame& frame, Visit& visit);
 http::Response UpdatePost(Frame& frame, Visit& visit);
-Markup UpdateCard(const Frame& frame);  // empty where nobody looks for updates
+Markup UpdateCard(const Frame& frame);  // empty if the program can't check for updates
 
 }  // namespace tarnwel::ui::pages

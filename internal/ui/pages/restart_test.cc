@@ -63,7 +63,7 @@ TEST(Update, StartsOnlyForANewerVersionAndIsGivenFiveMinutes) {
     EXPECT_EQ(kit::WebPage().Post("/update").Status, 404);
 }
 
-TEST(Update, TheCardSaysWhatTheLookFound) {
+TEST(Update, TheCardShowsTheResultOfTheCheck) {
     kit::WebPage page;
     UpdateInfo update;
     page.Config.CheckUpdate = [&](const Context&) { return update; };

@@ -97,7 +97,7 @@ http::Response SettingsPost(Frame& frame, Visit& visit) {
     if (const auto read = visit.ReadForm(); !read) return http::BodyRefused(read.error());
     HelperForm form(frame);
     if (!form.Read(visit.Form()))
-        return render(frame, form, "", "Not saved: some settings need a look.");
+        return render(frame, form, "", "Not saved. Check the marked settings.");
     const auto faults = form.Save();
     if (!faults) return render(frame, form, "", faults.error().Text());
 
@@ -105,7 +105,7 @@ http::Response SettingsPost(Frame& frame, Visit& visit) {
     const auto* flash =
         frame.Next().Pending ? "Saved. They take effect when the helper restarts." : "Saved.";
     const auto damage = Format(
-        "{} was damaged ({}), so look whether the other settings are still right. The old "
+        "{} was damaged ({}), so check that the other settings are still right. The old "
         "file is kept as {}.bad.",
         SettingsFile, JoinTexts(*faults, ", "), SettingsFile);
     return render(frame, HelperForm(frame), flash, faults->empty() ? "" : damage);

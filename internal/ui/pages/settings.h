@@ -2,7 +2,8 @@
 
 #include "internal/ui/pages/frame.h"
 
-// The settings in force and the saved ones, with the device files and the saved accounts.
+// The page "Settings": the settings in force and the saved ones, the device files and the saved
+// accounts.
 namespace tarnwel::ui::pages {
 
 http::Response SettingsPage(Frame& frame, Visit& visit);

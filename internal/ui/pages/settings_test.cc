@@ -71,7 +71,7 @@ TEST(SettingsPage, SavesNothingWhileAFieldIsWrongAndKeepsWhatWasTyped) {
         kit::WebPage page;
         const auto answer =
             page.Post("/settings", posted({{c.field, c.value}, {"name", "<Attic>"}}));
-        EXPECT_THAT(kit::TextOf(answer), HasSubstr("Not saved: some settings need a look."));
+        EXPECT_THAT(kit::TextOf(answer), HasSubstr("Not saved. Check the marked settings."));
         EXPECT_THAT(kit::TextOf(answer), HasSubstr(c.want));
         EXPECT_THAT(answer.Body,
                     testing::ContainsRegex(Format(R"(name="{}"[^>]* aria-invalid[^>]* value="{}")",
@@ -174,7 +174,7 @@ TEST(Wizard, LeadsFromTheSettingsOverARestartToTheDashboard) {
     EXPECT_THAT(kit::TextOf(page.Get("/wizard?step=apply")), HasSubstr("these settings already"));
 
     EXPECT_THAT(kit::TextOf(page.Post("/wizard", posted({{"step", "helper"}, {"dates", ""}}))),
-                HasSubstr("Some settings need a look."));
+                HasSubstr("Check the marked settings."));
     EXPECT_EQ(
         page.Post("/wizard", posted({{"step", "helper"}, {"dates", "3"}})).Headers.Get("Location"),
         "/wizard?step=apply");

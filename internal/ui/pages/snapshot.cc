@@ -29,15 +29,15 @@ Markup passwordField(std::string id) {
 }
 
 Markup takeCard() {
-    // Boosted, the download would be put into the page as markup.
+    // With hx-boost, htmx would put the download into the page as markup.
     const auto content = Write(
-        R"(<p>One file with all that the helper keeps: its Matter pairings, its settings, the HomeKit bridge and every device’s file.</p>
+        R"(<p>One file with everything that the helper stores: its Matter pairings, its settings, the HomeKit bridge and every device’s file.</p>
 {}
 <form class="fields" method="post" action="/snapshot/download" hx-boost="false">{}<div class="row">{}</div></form>
 <ul class="note remarks">
 <li>This page’s password isn’t in it.</li>
 <li>It holds the helper only, not the Pendrake app’s data. Include it in a snapshot of the app to keep both together.</li>
-<li>Don’t pair, change settings or sign in devices during the download: the files are read one by one, not as one transaction.</li>
+<li>Don’t pair, change settings or sign in devices during the download: the files are read one by one and might no longer fit together.</li>
 </ul>)",
         look::Notice(
             look::Tone::Warn,
@@ -100,7 +100,7 @@ http::Response draw(const Frame& frame, Page page, const Markup& restoring = {})
     page.RestartBanner = page.RestoreBanner = !staged;
     auto first = takeCard();
     auto second = restoreCard(frame, staged, restoring);
-    if (staged) std::swap(first, second);  // on a phone only the first is in sight
+    if (staged) std::swap(first, second);  // a phone shows only the first without scrolling
     return frame.Render(page, Write(R"(<div class="cards">{}{}</div>)", first, second));
 }
 
@@ -110,7 +110,7 @@ http::Response fail(const Frame& frame, const Visit& visit, const Error& error) 
     return answer;
 }
 
-// ---- What it does. Errors are sentences for the page.
+// ---- The actions. Their errors are sentences for the page.
 
 Result<void> checkAgain(Frame& frame, const Visit& visit, std::string_view password) {
     const auto verdict = frame.CheckPassword(visit, password);

@@ -2,8 +2,8 @@
 
 #include "internal/ui/pages/frame.h"
 
-// Downloading all that the helper keeps as one file, and restoring such a file at the next start.
-// Both ask for the password again: a snapshot holds every key, and a restore replaces them.
+// Downloads everything that the helper stores as one file, and restores such a file at the next
+// start. Both ask for the password again: a snapshot holds every key, and a restore replaces them.
 namespace tarnwel::ui::pages {
 
 inline constexpr size_t MaxSnapshotUpload = 30 << 20;

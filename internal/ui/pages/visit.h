@@ -11,8 +11,8 @@
 
 namespace tarnwel::ui::pages {
 
-// A request whose sender may call its route. On the routes that are open to anybody, its body stays
-// with the sender until a handler asks for it, or for a value of its form.
+// A request from somebody who may call its route. On routes that are open to anybody, the body
+// isn't read until a handler asks for it or for a value of its form.
 class Visit {
 public:
     Visit(const Context& context, http::Request& request, size_t maxBodySize)
@@ -21,12 +21,12 @@ public:
     const Context& Ctx;
     http::Request& Request;
     const size_t MaxBodySize;  // the route's
-    ui::Sender Sender;         // on the routes of paired apps
+    ui::Sender Sender;         // set on the routes of paired apps
 
-    Result<void> ReadBody();  // into Request.Body; later calls tell how the first went
+    Result<void> ReadBody();  // into Request.Body; later calls return the first result
 
-    // The posted fields, then those of the query. A body that is too large or breaks off counts as
-    // having none; where that would do harm, ask ReadForm first.
+    // The posted fields, then those of the query. A body that is too large or incomplete counts as
+    // having no fields. Where that would do harm, call ReadForm first.
     const http::Form& Form();
     Result<void> ReadForm();
     std::string Value(std::string_view name) { return Form().Get(name); }
@@ -36,7 +36,7 @@ public:
     std::string BearerToken() const;  // "" without one
     bool IsHtmx() const { return Request.Headers.Has("HX-Request"); }
 
-    // Leads the browser's whole window there, also when htmx asked for a fragment.
+    // Sends the whole browser window there, even if htmx asked for a fragment.
     http::Response Redirect(std::string_view target) const;
 
 private:
@@ -44,10 +44,10 @@ private:
 
     std::optional<Result<void>> bodyRead;
     std::optional<http::Form> form;
-    Result<void> outcome;  // of reading it
+    Result<void> outcome;  // of reading the form
 };
 
-// A target that came with a request: itself if it is a path of this site, else "/".
+// Checks a target that came with a request: returns it if it is a path of this site, else "/".
 std::string LocalPath(std::string_view target);
 
 }  // namespace tarnwel::ui::pages

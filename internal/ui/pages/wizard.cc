@@ -93,7 +93,7 @@ http::Response WizardPost(Frame& frame, Visit& visit) {
     if (step != helperStep.Name) return visit.Redirect("/wizard");
 
     HelperForm form(frame);
-    if (!form.Read(visit.Form())) return helperPage(frame, form, "Some settings need a look.");
+    if (!form.Read(visit.Form())) return helperPage(frame, form, "Check the marked settings.");
     const auto saved = form.Save();
     return saved ? visit.Redirect(applyStep.Address())
                  : helperPage(frame, form, saved.error().Text());

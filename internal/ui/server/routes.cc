@@ -26,7 +26,7 @@ auto to(Page& page, Handler Page::*handler) {
     return [&page, handler](Visit& visit) { return (page.*handler)(visit); };
 }
 
-// For a page without state, which is a function.
+// For a page without state: its handler is a function.
 auto to(pages::Frame& frame, http::Response (*handler)(pages::Frame&, Visit&)) {
     return [&frame, handler](Visit& visit) { return handler(frame, visit); };
 }
@@ -105,7 +105,7 @@ std::vector<route> routes(site& site) {
         {"GET /snapshot", Owner, noBody, to(site.Frame, SnapshotPage)},
         {"POST /snapshot/download", Owner, aForm, to(site.Frame, SnapshotDownload)},
         {"POST /snapshot/restore", Owner, MaxSnapshotUpload, to(site.Frame, SnapshotRestore)},
-        // A page that answers a form keeps the form's address, and "Back" asks for that.
+        // A page that answers a form has the form's address, and "Back" requests that with GET.
         {"GET /snapshot/download", Owner, noBody, to(site.Frame, SnapshotPage)},
         {"GET /snapshot/restore", Owner, noBody, to(site.Frame, SnapshotPage)},
         {"POST /snapshot/cancel", Owner, aForm, to(site.Frame, SnapshotCancel)},

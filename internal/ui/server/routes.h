@@ -36,7 +36,7 @@ struct site {
         {.PasswordSet = [this] { passwordSet(); }, .SignedOut = [this] { Add.ForgetFlows(); }}};
 
 private:
-    // The apps that told of the home are no longer paired.
+    // A new password unpairs the apps, so the home that they sent is forgotten.
     void passwordSet() {
         Home.Forget("");
         Graphs.Save();
@@ -51,7 +51,7 @@ enum class access : uint8_t {
 };
 
 struct route {
-    std::string_view Pattern;  // as http::Router takes it
+    std::string_view Pattern;  // in the syntax of http::Router
     access Who;
     size_t MaxBodySize;
     std::function<http::Response(pages::Visit&)> Handle;

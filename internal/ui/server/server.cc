@@ -11,7 +11,7 @@ namespace {
 
 using pages::Visit;
 
-// Every answer has them, unless its page says otherwise.
+// Every answer has these headers, unless its page sets others.
 constexpr std::pair<const char*, const char*> securityHeaders[] = {
     {"Content-Security-Policy",
      "default-src 'self'; img-src 'self' data:; style-src 'self'; script-src 'self'; "
@@ -22,12 +22,12 @@ constexpr std::pair<const char*, const char*> securityHeaders[] = {
     {"Cache-Control", "no-store"},
 };
 
-// What open pages ask for by themselves, so it shows no person at work.
+// Open pages send these requests by themselves, so they don't show that a person is there.
 bool isPoll(const http::Request& request) {
     return http::Unescape(request.Path()).starts_with("/part/");
 }
 
-// It leads back to the page that was asked for, or to the one whose form was sent in vain.
+// After signing in, it leads back to the requested page, or to the page whose form was refused.
 std::string signInAddress(const http::Request& request) {
     const auto form = http::ParseUrl(request.Headers.Get("Referer"));
     if (request.Method == "POST" && form && request.Path() != "/logout") {
@@ -37,7 +37,7 @@ std::string signInAddress(const http::Request& request) {
     return comesBack ? "/login?next=" + http::EscapeQuery(request.Target) : "/login";
 }
 
-// What the visitor gets instead, unless he may call the route.
+// The answer to a visitor who may not call the route; none if he may.
 std::optional<http::Response> refusal(const pages::Frame& frame, access who, Visit& visit) {
     auto& store = frame.Config.Store;
     if (who == access::App) {
@@ -54,12 +54,14 @@ std::optional<http::Response> refusal(const pages::Frame& frame, access who, Vis
 http::Response admit(const pages::Frame& frame, const route& route, Visit& visit) {
     if (route.Who == access::Anybody) return route.Handle(visit);
 
-    // A stranger's body is never read. A body may take minutes, so the check is repeated after it.
+    // A stranger's body is never read. Reading a body may take minutes, so the check is repeated
+    // after that.
     if (route.MaxBodySize > 0) {
         if (auto refused = refusal(frame, route.Who, visit)) return *std::move(refused);
         (void)visit.ReadBody();  // the handler learns of a failure when it asks
     }
-    // Made before the check, so that whatever ends the old session also ends the new one.
+    // The session is renewed before the check, so that whatever ends the old session also ends the
+    // new one.
     const bool renews = route.Who == access::Owner && !isPoll(visit.Request);
     const auto renewal = renews ? frame.Renewed(visit, {}).Headers.Get("Set-Cookie") : "";
     if (auto refused = refusal(frame, route.Who, visit)) return *std::move(refused);

@@ -14,7 +14,7 @@ struct site;
 
 // The web page: all its pages behind one handler. It has no socket of its own.
 //
-// Any thread may call it. Whatever serves it must be closed before it goes.
+// Any thread may call it. Close whatever serves it before its destructor runs.
 class Server {
 public:
     explicit Server(Config config);
@@ -22,11 +22,11 @@ public:
 
     http::Response Handle(const Context& context, http::Request request) const;
 
-    // Samples for the dashboard's graphs until the context ends, and then saves all graphs. For a
-    // thread of its own.
+    // Takes samples for the dashboard's graphs until the context ends, and then saves all graphs.
+    // It needs a thread of its own.
     void Run(const Context& context);
 
-    home::State& Home();          // what the companion app has told of the home
+    home::State& Home();          // what the companion app has sent about the home
     history::History& History();  // what the dashboard's graphs show
 
 private:

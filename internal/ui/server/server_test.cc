@@ -36,7 +36,7 @@ TEST(Server, LetsNoStrangerPastAnyRouteThatIsNotMeantToBeOpen) {
         const bool forApps = words[1].starts_with("/v1/");
         http::Request request{.Method = std::string(words[0]),
                               .Target = std::string(words[1] == "/{$}" ? "/" : words[1])};
-        // Neither kind of proof counts for the other's routes.
+        // A session doesn't open the apps' routes, nor an app's token the owner's.
         request.Headers = {forApps ? page.Cookie()
                                    : http::Header{"Authorization", "Bearer " + token}};
         request.FetchBody = [&](size_t) -> Result<std::string> {
@@ -88,7 +88,7 @@ TEST(Server, PagesKeepASessionAliveAndPollsDoNot) {
     EXPECT_EQ(visitAfter(10min, "/settings"), 303);
 }
 
-TEST(Server, WhoeverIsShutOutWhileHisBodyComesChangesNothing) {
+TEST(Server, AVisitorWhoIsShutOutDuringAnUploadChangesNothing) {
     kit::WebPage page;
     const auto token = page.Store->AddSender("phone", page.Config.Now())->Token;
     const auto slowly = [&](http::Request request) {
@@ -114,7 +114,7 @@ TEST(Server, WhoeverIsShutOutWhileHisBodyComesChangesNothing) {
     EXPECT_FALSE(files::Exists(page.Folder / SettingsFile));
 }
 
-TEST(Server, TellsOfANewerVersionUnlessTheDailyLookIsOff) {
+TEST(Server, TellsOfANewerVersionUnlessTheDailyCheckIsOff) {
     constexpr auto banner = "Version 1.1 of the helper is out. This is 1.0.";
     kit::WebPage page;
     page.Config.Update = [] {

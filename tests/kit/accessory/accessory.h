@@ -9,10 +9,10 @@
 #include "homekit/hap/accessory.h"
 #include "internal/bridge/ids.h"
 
-// What the tests of drivers need in place of a bridge and a controller.
+// Replaces the bridge and the controller in tests of drivers.
 namespace tarnwel::kit {
 
-// Ids as a new bridge gives them: accessories from 2, each device's blocks from 1.
+// Gives ids as a new bridge does: accessories from 2, each device's blocks from 1.
 class MemoryIDs : public bridge::IDs {
 public:
     uint64_t AID(const std::string& device) override;
@@ -29,8 +29,9 @@ private:
 
 std::string ValueText(const hap::Value& value);  // true, 21.5, "Lamp" with its quotes, null
 
-// All that a controller learns of an accessory: its id with name, manufacturer, model, serial
-// number and firmware, then the other services and their characteristics by instance id and type.
+// Everything that a controller learns about an accessory: its id with name, manufacturer, model,
+// serial number and firmware, then the other services and their characteristics by instance id and
+// type.
 //
 //     2: Lamp, MQTT, MQTT Lightbulb, 9f8e, 1.0.0
 //     16 43 primary
@@ -39,24 +40,23 @@ std::string ValueText(const hap::Value& value);  // true, 21.5, "Lamp" with its 
 std::string AccessoryText(const hap::Accessory& accessory);
 
 // The stored values by instance id, without names and the information service: "17=false 18=100".
-// It begins with "unreachable " while the accessory is.
+// Begins with "unreachable " if the accessory is.
 std::string ValuesText(const hap::Accessory& accessory);
 
-// As a controller does it. A read gives the value, a write "ok", and a failure of either its
-// status:
-// "-70402".
+// Read and write like a controller. A read gives the value, a write "ok", and a failure of either
+// its status: "-70402".
 std::string ReadCharacteristic(const hap::Accessory& accessory, uint64_t iid);
 std::string WriteCharacteristic(const hap::Accessory& accessory, uint64_t iid,
                                 const hap::Value& value);
 
-// The events that a controller would get that subscribed to everything. Any thread may call it.
+// Collects the events for a controller that has subscribed to everything. Any thread may call it.
 class Events {
 public:
     explicit Events(const hap::Accessory& accessory);
 
     std::string Take();  // those since the last call: "17=true 18=50"
-    // Waits until this is the latest, since a value can be read before its event is sent; false when
-    // the patience runs out.
+    // Waits until this is the latest event. A value can be read before its event is sent. Gives
+    // false after kit::Patience.
     [[nodiscard]] bool Await(std::string_view event) const;
 
 private:

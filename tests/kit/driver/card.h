@@ -7,18 +7,18 @@
 
 namespace tarnwel::kit {
 
-// One visitor's way through a card, as the page leads it.
+// One visitor's way through a card on the page.
 class CardFlow {
 public:
     explicit CardFlow(cards::Integration card) : card(std::move(card)) {}
 
-    // Submits the current step, and goes on to the next if that is asked for. Gives "error: " and
-    // the failure, or what the result holds:
+    // Submits the current step, and continues with the next if there is one. Gives "error: " and
+    // the failure, or the content of the result:
     //
     //     prompt: Change Lamp. | fields: [name=Lamp seconds=0]
     //     found: [Lamp] | note: It starts off.
     std::string Submit(const cards::Submitted& form);
-    // For a step that waits by a clock which the test moves.
+    // For a step that waits on a clock that the test moves.
     std::string Submit(const Context& context, const cards::Submitted& form);
 
 private:

@@ -15,7 +15,7 @@
 
 namespace tarnwel::kit {
 
-// All that the program is to one driver: a state directory, a terminal, the web, a bridge's ids.
+// Everything around one driver: a state directory, a terminal, the web, and a bridge's ids.
 //
 //     kit::DriverHome home(lamp::Driver());
 //     EXPECT_EQ(home.Run({"add", "-host", "10.0.0.7"}, "secret\n"), "password: saved Lamp\n");
@@ -26,10 +26,10 @@ public:
     explicit DriverHome(driver::Driver row);
     ~DriverHome() { Stop(); }
 
-    // What the subcommand prints, and then "error: " and its failure.
+    // Gives the output of the subcommand, followed by "error: " and the message if it failed.
     std::string Run(std::vector<std::string> words, std::string input = "");
-    std::string Start();  // "ok", or the failure. Stops what ran before.
-    void Stop();          // in the order of the program
+    std::string Start();  // "ok", or the failure. Stops an earlier run first.
+    void Stop();          // in the program's order
 
     cards::Integration Card(std::string_view id) const;
     accounts::Lists Accounts() const;
@@ -39,13 +39,13 @@ public:
     const driver::Driver Row;
     FakeClock Clock;
     kit::Log Log;
-    FakeClient Web;  // behind every client that the driver makes
+    FakeClient Web;  // answers all web clients of the driver
     MemoryIDs IDs;
     const TemporaryFolder Folder{TemporaryFolder::Place::Memory};  // the state directory
     const driver::World World;
     driver::Settings Settings{.Code = "031-45-154"};
 
-    // While it is started.
+    // Set while the driver runs.
     std::optional<Scope> Life;
     std::optional<health::Registry> Health;
     driver::Running Running;

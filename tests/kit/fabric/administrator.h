@@ -9,18 +9,18 @@
 
 namespace tarnwel::kit {
 
-// Who founds a Matter fabric in tests, and lets nodes in: issues certificates as a controller does.
-// They are valid at any time unless a test changes that.
+// Founds a Matter fabric in tests and issues certificates to nodes, as a controller does. The
+// certificates are valid at any time unless a test changes that.
 class Administrator {
 public:
     explicit Administrator(uint64_t fabric, bool withIntermediate = false);
 
-    Bytes Root() const;  // as it travels
+    Bytes Root() const;  // in Matter's encoding
     std::optional<Bytes> Intermediate() const;
     Bytes Admit(uint64_t node, const crypto::PointOctets& key,
                 const std::vector<uint32_t>& tags = {}) const;
 
-    uint32_t NotBefore = 1;  // of those who are let in next
+    uint32_t NotBefore = 1;  // for the next certificates
 
 private:
     struct authority {

@@ -8,9 +8,9 @@
 
 namespace tarnwel::kit {
 
-// What ffmpeg writes with these options, which blanks divide and which end in the output's format.
-// "INPUT" among them is a file that holds `input`. If ffmpeg fails or complains, the test program
-// ends.
+// Gives the output of ffmpeg with these options, which are separated by blanks and end with the
+// output's format. "INPUT" stands for a file that holds `input`. If ffmpeg fails or complains, the
+// test program ends.
 Bytes FFmpeg(std::string_view options, ByteView input = {});
 
 // Samples in the format "f32le".

@@ -1,5 +1,5 @@
-// The main function of every test program: a network of its own first, where only loopback exists.
-// So tests bind any port, run side by side, and nothing leaves the machine.
+// The main function of every test program. First it enters a network of its own, which only has
+// loopback. So tests can bind any port and run in parallel, and nothing leaves the machine.
 
 #include <gtest/gtest.h>
 #include <net/if.h>
@@ -18,7 +18,8 @@ namespace {
 
 constexpr const char* entered = "TARNWEL_TEST_NETWORK";
 
-// As a plain user the program starts itself anew through unshare(1), which maps the user as well.
+// Without superuser rights, the program restarts itself through unshare(1), which also maps the
+// user.
 bool enterNetwork(char** arguments) {
     if (std::getenv(entered) != nullptr) return true;
     if (unshare(CLONE_NEWNET) == 0) return true;

@@ -11,8 +11,8 @@
 
 namespace tarnwel::kit {
 
-// The web page over a temporary state folder, and a browser at 192.168.1.50 that is signed in to
-// it. Requests take the program's own way through routes and checks, without a socket.
+// The web page with a temporary state folder, and a browser at 192.168.1.50 that is signed in.
+// Requests pass the program's own routes and checks, but no socket.
 //
 //     kit::WebPage page;
 //     page.Config.Restart = …;  // before the first request
@@ -22,33 +22,33 @@ class WebPage {
 public:
     static constexpr std::string_view Password = "correct horse";
 
-    enum class State { SetUp, New };  // with a password and the wizard done, or never visited
+    enum class State { SetUp, New };  // with a password and a finished wizard, or never visited
     explicit WebPage(State state = State::SetUp);
 
     TemporaryFolder Folder{TemporaryFolder::Place::Memory};
     FakeClock Clock;
     const std::unique_ptr<ui::Store> Store;
     ui::Logs Logs{2000, Clock};  // gets what the page logs
-    ui::Status Status;           // what Config.Status gives
+    ui::Status Status;           // returned by Config.Status
     ui::Config Config;
 
     http::Response Get(std::string_view target, const http::HeaderList& headers = {});
     http::Response Post(std::string_view target, const http::Form& form = {},
                         const http::HeaderList& headers = {});
-    // Any request, as it is: it has a session only if it brings the Cookie.
+    // Sends a request unchanged. It only has a session if it contains the Cookie.
     http::Response Send(http::Request request);
     http::Header Cookie();
 
-    std::string Logged() const;    // all lines, each with its line end
-    ui::server::Server& Server();  // made at the first call, from Config as it is then
+    std::string Logged() const;    // all lines, each followed by a line end
+    ui::server::Server& Server();  // made at the first call, with the Config of that time
 
 private:
     std::unique_ptr<ui::server::Server> server;
 };
 
-// What a reader sees: no tags, no escapes, one blank between words.
+// The text that a reader sees: no tags, no escapes, one blank between words.
 std::string TextOf(const http::Response& answer);
-// The address that the first hx-get asks for, or "".
+// The address in the first hx-get, or "".
 std::string PollOf(const http::Response& answer);
 
 }  // namespace tarnwel::kit

@@ -7,7 +7,7 @@ namespace tarnwel::kit {
 using transport::Exchange;
 using transport::Message;
 
-// What both ends of an exchange share.
+// Shared by both ends of an exchange.
 struct PeerExchange::line : std::enable_shared_from_this<line> {
     explicit line(std::weak_ptr<transport::Session> session) : session(std::move(session)) {}
 
@@ -56,7 +56,7 @@ public:
     }
     void Close() override {
         between->end(transport::ErrExchangeClosed);
-        while (between->toProgram.TryPop()) {  // an unread message would keep the line it came by
+        while (between->toProgram.TryPop()) {  // an unread message would keep its line alive
         }
     }
 
@@ -70,7 +70,7 @@ public:
         return held(between, protocolID);
     }
 
-    // Closes with the last pointer.
+    // Gives a pointer that closes the exchange when its last copy goes.
     static std::shared_ptr<Exchange> held(std::shared_ptr<line> between, uint16_t protocolID) {
         return {new end(std::move(between), protocolID), [](end* exchange) {
                     exchange->Close();

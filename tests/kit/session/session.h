@@ -10,11 +10,11 @@ namespace tarnwel::kit {
 // An exchange in memory, with the test as the peer.
 class PeerExchange {
 public:
-    // What the peer sends next.
+    // The peer sends a message.
     void Send(uint8_t opcode, Bytes payload, uint16_t protocolID = 1);
-    // What was sent to the peer: ErrEnd when nothing more comes.
+    // The next message to the peer. Gives ErrEnd when no more will come.
     Result<transport::Message> Receive(const Context& context);
-    // The peer does not acknowledge any more, or has gone.
+    // The peer no longer acknowledges messages, or has disconnected.
     void Fail(const Error& why);
 
 private:
@@ -36,7 +36,7 @@ class PeerSession final : public transport::Session {
 public:
     PeerSession(transport::SessionInfo info, Clock& clock);
 
-    // The peer opens an exchange. Returns when the handler has.
+    // The peer opens an exchange. Returns after the handler.
     PeerExchange Ask(const std::function<void(const transport::Message&)>& handler, uint8_t opcode,
                      Bytes payload, uint16_t protocolID = 1);
     Result<PeerExchange> Opened(const Context& context);

@@ -22,7 +22,7 @@ void WebSocketServer::accept(const Context& context) {
     while (auto stream = listener->Accept(context)) {
         const auto held = std::make_shared<std::unique_ptr<Stream>>(*std::move(stream));
         connections.emplace_back("connection", [this, context, held] {
-            (void)serve(context, std::move(*held));  // a client may give up at any point
+            (void)serve(context, std::move(*held));  // the client may disconnect at any time
         });
     }
 }
@@ -39,7 +39,7 @@ Result<void> WebSocketServer::serve(const Context& context, std::unique_ptr<Stre
         ws::Accept(request.Headers.Get("Sec-WebSocket-Key")));
     TRY(stream->Write(context, AsBytes(reply)));
 
-    ws::Conn socket(std::move(stream), buffer.Take(), clock);  // it masks, which our client takes
+    ws::Conn socket(std::move(stream), buffer.Take(), clock);  // our client accepts that it masks
     handler(context, request.Target, socket);
     return {};
 }

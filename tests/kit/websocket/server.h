@@ -11,10 +11,11 @@
 
 namespace tarnwel::kit {
 
-// A device's WebSocket on a port of 127.0.0.1. With TLS it shows the certificate of certificate.h.
+// A device's WebSocket server on a port of 127.0.0.1. With TLS it uses the certificate in
+// certificate.h.
 class WebSocketServer {
 public:
-    // Runs for each connection on a thread of its own. The context ends with the server.
+    // Called for each connection on a thread of its own. The context ends with the server.
     using Handler = std::function<void(const Context&, const std::string& target, ws::Conn&)>;
     enum class Security : uint8_t { Plain, Tls };
 

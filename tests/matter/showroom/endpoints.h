@@ -8,8 +8,8 @@
 
 namespace tarnwel {
 
-// An endpoint for each kind of device that the program knows. Those that a controller can move
-// follow it at once.
+// One endpoint for each kind of device that the program supports. Devices that a controller can
+// move follow it at once.
 std::vector<dm::Endpoint> ShowroomEndpoints(const device::Device& device, Clock& clock);
 
 }  // namespace tarnwel

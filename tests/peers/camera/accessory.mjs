@@ -1,4 +1,4 @@
-// What viewer.mjs and hub.mjs share: the HomeKit session with a camera that is paired already, and TLV8.
+// Shared by viewer.mjs and hub.mjs: TLV8, and the HomeKit session with a camera that is already paired.
 
 import * as crypto from "node:crypto";
 import { readFileSync } from "node:fs";
@@ -6,11 +6,12 @@ import { join } from "node:path";
 import hap from "hap-controller";
 import http from "hap-controller/lib/transport/ip/http-connection.js";
 
-// Whole numbers, least significant octet first.
+// Encodes whole numbers, least significant octet first.
 const little = size => number => Buffer.from(BigUint64Array.of(BigInt(number)).buffer).subarray(0, size);
 export const [u16, u32, u64] = [2, 4, 8].map(little);
 
-// The members' names are the items' types. A number is one octet, and an object holds more items.
+// Encodes an object: its members' names are the items' types. A number takes one octet, and an object holds
+// more items.
 export function encode(items) {
     const octets = value => {
         if (typeof value === "number") return Buffer.of(value);
@@ -22,9 +23,9 @@ export function encode(items) {
 export const decode = octets => Object.fromEntries(hap.TLV.decodeBuffer(octets));
 
 export class Accessory {
-    #ids = new Map();  // of the characteristics, by their short type
+    #ids = new Map();  // the characteristics' ids, by their short type
 
-    // The folder is that of hap-controller.mjs.
+    // `folder` is that of hap-controller.mjs.
     static async connect(folder) {
         const { id, address, port, keys } = JSON.parse(readFileSync(join(folder, "pairing.json")));
         const client = new hap.HttpClient(id, address, port, keys, { usePersistentConnections: true });
@@ -40,13 +41,13 @@ export class Accessory {
         return this.#ids.has(type);
     }
 
-    // These two throw "status -70410" when the camera refuses.
+    // Both throw "status -70410" when the camera refuses.
     async read(type) {
         const { value } = checked(await this.client.getCharacteristics([this.#ids.get(type)]));
         return decode(Buffer.from(value, "base64"));
     }
 
-    // Writes a number or TLV8 items, and gives the items of the write's response if that is asked for.
+    // Writes a number or TLV8 items. With `response` it gives the items of the write's response.
     async write(type, written, { response = false } = {}) {
         const value = typeof written === "number" ? written : encode(written).toString("base64");
         const answer = checked(
@@ -54,7 +55,7 @@ export class Accessory {
         if (response) return decode(Buffer.from(answer.value, "base64"));
     }
 
-    // Writes TLV8 items over a new session, and gives the items of the response and that session's secret.
+    // Writes TLV8 items in a new session. Gives the items of the response and that session's secret.
     async writeWithSecret(type, written) {
         const { connection, secret } = await openSession(this.address, this.port, this.client.getLongTermData());
         const [aid, iid] = this.#ids.get(type).split(".").map(Number);
@@ -72,8 +73,8 @@ function checked(answer) {
 
 export const deriveKey = (secret, salt, info) => Buffer.from(crypto.hkdfSync("sha512", secret, salt, info, 32));
 
-// The controller keeps the secrets of its sessions to itself, so this is pair verify by hand, as far as it takes to
-// be let in.
+// The controller doesn't reveal its sessions' secrets. So this does pair verify itself, up to the point where
+// the camera accepts.
 async function openSession(address, port, { iOSDevicePairingID, iOSDeviceLTSK, iOSDeviceLTPK }) {
     const [identifier, publicKey, encrypted, state, error, signature] = [1, 3, 5, 6, 7, 10];
     const connection = new http.default(address, port);

@@ -1,4 +1,4 @@
-// ffmpeg as the screen and the loudspeaker of a viewer. What it finds wrong is said as {complaint}.
+// Runs ffmpeg as a viewer's screen and loudspeaker. Problems that it finds are printed as {complaint}.
 
 import { spawn } from "node:child_process";
 import { createSocket } from "node:dgram";
@@ -11,7 +11,7 @@ import { print } from "../command-line.mjs";
 
 const rate = 16000;
 
-// Says {picture: MD5 of its pixels, at: milliseconds}.
+// Prints {picture: MD5 of its pixels, at: milliseconds}.
 export const pictures = {
     options: "-fps_mode passthrough -enc_time_base 1/90000 -f framemd5",
     tell(output) {
@@ -21,7 +21,7 @@ export const pictures = {
     },
 };
 
-// Says {sound: {hertz, rms}} for every half second, and {beep, at} when a sound follows as long a silence.
+// Prints {sound: {hertz, rms}} for every half second, and {beep, at} when sound follows the same length of silence.
 export const sound = {
     options: `-af asetpts=N/SR/TB -ar ${rate} -ac 1 -f s16le`,
     tell(output) {
@@ -42,21 +42,21 @@ export const sound = {
     },
 };
 
-// Decodes what is written to the process that it gives. With more threads, on either side, it holds pictures back.
+// Returns a process that decodes its input. With more threads, on either side, it would delay pictures.
 export function decodeStream(format, { options, tell }) {
     const input = `-v error -nostdin -threads 1 -probesize 32 -fpsprobesize 0 -f ${format} -i -`;
     const decoder = spawn("ffmpeg", `${input} ${options} -threads 1 -flush_packets 1 -`.split(" "));
     createInterface({ input: decoder.stderr }).on("line", complaint => print({ complaint }));
-    decoder.stdin.on("error", () => {});  // it has complained
+    decoder.stdin.on("error", () => {});  // it has already complained
     tell(decoder.stdout);
     return decoder;
 }
 
-// Gives {send(packet), close()} once ffmpeg listens. With a `secret`, key and salt, the packets are SRTP.
+// Gives {send(packet), close()} once ffmpeg is ready. With a `secret`, key and salt, the packets are SRTP.
 export async function decodeRTP({ kind, payloadType, codec, secret }, output) {
     const relay = createSocket("udp4").bind();
     await once(relay, "listening");
-    // Below the system's, with the next one for RTCP; never the same for the two kinds of one viewer.
+    // Below the system's ports, and with the next one free for RTCP. A viewer's video and audio get different ones.
     const port = 10000 + 4 * (relay.address().port % 5000) + (kind === "video" ? 0 : 2);
     const decoder = decodeStream("sdp -protocol_whitelist fd,pipe,udp,rtp,srtp -listen_timeout 3600", output);
     decoder.stdin.end([

@@ -1,4 +1,4 @@
-// The receiving side of SFrame (RFC 9605), with HomeKit's suites of AES-256-CTR and HMAC-SHA-512.
+// Decrypts SFrame (RFC 9605), with HomeKit's suites of AES-256-CTR and HMAC-SHA-512.
 
 import { strict as assert } from "node:assert";
 import { createDecipheriv, createHmac, hkdfSync } from "node:crypto";
@@ -8,7 +8,7 @@ const tagSizes = { 6: 10, 8: 4 };
 const big = (size, number) => Buffer.from(number.toString(16).padStart(2 * size, "0"), "hex");
 const hkdf = (secret, salt, info, size) => Buffer.from(hkdfSync("sha512", secret, salt, info, size));
 
-// Section 4.3. Each half of the first octet is a small number, or tells the length of one that follows.
+// Section 4.3: each half of the first octet is either a small number or the length of a number that follows.
 function parseHeader(frame) {
     let size = 1;
     const [keyID, counter] = [frame[0] >> 4, frame[0] & 15].map(half =>
@@ -16,7 +16,7 @@ function parseHeader(frame) {
     return { keyID, counter, size };
 }
 
-// Gives a function that opens the frames of one RTP stream: {counter, plain}.
+// Gives a function that decrypts the frames of one RTP stream: {counter, plain}.
 export function opener({ suite, baseKey, keyID, ssrc }) {
     const streamKey = hkdf(baseKey, big(4, ssrc), "SFrame 1.0 RTP Stream", 64);
     const label = what => Buffer.concat([Buffer.from(`SFrame 1.0 Secret ${what} `), big(8, keyID), big(2, suite)]);

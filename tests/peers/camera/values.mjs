@@ -1,11 +1,11 @@
-// The values of the HomeKit Data Stream, as far as a hub writes and reads them.
+// The values of the HomeKit Data Stream that a hub writes and reads.
 
 const [yes, no, terminator, nothing, minusOne, zero] = [0x01, 0x02, 0x03, 0x04, 0x07, 0x08];
 const [integer, text, sizedText, data, sizedData] = [0x30, 0x40, 0x61, 0x70, 0x91];
 const [array, dictionary] = [0xd0, 0xe0];
-const terminated = 15;  // in place of a count
+const terminated = 15;  // replaces a count
 
-// Takes whole numbers of 32 bits, short texts, and dictionaries of them.
+// Encodes whole numbers of 32 bits, short texts, and dictionaries of them.
 export function marshal(value) {
     if (typeof value === "number") return Buffer.from([integer + 2, ...Buffer.from(Int32Array.of(value).buffer)]);
     if (typeof value === "string") return Buffer.from([text + value.length, ...Buffer.from(value)]);

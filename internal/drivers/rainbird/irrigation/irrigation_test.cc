@@ -29,7 +29,7 @@ const Policy usual{.Latitude = 36.175,
 
 WallTime at(std::string_view text) { return ParseTime(text).value(); }
 
-// Eight dry days with 8 mm of ET0 each; the current hour is the third.
+// Eight dry days with 8 mm of ET0 each, starting two hours before `now`.
 Weather dryWeek(WallTime now) {
     Weather weather{.Units = {"unixtime", "mm", "%", "mm"}};
     for (int hour = 0; hour < 192; hour++) {
@@ -56,7 +56,7 @@ TEST(Decide, FollowsTheMonthAndThePolicy) {
         {"2026-07-15T12:35:00Z", {}, "54 40 min, rain 0"},
         {"2026-04-15T12:35:00Z", {}, "44 60 min, rain 0"},
         {"2026-01-15T12:35:00Z", {}, "40 90 min, rain 0"},
-        {"2026-05-01T06:35:00Z", {}, "44 60 min, rain 0"},  // still April there
+        {"2026-05-01T06:35:00Z", {}, "44 60 min, rain 0"},  // still April in the policy's time zone
         {"2026-10-15T12:35:00Z", [](Policy& p) { p.ExtraShoulderDay = true; }, "54 60 min, rain 0"},
         {"2026-11-15T12:35:00Z", [](Policy& p) { p.ExtraShoulderDay = true; }, "40 90 min, rain 0"},
         {"2026-09-15T12:35:00Z", [](Policy& p) { p.MaxWeeklyMinutes = 45; }, "44 23 min, rain 0"},
@@ -138,7 +138,7 @@ TEST(Policy, IsCheckedAndBoundToAController) {
     }
 }
 
-// Logs what it is asked to do.
+// Logs every call.
 struct fakeTarget final : Target, Schedule {
     Result<void> Maintain(const Context&, const Work& work) override {
         return Busy ? ErrZoneBusy : work(*this);
@@ -164,7 +164,7 @@ struct fakeTarget final : Target, Schedule {
     int Delay = 0;
 };
 
-// Rain in the current hour, and the service's own clock.
+// A weather service that forecasts rain for the current hour and sends `date` as its time.
 std::unique_ptr<kit::FakeClient> rainyService(WallTime now, const char* date) {
     const auto list = [](const auto& values) {
         return JoinTexts(values, ",", [](std::optional<double> v) { return Format("{:.0f}", *v); });
@@ -202,7 +202,7 @@ TEST(Runner, ChecksAMinuteAfterItsStart) {
         {false, false, false, 3, 3, "irrigation: rain delay of 3 days left as it is\n"},
         {false, true, false, 0, 0,
          "true\nirrigation: water is running; the schedule waits for the next check\n"},
-        {false, false, true, 0, 0, "program 60 true\nhalf written\n"},  // told at the stop too
+        {false, false, true, 0, 0, "program 60 true\nhalf written\n"},  // logged at a stop too
         {false, false, false, 3, 3,
          "irrigation: the clock here may be wrong; the controller's stays as it is\n"
          "program 60 true\nirrigation: rain delay of 3 days left as it is\n",

@@ -16,15 +16,15 @@ inline constexpr std::string_view FileName = "irrigation.json";
 // The content of that file. Amounts of water are in millimetres; ET0 is the reference
 // evapotranspiration: what a lawn loses to the air.
 struct Policy {
-    std::string Serial;    // of the controller; empty: the only one
-    std::string TimeZone;  // of its clock and of the month; empty: the program's
+    std::string Serial;    // the controller's; empty if there is only one
+    std::string TimeZone;  // for the controller's clock and the month; empty means the program's
     bool DryRun = false;
-    bool ExtraShoulderDay = false;  // three days a week in the months that have two
+    bool ExtraShoulderDay = false;  // three days a week instead of two
     double Latitude = 0;
     double Longitude = 0;
-    double RainMM = 0;                 // in the next 24 hours, for a rain delay
-    double RainProbability = 0;        // percent from which an hour's rain counts
-    double BaselineWeeklyMinutes = 0;  // for each zone, at the reference
+    double RainMM = 0;                 // this much rain in the next 24 hours sets a rain delay
+    double RainProbability = 0;        // in percent; an hour's rain counts from this chance up
+    double BaselineWeeklyMinutes = 0;  // for each zone, at ReferenceDailyET0
     double ReferenceDailyET0 = 0;
     double MinWeeklyMinutes = 0;
     double MaxWeeklyMinutes = 0;
@@ -34,16 +34,16 @@ struct Policy {
     Result<void> Validate() const;
 };
 
-// A valid policy, bound to a controller and a time zone.
+// A valid policy with its controller and time zone.
 struct Plan {
     irrigation::Policy Policy;
     std::string Serial;
     zone::Zone Zone;
-    std::string Backup;  // the file that keeps the schedule as it was first found
+    std::string Backup;  // path of the file with the controller's original schedule
 };
 
-// From the bridge folder; nothing when there is no file. `timeZone` is the program's, or empty for
-// the system's; `serials` are those of the controllers that run.
+// Reads the policy from the bridge folder; nullopt if there is no file. `timeZone` is the
+// program's; empty means the system's. `serials` are those of the running controllers.
 Result<std::optional<Plan>> Load(const std::string& folder, const std::string& timeZone,
                                  const std::vector<std::string>& serials);
 

@@ -73,7 +73,7 @@ Result<void> Runner::check(const Context& context) {
         policy.DryRun ? " (dry run)" : "", decision.ET0DailyMM, policy.RainProbability,
         decision.RainMM, decision.Delay);
 
-    // After a power cut our own clock may be hours behind, and the controller's right.
+    // After a power cut our own clock may be hours behind while the controller's is right.
     const bool knowsTime = weather.Sent && std::chrono::abs(context.Time().Now().Wall -
                                                             *weather.Sent) <= clockTolerance;
     if (!knowsTime)
@@ -89,7 +89,7 @@ Result<void> Runner::check(const Context& context) {
     });
 }
 
-// A delay that is there may be a person's: it is never shortened.
+// A person may have set the existing delay, so it is never shortened.
 Result<void> Runner::delayForRain(const Context& context, Schedule& schedule, bool wanted) {
     TRY(const int days, schedule.RainDelay(context));
     if (days > 0) {

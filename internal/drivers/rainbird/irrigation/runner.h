@@ -11,17 +11,17 @@ namespace tarnwel::irrigation {
 
 inline constexpr Duration ForecastTimeout = std::chrono::seconds(20);
 
-// When the check after this time is due: at minute 35 of an hour of UTC.
+// The time of the next check after `time`: at minute 35 of an hour in UTC.
 WallTime Next(WallTime time);
 
-// Once an hour, and a minute after its start, it fetches the forecast and sets the controller's
-// clock, program and rain delay. A check that fails is logged and not tried again before the next.
+// Checks a minute after its start and then once an hour: it fetches the forecast and sets the
+// controller's clock, program and rain delay. A failed check is logged; the next one is the retry.
 class Runner {
 public:
     // Runs on a thread of its own until `context` ends. `target` must outlive it.
     Runner(const Context& context, Plan plan, Target& target, std::unique_ptr<http::Client> web,
            Logf logf);
-    // Waits for a check in progress, which undoes what it has half written.
+    // Waits for a check in progress to undo a half-written schedule.
     ~Runner();
 
 private:

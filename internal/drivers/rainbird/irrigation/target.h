@@ -9,13 +9,14 @@
 #include "base/result.h"
 #include "platform/zone/zone.h"
 
-// Fits a sprinkler controller's own schedule to the weather. This is what it needs of a controller.
+// This package adapts a sprinkler controller's own schedule to the weather. These are the
+// interfaces that it needs from a controller.
 namespace tarnwel::irrigation {
 
 inline constexpr ErrorKind ErrZoneBusy{
     "rainbird: a zone is running or queued; schedule work waits for the next check"};
 
-// A write failed and so did its undo: the controller may be left without a start.
+// A write and its undo both failed. The controller may have no start time now.
 inline constexpr ErrorKind ErrHalfWritten{"rainbird: the schedule is half written"};
 
 inline constexpr int MaxMinutes = 90;
@@ -33,13 +34,12 @@ struct Program {
     int Evening = 0;  // a second start; 0 is none
 };
 
-// Without `apply` an operation logs what it would do and changes nothing. All changes are read
-// back.
+// Without `apply` an operation only logs what it would do. All changes are read back.
 class Schedule {
 public:
     virtual ~Schedule() = default;
 
-    // Before the first change ever, the schedule as it was found is saved as the file `backup`.
+    // Before its very first change it saves the original schedule to the file `backup`.
     virtual Result<void> Configure(const Context& context, const Program& program,
                                    const std::string& backup, bool apply, const Logf& logf) = 0;
     virtual Result<int> RainDelay(const Context& context) = 0;  // in days
@@ -54,7 +54,8 @@ public:
 
     virtual ~Target() = default;
 
-    // Runs the work while no water runs and none can be started, or else fails with ErrZoneBusy.
+    // Runs the work while no zone waters and none can start. Fails with ErrZoneBusy if one is
+    // active or queued.
     virtual Result<void> Maintain(const Context& context, const Work& work) = 0;
 };
 

@@ -18,7 +18,7 @@ constexpr int hoursPerDay = 24;
 constexpr int daysPerWeek = 7;
 constexpr int hoursPerWeek = hoursPerDay * daysPerWeek;
 
-// The days on which the water district lets its group F water.
+// The watering days that the water district allows for group F.
 constexpr uint8_t oneDay = 0b0100'0000;
 constexpr uint8_t twoDays = 0b0100'0100;
 constexpr uint8_t threeDays = 0b0101'0100;
@@ -59,7 +59,7 @@ Result<sample> sampleAt(const Weather::Lists& hourly, size_t i) {
     return read;
 }
 
-// From the beginning of the current hour, which is an hour of UTC in every time zone.
+// The samples from the start of the current hour in UTC, whatever the time zone.
 Result<std::vector<sample>> comingWeek(const Weather::Lists& hourly, WallTime now) {
     const int64_t start = UnixSeconds(std::chrono::floor<std::chrono::hours>(now));
     std::vector<sample> week;
@@ -89,7 +89,7 @@ Program programFor(const Policy& policy, double dailyET0, int month) {
     const uint8_t days = daysByMonth[month - 1];
     const auto minutes = static_cast<int>(std::lround(weekly / std::popcount(days)));
     return {
-        // The extra day comes on top: the others don't get shorter for it.
+        // The extra day doesn't shorten the other days.
         .Days = policy.ExtraShoulderDay && days == twoDays ? threeDays : days,
         .Minutes = std::clamp(minutes, 1, MaxMinutes),
         .Start = policy.StartMinute,

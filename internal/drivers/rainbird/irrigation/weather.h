@@ -28,13 +28,14 @@ Result<Weather> ParseWeather(std::string_view answer);
 Result<Weather> FetchWeather(const Context& context, http::Client& web, const Policy& policy);
 
 struct Decision {
-    double RainMM = 0;      // likely enough, in the next 24 hours
+    double RainMM = 0;      // in the next 24 hours, where it is likely enough
     double ET0DailyMM = 0;  // the mean of the next seven days
     bool Delay = false;
     irrigation::Program Program;
 };
 
-// The week's program. It takes a whole, plausible forecast of seven days: nothing is guessed.
+// The program for the coming week. Fails unless the forecast covers seven whole days with plausible
+// values.
 Result<Decision> Decide(const Weather& weather, const Policy& policy, WallTime now,
                         const zone::Zone& zone);
 

@@ -1,4 +1,4 @@
-// Both ways travel frames, a length and then records; numbers have four octets, little-endian:
+// Both sides send frames: a length, then records. Numbers have four octets and are little-endian:
 //
 //     | length | type | length | value | type | length | value | …
 //
@@ -74,7 +74,7 @@ Bytes encode(std::initializer_list<record> records) {
     return octets;
 }
 
-// Those before the first that is cut short. They look into the frame.
+// The complete records of a frame, up to the first that is cut short. They point into the frame.
 std::vector<record> recordsOf(ByteView frame) {
     std::vector<record> records;
     for (Cursor in(frame); !in.AtEnd();) {
@@ -157,7 +157,7 @@ private:
         const auto secret = ourKey.SharedSecret(*cameraKey);
         if (!secret) return Wrap("reolink: the camera's key", secret.error());
 
-        // Against custom, the secret is the salt and the password is what travelled in the clear.
+        // Unusually, the secret is the salt, and the values sent in the clear are the password.
         auto password = *std::move(nonce);
         Append(password, ourRandom);
         keyAndIV =
@@ -197,7 +197,8 @@ private:
 
     Result<void> send(ByteView frame) { return link.Write(context, withLength(frame)); }
 
-    // The next frame, however the notifications divide it; `silence` when the limit has passed.
+    // Returns the next frame, however the notifications divide it. Fails with `silence` at the
+    // timeout.
     Result<Bytes> receive(const Context& limited, const ErrorKind& silence) {
         for (;;) {
             Cursor in(received);
@@ -226,7 +227,7 @@ private:
     const Context& context;
     const BLELink& link;
     const BLEWiFi& wifi;
-    Bytes received;  // and not yet given as a frame
+    Bytes received;  // not yet returned as a frame
     Bytes keyAndIV;
 };
 

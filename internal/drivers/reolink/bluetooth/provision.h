@@ -11,15 +11,15 @@
 #include "base/result.h"
 #include "platform/crypto/random.h"
 
-// How a new camera takes its Wi-Fi over Bluetooth: a key agreement, then one encrypted command.
-// Nothing in it proves who the other side is.
+// Sends the Wi-Fi to a new camera over Bluetooth: a key agreement, then one encrypted command. The
+// protocol doesn't authenticate the camera.
 namespace tarnwel::reolink::bluetooth {
 
-// The camera often joins all the same.
+// The camera often joins the Wi-Fi anyway.
 inline constexpr ErrorKind ErrNoReply{
     "reolink: the camera didn't answer over Bluetooth after taking the Wi-Fi"};
 
-// The fields of the error of a camera that couldn't join.
+// The fields of the error when the camera couldn't join.
 struct WiFiError : ErrorFields {
     WiFiError(int64_t code, int64_t result) : Code(code), Result(result) {}
     int64_t Code;
@@ -29,11 +29,11 @@ struct WiFiError : ErrorFields {
 struct BLEWiFi {
     std::string SSID;
     std::string Password;
-    std::string Country;  // "US"; it decides the channels
+    std::string Country;  // "US"; determines the channels
     int MTU = 23;         // of the link
     Duration HandshakeWait = std::chrono::seconds(15);
     Duration ReplyWait = std::chrono::seconds(40);
-    Logf Trace;  // if set, hears of each step
+    Logf Trace;  // if set, logs each step
 };
 
 struct BLELink {
@@ -43,13 +43,13 @@ struct BLELink {
 
 inline constexpr std::string_view NamePrefix = "Reolink_";
 
-// The name under which a camera waits. The UID must be in capitals and without blanks.
+// The Bluetooth name of a waiting camera. The UID must be in capitals and without blanks.
 std::string BLEName(std::string_view uid);
 
-// The error is for the user.
+// The error is a text for the user.
 Result<void> CheckBLEWiFi(const BLEWiFi& wifi);
 
-// Succeeds when the camera says that it has joined.
+// Succeeds when the camera reports that it has joined.
 Result<void> SendWiFi(const Context& context, const BLELink& link, const BLEWiFi& wifi,
                       crypto::Random& random = crypto::SystemRandom());
 

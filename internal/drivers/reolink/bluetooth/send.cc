@@ -15,7 +15,7 @@ constexpr std::string_view serviceUUID = "3d24bfff-0bcb-08bd-e5fc-0647025b2dce";
 constexpr std::string_view characteristicUUID = "0000aaaa-0000-1000-8000-00805f9b34fb";
 
 constexpr Duration scanTime = 20s;
-constexpr Duration minScanForLoneCamera = 8s;  // a second one has so long to be heard
+constexpr Duration minScanForLoneCamera = 8s;  // gives a second camera time to be heard
 constexpr Duration connectTimeout = 20s;
 
 std::vector<bluez::Device> waitingCameras(std::vector<bluez::Device> devices) {

@@ -13,8 +13,8 @@ namespace {
 using namespace std::chrono_literals;
 using kit::FromHex;
 
-// Worked out with Node's crypto: our scalar and random octets are all 0x11, the camera's scalar is
-// all 0x22, and its nonce "nonce".
+// Calculated with Node's crypto: our scalar and random octets are all 0x11, the camera's scalar is
+// all 0x22, and its nonce is "nonce".
 const std::string ourKey =
     "040217e617f0b6443928278f96999e69a23a4f2c152bdf6d6cdf66e5b80282d4ed"
     "194a7debcb97712d2dda3ca85aa8765a56f45fc758599652f2897c65306e5794";
@@ -40,7 +40,7 @@ std::string handshake(const std::string& point = cameraKey) {
            withLength("03000000" + withLength(point));
 }
 
-// With a camera that says this in pieces of three octets, and then nothing.
+// Runs SendWiFi with a camera that sends `said` in pieces of three octets and then falls silent.
 std::string provision(const std::string& said, std::vector<std::string>& written,
                       Duration limit = 2min) {
     kit::FakeClock clock;
@@ -118,7 +118,7 @@ TEST(Send, GoesToTheRightCameraOrToNone) {
     const struct {
         std::string uid;
         std::vector<std::string> heard;
-        std::string want;  // who is greeted after how many seconds, or a part of the advice
+        std::string want;  // the contacted camera and the second, or a part of the advice
     } cases[] = {
         {uid, {"Reolink_a", ours}, ours + " at 1"},
         {"", {"Watch", "Reolink_a"}, "Reolink_a at 9"},

@@ -19,21 +19,22 @@
 namespace tarnwel::reolink::mailin {
 namespace {
 
-constexpr size_t maxLineSize = 4096;  // with its end
+constexpr size_t maxLineSize = 4096;  // including the line end
 constexpr size_t maxRecipients = 16;
 constexpr auto nowhere = std::string_view::npos;
 constexpr ErrorKind errLineTooLong{"mailin: line too long"};
 
 struct line {
-    std::string text;   // without its end; of a line that is too long only the start
-    uint64_t size = 0;  // as it came
+    std::string text;   // without the line end; only the start of a line that is too long
+    uint64_t size = 0;  // as received
 
     bool tooLong() const { return size > maxLineSize; }
     bool isFolded() const { return text.starts_with(' ') || text.starts_with('\t'); }
 };
 
-// Unlike LineReader it tells how much each line took, by which a mail is measured, and a line
-// without its end is none: a mail that was cut off behind a dot isn't whole.
+// Differs from LineReader in two ways. It reports each line's size, because a mail's size is
+// limited. And it returns no line without a line end, because a mail that breaks off after a dot
+// isn't complete.
 class lineSource {
 public:
     explicit lineSource(Stream& stream) : stream(stream) {}
@@ -62,7 +63,7 @@ private:
     std::string_view unread;  // in `buffer`
 };
 
-// Keeps the header section of a mail's text, without the fields that have too long a line.
+// Collects the header section of a mail. Leaves out fields with a line that is too long.
 class headerSection {
 public:
     void add(const line& next) {
@@ -79,7 +80,7 @@ private:
     bool dropping = false;
 };
 
-// The first word, and the rest without the blanks around it.
+// Returns the first word and the trimmed rest.
 std::pair<std::string_view, std::string_view> cutWord(std::string_view text) {
     const size_t blank = std::min(text.find(' '), text.size());
     return {text.substr(0, blank), Trim(text.substr(blank))};
@@ -89,7 +90,7 @@ bool beginsWith(std::string_view text, std::string_view start) {
     return SameIgnoringCase(text.substr(0, start.size()), start);
 }
 
-// Of "<cam@home> NOTIFY=NEVER", or of the same without brackets.
+// Finds the address in "<cam@home> NOTIFY=NEVER", with or without the brackets.
 std::string_view addressIn(std::string_view path) {
     const size_t close = path.find('>');
     return path.starts_with('<') && close != nowhere ? path.substr(1, close - 1)
@@ -101,7 +102,7 @@ struct credentials {
     std::string password;
 };
 
-// Of LOGIN's two answers, or of PLAIN's one (RFC 4616).
+// Reads the credentials from LOGIN's two answers or PLAIN's single one (RFC 4616).
 std::optional<credentials> decodeCredentials(const std::vector<std::string>& answers) {
     std::vector<std::string> decoded;
     for (const auto& answer : answers) {
@@ -115,10 +116,10 @@ std::optional<credentials> decodeCredentials(const std::vector<std::string>& ans
     return credentials{std::string(fields[1]), std::string(fields[2])};
 }
 
-// One client's dialogue. Whatever fails in it ends it, without an answer.
+// The dialogue with one client. Any failure ends it without an answer.
 class session {
 public:
-    // `loggedIn` is told of a login.
+    // `loggedIn` is set after a login.
     session(const Context& context, Stream& connection, const Config& config,
             std::atomic<bool>& loggedIn, std::atomic<bool>& toldOfMissingLogin)
         : connection(connection),
@@ -201,7 +202,7 @@ private:
             answers.push_back(std::move(answer.text));
         }
 
-        // The password first: looking for the mailbox may read the disk.
+        // Checks the password first, because looking for the mailbox may read the disk.
         const auto given = decodeCredentials(answers);
         if (!given || !crypto::SameSecret(AsBytes(given->password), AsBytes(config.Password)) ||
             !knownMailbox(given->user)) {
@@ -252,7 +253,8 @@ private:
         }
         if (size > config.MaxSize) return reply("552 5.3.4 too big");
 
-        // The motion was there, even if the camera has gone back to sleep without our answer.
+        // Delivers the mail even if this answer fails: the camera may already be asleep again, but
+        // it saw motion.
         auto answered = reply("250 2.0.0 OK");
         taken.Subject = subject(header.text);
         if (config.Deliver) config.Deliver(taken);
@@ -294,12 +296,12 @@ struct client {
     std::atomic<bool> loggedIn = false;
 };
 
-// The clients that are being served, the oldest first.
+// The clients being served, oldest first.
 class places {
 public:
     explicit places(std::set<std::string> cameras) : cameras(std::move(cameras)) {}
 
-    // Takes a place for the newcomer, or gives nothing.
+    // Finds a place for the new client. Null if there is none.
     std::shared_ptr<client> take(std::shared_ptr<Stream> connection) {
         const std::shared_ptr<client> newcomer(
             new client{connection->PeerHost(), std::move(connection)});
@@ -323,8 +325,8 @@ public:
     }
 
 private:
-    // Strangers give way first: a device can come from any number of addresses, but not from a
-    // camera's.
+    // Returns the client to disconnect for a new one. Unverified clients go first: an attacker can
+    // use any number of addresses, but not a camera's.
     std::shared_ptr<client> placeFor(const std::string& address) REQUIRES(mutex) {
         auto candidates = all;
         std::erase_if(candidates, [&](const auto& one) REQUIRES(mutex) {
@@ -338,7 +340,8 @@ private:
 
     Mutex mutex;
     std::list<std::shared_ptr<client>> all GUARDED_BY(mutex);
-    std::set<std::string> cameras GUARDED_BY(mutex);  // addresses, also of whoever has logged in
+    // Addresses of cameras and of clients that have logged in.
+    std::set<std::string> cameras GUARDED_BY(mutex);
 };
 
 }  // namespace
@@ -371,7 +374,7 @@ Result<void> Serve(const Context& context, net::TcpListener& listener, const Con
 
 void ServeConn(const Context& context, Stream& connection, const Config& config) {
     std::atomic<bool> loggedIn = false, toldOfMissingLogin = false;
-    // Nobody is to be told of a failure.
+    // A failure has no one to go to.
     (void)session(context, connection, config, loggedIn, toldOfMissingLogin).run();
     connection.Close();
 }

@@ -6,7 +6,7 @@
 
 namespace tarnwel::reolink::mailin {
 
-// The input as a stranger's whole dialogue, and as what follows the start of a camera's mail.
+// The input serves as a stranger's whole dialogue, and as the rest of a camera's mail.
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
     kit::FakeClock clock;
     const Config config{

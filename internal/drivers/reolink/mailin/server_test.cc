@@ -19,7 +19,7 @@ using namespace std::chrono_literals;
 const std::string login = "AUTH PLAIN AGNhbUBob21lAHB3\r\n";  // cam@home, pw
 const std::string envelope = login + "MAIL FROM:<cam@home>\r\nRCPT TO:<cam@home>\r\n";
 
-// A client that sends everything ahead, in pieces of one size, and then hangs up.
+// A client that sends everything at once, in pieces of one size, and then hangs up.
 class scripted final : public Stream {
 public:
     scripted(const std::string& text, size_t pieces) : sent(kit::MemoryStream::Of(AsBytes(text))) {
@@ -42,7 +42,7 @@ private:
 
 class MailIn : public testing::Test {
 protected:
-    // The codes of the answers behind the greeting, then what was delivered.
+    // The codes of the answers after the greeting, then the delivered mails.
     std::string dialogue(const std::string& text, size_t pieces = 4096) {
         scripted client(text, pieces);
         ServeConn(context, client, config);
@@ -168,18 +168,18 @@ TEST_F(MailInServer, LimitsClientsInNumberAndTime) {
     EXPECT_EQ(log.Lines().size(), 1U);
     EXPECT_EQ(nextLine(*connect()), "end of input");
 
-    // The oldest of these makes room for a camera with another address.
+    // The oldest client is disconnected for a camera with another address.
     const auto camera = connect(net::Address::Loopback6());
     EXPECT_EQ(nextLine(*camera), "220 tarnwel-helper ESMTP");
     EXPECT_EQ(nextLine(*clients.front()), "end of input");
 
-    // No command gives more time to whoever doesn't log in.
+    // Commands don't extend the timeout of a client that hasn't logged in.
     EXPECT_TRUE(camera->Write(context, AsBytes(login)));
     EXPECT_EQ(nextLine(*camera), "235 2.7.0 OK");
     clock.Advance(59s);
     EXPECT_TRUE(clients.back()->Write(context, AsBytes("OP\r\n")));
     EXPECT_EQ(nextLine(*clients.back()), "250 2.0.0 OK");
-    for (int i = 0; i < 2; i++) {  // the second shows that the first has given it more time
+    for (int i = 0; i < 2; i++) {  // the second one shows that the first has extended the timeout
         EXPECT_TRUE(camera->Write(context, AsBytes("NOOP\r\n")));
         EXPECT_EQ(nextLine(*camera), "250 2.0.0 OK");
     }
@@ -190,7 +190,7 @@ TEST_F(MailInServer, LimitsClientsInNumberAndTime) {
     context.Cancel();
 }
 
-TEST_F(MailInServer, StrangersDisplaceNobodyAtACamerasAddress) {
+TEST_F(MailInServer, StrangersDisplaceNoClientFromACamerasAddress) {
     const auto camera = connect(net::Address::Loopback6());
     EXPECT_TRUE(camera->Write(context, AsBytes(login + "QUIT\r\n")));
     while (nextLine(*camera) != "end of input") continue;

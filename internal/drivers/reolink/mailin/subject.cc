@@ -10,7 +10,7 @@ namespace {
 
 constexpr auto nowhere = std::string_view::npos;
 
-// Takes the text before `end` off `text`, and `end` with it.
+// Removes everything up to and including `end` from `text`. Returns it without `end`.
 std::optional<std::string_view> takeUntil(std::string_view& text, std::string_view end) {
     const size_t at = text.find(end);
     if (at == nowhere) return std::nullopt;
@@ -19,7 +19,7 @@ std::optional<std::string_view> takeUntil(std::string_view& text, std::string_vi
     return taken;
 }
 
-// The first field of this name, unfolded.
+// Returns the first field of this name, unfolded.
 std::string fieldOf(std::string_view header, std::string_view wanted) {
     std::optional<std::string> value;
     bool anyField = false;
@@ -39,7 +39,7 @@ std::string fieldOf(std::string_view header, std::string_view wanted) {
     return value.value_or("");
 }
 
-// "Gr=C3=BC=C3=9Fe_dich"
+// Decodes "Gr=C3=BC=C3=9Fe_dich".
 std::optional<Bytes> decodeQ(std::string_view text) {
     Bytes into;
     for (size_t i = 0; i < text.size(); i++) {
@@ -60,7 +60,7 @@ struct encodedWord {
     Bytes octets;
 };
 
-// Takes "charset?B?text?=" off the text; takes nothing when that isn't there.
+// Removes "charset?B?text?=" from the start of the text. Removes nothing if it isn't there.
 std::optional<encodedWord> takeWord(std::string_view& text) {
     auto rest = text;
     const auto charset = takeUntil(rest, "?");
@@ -97,7 +97,7 @@ std::optional<std::string> decodeWords(std::string_view text) {
     bool afterWord = false;
     while (const auto before = takeUntil(text, "=?")) {
         const auto word = takeWord(text);
-        // Blanks between two encoded words only part them.
+        // Blanks between two encoded words aren't part of the text.
         if (!word || !afterWord || !Trim(*before).empty()) decoded += *before;
         if (!word) decoded += "=?";
         if (word && !appendWord(decoded, *word)) return std::nullopt;

@@ -5,8 +5,8 @@
 
 namespace tarnwel::reolink::mailin {
 
-// The subject in a mail's header section (RFC 5322), with its encoded words (RFC 2047) decoded. One
-// in an unknown character set stays as it was written; that of a malformed header is empty.
+// Returns the subject from a mail's header section (RFC 5322). It decodes encoded words (RFC 2047),
+// but leaves those in an unknown character set as they are. Empty if the header is malformed.
 std::string subject(std::string_view header);
 
 }  // namespace tarnwel::reolink::mailin

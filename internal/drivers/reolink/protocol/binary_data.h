@@ -4,15 +4,15 @@
 
 namespace tarnwel::reolink::protocol {
 
-// Gives the octets of a series of replies that carry video or a picture. A camera enciphers none of
-// them, all, or as many as each reply's extension says. Between none and all decides the first
-// reply that looks right one way or the other.
+// Extracts the data from a series of replies with video or a picture. Some cameras encipher none of
+// it, some all, and some as many octets as each reply's extension says. To tell none from all, it
+// tries both until one gives data that `looksPlain` accepts.
 class binaryData {
 public:
     // `key` must outlive it.
     binaryData(ByteView key, bool (*looksPlain)(ByteView)) : key(key), looksPlain(looksPlain) {}
 
-    // Holds as long as the message's views do, and until the next call.
+    // The result is valid as long as the message's views, but only until the next call.
     ByteView data(const Message& message);
     bool aes() const { return cipher == state::Aes; }
 

@@ -13,7 +13,7 @@ using namespace std::chrono_literals;
 constexpr size_t keySize = 16;
 constexpr size_t minInputSize = 16 << 10;
 constexpr Duration logoutTimeout = 1s;
-constexpr int maxOtherMessages = 64;  // before the reply to a request to the host
+constexpr int maxOtherMessages = 64;  // allowed before the reply to a request to the host
 
 Error noAnswer(uint32_t command) {
     return {Format("{} command {}", ErrNoAnswer.Text, command), ErrNoAnswer};
@@ -55,7 +55,7 @@ void Conn::Logout(const Context& context) {
     const auto id =
         sendToHost(Scope(context.Detached(), logoutTimeout), Channel::Host, command::Logout,
                    Class::Modern, body(record("LoginUser", field("userVer", 1))));
-    // The caller hangs up next, whatever the camera says.
+    // The result doesn't matter: the caller hangs up next.
     if (id) (void)awaitHostReply(Scope(context, logoutTimeout), command::Logout, *id);
 }
 
@@ -145,7 +145,7 @@ Result<void> Conn::writeEnciphered(const Context& context, uint32_t command, uin
                                Encrypt(key, AsBytes(document))));
 }
 
-// Takes the first reply to that command, whatever its id.
+// Accepts the first reply to the command, whatever its id.
 Result<Reply> Conn::awaitReply(const Context& context, uint32_t command) {
     const Scope limited(context, 3 * Timeout, noAnswer(command));
     for (;;) {
@@ -154,7 +154,8 @@ Result<Reply> Conn::awaitReply(const Context& context, uint32_t command) {
     }
 }
 
-// The document is the first part, or follows an extension under either cipher or none.
+// The document is the first part or, after an extension, the second one. The second may use either
+// cipher or none.
 Reply Conn::replyOf(const Message& message) const {
     const auto reply = [&](std::string_view text) {
         return Reply{.Document = std::string(text), .Status = message.Status};
@@ -171,7 +172,7 @@ Reply Conn::replyOf(const Message& message) const {
 Result<void> Conn::write(const Context& context, ByteView message) {
     TRY(const auto mine, writing.Take(context));
     auto result = stream->Write(context, message);
-    if (!result) Close();  // a part of it may have left
+    if (!result) Close();  // a part of the message may have been sent
     return result;
 }
 
@@ -192,7 +193,7 @@ Result<Message> Conn::next(const Context& context) {
     return message;
 }
 
-// The buffer grows only for a message that doesn't fit, and those have a limit.
+// The buffer only grows for a message that doesn't fit, and messages have a maximum size.
 Result<void> Conn::fill(const Context& context) {
     if (start != 0) {
         std::copy(input.data() + start, input.data() + end, input.data());

@@ -18,7 +18,7 @@ inline constexpr ErrorKind ErrAccountOnly{
     "reolink: the camera only signs in through a Reolink account"};
 inline constexpr ErrorKind ErrNoAnswer{"reolink: the camera didn't answer"};
 
-// What precedes a document about the video channel.
+// Comes before a document about the video channel.
 inline constexpr std::string_view ChannelExtension =
     "<?xml version=\"1.0\" encoding=\"UTF-8\" ?>\n"
     "<Extension version=\"1.1\">\n<channelId>0</channelId>\n</Extension>\n";
@@ -28,47 +28,47 @@ struct Reply {
     uint16_t Status = 0;
 };
 
-// One session with a camera, over TCP or the stream of udp/transport.h. What a camera can be asked
-// stands in the other headers of this package, as functions that take a Conn.
+// One session with a camera, over TCP or the stream of udp/transport.h. The other headers of this
+// package have the requests, as functions that take a Conn.
 //
-// It has no thread. Its owner runs one exchange at a time; only Close may come from anywhere. An
-// exchange ends with its context's cause, or with ErrTimeout when `Timeout` has passed. Neither
-// puts the stream out of step, but the reply may still come. The destructor hangs up without a
-// logout.
+// It has no thread. Its owner runs one exchange at a time; any thread may call Close. An exchange
+// fails with its context's cause, or with ErrTimeout after `Timeout`. The connection stays usable
+// after that, but the late reply may still arrive. The destructor hangs up without a logout.
 class Conn {
 public:
     explicit Conn(std::unique_ptr<Stream> stream);
     ~Conn();
 
     Duration Timeout = std::chrono::seconds(10);  // of one exchange
-    Logf Trace;                                   // if set, hears of a live view's messages
+    Logf Trace;                                   // if set, logs a live view's messages
 
     // Fails with ErrPassword or ErrAccountOnly, among others.
     Result<void> Login(const Context& context, std::string_view user, std::string_view password);
-    // Does nothing unless signed in. It is sent even when the context has ended, which only cuts
-    // the wait for the answer short: a second, since some cameras give none.
+    // Does nothing unless signed in. It waits up to a second for the answer, because some cameras
+    // give none. If the context has ended, it still sends the request but doesn't wait.
     void Logout(const Context& context);
-    void Close();  // wakes an exchange with ErrClosed
+    void Close();  // a waiting exchange fails with ErrClosed
 
     // A request to the camera itself.
     Result<Reply> HostCommand(const Context& context, uint32_t command,
                               std::string_view document = "", Channel channel = Channel::Host);
-    // The same, where a status that isn't a success is an error.
+    // The same, but fails if the status isn't a success.
     Result<std::string> Command(const Context& context, uint32_t command,
                                 std::string_view document = "");
-    // A request about its video channel. It waits through other messages for three times `Timeout`.
+    // A request about its video channel. It skips other messages and waits for up to three times
+    // `Timeout`.
     Result<Reply> ChannelCommand(const Context& context, uint32_t command,
                                  std::string_view document = "");
     // A HostCommand or a ChannelCommand without a document.
     Result<Reply> Read(const Context& context, Channel channel, uint32_t command);
     Result<Reply> Abilities(const Context& context);
 
-    // For exchanges with several replies or none. Send gives the request's id. It may run while
-    // another thread is in Receive, and closes the connection when the write fails.
+    // For exchanges with several replies or none. Send returns the request's id. It may run while
+    // another thread is in Receive. If the write fails, it closes the connection.
     Result<uint32_t> Send(const Context& context, Channel channel, uint32_t command,
                           std::string_view extension, std::string_view document);
-    // The next message, whose views hold until the next is received. A keep-alive is answered, and
-    // given like any other.
+    // Returns the next message. Its views are valid until the next message is received. Keep-alives
+    // are answered and also returned.
     Result<Message> Receive(const Context& context, Duration timeout);
     ByteView Key() const { return key; }  // empty before the login
 
@@ -89,16 +89,16 @@ private:
 
     const std::unique_ptr<Stream> stream;
     Bytes key;
-    uint32_t counter = 0;  // of both forms of id
+    uint32_t counter = 0;  // for both forms of id
 
-    Bytes input;  // from `start` to `end`: received, and not yet given as a message
+    Bytes input;  // from `start` to `end`: received, but not yet returned as a message
     size_t start = 0;
     size_t end = 0;
 
     Turns writing;  // messages of two threads must not mix
 };
 
-// For a status that an exchange didn't expect: ErrPassword if it means that, else `otherwise`.
+// The error for an unexpected status: ErrPassword for Unauthorized, else `otherwise`.
 inline Error Refusal(uint16_t code, const Error& otherwise) {
     return code == status::Unauthorized ? Error(ErrPassword) : otherwise;
 }

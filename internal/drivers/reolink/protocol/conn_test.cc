@@ -20,7 +20,7 @@ TEST(Message, Parse) {
     const std::string lateDeclaration = std::string(14, '\n') + "<?xml";
     const struct {
         const char* name;
-        std::string octets;  // behind magic and command: length, id, status, class, offset, body
+        std::string octets;  // after magic and command: length, id, status, class, offset, body
         std::string want;    // status|first part|payload
     } cases[] = {
         {"legacy, XOR", "18000000 00010000 01dd 1466" + xored, "0|<?xml version=\"1.0\" enco|"},
@@ -126,7 +126,7 @@ TEST_F(Session, FindsItsReplyAmongOthersAndAnswersKeepAlives) {
               "reolink: the camera didn't answer command 80");
 }
 
-TEST_F(Session, StaysInStepWhenATimeoutCutsAMessage) {
+TEST_F(Session, StaysUsableWhenATimeoutCutsAMessage) {
     const auto message = EncodeMessage(7, 0, Class::Modern, {}, Bytes(MaxBodySize, 'x'));
     camera.SendOctets(ByteView(message).first(30000));
     EXPECT_TRUE(Is(conn->Receive(context, 2s).error(), ErrTimeout));
@@ -137,7 +137,7 @@ TEST_F(Session, StaysInStepWhenATimeoutCutsAMessage) {
     EXPECT_TRUE(Is(conn->Receive(context, 2s).error(), ErrCutShort));
 }
 
-TEST_F(Session, TakesADocumentBehindAnExtensionUnderAnyCipher) {
+TEST_F(Session, ReadsADocumentAfterAnExtensionWithAnyCipher) {
     const auto document = FakeCamera::Document("<a/>");
     const auto plain = Copy(AsBytes(document));
     for (const auto& payload : {FakeCamera::Sealed(document), Xor(plain, 0), plain}) {
@@ -154,7 +154,7 @@ TEST_F(Session, TakesADocumentBehindAnExtensionUnderAnyCipher) {
                                      "</Extension>\n");
 }
 
-TEST_F(Session, GivesUpOnACameraThatTalksOfOtherThings) {
+TEST_F(Session, GivesUpOnACameraThatOnlySendsOtherMessages) {
     camera.WhileSilent = [&] {
         clock.Advance(1s);
         camera.Send(command::Alarm, 0, 200, {});
@@ -184,7 +184,7 @@ TEST_F(Device, SwitchesPorts) {
     EXPECT_EQ(Show(SetPort(context, *conn, "Http", false)), "reolink: command 36: camera said 400");
 }
 
-TEST_F(Device, RefusesPasswordsThatACameraCantHave) {
+TEST_F(Device, RefusesPasswordsThatCamerasDoNotSupport) {
     const struct {
         const char* user;
         std::string password;
@@ -201,7 +201,7 @@ TEST_F(Device, RefusesPasswordsThatACameraCantHave) {
     EXPECT_EQ(camera.Heard(command::SetUser), "");
 }
 
-TEST_F(Device, TakesSilenceForAChangedPasswordButNotItsOwnEnd) {
+TEST_F(Device, SilenceMeansAChangedPasswordUnlessTheContextHasEnded) {
     const auto change = [&] { return Show(SetPassword(context, *conn, "admin", "it's\"new")); };
     EXPECT_EQ(change(), "ok");
     EXPECT_EQ(camera.Requests(command::SetUser)[0].ID, 0x000300FAU);
@@ -242,7 +242,7 @@ TEST_F(Device, ReadsTheBattery) {
     }
 }
 
-TEST_F(Device, GivesTheEncodingEvenWithoutItsChoices) {
+TEST_F(Device, ReadsTheEncodingEvenWithoutItsChoices) {
     camera.Answer(command::GetCompression, 200, "<Compression/>");
     camera.Answer(command::StreamChoices, 400);
     const auto encoding = ReadEncoding(context, *conn);

@@ -77,7 +77,8 @@ Result<void> CheckPassword(std::string_view user, std::string_view password) {
 Result<void> SetPassword(const Context& context, Conn& conn, std::string_view user,
                          std::string_view password) {
     TRY(CheckPassword(user, password));
-    // Not escaped: no markup is left in them, and a camera might keep "&#34;" as five characters.
+    // These aren't escaped: they contain no markup, and a camera might store "&#34;" as five
+    // characters.
     const auto names = Format("<userName>{}</userName>\n<password>{}</password>\n", user, password);
     const auto entry = field("userSetState", "modify") + names + field("userLevel", 1);
     TRY(conn.Send(context, Channel::Host, command::SetUser, "",

@@ -5,7 +5,7 @@
 
 #include "internal/drivers/reolink/protocol/conn.h"
 
-// Small exchanges on a signed-in connection: what the camera is, its ports, password and battery.
+// Small exchanges on a signed-in connection: the camera's version, ports, password and battery.
 namespace tarnwel::reolink::protocol {
 
 struct Version {
@@ -20,12 +20,12 @@ Result<Version> ReadVersion(const Context& context, Conn& conn);
 // `name` is "Http", "Https", "Rtmp", "Rtsp" or "Onvif".
 Result<void> SetPort(const Context& context, Conn& conn, std::string_view name, bool on);
 
-// Whether a camera takes this password at all, and whether it can be given it over this protocol,
-// which knows no markup in it. The errors are for the user.
+// CheckPlainPassword checks what cameras accept at all. CheckPassword also checks what this
+// protocol can transmit, which excludes markup. The errors are texts for the user.
 Result<void> CheckPlainPassword(std::string_view password);
 Result<void> CheckPassword(std::string_view user, std::string_view password);
-// Some cameras hang up or fall silent instead of answering. That counts as done, so only a new
-// login proves it.
+// Some cameras hang up or fall silent instead of answering. That counts as a success, so only a new
+// login proves the change.
 Result<void> SetPassword(const Context& context, Conn& conn, std::string_view user,
                          std::string_view password);
 
@@ -41,7 +41,7 @@ Result<Battery> ParseBattery(std::string_view document);
 // The camera's own documents.
 struct Encoding {
     std::string Current;
-    Result<std::string> Choices;  // can fail alone
+    Result<std::string> Choices;  // can fail on its own
 };
 Result<Encoding> ReadEncoding(const Context& context, Conn& conn);
 

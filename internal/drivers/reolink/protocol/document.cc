@@ -10,7 +10,7 @@ namespace {
 
 using Kind = xml::Token::Kind;
 
-// The next element of this name, with its tags.
+// Returns the next element of this name, including its tags.
 std::optional<std::string_view> nextElement(std::string_view document, xml::Tokens& tokens,
                                             std::string_view name) {
     size_t begin = 0;
@@ -27,7 +27,7 @@ std::optional<std::string_view> nextElement(std::string_view document, xml::Toke
     return std::nullopt;
 }
 
-// What stands between a leaf's tags, as a part of the document.
+// Returns the text between a leaf's tags, as a view into the document.
 std::optional<std::string_view> xmlLeaf(std::string_view document, std::string_view path) {
     auto wanted = Split(path, '/');
     wanted.insert(wanted.begin(), "body");

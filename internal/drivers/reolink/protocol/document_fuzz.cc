@@ -9,7 +9,7 @@
 
 namespace tarnwel::reolink::protocol {
 
-// Any text is read or refused as each kind of document, and a leaf gives back what was put into it.
+// Reads the input as every kind of document. A leaf must return the text that was written to it.
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
     const auto text = AsText({data, size});
     (void)ParseAlarms(text);

@@ -12,7 +12,7 @@ Error noEmail(std::string_view why) {
     return {Format("{} ({})", ErrNoEmail.Text, why), ErrNoEmail};
 }
 
-// The mail documents have their whole body on one line. Line ends within texts are escaped.
+// Mail documents have their whole body on one line, so line ends within texts are escaped.
 std::string compactBody(std::string_view records) {
     auto line = group("body", records);
     std::erase(line, '\n');

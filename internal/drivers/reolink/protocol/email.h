@@ -7,7 +7,7 @@
 
 #include "internal/drivers/reolink/protocol/conn.h"
 
-// The alert mails that a camera sends by itself: where to, and when.
+// Settings for a camera's alert mails: where it sends them, and when.
 namespace tarnwel::reolink::protocol {
 
 inline constexpr ErrorKind ErrNoEmail{"reolink: the camera can't send email alerts"};
@@ -24,7 +24,7 @@ struct Email {
     std::string TextType;        // "noText" or "withText"
     bool SSL = false;
     int32_t Interval = 0;
-    // The longest address and password that the camera takes; 0 if it doesn't say. Never written.
+    // The longest address and password that the camera accepts; 0 if unknown. Read-only.
     int32_t SenderMax = 0;
     int32_t PasswordMax = 0;
 
@@ -45,13 +45,15 @@ struct EmailTask {
     bool operator==(const EmailTask&) const = default;
 };
 
-// Reading fails with ErrNoEmail if the camera lacks the feature. What is set is read back.
+// Reading fails with ErrNoEmail if the camera lacks the feature. Setting reads the values back to
+// check them.
 Result<Email> ReadEmail(const Context& context, Conn& conn);
 Result<void> SetEmail(const Context& context, Conn& conn, const Email& email);
 Result<EmailTask> ReadEmailTask(const Context& context, Conn& conn);
 Result<void> SetEmailTask(const Context& context, Conn& conn, const EmailTask& task);
 
-// Whether the camera could send a mail with these settings, which it doesn't store.
+// Makes the camera send a test mail with these settings, without storing them. Returns whether that
+// worked.
 Result<bool> TestEmail(const Context& context, Conn& conn, const Email& email);
 
 Result<Email> ParseEmail(std::string_view document);

@@ -9,7 +9,7 @@ using kit::Show;
 
 class Mail : public CameraTest {
 protected:
-    // The camera gives back what it was last given.
+    // The camera returns the last document that was set.
     void keep(uint32_t set, uint32_t get) {
         camera.Answer(set, 200);
         camera.On[get] = [this, set](const Request& request) {
@@ -73,7 +73,7 @@ TEST_F(Mail, TimesAreWrittenAndReadBack) {
               "reolink: the camera didn't take its email times (400)");
 }
 
-TEST_F(Mail, ACameraWithoutItIsToldFromAWrongPassword) {
+TEST_F(Mail, DistinguishesAMissingFeatureFromAWrongPassword) {
     for (const uint16_t code : {200, 405, 401}) {
         camera.Answer(command::GetEmail, code, "<Other/>");
         camera.Answer(command::GetEmailTask, code, "<Other/>");
@@ -82,7 +82,7 @@ TEST_F(Mail, ACameraWithoutItIsToldFromAWrongPassword) {
     }
 }
 
-TEST_F(Mail, ATestThatWasNotSentIsNoError) {
+TEST_F(Mail, AnUnsentTestMailIsNoError) {
     const std::pair<uint16_t, const char*> cases[] = {
         {200, "true"}, {482, "false"}, {400, "reolink: the camera's test mail: 400"}};
     for (const auto& [code, want] : cases) {

@@ -7,17 +7,17 @@
 
 #include "internal/drivers/reolink/protocol/conn.h"
 
-// How a camera tells of motion: in reports on an open connection, or, if it sleeps in between, in a
-// post to a web address.
+// A camera reports motion on an open connection or, if it sleeps between events, with a post to a
+// web address.
 namespace tarnwel::reolink::protocol {
 
 inline constexpr ErrorKind ErrNoWebhook{
     "reolink: the camera can't call the helper when it wakes (no HaCfg)"};
 
-// Several may hold at once.
+// Several can be true at once.
 struct Event {
     bool Motion = false;
-    bool Still = false;  // a report without motion, also one of the doorbell
+    bool Still = false;  // a report without motion, such as a doorbell's
     bool Doorbell = false;
     bool Awake = false;
     bool Asleep = false;
@@ -25,22 +25,22 @@ struct Event {
     bool operator==(const Event&) const = default;
 };
 
-// Subscribes, tells `onEvent` that the camera is Awake, and then of each report, on the caller's
-// thread. It returns when the context ends, the connection fails or is silent for `idle`.
+// Subscribes to the reports and calls `onEvent` on the caller's thread: first with Awake, then for
+// each report. Returns when the context ends, or when the connection fails or is silent for `idle`.
 Error Alarms(const Context& context, Conn& conn, Duration idle,
              const std::function<void(const Event&)>& onEvent);
-// Nothing if the report isn't about the camera's own channel.
+// Returns nothing if the report is about another channel.
 std::optional<Event> ParseAlarms(std::string_view document);
 
 struct Webhook {
     bool Enable = false;
     std::string URL;
 };
-// ErrNoWebhook from a camera without the feature.
+// Fails with ErrNoWebhook if the camera lacks the feature.
 Result<Webhook> ReadWebhook(const Context& context, Conn& conn);
-// An empty address switches it off. Succeeds only if the camera then reports the same.
+// An empty address switches the webhook off. Reads it back, and fails if the camera didn't keep it.
 Result<void> SetWebhook(const Context& context, Conn& conn, std::string_view url);
-// The body of a post. If both it and the caller name a UID, they must be the same.
+// Parses the body of a post. Fails if it names another UID than `uid`; either may be missing.
 Result<Event> ParseWebhook(std::string_view body, std::string_view uid);
 
 }  // namespace tarnwel::reolink::protocol

@@ -25,7 +25,7 @@ TEST_F(Events, ComeInReportsUntilTheCameraFallsSilent) {
     const std::string reports[] = {
         alarm("0", "MD", "none"),
         alarm("0", "none", " none "),
-        alarm("1", "MD", "none") + alarm("x", "MD", "none"),  // not ours
+        alarm("1", "MD", "none") + alarm("x", "MD", "none"),  // not for our channel
         alarm("0", "none", "people"),
         alarm("0", "visitor", ""),
         alarm("0", "MD,visitor", "") + alarm("0", "none", "none"),

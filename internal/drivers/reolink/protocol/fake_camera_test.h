@@ -14,14 +14,15 @@
 
 namespace tarnwel::reolink::protocol {
 
-// For tests: a camera in memory that takes any login. It has no thread: a request's handler runs
-// within the write that brought it, and what has no handler gets no answer.
+// A simulated camera that accepts any login. It has no thread: a request's handler runs within the
+// client's write. Requests without a handler get no answer.
 //
-// Set it up first; after that any thread may call it. It must outlive its connections.
+// Set it up before use; then any thread may call it. It must outlive its connections.
 class FakeCamera {
 public:
     static constexpr std::string_view Password = "secret12";
-    static constexpr std::string_view SessionKey = "EADFAC5BFBD12BE4";  // of that and its nonce
+    // Derived from that password and the nonce.
+    static constexpr std::string_view SessionKey = "EADFAC5BFBD12BE4";
     static constexpr std::string_view Declaration = "<?xml version=\"1.0\" encoding=\"UTF-8\" ?>\n";
 
     struct Request {
@@ -36,7 +37,7 @@ public:
     std::string Offer = "<Encryption><nonce>0123456789</nonce></Encryption>";
     uint16_t LoginStatus = status::Ok;
     size_t MaxRead = SIZE_MAX;
-    std::function<void()> WhileSilent;  // if set, is called in place of waiting
+    std::function<void()> WhileSilent;  // if set, called instead of waiting
 
     static std::string Document(std::string_view content) {
         return Format("{}<body>{}</body>", Declaration, content);
@@ -45,14 +46,14 @@ public:
         return Encrypt(AsBytes(SessionKey), AsBytes(text));
     }
 
-    // Answers this command always alike, with `content` in a document.
+    // Always answers this command with `content` in a document.
     void Answer(uint32_t command, uint16_t code, const std::string& content = "") {
         On[command] = [this, code, content](const Request& to) { Reply(to, code, content); };
     }
     void Reply(const Request& to, uint16_t code, std::string_view content = "") {
         Send(to.Command, to.ID, code, content.empty() ? Bytes() : Sealed(Document(content)));
     }
-    // The parts go as they are.
+    // Sends both parts unencrypted.
     void Send(uint32_t command, uint32_t id, uint16_t code, ByteView first, ByteView payload = {}) {
         auto message = payload.empty() ? EncodeMessage(command, id, Class::ModernReply, {}, first)
                                        : EncodeMessage(command, id, Class::Modern, first, payload);
@@ -67,7 +68,7 @@ public:
     }
     void HangUp() { end(*current(), ErrEnd); }
 
-    // What the camera sends goes to the latest connection.
+    // The camera only sends to the latest connection.
     std::unique_ptr<Stream> Connect() {
         const MutexLock lock(mutex);
         latest = std::make_shared<line>();
@@ -83,7 +84,8 @@ public:
         const MutexLock lock(mutex);
         return requests[command];
     }
-    // The documents of those, joined, without their declarations and line ends.
+    // Returns the joined documents of all requests with this command, without declarations and line
+    // ends.
     std::string Heard(uint32_t command) {
         std::string text;
         for (const auto& [number, id, header, extension, document] : Requests(command)) {
@@ -175,13 +177,13 @@ private:
         return {};
     }
 
-    Mutex mutex;  // also guards what is in the lines
+    Mutex mutex;  // also guards the members of the lines
     Condition changed;
     std::shared_ptr<line> latest GUARDED_BY(mutex);
     std::map<uint32_t, std::vector<Request>> requests GUARDED_BY(mutex);
 };
 
-// A camera with which no test waits: while it is silent, time passes.
+// Moves the clock while the camera is silent, so that no test has to wait.
 class CameraTest : public testing::Test {
 protected:
     using Request = FakeCamera::Request;

@@ -13,7 +13,7 @@ using namespace std::chrono_literals;
 
 constexpr auto maxSilence = 10s;
 constexpr auto stopTimeout = 1s;
-constexpr int maxOtherMessages = 64;  // before the reply to the start
+constexpr int maxOtherMessages = 64;  // allowed before the reply to the start
 constexpr uint64_t maxTracedMessages = 40;
 constexpr size_t maxTracedOctets = 16;
 constexpr std::string_view noVideo = "reolink: no video from the camera";
@@ -132,7 +132,7 @@ void LiveView::stop(std::optional<Error> why) {
         closed = true;
         failure = std::move(why);
     }
-    // A camera that doesn't hear this notices that the connection is gone.
+    // If this fails, the camera still notices that the connection is closed.
     (void)conn->Send(Scope(done, stopTimeout), Channel::Video, command::StopLive, "",
                      previewXML(stream));
     conn->Close();

@@ -14,21 +14,21 @@ namespace tarnwel::reolink::protocol {
 inline constexpr std::string_view MainStream = "mainStream";
 inline constexpr std::string_view SubStream = "subStream";
 
-// A running live view, with a thread that reads the connection. It ends by Close, when the camera
+// A running live view, with a thread that reads the connection. It ends with Close, when the camera
 // stops it or is silent for 10 s, or when the connection breaks.
 //
-// Any thread may call it, its own too. The destructor closes it and waits for the thread, so it
-// must not run in `onMedia`, in a hook on Done, or under a lock that these take.
+// Any thread may call it, its own included. The destructor closes it and waits for the thread. So
+// don't destroy it in `onMedia`, in a hook on Done, or while holding a lock that these need.
 class LiveView {
 public:
     ~LiveView();
 
-    // Tells the camera, for a second at most, and hangs up. It doesn't wait for a call of `onMedia`
-    // that is on its way. Can be called again.
+    // Tells the camera to stop, which takes up to a second, and hangs up. Doesn't wait for a
+    // running call of `onMedia`. Can be called again.
     void Close();
-    // Ends when the view has. Its hooks run on the thread that ended it.
+    // Ends together with the view. Its hooks run on the thread that ended the view.
     Context Done() const { return done; }
-    // Why it ended by itself: nothing while it runs, and nothing if Close came first.
+    // Why the view ended by itself. Nothing while it runs or if Close ended it.
     std::optional<Error> Err() const;
 
 private:
@@ -53,9 +53,9 @@ private:
     Thread reader;
 };
 
-// Starts MainStream or SubStream on a signed-in connection, which is closed when that fails. The
-// context limits the start alone. `onMedia` gets the packets in order on the view's thread, perhaps
-// before this call has returned.
+// Starts MainStream or SubStream on a signed-in connection, and closes the connection if that
+// fails. The context only limits the start. `onMedia` gets the packets in order on the view's
+// thread, possibly before this function returns.
 Result<std::unique_ptr<LiveView>> Live(const Context& context, std::unique_ptr<Conn> conn,
                                        std::string_view stream, OnMedia onMedia);
 

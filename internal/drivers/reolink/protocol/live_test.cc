@@ -11,7 +11,8 @@ using namespace std::chrono_literals;
 using kit::FromHex;
 using kit::Show;
 
-// Each kind once. The key frame has an additional header of 3 octets, which its filler ignores.
+// One packet of each kind. The key frame has an extra header of 3 octets, which doesn't count for
+// the padding.
 const Bytes packets = FromHex(
     "31303032 20000000 000a0000 a0050000 00 19 0000000000000000000000000000"
     "30306463 48323635 0d000000 03000000 40420f00 00000000 aaaaaa 0102030405060708090a0b0c0d 000000"
@@ -41,8 +42,8 @@ TEST(MediaReader, CutsPacketsOutOfPiecesOfAnySizeAndSkipsDamage) {
         "30317762 0300 0300 0001",              // shorter than its own prefix
         "31303031 21000000",                    // information of another size
         "30306463 56503039 08000000 00000000",  // VP09
-        "30306463 48323634 01008000 00000000",  // a frame too large by one
-        "30306463 48323634 08000000 01040000",  // and such a header
+        "30306463 48323634 01008000 00000000",  // a frame that is one octet too large
+        "30306463 48323634 08000000 01040000",  // an extra header that is one octet too large
     };
     for (const auto damage : damages) {
         auto stream = FromHex(damage);
@@ -109,7 +110,7 @@ protected:
     std::unique_ptr<LiveView> view;
 };
 
-TEST_F(Video, ComesPlainOrEncipheredWhollyOrInPart) {
+TEST_F(Video, MayBePlainPartlyOrFullyEnciphered) {
     const auto extension = [](std::string_view content) {
         return FakeCamera::Sealed(
             Format("{}<Extension>{}</Extension>", FakeCamera::Declaration, content));
@@ -143,7 +144,7 @@ TEST_F(Video, ComesPlainOrEncipheredWhollyOrInPart) {
         send(AsBytes("settles nothing"));
         sendPart(ByteView(packets).first(62));
         camera.Send(command::KeepAlive, 1, 0, {});
-        send(extension("<binaryData>1</binaryData>"));  // no part of the frame around it
+        send(extension("<binaryData>1</binaryData>"));  // doesn't belong to the frame around it
         sendPart(ByteView(packets).subspan(62));
         camera.Send(command::StartLive, 0, 500, {});
         EXPECT_EQ(awaitEnd(), "reolink: the camera ended the video (500)");
@@ -209,7 +210,7 @@ TEST_F(Video, SaysWhyItDidNotStart) {
 
 using Picture = CameraTest;
 
-TEST_F(Picture, IsJoinedAndChecked) {
+TEST_F(Picture, IsAssembledAndChecked) {
     using part = std::pair<uint16_t, Bytes>;
     const auto sealed = [](const char* hex) { return FakeCamera::Sealed(AsText(FromHex(hex))); };
     const struct {
@@ -240,7 +241,7 @@ TEST_F(Picture, IsJoinedAndChecked) {
     }
 }
 
-TEST_F(Picture, MayNotTrickleForEver) {
+TEST_F(Picture, HasATimeoutEvenIfDataKeepsComing) {
     camera.On[command::Snapshot] = [&](const Request& request) {
         camera.Send(request.Command, request.ID, 200,
                     FakeCamera::Sealed(FakeCamera::Document("<pictureSize>99</pictureSize>")),

@@ -1,7 +1,7 @@
 #include "internal/drivers/reolink/protocol/media.h"
 
-// Each packet begins with a marker of four characters. Numbers are little-endian, and the octets
-// counted by `size` are filled up to a multiple of 8:
+// Each packet begins with a marker of four characters. Numbers are little-endian. The `size` octets
+// of data are padded to a multiple of 8:
 //
 //     "1001", "1002"   | 32 | width | height | · fps | 14 octets
 //     "x0dc", "x1dc"   | codec | size | extra | microseconds | ···· | `extra` octets | frame
@@ -20,7 +20,7 @@ constexpr size_t maxFrameSize = 8 << 20;
 constexpr size_t maxExtraSize = 1024;
 constexpr size_t maxHeld = maxFrameSize + 64;
 
-// What stands at the start of some octets.
+// The packet at the start of some octets.
 struct packet {
     enum class state : uint8_t { Whole, Incomplete, Damaged, Unknown };
 
@@ -107,7 +107,7 @@ Result<void> MediaReader::Add(ByteView octets, const OnMedia& onMedia) {
     return Error("reolink: media stream lost its framing");
 }
 
-// Gives what is left behind the last whole packet.
+// Returns the rest after the last complete packet.
 ByteView MediaReader::cut(ByteView octets, const OnMedia& onMedia) {
     for (;;) {
         const auto next = parseMedia(octets);

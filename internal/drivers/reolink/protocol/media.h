@@ -17,13 +17,13 @@ inline constexpr std::string_view H265 = "H265";
 // One packet of a live view.
 struct Media {
     MediaKind Kind = MediaKind::Info;
-    ByteView Data;  // frames and sound; only lent for the call: who keeps it, copies it
+    ByteView Data;  // a frame or sound; valid only during the call
 
-    // Of frames.
-    std::string_view Codec;  // H264 or H265 above, which live for ever
+    // For frames.
+    std::string_view Codec;  // H264 or H265 above, which are never destroyed
     uint32_t Micros = 0;     // the camera's time stamp, which wraps
 
-    // Of Info.
+    // For Info.
     uint32_t Width = 0;
     uint32_t Height = 0;
     uint8_t FPS = 0;
@@ -33,13 +33,13 @@ struct Media {
 
 using OnMedia = std::function<void(const Media&)>;
 
-// Whether the octets may be the start of a packet, sound or damaged.
+// Whether the octets can be the start of a packet, even a damaged one.
 bool IsMedia(ByteView octets);
 
 // Cuts a stream into packets, however it is divided. After damage it skips to the next packet.
 class MediaReader {
 public:
-    // Fails when more has gathered than a packet can hold, and then forgets it.
+    // Fails and drops the buffered data if that is more than a packet can hold.
     Result<void> Add(ByteView octets, const OnMedia& onMedia);
 
     uint64_t Skipped() const { return skipped; }

@@ -18,7 +18,7 @@ std::vector<Bytes> cut(ByteView stream, size_t pieceSize) {
 
 }  // namespace
 
-// A stream gives the same packets however it is divided.
+// A stream must give the same packets however it is divided.
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
     if (cut({data, size}, size) != cut({data, size}, 1 + size % 37)) abort();
     return 0;

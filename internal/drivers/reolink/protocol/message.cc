@@ -17,7 +17,7 @@ constexpr size_t headerSize = 24;
 constexpr uint8_t xorKey[] = {0x1F, 0x2D, 0x3C, 0x4B, 0x5A, 0x69, 0x78, 0xFF};
 constexpr std::string_view aesVector = "0123456789abcdef";
 
-// What the legacy classes have in place of a status.
+// The legacy classes have these instead of a status.
 namespace marker {
 constexpr uint16_t Offer = 0xDC12;
 constexpr uint16_t Xor = 0xDD01, XorUntilLogin = 0xDD12;
@@ -26,8 +26,8 @@ constexpr uint16_t Aes = 0xDD02, AesWithMedia = 0xDD03;
 
 bool isLegacy(Class kind) { return kind == Class::Legacy || kind == Class::LegacyReply; }
 
-// The deciphered part if it is XML, else nothing. Video comes this way too, so the first block
-// decides whether the rest is worth the work.
+// Returns the deciphered part if it is XML, else nothing. Deciphers the rest only if the first
+// block looks like XML, because most parts are video.
 template <class Cipher>
 std::string xmlOf(ByteView part, Cipher decipher) {
     constexpr std::string_view declaration = "<?xml";
@@ -114,7 +114,7 @@ Bytes Xor(ByteView octets, uint8_t channel) {
     return result;
 }
 
-// Only a key of the wrong length makes these fail, which would be a fault of the program.
+// These can only fail for a key of the wrong length, which would be a bug.
 Bytes Encrypt(ByteView key, ByteView plain) {
     return crypto::EncryptCfb(key, AsBytes(aesVector), plain).value();
 }

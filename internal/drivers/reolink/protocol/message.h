@@ -13,7 +13,7 @@
 //     | magic  | command | length | id | status | class | offset | extension | payload |
 //
 // `length` counts both parts of the body, `offset` the first; 0 leaves the body in one part. The
-// legacy classes have a marker of the cipher in place of the status, and no offset. The id's lowest
+// legacy classes have no offset, and a marker for the cipher instead of the status. The id's lowest
 // octet is the channel.
 namespace tarnwel::reolink::protocol {
 
@@ -41,7 +41,7 @@ inline constexpr uint16_t None = 0;
 inline constexpr uint16_t Ok = 200;
 inline constexpr uint16_t Complete = 201;  // the last of several replies
 inline constexpr uint16_t Accepted = 300;
-inline constexpr uint16_t Refused = 400;  // also what a busy camera says
+inline constexpr uint16_t Refused = 400;  // a busy camera also answers this
 inline constexpr uint16_t Unauthorized = 401;
 inline constexpr uint16_t Unsupported = 405;
 inline constexpr uint16_t MailNotSent = 482;
@@ -56,17 +56,17 @@ enum class Class : uint16_t {
     ModernReply = 0x0000,
 };
 
-// One that was received. Its views look into the octets that it was parsed from.
+// A received message. Its views point into the octets that it was parsed from.
 struct Message {
     uint32_t Command = 0;
     uint32_t ID = 0;
     protocol::Class Class = Class::Modern;
     uint16_t Status = 0;     // 0 in the legacy classes
-    ByteView Raw;            // the body as it came
-    ByteView Payload;        // its second part; empty if there is none
-    std::string Deciphered;  // its first part; empty if no cipher makes XML of that
+    ByteView Raw;            // the body as received
+    ByteView Payload;        // the second part; empty if there is none
+    std::string Deciphered;  // the first part; empty if it isn't XML under any cipher
 
-    // The first part, deciphered or else as it came.
+    // The first part, deciphered if possible.
     std::string_view Body() const {
         return Deciphered.empty() ? AsText(Raw.first(Raw.size() - Payload.size())) : Deciphered;
     }
@@ -75,17 +75,18 @@ struct Message {
 
 inline constexpr size_t MaxBodySize = 1 << 20;
 
-// Takes the first message of `octets` and gives its size, or 0 while it is incomplete. `key` is the
-// session's, empty before the login.
+// Parses the first message of `octets` and returns its size, or 0 if it is incomplete. `key` is the
+// session's key; empty before the login.
 Result<size_t> ParseMessage(ByteView octets, ByteView key, Message& into);
 
-// Of parts that are enciphered already. Without an extension the payload is the body's only part.
+// Expects enciphered parts. Without an extension, the payload is the body's only part.
 Bytes EncodeMessage(uint32_t command, uint32_t id, Class kind, ByteView extension,
                     ByteView payload);
 
-// The cipher before the login, which is its own inverse.
+// The cipher before the login. Applying it twice restores the text.
 Bytes Xor(ByteView octets, uint8_t channel);
-// The cipher after it, under a key of 16 octets. Each part of a message is a stream of its own.
+// The cipher after the login, with a key of 16 octets. Each part of a message is encrypted
+// separately.
 Bytes Encrypt(ByteView key, ByteView plain);
 Bytes Decrypt(ByteView key, ByteView encrypted);
 

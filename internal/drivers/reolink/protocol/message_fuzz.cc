@@ -5,7 +5,7 @@
 
 namespace tarnwel::reolink::protocol {
 
-// Messages stay within their octets, and deciphering what they carry never makes it longer.
+// Messages never exceed their octets, and deciphering never makes their data longer.
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
     const auto key = AsBytes(size % 8 == 0 ? "" : "EADFAC5BFBD12BE4");
     binaryData binary(key, IsMedia);

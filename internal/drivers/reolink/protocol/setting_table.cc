@@ -12,7 +12,7 @@ namespace {
 using namespace std::chrono_literals;
 using maybeText = std::optional<std::string>;
 
-// The bits of "ledCtrl", in which a camera says what its lights can do.
+// The bits of "ledCtrl": the abilities of the camera's lights.
 namespace led {
 constexpr int64_t AllNight = 1 << 4;
 constexpr int64_t Scheduled = 1 << 5;
@@ -31,7 +31,7 @@ std::optional<int32_t> numberAt(std::string_view document, std::string_view path
     return number(xmlGet(document, path).value_or(""));
 }
 
-// Values in one leaf.
+// Values stored in one leaf.
 
 accessor leaf(std::string_view path) {
     return {[=](std::string_view document) { return xmlGet(document, path); },
@@ -51,7 +51,7 @@ accessor onOff(std::string_view path, const char* on = "1", const char* off = "0
             }};
 }
 
-// The camera counts the other way: its 1 is our `max`.
+// The camera's scale is reversed: its 1 is our `max`.
 accessor flipped(std::string_view path, int64_t max) {
     return {
         [=](std::string_view document) -> maybeText {
@@ -64,7 +64,7 @@ accessor flipped(std::string_view path, int64_t max) {
         }};
 }
 
-// Values in two.
+// Values stored in two leaves.
 
 accessor turn() {
     static constexpr std::string_view flip = "InputAdvanceCfg/flip";

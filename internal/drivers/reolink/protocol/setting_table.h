@@ -8,13 +8,13 @@
 
 #include "internal/drivers/reolink/protocol/settings.h"
 
-// Inside this package only: the settings that cameras can have, and where each is kept.
+// For this package only: all possible camera settings, and where each is stored.
 namespace tarnwel::reolink::protocol {
 
-// One of the camera's documents, by its commands.
+// One of the camera's documents, identified by its commands.
 struct settingDoc {
     uint32_t get = 0;
-    uint32_t set = 0;  // 0 for those that are only read
+    uint32_t set = 0;  // 0 if read-only
     Channel channel = Channel::Video;
 
     auto operator<=>(const settingDoc&) const = default;
@@ -38,7 +38,7 @@ inline constexpr settingDoc allDocs[] = {imageDoc, ledDoc,     floodlightDoc, pi
                                          aiDoc,    sirenDoc,   audioDoc,      compressionDoc,
                                          clockDoc, streamsDoc, supportDoc,    abilityDoc};
 
-// Those that a camera has.
+// The documents that a camera has.
 using documents = std::map<settingDoc, std::string>;
 
 struct localTime {
@@ -46,7 +46,7 @@ struct localTime {
     zone::Zone zone;
 };
 
-// How a value is found in its document, and how that looks with another.
+// Reads a value from its document, and returns the document with a new value.
 struct accessor {
     std::function<std::optional<std::string>(std::string_view document)> read;
     std::function<Result<std::string>(std::string_view document, const std::string& value,
@@ -58,8 +58,8 @@ struct settingDef {
     Setting setting;  // without a value
     settingDoc doc;
     accessor value;
-    // May be missing: fits choices, bounds or help to the camera; says that the camera lacks what
-    // its document has.
+    // Both are optional. `adjust` adapts choices, limits or help to the camera. `lacks` is true if
+    // the camera doesn't have the setting although its document does.
     std::function<void(Setting&, const documents&)> adjust;
     bool (*lacks)(const documents&) = nullptr;
 };

@@ -9,8 +9,8 @@
 namespace tarnwel::reolink::protocol {
 namespace {
 
-// A camera refuses or ignores the request for a document that it doesn't have. Only one that
-// ignores them all has failed.
+// A camera refuses or ignores a request for a document that it doesn't have. So this only fails if
+// the camera ignores all requests.
 Result<documents> readDocs(const Context& context, Conn& conn) {
     documents docs;
     Result<void> silence;
@@ -42,7 +42,7 @@ bool valid(const Setting& setting, const std::string& value) {
     return value == "0" || value == "1";
 }
 
-// As the camera will say it: "+05" is 5.
+// Writes the value like the camera: "+05" becomes "5".
 std::string normalized(const Setting& setting, const std::string& value) {
     const auto wanted = setting.Kind == SettingKind::Number ? wideNumber(value) : std::nullopt;
     return wanted ? std::to_string(*wanted) : value;
@@ -60,7 +60,7 @@ struct update {
     const std::map<std::string, std::string>& changes;
     const zone::Zone& zone;
 
-    std::map<std::string, std::string> expected;  // of the settings that were written, by key
+    std::map<std::string, std::string> expected;  // the written values, by key
     std::vector<std::string> problems;
 };
 
@@ -79,7 +79,7 @@ Result<std::vector<Setting>> update::run() {
     return settings;
 }
 
-// All changes of one document go to the camera together.
+// Sends all changes to one document together.
 Result<void> update::write(const settingDoc& doc, std::string text,
                            const std::vector<Setting>& current) {
     bool changed = false;
@@ -99,7 +99,7 @@ Result<void> update::write(const settingDoc& doc, std::string text,
     return {};
 }
 
-// Whether it changed the document's text.
+// Returns whether it changed the document's text.
 bool update::patch(std::string& text, const settingDef& row, const Setting& setting) {
     const auto value = normalized(setting, changes.at(setting.Key));
     const bool action = setting.Kind == SettingKind::Action;

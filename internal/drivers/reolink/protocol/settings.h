@@ -10,7 +10,7 @@
 namespace tarnwel::reolink::protocol {
 
 enum class SettingKind : uint8_t {
-    Choice,  // the Value of one of its Choices
+    Choice,  // one of its Choices
     Number,  // from Min to Max
     Check,   // "1" or "0"
     Action,  // always reads "0"; "1" performs it
@@ -33,13 +33,14 @@ struct Setting {
     std::string Value;
 };
 
-// Those that this camera has, always in the same order.
+// Returns this camera's settings, always in the same order.
 Result<std::vector<Setting>> Settings(const Context& context, Conn& conn);
 
 struct Changed {
-    // As read back. Fails only when an exchange did; what was written until then stays.
+    // The settings, read back after the change. Fails only if an exchange fails; earlier changes
+    // stay.
     Result<std::vector<Setting>> Settings;
-    // For the user: each value that is none of its setting's, or that the camera didn't take.
+    // Texts for the user, one for each invalid value and each value that the camera didn't accept.
     std::vector<std::string> Problems;
 };
 

@@ -42,8 +42,8 @@ std::string image(const char* bright, const char* flip, const char* flicker) {
         bright, flip, flicker);
 }
 
-// A camera with every setting, which keeps the documents that it is given. The numbers are those of
-// the commands that read and write them.
+// A camera with every setting, which stores the documents that are set. The numbers are the
+// commands for reading and writing them.
 class CameraSettings : public CameraTest {
 protected:
     CameraSettings() {
@@ -129,7 +129,7 @@ protected:
     std::map<uint32_t, std::string> held;
 };
 
-TEST_F(CameraSettings, AreListedAsTheCameraHasThem) {
+TEST_F(CameraSettings, AreListedWithTheCamerasValuesAndChoices) {
     EXPECT_EQ(
         values(),
         "[turn=mirror daynight=starlight flicker=off bright=128 contrast=128 saturation=1 "
@@ -145,7 +145,7 @@ TEST_F(CameraSettings, AreListedAsTheCameraHasThem) {
               std::string::npos);
 }
 
-TEST_F(CameraSettings, FollowWhatTheLightsCanDo) {
+TEST_F(CameraSettings, DependOnTheAbilitiesOfTheLights) {
     EXPECT_EQ(choices("spot", &Choice::Value), "0;1;");
     camera.Answer(151, 200,
                   "<AbilityInfo><image><subModule><abilityValue>ispBasic_rw</abilityValue>"
@@ -164,12 +164,12 @@ TEST_F(CameraSettings, FollowWhatTheLightsCanDo) {
     EXPECT_EQ(setting("spot").Choices[1].Label, "On from 18:00 to 06:05");
 }
 
-TEST_F(CameraSettings, AreMissingWhereTheCameraIsSilentUnlessItAlwaysIs) {
+TEST_F(CameraSettings, AreMissingIfTheirDocumentIsButFailIfAllAre) {
     std::erase_if(camera.On,
                   [](const auto& entry) { return entry.first != 264 && entry.first != 56; });
     EXPECT_EQ(values(), "[volume=85]");
 
-    context.SetLimit(85s);  // ends after the volume came, and is no missing document
+    context.SetLimit(85s);  // ends after the volume's document; that isn't a missing document
     EXPECT_EQ(values(), "time limit exceeded");
 
     camera.On.clear();
@@ -200,7 +200,7 @@ TEST_F(CameraSettings, ArePatchedIntoTheCamerasOwnDocuments) {
     EXPECT_EQ(camera.Heard(265) + camera.Heard(105), "");
 }
 
-TEST_F(CameraSettings, ThatDoNotTakeAreReported) {
+TEST_F(CameraSettings, AreReportedIfTheCameraDoesNotTakeThem) {
     camera.Answer(25, 400);
     camera.Answer(265, 200);
     hold(104, 105, "<SystemGeneral><timeZone>0</timeZone></SystemGeneral>");
@@ -230,7 +230,7 @@ TEST_F(CameraSettings, ThatDoNotTakeAreReported) {
 
 TEST_F(CameraSettings, SetTheClockToTheTimeOfWriting) {
     clock.Advance(1600ms);  // 19:41:49.6 UTC
-    camera.On.erase(299);   // and ten seconds more go by while reading
+    camera.On.erase(299);   // so reading takes ten seconds more
     EXPECT_EQ(change({{"clock", "1"}}), lines{});
     EXPECT_EQ(
         camera.Heard(105),

@@ -21,7 +21,7 @@ Result<Message> nextPart(const Context& context, Conn& conn) {
         if (!message) return Wrap("reolink: no picture from the camera", message.error());
         if (message->Command != command::Snapshot) continue;
         const auto code = message->Status;
-        // The older classes of messages have no status.
+        // Messages of the legacy classes have no status.
         if (code == status::None || code == status::Ok || code == status::Complete) return message;
         return Refusal(code, Errorf("reolink: the camera sent no picture ({})", code));
     }
@@ -38,7 +38,7 @@ Result<size_t> announcedSize(const Message& message) {
     return Errorf("reolink: a picture of {} bytes", QuoteStart(text, 40));
 }
 
-// The reply tells the size, and the picture follows in as many messages as it takes.
+// The reply contains the size; the picture follows in one or more messages.
 Result<Bytes> snapStream(const Context& context, Conn& conn, std::string_view stream) {
     const auto request = field("channelId", 0) + field("logicChannel", 0) + field("time", 0) +
                          field("fullFrame", 0) + field("streamType", stream);

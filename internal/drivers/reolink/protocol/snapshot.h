@@ -4,8 +4,8 @@
 
 namespace tarnwel::reolink::protocol {
 
-// A JPEG picture of the main stream or of the sub stream, within three times the connection's
-// Timeout.
+// Return a JPEG picture of the main stream and of the sub stream, within three times the
+// connection's Timeout.
 Result<Bytes> Snapshot(const Context& context, Conn& conn);
 Result<Bytes> SmallSnapshot(const Context& context, Conn& conn);
 

@@ -15,7 +15,7 @@ using namespace std::chrono_literals;
 
 constexpr int maxTries = 20;
 constexpr auto retryDelay = 300ms;
-// How long the stop of a turn may outlast the caller's context. The program's stop waits for it.
+// The time to stop a turn after the caller's context has ended. A stop of the program waits for it.
 constexpr auto stopGrace = 1s;
 constexpr int maxSpeed = 64;
 constexpr size_t maxNameSize = 31;
@@ -65,7 +65,7 @@ Result<void> Turn(const Context& context, Conn& conn, std::string_view direction
     auto turned = ptzSend(context, conn, command::Steer, document, Format("to turn {}", direction));
     if (turned) turned = Sleep(context, time);
 
-    // Even a request that failed may have set the camera turning.
+    // Always stops: even a failed request may have started the turn.
     Scope stopping(context.Detached());
     const EndHook hurry(context, [&] { stopping.SetLimit(stopGrace); });
     const auto stopped = Stop(stopping, conn);

@@ -11,7 +11,7 @@ using kit::Show;
 
 class Steering : public CameraTest {
 protected:
-    // Lets so many waits of this length pass, one after the other.
+    // Moves the clock past several waits of the same length, one after the other.
     Thread pass(int waits, Duration each) {
         return Thread("time", [this, waits, each] {
             for (int i = 0; i < waits; i++) {
@@ -49,7 +49,7 @@ TEST_F(Steering, StopsAfterARefusedTurn) {
               control("<command>Up</command><speed>1</speed>") + stop);
 }
 
-TEST_F(Steering, StopsWhenTheCallerHasLeftAndDoesNotHoldHimUp) {
+TEST_F(Steering, StopsTheTurnWithoutDelayingACancelledCaller) {
     camera.On[command::Steer] = [&](const Request&) { context.Cancel(); };
     const auto began = clock.Now().Mono;
     EXPECT_EQ(Show(Turn(context, *conn, "down", 32, 1h)), "cancelled");
@@ -57,7 +57,7 @@ TEST_F(Steering, StopsWhenTheCallerHasLeftAndDoesNotHoldHimUp) {
     EXPECT_EQ(clock.Now().Mono - began, 1s);
 }
 
-TEST_F(Steering, AsksABusyCameraTwentyTimes) {
+TEST_F(Steering, TriesABusyCameraTwentyTimes) {
     int busy = 39;
     camera.On[command::Preset] = [&](const Request& to) {
         camera.Reply(to, busy-- > 0 ? 400 : 200);

@@ -29,7 +29,7 @@ namespace {
 using json::Value;
 
 constexpr Duration requestTimeout = std::chrono::seconds(15);
-constexpr Duration logoutGrace = std::chrono::seconds(1);  // for a caller who has left
+constexpr Duration logoutGrace = std::chrono::seconds(1);  // if the caller's context has ended
 constexpr size_t maxAnswerSize = 1 << 20;
 constexpr json::Rules anyCase{.AnyCase = true};
 constexpr ErrorKind errRefused{"camera refused the request"};
@@ -55,7 +55,7 @@ struct loginToken {
 };
 void Describe(json::Fields& fields, loginToken& token) { fields("name", token.name); }
 
-// A reply's value is an object with one member: the record.
+// A reply's value is an object whose only member is the record.
 template <class Record>
 struct wrapped {
     std::string_view member;
@@ -118,7 +118,7 @@ private:
         const bool secure = asked.Url.starts_with("https://");
         if (!secure && hasHTTPS) return Error("the camera has HTTPS");
         auto answer = request();
-        // A camera without it refuses the connection.
+        // A camera without HTTPS refuses the connection.
         if (secure && (answer || !As<system::Failure>(answer.error()))) hasHTTPS = true;
         return answer;
     }
@@ -154,7 +154,7 @@ Result<void> API::Login(const Context& context, std::string_view user, std::stri
 void API::Logout(const Context& context) {
     Scope leaving(context.Detached());
     const EndHook hurry(context, [&] { leaving.SetLimit(logoutGrace); });
-    (void)call(leaving, "Logout");  // else the token runs out by itself
+    (void)call(leaving, "Logout");  // if it fails, the token expires by itself
     token.clear();
 }
 

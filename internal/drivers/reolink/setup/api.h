@@ -14,7 +14,7 @@ struct DevInfo {
     std::string Model;
     std::string Name;
     std::string Serial;
-    int64_t WiFi = 0;  // 1 with a radio
+    int64_t WiFi = 0;  // 1 if it has Wi-Fi
 };
 
 struct Link {
@@ -22,17 +22,17 @@ struct Link {
     std::string MAC;
 };
 
-// A conversation with the JSON API on a camera's web ports, for what its own protocol doesn't
-// offer. For one thread at a time. The token travels in the address, so no error has the client's
-// as its cause; one about a changed certificate is of the kind tls::ErrCertificate.
+// Uses the JSON API on a camera's web ports, for features that its own protocol lacks. Only one
+// thread may use it at a time. The token is part of the URL, so errors never wrap the HTTP client's
+// error, which could reveal it. A changed certificate gives tls::ErrCertificate.
 class API {
 public:
     // `base` is "https://HOST/api.cgi". `client` must outlive it.
     API(http::Client& client, std::string base) : client(client), base(std::move(base)) {}
 
-    // Forgets an earlier token, without a logout. Any refusal is protocol::ErrPassword.
+    // Drops an earlier token without a logout. Any refusal gives protocol::ErrPassword.
     Result<void> Login(const Context& context, std::string_view user, std::string_view password);
-    // Does nothing unless signed in. It is sent even when the context has ended.
+    // Does nothing unless signed in. It is sent even if the context has ended.
     void Logout(const Context& context);
 
     Result<void> SetPassword(const Context& context, std::string_view user,
@@ -54,9 +54,9 @@ private:
     std::string token;
 };
 
-// For one run with one camera, whose certificate nobody vouches for: it takes the first that it
-// sees, and from then on no other. Once the camera hasn't refused a connection for HTTPS, nothing
-// leaves in the clear. It follows no redirect and never sends a request twice.
+// For a single run with one camera. The camera's certificate is self-signed, so it accepts the
+// first one and then no other. Once an HTTPS connection wasn't refused, it sends nothing over plain
+// HTTP. It follows no redirects and never repeats a request.
 std::unique_ptr<http::Client> NewAPIClient();
 
 }  // namespace tarnwel::reolink::setup

@@ -21,7 +21,7 @@ TEST(API, Answers) {
     const struct {
         Result<http::Response> answer;
         const char* login;
-        const char* devInfo;  // behind "reolink: GetDevInfo: "
+        const char* devInfo;  // after "reolink: GetDevInfo: "
     } cases[] = {
         {kit::Reply(R"([{"code":1,"error":{"detail":"no","rspCode":-7}}])"),
          "the camera refused the password", "camera refused the request (-7)"},
@@ -52,7 +52,7 @@ TEST(API, Answers) {
     }
 }
 
-TEST(API, StaysWithTheFirstCertificateAndWithHTTPS) {
+TEST(API, AcceptsOnlyTheFirstCertificateAndKeepsToHTTPS) {
     SystemClock clock;
     Scope context(Context::Root(clock), kit::Patience);
     const auto key = crypto::P256Key::Generate();

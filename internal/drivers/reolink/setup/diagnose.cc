@@ -13,7 +13,7 @@ using protocol::MediaKind;
 
 constexpr size_t audioHeadSize = 12;
 
-// One exchange on a connection of its own.
+// Runs one exchange on its own connection.
 template <class T>
 Result<T> ask(const Context& context, const Target& target, std::string_view password,
               const Network& network, Result<T> (*exchange)(const Context&, protocol::Conn&)) {
@@ -41,7 +41,8 @@ void count(VideoInfo& info, const protocol::Media& media) {
     }
 }
 
-// `info` is the view's thread's until this returns. Gives why the view didn't start or last.
+// Only the view's thread uses `info` until this returns. Returns why the view failed to start or
+// ended early.
 std::optional<Error> watchVideo(const Context& context, std::unique_ptr<protocol::Conn> conn,
                                 std::string_view stream, Duration time, VideoInfo& info) {
     const auto view = protocol::Live(context, std::move(conn), stream,
@@ -49,7 +50,7 @@ std::optional<Error> watchVideo(const Context& context, std::unique_ptr<protocol
     if (!view) return view.error();
     Scope watching(context);
     const EndHook viewEnded((*view)->Done(), [&] { watching.Cancel(); });
-    (void)Sleep(watching, time);  // an early end only cuts the count short
+    (void)Sleep(watching, time);  // if the view ends early, the count is just shorter
     (*view)->Close();
     return (*view)->Err();
 }
@@ -86,7 +87,7 @@ Result<void> WatchAlarms(const Context& context, const Target& target, std::stri
                          const Network& network) {
     TRY(const auto in, SignIn(context, target, {password}, network));
     const Scope listening(context, time);
-    // Silence is no failure here: our own limit always comes first.
+    // Silence can't fail here, because our own timeout always comes first.
     const auto why = protocol::Alarms(listening, *in.Conn, 2 * time, onEvent);
     if (listening.Ended() && !context.Ended()) return {};
     return why;

@@ -9,8 +9,8 @@
 #include "internal/drivers/reolink/protocol/events.h"
 #include "internal/drivers/reolink/setup/setup.h"
 
-// Looks at a camera that misbehaves, without changing it. Each call signs in with the one password,
-// which may be empty, and hangs up again.
+// Examines a misbehaving camera without changing it. Each call signs in with `password`, which may
+// be empty, and hangs up again.
 namespace tarnwel::reolink::setup {
 
 struct VideoInfo {
@@ -24,16 +24,16 @@ struct VideoInfo {
     uint64_t Bytes = 0;  // of all frames
     std::optional<Error> VideoErr;
 
-    std::string Audio;  // "AAC", "ADPCM", or empty when none came
+    std::string Audio;  // "AAC", "ADPCM", or empty if there was none
     uint64_t AudioFrames = 0;
-    tarnwel::Bytes AudioHead;  // the start of the first packet, which shows its framing
+    tarnwel::Bytes AudioHead;  // start of the first packet; shows its framing
 
     size_t PictureBytes = 0;
     std::optional<Error> PictureErr;
 };
 
-// Counts what a stream brings in so much time, and then takes a picture. It fails only when the
-// first sign-in does.
+// Counts a stream's packets for `time`, and then takes a picture. Fails only if the first sign-in
+// fails.
 Result<VideoInfo> Watch(const Context& context, const Target& target, std::string_view password,
                         std::string_view stream, Duration time, const Network& network = {});
 
@@ -42,7 +42,7 @@ Result<protocol::Webhook> ReadWebhook(const Context& context, const Target& targ
 Result<protocol::Encoding> ReadEncoding(const Context& context, const Target& target,
                                         std::string_view password, const Network& network = {});
 
-// Succeeds when it has listened for the whole time. `onEvent` runs on the caller's thread.
+// Succeeds if it could listen for the whole time. `onEvent` runs on the caller's thread.
 Result<void> WatchAlarms(const Context& context, const Target& target, std::string_view password,
                          Duration time, const std::function<void(const protocol::Event&)>& onEvent,
                          const Network& network = {});

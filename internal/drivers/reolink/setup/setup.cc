@@ -14,8 +14,8 @@ namespace {
 
 constexpr std::string_view admin = "admin";
 
-// The web ports take a while to come up, and not together. What goes there are passwords: they are
-// sent in the clear only to a camera that has had time for HTTPS and doesn't offer it.
+// The web ports take a while to open, and not at the same time. We send passwords there, so we use
+// plain HTTP only after the camera has had time to open HTTPS and still doesn't offer it.
 constexpr int maxWebPasses = 8;
 constexpr int firstPlainPass = 7;
 constexpr Duration webPause = std::chrono::seconds(2);
@@ -58,7 +58,7 @@ Result<void> openPorts(const Context& context, protocol::Conn& conn) {
     return {};
 }
 
-// Notes the scheme that worked.
+// Stores the scheme that worked in `camera`.
 Result<API> signInToWeb(const Context& context, http::Client& client, std::string_view password,
                         Camera& camera) {
     for (int pass = 1;; pass++) {
@@ -71,7 +71,8 @@ Result<API> signInToWeb(const Context& context, http::Client& client, std::strin
                 camera.Scheme = scheme;
                 return api;
             }
-            // Whoever has taken the camera's place doesn't get the passwords in the clear instead.
+            // Another device may have taken the camera's place. It must not get the passwords over
+            // plain HTTP.
             if (Is(last.error(), tls::ErrCertificate)) break;
         }
         const auto& why = last.error();
@@ -83,7 +84,7 @@ Result<API> signInToWeb(const Context& context, http::Client& client, std::strin
     }
 }
 
-// What the camera doesn't tell stays as it is.
+// Values that the camera doesn't report stay unchanged.
 void readDetails(const Context& context, API& api, Camera& camera) {
     if (const auto info = api.GetDevInfo(context)) {
         if (!info->Model.empty()) camera.Model = info->Model;
@@ -107,7 +108,8 @@ Result<Camera> finishOverWeb(const Context& context, API& api, Camera camera,
                       api.Login(context, admin, password)));
     }
     readDetails(context, api, camera);
-    if (context.Ended()) return context.Cause();  // else it would pass for one without a radio
+    // Without its details, the camera would seem to have no Wi-Fi.
+    if (context.Ended()) return context.Cause();
     if (camera.HasWiFi && !camera.OnWiFi && !wifi.SSID.empty()) {
         TRY(explained("giving the camera the Wi-Fi", api.SetWifi(context, wifi)));
         camera.WiFiSet = true;
@@ -162,7 +164,7 @@ Result<Found> FindUDP(const Context& context, const std::vector<net::Prefix>& ne
     TRY(auto socket, udp::ListenUDP());
     TRY(auto found, udp::FindUDP(context, std::move(socket), networks, uid));
 
-    // The connection that found it serves for the first password.
+    // Uses the connection that found the camera for the first password.
     const Network reusing{.Dial = [&](const Context& within, const Target& target) {
         return found.Stream ? std::move(found.Stream) : network.Dial(within, target);
     }};

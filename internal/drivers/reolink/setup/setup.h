@@ -11,15 +11,15 @@
 #include "platform/http/client.h"
 #include "platform/net/address.h"
 
-// A camera comes out of its box with an administrator who has no password. This finds out how far
-// one is, and takes it from there. Every call runs on its caller's thread, shares nothing with
-// others and closes what it opened. Give it a context with a limit: a battery camera is called
-// until that ends.
+// Sets up new cameras. A new camera's administrator has no password. Probe finds out how far a
+// camera is set up, and Run does the rest. Every function runs on the caller's thread, shares no
+// state and closes its connections. Use a context with a timeout: battery cameras are called until
+// it ends.
 namespace tarnwel::reolink::setup {
 
 inline constexpr ErrorKind ErrLocked{"reolink: the camera already has a password"};
 
-// Where a camera is. With a UID it is a battery camera, reached over UDP.
+// A camera's address. One with a UID is a battery camera, reached over UDP.
 struct Target {
     net::Address Addr;
     std::string UID;
@@ -27,21 +27,21 @@ struct Target {
 
 Result<std::unique_ptr<Stream>> DialCamera(const Context& context, const Target& target);
 
-// How cameras are reached. As it stands it is what the program uses; tests hand in their own ways.
+// How to connect to cameras. The program uses the defaults; tests replace them.
 struct Network {
     std::function<Result<std::unique_ptr<Stream>>(const Context&, const Target&)> Dial = DialCamera;
-    http::Client* HTTP = nullptr;  // else each run has a NewAPIClient of its own
-    Logf Trace;                    // if set, hears of a live view's messages
+    http::Client* HTTP = nullptr;  // if null, each run uses its own NewAPIClient
+    Logf Trace;                    // if set, logs a live view's messages
 };
 
 enum class State : uint8_t {
     New,       // signs in without a password: new, or reset
-    Password,  // signs in with the one that was given
-    Locked,    // has another
+    Password,  // signs in with the given password
+    Locked,    // has another password
     Account,   // signs in only through the maker's cloud
 };
 
-// The texts are the camera's words, and empty when it didn't tell.
+// The texts come from the camera. They are empty if unknown.
 struct Identity {
     net::Address Addr;
     std::string Name;
@@ -58,11 +58,12 @@ struct Camera : Identity {
     std::string MAC;       // of the link in use, in lower case
     bool HasWiFi = false;  // a radio
     bool OnWiFi = false;
-    bool WiFiSet = false;  // this run gave it the Wi-Fi: it leaves its cable, and its address
-    std::string Scheme;    // on which its web API answered
+    bool WiFiSet = false;  // this run gave it the Wi-Fi, so its address will change
+    std::string Scheme;    // of its web API: "https" or "http"
 };
 
-// The addresses in this machine's networks that have the cameras' port open; 8 s at most.
+// Returns the addresses in this machine's networks where the cameras' port is open. Takes at most 8
+// s.
 Result<std::vector<net::Address>> Find(const Context& context);
 
 // These change nothing. `password` may be empty.
@@ -74,8 +75,8 @@ Result<Found> ProbeUDP(const Context& context, const net::Address& address, std:
 Result<Found> FindUDP(const Context& context, const std::vector<net::Prefix>& networks,
                       std::string_view uid, std::string_view password, const Network& network = {});
 
-// Switches a camera's web ports on, sets its password and, if it is on a cable and the SSID isn't
-// empty, gives it the Wi-Fi. A run that failed can be repeated with the same password.
+// Turns on a camera's web ports and sets its password. If the camera is on a cable and the SSID
+// isn't empty, it also gives it the Wi-Fi. A failed run can be repeated with the same password.
 Result<Camera> Run(const Context& context, const net::Address& address, std::string_view password,
                    const WiFi& wifi, const Network& network = {});
 // Sets a battery camera's password.
@@ -86,8 +87,8 @@ struct SignedIn {
     std::unique_ptr<protocol::Conn> Conn;
     std::string Password;  // the one that worked
 };
-// As the administrator, with each password in turn on a connection of its own; ErrLocked when all
-// were refused. Logging out is the caller's.
+// Signs in as the administrator. Tries each password on a new connection, and fails with ErrLocked
+// if all are refused. The caller must log out.
 Result<SignedIn> SignIn(const Context& context, const Target& target,
                         const std::vector<std::string_view>& passwords,
                         const Network& network = {});

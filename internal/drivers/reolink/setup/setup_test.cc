@@ -20,13 +20,14 @@ const std::string uid = "95270000ABCDEFGH";
 constexpr std::string_view password = FakeCamera::Password;
 constexpr std::string_view hashOfPassword = "D3E0CD3B9DEDFB7DC6592B5F781EA0C";
 
-// A camera on a cable with a radio, whose logins go as `logins` says, one for each connection.
+// A camera with Wi-Fi that is still on its cable. `logins` has the status of each connection's
+// login.
 struct world {
     explicit world(std::deque<uint16_t> statuses) : logins(std::move(statuses)) {
         for (const auto each : {command::Logout, command::SetPort, command::SetUser}) {
             camera.Answer(each, status::Ok);
         }
-        // In the clear, since the fake knows the key of one password only.
+        // Unencrypted, because the fake knows the key of only one password.
         camera.On[command::Version] = [this](const FakeCamera::Request& to) {
             camera.Send(to.Command, to.ID, status::Ok,
                         AsBytes(FakeCamera::Document("<name>Door</name><type>E1</type>")));
@@ -75,7 +76,7 @@ struct world {
     };
 };
 
-TEST(Probe, TellsHowFarACameraIs) {
+TEST(Probe, FindsHowFarACameraIsSetUp) {
     const struct {
         std::deque<uint16_t> logins;
         std::string_view tried;
@@ -100,7 +101,7 @@ TEST(Probe, TellsHowFarACameraIs) {
     }
 }
 
-TEST(Run, TakesANewCameraToItsWiFi) {
+TEST(Run, GivesANewCameraItsPasswordAndWiFi) {
     world w({status::Ok});
     EXPECT_EQ(w.run(), "Yard E1 ec:71 over https, Wi-Fi set");
     EXPECT_EQ(w.camera.Requests(command::SetPort).size(), 4U);
@@ -118,7 +119,7 @@ TEST(Run, TakesANewCameraToItsWiFi) {
 )");
 }
 
-TEST(Run, GoesOnWhereAnEarlierOneStopped) {
+TEST(Run, ContinuesAFailedRun) {
     const std::string httpsLogin = "https://192.168.1.9/api.cgi?cmd=Login";
     const struct {
         std::function<void(world&)> prepare;
@@ -153,8 +154,8 @@ TEST(Run, GoesOnWhereAnEarlierOneStopped) {
     }
 }
 
-// Somebody who refuses HTTPS for a moment mustn't get the passwords in the clear.
-TEST(Run, GivesTheWebPortsEightPassesAndPlainHTTPOnlyTheLastTwo) {
+// A device that refuses HTTPS for a moment mustn't get the passwords over plain HTTP.
+TEST(Run, TriesTheWebPortsEightTimesAndPlainHTTPOnlyInTheLastTwo) {
     const struct {
         std::function<void(world&)> prepare;
         const char* want;
@@ -184,7 +185,7 @@ TEST(Run, GivesTheWebPortsEightPassesAndPlainHTTPOnlyTheLastTwo) {
     }
 }
 
-TEST(RunUDP, BelievesOnlyALoginWithTheNewPassword) {
+TEST(RunUDP, ChecksTheNewPasswordWithALogin) {
     const struct {
         std::deque<uint16_t> logins;
         const char* at;
@@ -211,7 +212,7 @@ TEST(RunUDP, BelievesOnlyALoginWithTheNewPassword) {
     }
 }
 
-TEST(Diagnose, CountsAStreamUntilItEndsAndStillTriesThePicture) {
+TEST(Diagnose, TakesAPictureEvenIfTheStreamEndsEarly) {
     world w({status::Ok});
     w.camera.On[command::StartLive] = [&](const FakeCamera::Request& to) {
         w.camera.Reply(to, status::Ok, "<Preview/>");
@@ -234,7 +235,7 @@ TEST(Diagnose, CountsAStreamUntilItEndsAndStillTriesThePicture) {
     EXPECT_EQ(info->PictureErr->Text(), "one connection too many");
 }
 
-TEST(Diagnose, ListeningSucceedsOnlyForItsWholeTime) {
+TEST(Diagnose, ListeningFailsIfItEndsEarly) {
     const std::pair<std::function<void(world&)>, bool> cases[] = {
         {[](world& w) { w.clock.Advance(1s); }, true},
         {[](world& w) { w.camera.HangUp(); }, false},

@@ -5,14 +5,14 @@
 
 #include "base/result.h"
 
-// The errors here are for the user, as they stand.
+// All errors here are texts for the user.
 namespace tarnwel::reolink::setup {
 
 struct WiFi {
     std::string SSID;
     std::string Password;  // empty for an open network
 
-    // Against the limits of Wi-Fi itself.
+    // Checks the limits of Wi-Fi itself, not the camera's.
     Result<void> Check() const;
 };
 

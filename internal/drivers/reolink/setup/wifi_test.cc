@@ -28,7 +28,7 @@ TEST(WiFi, Code) {
     const struct {
         WiFi wifi;
         const char* number;
-        const char* want;  // or its end
+        const char* want;  // the text or its end
     } cases[] = {
         {{"Haus", "geheim 12"}, "", "<QR><S>Haus</S><P>geheim 12</P></QR>"},
         {{"Haus", ""}, " 0123 ", "<QR><S>Haus</S><P></P><C>0123</C></QR>"},

@@ -16,7 +16,7 @@ constexpr ErrorKind errSilent{"reolink: the camera stopped answering"};
 constexpr auto resendPeriod = 500ms;
 constexpr auto heartbeatPeriod = 1s;
 constexpr auto maxSilence = 10s;
-constexpr uint32_t window = 4096;  // packets that may be early, or unacknowledged
+constexpr uint32_t window = 4096;  // maximum of early packets, and of unacknowledged ones
 constexpr size_t maxUnread = 4 << 20;
 
 }  // namespace
@@ -86,7 +86,7 @@ Result<std::vector<Bytes>> Link::Tick(MonoTime now) {
 }
 
 Result<std::vector<Bytes>> Link::Write(ByteView octets) {
-    // Else a camera that talks but never acknowledges would make our answers pile up.
+    // Otherwise our answers would pile up if a camera sends data but never acknowledges ours.
     if (unacknowledged.size() >= window) return errSilent;
     std::vector<Bytes> datagrams;
     while (!octets.empty()) {
@@ -106,7 +106,7 @@ size_t Link::Read(std::span<uint8_t> into) {
     return count;
 }
 
-// The bitmap starts at the missing packet itself, so its first octet is always 0.
+// The bitmap starts with the missing packet, so its first octet is always 0.
 Ack Link::acknowledgement() const {
     if (want == 0) return {.Receiver = other};
     Ack ack{.Receiver = other, .UpTo = static_cast<uint32_t>(want - 1)};

@@ -10,14 +10,14 @@
 
 namespace tarnwel::reolink::udp {
 
-// With a transaction id of its own.
+// Gives the datagram a new transaction id.
 Bytes EncodeNegotiation(std::string body);
 
-// The rules of an open connection, without a socket, a thread or a timer: it is fed with datagrams
-// and ticks, and says what to send. There is no window for sending. Every tick tells the camera
-// what has come, and twice a second all is sent again that the camera hasn't acknowledged.
+// The protocol of an open connection, without a socket, a thread or a timer: it takes datagrams and
+// ticks, and returns the datagrams to send. It has no send window. Every tick acknowledges the
+// received packets. Twice a second it sends all unacknowledged packets again.
 //
-// After an error the connection is over, but for what can still be Read.
+// After an error the connection is over, but received data can still be read.
 class Link {
 public:
     static constexpr Duration TickPeriod = std::chrono::milliseconds(10);
@@ -25,7 +25,7 @@ public:
     // The connection's ids: ours, and the camera's.
     Link(int32_t self, int32_t other, MonoTime now);
 
-    Result<void> Receive(ByteView datagram, MonoTime now);  // drops what it can't decode
+    Result<void> Receive(ByteView datagram, MonoTime now);  // drops invalid datagrams
     Result<std::vector<Bytes>> Tick(MonoTime now);
     Result<std::vector<Bytes>> Write(ByteView octets);
     Bytes Goodbye() const { return notice("C2D_DISC"); }
@@ -49,7 +49,7 @@ private:
     uint32_t next = 0;
     std::map<uint32_t, Bytes> unacknowledged;  // whole datagrams
 
-    uint64_t want = 0;  // wider than on the wire, where a long video makes it wrap
+    uint64_t want = 0;  // wider than on the wire, where it wraps during a long video
     std::map<uint64_t, Bytes> early;
     std::deque<uint8_t> unread;
 };

@@ -5,8 +5,9 @@
 
 namespace tarnwel::reolink::udp {
 
-// Datagrams, each behind an octet with its length: a link gives no more than it got, and sends only
-// sound packets. Each is also tried as a negotiation's body, which the checksum would hide.
+// The input is a series of datagrams, each after an octet with its length. A link must not return
+// more data than it received, and must send only valid packets. Each datagram is also tried as a
+// negotiation's body, because most would fail the checksum.
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
     MonoTime now;
     Link link(0, 1, now);

@@ -92,7 +92,7 @@ TEST_F(Rules, AcknowledgesFromTheMissingPacketOn) {
     EXPECT_EQ(AsText(got), "01234");
 }
 
-TEST_F(Rules, SendsAgainWhatWasNotAcknowledged) {
+TEST_F(Rules, RepeatsUnacknowledgedPackets) {
     const std::string nothing = "ack to 2 #4294967295 []; ";
     const std::string heartbeat =
         "<P2P>\n<C2D_HB>\n<cid>1</cid>\n<did>2</did>\n</C2D_HB>\n</P2P>\n; ";
@@ -106,7 +106,7 @@ TEST_F(Rules, SendsAgainWhatWasNotAcknowledged) {
     EXPECT_EQ(tick(500ms), nothing + "data to 2 #1 of 1330; data to 2 #3 of 1; " + heartbeat);
 }
 
-TEST_F(Rules, LivesOnlyOnPacketsThatDecode) {
+TEST_F(Rules, OnlyValidPacketsKeepTheConnectionAlive) {
     clock.Advance(9s);
     EXPECT_EQ(receive(Negotiation{7, "<P2P><D2C_HB/></P2P>"}), "ok");
     EXPECT_TRUE(tick(10s).starts_with("ack"));
@@ -114,7 +114,7 @@ TEST_F(Rules, LivesOnlyOnPacketsThatDecode) {
     EXPECT_EQ(tick(10ms), "reolink: the camera stopped answering");
 }
 
-TEST_F(Rules, NeitherDirectionPilesUp) {
+TEST_F(Rules, BothDirectionsHaveALimit) {
     const Bytes kibibyte(1024);
     for (uint32_t i = 0; i < 4096; i++) {
         ASSERT_EQ(receive(Data{us, i, kibibyte}), "ok");

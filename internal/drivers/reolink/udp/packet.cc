@@ -19,7 +19,7 @@ constexpr uint32_t ackMagic = 0x2A87CF20;
 constexpr uint32_t scrambleTable[] = {0x1F2D3C4B, 0x5A6C7F8D, 0x38172E4B, 0x8271635A,
                                       0x863F1A2B, 0xA5C6F7D8, 0x8371E1B4, 0x17F2D3A5};
 
-// Its own inverse.
+// Applying it twice restores the text.
 Bytes scramble(ByteView octets, uint32_t transaction) {
     Bytes result = Copy(octets);
     for (size_t i = 0; i < result.size(); i++) {
@@ -29,8 +29,8 @@ Bytes scramble(ByteView octets, uint32_t transaction) {
     return result;
 }
 
-// The cameras' own, which differs from zlib's CRC-32 on purpose: it starts from 0 and isn't
-// inverted at the end. They drop a datagram with any other.
+// The cameras use their own variant of zlib's CRC-32: it starts from 0 and isn't inverted at the
+// end. They drop datagrams with any other checksum.
 uint32_t checksum(ByteView scrambled) { return crypto::RawCrc32(0, scrambled); }
 
 uint32_t lengthOf(ByteView octets) { return static_cast<uint32_t>(octets.size()); }

@@ -24,7 +24,7 @@ struct Negotiation {
 };
 
 struct Data {
-    int32_t Receiver = 0;  // each side has an id for the connection
+    int32_t Receiver = 0;  // the receiver's id for the connection
     uint32_t Number = 0;   // from 0 in each direction
     ByteView Payload;
 };
@@ -34,12 +34,12 @@ struct Ack {
 
     int32_t Receiver = 0;
     uint32_t UpTo = Nothing;  // the last packet that came in order
-    Bytes Bitmap;             // an octet for each packet after it: 1 if that has come
+    Bytes Bitmap;             // an octet for each packet after that: 1 if received
 };
 
 using Packet = std::variant<Negotiation, Data, Ack>;
 
-// A Data's payload looks into `datagram`.
+// A Data's payload points into `datagram`.
 Result<Packet> Decode(ByteView datagram);
 
 Bytes Encode(const Negotiation& packet);

@@ -21,9 +21,9 @@ using namespace std::chrono_literals;
 constexpr uint16_t cameraPorts[] = {2018, 2015};
 constexpr auto callPeriod = 500ms;
 constexpr size_t maxDatagramSize = 2048;
-constexpr int receiveBufferSize = 1 << 20;  // a key frame comes as one burst
+constexpr int receiveBufferSize = 1 << 20;  // a key frame arrives in one burst
 
-// A Link on a socket. Its ticks run on the clock's thread, since sending never waits.
+// A Link on a socket. Its ticks run on the clock's thread, because sending never blocks.
 class connection final : public Stream {
 public:
     connection(Clock& clock, std::unique_ptr<net::UdpSocket> socket, const net::Endpoint& peer,
@@ -62,7 +62,8 @@ public:
         const auto goodbye = link.Goodbye();
         changed.NotifyAll();
         lock.Unlock();
-        (void)socket->Send(goodbye, peer);  // if it is lost, the camera misses our heartbeats
+        // Ignored: if the goodbye is lost, the camera notices that our heartbeats stop.
+        (void)socket->Send(goodbye, peer);
         socket->Close();
     }
 
@@ -98,12 +99,12 @@ private:
             fail(datagrams.error());
             return;
         }
-        // A failure that lasts ends in the camera's silence.
+        // If sending keeps failing, the camera falls silent, and that ends the connection.
         for (const auto& datagram : *datagrams) (void)socket->Send(datagram, peer);
         ticker.Set(Link::TickPeriod);
     }
 
-    // The first failure counts, and is given back.
+    // Stores the first failure and returns it.
     Error fail(const Error& why) {
         MutexLock lock(mutex);
         if (failure) return *failure;
@@ -127,7 +128,7 @@ private:
     Thread receiver;
 };
 
-// What a camera says to a call.
+// A camera's answer to a call.
 struct answer {
     int32_t response = 0;  // negative if it refuses
     int32_t caller = 0;
@@ -218,7 +219,7 @@ Result<Found> dial(const Context& context, std::unique_ptr<net::UdpSocket> socke
         found.Stream = std::make_unique<connection>(context.Time(), std::move(socket), said.from,
                                                     said.caller, said.camera);
     });
-    if (crash) return Error("reolink: can't listen to the camera: " + *crash);  // without a thread
+    if (crash) return Error("reolink: can't listen to the camera: " + *crash);  // no thread left
     return found;
 }
 

@@ -24,7 +24,8 @@ std::unique_ptr<net::UdpSocket> socketAt(std::string_view host, uint16_t port) {
     return net::UdpSocket::Open({.Bind = {address(host), port}}).value();
 }
 
-// The test plays the camera on loopback. It hears calls on port 2015 and answers from another.
+// The test acts as the camera on loopback. It gets calls on port 2015 and answers from another
+// port.
 class Transport : public testing::Test {
 protected:
     ~Transport() override { context.Cancel(); }
@@ -85,7 +86,7 @@ protected:
     Thread caller;
 };
 
-TEST_F(Transport, CallsAgainUntilItsCameraAnswersItsCall) {
+TEST_F(Transport, RepeatsItsCallUntilItsCameraAnswers) {
     dial();
     const auto call = hearCall();
     EXPECT_EQ(call,
@@ -102,7 +103,7 @@ TEST_F(Transport, CallsAgainUntilItsCameraAnswersItsCall) {
     EXPECT_EQ(outcome(), "reolink: the camera turned the connection down (-3)");
 }
 
-TEST_F(Transport, GivesUpWithItsCaller) {
+TEST_F(Transport, StopsCallingWhenItsContextEnds) {
     dial();
     hearCall();
     context.Cancel();
@@ -146,9 +147,9 @@ TEST_F(Transport, SaysWhyItCannotCall) {
     EXPECT_TRUE(find({away}, "9527000").starts_with("reolink: the UID is the 16 or so"));
 }
 
-TEST_F(Transport, GivesWhatCameBeforeTheCamerasGoodbye) {
+TEST_F(Transport, ReadsAllDataFromBeforeTheCamerasGoodbye) {
     open();
-    context.Cancel();  // has no hold on the stream
+    context.Cancel();  // doesn't affect the stream
     EXPECT_EQ(read(Scope(patience, 0s)), "time limit exceeded");
     EXPECT_TRUE(stream->Write(patience, AsBytes("hello")));
     const auto hello = std::get<Data>(hear(*camera));
@@ -187,7 +188,7 @@ TEST_F(Transport, SaysGoodbyeOnce) {
         Format("<P2P>\n<C2D_DISC>\n<cid>{}</cid>\n<did>80</did>\n</C2D_DISC>\n</P2P>\n", self));
     EXPECT_TRUE(stranger->Send(Encode(Ack{}), camera->Local()));
     hear(*camera);
-    EXPECT_EQ(client, stranger->Local());  // nothing came in between
+    EXPECT_EQ(client, stranger->Local());  // no other datagram came in between
 }
 
 }  // namespace

@@ -28,7 +28,7 @@ std::string modeURL(const std::string& location) {
     return setting::AppAPI.Get() + "/api/v1/mode/location/" + http::EscapePath(location);
 }
 
-// For requests whose answer says nothing but its status.
+// For requests whose answer has no content but its status.
 Result<void> done(const Result<std::string>& answer) {
     if (!answer) return answer.error();
     return {};

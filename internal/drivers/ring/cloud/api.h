@@ -8,17 +8,18 @@
 #include "internal/drivers/ring/cloud/client.h"
 #include "internal/drivers/ring/cloud/records.h"
 
-// All that the driver asks of Ring's cloud. Failures are those of Client::Do, or of an answer with
-// a member of the wrong type.
+// The driver's requests to Ring's cloud. They fail like Client::Do, or if a member of the answer
+// has the wrong type.
 namespace tarnwel::ring {
 
 // The account.
 
 Result<std::string> Email(const Context& context, Client& client);
-// Fails when the answer has none of the lists.
+// Fails if the answer has none of the lists.
 Result<Devices> RingDevices(const Context& context, Client& client);
 Result<std::vector<Place>> Locations(const Context& context, Client& client);
-// Says where this installation's notifications go, until its next session.
+// Registers the push token for this installation's notifications. Ring forgets it with the next
+// session.
 Result<void> RegisterPush(const Context& context, Client& client, const std::string& token);
 
 // Cameras and doorbells.
@@ -30,12 +31,12 @@ Result<bool> MotionDetection(const Context& context, Client& client, int64_t id)
 Result<void> SetMotionDetection(const Context& context, Client& client, int64_t id, bool on);
 using CameraSwitch = decltype(&SetLight);
 
-// Has Ring push these events of a camera or an intercom.
+// Turns on push notifications for these events of a camera or an intercom.
 Result<void> Subscribe(const Context& context, Client& client, int64_t id, bool dings,
                        bool motions);
-// The next picture that is taken `after` that time (zero: any). Ring waits up to 10 s for it.
+// Returns the next picture taken after `after` (zero: any picture). Ring waits up to 10 s for it.
 Result<Picture> Snapshot(const Context& context, Client& client, int64_t id, WallTime after);
-// The picture of an event, by the identifier that its notification gave.
+// Returns an event's picture. `uuid` comes from the event's notification.
 Result<Picture> SnapshotByUUID(const Context& context, Client& client, std::string_view uuid);
 Result<std::string> SignalTicket(const Context& context, Client& client);  // for one live view
 
@@ -43,7 +44,7 @@ Result<std::string> SignalTicket(const Context& context, Client& client);  // fo
 
 // `kind` is "ding" or "motion".
 Result<void> PlaySound(const Context& context, Client& client, int64_t id, std::string_view kind);
-// Zero ends it.
+// A `time` of zero ends the snooze.
 Result<void> Snooze(const Context& context, Client& client, int64_t id, std::chrono::minutes time);
 Result<void> Unlock(const Context& context, Client& client, int64_t id);
 

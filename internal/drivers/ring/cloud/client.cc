@@ -80,8 +80,8 @@ bool isSignedOut(const Result<std::string>& granted) {
     return status == statusBadRequest || status == statusUnauthorized;
 }
 
-// Any answer that would be the same at the next poll: also that a code is wanted, or that there
-// were too many tries.
+// True for every refusal that the next poll would get again. That includes a request for a code and
+// "too many tries".
 bool isRefusal(const Error& error) {
     return HTTPStatusOf(error) / 100 == 4 || Is(error, ErrNeed2FA) || Is(error, ErrWrongCode);
 }
@@ -154,14 +154,14 @@ Context Client::lifeOr(const Context& caller) const {
     return life.value_or(caller);
 }
 
-// Gives the new access token.
+// Returns the new access token.
 Result<std::string> Client::grant(const Context& context, json::Value form,
                                   const std::string& code) {
     form.Set("client_id", setting::ClientID.Get());
     form.Set("scope", "client");
     auto request = jsonRequest("POST", setting::OAuth.Get() + "/oauth/token", form);
     request.Headers.Add("2fa-support", "true");
-    request.Headers.Add("2fa-code", code);  // also an empty one
+    request.Headers.Add("2fa-code", code);  // even if empty
     request.Headers.Add("hardware_id", HardwareID);
     request.Headers.Add("User-Agent", userAgent);
     request.MaxBodySize = maxTokenReplySize;

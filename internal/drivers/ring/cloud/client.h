@@ -13,8 +13,8 @@
 #include "platform/json/value.h"
 #include "platform/websocket/conn.h"
 
-// Ring's cloud: signing in and authorised requests here, what can be asked for in api.h. This
-// package shares the driver's namespace.
+// Signing in to Ring's cloud, and authorised requests; api.h has the single requests. This package
+// shares the driver's namespace.
 namespace tarnwel::ring {
 
 inline constexpr ErrorKind ErrNeed2FA{"ring: verification code needed"};  // with a CodeWanted
@@ -26,27 +26,28 @@ struct CodeWanted : ErrorFields {
     std::string Prompt;  // "the code from your authenticator app"
 };
 
-// Of an answer from 300 up. The error's text ends with the first line of its body.
+// For an answer with a status of 300 or more. The error's text ends with the first line of the
+// body.
 struct HTTPError : ErrorFields {
     int Status = 0;
 };
 int HTTPStatusOf(const Error& error);  // 0 for an error of another kind
 
-// Where a client's refresh token outlasts the program. Every grant voids the token that it was
-// asked with. Calls come one at a time, and must not use the client.
+// Stores a client's refresh token permanently. Every grant invalidates the token that was used for
+// it. The client makes one call at a time; the store must not use the client.
 class TokenStore {
 public:
     virtual ~TokenStore() = default;
 
     virtual void Save(const std::string& token) = 0;  // after every grant
-    // After a refusal: the token that is stored now, since another client of the same login may
-    // have rotated it. Empty when there is none for this hardware id.
+    // Called after a refusal, because another client of the same login may have rotated the token.
+    // Returns the stored token, or "" if there is none for this hardware id.
     virtual std::string Reload() = 0;
 };
 
 struct Picture {
     Bytes JPEG;
-    WallTime Taken;  // zero when Ring doesn't say
+    WallTime Taken;  // zero if unknown
 };
 
 std::string NewHardwareID();  // a random UUID
@@ -59,39 +60,40 @@ public:
     using Dial = std::function<Result<std::unique_ptr<ws::Conn>>(
         const Context&, const std::string& address, const http::HeaderList&)>;
 
-    // `refreshToken` is empty before a Login. Tests bring a `dial`.
+    // `refreshToken` is empty before a Login. `dial` is for tests.
     Client(std::shared_ptr<http::Client> web, std::string hardwareID, std::string refreshToken,
            Dial dial = {});
 
     const std::string HardwareID;
 
-    // `code` is empty at first; ErrNeed2FA says that one has been sent.
+    // Leave `code` empty at first. ErrNeed2FA means that Ring has sent one.
     Result<void> Login(const Context& context, const std::string& email,
                        const std::string& password, const std::string& code);
     std::string RefreshToken() const;
     void KeepTokenIn(std::shared_ptr<TokenStore> newStore);
-    // Once it has ended, no caller begins a grant that the stop would have to wait for: see
-    // driver::Grace. Without one, each caller's end counts as the stop.
+    // After this context has ended, no caller starts a grant that would delay the program's stop;
+    // see driver::Grace. Without it, each caller's own context is used.
     void SetLife(std::optional<Context> newLife);
 
-    // Both try once more after renewing a refused token, and once more after registering a session
-    // that Ring has forgotten. Do sends no body for null, and gives that of the answer.
+    // Both retry once after a refused token, with a new one, and once after a forgotten session,
+    // which they register again. Do sends no body for null, and returns the answer's body.
     Result<std::string> Do(const Context& context, std::string_view method,
                            const std::string& address, const json::Value& body = {});
     Result<Picture> ImageAt(const Context& context, const std::string& address);
-    // The address holds a ticket, which is all the authorisation that it needs.
+    // The address contains a ticket, so no other authorisation is needed.
     Result<std::unique_ptr<ws::Conn>> OpenSocket(const Context& context,
                                                  const std::string& address) const;
 
     Result<void> Session(const Context& context);  // registers this installation
-    // In place of an earlier one. It is called after each registration, on the thread that made it,
-    // so also just after it was replaced: it must own what it uses.
+    // Sets the function to call after each registration, replacing an earlier one. It runs on the
+    // registering thread, and a call may still come just after it was replaced. So it must own what
+    // it uses.
     void OnSession(std::function<void()> function);
 
 private:
     Result<std::string> grant(const Context& context, json::Value form, const std::string& code);
     Result<std::string> renew(const Context& context);
-    bool takeStoredToken();  // false when there is no other
+    bool takeStoredToken();  // false if there is no other
     Result<std::string> accessToken(const Context& context, const std::string& refused);
     Result<http::Response> send(const Context& context, http::ClientRequest request,
                                 bool mayRegister);
@@ -100,7 +102,7 @@ private:
 
     const std::shared_ptr<http::Client> web;
     const Dial dial;
-    driver::Renewal renewal;       // held during a grant, and so while the store is called
+    driver::Renewal renewal;       // held during a grant, including calls of the store
     driver::SignInPause refusals;  // only within `renewal`
 
     mutable Mutex mutex;
@@ -112,7 +114,7 @@ private:
     std::function<void()> onSession GUARDED_BY(mutex);
 };
 
-// The inside: what this installation says about itself.
+// Internal: this installation's description of itself.
 json::Value installationMetadata();
 
 }  // namespace tarnwel::ring

@@ -17,7 +17,7 @@ using fake::Said;
 using kit::Reply;
 
 struct Cloud : testing::Test {
-    // "token session ring_devices": the ends of the addresses that were asked for.
+    // The last parts of the requested addresses: "token session ring_devices".
     std::string TakePaths() {
         return JoinTexts(web.TakeRequests(), " ", [](const http::ClientRequest& request) {
             return request.Url.substr(request.Url.rfind('/') + 1);
@@ -60,8 +60,8 @@ TEST_F(Cloud, AnswersToASignIn) {
     EXPECT_EQ(request.Headers.Get("hardware_id"), "hw-1");
 }
 
-// A cloud may block an account for which somebody tries a void sign-in at every poll.
-TEST_F(Cloud, ARefusedSignInIsTriedSeldomUntilANewerOneIsSaved) {
+// A cloud may block an account if we retry an invalid sign-in at every poll.
+TEST_F(Cloud, ARefusedSignInIsRarelyRetriedUntilANewerOneIsSaved) {
     struct store : TokenStore {
         void Save(const std::string&) override {}
         std::string Reload() override { return saved; }
@@ -133,7 +133,7 @@ TEST_F(Cloud, AGrantOutlastsItsCallerSoThatTheNewTokenIsNotLost) {
         context.Cancel();
         if (own.Ended()) return own.Cause();
         clock.Advance(1s);
-        EXPECT_TRUE(own.Ended()) << "it would hold up a stop";
+        EXPECT_TRUE(own.Ended()) << "it would delay a stop";
         return Reply(R"({"access_token":"a","refresh_token":"next"})");
     });
     EXPECT_EQ(Said(RingDevices(context, client)), "cancelled");
@@ -155,12 +155,12 @@ TEST_F(Cloud, Pictures) {
               "7?after-ms=1700000000123&extras=force&max-wait-ms=10000 uuid?uuid=a%26b");
 }
 
-TEST_F(Cloud, WhatRingSaysStaysOutOfThePath) {
+TEST_F(Cloud, EscapesRingsIdsInPaths) {
     (void)GetLocationMode(context, client, "../a?b");
     EXPECT_EQ(web.Requests().back().Url, fake::AppAPI + "/api/v1/mode/location/..%2Fa%3Fb");
 }
 
-TEST_F(Cloud, AMistypedMemberOrNoListAtAllFailsTheListing) {
+TEST_F(Cloud, TheListingFailsWithAMistypedMemberOrWithoutAnyList) {
     for (const char* odd : {"", "{}", "null", R"({"doorbots":null})"}) {
         web.Answer(fake::ListingURL, Reply(odd));
         EXPECT_EQ(Said(RingDevices(context, client)), "ring: no devices in the reply") << odd;

@@ -13,7 +13,7 @@ constexpr size_t authSecretSize = 16;
 
 json::Value parseOrNull(std::string_view text) { return json::Parse(text).value_or(json::Value()); }
 
-// Empty when it is no URL-safe base64.
+// Empty if the text isn't URL-safe base64.
 Bytes keyIn(const json::Value& value) {
     std::string_view text = value.Text();
     while (text.ends_with('=')) text.remove_suffix(1);

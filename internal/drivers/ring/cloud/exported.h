@@ -8,7 +8,7 @@
 
 namespace tarnwel::ring {
 
-// A sign-in that another program has made.
+// A sign-in made by another program.
 struct ExportedToken {
     std::string Refresh;
     std::string HardwareID;                 // may be empty

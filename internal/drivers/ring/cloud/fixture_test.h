@@ -28,7 +28,7 @@ inline std::shared_ptr<http::Client> Borrow(http::Client& web) {
     return {std::shared_ptr<void>(), &web};
 }
 
-// The requests since the last call that are no GET and no grant, one in each line.
+// The requests since the last call, one per line, without GETs and grants.
 inline std::string TakeWrites(kit::FakeClient& web) {
     std::vector<std::string> lines;
     for (const auto& request : web.TakeRequests()) {
@@ -38,8 +38,8 @@ inline std::string TakeWrites(kit::FakeClient& web) {
     return JoinTexts(lines, "\n");
 }
 
-// Grants "a1" and "r1", then "a2" and "r2" and so on, for a refresh token that was never used (at
-// first "r0"), or for the password "pw" with the code "222222".
+// Grants "a1" and "r1", then "a2" and "r2" and so on. It accepts each refresh token once, beginning
+// with "r0", and the password "pw" with the code "222222".
 class Tokens {
 public:
     explicit Tokens(kit::FakeClient& web, int lifetime = 3600) : lifetime(lifetime) {
@@ -79,7 +79,8 @@ private:
     int granted GUARDED_BY(mutex) = 0;
 };
 
-// The far end of a location's socket, with the one hub "hub". For the test's thread.
+// The cloud's side of a location's socket, with a single hub named "hub". Only the test's thread
+// may use it.
 class Hub {
 public:
     Hub(kit::FakeClient& web, Clock& clock) : context(Context::Root(clock)) {
@@ -97,7 +98,7 @@ public:
         };
     }
 
-    // Waits for the next socket, and gives its address.
+    // Waits for the next socket and returns its address.
     std::string Accept() {
         auto next = dialled.Pop(context).value();
         stream = std::move(next.second);
@@ -105,7 +106,7 @@ public:
         return next.first;
     }
 
-    // Waits for the next frame: its text, "ping" or "close".
+    // Waits for the next frame and returns its text, "ping" or "close".
     std::string Next() {
         for (;;) {
             if (const auto frame = ws::ReadFrame(received, ws::MaxMessageSize).value()) {
@@ -119,7 +120,7 @@ public:
     }
 
     void Send(const std::string& message) { send(ws::Opcode::Text, message); }
-    // Returns when the other side has dealt with it.
+    // Returns when the other side has processed it.
     void Tell(const std::string& message) {
         Send(message);
         Sync();

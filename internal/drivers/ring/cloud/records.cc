@@ -73,7 +73,7 @@ Health Camera::HealthOf() const {
 }
 
 std::optional<int> Camera::BatteryLevel() const {
-    // Some wired cameras tell a level, and only their health shows that there is no battery.
+    // Some wired cameras report a level; only their health report shows that they have no battery.
     if (HealthReport.Is() == json::Kind::Object && isFalsy(HealthReport["battery_percentage"]) &&
         isFalsy(HealthReport["battery_present"]) &&
         isFalsy(HealthReport["second_battery_percentage"])) {

@@ -8,10 +8,10 @@
 
 #include "platform/json/record.h"
 
-// How Ring's cloud describes an account's devices and locations.
+// Ring's records of an account's devices and locations.
 namespace tarnwel::ring {
 
-// A camera's own report. Whatever it doesn't say is empty.
+// A camera's report on itself. Missing values are empty.
 struct Health {
     std::optional<bool> Connected;
     std::optional<int> RSSI;  // dBm
@@ -24,7 +24,7 @@ struct Health {
     std::string RunMode;
 
     std::string Summary() const;  // "wifi -62 dBm (good), on mains"
-    std::string Key() const;      // changes with the categories, not with every dBm and percent
+    std::string Key() const;      // changes with a category, not with every dBm and percent
 };
 
 // A camera, doorbell or intercom.
@@ -57,7 +57,7 @@ struct Camera {
     json::Value HealthReport;
 
     Health HealthOf() const;
-    std::optional<int> BatteryLevel() const;  // of the emptier one, 0 to 100; none without battery
+    std::optional<int> BatteryLevel() const;  // the lower one, 0 to 100; none without battery
     bool OnBattery() const;
     bool HasLight() const { return LEDStatus.has_value(); }
     bool LightOn() const { return LEDStatus && LEDStatus->Text() == "on"; }
@@ -106,7 +106,7 @@ struct Place {
     std::string Name;
 };
 
-// What a location without an alarm has in place of arming.
+// The mode of a location without an alarm, as a replacement for arming.
 struct LocationMode {
     std::string Mode;  // "home", "away", "disarmed"
     bool ReadOnly = false;
@@ -114,7 +114,7 @@ struct LocationMode {
     bool Switchable() const;
 };
 
-// Admits to the socket of a location's hubs.
+// A ticket for the socket of a location's hubs.
 struct Ticket {
     struct Asset {
         std::string UUID;

@@ -3,7 +3,7 @@
 
 using namespace tarnwel;
 
-// A device listing, or an exported token.
+// The input serves as a device listing and as an exported token.
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t* octets, size_t size) {
     const auto text = AsText(ByteView(octets, size));
     ring::Devices devices;

@@ -18,7 +18,7 @@ std::string told(const Camera& camera) {
     return std::string(Trim(text + ' ' + camera.HealthOf().Summary()));
 }
 
-TEST(Records, WhatACameraTells) {
+TEST(Records, HealthSummary) {
     const std::pair<const char*, const char*> cases[] = {
         {R"({"battery_life":"87","battery_life_2":55.5})", "55% unplugged"},
         {R"({"battery_life":120,"settings":{"power_mode":"wired"}})", "100%"},

@@ -6,7 +6,7 @@
 namespace tarnwel::ring {
 namespace {
 
-// Not among them: "entry-delay", while there is still time to disarm.
+// "entry-delay" isn't one of them: there is still time to disarm.
 constexpr std::string_view alarmStates[] = {
     "burglar-alarm",
     "fire-alarm",
@@ -18,7 +18,7 @@ constexpr std::string_view alarmStates[] = {
     "fire-accelerated-alarm",
 };
 
-// Each generation of detectors tells it in another place.
+// Each generation of detectors reports it in a different field.
 bool isSounding(const LocDevice& device, const std::string& type,
                 const std::optional<LocDevice::Part>& part) {
     if (device.DeviceType == type) return device.AlarmStatus == "active";
@@ -27,8 +27,8 @@ bool isSounding(const LocDevice& device, const std::string& type,
     return component != device.Components.end() && component->second.AlarmStatus == "active";
 }
 
-// The fields that LocDevice has, out of {"general": {"v2": {…}}, "device": {"v1": {…}}}. The
-// device's own count more.
+// Picks the fields of LocDevice out of {"general": {"v2": {…}}, "device": {"v1": {…}}}. Fields in
+// "device" win.
 json::Value flatten(const json::Value& element) {
     static const auto wanted = json::Write(LocDevice());
     auto flat = json::Value::Object();
@@ -91,7 +91,7 @@ void Describe(json::Fields& fields, LocDevice& device) {
 Result<bool> Documents::Handle(std::string_view message) {
     TRY(const auto frame, json::Parse(message));
     if (frame.Is() != json::Kind::Object && !frame.IsNull()) {
-        return Error("ring: the hub's message is no JSON object");
+        return Error("ring: the hub's message isn't a JSON object");
     }
     const auto& inner = frame["msg"];
     const auto& datatype = inner["datatype"].Text();
@@ -124,7 +124,7 @@ bool Documents::store(const json::Value& element, const std::string& hub, bool i
     if (json::Encode(fields).size() + hub.size() > MaxDocumentSize) return false;
 
     auto device = std::make_shared<LocDevice>();
-    (void)json::Read(fields, *device);  // a mistyped field costs only itself
+    (void)json::Read(fields, *device);  // a field of the wrong type stays empty
     device->Hub = hub.empty() && !isNew ? before->second.decoded->Hub : hub;
     byZID[zid] = {std::move(fields), std::move(device)};
     return true;

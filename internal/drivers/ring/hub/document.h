@@ -9,13 +9,13 @@
 
 #include "platform/json/record.h"
 
-// What the hubs of a location, an alarm's base station and a lighting bridge, say about their
-// devices. This package shares the driver's namespace.
+// The device documents of a location's hubs, which are alarm base stations and lighting bridges.
+// This package shares the driver's namespace.
 namespace tarnwel::ring {
 
-// One device. What its document lacks, or has of another type, is empty.
+// One device. Fields that its document lacks, or that have the wrong type, are empty.
 struct LocDevice {
-    // A part of a device; each uses one of the members.
+    // A part of a device. Each part uses one of the members.
     struct Part {
         std::string State;
         std::string AlarmStatus;
@@ -31,7 +31,7 @@ struct LocDevice {
     std::optional<double> Battery;  // percent
     std::string BatteryStatus;
 
-    // Of sensors.
+    // For sensors.
     bool Faulted = false;  // open, moved, wet
     std::optional<Part> Flood;
     Part Freeze;
@@ -43,7 +43,7 @@ struct LocDevice {
     std::string MotionStatus;
     std::optional<bool> MotionEnabled;
 
-    // Of what can be controlled.
+    // For devices that Home can control.
     std::string Mode;  // of the panel, or of a thermostat
     Part Alarm;
     bool On = false;
@@ -54,11 +54,11 @@ struct LocDevice {
     std::optional<double> SetPointMin;
     std::optional<double> SetPointMax;
 
-    std::string Hub;  // that last reported it
+    std::string Hub;  // the last one to report the device
 
     bool SmokeAlarm() const;
     bool COAlarm() const;
-    bool Triggered() const;  // of the panel: an alarm is going off
+    bool Triggered() const;  // for the panel: an alarm is sounding
 };
 
 void Describe(json::Fields& fields, LocDevice::Part& part);
@@ -66,23 +66,23 @@ void Describe(json::Fields& fields, LocDevice& device);
 
 using LocDevicePtr = std::shared_ptr<const LocDevice>;
 
-// The devices of one location, kept up to date from the messages of its socket. Not for several
-// threads; what it gives never changes.
+// The devices of one location, updated from the messages of its socket. Not thread-safe, but the
+// returned documents never change.
 class Documents {
 public:
     static constexpr size_t MaxDevices = 1000;
-    static constexpr size_t MaxDocumentSize = 16 << 10;  // of the fields that LocDevice has
+    static constexpr size_t MaxDocumentSize = 16 << 10;  // counting only the fields of LocDevice
 
-    // Whether the message stored a document. A failure ends the socket's use.
+    // Returns whether the message stored a document. After a failure, close the socket.
     Result<bool> Handle(std::string_view message);
 
-    // All that is known is old now, until its hub reports it again.
+    // Marks all documents as old until their hub reports them again.
     void Age();
 
-    LocDevicePtr Find(const std::string& zid) const;  // null when no hub has reported it
+    LocDevicePtr Find(const std::string& zid) const;  // null if no hub has reported it
     bool IsFresh(const std::string& zid) const;
     bool HasListed(const std::string& hub) const { return lists.contains(hub); }
-    size_t WholeLists() const;  // that lacked no device
+    size_t WholeLists() const;  // hubs whose list was complete
     std::vector<LocDevicePtr> All() const;
 
 private:
@@ -95,7 +95,7 @@ private:
     bool store(const json::Value& element, const std::string& hub, bool isWhole);
 
     std::map<std::string, document> byZID;
-    std::map<std::string, bool> lists;  // whether they are whole, by hub
+    std::map<std::string, bool> lists;  // whether each hub's list is complete
 };
 
 }  // namespace tarnwel::ring

@@ -3,7 +3,7 @@
 
 using namespace tarnwel;
 
-// The messages of one socket, one in each line.
+// The messages of one socket, one per line.
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t* octets, size_t size) {
     ring::Documents documents;
     for (const auto message : Split(AsText(ByteView(octets, size)), '\n')) {

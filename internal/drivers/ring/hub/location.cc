@@ -21,8 +21,8 @@ constexpr Backoff::Rule pauses{.First = 5s, .Max = 5min, .ResetAfter = 1min};
 constexpr auto dialTimeout = 30s;
 constexpr auto writeTimeout = 10s;
 constexpr auto pingPeriod = 60s;
-constexpr auto askPeriod = 60s;    // for a hub that is silent or missing
-constexpr auto maxSilence = 130s;  // two pings, and time for the answer to the second
+constexpr auto askPeriod = 60s;    // while a hub is silent or missing
+constexpr auto maxSilence = 130s;  // two pings, plus time for the second answer
 
 }  // namespace
 
@@ -76,7 +76,7 @@ Error Location::connect(const Context& context, const std::function<void()>& ans
     return why;
 }
 
-// Without a hub, until there is one: it may be without power, and the cloud leaves it out.
+// Asks until the ticket has a hub: the cloud leaves out a hub without power.
 Result<Ticket> Location::awaitTicket(const Context& context) {
     for (;;) {
         TRY(auto ticket, GetTicket(context, client, id));
@@ -108,8 +108,8 @@ Error Location::serve(const Context& context, ws::Conn& conn, const std::vector<
     }
 }
 
-// Of those hubs that are silent yet. Nobody tells when one is back while another one has kept the
-// socket open.
+// Asks the hubs that haven't sent a list yet. There is no message when a hub comes back while
+// another one has kept the socket open.
 Result<void> Location::askForLists(const std::vector<std::string>& hubs) {
     for (const auto& hub : hubs) {
         MutexLock lock(mutex);

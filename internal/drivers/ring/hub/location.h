@@ -16,28 +16,31 @@ namespace tarnwel::ring {
 
 // The socket through which Ring's cloud connects us to the hubs of one location.
 //
-// One thread runs it, any may call the rest. The devices' documents outlast a socket.
+// One thread calls Run or Session; any thread may call the rest. The devices' documents outlive a
+// socket.
 class Location {
 public:
-    // `changed` is called by the thread that runs it, with no lock held, when documents have come
-    // and when one of Run's sessions is over. `client` must outlive the location.
+    // `changed` is called with no lock held, on the thread in Run or Session, when documents arrive
+    // and when one of Run's sessions ends. `client` must outlive the location.
     Location(Client& client, std::string id, std::function<void()> changed);
 
-    // One session after another, with growing pauses, until the context ends. `report`, which may
-    // be missing, is told of each that fails, and that a hub has answered.
+    // Runs one session after another, with back-off, until the context ends. The optional `report`
+    // gets each failure, and a success when a hub answers.
     void Run(const Context& context, const Logf& logf, const driver::Report& report = {});
-    // One ticket and one socket; gives why it is over. It waits for a location's first hub.
+    // Runs one session with one ticket and one socket, and returns why it ended. Waits until the
+    // location has a hub.
     Error Session(const Context& context);
 
-    // Its hub has reported the device on the socket that is open. The cloud's socket says nothing
-    // about a hub: it may be without power while another one of the location answers.
+    // Whether the device's hub has reported it on the current socket. An open socket alone says
+    // nothing about a hub: it may be without power while another hub answers.
     bool Reported(const std::string& zid) const;
-    LocDevicePtr Device(const std::string& zid) const;  // null when no hub has ever reported it
+    LocDevicePtr Device(const std::string& zid) const;  // null if no hub has ever reported it
     std::vector<LocDevicePtr> Devices() const;
-    // On the socket that is open. The cloud may leave out one of `hubCount` that is without power.
+    // Whether all hubs have sent their lists on the current socket. `hubCount` is the known number:
+    // the ticket may lack a hub without power.
     bool AllHubsListed(size_t hubCount) const;
 
-    // These return when the message has left. The hub answers with the changed document, if at all.
+    // These return when the message has been sent. The hub may answer with the changed document.
     Result<void> Command(const std::string& zid, std::string_view type,
                          const json::Value& data = json::Value::Object());
     Result<void> SetInfo(const std::string& zid, const json::Value& fields);

@@ -28,7 +28,7 @@ TEST(Documents, AnUpdateMergesAndAListReplaces) {
         {Hub::Update("z", R"("name":")" + std::string(20'000, 'x') + '"'), "false: b  false hub"},
         {R"({"channel":"DataUpdate","msg":"?"})", "false: b  false hub"},
         {R"({"msg":{"datatype":"HubDisconnectionEventType"}})", "ring: hub disconnected"},
-        {"[]", "ring: the hub's message is no JSON object"},
+        {"[]", "ring: the hub's message isn't a JSON object"},
     };
     Documents documents;
     for (const auto& [message, want] : steps) {
@@ -59,7 +59,7 @@ const std::string list = R"({"msg":{"msg":"DeviceInfoDocGetList","src":"hub","bo
 constexpr const char* askForList =
     R"({"channel":"message","msg":{"msg":"DeviceInfoDocGetList","dst":"hub","seq":1}})";
 
-TEST_F(Socket, ArmsThePanelAndCountsAnewAfterAReconnection) {
+TEST_F(Socket, ArmsThePanelAndRestartsItsSequenceAfterAReconnection) {
     EXPECT_EQ(hub.Accept(), "wss://hubs.example/ws?authcode=t%2F1&ack=false");
     EXPECT_EQ(hub.Next(), askForList);
     EXPECT_EQ(Said(location.SetMode("all")), "ring: no security panel");
@@ -74,7 +74,7 @@ TEST_F(Socket, ArmsThePanelAndCountsAnewAfterAReconnection) {
               R"("security-panel.switch-mode","data":{"mode":"all","bypass":[]}}]}}],"seq":2}})");
 
     hub.HangUp();
-    ASSERT_TRUE(log.Await("end of input"));  // only then the next timer is that of the pause
+    ASSERT_TRUE(log.Await("end of input"));  // from here on, the next timer is the pause's
     clock.AwaitTimer(5s);
     EXPECT_EQ(Said(location.SetMode("all")), "ring: location not connected");
     clock.Advance(5s);
@@ -86,7 +86,7 @@ TEST_F(Socket, ArmsThePanelAndCountsAnewAfterAReconnection) {
     EXPECT_EQ(log.Text(), "ring location home: end of input\n") << "once is enough";
 }
 
-// Nobody tells when a hub has power again, neither on an open socket nor before there is one.
+// There is no message when a hub has power again, neither on an open socket nor before one.
 TEST_F(Socket, ASilentOrMissingHubIsAskedForAgain) {
     const auto pass = [&](Duration time) {
         clock.AwaitTimer(time);

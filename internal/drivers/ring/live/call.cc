@@ -19,7 +19,7 @@ constexpr auto dialTimeout = 20s;
 constexpr auto writeTimeout = 10s;
 constexpr auto goodbyeTimeout = 500ms;
 constexpr auto pingPeriod = 5s;
-constexpr auto heartbeatPeriod = 60s;  // of the socket itself: nobody answers the others
+constexpr auto heartbeatPeriod = 60s;  // WebSocket pings, because the JSON pings get no answer
 constexpr auto maxSilence = 130s;
 constexpr size_t maxQueued = 256;
 
@@ -142,7 +142,7 @@ void Call::Talk(const rtp::Packet& packet) {
     if (!speakerOn.exchange(true)) {
         outbox.Offer({"camera_options", Value::Object({{"stealth_mode", false}})});
     }
-    (void)peer->Send(Kind::Audio, packet);  // words before the connection are lost
+    (void)peer->Send(Kind::Audio, packet);  // speech before the connection is lost
 }
 
 Error Call::Serve() {
@@ -164,7 +164,7 @@ Error Call::end(const Error& why) {
     return why;
 }
 
-// Neither of these two ever succeeds.
+// These two run until something fails.
 
 Error Call::sendQueued() {
     const auto now = [&] { return life.Time().Now().Mono; };
@@ -201,7 +201,7 @@ Result<void> Call::handle(std::string_view method, const Value& body) {
     return {};
 }
 
-// The first session that Ring names for this camera is the call's.
+// The call adopts the first session that Ring names for this camera.
 bool Call::isOurs(std::string_view method, const Value& body) {
     const auto camera = body["doorbot_id"].Whole().value_or(0);
     if (camera != 0 && camera != id) return false;

@@ -13,7 +13,7 @@
 
 namespace tarnwel::ring {
 
-inline constexpr ErrorKind ErrLiveClosed{"ring: live view closed"};  // as it should, by either side
+inline constexpr ErrorKind ErrLiveClosed{"ring: live view closed"};  // normally, by either side
 
 // Ring's reason for ending a call.
 struct CloseError : ErrorFields {
@@ -21,18 +21,19 @@ struct CloseError : ErrorFields {
     int64_t Code;
 };
 
-// One WebRTC call to a camera, with the socket over which Ring carries its signalling.
+// One WebRTC call to a camera, with the socket for Ring's signalling.
 //
-// Only Serve writes to the socket, so the others, which any thread may call, never wait for it.
-// That also keeps our candidates behind the offer.
+// Any thread may call the functions other than Serve. Only Serve writes to the socket, so they
+// never wait for it, and our candidates always follow the offer.
 class Call {
 public:
-    // Returns when the offer has left. The call ends with the context at the latest.
+    // Returns when the offer has been sent. The call ends with the context at the latest.
     static Result<std::unique_ptr<Call>> Dial(const Context& context, Client& client,
                                               const Camera& camera, const hapcam::Sink& sink,
                                               const Logf& logf);
 
-    // Takes the answer and keeps the call up. At its end it says goodbye, and gives the reason.
+    // Handles the answer and runs the call until it ends. Then it sends a close message and returns
+    // the reason.
     Error Serve();
 
     void Close();  // the sink is not called once it has returned
@@ -65,7 +66,7 @@ private:
     const Context view;
     Scope life;  // its cause is why the call has ended
     Queue<message> outbox;
-    bool answered = false;  // of the reading thread
+    bool answered = false;  // only for the reading thread
     std::atomic<bool> speakerOn = false;
 
     Mutex mutex;

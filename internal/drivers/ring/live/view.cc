@@ -19,14 +19,14 @@ public:
     Result<void> Start() {
         TRY(nextCall());
         thread = Thread("ring live view", [this] {
-            // The system may have no threads for a call.
+            // Catches exceptions: a call may be unable to start its threads.
             RunCaught(logf, Format("ring {}: live view", name), [this] { life.Cancel(serve()); });
             life.Cancel();
         });
         return {};
     }
 
-    // A call that is being dialled meanwhile has a context that has ended, and takes no answer.
+    // A call that is still being dialled fails, because its context has ended.
     void Close() override {
         life.Cancel(ErrLiveClosed);
         if (const auto call = current()) call->Close();
@@ -56,7 +56,7 @@ private:
     Result<void> nextCall() {
         TRY(std::shared_ptr<Call> next, dial(life));
         const MutexLock lock(mutex);
-        call.swap(next);  // the last one goes after the lock
+        call.swap(next);  // the old call is destroyed after the lock is released
         return {};
     }
 

@@ -10,8 +10,8 @@ namespace tarnwel::ring {
 
 using Dialer = std::function<Result<std::unique_ptr<Call>>(const Context&)>;
 
-// One live view, of up to three calls: Ring ends a call that a sleepy camera didn't join in time,
-// and the next one often works. The first is dialled on the caller's thread. `name` is the
+// Opens a live view with up to three calls: Ring ends a call if a sleeping camera doesn't join in
+// time, and the next call often works. The first is dialled on the caller's thread. `name` is the
 // camera's.
 Result<std::unique_ptr<hapcam::Stream>> Watch(const Context& context, Dialer dial, std::string name,
                                               Logf logf);

@@ -25,7 +25,7 @@ protected:
         stream = Watch(context, dial, "Porch", log.Print()).value();
     }
 
-    // The method and the body of the next message that is no candidate and no ping.
+    // The method and body of the next message, skipping candidates and pings.
     std::string next() {
         for (;;) {
             const auto sent = json::Parse(socket.Next()).value();
@@ -49,7 +49,7 @@ protected:
     std::unique_ptr<hapcam::Stream> stream;
 };
 
-TEST_F(LiveView, ListensOnlyToItsOwnCameraAndSession) {
+TEST_F(LiveView, IgnoresOtherCamerasAndSessions) {
     EXPECT_TRUE(socket.Accept().ends_with("&token=a%26b"));
     EXPECT_EQ(next(), "live_view");
     for (const char* message : {
@@ -74,7 +74,7 @@ TEST_F(LiveView, ListensOnlyToItsOwnCameraAndSession) {
     EXPECT_EQ(log.Text(), "");
 }
 
-TEST_F(LiveView, AsksTwiceMoreForACameraThatDidNotJoin) {
+TEST_F(LiveView, CallsUpToThreeTimesIfTheCameraDoesNotJoin) {
     for (int call = 1; call <= 3; call++) {
         EXPECT_FALSE(stream->Done().Ended());
         socket.Accept();
@@ -94,7 +94,7 @@ TEST_F(LiveView, EndsWhenTheSocketHasBeenSilentForTwoMinutes) {
     socket.Send(R"({"method":"ping"})");
     EXPECT_TRUE(next().starts_with("pong"));
     socket.Sync();
-    clock.Leap(130s);  // the view's own pings, every 5 s, have a time limit too
+    clock.Leap(130s);  // the view's own pings, every 5 s, have a timeout too
     EXPECT_TRUE(kit::Eventually([&] { return stream->Done().Ended(); }));
     EXPECT_EQ(log.Text(), "ring 7: ring: no answer to pings\n");
 }

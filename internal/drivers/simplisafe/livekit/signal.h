@@ -9,14 +9,14 @@
 #include "base/result.h"
 #include "media/webrtc/config.h"
 
-// As much of LiveKit's signalling as it takes to watch a room. Each message is a protocol buffer in
-// a binary WebSocket message:
+// The part of LiveKit's signalling that is needed to watch a room. Each message is a protocol
+// buffer in a binary WebSocket message:
 //
 //     server:  join   offer   trickle…            (trickles may precede the offer)   leave
 //     we:                     answer   trickle…   ping…                              leave
 namespace tarnwel::simplisafe::livekit {
 
-// The address of the room's signalling socket. It holds the token.
+// The address of the room's signalling socket. It contains the token.
 Result<std::string> JoinURL(std::string_view room, const std::string& token);
 
 struct Join {
@@ -24,11 +24,11 @@ struct Join {
     Duration PingInterval{};  // 0: no pings
 };
 
-// One message of the server.
+// One message from the server.
 struct Response {
     std::optional<livekit::Join> Join;
     std::string Offer;
-    std::string Candidate;  // JSON, as a browser's RTCIceCandidateInit
+    std::string Candidate;  // JSON of a browser's RTCIceCandidateInit
     bool Leave = false;
 };
 

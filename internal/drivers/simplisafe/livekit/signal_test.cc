@@ -55,7 +55,7 @@ TEST(Signal, Responses) {
         {"0a00 1a06 0a016f 120176", "join 0s offer v"},
         {"0a0b 58ffffffffffffffffff01", "join 24h0m0s"},
         {"2205 0a0163 1001", " candidate c"},
-        {"2203 0a0163", ""},  // for the publishing side
+        {"2203 0a0163", ""},  // for the publishing connection
         {"4200", " leave"},
         {"4001 a20102ffff", ""},
         {"1a05 1201", bad},

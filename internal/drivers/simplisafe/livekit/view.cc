@@ -9,15 +9,15 @@
 #include "media/webrtc/peer.h"
 #include "platform/json/value.h"
 
-// One thread holds the conversation: it owns the peer, writes to the socket, and takes all else
-// from its inbox. So our candidates follow our answer, and neither the peer's thread nor a caller
-// ever waits for the network. Media goes from the peer's thread straight to the sink.
+// One thread holds the conversation: it owns the peer, writes to the socket, and gets everything
+// else from its inbox. So our candidates always follow our answer, and neither the peer's thread
+// nor a caller ever waits for the network. Media goes straight from the peer's thread to the sink.
 namespace tarnwel::simplisafe::livekit {
 namespace {
 
 using namespace std::chrono_literals;
 
-constexpr ErrorKind errLeft{"simplisafe: live view: closed"};  // by this side
+constexpr ErrorKind errLeft{"simplisafe: live view: closed"};  // closed by us
 
 constexpr Duration firstVideoTimeout = 30s;
 constexpr Duration rejoinTimeout = 5s;
@@ -66,7 +66,7 @@ private:
     struct broken {
         Error why;
     };
-    // The socket's failure queues behind the messages before it, one of which may say why.
+    // A socket's failure queues behind the last messages, because one of them may explain it.
     using Work = std::variant<Response, broken, webrtc::Candidate, keyFrameDue>;
 
     Error read();
@@ -90,7 +90,7 @@ private:
     Queue<Work> inbox{maxInbox};
     Signal playing;
 
-    // Of the conversation.
+    // Only the conversation's thread uses these.
     std::unique_ptr<webrtc::Peer> peer;
     Duration pingInterval{};
     std::optional<MonoTime> nextPing;
@@ -105,14 +105,14 @@ Result<void> view::start(const Context& context) {
     };
     const auto reader = [this] { (void)inbox.Push(life, broken{read()}); };
     if (!threads.Start("livekit", conversation) || !threads.Start("livekit read", reader)) {
-        return Error("simplisafe: live view: no thread to be had");
+        return Error("simplisafe: live view: couldn't start a thread");
     }
     Scope waiting(context, firstVideoTimeout, Error("simplisafe: live view: no video"));
     const EndHook ended(life, [&] { waiting.Cancel(life.Cause()); });
     return playing.Wait(waiting);
 }
 
-// Until it fails.
+// Passes messages to the inbox until the socket fails.
 Error view::read() {
     while (true) {
         TRY(const auto message, socket->Read(life));
@@ -122,7 +122,7 @@ Error view::read() {
     }
 }
 
-// Likewise.
+// Works through the inbox until something fails.
 Error view::converse() {
     while (true) {
         TRY(const auto work, nextWork());
@@ -130,14 +130,14 @@ Error view::converse() {
     }
 }
 
-// Pings meanwhile.
+// Sends pings while it waits.
 Result<view::Work> view::nextWork() {
     while (nextPing) {
         const auto now = life.Time().Now();
         if (now.Mono >= *nextPing) {
             nextPing = now.Mono + pingInterval;
             (void)socket->WriteBinary(life,
-                                      PingRequest(now.Wall));  // the reader tells of a failure
+                                      PingRequest(now.Wall));  // the reader reports a failure
         }
         TRY(auto work, inbox.PopFor(life, *nextPing - life.Time().Now().Mono));
         if (work) return *std::move(work);
@@ -147,7 +147,7 @@ Result<view::Work> view::nextWork() {
 
 void view::hangUp() {
     if (Is(life.Cause(), errLeft)) {
-        // A room that doesn't hear of it finds out by itself.
+        // Ignored: a room that misses this message notices by itself.
         (void)socket->WriteBinary(Scope(life.Detached(), leaveTimeout), LeaveRequest());
     }
     socket->Close();
@@ -169,7 +169,7 @@ Result<void> view::handle(const Response& response) {
 }
 
 Result<void> view::handle(const webrtc::Candidate& ours) {
-    (void)socket->WriteBinary(life, TrickleRequest(ours));  // the reader tells of a failure
+    (void)socket->WriteBinary(life, TrickleRequest(ours));  // the reader reports a failure
     return {};
 }
 
@@ -192,15 +192,15 @@ Result<void> view::join(const Join& joined) {
     return {};
 }
 
-// The peer keeps those that come before the offer.
+// The peer stores candidates that arrive before the offer.
 Result<void> view::addCandidate(std::string_view init) {
     TRY(const auto candidate, json::Parse(init));
-    (void)peer->AddCandidate(candidate["candidate"].Text());  // another may do
+    (void)peer->AddCandidate(candidate["candidate"].Text());  // another may work
     return {};
 }
 
 webrtc::Handlers view::handlers() {
-    // A room that begins again closes this connection, and that may overtake its second join.
+    // A room that restarts closes this connection and sends a second join, which may arrive later.
     const auto onState = [this](webrtc::State state) {
         if (state != webrtc::State::Failed && state != webrtc::State::Closed) return;
         life.SetLimit(rejoinTimeout, Errorf("simplisafe: livekit: connection {}", Text(state)));

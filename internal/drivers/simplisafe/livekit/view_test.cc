@@ -19,7 +19,7 @@ namespace {
 using namespace std::chrono_literals;
 using protobuf::Writer;
 
-// The server's end of a view that is being started.
+// The server's side of a starting view.
 struct Room : testing::Test {
     void watch(const hapcam::Sink& sink = {}) {
         auto ends = kit::MemoryStream::Pair();
@@ -43,7 +43,7 @@ struct Room : testing::Test {
     Thread starting;
 };
 
-TEST_F(Room, WhatEndsTheStart) {
+TEST_F(Room, FailuresDuringTheStart) {
     const std::pair<std::vector<const char*>, const char*> cases[] = {
         {{"1a03 120176"}, "simplisafe: livekit: offer before join"},
         {{"0a00", "4200"}, "simplisafe: livekit: room closed"},
@@ -71,7 +71,7 @@ TEST_F(Room, PingsAndLeavesWithoutVideo) {
 }
 
 struct LiveRoom : Room {
-    // Meanwhile the clock goes on, no faster than outside.
+    // Moves the clock while it waits, at the speed of real time.
     bool eventually(const std::function<bool()>& holds) {
         return kit::Eventually([&] {
             clock.Advance(1ms);
@@ -81,7 +81,7 @@ struct LiveRoom : Room {
     bool isAboutToEnd() {
         return eventually([&] { return (*view)->Done().Deadline().has_value(); });
     }
-    // Each side's candidates travel by themselves, the camera's before its offer.
+    // Both sides send their candidates separately, the camera even before its offer.
     std::unique_ptr<webrtc::Peer> joinWithCamera() {
         const sdp::Codec h264{102, "H264", 90000, 0, "packetization-mode=1", {"nack", "nack pli"}};
         auto camera =
@@ -98,7 +98,7 @@ struct LiveRoom : Room {
         }
         send(Writer().Inner(3, Writer().Text(2, offer)).Encoded());
 
-        // Ours are not passed on: the view must find the way by the early ones.
+        // The view's candidates aren't passed on: it must connect with the camera's early ones.
         EXPECT_TRUE(camera->Accept(withoutCandidates(hearText(2, 2))));
         EXPECT_TRUE(hearText(3, 1).starts_with(R"({"candidate":"candidate:)"));
         return camera;

@@ -1,4 +1,4 @@
-// What the pages need beyond htmx. They are swapped in whole, so everything listens on the document.
+// What the pages need beyond htmx. Whole pages are swapped in, so every listener is on the document.
 "use strict";
 
 const on = (name, listener, options) => document.addEventListener(name, listener, options);
@@ -30,8 +30,8 @@ on("htmx:afterSwap", () => {
   restore = null;
 });
 
-// ---- The Home tab's polls bring only the elements that have changed. To swap them, htmx would tell of each
-// shape in their graphs: thousands of events, for which a phone stands still.
+// ---- The Home tab's polls bring only the elements that have changed. They are swapped here: htmx would fire
+// events for each shape in their graphs, thousands of them, and a phone would freeze.
 
 on("htmx:beforeSwap", ({detail, timeStamp}) => {
   if (!detail.shouldSwap || detail.elt.id !== "home-cards" || detail.xhr.getResponseHeader("HX-Reswap")) return;
@@ -46,8 +46,8 @@ on("htmx:beforeSwap", ({detail, timeStamp}) => {
   if (focused && document.activeElement === document.body) byID(focused)?.focus({preventScroll: true});
 });
 
-// ---- Only markup goes into the page. Signing in can lead on to a download, such as the log's, whose
-// lines hold what strangers have said.
+// ---- Only markup goes into the page. Signing in can lead to a download, such as the log, whose lines
+// contain text from strangers.
 
 on("htmx:beforeSwap", ({detail}) => {
   if (!detail.shouldSwap || detail.xhr.getResponseHeader("Content-Type")?.startsWith("text/html")) return;
@@ -55,7 +55,8 @@ on("htmx:beforeSwap", ({detail}) => {
   location.assign(detail.xhr.responseURL);
 });
 
-// ---- A form is sent once at a time. Its buttons aren't really disabled: they would lose the focus.
+// ---- A form isn't sent again before its answer is there. Its buttons aren't really disabled, since they
+// would lose the focus.
 
 const buttonsOf = (element) => element.matches("form") ? element.querySelectorAll("button") : [];
 
@@ -65,19 +66,19 @@ on("htmx:confirm", (event) => {
 on("htmx:beforeSend", ({detail}) => buttonsOf(detail.elt).forEach((b) => b.setAttribute("aria-disabled", "true")));
 on("htmx:afterRequest", ({detail}) => buttonsOf(detail.elt).forEach((b) => b.removeAttribute("aria-disabled")));
 
-// ---- The second of two quick taps may land on what the first has put there. It isn't meant for that.
+// ---- The second of two quick taps may land on something that the first has just put there. It is ignored then.
 
 const doubleTap = 400, sameFinger = 24; // milliseconds, pixels
 let tapped = {at: -doubleTap}, swapped = 0;
 
-// Pressing "Turn left" twice does the same twice, but the next "Cancel" ends another timer.
+// What a press of the control does. "Turn left" does the same twice, but the next "Cancel" ends another timer.
 const effect = (control) => control && [
   control.textContent, control.getAttribute("aria-label"), control.href, control.form?.action,
   ...(control.form ? new FormData(control.form) : []),
 ].join("\n");
 
 on("htmx:afterSwap", ({timeStamp}) => { swapped = timeStamp; });
-on("beforeinput", () => { tapped = {at: -doubleTap}; }); // whoever types between two taps means both
+on("beforeinput", () => { tapped = {at: -doubleTap}; }); // after typing, the next tap is meant
 on("click", (event) => {
   if (event.detail === 0) return; // from the keyboard
   const last = tapped, {timeStamp: at, clientX: x, clientY: y, target} = event;
@@ -88,7 +89,7 @@ on("click", (event) => {
   event.stopPropagation();
 }, {capture: true});
 
-// ---- On a new page the keyboard starts at what needs mending, or at the content.
+// ---- On a new page the focus starts at the first invalid field, or at the content.
 
 on("htmx:afterSettle", ({detail: {target}}) => {
   if (target !== document.body) return;
@@ -116,10 +117,10 @@ const longestRestart = 120_000; // milliseconds
 let awaySince = 0;
 
 const unanswered = ({detail: {elt}}) => {
-  if (document.querySelector('[hx-get^="/part/restart"]')) { // it is expected to be away
+  if (document.querySelector('[hx-get^="/part/restart"]')) { // no answer is expected for a while
     awaySince ||= performance.now();
     if (performance.now() - awaySince < longestRestart) return;
-    tell("The helper hasn’t come back. Look whether the computer that it runs on is on, and restart it or the helper’s service there.", elt);
+    tell("The helper hasn’t come back. Check that its computer is on. Then restart the helper’s service or the computer.", elt);
     return;
   }
   tell(`The helper doesn’t answer. ${polls(elt) ? "This page keeps trying." : "Try again in a moment."}`, elt);
@@ -128,11 +129,11 @@ const unanswered = ({detail: {elt}}) => {
 on("htmx:responseError", refused);
 on("htmx:sendError", unanswered);
 
-// Going back asks for the earlier page again, of which htmx tells in another way.
+// Going back requests the earlier page again. For that, htmx has other events.
 on("htmx:historyCacheMissLoadError", refused);
 on("htmx:historyCacheMiss", (event) => event.detail.xhr.addEventListener("error", () => unanswered(event)));
 
-// A poll that works says nothing about a button that didn't.
+// A poll that works doesn't clear the message about a button that failed.
 on("htmx:beforeOnLoad", ({detail: {elt, xhr}}) => {
   awaySince = 0;
   if (xhr.status < 400 && (failedPoll || !polls(elt))) tell("", elt);
