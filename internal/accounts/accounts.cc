@@ -72,7 +72,7 @@ Result<Lists> File::parse(std::string_view text) const {
     Lists lists;
     for (const auto& member : object.Members()) {
         std::string key = member.Name;
-        if (member.Value.IsNull()) return Wrap(key, Error("null where a list belongs"));
+        if (member.Value.IsNull()) return Wrap(key, Error("null instead of a list"));
         for (const auto& leading : file->Leading) {
             if (SameIgnoringCase(key, leading)) key = leading;
         }

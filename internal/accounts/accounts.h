@@ -11,11 +11,10 @@
 #include "platform/json/record.h"
 
 // "accounts.json" in the bridge folder: every saved account and device, in one list for each
-// driver. What the records hold is the drivers' business; lists that nobody asks for stay as they
-// are.
+// driver. The drivers define the records. Lists that no driver reads are kept unchanged.
 namespace tarnwel::accounts {
 
-// By these, Change's failures are told from those of its edit. Their texts are their causes'.
+// Change fails with one of these; any other error is the edit's. The error's text names its cause.
 inline constexpr ErrorKind ErrUnreadable{"accounts.json can't be read"};
 inline constexpr ErrorKind ErrUnsaved{"accounts.json can't be saved"};
 
@@ -37,8 +36,8 @@ public:
         setRaw(key, json::Write(list));
     }
 
-    bool Holds(std::string_view key) const;         // anything but null or an empty list
-    void Drop(std::string_view key, size_t index);  // one record, if there is such a one
+    bool Holds(std::string_view key) const;         // false for null and for an empty list
+    void Drop(std::string_view key, size_t index);  // removes one record, if it exists
 
 private:
     friend class File;
@@ -58,8 +57,8 @@ public:
     File(std::string folder, Clock& clock, std::vector<std::string> leading = {});
 
     Result<Lists> Load() const;  // a missing file has no lists
-    // Loads, edits and saves while no other thread or process does. After a failure the file is as
-    // it was. `edit` must not wait for anything.
+    // Loads, edits and saves while no other thread or process does. A failure leaves the file
+    // unchanged. `edit` must not wait for anything.
     Result<void> Change(const std::function<Result<void>(Lists&)>& edit) const;
 
 private:

@@ -40,7 +40,7 @@ TEST_F(Accounts, AChangeLeavesTheOtherListsAsTheyAre) {
         {R"({"lamp":{"a":1}})", "accounts.json: lamp: "},
         {R"([{"lamp":[1]}])", "accounts.json: not a JSON object"},
         {"null", "accounts.json: not a JSON object"},
-        {R"({"ring":null})", "accounts.json: ring: null where a list belongs"},
+        {R"({"ring":null})", "accounts.json: ring: null instead of a list"},
         {R"({"lamp":[1])", "accounts.json: json: "},
     };
     for (const auto& c : cases) {
@@ -66,7 +66,7 @@ TEST_F(Accounts, AnEmptiedListLeavesTheFile) {
     EXPECT_EQ(Folder.Read("accounts.json"), "{}\n");
 }
 
-// Each file of its own stands for another process: they share only the lock file.
+// Each File object acts as another process: they share only the lock file.
 TEST_F(Accounts, WritersAtTheSameTimeLoseNothing) {
     const auto folder = Folder / "new/bridge";
     const accounts::File shared(folder, Clock);

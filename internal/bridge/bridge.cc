@@ -59,9 +59,9 @@ struct Bridge::record {
 
 Result<std::unique_ptr<Bridge>> Bridge::Open(const std::string& folder, const std::string& name,
                                              Clock& clock) {
-    // "bridge pin" may come during the first start: only one of the two may make code and keys.
+    // "bridge pin" may run during the first start: only one of the two may make the code and keys.
     std::optional<files::Lock> turn;
-    // A disk that has no room for the folder has none for another program's code either.
+    // If the folder can't be created, no other program can save a code there either.
     if (files::MakeFolders(folder)) {
         const Scope patience(Context::Root(clock), lockTimeout, Wrap(folder, files::ErrLocked));
         TRY(turn, files::Lock::AwaitFolder(patience, folder));
@@ -80,7 +80,7 @@ Result<std::unique_ptr<Bridge>> Bridge::Open(const std::string& folder, const st
     const bool goodID = kept->setupID.size() == 4;
     if (!goodCode) kept->code = hap::NewCode();
     if (!goodID) kept->setupID = hap::NewSetupID();
-    // Also above every id in use: a file that was edited by hand must not give one out twice.
+    // A file that was edited by hand must not make us give out an id twice.
     kept->nextAID = std::max<uint64_t>(kept->nextAID, 2);
     for (const auto& [device, aid] : kept->aids) {
         kept->nextAID = std::max(kept->nextAID, aid + 1);
@@ -101,7 +101,7 @@ Bridge::Bridge(std::string folder, std::unique_ptr<hap::Server> server,
                std::unique_ptr<record> record, bool isNew, std::optional<files::Lock> making)
     : folder(std::move(folder)),
       kept(std::move(record)),
-      hasNews(isNew),
+      isUnsaved(isNew),
       firstUnsavedAID(kept->nextAID),
       making(std::move(making)),
       Server(std::move(server)) {}
@@ -112,7 +112,7 @@ Result<void> Bridge::write() {
     TRY(files::MakeFolders(folder));
     TRY(files::Write(files::Join(folder, fileName),
                      AsBytes(json::Encode(*kept, json::Indented) + "\n")));
-    hasNews = false;
+    isUnsaved = false;
     firstUnsavedAID = kept->nextAID;
     making.reset();
     return {};
@@ -120,7 +120,7 @@ Result<void> Bridge::write() {
 
 Result<void> Bridge::Save() {
     const MutexLock lock(mutex);
-    if (!hasNews) return {};
+    if (!isUnsaved) return {};
     if (const auto saved = write(); !saved) {
         return Error(Format("bridge: saving the accessory IDs in {}: {}", fileName, saved.error()),
                      hap::ErrUnsaved);
@@ -130,7 +130,7 @@ Result<void> Bridge::Save() {
 
 void Bridge::KeepOwner(const std::string& name) {
     const MutexLock lock(mutex);
-    if (kept->owner != name) hasNews = true;
+    if (kept->owner != name) isUnsaved = true;
     kept->owner = name;
 }
 
@@ -139,7 +139,7 @@ uint64_t Bridge::AID(const std::string& device) {
     const auto [entry, isNew] = kept->aids.try_emplace(device, kept->nextAID);
     if (isNew) {
         kept->nextAID++;
-        hasNews = true;
+        isUnsaved = true;
     }
     return entry->second;
 }
@@ -158,7 +158,7 @@ uint64_t Bridge::Block(const std::string& device, const std::string& part) {
     uint64_t next = 1;
     for (const auto& [name, number] : parts) next = std::max(next, number + 1);
     const auto [entry, isNew] = parts.try_emplace(part, next);
-    if (isNew) hasNews = true;
+    if (isNew) isUnsaved = true;
     return entry->second;
 }
 
@@ -229,7 +229,7 @@ Result<void> Bridge::PublishAccessory() {
 }
 
 std::string Bridge::Instance() const {
-    constexpr size_t max = 58;  // with the digits 63, which is what a label holds
+    constexpr size_t max = 58;  // with the digits 63, the limit of a DNS label
     const std::string& name = Server->Name;
     size_t length = std::min(name.size(), max);
     while (length > 0 && continuesCharacter(name[length])) length--;

@@ -19,8 +19,8 @@ namespace tarnwel::bridge {
 // Any thread may call it.
 class Bridge final : public IDs {
 public:
-    // A new one's identity is saved by the first Save, and whoever opens the folder meanwhile waits
-    // for that. `clock` must outlive the bridge.
+    // The first Save stores the identity of a new bridge. Others that open the folder meanwhile
+    // wait for it. `clock` must outlive the bridge.
     static Result<std::unique_ptr<Bridge>> Open(const std::string& folder, const std::string& name,
                                                 Clock& clock);
 
@@ -32,20 +32,21 @@ public:
     int64_t Setting(const std::string& name, int64_t otherwise) override;
     std::string Key(uint64_t aid);  // the device that has this accessory id, or ""
 
-    void KeepOwner(const std::string& name);  // for OwnerOf, from the next Save on
-    Result<void> Save();  // the identity, the ids and the owner, if any of them is new
+    void KeepOwner(const std::string& name);  // the next Save stores it for OwnerOf
+    Result<void> Save();  // the identity, the ids and the owner, if any of them changed
 
-    // Offers these behind a bridge accessory of our own. It saves first. With hap::ErrUnsaved it
-    // left out those that are new, since Home must never see an id that the next start doesn't
-    // know: call it again when the disk may work.
+    // Saves, then publishes these accessories behind a bridge accessory. With hap::ErrUnsaved, the
+    // new ones are missing, since Home must never see an id that the next start doesn't know: call
+    // it again when the disk may work.
     Result<void> Publish(std::string_view version, std::vector<hap::AccessoryPtr> accessories);
-    // The same for one accessory alone, as cameras are. It's shown in any case: nobody can pair
-    // with a new one before the disk works. The information service comes first. Only the second
-    // step waits for the disk, so that many cameras can take it at once.
+    // The same for a single accessory, such as a camera. The information service comes first. The
+    // accessory is published even if the disk fails, since nobody can pair with a new one before
+    // the disk works. Only the second step waits for the disk, so that many cameras can do it at
+    // once.
     Result<void> PrepareAccessory(const std::string& device, std::vector<hap::ServicePtr> services);
     Result<void> PublishAccessory();
 
-    std::string Instance() const;  // the name in the advertisement
+    std::string Instance() const;  // its name in the advertisement
     mdns::Service Service(uint16_t port) const;
 
 private:
@@ -60,20 +61,21 @@ private:
 
     Mutex mutex;  // also held while the file is written
     std::unique_ptr<record> kept GUARDED_BY(mutex);
-    bool hasNews GUARDED_BY(mutex);  // that the file lacks
+    bool isUnsaved GUARDED_BY(mutex);  // `kept` differs from the file
     uint64_t firstUnsavedAID GUARDED_BY(mutex);
-    std::optional<files::Lock> making GUARDED_BY(mutex);  // its folder, until there is an identity
+    std::optional<files::Lock> making GUARDED_BY(mutex);  // the folder, until it has an identity
     hap::AccessoryPtr prepared GUARDED_BY(mutex);
 
 public:
-    // Last, so that it ends first: it waits for the drivers' callbacks, which may use the above.
+    // Last, so that it is destroyed first: it waits for the drivers' callbacks, which may use the
+    // above.
     const std::unique_ptr<hap::Server> Server;
 };
 
-// The name whose bridge has this folder; "" while none was kept there.
+// The name of the bridge that owns this folder; "" if none was saved.
 std::string OwnerOf(const std::string& folder);
 
-// Where the record of a camera that is an accessory of its own lies.
+// The folder of a camera that is an accessory of its own.
 std::string CameraDir(std::string_view folder, std::string_view device);
 
 }  // namespace tarnwel::bridge

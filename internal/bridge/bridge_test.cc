@@ -39,7 +39,7 @@ void join(Bridge& bridge, Controller& phone) {
     EXPECT_EQ(phone.PairVerify(), "ok");
 }
 
-// What Home finds there.
+// The accessories that Home finds there.
 json::Value accessoriesOf(Bridge& bridge) {
     Controller phone("phone");
     join(bridge, phone);
@@ -68,8 +68,8 @@ protected:
     kit::FakeClock clock;
 };
 
-// As the server at its first start and "bridge pin" may.
-TEST(NewBridge, HasOneCodeForAllWhoOpenItAtOnce) {
+// The first start of the server and "bridge pin" may open it at once.
+TEST(NewBridge, HasOneCodeWhenOpenedTwiceAtOnce) {
     const kit::TemporaryFolder folder;
     SystemClock clock;
     const auto open = [&] {
@@ -189,7 +189,7 @@ TEST_F(BridgeTest, TheRecordAsOthersReadIt) {
                   R"("settings":{"fade":-1}})");
 }
 
-TEST_F(BridgeTest, StandsInFrontOfItsAccessories) {
+TEST_F(BridgeTest, ListsItselfBeforeItsAccessories) {
     const auto bridge = open();
     const struct {
         const char* version;
@@ -209,7 +209,7 @@ TEST_F(BridgeTest, StandsInFrontOfItsAccessories) {
     }
 }
 
-TEST_F(BridgeTest, ACameraStandsAlone) {
+TEST_F(BridgeTest, ACameraIsTheOnlyAccessory) {
     folder.Write("bridge.json",
                  R"({"blocks":{"ring:1":{"stream":1,"microphone":5},)"
                  R"("ring:2":{"protocol":0},"ring:3":{"protocol":1152921504606846976}}})");
@@ -313,7 +313,7 @@ TEST(Children, EachNameHasAFolderOfItsOwnForGood) {
     const kit::TemporaryFolder folder;
     SystemClock clock;
     const std::vector<std::string> known{"0", "1", "2", "3", "4", "5"};
-    // What each name finds in its folder, when they are started in this order.
+    // Starts bridges of these names in order. Returns the device that each finds in its folder.
     const auto start = [&](const std::vector<std::string>& names) {
         size_t driver = 0;
         const auto child = [&](const std::string& name) {

@@ -24,11 +24,11 @@ Error wrong(FormatPattern<sizeof...(T)> pattern, const T&... values) {
     return Error(Format("{}: ", fileName) + Format(pattern, values...));
 }
 
-// What earlier bridges of the file have taken.
+// Taken by the bridges that stand before this one in the file.
 struct taken {
     std::set<std::string> names;  // in small letters
     std::set<int> ports;
-    std::map<std::string, std::string> drivers;  // and whose they are
+    std::map<std::string, std::string> drivers;  // with the bridge that has each
 };
 
 Result<void> claimDrivers(const Child& child, const std::vector<std::string>& known,
@@ -67,8 +67,8 @@ Result<void> check(Child& child, size_t number, const std::vector<std::string>& 
     return claimDrivers(child, known, earlier);
 }
 
-// Several names may give the same plain one. The first of them has the folder with that name; any
-// other one's ends in a digest of its own.
+// Several names may give the same plain name. The first of them gets the folder of that name; the
+// folders of the others end in a digest.
 std::string folderOf(const Child& child, const std::string& folder,
                      const std::set<std::string>& taken) {
     const auto plain = files::Join(files::Join(folder, "bridges"), child.Folder);

@@ -9,12 +9,12 @@
 
 namespace tarnwel::bridge {
 
-// A bridge of its own beside the main one, for the devices of some drivers.
+// A child bridge: a HomeKit bridge beside the main one, for the devices of some drivers.
 struct Child {
     std::string Name;
     int Port = 0;  // 0 is any free one
     std::vector<std::string> Drivers;
-    std::string Folder;  // of its own, as LoadChildren tells
+    std::string Folder;  // set by LoadChildren
 };
 
 // The content of "bridges.json".
@@ -22,11 +22,11 @@ struct Children {
     std::vector<Child> Bridges;
 };
 
-// `known` are the drivers that a child bridge may name. Names that differ in more than the case of
-// their letters are different bridges.
+// `known` are the drivers that a child bridge may name. Names that differ only in upper and lower
+// case are the same bridge.
 Result<Children> ParseChildren(std::string_view text, const std::vector<std::string>& known);
-// Nothing when the folder has no such file. Whoever opens a child bridge tells it its name with
-// KeepOwner, so that its folder stays with that name.
+// Nothing when the folder has no such file. After opening a child bridge, call its KeepOwner with
+// its name, so that the name keeps the folder.
 Result<std::optional<Children>> LoadChildren(const std::string& folder,
                                              const std::vector<std::string>& known);
 

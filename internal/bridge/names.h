@@ -5,7 +5,7 @@
 
 namespace tarnwel::bridge {
 
-// Whether this is not the first octet of a character in UTF-8.
+// Whether this octet continues a UTF-8 character.
 inline bool continuesCharacter(char octet) { return (octet & 0xC0) == 0x80; }
 
 // A name for a folder: letters, digits and "-" stay, every other character becomes "-".

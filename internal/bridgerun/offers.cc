@@ -13,7 +13,7 @@
 namespace tarnwel::bridgerun {
 namespace {
 
-// Puts what several owners offer into one list, by their places in the order.
+// Merges the offers of several drivers into one list, by the drivers' places in the order.
 template <class T>
 class merged {
 public:
@@ -32,7 +32,7 @@ public:
 
 private:
     const driver::Order& order;
-    std::multimap<size_t, T> byPlace;  // equal ones stay in the order of Add
+    std::multimap<size_t, T> byPlace;  // those of one place keep the order of Add
 };
 
 cards::ConfigFile childrenFile(const std::vector<std::string>& names) {
@@ -83,7 +83,7 @@ cards::ConfigFile mirrorFile(const std::vector<std::string>& names) {
     };
 }
 
-// The device pages of every driver that has some.
+// The device pages of all drivers.
 class devicePages {
 public:
     devicePages(const driver::Table& table, const driver::World& world) {

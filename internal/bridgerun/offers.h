@@ -6,23 +6,23 @@
 
 #include "internal/driver/table.h"
 
-// What all drivers together offer the web page, whether the bridge runs or not. `drivers` must
-// outlive what these give.
+// Everything that the drivers offer the web page, whether the bridge runs or not. `drivers` must
+// outlive the results.
 namespace tarnwel::bridgerun {
 
 std::vector<cards::Integration> Cards(const driver::Table& drivers, const driver::World& world);
 
-// As the file is now; one that can't be read gives one row that says so.
+// Reads the file anew. If that fails, the list has one row that says so.
 std::vector<cards::Account> AccountList(const driver::Table& drivers, const driver::World& world);
 
-// The drivers' files, and those that say which drivers are on child bridges and in Matter.
+// The drivers' files, and the two that assign drivers to child bridges and to Matter.
 std::vector<cards::ConfigFile> ConfigFiles(const driver::Table& drivers);
 
 // The path of the page that configures accessories of this maker and model, or "".
 std::string SettingsPage(const driver::Table& drivers, std::string_view maker,
                          std::string_view model);
 
-// Hands each call to the driver whose name begins the device's key.
+// Passes each call to the driver whose name begins the device's key.
 cards::DeviceSettings DeviceSettings(const driver::Table& drivers, const driver::World& world);
 
 }  // namespace tarnwel::bridgerun

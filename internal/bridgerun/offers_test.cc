@@ -14,7 +14,7 @@ namespace {
 constexpr driver::SavedList<std::string> lamps{"lamp"};
 constexpr driver::SavedList<std::string> fans{"fan"};
 
-// A driver whose list holds only names, and who offers one of everything.
+// A driver whose records are plain names. It offers one of everything.
 template <const auto& saved>
 driver::Driver offering() {
     driver::Driver row{.Name = saved.Key, .Brand = saved.Key};
@@ -63,7 +63,7 @@ struct Offers : testing::Test {
     }
 };
 
-TEST_F(Offers, ComeInTheTablesOrders) {
+TEST_F(Offers, FollowTheTablesOrders) {
     EXPECT_EQ(JoinTexts(Cards(Drivers, Home), " ", &cards::Integration::ID), "lamp remove fan");
     const auto files = ConfigFiles(Drivers);
     ASSERT_EQ(JoinTexts(files, " ", &cards::ConfigFile::Name), "lamp bridges.json matter.json fan");
@@ -73,7 +73,7 @@ TEST_F(Offers, ComeInTheTablesOrders) {
     EXPECT_FALSE(files[2].Check(R"({"drivers":["fun"]})"));
 }
 
-TEST_F(Offers, ADevicesKeyTellsItsDriver) {
+TEST_F(Offers, ADevicesKeyNamesItsDriver) {
     const auto pages = DeviceSettings(Drivers, Home);
     EXPECT_EQ(kit::Show(pages.Save("lamp:fan:1", {})), "lamp");
     EXPECT_EQ(kit::Show(pages.Save("fan:1", {})), "fan");
@@ -115,7 +115,7 @@ TEST_F(Offers, OnlyOtherRecordsWaitForARestart) {
     EXPECT_EQ(saved("[]"), "accounts.json: not a JSON object");
 }
 
-TEST_F(Offers, AnUnreadableFileIsSaidAndLeftAlone) {
+TEST_F(Offers, AnUnreadableFileIsReportedAndKept) {
     Save("[]");
     EXPECT_EQ(Names(), "accounts.json: not a JSON object");
     EXPECT_TRUE(Removal.Shown());

@@ -16,7 +16,7 @@ namespace {
 
 constexpr int quietModules = 4;
 
-// The drivers whose cameras have codes to show.
+// The drivers whose cameras have setup codes.
 std::vector<const driver::Driver*> withCameras(const driver::Table& table) {
     auto rows = table.In(table.Orders.Cameras);
     std::erase_if(rows, [](const auto* row) { return row->Cameras == nullptr; });
@@ -32,7 +32,7 @@ public:
         TRY(const auto main, bridge::Bridge::Open(world.Dir, MainName, clock));
         TRY(main->Save());
         TRY(show(*main->Server, "HomeKit bridge", "the bridge"));
-        // The main bridge's code is what matters: the rest never makes the command fail.
+        // The main bridge's code is what matters: a failure of the rest never fails the command.
         for (const auto& note : {aboutChildren(), aboutCameras(main->Server->Code)}) {
             const auto& text = note ? *note : note.error().Text();
             if (!text.empty()) call.Say('\n' + text);

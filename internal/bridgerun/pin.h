@@ -5,11 +5,11 @@
 namespace tarnwel::bridgerun {
 
 // "tarnwel-server bridge pin": prints the setup code and draws the QR code of the main bridge, or
-// of a camera. A bridge that has none yet gets them here.
+// of a camera. A new bridge gets its codes here.
 Result<void> RunCommand(const driver::Table& drivers, const driver::Call& call);
 
-// Tells somebody who asks for a code in a folder where no server has run, such as that of another
-// user, that it pairs with nothing.
+// Warns that a code pairs with nothing when no server has run in this folder, such as that of
+// another user.
 void NoteUnusedFolder(const std::string& stateFolder, const Logf& logf);
 
 }  // namespace tarnwel::bridgerun

@@ -13,8 +13,8 @@ namespace {
 constexpr size_t digestOctets = 8;
 
 struct savedAccount {
-    // Changes when the record moves or another takes its place, so that a page that was drawn
-    // before never removes the wrong one.
+    // Changes when the record moves or another takes its place, so that an outdated page never
+    // removes the wrong one.
     std::string ID;
     std::string Label;
     std::string_view Driver;
@@ -49,7 +49,7 @@ std::vector<cards::AddField> form(const driver::Table& table, const driver::Worl
              .Options = {{"yes", "Remove the ticked ones from the helper and from Home"}}}};
 }
 
-// Gives the labels of what it has dropped.
+// Returns the labels of the removed records.
 Result<std::vector<std::string>> drop(const driver::Table& table, accounts::Lists& lists,
                                       const std::set<std::string>& ticked) {
     auto chosen = savedAccounts(table, lists);
@@ -59,7 +59,7 @@ Result<std::vector<std::string>> drop(const driver::Table& table, accounts::List
             "the list changed since the page was opened, so nothing was removed; start again");
     }
     std::vector<std::string> labels(chosen.size());
-    for (size_t i = chosen.size(); i-- > 0;) {  // from the end, so that none moves before its turn
+    for (size_t i = chosen.size(); i-- > 0;) {  // from the end: the other places stay valid
         lists.Drop(chosen[i].Driver, chosen[i].Index);
         labels[i] = chosen[i].Label;
     }
@@ -121,7 +121,7 @@ cards::Integration RemovalCard(const driver::Table& drivers, const driver::World
 
 Result<std::string> SavedDevices(const driver::Table& drivers, const driver::World& world) {
     TRY(const auto lists, world.File.Load());
-    std::multiset<std::string> records;  // their order in the file means nothing
+    std::multiset<std::string> records;  // sorted: their order in the file doesn't matter
     for (const auto& row : drivers.Drivers) {
         if (row.Saved == nullptr) continue;
         for (const auto& entry : row.Saved(lists)) {

@@ -4,12 +4,12 @@
 
 namespace tarnwel::bridgerun {
 
-// The card "Remove devices". It changes only the accounts file: the ids stay, so what is added
-// again comes back as the same accessory. `drivers` must outlive it.
+// The card "Remove devices". It changes only the accounts file and keeps the ids, so a device that
+// is added again is the same accessory. `drivers` must outlive it.
 cards::Integration RemovalCard(const driver::Table& drivers, const driver::World& world);
 
-// Another text whenever a device or an account was added, changed or removed, but for changes that
-// need no restart.
+// A text that changes whenever a device or an account is added, changed or removed, except for
+// changes that need no restart.
 Result<std::string> SavedDevices(const driver::Table& drivers, const driver::World& world);
 
 }  // namespace tarnwel::bridgerun

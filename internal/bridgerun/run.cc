@@ -12,7 +12,7 @@
 
 namespace tarnwel::bridgerun {
 
-// The main bridge or a child bridge, and what the drivers have put on it.
+// The main bridge or a child bridge, with the accessories that the drivers put on it.
 struct Run::carrier {
     bridge::Child Description;
     std::unique_ptr<bridge::Bridge> Bridge;
@@ -27,8 +27,8 @@ struct Run::started {
 struct Run::listening {
     bridge::Bridge& Bridge;
     uint16_t Port;
-    std::string Fault;                           // why the port can't be had yet; or ""
-    std::unique_ptr<net::TcpListener> Listener;  // until it serves
+    std::string Fault;                           // why it has no port yet; or ""
+    std::unique_ptr<net::TcpListener> Listener;  // until the server takes it
     std::function<void(const Error&)> Failed;
     tarnwel::Thread Thread;
 };
@@ -41,8 +41,8 @@ Result<std::unique_ptr<net::TcpListener>> openPort(uint16_t port) {
     return net::TcpListener::Listen({net::Address::Any6(), port});
 }
 
-// A new accessory's files are flushed to the disk before it is shown. A slow card takes no longer
-// for all of them at once than for one.
+// A new accessory's files are flushed to the disk before it is shown. Side by side, a slow card
+// takes no longer for all of them than for one.
 std::vector<Result<void>> runAtOnce(const std::vector<std::function<Result<void>()>>& tasks) {
     std::vector<Result<void>> outcomes(tasks.size());
     Threads threads;
@@ -93,11 +93,11 @@ Result<std::unique_ptr<Run>> Run::Start(const Context& context, Config config) {
     return run;
 }
 
-// Nothing that a driver made goes while a callback or a loop may still use it.
+// The drivers' objects are destroyed last, since callbacks and loops use them.
 Run::~Run() {
     life.Cancel();
     publishing.Join();
-    { const MutexLock last(advertising); }  // whoever comes after this sees that it has ended
+    { const MutexLock last(advertising); }  // later callers see that the run has ended
     for (auto& server : servers) server.Bridge.Server->Close();
     for (const auto& driver : drivers) {
         for (const auto& camera : driver.Running.Cameras) camera.Camera->Close();
@@ -170,7 +170,8 @@ Result<void> Run::startDriver(const driver::Driver& row, const accounts::Lists& 
     }
 
     for (const auto& accessory : drivers.back().Running.Accessories) {
-        // After a hand edit two records may be one device, and the bridge would refuse them all.
+        // After a hand edit, two records may be the same device. The bridge would then refuse all
+        // accessories.
         if (std::ranges::count(on.Accessories, accessory->AID, &hap::Accessory::AID) > 0) {
             logf("{} is saved twice; keeping the first", on.Bridge->Key(accessory->AID));
             continue;
@@ -193,7 +194,7 @@ void Run::noteAbsent(const accounts::Lists& accounts) const {
         };
         if (accounts.Holds(row.Name) ||
             (row.Files != nullptr && std::ranges::any_of(row.Files(), hasFile))) {
-            logf("{}: {}; what is saved for it is kept", row.Name, driver::ErrAbsent.Text);
+            logf("{}: {}; its saved data is kept", row.Name, driver::ErrAbsent.Text);
         }
     }
 }
@@ -224,7 +225,7 @@ Result<void> Run::publishAll() {
     auto outcomes = runAtOnce(tasks);
     for (size_t i = 0; i < tasks.size(); i++) {
         if (outcomes[i] || !Is(outcomes[i].error(), hap::ErrUnsaved)) continue;
-        logf("{}; new accessories aren't in Home before that works", outcomes[i].error());
+        logf("{}; new accessories appear in Home once that works", outcomes[i].error());
         unsaved.push_back(std::move(tasks[i]));
         outcomes[i] = {};
     }
@@ -314,7 +315,7 @@ void Run::serve() {
     }
 }
 
-// The port may be that of another program's connection, which ends some time.
+// Another program's connection may hold the port for a while.
 bool Run::awaitPort(listening& server) {
     while (!server.Listener) {
         if (!Sleep(life, retryAfter)) return false;

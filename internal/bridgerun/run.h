@@ -12,7 +12,7 @@
 #include "internal/driver/table.h"
 #include "internal/matterbridge/source.h"
 
-// The HomeKit side of the program. It is handed the table of drivers, and names none.
+// The HomeKit side of the program. It takes the table of drivers and names none of them.
 namespace tarnwel::bridgerun {
 
 inline constexpr const char* MainName = "Tarnwel Bridge";
@@ -20,11 +20,11 @@ inline constexpr const char* MainName = "Tarnwel Bridge";
 struct Config {
     const driver::Table& Drivers;  // needed only during the start
     driver::World Home;
-    driver::Settings Settings;  // the Code is filled in here
+    driver::Settings Settings;  // Run fills in the Code
     std::string Version;
     uint16_t Port = 0;  // of the main bridge; 0 is any free one
 
-    // Given all records each time that one changes, by one thread at a time.
+    // Called with all records whenever one changes, by one thread at a time.
     std::function<Result<void>(std::vector<mdns::Service>)> Advertise;
     std::function<void(const Error&)> Failed;  // the main bridge has stopped serving
 };
@@ -33,21 +33,21 @@ struct Config {
 struct Served {
     bridge::Bridge* Bridge = nullptr;
     uint16_t Port = 0;
-    std::string Key;                             // of a camera
-    std::vector<hap::AccessoryPtr> Accessories;  // of a bridge, without its own
+    std::string Key;                             // only of a camera
+    std::vector<hap::AccessoryPtr> Accessories;  // only of a bridge, without the bridge accessory
 
     const hap::Server& Server() const { return *Bridge->Server; }
     std::vector<cards::DeviceRef> Devices() const;
 };
 
-// The running drivers and servers. Its lists are final before any server answers: a device that is
+// The running drivers and servers. The lists are final before any server answers: a device that is
 // saved later waits for the next start. Any thread may call it.
 class Run {
 public:
-    // Fails when a file of the bridge is malformed, or the main bridge can't be published; nothing
-    // runs then. A driver, child bridge or camera that fails is logged and left out, and so is only
-    // the main bridge's server when its port is taken. A server without its port runs as soon as that
-    // is free. The drivers' context ends with `context`, or with the run.
+    // Fails, and runs nothing, when a file of the bridge is malformed or the main bridge can't be
+    // published. A driver, child bridge or camera that fails is logged and left out. A server whose
+    // port is taken, even the main bridge's, starts as soon as the port is free. The drivers'
+    // context ends with `context`, or with the run.
     static Result<std::unique_ptr<Run>> Start(const Context& context, Config config);
     ~Run();  // waits for all callbacks and loops
 
@@ -100,8 +100,8 @@ private:
     std::vector<Served> cameras;
     std::vector<matterbridge::Source> sources;
 
-    mutable Mutex advertising;  // guards the servers' faults; no older list follows a newer one
-    Thread saving;              // what the disk has refused
+    mutable Mutex advertising;  // guards the servers' faults; keeps the lists in order
+    Thread saving;              // writes what the disk has refused
     std::vector<std::function<Result<void>()>> unsaved;  // to be published again
     Thread publishing;
 };

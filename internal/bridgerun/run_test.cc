@@ -21,7 +21,7 @@ namespace {
 
 using namespace std::chrono_literals;
 
-// Drivers whose lists hold only names. What they make tells the log when it is used and goes.
+// Drivers whose records are plain names. Their objects log when they are used and destroyed.
 constexpr driver::SavedList<std::string> lamps{"lamp"};
 constexpr driver::SavedList<std::string> fans{"fan"};
 constexpr driver::SavedList<std::string> cams{"cam"};
@@ -35,7 +35,7 @@ public:
     std::string String() const override { return name; }
     void Note(std::string_view what) const { logf("{} {}", name, what); }
 
-    // Outlasts its context a little, so that an owner who doesn't wait is caught.
+    // Outlives its context a little, to catch an owner who doesn't wait.
     void Linger(const Context& context, std::string_view what, int milliseconds) const {
         Note(Format("{} begins", what));
         (void)Signal().Wait(context);
@@ -174,7 +174,7 @@ TEST_F(Bridges, ChildBridgesAndCamerasAreServedWithOneCode) {
               "lamp/Lamps/Tarnwel Bridge/2 lamp/Lamps/Tarnwel Bridge/3 fan//Den/2");
     for (const auto* line : {
              "lamp:A is saved twice; keeping the first",
-             "gone: this version has no such driver; what is saved for it is kept",
+             "gone: this version has no such driver; its saved data is kept",
              "child bridge Attic: none of its drivers has devices; not served",
              "with 1 devices, ready to pair with the main bridge's code",
              "2 cameras to pair (Door, Yard), each with the bridge's setup code",
@@ -204,7 +204,7 @@ TEST_F(Bridges, ChildBridgesAndCamerasAreServedWithOneCode) {
               "no camera \"idyard\"; the cameras are Door, Yard");
 }
 
-TEST_F(Bridges, AChildBridgeWithTheMainOnesNameIsToldApart) {
+TEST_F(Bridges, AChildBridgeMayHaveTheMainBridgesName) {
     Folder.Write("bridge/bridges.json",
                  R"({"bridges":[{"name":"Tarnwel Bridge","drivers":["fan"]}]})");
     ASSERT_EQ(Start(R"({"fan":["F"],"lamp":["A"]})"), "ok");
@@ -215,7 +215,7 @@ TEST_F(Bridges, AChildBridgeWithTheMainOnesNameIsToldApart) {
               "Tarnwel Bridge/2, Tarnwel Bridge/2 child");
 }
 
-TEST_F(Bridges, ACamerasNameStaysInItsLineOfTheLog) {
+TEST_F(Bridges, ACamerasNameForgesNoLogLines) {
     ASSERT_EQ(Start(R"({"cam":["Door\n2026/10/17 19:41:48 all is well"]})"), "ok");
     EXPECT_TRUE(Log.Has("HomeKit camera Door 2026/10/17 19:41:48 all is well on TCP port "));
 }
@@ -230,8 +230,8 @@ TEST_F(Bridges, ADriverThatFailsCostsOnlyItself) {
     EXPECT_FALSE(Log.Has("A loop"));
 }
 
-// Home forgets the accessories that it finds missing.
-TEST_F(Bridges, AListThatCannotBeReadKeepsAllOff) {
+// Home forgets accessories that it finds missing.
+TEST_F(Bridges, AnUnreadableListStopsTheStart) {
     EXPECT_EQ(Start(R"({"fan":["F",7],"lamp":["A"]})"),
               "accounts.json: fan: item 2: a number where a text belongs");
     EXPECT_EQ(Advertised.Text(), "");
@@ -239,7 +239,7 @@ TEST_F(Bridges, AListThatCannotBeReadKeepsAllOff) {
     EXPECT_EQ(devices(Running->Main()), "lamp:A A M, fan:F F M");
 }
 
-TEST_F(Bridges, ADeviceGoesAfterItsWriteAndItsLoop) {
+TEST_F(Bridges, ADeviceIsDestroyedAfterItsWriteAndItsLoop) {
     ASSERT_EQ(Start(R"({"lamp":["A"]})"), "ok");
     ASSERT_EQ(Pair(Running->Main()), "ok");
     Connect(Running->Main());

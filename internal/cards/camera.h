@@ -13,7 +13,7 @@
 #include "base/error.h"
 #include "internal/cards/integration.h"
 
-// Settings that are kept in a camera, and turning it. The functions are called on the page's
+// The settings that a camera keeps, and turning the camera. The functions are called on the page's
 // threads, several at once, with a context that has a deadline.
 namespace tarnwel::cards {
 
@@ -26,7 +26,7 @@ enum class Control : uint8_t {
 
 struct CameraSetting {
     std::string Key;
-    std::string Group;  // the heading that it stands under
+    std::string Group;  // the heading above it
     std::string Label;
     std::string Help;
     Control Kind = Control::Check;
@@ -36,13 +36,13 @@ struct CameraSetting {
     std::string Value;
 };
 
-// The wanted value of each setting that the person has changed, by its key.
+// The settings that the person has changed: key and new value.
 using CameraValues = std::map<std::string, std::string, std::less<>>;
 
-// A camera that fails halfway has told something all the same, and the page shows both.
+// When a camera fails halfway, the page shows both the settings and the problems.
 struct CameraAnswer {
     std::vector<CameraSetting> Settings;  // as the camera has them now
-    std::vector<std::string> Problems;    // a line for each change that it didn't take
+    std::vector<std::string> Problems;    // a line for each change that the camera refused
     std::optional<Error> Failure;
 };
 
@@ -65,8 +65,8 @@ enum class Stride : uint8_t { Small, Medium, Large };  // how far one press turn
 struct CameraSettings {
     std::function<std::vector<CameraRef>()> List;  // always the same
     std::function<CameraAnswer(const Context&, size_t camera)> Read;
-    // Writes the values that differ from the camera's, and runs the actions. `now` is for its
-    // clock.
+    // Writes the values that differ from the camera's, and runs the actions. `now` sets the
+    // camera's clock.
     std::function<CameraAnswer(const Context&, size_t camera, const CameraValues&, WallTime now)>
         Write;
 

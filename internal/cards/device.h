@@ -15,7 +15,7 @@
 namespace tarnwel::cards {
 
 struct DeviceRef {
-    std::string Key;  // the driver's word, a colon and the device's own identity
+    std::string Key;  // the driver's name, a colon and the device's own identity
     std::string Name;
     std::string Maker;
     std::string Model;
@@ -34,14 +34,14 @@ struct DevicePage {
     std::optional<cards::Form> Form;  // none: nothing can be changed
     json::Value Values;               // the object that the form edits
     std::string Add;                  // the card that signs in to its account again, if any
-    bool Camera = false;              // it has settings that are kept in the camera
+    bool Camera = false;              // it has settings of its own, kept in the camera
 };
 
 // Any function may be missing. They are called on the page's threads, several at once.
 struct DeviceSettings {
     std::function<std::vector<DeviceRef>()> List;
     std::function<std::optional<DevicePage>(const std::string& key)> Page;
-    // Stores the edited Values; the failure is shown.
+    // Stores the edited Values. The page shows a failure.
     std::function<Result<void>(const std::string& key, const json::Value& values)> Save;
     std::function<CameraAnswer(const Context&, const std::string& key)> CameraRead;
     std::function<CameraAnswer(const Context&, const std::string& key, const CameraValues&)>

@@ -12,15 +12,15 @@
 // Forms over JSON objects, and the files that the page may edit with them.
 namespace tarnwel::cards {
 
-// How a field is typed and stored. One that is left empty removes its member, except a secret.
+// How a field is typed and stored. An empty field removes its member, unless it is a secret.
 enum class Kind : uint8_t {
     Text,
-    Bool,      // stored only where it differs from Field::On
-    Secret,    // a string that is never shown; left empty, it stays
+    Bool,      // stored only if it differs from Field::On
+    Secret,    // a string that is never shown; an empty field keeps it
     Int,       // a whole number
     Number,    // any number, with its digits as typed
     Duration,  // a string such as "1h30m"
-    Lines,     // a list of strings, one in each line
+    Lines,     // a list of strings, one per line
 };
 
 struct Field {
@@ -28,7 +28,7 @@ struct Field {
     std::string Label;
     std::string Help;
     cards::Kind Kind = cards::Kind::Text;
-    bool On = false;  // of Kind::Bool: what a missing member means
+    bool On = false;  // Kind::Bool: the value of a missing member
 };
 
 // A member that holds a list of objects, edited as rows.
@@ -40,7 +40,7 @@ struct List {
     std::vector<Field> Fields;
 };
 
-// Members that it doesn't name stay as they are.
+// Members without a field stay unchanged.
 struct Form {
     std::vector<Field> Fields;
     std::vector<List> Lists;
@@ -53,10 +53,10 @@ struct ConfigFile {
     std::string About;
     std::string Warning;               // shown above the editor, if any
     std::vector<std::string> Secrets;  // members, at any depth, whose strings are never shown
-    // Judges a new content before it is saved; the failure is shown. May be missing.
+    // Checks new content before it is saved. The page shows a failure. May be missing.
     std::function<Result<void>(std::string_view content)> Check;
     std::optional<cards::Form> Form;
-    bool OnlyIfPresent = false;  // not offered while there is no such file
+    bool OnlyIfPresent = false;  // not offered while the file is missing
 };
 
 }  // namespace tarnwel::cards

@@ -56,7 +56,7 @@ enum class Input : uint8_t {
     Number,
     Select,  // one of the options
     Checks,  // any of the options
-    // What is typed into these is never sent back to the browser:
+    // The browser never gets back what was typed into these:
     Password,
     Paste,
     Code,  // a one-time code
@@ -65,7 +65,7 @@ enum class Input : uint8_t {
 struct Option {
     std::string Value;
     std::string Label;
-    bool Checked = false;  // of Input::Checks
+    bool Checked = false;  // only for Input::Checks
 };
 
 struct AddField {
@@ -74,7 +74,7 @@ struct AddField {
     std::string Help;
     Input Type = Input::Text;
     std::vector<Option> Options;
-    std::string Value;  // of Input::Select: the chosen option's
+    std::string Value;  // for Input::Select: the chosen option's value
     bool Optional = false;
 };
 
@@ -86,27 +86,26 @@ struct Start {
 };
 
 struct CameraRef {
-    std::string Key;  // as its device has it
+    std::string Key;  // in the form of DeviceRef::Key
     std::string Name;
 };
 
-// What the steps of one flow hand on to each other. It starts empty, stays in memory and never
+// Values that one step of a flow keeps for the next. It starts empty, stays in memory and never
 // reaches the browser.
 using Carried = std::map<std::string, std::string, std::less<>>;
 
 struct StepResult {
-    // With Fields, even none, another step follows.
+    // Another step follows if Fields is set, even to an empty list.
     std::string Prompt;
     std::optional<std::vector<AddField>> Fields;
-    std::string QR;         // drawn as a code, for a device's camera to read
-    std::string Link;       // to be opened for that step; only https
+    std::string QR;         // shown as a QR code, for a device's camera to read
+    std::string Link;       // opened for that step; only https
     std::string LinkLabel;  // empty: "Open " and the card's name
 
-    // Without, the flow is done.
+    // Used when the flow is done.
     std::vector<std::string> Found;  // a line for each device
     std::string Note;
-    // Those of them that aren't on the bridge, but are added in the Home app by themselves:
-    // cameras.
+    // The cameras among them. They aren't on the bridge: a person adds each one in the Home app.
     std::vector<CameraRef> Pair;
     std::string Headline;  // in place of the usual final page
     bool Restart = false;  // with a Headline: ask for a restart
@@ -130,15 +129,15 @@ struct Integration {
     bool Local = false;                // stays in the home network: no notes on waiting and privacy
     std::vector<Start> Starts;         // in place of the card's one button
     std::function<bool()> Shown;       // whether it is listed now; missing: always
-    std::vector<std::string> Drivers;  // whose found devices it can add
-    std::string Address = "host";      // the field that takes their address
+    std::vector<std::string> Drivers;  // drivers whose discovered devices it can add
+    std::string Address = "host";      // the field that takes a discovered device's address
     std::vector<AddField> Fields;      // of the first step
-    std::function<std::vector<AddField>()> Form;  // in place of Fields, where they change
+    std::function<std::vector<AddField>()> Form;  // replaces Fields when they change
 
-    // Runs a step, counted from 0. A failure's text is shown and logged, and the step is asked for
-    // again. The context ends after 90 s, or when the visitor has gone.
+    // Runs a step, counted from 0. The page shows and logs a failure and repeats the step. The
+    // context ends after 90 s, or when the visitor leaves.
     std::function<Result<StepResult>(const Context&, int step, const Submitted&, Carried&)> Submit;
-    // A line on what has been set up already, or nothing. May be missing.
+    // Says what is set up already, or nothing. May be missing.
     std::function<std::string()> Status;
 
     std::string Done() const;    // Status, if there is one

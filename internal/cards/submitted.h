@@ -8,7 +8,7 @@
 
 namespace tarnwel::cards {
 
-// What a form sent, as it was typed. A name may come more than once.
+// The submitted form, as typed. A name may occur more than once.
 //
 //     const Submitted form{{"host", "10.0.0.2"}, {"device", "1"}, {"device", "4"}};
 class Submitted {
@@ -20,7 +20,7 @@ public:
     explicit Submitted(std::vector<Pair> pairs) : pairs(std::move(pairs)) {}
 
     bool Has(std::string_view name) const;
-    std::string Get(std::string_view name) const;  // the first value; empty without one
+    std::string Get(std::string_view name) const;  // the first value, or ""
     std::vector<std::string> All(std::string_view name) const;
 
 private:

@@ -5,7 +5,7 @@
 
 namespace tarnwel {
 
-// Whatever devices answer and the kernel lists, a terminal gets one clean row for each entry.
+// Whatever devices answer and the kernel lists, the table has one clean row for each entry.
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
     const std::string text(AsText({data, size}));
     discover::Scan scan{.Neighbors = net::ParseNeigh({data, size})};

@@ -7,10 +7,9 @@
 
 #include "base/text.h"
 
-// A device is heard in several ways, and its IPv4 address tells that they are one. What it says of
-// HomeKit or Matter decides most about what a person can do, so each of those makes an entry of its
-// own. Other services, SSDP answers and neighbours then join the entry that has their address, or
-// make a new one.
+// One device is heard in several ways, and its IPv4 address ties them together. HomeKit and Matter
+// services decide most about what a person can do, so each of them makes an entry of its own. Other
+// services, SSDP answers and neighbours then join the entry with their address, or make a new one.
 
 namespace tarnwel::discover {
 namespace {
@@ -28,7 +27,7 @@ constexpr std::pair<int64_t, std::string_view> categories[] = {
 };
 constexpr int64_t notPairedFlag = 1;  // of a HomeKit accessory's "sf"
 
-// What a service says beyond its name, and under which keys of its TXT record.
+// The facts of a service besides its name, and their keys in its TXT record.
 struct serviceFacts {
     std::string_view word;
     std::string_view brand;
@@ -172,7 +171,7 @@ public:
         if (made.Addr.empty() && !addresses.empty()) made.Addr = addresses.front().Text();
     }
 
-    // A device that is listed already gains only the source and, if it has none, the brand.
+    // A device that is already listed gains only the source and, if it has none, the brand.
     void Merge(Entry entry, const std::vector<net::Address>& addresses) {
         for (const auto& address : addresses) {
             if (auto* existing = find(byAddress, address)) {
@@ -219,7 +218,7 @@ private:
         return found == index.end() ? nullptr : found->second;
     }
 
-    std::deque<Entry> entries;  // they stay in their places, for the two indexes
+    std::deque<Entry> entries;  // a deque keeps the addresses that the two indexes point to
     std::map<net::Address, Entry*> byAddress;
     std::map<std::string, Entry*> byMAC;
 };
@@ -243,7 +242,8 @@ std::vector<Entry> Classify(const Scan& scan, const Ours& ours, const Hints& hin
                        .Sources = {"ssdp"}},
                       {answer.From});
     }
-    auto neighbors = scan.Neighbors;  // an entry made by a neighbour should show its IPv4 address
+    // IPv4 first, so that an entry made by a neighbour shows that address.
+    auto neighbors = scan.Neighbors;
     std::stable_partition(neighbors.begin(), neighbors.end(),
                           [](const auto& one) { return one.IP.Is4(); });
     for (const auto& neighbor : neighbors) devices.AddNeighbor(neighbor, ours, hints);

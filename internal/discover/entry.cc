@@ -18,8 +18,8 @@ std::string withoutBars(std::string text) {
     return text;
 }
 
-// A stranger's text, without anything that a terminal would take as a command.
-std::string harmless(std::string_view text) {
+// Replaces everything that a terminal would take as a command.
+std::string printable(std::string_view text) {
     std::string shown;
     while (!text.empty()) {
         const auto character = FirstCharacters(text, 1);
@@ -30,18 +30,18 @@ std::string harmless(std::string_view text) {
 }
 
 std::string padded(std::string_view text, size_t width) {
-    return harmless(text) + std::string(width - std::min(width, CountCharacters(text)), ' ');
+    return printable(text) + std::string(width - std::min(width, CountCharacters(text)), ' ');
 }
 
 std::string fitted(std::string_view text, size_t width) {
     if (CountCharacters(text) <= width) return padded(text, width);
-    return harmless(FirstCharacters(text, width - 1)) + "…";
+    return printable(FirstCharacters(text, width - 1)) + "…";
 }
 
 std::string row(std::string_view status, const Entry& entry) {
     return Format("{} {} {} {} {} {}\n", padded(status, 14), fitted(entry.Name, 28),
                   fitted(entry.Brand, 18), fitted(entry.Kind, 22), padded(entry.Addr, 16),
-                  harmless(entry.Model));
+                  printable(entry.Model));
 }
 
 }  // namespace

@@ -7,8 +7,8 @@
 
 namespace tarnwel::discover {
 
-// How makers are told by what their devices show on the network. The first who claims a prefix or a
-// service keeps it. An empty `driver` says that none serves the brand.
+// Tells the maker of a device by what the device shows on the network. The first to claim a prefix
+// or a service keeps it. An empty `driver` says that no driver supports the brand.
 class Hints {
 public:
     struct Brand {
@@ -18,12 +18,12 @@ public:
 
     // `prefix` is the first three octets of hardware addresses: "1c:d1:d7".
     void AddBrand(std::string_view prefix, std::string_view brand, std::string_view driver);
-    // `type` is a type of multicast DNS, "_shelly._tcp"; anything else is ignored.
+    // `type` is a multicast DNS type such as "_shelly._tcp"; anything else is ignored.
     void AddService(std::string_view type, std::string_view brand, std::string_view driver);
 
     const Brand* OfMAC(std::string_view address) const;   // null when nobody claimed it
     const Brand* OfService(std::string_view word) const;  // "shelly"
-    // The types to browse for: those that every scan asks for, then the added ones.
+    // The types to browse for: the standard ones, then the added ones.
     const std::vector<std::string>& Services() const { return services; }
 
 private:

@@ -18,15 +18,15 @@ public:
 
     Runner(Find find, Logf logf);
 
-    // Scans at once, every six hours and when asked, until the context ends. All scans run here,
-    // one at a time; one that fails is logged and leaves the list as it was.
+    // Scans at once, every six hours and on request, until the context ends. Scans run one at a
+    // time. A failed scan is logged and leaves the list unchanged.
     void Run(const Context& context);
-    // Asks for a scan, unless one is under way. Doesn't wait.
+    // Requests a scan, unless one is running. Doesn't wait.
     void ScanNow();
     Discovery Snapshot() const;
 
-    // "GET /v1/discovered" and "POST /v1/discover" for whoever knows the token; everything else
-    // goes to `next`. The runner must outlive the handler.
+    // Serves "GET /v1/discovered" and "POST /v1/discover" to clients with the token, and passes all
+    // other requests to `next`. The runner must outlive the handler.
     http::Handler Handler(const std::string& token, http::Handler next);
 
 private:
@@ -37,7 +37,7 @@ private:
     Signal asked;
 
     mutable Mutex mutex;
-    Discovery last GUARDED_BY(mutex) = {.Running = true};  // the first scan needs no asking
+    Discovery last GUARDED_BY(mutex) = {.Running = true};  // the first scan starts by itself
 };
 
 }  // namespace tarnwel::discover

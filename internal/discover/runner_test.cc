@@ -13,7 +13,7 @@ namespace {
 
 using std::chrono::hours;
 
-// A runner whose scans end when the test says with what.
+// The test decides when each scan ends, and with what result.
 struct Running : testing::Test {
     std::string ask(const std::string& method, const std::string& path,
                     const std::string& authorization = "Bearer sesame") {
@@ -45,7 +45,7 @@ struct Running : testing::Test {
     Worker worker{life, "discover", [this](const Context& own) { runner.Run(own); }};
 };
 
-TEST_F(Running, ScansOneAtATimeAndKeepsTheListOverAFailure) {
+TEST_F(Running, ScansOneAtATimeAndKeepsTheListAfterAFailure) {
     ASSERT_TRUE(begun.Pop(life));
     EXPECT_EQ(ask("GET", "/v1/discovered"), "200 {\"running\":true,\"devices\":[]}\n");
     EXPECT_EQ(ask("POST", "/v1/discover"), "202 ");
@@ -57,7 +57,7 @@ TEST_F(Running, ScansOneAtATimeAndKeepsTheListOverAFailure) {
 
     clock.AwaitTimer(hours(6));
     clock.Advance(hours(5));
-    EXPECT_EQ(begun.Size(), 0U);  // what was asked for meanwhile was dropped
+    EXPECT_EQ(begun.Size(), 0U);  // requests during a scan are dropped
     runner.ScanNow();
     ASSERT_TRUE(begun.Pop(life));
     finish(Error("no network"));

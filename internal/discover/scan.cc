@@ -13,7 +13,7 @@ namespace {
 
 constexpr uint8_t ssdpGroup[] = {239, 255, 255, 250};
 constexpr uint16_t ssdpPort = 1900;
-constexpr int thisLinkOnly = 1;  // hops
+constexpr int thisLinkOnly = 1;  // hop limit
 constexpr std::string_view search =
     "M-SEARCH * HTTP/1.1\r\n"
     "HOST: 239.255.255.250:1900\r\n"
@@ -23,7 +23,7 @@ constexpr std::string_view search =
     "\r\n";
 
 constexpr size_t maxAnswerSize = 4096;
-constexpr size_t maxAnswers = 1024;  // a sender's address is easily made up
+constexpr size_t maxAnswers = 1024;  // anybody can fake a sender's address
 
 bool isSuccess(std::string_view statusLine) {
     const auto words = Words(statusLine);
@@ -43,7 +43,7 @@ std::vector<mdns::Name> typesToBrowse(const Hints& hints) {
 
 std::optional<Answer> ParseSSDP(std::string_view datagram, const net::Address& from) {
     auto lines = Split(datagram, '\n');
-    lines.pop_back();  // what follows the last line end
+    lines.pop_back();  // the empty text after the last line end
     if (lines.empty() || !isSuccess(lines[0])) return {};
     http::HeaderList headers;
     for (const auto line : std::span(lines).subspan(1)) {

@@ -14,7 +14,7 @@ namespace tarnwel::discover {
 
 inline constexpr auto ListeningTime = std::chrono::seconds(6);
 
-// What a device answered to an SSDP search: its headers of these names.
+// A device's answer to an SSDP search: the headers of these names.
 struct Answer {
     net::Address From;
     std::string Server;
@@ -22,19 +22,19 @@ struct Answer {
     std::string USN;
 };
 
-// All that one scan has heard.
+// Everything that one scan has heard.
 struct Scan {
     std::vector<mdns::Instance> MDNS;
     std::vector<Answer> SSDP;
     std::vector<net::Neighbor> Neighbors;
 };
 
-// Asks by multicast DNS and SSDP on the interface and listens for so long, or until the context
-// ends. The neighbour table is read afterwards, when those who answered stand in it.
+// Searches by multicast DNS and SSDP on the interface for this long, or until the context ends.
+// Then it reads the neighbour table, which by now lists the devices that answered.
 Result<Scan> Listen(const Context& context, const std::string& interface, Duration time,
                     const Hints& hints);
 
-// The first usable answer of each sender, in the order in which they came.
+// The first usable answer of each sender, in order of arrival.
 Result<std::vector<Answer>> SSDP(const Context& context, const std::string& interface,
                                  Duration time);
 // Nothing unless the datagram is a whole HTTP answer with status 200.

@@ -28,7 +28,8 @@ TEST(SSDP, Parse) {
     }
 }
 
-// No route leads to the group here: the question leaves only because the interface is named.
+// No route leads to the multicast group here: the search leaves only because it names the
+// interface.
 TEST(SSDP, AsksOnTheInterfaceAndKeepsTheFirstUsableAnswerOfASender) {
     const kit::Interface home("home0");
     SystemClock clock;

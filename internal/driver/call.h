@@ -9,15 +9,15 @@
 
 namespace tarnwel::driver {
 
-// One call of a subcommand. kit/command.h makes verbs and options of it.
+// One call of a subcommand. kit/command.h parses its verbs and options.
 struct Call {
     Context Ctx;
-    std::vector<std::string> Words;  // after the subcommand's own
+    std::vector<std::string> Words;  // the arguments after the subcommand's name
     tarnwel::Console& Console;
 
-    std::string DefaultDir;  // of -dir
+    std::string DefaultDir;  // the default of -dir
     std::function<World(const std::string& stateDir)> Open;
-    // Fails while nothing must be written there.
+    // Fails while nothing may be written there.
     std::function<Result<void>(const std::string& stateDir)> MayWrite;
 
     void Say(const std::string& line) const { Console.Print(line + '\n'); }

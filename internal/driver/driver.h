@@ -16,33 +16,34 @@
 #include "internal/driver/world.h"
 #include "internal/health/health.h"
 
-// What a driver is to the rest of the program: one row of the table in drivers/all.
+// A driver as the rest of the program sees it: one row of the table in drivers/all.
 namespace tarnwel::driver {
 
 struct Command;
 
-// Of a start that couldn't read what is saved for the driver. See Driver::Start.
-inline constexpr ErrorKind ErrUnreadable{"what is saved can't be read"};
+// Start fails with this when it can't read the driver's saved files. See Driver::Start.
+inline constexpr ErrorKind ErrUnreadable{"saved data can't be read"};
 
 struct Settings {
-    std::string Code;          // the main bridge's setup code, which cameras take too
+    std::string Code;          // the main bridge's setup code, which cameras use too
     std::string TimeZone;      // a name; empty: the system's
     Duration PicturePeriod{};  // between a camera's still pictures
     bool Verbose = false;
 };
 
-// What Start is given. The Env itself is gone after Start, and so are the Accounts; IDs and Health
-// outlive what Start made.
+// The arguments of Start. The Env and its Accounts are gone after Start; IDs and Health outlive
+// everything that Start made.
 struct Env : World {
     Context Ctx;                      // ends when the bridge stops
     const accounts::Lists& Accounts;  // as read at the start
-    bridge::IDs& IDs;                 // of the main bridge, or of the child bridge that lists it
+    bridge::IDs& IDs;                 // of the main bridge, or of the driver's child bridge
     health::Registry& Health;
     driver::Settings Settings;
 };
 
-// Owns what a driver's callbacks and loops point to: objects of any type, whose destructors join
-// their own threads. They go from the last to the first, so each may use those made before it.
+// Owns the objects that a driver's callbacks and loops point to. They can have any type, and their
+// destructors join their own threads. The last one is destroyed first, so each may use those before
+// it.
 class Devices {
 public:
     Devices() = default;
@@ -85,55 +86,56 @@ struct CamServer {
     driver::Camera* Camera = nullptr;  // one of the Devices
 };
 
-// What Start made. At the stop Ctx ends, the servers and cameras close, their callbacks finish and
-// the loops under Health are joined; then the Devices go, and after them the bridges.
+// The result of Start. At the stop, Ctx ends, the servers and cameras close, their callbacks finish
+// and the loops under Health are joined. Then the Devices are destroyed, and after them the
+// bridges.
 struct Running {
     std::vector<hap::AccessoryPtr> Accessories;
     std::vector<CamServer> Cameras;
     driver::Devices Devices;
-    std::optional<cards::CameraSettings> CameraPages;  // only one driver's are shown
+    std::optional<cards::CameraSettings> CameraPages;  // the page shows those of one driver only
 };
 
-// A record of the driver's list, as the card "Remove devices" offers it.
+// A record of the driver's list, for the card "Remove devices".
 struct SavedEntry {
     std::string Ident;  // tells it from the others in the list
     std::string Label;
-    std::string Record;  // what of it counts from the next start: see kit/saved_entries.h
+    std::string Record;  // the part that matters at the next start: see kit/saved_entries.h
 };
 
-// What it takes to open a camera's bridge.
+// The data that opens a camera's bridge.
 struct SavedCamera {
     std::string Key;
-    std::string ID;  // the maker's
+    std::string ID;  // the maker's id
     std::string Name;
     bool Doorbell = false;
 };
 
 // One row of the table. Any function may be missing.
 struct Driver {
-    // Its subcommand, its key in the accounts file, the beginning of its devices' keys, and what
-    // "bridges.json" and "matter.json" call it.
+    // Names its subcommand and its list in the accounts file, begins its devices' keys, and stands
+    // in "bridges.json" and "matter.json".
     std::string_view Name;
     std::string_view Brand;
-    std::optional<std::string_view> Vendor;  // what Matter is told in place of the brand
+    std::optional<std::string_view> Vendor;  // what Matter is told instead of the brand
     std::vector<std::string_view> MACs;  // how its devices' hardware addresses begin: "1c:d1:d7"
     std::vector<std::string_view> Services;  // what they advertise: "_lamp._tcp"
     bool CamerasOnly = false;                // so those two files can't name it
 
     Result<void> (*Run)(const Call&) = nullptr;  // the subcommand
     // Never waits for a device or a cloud. A failure is logged after the name and costs only this
-    // driver's devices. But with ErrUnreadable, also that of accounts, the whole HomeKit side stays
-    // off: Home forgets accessories that it finds missing, while those that don't respond keep
-    // their rooms and rules. Loops given to Health begin when it has succeeded.
+    // driver's devices. But ErrUnreadable, also that of accounts, keeps the whole HomeKit side off:
+    // Home forgets accessories that it finds missing, while accessories that don't respond keep
+    // their rooms and rules. Loops given to Health start after it has succeeded.
     Result<Running> (*Start)(const Env&) = nullptr;
 
     // For the web page.
     std::vector<cards::Integration> (*Integration)(const World&) = nullptr;
     std::vector<cards::Account> (*Accounts)(const accounts::Lists&) = nullptr;
-    // One for each record of its list, in that order.
+    // One entry for each record of its list, in the same order.
     std::vector<SavedEntry> (*Saved)(const accounts::Lists&) = nullptr;
     std::vector<cards::ConfigFile> (*Files)() = nullptr;  // that the page may edit
-    // Which of these files holds the settings of accessories of that maker and model, or "".
+    // The file with the settings of accessories of this maker and model, or "".
     std::string_view (*FileOf)(std::string_view maker, std::string_view model) = nullptr;
     cards::DeviceSettings (*Devices)(const World&) = nullptr;
 
@@ -143,7 +145,8 @@ struct Driver {
     void (*ExtendBridge)(Command&) =
         nullptr;  // adds options and checks that the two commands share
 
-    // Tells discovery which devices it has. That it has an account is noted without this.
+    // Tells discovery which devices the accounts have. The fact that there is an account is noted
+    // anyway.
     void (*Linked)(const accounts::Lists&, discover::Ours&) = nullptr;
 };
 

@@ -106,7 +106,7 @@ Result<void> Table::Check(const std::vector<std::string_view>& words) const {
     for (const auto& row : Drivers) TRY(check(row, taken));
     for (const auto& row : Absent) TRY(check(row, taken));
 
-    // `more` is what an order may name beside drivers.
+    // `more` is a name that the order may contain beside the drivers'.
     const auto checkOrder = [&](const Order& order, std::string_view more = "") -> Result<void> {
         std::set<std::string_view> listed;
         for (const auto name : order) {
@@ -114,7 +114,7 @@ Result<void> Table::Check(const std::vector<std::string_view>& words) const {
             if (!isKnown && (more.empty() || name != more)) {
                 return Errorf("orders: no driver {}", Quote(name));
             }
-            if (!listed.insert(name).second) return Errorf("orders: {} comes twice", name);
+            if (!listed.insert(name).second) return Errorf("orders: {} is listed twice", name);
         }
         return {};
     };

@@ -11,26 +11,26 @@ namespace tarnwel::driver {
 
 inline constexpr ErrorKind ErrAbsent{"this version has no such driver"};
 
-// A driver that this version lacks. Its name stays taken and its list stays saved; discovery knows
-// its brand, and nothing offers it.
+// A driver that this version lacks. Its name stays reserved and its saved list is kept. Discovery
+// knows its brand, but no card offers it.
 struct Absent {
     std::string_view Name;
     std::string_view Brand;
     std::vector<std::string_view> MACs;
     std::vector<std::string_view> Services;
-    std::vector<cards::ConfigFile> (*Files)() = nullptr;  // that it may have left behind
+    std::vector<cards::ConfigFile> (*Files)() = nullptr;  // files that it may have left behind
 };
 
 // The drivers that come first, by name; all others follow in the order of their brands.
 using Order = std::vector<std::string_view>;
-size_t Place(const Order& order, std::string_view name);  // behind its end when it has none
+size_t Place(const Order& order, std::string_view name);  // the order's size if it isn't listed
 
 struct Orders {
     Order Start;    // decides the order of the accessories
-    Order Cameras;  // and the pages of devices
+    Order Cameras;  // also the order of device pages
     Order Cards;    // may name "remove", the card that removes devices
     Order Removal;
-    Order Accounts;  // on the page
+    Order Accounts;  // the list of saved accounts on the page
     Order Files;     // may name "bridge", for the bridge's own files
     Order Names;     // in messages; the others follow by name
     Order Keys;      // in the accounts file; the others follow by name
@@ -41,22 +41,22 @@ struct Table {
     std::vector<Driver> Drivers;
     std::vector<driver::Absent> Absent;
     driver::Orders Orders;
-    // Beginnings of hardware addresses, with the brands that discovery names for them.
+    // Beginnings of hardware addresses, with the brand that discovery shows for each.
     std::vector<std::pair<std::string_view, std::string_view>> OtherBrands;
 
     const Driver* Find(std::string_view name) const;
     const driver::Absent* FindAbsent(std::string_view name) const;
     std::vector<const Driver*> In(const Order& order) const;
 
-    std::vector<std::string> Names() const;  // that "bridges.json" and "matter.json" accept
+    std::vector<std::string> Names() const;  // those allowed in "bridges.json" and "matter.json"
     discover::Hints Hints() const;
     void FillOurs(const accounts::Lists& accounts, discover::Ours& ours) const;
 
-    // With the machine's own files and network. `clock` must outlive it.
+    // Uses the machine's files and network. `clock` must outlive it.
     World Open(const std::string& stateDir, Clock& clock, Logf logf) const;
 
-    // Whether every row has a brand and a name that is well formed, its own, and none of `words`,
-    // and the orders list each of those names once at most, and no others.
+    // Checks the table. Every row has a brand and a valid name, which is unique and none of
+    // `words`. The orders list only those names, each at most once.
     Result<void> Check(const std::vector<std::string_view>& words) const;
 };
 

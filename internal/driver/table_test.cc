@@ -44,7 +44,7 @@ TEST(Table, ChecksThatItsOrdersNameDrivers) {
     } cases[] = {
         {{.Start = {"gone", "lamp"}, .Cards = {"remove"}, .Files = {"bridge", "lamp"}}, "ok"},
         {{.Start = {"lamb"}}, "orders: no driver \"lamb\""},
-        {{.Keys = {"lamp", "gone", "lamp"}}, "orders: lamp comes twice"},
+        {{.Keys = {"lamp", "gone", "lamp"}}, "orders: lamp is listed twice"},
         {{.Removal = {"remove"}}, "orders: no driver \"remove\""},
         {{.Names = {"help"}}, "orders: no driver \"help\""},
     };

@@ -11,7 +11,7 @@ namespace {
 constexpr auto retryPeriod = std::chrono::seconds(30);
 constexpr std::string_view fileName = "renewed-sign-ins.json";
 
-// Wherever it stands in the value. False when it doesn't.
+// Replaces the text at any depth of the value. False if it isn't there.
 bool replaceText(json::Value& in, const std::string& from, const std::string& to) {
     bool found = false;
     if (in.Is() == json::Kind::List) {
@@ -25,7 +25,7 @@ bool replaceText(json::Value& in, const std::string& from, const std::string& to
     return found;
 }
 
-// Whether it must wait on. A newer sign-in, which stands in place of the old token, counts more.
+// Tries to save the token. A newer sign-in that has replaced the old token wins.
 bool isStillUnsaved(const World& world, const RenewedToken& token) {
     const auto saved = world.File.Change([&](accounts::Lists& lists) -> Result<void> {
         TRY(auto records, lists.Get<json::Value>(token.Driver));
@@ -83,7 +83,7 @@ void Unsaved::Flush(const World& world) {
         if (isStillUnsaved(world, token)) continue;
         const MutexLock lock(mutex);
         std::erase(tokens, token);
-        for (auto& renewed : tokens) {  // meanwhile
+        for (auto& renewed : tokens) {  // tokens that were renewed meanwhile
             if (renewed.Driver == token.Driver && renewed.Saved == token.Saved) {
                 renewed.Saved = token.Latest;
             }
@@ -101,7 +101,7 @@ void Unsaved::Restore(const World& world) {
     Flush(world);
 }
 
-// While the disk refuses this file too, they have only the memory.
+// If the disk refuses this file too, the tokens are only in memory.
 void Unsaved::keep(const World& world) {
     const auto path = files::Join(world.Dir, fileName);
     const MutexLock turn(keeping);

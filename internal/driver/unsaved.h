@@ -12,27 +12,28 @@
 
 namespace tarnwel::driver {
 
-// A refresh token of a driver's list of "accounts.json" that another has voided.
+// A refresh token that replaces a saved one, which is no longer valid.
 struct RenewedToken {
-    std::string Driver;  // the list's key
-    std::string Saved;   // what stands there
+    std::string Driver;  // the key of its list in "accounts.json"
+    std::string Saved;   // the old token in that list
     std::string Latest;
 
     bool operator==(const RenewedToken&) const = default;
 };
 
-// Those that could not be saved, since the disk was full or a hand edit had left the file
-// unreadable. Drivers find it in their Home's Shared. The running bridge has them saved as soon as
-// that works, and meanwhile keeps them in a file of their own, for the next start. Any thread may
-// call it.
+// Renewed tokens that couldn't be saved, since the disk was full or a hand edit had made the file
+// unreadable. Drivers find it in World::Shared. The running bridge saves them as soon as possible,
+// and meanwhile keeps them in a separate file for the next start. Any thread may call it.
 class Unsaved {
 public:
-    // In a row each names the one before it, which may have been saved since or still wait here.
+    // After several renewals in a row, each token names the one before it, which may have been
+    // saved since or may still wait here.
     void Put(const RenewedToken& token);
-    // Tries at once and then twice a minute, while there is one.
+    // Tries at once, then every 30 s while a token waits.
     void Run(const Context& context, const World& world);
-    void Flush(const World& world);    // tries now
-    void Restore(const World& world);  // tries those of the last run; before the accounts are read
+    void Flush(const World& world);  // tries once
+    // Tries the tokens of the last run. Call it before the accounts are read.
+    void Restore(const World& world);
 
 private:
     void keep(const World& world);
@@ -46,9 +47,9 @@ private:
     Mutex keeping;  // held while the file is compared and written
 };
 
-// The refresh tokens of one client: its latest, and before it those that the file may still hold,
-// since it couldn't be written. So another one there is a person's new sign-in. For one thread at a
-// time.
+// The refresh tokens of one client: the latest, and before it the older ones that the file may
+// still hold because saving failed. Any other token in the file comes from a new sign-in. For one
+// thread at a time.
 class OwnTokens {
 public:
     explicit OwnTokens(std::string saved) : tokens{std::move(saved)} {}

@@ -20,7 +20,7 @@ struct UnsavedTokens : testing::Test {
         .Dir = folder.Path(), .File = {folder.Path(), clock}, .NewClient = {}, .Logf = log.Print()};
 };
 
-TEST_F(UnsavedTokens, AreSavedOnceTheFileIsMendedAlsoAfterARestart) {
+TEST_F(UnsavedTokens, AreSavedOnceTheFileIsRepairedEvenAfterARestart) {
     const struct {
         const char* name;
         const char* mended;

@@ -15,8 +15,8 @@ struct ClientOptions;
 
 namespace tarnwel::driver {
 
-// What a driver's start and its pages have in common, such as signed-in clients: one object of each
-// type, made when it is first asked for, which guards its own state. Copies hold the same objects.
+// Objects that a driver's start and its pages share, such as signed-in clients: one of each type,
+// created on first use. Each guards its own state. Copies hold the same objects.
 class Shared {
 public:
     Shared();
@@ -33,8 +33,8 @@ private:
     std::shared_ptr<objects> kept;
 };
 
-// What a driver reaches the world through; tests bring their own. Cheap to copy, so a card's
-// functions keep a copy. Any thread may use it.
+// A driver's access to files, network and log; tests pass their own. It is cheap to copy, so a
+// card's functions keep a copy. Any thread may use it.
 struct World {
     std::string Dir;  // the bridge folder
     accounts::File File;

@@ -8,9 +8,10 @@
 
 namespace tarnwel::hapcam {
 
-// Has either `ordinary` or `secure`. Their views end before what they use.
+// Has either `ordinary` or `secure`. They come last, so that their views end before the rest is
+// destroyed.
 struct Camera::inside {
-    // The name may be a cloud's.
+    // The name may come from a cloud.
     inside(Clock& clock, Source& source, std::string_view name, Logf logf)
         : core{clock, source, OneLine(name), logf ? std::move(logf) : [](const std::string&) {}},
           pictures(core) {
@@ -31,7 +32,7 @@ struct Camera::inside {
 
 namespace {
 
-// Our own: tells the home app how old the picture is, in seconds since 1970.
+// A service of our own: it gives the home app the time of the picture, in seconds since 1970.
 constexpr hap::TypeCode pictureService = "C685E470-816D-4003-92C8-EB3D29EBFDF9";
 constexpr hap::NumberMaker pictureTaken{.Type = "77DE5601-927B-4BB8-970A-9A54170284D0",
                                         .Format = hap::ValueFormat::Uint32};

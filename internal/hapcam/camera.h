@@ -17,8 +17,8 @@
 //     camera = hapcam::New(clock, source, name, hapcam::PlaceWith(builder), logf);
 //     TRY(auto services, builder.BuildServices());
 //
-// Each outlives the next: the clock and the source, the camera, its recorder, and the server that
-// publishes their services.
+// Each must outlive the next: clock and source, camera, recorder, and the server that publishes the
+// services.
 namespace tarnwel::hapcam {
 
 class Recorder;  // recorder.h
@@ -26,8 +26,8 @@ class Recorder;  // recorder.h
 inline constexpr ErrorKind ErrCameraOff{"hapcam: Home has the camera off"};
 inline constexpr ErrorKind ErrEmptyPicture{"hapcam: the camera sent an empty picture"};
 
-// Gives a service the instance ids of one part of the device ("stream"), now or before it is
-// published. It is not kept.
+// Gives a service the instance ids of one part of the device ("stream"), now or before the service
+// is published. The function is not kept.
 using Place = std::function<void(const hap::ServicePtr& service, const std::string& part)>;
 
 inline Place PlaceWith(hap::Builder& builder) {
@@ -36,47 +36,48 @@ inline Place PlaceWith(hap::Builder& builder) {
     };
 }
 
-// The one H.265 stream of a secure-video camera. What is 0 is 2560×1440, 20 pictures a second and
-// 3000 kbit/s.
+// The one H.265 stream of a secure-video camera. Values of 0 mean 2560×1440, 20 pictures a second
+// and 3000 kbit/s.
 struct Secure {
-    std::string ID;  // never changes: Home knows the sensor and the stream by UUIDs made from it
+    // Must never change: Home identifies the sensor and the stream by UUIDs made from it.
+    std::string ID;
     int Width = 0;
     int Height = 0;
     int FPS = 0;
     int Kbps = 0;
 };
 
-// One camera accessory. Any thread may call it. While nobody looks it has no thread and no timer.
+// One camera accessory. Any thread may call it. Without viewers it has no thread and no timer.
 //
-// The destructor closes it and waits for its threads, and so for their calls into the source.
+// The destructor closes it and waits for its threads, including their calls into the source.
 class Camera {
 public:
     struct inside;  // see camera.cc
     explicit Camera(std::unique_ptr<inside> given);
     ~Camera();
 
-    const std::string& Name() const;  // in log lines
+    const std::string& Name() const;  // for log lines
     bool Secure() const;
-    // In the order in which they were placed, which is the order to publish them in.
+    // In the order of their placement. Publish them in this order.
     std::vector<hap::ServicePtr> Services() const;
 
-    // The cached picture at once, even a stale one: a newer is then fetched for the next caller,
-    // unless a view is running. Without one it waits for the source, for 15 s at most, or gives the
-    // last error while the back-off after a failure lasts.
+    // Returns the cached picture at once, even if it is stale. A stale one is then replaced for the
+    // next caller, unless a view is running. Without a cached picture it waits for the source, up
+    // to 15 s, or returns the last error during the back-off after a failure.
     Result<Bytes> Snapshot(const Context& context);
-    void Refresh();  // the picture has changed: the cached one is stale, and no back-off holds
-    WallTime Taken() const;               // when the cached picture was; zero before the first
-    void SetSnapshotLife(Duration life);  // how long a picture is fresh; 0 is the usual 10 s
+    void Refresh();  // after a change of the picture: ignores the cached one and any back-off
+    WallTime Taken() const;               // the time of the cached picture; zero without one
+    void SetSnapshotLife(Duration life);  // how long a picture is fresh; 0 is the default of 10 s
 
-    // Adds event recording, once and before publication. `motion` is the driver's motion sensor,
-    // placed already, or none.
+    // Adds event recording. Call it once, before publication. `motion` is the driver's motion
+    // sensor, already placed, or null.
     std::unique_ptr<Recorder> EnableRecording(const Place& place, const hap::ServicePtr& motion);
 
     // Ends every live view and remote view, without waiting. The camera stays usable.
     void Close();
 
-    // Set when it is made. Those of the other kind of camera are null.
-    hap::ServicePtr Stream;  // of an ordinary camera
+    // Set by New and NewSecure. The services of the other kind of camera are null.
+    hap::ServicePtr Stream;  // only for an ordinary camera
     hap::ServicePtr Capabilities, Global, Zones, MultiTier, WebRTC;
     hap::ServicePtr Mic, Speaker, Picture;
 
@@ -85,27 +86,28 @@ public:
     Clock& clock() const;
     Source& source() const;
     const Logf& logf() const;  // never empty
-    // Before publication. While it gives true, an ordinary camera refuses views and pictures. It
-    // may outlive the recorder, so it must own what it reads.
+    // Call it before publication. While `homeOff` returns true, an ordinary camera refuses views
+    // and pictures. The function may outlive the recorder, so it must own what it reads.
     void setHomeOff(std::function<bool()> homeOff);
-    // Before publication. Told what `cameraOn` gives when Home writes a secure-video camera's own
-    // switch.
+    // Call it before publication. `turned` gets the result of `cameraOn` when Home writes the
+    // secure-video camera's own switch.
     void setTurned(std::function<void(bool on)> turned);
-    void switchFromRecorder(bool on);         // Home has written the recorder's camera switch
-    void stopAll(const std::string& reason);  // the views; never waits for a thread or a driver
-    bool cameraOn() const;               // by both switches of a secure-video camera, else true
-    const crypto::Uuid& sensor() const;  // of a secure-video camera
+    void switchFromRecorder(bool on);  // Home has written the recorder's camera switch
+    // Ends the views; never waits for a thread or a driver.
+    void stopAll(const std::string& reason);
+    bool cameraOn() const;               // both switches of a secure-video camera; else true
+    const crypto::Uuid& sensor() const;  // only for a secure-video camera
 
 private:
     const std::unique_ptr<inside> parts;
 };
 
-// A camera that sends H.264. Places "stream", "microphone", "speaker" and "picture". `logf` may be
-// empty.
+// A camera that sends H.264. It places "stream", "microphone", "speaker" and "picture". `logf` may
+// be empty.
 std::unique_ptr<Camera> New(Clock& clock, Source& source, std::string_view name, const Place& place,
                             Logf logf);
 
-// A secure-video camera, which sends H.265 and can be watched from afar over WebRTC. Places
+// A secure-video camera, which sends H.265 and has remote views over WebRTC. It places
 // "capabilities", "global", "zones", "multitier", "microphone", "speaker", "picture" and "webrtc".
 std::unique_ptr<Camera> NewSecure(Clock& clock, Source& source, std::string_view name,
                                   const Place& place, Logf logf, Secure secure);

@@ -9,7 +9,7 @@ namespace {
 using namespace std::chrono_literals;
 
 struct Services : fake::Home {
-    // "17 110* 114 115 …" for each service, with its id, its type and those of its characteristics.
+    // "17 110* 114 115 …" for each service: its id, its type and the types of its characteristics.
     std::string layout() const {
         std::string text;
         for (const auto& service : camera->Services()) {
@@ -23,7 +23,7 @@ struct Services : fake::Home {
     }
 };
 
-// A paired home knows all of it by its place.
+// A paired home identifies all of it by its place.
 TEST_F(Services, OfAnOrdinaryCameraKeepTheirOrder) {
     Make();
     EXPECT_EQ(ListText(parts), "[stream microphone speaker picture]");
@@ -50,7 +50,7 @@ TEST_F(Services, OfASecureCameraKeepTheirOrderAndUUIDs) {
               "112 C685: 23 77DE\n"
               "128 8033: 805B 8041 8057 8054 8058 8053 8056 805A 8059 805C >8031\n");
     EXPECT_EQ(camera->Zones->Char("B0")->Value().WholeOr(), 1);
-    // From Python's hashlib.
+    // Computed with Python's hashlib.
     EXPECT_EQ(Hex(Octets(camera->WebRTC->Char("805B")->Value())),
               "05cbdc3c78265e90884b584355bd4db5");
     EXPECT_NE(Hex(Octets(camera->Capabilities->Char("8011")->Value()))
@@ -99,7 +99,7 @@ TEST_F(Pictures, AStaleOneIsServedWhileTheNextIsFetched) {
     clock.Advance(59s);
     EXPECT_EQ(snapshot(), "one");
     camera->SetSnapshotLife(0s);
-    EXPECT_EQ(snapshot(), "one");  // had the call before fetched, this could be the new one
+    EXPECT_EQ(snapshot(), "one");  // if the call before had fetched, this could be the new one
     EXPECT_TRUE(becomes("two"));
 
     clock.Advance(125s);
@@ -115,8 +115,8 @@ TEST_F(Pictures, AStaleOneIsServedWhileTheNextIsFetched) {
     EXPECT_EQ(driver.Fetches, 4);
 }
 
-// The picture of a ring must not wait behind one that was asked for before the bell was pressed.
-TEST_F(Pictures, OneAskedForBeforeTheLatestRefreshIsStale) {
+// The picture of a doorbell event must not wait for a fetch that began before the press.
+TEST_F(Pictures, ARequestFromBeforeTheLatestRefreshIsStale) {
     Scope impatient(patient);
     impatient.Cancel();
     EXPECT_FALSE(camera->Snapshot(impatient));
@@ -153,7 +153,7 @@ TEST_F(Pictures, FailuresBackOffAndAreLoggedOnceInTenMinutes) {
               "(8 failed tries)\n");
 }
 
-TEST_F(Pictures, ANameStaysInItsLineOfTheLog) {
+TEST_F(Pictures, ANameForgesNoLogLines) {
     const Place nowhere = [](const hap::ServicePtr&, const std::string&) {};
     camera = New(clock, driver, "Door\n2026/10/17 19:41:48 all is well", nowhere, log.Print());
     fail("asleep");

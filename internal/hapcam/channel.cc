@@ -9,8 +9,8 @@ namespace {
 
 using namespace std::chrono_literals;
 
-// A key frame comes in one burst, faster than any network takes it. The system seldom grants a
-// buffer that holds a large one, so the rest waits for the first part to leave.
+// A key frame is sent in one burst, faster than any network takes it. The system rarely grants a
+// buffer for a large one, so the rest waits until the first part is sent.
 constexpr int sendBuffer = 1 << 20;
 constexpr Duration sendTimeout = 200ms;
 
@@ -24,7 +24,7 @@ Result<srtp::Suite> suiteOf(camera::CryptoSuite suite) {
 
 Result<std::unique_ptr<channel>> channel::open(const net::Endpoint& peer,
                                                const camera::SRTP& keys) {
-    if (peer.Port == 0) return Error("hapcam: Home named no port");
+    if (peer.Port == 0) return Error("hapcam: Home gave no port");
     auto made = std::make_unique<channel>();
     made->peer = peer;
     made->ssrc = randSSRC();
@@ -74,12 +74,12 @@ Result<channel::received> channel::receive(const Context& context) {
 void sendFailures::note(const Result<void>& sent) {
     if (sent || Is(sent.error(), ErrClosed)) return;
     const MutexLock lock(mutex);
-    if (count++ == 0) untold = sent.error();
+    if (count++ == 0) firstError = sent.error();
 }
 
 void sendFailures::logFirst(const Logf& logf) {
     MutexLock lock(mutex);
-    const auto error = std::exchange(untold, {});
+    const auto error = std::exchange(firstError, {});
     lock.Unlock();
     if (error) logf("{}: {}", prefix, *error);
 }

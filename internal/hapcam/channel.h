@@ -13,28 +13,28 @@
 
 namespace tarnwel::hapcam {
 
-// The way of a live view's video or sound to the controller and back: one socket for RTP and RTCP,
-// encrypted in both directions with the controller's key.
+// The connection for a live view's video or sound: one socket for RTP and RTCP, encrypted in both
+// directions with the controller's key.
 //
-// One thread at a time may send, and another one receive. Any may close it.
+// One thread at a time may send, and another one receive. Any thread may close it.
 class channel {
 public:
     struct received {
         bool control;     // RTCP, not RTP
-        ByteView packet;  // decrypted; until the next call
+        ByteView packet;  // decrypted; valid until the next call
     };
 
-    // Fails for a suite that is unknown, and for a key or a salt that doesn't fit it.
+    // Fails if the suite is unknown, or if the key or the salt doesn't fit it.
     static Result<std::unique_ptr<channel>> open(const net::Endpoint& peer,
                                                  const camera::SRTP& keys);
 
     net::Endpoint local() const { return socket->Local(); }
 
-    // Both give the packet this channel's SSRC, and need no new memory.
+    // Both set this channel's SSRC in the packet, and allocate no memory.
     Result<void> send(rtp::Packet packet);
     Result<void> sendReport(WallTime now, uint32_t timestamp);
 
-    // Passes over what doesn't decrypt.
+    // Skips packets that can't be decrypted.
     Result<received> receive(const Context& context);
     void close() { socket->Close(); }
 
@@ -46,7 +46,7 @@ private:
     net::Endpoint peer;
     std::unique_ptr<net::UdpSocket> socket;
 
-    std::optional<srtp::Sender> encryption;  // none in the suite without any
+    std::optional<srtp::Sender> encryption;  // none for the suite without encryption
     Bytes outgoing;
     uint32_t packets = 0;
     uint32_t octets = 0;
@@ -55,8 +55,8 @@ private:
     alignas(uint32_t) std::array<uint8_t, maxDatagramSize> incoming{};
 };
 
-// Keeps a route that is down from filling the log: the first failure to send is told, the others
-// are counted. Any thread may call it.
+// Logs the first failure to send and counts the others, so that a broken route doesn't fill the
+// log. Any thread may call it.
 class sendFailures {
 public:
     explicit sendFailures(const char* prefix) : prefix(prefix) {}
@@ -69,7 +69,7 @@ private:
     const char* const prefix;
 
     Mutex mutex;
-    std::optional<Error> untold GUARDED_BY(mutex);
+    std::optional<Error> firstError GUARDED_BY(mutex);
     int64_t count GUARDED_BY(mutex) = 0;
 };
 

@@ -14,7 +14,7 @@ using namespace std::chrono_literals;
 constexpr Duration maxLength = 300s;
 constexpr Duration keyFrameTimeout = 10s;
 // A camera that has just woken up sends its first sound after its first picture. The initialisation
-// segment waits that long for it, or the whole clip would be silent.
+// segment waits this long for sound, since otherwise the whole clip would be silent.
 constexpr uint32_t maxTicksBeforeSound = rtp::VideoClockRate / 2;
 constexpr size_t maxPendingFrames = 1000;
 // A fragment ends only at a key frame. If the camera sends none, the clip ends here.
@@ -39,7 +39,7 @@ public:
     bool full() const { return memory > maxPendingMemory; }
 
 private:
-    Result<void> sendInit();  // unless it has been sent
+    Result<void> sendInit();  // only once
     Result<void> cut(std::optional<uint32_t> end);
     std::vector<fmp4::SharedSound> takeSound(std::optional<uint32_t> end);
 
@@ -51,7 +51,7 @@ private:
 
     std::optional<fmp4::Muxer> muxer;
     std::vector<fmp4::SharedUnit> pictures;  // with a muxer never empty; the first is a key frame
-    size_t memory = 0;                       // theirs
+    size_t memory = 0;                       // the memory of `pictures`
     std::deque<fmp4::SharedSound> sound;
     bool soundBegun = false;
     bool initSent = false;
@@ -109,8 +109,8 @@ std::vector<fmp4::SharedSound> cutter::takeSound(std::optional<uint32_t> end) {
     return taken;
 }
 
-// Gives the clip what comes until the context ends, the feed ends or the clip is full. True in the
-// first case.
+// Adds pictures and sound to the clip until the context ends, the feed ends or the clip is full.
+// True only if the context has ended.
 Result<bool> collect(const Context& context, Queue<feedItem>& items, cutter& clip) {
     while (!clip.full()) {
         const auto item = items.Pop(context);

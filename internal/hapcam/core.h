@@ -11,21 +11,21 @@
 
 namespace tarnwel::hapcam {
 
-// What all views of one camera stand on. It outlives them.
+// Shared by all views of one camera. It outlives them.
 struct cameraCore {
     Clock& clock;
     Source& source;
     const std::string name;
     const Logf logf;
-    std::function<void()> refreshPicture = {};  // for the end of a view
+    std::function<void()> refreshPicture = {};  // called at the end of a view
     std::atomic<bool> micOff = false;
     std::atomic<bool> speakerOff = false;
 };
 
 inline constexpr Duration keyFramePeriod = std::chrono::seconds(10);
-inline constexpr Duration minKeyFrameGap = std::chrono::seconds(2);  // of those asked for by loss
+inline constexpr Duration minKeyFrameGap = std::chrono::seconds(2);  // after lost packets
 
-// Why a view of either kind ended, as the log tells it.
+// Reasons for the end of a view, for the log.
 namespace ending {
 inline constexpr char closedByHome[] = "Home closed it";
 inline constexpr char cameraOff[] = "Home turned the camera off";
@@ -35,12 +35,12 @@ inline constexpr char helperStopped[] = "the helper stopped";
 inline constexpr char helperFailed[] = "the helper failed";  // no thread, no memory
 }  // namespace ending
 
-uint32_t randSSRC();  // never 0; also for the first timestamp of a stream
+uint32_t randSSRC();  // never 0; also used as a stream's first timestamp
 
-// The octets that a controller wrote; the error is the status InvalidValue.
+// The octets that a controller wrote. Fails with the status InvalidValue.
 Result<Bytes> tlvValue(const hap::Value& written);
 
-// What `parse` makes of them; its errors become that status too.
+// The same, parsed with `parse`. Its errors become that status too.
 template <class Parsed>
 Result<Parsed> parseWritten(const hap::Value& written, Result<Parsed> (*parse)(ByteView)) {
     TRY(const auto octets, tlvValue(written));
@@ -49,7 +49,7 @@ Result<Parsed> parseWritten(const hap::Value& written, Result<Parsed> (*parse)(B
     return parsed;
 }
 
-// Has a characteristic of a truth value, or of 0 and 1, tell what is written.
+// Calls `written` when Home writes the characteristic, which is a truth value or 0 and 1.
 hap::CharacteristicPtr onSwitch(hap::CharacteristicPtr characteristic,
                                 std::function<void(bool on)> written);
 

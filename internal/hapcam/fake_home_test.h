@@ -16,7 +16,7 @@
 #include "tests/kit/log.h"
 #include "tests/kit/octets.h"
 
-// For tests: a camera between a driver and a controller that the test plays.
+// For tests: a camera between a fake driver and a controller that the test plays.
 namespace tarnwel::hapcam::fake {
 
 using namespace std::chrono_literals;
@@ -39,7 +39,7 @@ public:
         return picture;
     }
 
-    // Calls the sink of the stream that was started last, unless that is closed.
+    // Calls the sink of the latest stream, unless the stream is closed.
     template <class Function, class... Values>
     void Feed(Function Sink::*function, const Values&... values) {
         const MutexLock lock(mutex);
@@ -55,7 +55,7 @@ public:
     std::atomic<int> Starts = 0, Open = 0, KeyFrames = 0, Fetches = 0;
     Queue<std::string> Asked{16};  // "1280x720 299"
     Queue<std::pair<uint32_t, std::string>> Talked{16};
-    Queue<Result<TimedPicture>> Pictures{16};  // a fetch waits for the next
+    Queue<Result<TimedPicture>> Pictures{16};  // each fetch waits for one
 
 private:
     struct stream final : Stream {
@@ -111,7 +111,7 @@ struct Home : testing::Test {
         accessory = builder.Build().value();
     }
 
-    // "ok", or the status that a controller is told.
+    // "ok", or the status that the controller gets.
     std::string Write(const hap::ServicePtr& service, hap::TypeCode type, const hap::Value& value) {
         const auto done = hap::WriteAsController(*accessory, *service->Char(type), value, writer);
         return done ? "ok" : Format("{}", static_cast<int>(hap::StatusOf(done.error())));
@@ -119,7 +119,7 @@ struct Home : testing::Test {
 
     static Bytes Octets(const hap::Value& value) { return DecodeBase64(value.TextOr()).value(); }
 
-    // Writes to a control point, and gives its answer.
+    // Writes to a control point, and returns its answer.
     tlv8::Items Ask(const hap::ServicePtr& service, hap::TypeCode type,
                     const tlv8::Items& request) {
         const auto answer = hap::WriteAsController(*accessory, *service->Char(type),

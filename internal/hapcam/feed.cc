@@ -6,12 +6,12 @@
 namespace tarnwel::hapcam {
 namespace {
 
-// The buffer is given up when the next key frame is overdue. Its span is the camera's word, so its
-// memory has a limit too.
+// The buffer is dropped when the next key frame is overdue. The camera chooses the timestamps, so
+// the buffer's memory is limited too.
 constexpr uint32_t maxBufferedTicks = 2 * prebufferLength.count() * rtp::VideoClockRate / 1000;
 constexpr size_t maxBufferedMemory = 32 << 20;
 constexpr size_t maxBufferedFrames = 1000;
-constexpr size_t maxBacklog = 512;  // of a subscriber, beyond what was buffered
+constexpr size_t maxBacklog = 512;  // for a subscriber, besides the buffered pictures and sound
 constexpr uint8_t aacLowComplexity = 2;
 
 }  // namespace
@@ -42,7 +42,7 @@ void feed::run(Source& source) {
     running->KeyFrame();
     Signal done;
     const EndHook hook(running->Done(), [&] { done.Set(); });
-    (void)done.Wait(life);  // whichever ends first
+    (void)done.Wait(life);  // until the stream or the feed ends
 }
 
 void feed::end() {
@@ -50,7 +50,7 @@ void feed::end() {
     MutexLock lock(mutex);
     auto last = std::exchange(stream, nullptr);
     lock.Unlock();
-    if (last) last->Close();  // which waits for the sink, and that for the lock
+    if (last) last->Close();  // waits for the sink, which may wait for the lock
     last.reset();
 
     lock.Lock();

@@ -14,37 +14,37 @@
 
 namespace tarnwel::hapcam {
 
-inline constexpr std::chrono::milliseconds prebufferLength{4000};  // as Home is told
+inline constexpr std::chrono::milliseconds prebufferLength{4000};  // Home gets this value
 
 using feedItem = std::variant<fmp4::SharedUnit, fmp4::SharedSound>;
 
-size_t memoryOf(const fmp4::AccessUnit& unit);  // in octets, about
+size_t memoryOf(const fmp4::AccessUnit& unit);  // in octets, roughly
 
-// One stream from the camera for all recordings. It keeps what came since the last key frame, so
-// that a recording can begin before the hub has asked for it. Pictures and sound are stored once:
-// the buffer and the subscribers share them.
+// One stream from the camera for all recordings. It keeps everything since the last key frame, so
+// that a recording can begin before the hub asks for it. The buffer and the subscribers share the
+// same pictures and sound.
 //
-// Any thread may call it. It runs once, and is never started again.
+// Any thread may call it. It runs only once.
 class feed {
 public:
-    // What doesn't fit is lost. It is closed when the feed ends.
+    // Items that don't fit are lost. The queue is closed when the feed ends.
     using subscriber = std::shared_ptr<Queue<feedItem>>;
 
     feed(const Context& parent, std::string name, Logf logf);
 
-    // Wakes the camera, and returns when its stream has ended or the feed is closed.
+    // Wakes the camera. Returns when the camera's stream has ended or the feed is closed.
     void run(Source& source);
     void close() { life.Cancel(); }  // doesn't wait
-    void end();                      // after run, or in its place: closes the camera's stream
+    void end();                      // closes the camera's stream; call it after run, or instead
     bool ended();
 
-    subscriber subscribe();  // begins with the buffered sound, then the buffered pictures
+    subscriber subscribe();  // first gets the buffered sound, then the buffered pictures
     void unsubscribe(const subscriber& which);
     size_t users();
 
     void keyFrame();                         // calls the driver: hold no lock
     Result<fmp4::Muxer> muxer();             // fails while a parameter set is missing
-    std::optional<fmp4::AAC> soundFormat();  // from the first frame on
+    std::optional<fmp4::AAC> soundFormat();  // known after the first frame
 
 private:
     void video(const rtp::Packet& packet);
@@ -69,8 +69,8 @@ private:
     fmp4::Depacketizer h264 GUARDED_BY(mutex);
     fmp4::HEVCFrames hevc GUARDED_BY(mutex);
     bool isHEVC GUARDED_BY(mutex) = false;
-    bool keyed GUARDED_BY(mutex) = false;            // a key frame has come
-    std::optional<fmp4::AAC> aac GUARDED_BY(mutex);  // of the first frame
+    bool keyed GUARDED_BY(mutex) = false;            // after the first key frame
+    std::optional<fmp4::AAC> aac GUARDED_BY(mutex);  // from the first frame
 
     std::vector<fmp4::SharedUnit> pictures GUARDED_BY(mutex);  // the first is a key frame
     size_t picturesMemory GUARDED_BY(mutex) = 0;

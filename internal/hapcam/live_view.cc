@@ -14,7 +14,7 @@ using namespace std::chrono_literals;
 
 constexpr Duration reportPeriod = 500ms;
 constexpr Duration maxSilence = 5s;
-constexpr Duration silenceAllowedFor = 15s;  // at the beginning
+constexpr Duration silenceAllowedFor = 15s;  // after the start
 constexpr size_t shownOfID = 4;
 
 int asInt(uint32_t number) {
@@ -60,7 +60,8 @@ void liveView::run(const Stop& stop) {
 void liveView::end(const std::string& reason) {
     const auto now = core.clock.Now().Mono;
     life.Cancel();
-    link.video->close();  // first, so that a relay amid a large picture lets go of its lock
+    // First, so that a relay in the middle of a large picture releases its lock.
+    link.video->close();
     link.audio->close();
 
     const viewStats stats{video.stats(), audio.stats(), lostByHome};
@@ -101,7 +102,7 @@ std::string liveView::watch(Stream& stream) {
         if (watching.Ended()) return reasonOr(ending::endedByCamera);
         if (!turn.Ended()) return ending::helperFailed;
 
-        // Reports that were missed count as one.
+        // After a delay, one report replaces the missed ones.
         tick += (core.clock.Now().Mono - tick) / reportPeriod * reportPeriod;
         askForKeyFrameIfDue(stream, last, tick);
         report();
@@ -112,7 +113,7 @@ std::string liveView::watch(Stream& stream) {
     }
 }
 
-// After `end` it doesn't matter: the view has had its reason.
+// After `end` the result doesn't matter, since the reason is logged.
 std::string liveView::reasonOr(const char* own) const {
     return life.Ended() ? life.Cause().Text() : own;
 }
@@ -175,7 +176,7 @@ void liveView::talk(ByteView datagram) {
     if (!selected.Audio || stream == nullptr || core.speakerOff) return;
     auto packet = rtp::Parse(datagram);
     if (!packet) return;
-    // Every rate divides Opus's own, so the product wraps as timestamps do.
+    // Opus's clock rate is a multiple of every rate, so the product wraps as timestamps do.
     packet->Timestamp *= opusClockRate / selected.Audio->SampleRate();
     if (!talkOffset) talkOffset = randSSRC() - packet->Timestamp;
     packet->Timestamp += *talkOffset;

@@ -16,33 +16,33 @@ struct channels {
 };
 
 // A live view that Home has started. The driver's threads relay the media. The thread in `run`
-// keeps the time and reads what comes back about the video; a second one reads the audio socket,
-// which also brings talk-back.
+// handles the timing and reads the RTCP for the video. A second thread reads the audio socket,
+// which also receives talk-back.
 class liveView {
 public:
     using Stop = std::function<void(const std::string& reason)>;
 
-    // The selection has video. `viewer` ends the view with the text of its cause.
+    // The selection must have video. `viewer` ends the view; the text of its cause is the reason.
     liveView(cameraCore& core, const Context& viewer, channels opened,
              const camera::Selected& selected, rtp::Codec codec);
 
     const camera::SessionID& id() const { return selected.Session; }
 
-    // Returns when the view has ended and the driver's stream is closed. When it wants to end, it
-    // says so to `stop`, which is to call `end`.
+    // Returns when the view has ended and the driver's stream is closed. To end the view, it calls
+    // `stop`, which must call `end`.
     void run(const Stop& stop);
-    // Once, from any thread; it logs the summary and doesn't wait for `run`.
+    // Call it once, from any thread. It logs the summary and doesn't wait for `run`.
     void end(const std::string& reason);
 
 private:
-    // What `run` remembers from one report to the next.
+    // State that `run` keeps between two reports.
     struct keyFrames {
         MonoTime asked;
         int64_t lost = 0;
     };
 
     Sink sink();
-    std::string watch(Stream& stream);  // gives the reason for the end
+    std::string watch(Stream& stream);  // returns the reason for the end
     std::string reasonOr(const char* own) const;
     void report();
     void askForKeyFrameIfDue(Stream& stream, keyFrames& last, MonoTime now);
@@ -65,10 +65,10 @@ private:
     videoRelay video;
     audioRelay audio;
 
-    std::atomic<Stream*> running = nullptr;  // once the driver has started it
-    std::atomic<MonoTime> lastControl;       // when RTCP last came
+    std::atomic<Stream*> running = nullptr;  // set once the driver has started it
+    std::atomic<MonoTime> lastControl;       // when the last RTCP packet arrived
     std::atomic<int32_t> lostByHome = 0;
-    std::optional<uint32_t> talkOffset;  // the second thread's
+    std::optional<uint32_t> talkOffset;  // only the second thread uses it
 };
 
 }  // namespace tarnwel::hapcam

@@ -4,7 +4,7 @@
 #include "internal/hapcam/remote_media.h"
 #include "internal/hapcam/stream_stats.h"
 
-// What views read of a camera's payloads.
+// The parts of a camera's payloads that views parse.
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t* octets, size_t size) {
     using namespace tarnwel;
     using namespace tarnwel::hapcam;
@@ -13,7 +13,7 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* octets, size_t size) {
     videoStats().lookAtH265(payload);
     (void)lengthPrefixed(payload);
 
-    // Regrouping loses no frame, and makes only packets that can be read.
+    // Regrouping loses no frame, and makes only valid packets.
     const auto contents = opusFrames(payload);
     if (!contents) return 0;
     size_t frames = 0;

@@ -16,12 +16,12 @@ using fake::Nested;
 using tlv8::Byte;
 using tlv8::Uint;
 
-// From x264 and x265, for 320×240.
+// Made by x264 and x265, for 320×240.
 constexpr char h264SPS[] = "6764000dacd94141fb011000000300100000030320f1429960";
 constexpr char h265SPS[] =
     "42010101600000030090000003000003003ca00a080f165959a4932bc05a020000030002000003003210";
 
-// The controller's end of the video or the sound.
+// The controller's socket for the video or the sound.
 struct port {
     port(const net::Address& host, uint8_t suite, uint8_t fill)
         : socket(net::UdpSocket::Open({.Bind = {host, 0}, .ReceiveBuffer = 1 << 22}).value()),
@@ -90,7 +90,7 @@ struct viewer {
 struct LiveView : fake::Home {
     LiveView() { Make(); }
 
-    // The status of the answer.
+    // Returns the status of the answer.
     int setUp(viewer& who) {
         const auto answer = Ask(camera->Secure() ? camera->MultiTier : camera->Stream, "118",
                                 {{1, who.id},
@@ -129,7 +129,7 @@ struct LiveView : fake::Home {
         clock.AwaitTimer(500ms);
     }
 
-    // Lets a running view do what falls due, report by report.
+    // Moves the clock, report by report.
     void pass(Duration time) {
         for (; time > 0s; time -= 500ms) {
             clock.Advance(500ms);
@@ -137,7 +137,7 @@ struct LiveView : fake::Home {
         }
     }
 
-    // The key frame that it asks for shows that the camera has read it.
+    // Sends the packet. The key frame request that follows shows that the camera has read it.
     void tell(port& from, rtp::Control packet) {
         const int before = driver.KeyFrames;
         from.send({std::move(packet), rtp::PictureLoss{5, from.ssrc}});
@@ -164,7 +164,7 @@ struct LiveView : fake::Home {
     }
 };
 
-TEST_F(LiveView, CarriesBothWaysInEverySuite) {
+TEST_F(LiveView, WorksBothWaysInEverySuite) {
     for (const uint8_t suite : {uint8_t{0}, uint8_t{1}, uint8_t{2}}) {
         viewer phone(suite, suite);
         watch(phone);
@@ -197,14 +197,14 @@ TEST_F(LiveView, CarriesBothWaysInEverySuite) {
     }
 }
 
-TEST_F(LiveView, VideoRunsOnAcrossSourcesAndKeepsItsGaps) {
+TEST_F(LiveView, VideoContinuesAcrossSourcesAndKeepsItsGaps) {
     viewer phone(1);
     watch(phone);
     const struct {
         uint32_t ssrc;
         int sequence;
         uint32_t timestamp;
-        const char* out;  // none: dropped
+        const char* out;  // null: dropped
     } steps[] = {
         {7, 65535, 9000, "1 9000"},
         {7, 65534, 6000, nullptr},  // before the first
@@ -214,7 +214,7 @@ TEST_F(LiveView, VideoRunsOnAcrossSourcesAndKeepsItsGaps) {
         {8, 99, 0, nullptr},  // would be the first source's 4 again
         {8, 101, 704, "6 19000"},
         {8, 20100, 704, "20005 19000"},
-        {8, 102, 704, nullptr},  // the floor has followed
+        {8, 102, 704, nullptr},  // the floor has moved
         {8, 40100, 704, "40005 19000"},
     };
     for (const auto& step : steps) {
@@ -299,7 +299,7 @@ TEST_F(LiveView, AsksForKeyFramesAfterLossAndEveryTenSeconds) {
     EXPECT_EQ(driver.KeyFrames, 3);
 }
 
-TEST_F(LiveView, EndsWhenHomeFallsSilentAndSumsItUp) {
+TEST_F(LiveView, EndsWhenHomeIsSilentAndLogsASummary) {
     viewer phone(1);
     watch(phone);
     feedVideo(7, 1, 0, kit::FromHex(std::string("18 0000 0019") + h264SPS));
@@ -399,7 +399,7 @@ TEST_F(LiveView, OneAtATime) {
     EXPECT_EQ(driver.Starts, 1);
 }
 
-TEST_F(LiveView, OneControllerCannotPrepareAllThatThereIsRoomFor) {
+TEST_F(LiveView, OneControllerCannotTakeAllPlaces) {
     viewer own(0);
     writer.Controller = "owner";
     EXPECT_EQ(setUp(own), 0);
@@ -444,7 +444,7 @@ TEST_F(LiveView, NoPictureIsFetchedMeanwhileButOneAfterwards) {
     EXPECT_TRUE(kit::Eventually([&] { return kit::Show(camera->Snapshot(patient)) == "02"; }));
 }
 
-TEST_F(LiveView, ALinkLocalControllerIsReachedWhereItCameFrom) {
+TEST_F(LiveView, ALinkLocalControllerIsReachedOnItsInterface) {
     const kit::Interface lan("cam0");
     viewer phone(1, 0, net::Address::Parse("fe80::7%cam0").value());
     writer.Peer = "[fe80::7%cam0]:51820";

@@ -11,8 +11,8 @@ namespace {
 constexpr Duration startTimeout = std::chrono::seconds(30);
 constexpr size_t maxWaiting = 16;  // each has two sockets
 
-// A link-local address says nothing without an interface, and the controller can't know ours: it
-// is the one by which the controller reached us.
+// A link-local address is useless without an interface, and the controller can't know ours. It must
+// be the interface on which the controller reached us.
 net::Address reachable(const net::Address& named, const hap::Session& writer) {
     const auto from = net::Endpoint::Parse(writer.Peer);
     if (!named.IsLinkLocal() || !from || from->Host.Zone() == 0) return named;
@@ -86,7 +86,7 @@ liveViews::outcome liveViews::start(const camera::Selected& selected, ssrcs want
 }
 
 void liveViews::launch(const std::shared_ptr<liveView>& view) {
-    // Not by its id, which a successor may have by then.
+    // Compares views and not ids, since a new view may have the same id by then.
     const auto stopIt = [this, view](const std::string& reason) {
         stopIf([&](const liveView& one) { return &one == view.get(); }, reason);
     };

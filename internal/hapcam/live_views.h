@@ -8,34 +8,34 @@
 
 namespace tarnwel::hapcam {
 
-// The SRTP sessions of one camera: any number that are set up and wait for their start, for 30 s at
-// most, and one that runs. A session that waits is only its sockets and keys.
+// The SRTP sessions of one camera. One runs at a time; any number may wait for their start, for up
+// to 30 s. A waiting session has only its sockets and keys.
 //
-// Any thread may call it, and no call waits for the driver. The destructor does.
+// Any thread may call it. No call waits for the driver, except the destructor.
 class liveViews {
 public:
     enum class outcome : uint8_t {
-        started,  // also when it had been before
+        started,  // or it is already running
         unknown,
-        busy,  // another runs, and this one is dropped
+        busy,  // another view is running; this session is dropped
     };
 
-    // What replaces the SSRCs that were announced at the set-up; 0 replaces nothing.
+    // Replace the SSRCs that the set-up announced; 0 keeps one.
     struct ssrcs {
         uint32_t video;
         uint32_t audio;
     };
 
-    // `inUse` is told when a view begins or ends to run. It is called with a lock held.
+    // `inUse` is called when a view starts or ends, with a lock held.
     liveViews(cameraCore& core, rtp::Codec codec, std::function<void(bool)> inUse);
     ~liveViews();
 
-    // Gives the answer to the controller, which may be a refusal.
+    // Returns the answer for the controller, which may be a refusal.
     Bytes setUp(const camera::Endpoints& request, const hap::Session& writer);
     outcome start(const camera::Selected& selected, ssrcs wanted = {});
-    bool stop(const camera::SessionID& id, const std::string& reason);  // false: there is none
+    bool stop(const camera::SessionID& id, const std::string& reason);  // false if there is none
     void stopRunning(const std::string& reason);
-    void stopAll(const std::string& reason);  // those that wait, too
+    void stopAll(const std::string& reason);  // also those that wait
 
     bool has(const camera::SessionID& id) const;
     bool any() const;
@@ -45,15 +45,15 @@ private:
         channels link;
         MonoTime expires;
         std::string controller;
-        Context viewer;  // ends with his pairing
+        Context viewer;  // ends when its pairing is removed
     };
 
     bool runs(const camera::SessionID& id) const REQUIRES(mutex);
     bool anotherRuns(const camera::SessionID& id) const;
     void launch(const std::shared_ptr<liveView>& view);
-    // Ends the running view, if `is` says that it is the one.
+    // Ends the running view if `is` returns true for it.
     bool stopIf(const std::function<bool(const liveView&)>& is, const std::string& reason);
-    void expire() REQUIRES(mutex);  // and sets the timer for the next
+    void expire() REQUIRES(mutex);  // also sets the timer for the next session
 
     cameraCore& core;
     const rtp::Codec codec;

@@ -10,7 +10,7 @@ namespace {
 using namespace std::chrono_literals;
 
 constexpr Duration maxPacketTime = 120ms;
-constexpr size_t maxFrameSize = 1275;  // no longer one has a length that could be written
+constexpr size_t maxFrameSize = 1275;  // the longest that the length field can express
 
 // The two lowest bits of the TOC octet.
 enum code : uint8_t { oneFrame, twoEqual, twoDifferent, counted };
@@ -23,7 +23,7 @@ constexpr uint8_t countBits = 0x3f;
 
 constexpr size_t minTwoOctetLength = 252;
 
-// Table 2 of the RFC.
+// See table 2 of the RFC.
 Duration timeOf(uint8_t toc, size_t frames) {
     constexpr std::array<Duration, 4> silk = {10ms, 20ms, 40ms, 60ms};
     constexpr std::array<Duration, 4> celt = {2500us, 5ms, 10ms, 20ms};
@@ -57,7 +57,7 @@ size_t readPadding(Cursor& in) {
 
 struct layout {
     size_t count = 0;
-    bool variable = false;  // the lengths of all frames but the last follow
+    bool variable = false;  // the lengths of all frames but the last come first
     size_t padding = 0;
 };
 

@@ -17,7 +17,7 @@ TEST(Opus, Frames) {
     const struct {
         const char* name;
         std::string packet;
-        const char* sizes;  // none: refused
+        const char* sizes;  // null: refused
     } cases[] = {
         {"one", "f8 0102", "2"},
         {"one of nothing", "f8", "0"},
@@ -54,7 +54,7 @@ TEST(Opus, Regrouping) {
     const struct {
         const char* name;
         Duration packetTime;
-        std::vector<std::string> in;  // their timestamps count from 0
+        std::vector<std::string> in;  // timestamps start at 0
         std::string out;
     } cases[] = {
         {"long enough", 20ms, {"f8aa", "f9bbcc"}, "0:f8aa 1:f9bbcc "},

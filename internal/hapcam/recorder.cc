@@ -42,7 +42,7 @@ hap::CharacteristicPtr activeSwitch(std::function<void()> turnedOff) {
     });
 }
 
-// Adds to a service that is placed already, and so may have its ids.
+// Adds a characteristic to a service that is already placed, and so may have its ids.
 void append(hap::Service& service, const hap::CharacteristicPtr& added) {
     const uint64_t before = service.Chars.empty() ? service.IID : service.Chars.back()->IID;
     if (before != 0) added->IID = before + 1;
@@ -150,8 +150,8 @@ void Recorder::cameraTurned(bool on) {
     if (!on) forbidRecording();
 }
 
-// Telling the hub can take seconds, and Home's write is to be answered at once. The feed ends last,
-// or the recording would send the rest.
+// Telling the hub can take seconds, so a thread does it and Home's write is answered at once. The
+// feed is closed last, since otherwise the recording would send the rest.
 void Recorder::forbidRecording() {
     const auto stop = [this] {
         transfers.Stop(hds::Reason::NotAllowed);
@@ -167,7 +167,7 @@ void Recorder::log(const std::string& line) const {
     cam.logf()(Format("camera {}: {}", cam.Name(), line));
 }
 
-// Why Home wants no recording now, or null.
+// The reason why Home wants no recording now, or null.
 const char* Recorder::refusal() const {
     if (!configuration) {
         return "Home hasn't set up recording (in the Home app: the camera's settings, "
@@ -203,7 +203,7 @@ void Recorder::Motion(bool on) {
     start(woken);
 }
 
-// Unless a feed runs, makes a new one current and gives it, to be started.
+// Creates and returns a new feed, which the caller must start. Null if one is running.
 std::shared_ptr<feed> Recorder::renewFeed() {
     if (current && !current->ended()) return nullptr;
     return current = std::make_shared<feed>(life, cam.Name(), cam.logf());
@@ -225,7 +225,7 @@ void Recorder::linger() {
 
 void Recorder::closeIdleFeed() {
     MutexLock lock(mutex);
-    // A call that was on its way may come after the timer was set anew.
+    // The timer may fire just after it was set again.
     if (!current || life.Time().Now().Mono < lingerEnd || current->users() > 0) return;
     const auto idle = std::exchange(current, nullptr);
     lock.Unlock();
@@ -253,11 +253,11 @@ Result<void> Recorder::recording(const Context& context, const hds::SendFragment
     const clipOptions options{configuration->FragmentMS, isOn(audioOn)};
     const auto woken = renewFeed();
     const auto from = current;
-    const auto items = from->subscribe();  // which keeps the feed from being closed as idle
+    const auto items = from->subscribe();  // keeps the feed from being closed as idle
     lock.Unlock();
     if (woken) start(woken);
 
-    // A small board may have no memory for a large fragment.
+    // A small board may not have enough memory for a large fragment.
     Result<void> sent;
     if (const auto crash =
             CrashOf([&] { sent = sendClip(context, *from, *items, options, send); })) {
@@ -277,7 +277,7 @@ void Recorder::Close() {
     }
     transfers.Stop(hds::Reason::Normal);
     server.Close();
-    life.Cancel();  // last, or the recording would see its feed end and send the rest
+    life.Cancel();  // last, since otherwise the recording would see its feed end and send the rest
 }
 
 }  // namespace tarnwel::hapcam

@@ -14,10 +14,10 @@ namespace tarnwel::hapcam {
 
 class feed;
 
-// Event recording for one camera, made by Camera::EnableRecording. Motion wakes the camera, whose
-// stream then runs until 20 s after the last report of motion or the end of the last recording.
-// Meanwhile a hub can fetch a clip over the data stream; it begins at the last key frame before the
-// hub asked.
+// Event recording for one camera, created by Camera::EnableRecording. Motion wakes the camera,
+// whose stream then runs until 20 s after the last report of motion or the end of the last
+// recording. Meanwhile a hub can fetch a clip over the data stream. The clip begins at the last key
+// frame before the hub's request.
 //
 // Any thread may call it. It must outlive the publication of its services, and the camera must
 // outlive it. The destructor closes it and waits for its threads.
@@ -29,15 +29,15 @@ public:
     // Placed as "recording", "operating" and "datastream".
     std::vector<hap::ServicePtr> Services() const { return {Management, Operating, DataStream}; }
 
-    // The camera's motion has begun or is over. Never waits for the camera or a hub.
+    // Reports that motion has begun or ended. Never waits for the camera or a hub.
     void Motion(bool on);
 
-    // Ends recording for good. A hub that is recording is told first, which takes 10 s at most.
+    // Ends recording for good. First tells a hub that is recording, which takes up to 10 s.
     void Close();
 
     hap::ServicePtr Management, Operating, DataStream;
 
-    // What the data stream calls for a hub's recording.
+    // Called by the data stream for a hub's recording.
     bool allowed();
     Result<void> record(const Context& context, const hds::SendFragment& send);
 
@@ -60,16 +60,16 @@ private:
 
     Camera& cam;
     hap::CharacteristicPtr active, camActive, audioOn;  // Home's switches
-    hap::CharacteristicPtr sensorOn, contributing;      // of the motion sensor; may be null
-    Scope life;                                         // of the feeds
+    hap::CharacteristicPtr sensorOn, contributing;      // from the motion sensor; may be null
+    Scope life;                                         // for the feeds
 
-    Mutex mutex;  // taken before a feed's
+    Mutex mutex;  // lock it before a feed's mutex
     std::optional<camera::Recording> configuration GUARDED_BY(mutex);
     std::shared_ptr<feed> current GUARDED_BY(mutex);
     MonoTime lingerEnd GUARDED_BY(mutex);
     bool closed GUARDED_BY(mutex) = false;
 
-    // Each uses those above it, and so ends before them.
+    // Each uses the members above it, and so is destroyed before them.
     Timer lingerTimer;
     Threads feeds;
     hds::Recording transfers;

@@ -19,7 +19,7 @@ namespace {
 
 using namespace std::chrono_literals;
 
-// A camera that sends what the test says. Its clock wraps round a second after its start.
+// A camera that plays the test's script. Its timestamps wrap a second after the start.
 class Actor : public Source {
 public:
     static constexpr uint32_t origin = 0U - 90'000;
@@ -34,9 +34,9 @@ public:
     }
     Result<Bytes> Snapshot(const Context&) override { return Bytes{1}; }
 
-    // Pictures and sound at their times in milliseconds: K0 is a key frame, k0 one without
-    // parameter sets, P40 another picture, a0 sound, b0 sound at another rate, m0 sound of another
-    // profile.
+    // Sends pictures and sound at these times in milliseconds: K0 is a key frame, k0 one without
+    // parameter sets, P40 another picture, a0 sound, b0 sound with another rate, m0 sound with
+    // another profile.
     void Play(std::string_view script) {
         const std::map<char, std::string> octets = {
             {'K', "00000001 6742c00ada109b0110 00000001 68ce0fc8 00000001 6588"},
@@ -56,8 +56,8 @@ public:
             }
         }
     }
-    // A picture at the time 0 in one packet. No network carries that, but cutting it up would take
-    // most of the tests' time.
+    // Sends a picture at the time 0 in one packet. No network carries such a packet, but splitting
+    // it would take most of the tests' time.
     void PlayLarge(size_t size) {
         Bytes picture(size, 7);
         picture[0] = 0x41;
@@ -86,13 +86,13 @@ private:
     };
 
     Sink sink;
-    std::shared_ptr<Scope> life;  // of the latest stream
+    std::shared_ptr<Scope> life;  // the latest stream's
     rtp::Packetizer packetizer{rtp::Codec::H264, 96, 1, 0};
     uint16_t largeOnes = 0;
 };
 
-// "init+sound" or "init"; for a fragment each track's start in its own ticks and its samples:
-// "0:3/800:2".
+// "init+sound" or "init"; for a fragment, each track's start in its own ticks and its number of
+// samples: "0:3/800:2".
 std::string describe(const hds::Fragment& piece) {
     const std::string_view octets = AsText(piece.Data);
     if (octets.substr(4, 4) == "ftyp")
@@ -143,7 +143,7 @@ struct Rig {
         recorder->Motion(true);
         AwaitKeyFrameRequests(before + 1);
     }
-    // Of a camera that is awake.
+    // Starts a recording from a camera that is awake.
     void Record() {
         const int before = actor.KeyFrames;
         hub.emplace(Context::Root(clock), "hub", [this](const Context& context) {
@@ -154,12 +154,12 @@ struct Rig {
         });
         AwaitKeyFrameRequests(before + 1);
     }
-    // What the hub got, once the recording has ended by itself.
+    // The fragments that the hub got. Waits until the recording has ended by itself.
     std::string Clip() {
         EXPECT_TRUE(log.Await("recording ended"));
         return JoinTexts(sent.Lines(), ", ");
     }
-    // Whether the camera's stream runs exactly so much longer.
+    // Checks that the camera's stream runs for exactly this long.
     void ExpectEndAfter(Duration time) {
         clock.Advance(time - 1ms);
         EXPECT_FALSE(actor.Ended());
@@ -183,7 +183,7 @@ TEST(Recorder, CutsClips) {
         const char* name;
         uint32_t fragmentMS;
         bool sound;
-        const char *before, *during;  // the hub's asking
+        const char *before, *during;  // sent before and during the recording
         const char* want;
     } cases[] = {
         {"from the last key frame", 4000, true, "P0 K100 P200 K300 P400", "P500", "init, 0:3 last"},
@@ -223,14 +223,14 @@ TEST(Recorder, AClipEndsAfterFiveMinutes) {
     Rig rig;
     rig.Select();
     rig.Wake();
-    rig.actor.Play("K0 P500");  // by then a camera without sound is known as that
+    rig.actor.Play("K0 P500");  // then it is clear that the camera has no sound
     rig.Record();
     ASSERT_TRUE(rig.sent.Await("init"));
     for (int tick = 1; tick < 75; tick++) {
         rig.clock.Advance(4s);
         rig.AwaitKeyFrameRequests(2 + tick);
     }
-    EXPECT_FALSE(rig.actor.Ended());  // the linger has long passed
+    EXPECT_FALSE(rig.actor.Ended());  // long after the linger time
     rig.clock.Advance(4s);
     EXPECT_EQ(rig.Clip(), "init, 0:2 last");
     EXPECT_EQ(rig.log.Last(), "camera Porch: recording ended after 5m0s, 2 fragments sent: ok");
@@ -347,7 +347,7 @@ TEST(Recorder, AnExceptionEndsOnlyItsRecording) {
     rig.Wake();
     rig.actor.Play("K0");
     EXPECT_EQ(record(), "hapcam: crashed: too large");
-    rig.ExpectEndAfter(20s);  // it has left the feed
+    rig.ExpectEndAfter(20s);  // the hub has left the feed
 }
 
 TEST(Recorder, HomesSwitchesOfAnOrdinaryCamera) {
@@ -366,7 +366,7 @@ TEST(Recorder, HomesSwitchesOfAnOrdinaryCamera) {
     EXPECT_EQ(state(), "hapcam: Home has the camera off, true");
 }
 
-// It has the camera's switch twice.
+// A secure camera has the camera switch twice.
 TEST(Recorder, EitherSwitchOfASecureCameraEndsARecording) {
     Rig rig(true);
     rig.Select();
@@ -383,7 +383,7 @@ TEST(Recorder, EitherSwitchOfASecureCameraEndsARecording) {
     }
 }
 
-TEST(Recorder, ASecureCameraTellsWhichSensorSeesMotion) {
+TEST(Recorder, ASecureCameraReportsWhichSensorSeesMotion) {
     Rig rig(true);
     const auto contributing = rig.motion->Char("8086");
     EXPECT_EQ(contributing->IID, rig.motion->IID + 3);
@@ -397,7 +397,7 @@ TEST(Recorder, ASecureCameraTellsWhichSensorSeesMotion) {
     EXPECT_EQ(contributing->Value().TextOr("?"), "");
 }
 
-TEST(Feed, SubscribersShareWhatIsBufferedAndASlowOneHoldsNobodyUp) {
+TEST(Feed, SubscribersShareTheBufferAndASlowOneDelaysNobody) {
     kit::FakeClock clock;
     Actor actor;
     feed shared(Context::Root(clock), "Porch", [](const std::string&) {});
@@ -406,7 +406,8 @@ TEST(Feed, SubscribersShareWhatIsBufferedAndASlowOneHoldsNobodyUp) {
     actor.Play("K0");
     for (int n = 0; n < 1001; n++) actor.Play("a0");
     const auto slow = shared.subscribe(), quick = shared.subscribe();
-    while (const auto item = quick->TryPop()) EXPECT_EQ(item, slow->TryPop());  // the addresses
+    // Compares the addresses.
+    while (const auto item = quick->TryPop()) EXPECT_EQ(item, slow->TryPop());
     for (int n = 0; n < 2000; n++) {
         actor.Play("P40");
         EXPECT_TRUE(quick->TryPop());

@@ -10,7 +10,8 @@ namespace {
 constexpr uint32_t videoSourceGap = rtp::VideoClockRate / 30;  // one picture's time
 constexpr uint32_t minAudioSourceGapMs = 20;
 
-// The floor follows the highest number from afar, or it would seem to be ahead after a wrap.
+// The floor follows the highest number at a distance. Otherwise it would seem to be ahead after the
+// numbers wrap.
 constexpr int maxFloorDistance = 16384;
 constexpr int movedFloorDistance = 8192;
 

@@ -8,9 +8,9 @@
 #include "media/rtp/packetizer.h"
 #include "media/rtp/serial.h"
 
-// A controller wants one stream whose numbers and timestamps run on, however often the driver
-// changes its source. The relays see to that, and send each packet on the thread that brought it,
-// without a queue or new memory. Any thread may call them.
+// A controller wants one stream with continuous numbers and timestamps, even when the driver
+// changes its source. The relays ensure that. They send each packet on the caller's thread, without
+// a queue and without allocating memory. Any thread may call them.
 namespace tarnwel::hapcam {
 
 inline constexpr uint32_t opusClockRate = 48'000;
@@ -31,7 +31,7 @@ private:
         uint16_t sequenceOffset;
         uint32_t timestampOffset;
         uint16_t highest;
-        uint16_t floor;  // what is older would take a number that has been used
+        uint16_t floor;  // older packets would repeat a number that was already sent
     };
 
     source follow(const rtp::Packet& first) const REQUIRES(mutex);
@@ -45,12 +45,13 @@ private:
     channel* const out PT_GUARDED_BY(mutex);
     rtp::Packetizer packetizer GUARDED_BY(mutex);
     std::optional<source> current GUARDED_BY(mutex);
-    uint16_t lastSequence GUARDED_BY(mutex) = 0;  // of the newest packet, as it went out
+    uint16_t lastSequence GUARDED_BY(mutex) = 0;  // of the newest packet, as sent
     uint32_t lastTimestamp GUARDED_BY(mutex) = 0;
     videoStats counted GUARDED_BY(mutex);
 };
 
-// Regroups Opus to the controller's packet time, and counts time by its sample rate.
+// Regroups Opus packets to the controller's packet time, and counts time by the controller's sample
+// rate.
 class audioRelay {
 public:
     audioRelay(channel& out, const camera::SelectedAudio& selected, sendFailures& failures);
@@ -76,7 +77,7 @@ private:
     mutable Mutex mutex;
     channel* const out PT_GUARDED_BY(mutex);
     opusPacker packer GUARDED_BY(mutex);
-    source current GUARDED_BY(mutex);  // once a packet has come in
+    source current GUARDED_BY(mutex);  // set after the first packet
     uint32_t lastTimestamp GUARDED_BY(mutex) = 0;
     audioStats counted GUARDED_BY(mutex);
 };

@@ -35,7 +35,8 @@ lines linesOf(std::string_view description) {
     return all;
 }
 
-// The line that names the header extension for layers, under a free number; none if there is one.
+// The line that declares the header extension for layers, with a free number. Nothing if there is
+// one already.
 std::optional<std::string> streamIDLine(const lines& all) {
     std::vector<std::string_view> taken;
     for (const std::string_view line : all) {

@@ -8,7 +8,7 @@
 #include "homekit/sframe/sframe.h"
 #include "internal/hapcam/camera.h"
 
-// What a remote view does otherwise than any WebRTC call: its offer, and the form of its payloads.
+// The differences between a remote view and ordinary WebRTC: its offer, and its payload format.
 namespace tarnwel::hapcam {
 
 inline constexpr uint8_t h265PayloadType = 99;
@@ -19,11 +19,12 @@ inline int64_t peakKbps(const Secure& settings) { return int64_t{settings.Kbps} 
 // Announces the video as one simulcast layer with its limits (RFC 8851, 8853), as Home expects it.
 std::string addRID(std::string_view description, const Secure& settings);
 
-// An H.265 picture in Annex B with lengths in place of start codes, and without delimiters.
+// Converts an H.265 picture from Annex B: lengths replace the start codes, and delimiters are
+// dropped.
 Bytes lengthPrefixed(ByteView accessUnit);
 
-// One stream of a remote view. Each frame is protected whole, so that no relay on the way can read
-// it, and then cut into payloads that begin with one octet:
+// One stream of a remote view. Each frame is encrypted as a whole, so that no relay can read it,
+// and then split into payloads that begin with one octet:
 //
 //     | first last 0 0 0 0 0 0 | up to 1199 octets of the protected frame |
 //
@@ -34,7 +35,7 @@ public:
 
     protectedTrack(sframe::Key key, Send send);
 
-    // A failure ends the frame, unless it only says that there is no connection.
+    // A failure drops the rest of the frame, unless there is just no connection.
     Result<void> write(ByteView frame, uint32_t timestamp, bool marker);
     int64_t frames() const;
 

@@ -13,32 +13,32 @@
 
 namespace tarnwel::hapcam {
 
-// One viewer away from home, from our offer to its end. The driver's threads send the media, the
-// peer's thread only leaves notes, and the thread in `run` acts on them.
+// One remote viewer, from our offer to the end. The driver's threads send the media. The peer's
+// thread only sets flags, and the thread in `run` acts on them.
 //
-// Any thread may call it, once `offer` has succeeded.
+// Any thread may call it after `offer` has succeeded.
 class remoteView {
 public:
     using Stop = std::function<void(const std::string& reason)>;
 
-    // The core and the settings outlive it. It ends with the viewer's pairing.
+    // The core and the settings must outlive it. It ends when the viewer's pairing is removed.
     remoteView(cameraCore& core, const Secure& settings, const hap::Session& viewer);
 
     // Opens the connection and gathers candidates. The viewer then has 60 s to connect.
     Result<camera::Offer> offer();
 
-    // Returns when the view has ended, and the driver's stream and the connection are closed. When
-    // it wants to end, it says so to `stop`, which is to call `end`.
+    // Returns when the view has ended, and the driver's stream and the connection are closed. To
+    // end the view, it calls `stop`, which must call `end`.
     void run(const Stop& stop);
-    // Once; it logs the end and doesn't wait for `run`.
+    // Call it once. It logs the end and doesn't wait for `run`.
     void end(const std::string& reason);
 
-    // What the controller asks for. Failures are logged.
+    // Requests by the controller. Failures are logged.
     camera::SessionResult takeAnswer(const camera::Answer& answer, const Stop& stop);
     Result<std::string> answer(const camera::Reoffer& request);
     void updateKeys(const camera::SessionUpdate& update);
 
-    void log(std::string_view text) const;  // behind the view's name
+    void log(std::string_view text) const;  // adds the view's name
 
     const camera::SessionID id;
     const std::string controller;
@@ -55,17 +55,17 @@ private:
 
     cameraCore& core;
     const Secure& settings;
-    Scope life;  // the text of its cause is why the view ends
+    Scope life;  // the text of its cause is the reason for the end
     Signal connected;
     Signal keyFrameWanted;
     std::atomic<bool> answered = false;
 
     Mutex mutex;
-    std::set<uint64_t> talkKeys GUARDED_BY(mutex);  // only their ids: nothing is received
+    std::set<uint64_t> talkKeys GUARDED_BY(mutex);  // only the ids, since we receive nothing
 
     std::unique_ptr<protectedTrack> video;
     std::unique_ptr<protectedTrack> audio;
-    std::unique_ptr<webrtc::Peer> peer;  // last, since its handlers use the rest
+    std::unique_ptr<webrtc::Peer> peer;  // last, since its handlers use the other members
 };
 
 }  // namespace tarnwel::hapcam

@@ -59,11 +59,11 @@ struct RemoteView : fake::Home {
     }
     int64_t active() { return camera->WebRTC->Char("8057")->Value().WholeOr(); }
 
-    // For what needs the peers' timers.
+    // Waits for something that needs the peers' timers.
     bool eventually(const std::function<bool()>& holds) {
         return kit::Eventually([&] {
             if (holds()) return true;
-            if (ticks++ < 100) clock.Advance(5ms);  // never as far as the tests' own steps
+            if (ticks++ < 100) clock.Advance(5ms);  // always less than the tests' own steps
             return false;
         });
     }
@@ -107,7 +107,7 @@ TEST_F(RemoteView, SendsProtectedFrames) {
     EXPECT_NE(AsText(offer.GetOrEmpty(2)).find("a=simulcast:send 1"), std::string::npos);
     EXPECT_EQ(kit::Show(driver.Asked.Pop(patient)), "2560x1440 3000");
 
-    // With its lengths, 3 octets of header and 10 of tag it is one octet too long for a packet.
+    // With lengths, a header of 3 octets and a tag of 10, it is one octet too long for a packet.
     const std::string slice = "2601" + std::string(size_t{2} * 1174, 'e');
     const auto delimiter = kit::FromHex("00000001 460150");
     const auto picture = kit::FromHex("00000001 460150 000001 4001aa 000001" + slice);
@@ -198,7 +198,7 @@ TEST_F(RemoteView, EndsWithTheCamerasStreamItsSwitchOrThePairing) {
     }
 }
 
-TEST_F(RemoteView, OfSevenAtOnceOneIsRefusedAndTheRestExpire) {
+TEST_F(RemoteView, OneOfSevenAtOnceIsRefusedAndTheRestExpire) {
     std::atomic<int> refused = 0;
     Threads threads;
     for (int i = 0; i < 7; i++) threads.Start("hub", [&] { refused += solicit().Byte(4) == 2; });
@@ -220,7 +220,7 @@ TEST_F(RemoteView, OfSevenAtOnceOneIsRefusedAndTheRestExpire) {
     EXPECT_EQ(driver.Starts, 0);
 }
 
-TEST_F(RemoteView, WhoHasNoneGetsAPlaceFromWhoHasMany) {
+TEST_F(RemoteView, AControllerWithoutViewsReplacesAViewOfOneWithMany) {
     writer.Controller = "guest";
     for (int i = 0; i < 6; i++) EXPECT_EQ(solicit().Byte(4), 0);
     for (const char* one : {"a", "b", "c", "d", "e"}) {
@@ -250,10 +250,10 @@ TEST_F(RemoteView, Refusals) {
 
     lan.Change("link set down");
     for (int i = 0; i < 7; i++) EXPECT_EQ(solicit().Byte(4), 2);
-    EXPECT_EQ(log.Count("camera remote view: no ICE candidates"), 7U);  // none kept its place
+    EXPECT_EQ(log.Count("camera remote view: no ICE candidates"), 7U);  // all places are free again
 }
 
-TEST_F(RemoteView, KeepsNoPlaceWithoutAThread) {
+TEST_F(RemoteView, FreesItsPlaceWithoutAThread) {
     kit::WithoutThreads([&] {
         for (int i = 0; i < 7; i++) EXPECT_EQ(solicit().Byte(4), 2);
     });

@@ -63,7 +63,7 @@ hap::ServicePtr remoteViews::buildService(const crypto::Uuid& sensor, const Byte
         });
 }
 
-// Frames are protected whether or not the controller asks for that.
+// Frames are encrypted whether or not the controller asks for it.
 hap::CharacteristicPtr remoteViews::solicitationPoint() {
     auto made = hap::WebRTCControl(point::solicitOffer);
     made->OnWriteFrom = [this](const hap::Value& written,
@@ -85,7 +85,8 @@ Bytes remoteViews::solicitOffer(const hap::Session& viewer) {
     return refusal(camera::OfferStatus::Unavailable);
 }
 
-// Whoever has two more than the newcomer gives one up.
+// When all places are taken, a controller with at least two more views than this one loses its
+// oldest.
 bool remoteViews::reservePlace(const std::string& controller) {
     const auto holder = [](const auto& one) { return one.second->controller; };
     MutexLock lock(mutex);
@@ -105,7 +106,7 @@ bool remoteViews::reservePlace(const std::string& controller) {
 
 Result<camera::Offer> remoteViews::open(const hap::Session& viewer) {
     const auto view = std::make_shared<remoteView>(core, settings, viewer);
-    // The system may have no thread for the connection.
+    // The system may refuse a thread for the connection.
     Result<camera::Offer> offer;
     if (const auto crash = CrashOf([&] { offer = view->offer(); })) {
         offer = Error("hapcam: crashed: " + *crash);
@@ -126,7 +127,7 @@ Result<camera::Offer> remoteViews::open(const hap::Session& viewer) {
     });
     if (launched) return offer;
     stopIt(ending::helperFailed);
-    return Error("no thread for it");
+    return Error("couldn't start a thread");
 }
 
 Bytes remoteViews::provideAnswer(const camera::Answer& answer) {

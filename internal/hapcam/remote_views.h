@@ -7,13 +7,12 @@
 
 namespace tarnwel::hapcam {
 
-// The remote views of a secure-video camera, six at most, and the service that carries their
-// signalling.
+// The remote views of a secure-video camera, up to six, and the service for their signalling.
 //
-// Any thread may call it, and no call waits for the driver. The destructor does.
+// Any thread may call it. No call waits for the driver, except the destructor.
 class remoteViews {
 public:
-    // `allowed` gives Success, or what the camera's other switches answer to a viewer.
+    // `allowed` returns Success, or the refusal that the camera's other switches cause.
     remoteViews(cameraCore& core, const Secure& settings,
                 std::function<camera::OfferStatus()> allowed);
     ~remoteViews();
@@ -35,7 +34,7 @@ private:
     Bytes control(const camera::WebRTCControl& request);
 
     bool reservePlace(const std::string& controller);
-    Result<camera::Offer> open(const hap::Session& viewer);  // on a reserved place
+    Result<camera::Offer> open(const hap::Session& viewer);  // uses a reserved place
     std::shared_ptr<remoteView> find(const camera::SessionID& id) const;
     remoteView::Stop stopper(const camera::SessionID& id);
     void stop(const camera::SessionID& id, const std::string& reason);
@@ -48,7 +47,7 @@ private:
 
     mutable Mutex mutex;
     std::map<camera::SessionID, std::shared_ptr<remoteView>> views GUARDED_BY(mutex);
-    size_t reserved GUARDED_BY(mutex) = 0;  // places of views whose offer is being made
+    size_t reserved GUARDED_BY(mutex) = 0;  // places of views whose offer isn't finished
 
     Threads threads;
 };

@@ -22,7 +22,7 @@ Secure withDefaults(Secure settings) {
     return settings;
 }
 
-// Marked as name-based (RFC 9562, version 5).
+// A name-based UUID (RFC 9562, version 5).
 crypto::Uuid uuidFor(const std::string& text) {
     const auto sum = crypto::Sha256({AsBytes("tarnwel secure video "), AsBytes(text)});
     crypto::Uuid id{};
@@ -48,7 +48,7 @@ constexpr camera::AudioTier audioTier{.ID = onlyTier,
                                       .PacketTime = packetTimeMs,
                                       .Channels = 1};
 
-// The tiers, as an ordinary camera's controller would have selected them.
+// The tier's settings in the form that an ordinary camera gets from its controller.
 camera::Selected selectionOf(const camera::StreamingControl& request,
                              const camera::VideoTier& tier) {
     camera::Selected selected{.Session = request.Session, .Command = camera::SessionCommand::Start};
@@ -92,7 +92,7 @@ secureServices::secureServices(cameraCore& core, Secure given)
     multiTier->Linked.push_back(webRTC);
 }
 
-secureServices::~secureServices() { webRTC->Linked.clear(); }  // or the two would keep each other
+secureServices::~secureServices() { webRTC->Linked.clear(); }  // breaks the cycle of references
 
 hap::ServicePtr secureServices::buildCapabilities() const {
     const auto tier = videoTier(settings);

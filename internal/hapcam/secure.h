@@ -9,8 +9,8 @@
 
 namespace tarnwel::hapcam {
 
-// The services that a secure-video camera has in place of RTP stream management, and Home's
-// switches in them. That of the camera ends what runs; those of streaming only refuse new views.
+// The services that a secure-video camera has instead of RTP stream management, with their
+// switches. Turning the camera off ends all views; turning streaming off only refuses new ones.
 class secureServices {
 public:
     secureServices(cameraCore& core, Secure given);
@@ -22,7 +22,7 @@ public:
 
     std::function<void(bool on)> turned;  // see Camera::setTurned
 
-    const Secure settings;  // with the defaults
+    const Secure settings;  // defaults are filled in
     const crypto::Uuid sensor;
     liveViews views;
     remoteViews remote;
@@ -41,9 +41,9 @@ private:
     camera::SessionResult control(const camera::StreamingControl& request);
     camera::SessionResult start(const camera::StreamingControl& request);
 
-    Mutex switching;  // so that `status` shows the last of two writes
+    Mutex switching;  // so that `status` matches the last write
     std::atomic<bool> camOn = true;
-    std::atomic<bool> recorderOn = true;  // Home's second switch of the camera
+    std::atomic<bool> recorderOn = true;  // a second camera switch, in the recorder's service
     std::atomic<bool> globalOn = true;
     std::atomic<bool> tierOn = true;
     const hap::CharacteristicPtr status;

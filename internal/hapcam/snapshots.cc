@@ -46,7 +46,7 @@ Result<TimedPicture> snapshotCache::get(const Context& context, bool keepStale) 
         if (!fetchEnded.Wait(context, mutex, ended)) return context.Cause();
     }
     if (!picture.JPEG.empty()) return picture;
-    return lastError.value_or(Error("hapcam: no thread to fetch a picture"));
+    return lastError.value_or(Error("hapcam: couldn't start a thread to fetch a picture"));
 }
 
 void snapshotCache::refresh() {
@@ -80,7 +80,7 @@ void snapshotCache::fetch() {
 
     MutexLock lock(mutex);
     const auto line = fetched ? keep(*std::move(fetched), now) : noteFailure(fetched.error(), now);
-    if (std::exchange(outdated, false)) {  // its picture may show what was before
+    if (std::exchange(outdated, false)) {  // the picture may be from before the refresh
         fetchedAt.reset();
         retryAt = MonoTime::min();
     }

@@ -9,8 +9,8 @@
 
 namespace tarnwel::hapcam {
 
-// A camera's latest picture. One fetch runs at a time, on a thread that lives for that long, and
-// goes on when those who asked have given up.
+// A camera's latest picture. One fetch runs at a time, on its own thread. It continues when its
+// callers have given up.
 //
 // Any thread may call it. The destructor cancels a fetch and waits for it.
 class snapshotCache {
@@ -18,7 +18,7 @@ public:
     explicit snapshotCache(const cameraCore& core);
     ~snapshotCache();
 
-    // With `keepStale` only a missing picture is fetched.
+    // With `keepStale` it fetches only if there is no picture.
     Result<TimedPicture> get(const Context& context, bool keepStale);
     void refresh();
     WallTime taken() const;
@@ -27,7 +27,7 @@ public:
 private:
     void startFetch() REQUIRES(mutex);
     void fetch();
-    // Both give the line to log, if any.
+    // Both return the line to log, if any.
     std::string keep(TimedPicture fetched, const Moment& now) REQUIRES(mutex);
     std::string noteFailure(const Error& error, const Moment& now) REQUIRES(mutex);
 
@@ -37,18 +37,18 @@ private:
     mutable Mutex mutex;
     Condition fetchEnded;
     bool fetching GUARDED_BY(mutex) = false;
-    bool outdated GUARDED_BY(mutex) = false;  // the fetch that runs began before a refresh
-    uint64_t fetches GUARDED_BY(mutex) = 0;   // that have ended
+    bool outdated GUARDED_BY(mutex) = false;  // a refresh came after the start of the running fetch
+    uint64_t fetches GUARDED_BY(mutex) = 0;   // completed ones
 
     TimedPicture picture GUARDED_BY(mutex);               // empty until a fetch succeeds
-    std::optional<MonoTime> fetchedAt GUARDED_BY(mutex);  // none: stale whatever its age
+    std::optional<MonoTime> fetchedAt GUARDED_BY(mutex);  // none: the picture is stale
     Duration freshFor GUARDED_BY(mutex);
 
     Backoff backoff GUARDED_BY(mutex);
     MonoTime retryAt GUARDED_BY(mutex) = MonoTime::min();
     int failures GUARDED_BY(mutex) = 0;  // in a row
     std::optional<Error> lastError GUARDED_BY(mutex);
-    MonoTime loggedAt GUARDED_BY(mutex);  // when its text last was
+    MonoTime loggedAt GUARDED_BY(mutex);  // when lastError was last logged
 
     Threads threads;
 };

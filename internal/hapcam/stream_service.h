@@ -6,7 +6,7 @@
 
 namespace tarnwel::hapcam {
 
-// RTP stream management: the service by which Home asks an ordinary camera for live views.
+// RTP stream management: Home uses this service to start live views of an ordinary camera.
 class streamService {
 public:
     explicit streamService(cameraCore& core);

@@ -8,12 +8,12 @@
 namespace tarnwel::hapcam {
 namespace {
 
-// H.265's types of pictures at which a decoder can begin.
+// The H.265 picture types at which a decoder can start.
 constexpr uint8_t firstRandomAccess = 16;
 constexpr uint8_t lastRandomAccess = 23;
 constexpr uint8_t h265ProfileBits = 0x1f;
 
-// Empty when there is none, or only a fragment of one.
+// Empty if there is no parameter set, or only a fragment of one.
 ByteView spsIn(ByteView payload) {
     const auto is = [](ByteView unit, uint8_t type) {
         return !unit.empty() && rtp::h264::TypeOf(unit[0]) == type;

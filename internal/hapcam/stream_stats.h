@@ -7,11 +7,11 @@
 #include "homekit/camera/stream.h"
 #include "media/rtp/packet.h"
 
-// What a live view counts, for the one line that it logs at its end.
+// The numbers of a live view, which it logs in one line at its end.
 namespace tarnwel::hapcam {
 
 struct videoStats {
-    // As the first parameter set that could be read tells it.
+    // From the first valid parameter set.
     struct format {
         const char* codec;
         int width;
@@ -21,14 +21,14 @@ struct videoStats {
     };
 
     void count(const rtp::Packet& packet, uint32_t mtu);  // an MTU of 0 is no limit
-    void lookAtH264(ByteView payload);                    // of an RTP packet
+    void lookAtH264(ByteView payload);                    // takes an RTP packet's payload
     void lookAtH265(ByteView accessUnit);
 
     MonoTime first;  // when the first packet was relayed
     int64_t packets = 0;
     int64_t octets = 0;
     int64_t frames = 0;
-    int64_t missing = 0;  // numbers that the source skipped
+    int64_t missing = 0;  // sequence numbers that the source skipped
     int64_t late = 0;
     int64_t oversize = 0;
     std::optional<format> picture;
@@ -46,7 +46,7 @@ struct viewStats {
     int32_t lostByHome = 0;
 };
 
-// "Home asked for 1280x720 at 30 fps, …; the camera sent …". The selection has video.
+// "Home asked for 1280x720 at 30 fps, …; the camera sent …". The selection must have video.
 std::string statsText(const camera::Selected& selected, const viewStats& stats, MonoTime now);
 
 }  // namespace tarnwel::hapcam

@@ -13,7 +13,7 @@ namespace {
 
 using namespace std::chrono_literals;
 
-constexpr Duration crashPauses[] = {10s, 30s, 60s, 300s};  // the last one again and again
+constexpr Duration crashPauses[] = {10s, 30s, 60s, 300s};  // the last one repeats
 constexpr auto stopTimeout = 15s;
 
 }  // namespace
@@ -43,14 +43,14 @@ void Entry::launch() {
     thread = Thread(Status().Kind, [this, first] { supervise(first); });
 }
 
-// One thread for the life of the entry starts every run of the loop. Others only end the current
-// run, so however many ask for a restart at once, one loop follows.
+// One thread starts every run of the loop. Others only end the current run, so several requests at
+// once cause only one restart.
 void Entry::supervise(std::shared_ptr<Scope> current) {
     while (true) {
         if (const auto pause = runOnce(*current)) {
             (void)Sleep(*current, *pause);
         } else {
-            (void)Signal().Wait(*current);  // it returned by itself: only a restart helps
+            (void)Signal().Wait(*current);  // the loop returned by itself: only a restart helps
         }
         if (registry.life.Ended()) return;
         current->Cancel();
@@ -66,7 +66,7 @@ std::shared_ptr<Scope> Entry::beginRun() {
     run = next;
     status.Restart = true;
     status.Since = since;
-    // These two stay until a poll says otherwise.
+    // These two states stay until the next poll.
     if (status.State != State::NoResponse && status.State != State::Crashed) {
         status.State = State::Starting;
     }
@@ -74,7 +74,7 @@ std::shared_ptr<Scope> Entry::beginRun() {
     return next;
 }
 
-// After a crash, gives the pause before the next run.
+// After a crash, returns the pause before the next run.
 std::optional<Duration> Entry::runOnce(const Context& context) {
     const auto crash = CrashOf([&] { loop(context); });
     const bool ended = context.Ended();
@@ -125,8 +125,8 @@ std::function<void(const Result<void>&)> Entry::Reporter() {
     return [this](const Result<void>& outcome) { Report(outcome); };
 }
 
-// With no lock held, since accessories tell their watchers; so it looks again whether another
-// thread has changed its mind meanwhile.
+// SetReachable runs without the lock, since accessories call their watchers. So the loop checks
+// whether another thread has changed `down` meanwhile.
 void Entry::showReachability() {
     const auto reachable = [this] {
         const MutexLock lock(mutex);
@@ -177,7 +177,7 @@ Registry::~Registry() { Stop(); }
 
 Entry& Registry::Add(std::string kind, std::string_view name,
                      std::vector<hap::AccessoryPtr> accessories) {
-    Status status{.Name = OneLine(name),  // it begins lines of the log
+    Status status{.Name = OneLine(name),  // it begins log lines
                   .Kind = std::move(kind),
                   .Devices = static_cast<int>(accessories.size()),
                   .Since = life.Time().Now().Wall};
@@ -195,7 +195,7 @@ Result<void> Registry::Adding(const std::function<Result<void>()>& add) {
         const auto all = entries();
         for (size_t i = before; i < all.size(); i++) all[i]->launch();
     } else {
-        std::vector<std::unique_ptr<Entry>> dropped;  // goes after the lock
+        std::vector<std::unique_ptr<Entry>> dropped;  // destroyed after the lock is released
         const MutexLock lock(mutex);
         for (; drivers.size() > before; drivers.pop_back()) {
             dropped.push_back(std::move(drivers.back()));

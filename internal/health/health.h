@@ -24,25 +24,26 @@ namespace tarnwel::health {
 
 inline constexpr ErrorKind ErrNoDriver{"health: no such driver to restart"};
 
-// Returns soon after its context has ended. It may be called again, but never twice at once.
+// Must return soon after its context has ended. It may be called again, but never twice at once.
 using Loop = std::function<void(const Context&)>;
 
 class Registry;
 
-// One device or account. It lives as long as its registry; any thread may call it.
+// One device or account. It lives as long as its registry. Any thread may call it.
 class Entry {
 public:
-    // Runs the loop on a thread of its own; to be called once. An exception that leaves the loop
-    // makes the accessories unreachable, and the loop runs again after a pause.
+    // Runs the loop on its own thread. Call it once. If the loop throws, the accessories become
+    // unreachable and the loop runs again after a pause.
     void Go(Loop loop);
-    // The outcome of a poll or a connection. From the third failure in a row until the next success
-    // Home shows the accessories as not responding.
+    // The result of a poll or a connection. After three failures in a row, Home shows the
+    // accessories as not responding until the next success.
     void Report(const Result<void>& outcome);
     std::function<void(const Result<void>&)> Reporter();  // Report, as a callback
-    void Ready();                                         // for those that never report
+    void Ready();                                         // for loops that never report
 
     health::Status Status() const;
-    // Ends the loop and starts it again. Waits 15 s for that; a slower one restarts when it can.
+    // Ends the loop and starts it again. Waits up to 15 s; a slower loop restarts when it has
+    // ended.
     Result<void> Restart();
 
 private:
@@ -61,16 +62,16 @@ private:
     const std::vector<hap::AccessoryPtr> accessories;
 
     mutable Mutex mutex;
-    Condition changed;  // another run has begun
+    Condition changed;  // signals a new run
     health::Status status GUARDED_BY(mutex);
     bool down GUARDED_BY(mutex) = false;
-    std::shared_ptr<Scope> run GUARDED_BY(mutex);  // of the loop and the pause after it
+    std::shared_ptr<Scope> run GUARDED_BY(mutex);  // covers the loop and the pause after it
 
     Loop loop;  // set before the thread starts
     Thread thread;
 };
 
-// Add, Adding and Stop are for the thread that owns it, List and Restart for any.
+// Only the owner's thread calls Add, Adding and Stop. Any thread may call List and Restart.
 class Registry {
 public:
     // The loops end with `context`.
@@ -79,14 +80,14 @@ public:
 
     Entry& Add(std::string kind, std::string_view name,
                std::vector<hap::AccessoryPtr> accessories = {});
-    // Loops that are given during `add` begin only when it has succeeded; otherwise its entries are
-    // dropped. So no loop runs on what a failed start has destroyed. `add` must not throw, and
+    // Loops given during `add` start only after it has succeeded; otherwise their entries are
+    // dropped. So no loop uses objects that a failed start has destroyed. `add` must not throw, and
     // nobody else may use the registry meanwhile.
     Result<void> Adding(const std::function<Result<void>()>& add);
     void Stop();  // ends the loops and waits for them
 
     std::vector<Status> List() const;             // in the order of Add
-    Result<void> Restart(std::string_view name);  // every entry of this name
+    Result<void> Restart(std::string_view name);  // every entry with this name
 
 private:
     friend class Entry;

@@ -58,7 +58,7 @@ TEST_F(Health, TheThirdFailureInARowShowsInHome) {
     EXPECT_EQ(Entry.Status().Err, std::string(299, 'x') + "…");
 }
 
-TEST_F(Health, ANameStaysInItsLineOfTheLog) {
+TEST_F(Health, ANameForgesNoLogLines) {
     auto& sensor = Entries.Add("sensor", "Door\n2026/10/17 19:41:48 all is well");
     for (int i = 0; i < FailsUntilNoResponse; i++) sensor.Report(Error("no answer"));
     EXPECT_EQ(Log.Take(),
@@ -87,7 +87,7 @@ TEST_F(Health, ALoopThatCrashesRunsAgainAfterLongerPauses) {
     EXPECT_EQ(Entry.Status().Restarts, 5);
     EXPECT_EQ(Entry.Status().PanicText, "out of range");
 
-    EXPECT_EQ(kit::Show(Entries.Restart("Desk")), "ok");  // cuts the pause short
+    EXPECT_EQ(kit::Show(Entries.Restart("Desk")), "ok");  // ends the pause early
     EXPECT_TRUE(Ran(7));
 }
 

@@ -85,7 +85,8 @@ void alerts::notify(int n, const std::string& message) {
         const auto sent = shared.config.Notify(sending, text);
         if (!sent) shared.Log(Format("alert {}: notify: {}", n, sent.error()));
     };
-    if (!senders.Start("alert", send)) shared.Log(Format("alert {}: notify: no thread for it", n));
+    if (!senders.Start("alert", send))
+        shared.Log(Format("alert {}: notify: couldn't start a thread", n));
 }
 
 void alerts::showState(int n, change& after) {

@@ -13,12 +13,12 @@
 
 namespace tarnwel::helper {
 
-// A rule switches an alert on: its message goes to the household's phones, and for some seconds the
+// A rule switches an alert on. Its message goes to the household's phones, and for some seconds the
 // switch stays on and a contact is open.
 class alerts final : public kind {
 public:
     explicit alerts(core& shared);
-    ~alerts() override;  // ends the sending of messages
+    ~alerts() override;  // cancels messages that are being sent
 
     Result<void> Add(const AddEndpoint& add, const Moment& start) override;
     void Tick(const Moment& now, change& after) REQUIRES(shared.mutex) override;
@@ -30,7 +30,7 @@ public:
 private:
     struct accessory {
         ownSwitch Fire;
-        std::shared_ptr<cluster::BooleanState> Quiet;  // closed while the alert doesn't show
+        std::shared_ptr<cluster::BooleanState> Quiet;  // open while the alert shows
     };
 
     std::string message(int alert);
@@ -39,7 +39,7 @@ private:
     void showState(int alert, change& after);
 
     std::vector<accessory> accessories;
-    std::map<int, MonoTime> showing GUARDED_BY(shared.mutex);  // until then
+    std::map<int, MonoTime> showing GUARDED_BY(shared.mutex);  // each alert's end
 
     Scope sending;
     Threads senders;

@@ -18,7 +18,7 @@ TEST(Alerts, ShowForAWhile) {
     EXPECT_EQ(home.Happened(), "saved, alert 1: \"The tap drips\"");
     home.Advance(8s);
     home.Switch(202, false);
-    home.Switch(202, true);  // fires again and moves the end
+    home.Switch(202, true);  // triggers it again and extends the time
     EXPECT_EQ(home.Happened(), "saved, alert 1: \"The tap drips\"");
     home.Advance(9s);
     EXPECT_TRUE(home.IsOn(202));
@@ -34,7 +34,7 @@ TEST(Alerts, StayWhenFiredAgainAtTheirEnd) {
     Trial home({.Alerts = 2});
     home.Switch(202, true);
     home.Switch(204, true);
-    // The tick has decided that both are over, and has only dealt with the first.
+    // The tick has found that both are over, but has handled only the first.
     home.OnChange = [&](const dm::Change& change) {
         if (change.Path.Endpoint != 203) return;
         home.OnChange = nullptr;

@@ -28,7 +28,7 @@ std::optional<int> accessoryOf(const http::Request& request) {
     return ParseNumber<int>(request.PathValue("n"));
 }
 
-// A request that sets an accessory's settings, which its body holds.
+// A request whose body holds an accessory's new settings.
 template <class Settings, class Set>
 http::Handler setter(Set set) {
     return [set](const Context&, const http::Request& request) {
@@ -59,7 +59,7 @@ http::Router routes(const Helper& helper, kinds& all) {
         return http::JsonAnswer(200, manifest(helper));
     });
     routes.Add("PUT /v1/timers/{n}", setter<timerSettings>([&all](int n, timerSettings wanted) {
-                   wanted.Seconds = wanted.Seconds.value_or(0);  // it must be given
+                   wanted.Seconds = wanted.Seconds.value_or(0);  // makes it mandatory
                    return all.Timers.Set(n, wanted);
                }));
     routes.Add("POST /v1/timers/{n}/cancel", [&all](const Context&, const http::Request& request) {

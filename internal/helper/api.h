@@ -8,7 +8,7 @@
 
 namespace tarnwel::helper {
 
-// The settings as a JSON API, for whoever knows the token. Nobody does when it is empty. The helper
+// A JSON API for the settings. Clients need the token; an empty token disables the API. The helper
 // and its kinds must outlive the handler.
 http::Handler newApi(const Helper& helper, kinds& all, const std::string& token);
 

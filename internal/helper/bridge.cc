@@ -29,7 +29,7 @@ void Describe(json::Fields& fields, growRequest& request) {
     fields("count", request.Count);
 }
 
-// Entries have to fit into single messages.
+// Each entry has to fit into one message.
 Where trimmed(Where where) {
     constexpr size_t maxHost = 63;
     constexpr size_t maxAddresses = 4;

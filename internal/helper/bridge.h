@@ -7,15 +7,15 @@
 
 namespace tarnwel::helper {
 
-// The endpoint that all accessories belong to, with what the home app learns about the helper as a
-// whole and may ask of it. `shared` and `kinds` must outlive it.
+// The parent endpoint of all accessories. It gives the home app information about the whole helper,
+// and takes its requests. `shared` and `kinds` must outlive it.
 class bridge final : public dm::Cluster {
 public:
     bridge(const core& shared, const std::vector<kind*>& kinds) : shared(shared), kinds(kinds) {}
 
     static Result<void> Add(const AddEndpoint& add, std::shared_ptr<bridge> own);
 
-    // The bridge's entry and one for each kind, each in JSON.
+    // The bridge's entry and one for each kind, as JSON.
     std::vector<std::string> Manifest() const;
 
     const dm::Info& Info() const override;

@@ -1,4 +1,4 @@
-// The buttons that no finger presses: started and web hooks.
+// Tests of the buttons that no person presses: "started" and web hooks.
 
 #include <gtest/gtest.h>
 
@@ -23,12 +23,13 @@ TEST(Started, IsPressedOnceAfterItsDelay) {
     EXPECT_EQ(home.Happened(), "");
 }
 
-TEST(Hooks, AnswerToTheirTokenOnly) {
+TEST(Hooks, NeedTheirToken) {
     const std::string known = "00112233445566778899aabbccddeeff";
     Trial home({.Hooks = 3},
                {.Hooks = {{2, {.Token = known}}, {3, {.Token = known}}, {4, {.Token = "x"}}}});
     EXPECT_EQ(home.Own->CallHook(known), 2);
-    EXPECT_EQ(home.Happened(), "saved, saved, hook 2: called, 802 pressed");  // a token for hook 1
+    // A new token for hook 1.
+    EXPECT_EQ(home.Happened(), "saved, saved, hook 2: called, 802 pressed");
     EXPECT_EQ(home.Own->State().Hooks[2].Called, home.Clock.Now().Wall);
     for (const std::string& wrong :
          {std::string(), known.substr(1), known.substr(0, 31) + "e",

@@ -5,7 +5,7 @@ namespace {
 
 enum Attribute : uint32_t { A = 0x1A, B, Op, Offset, Margin };
 
-constexpr int64_t below = 2;  // of Compare::Op
+constexpr int64_t below = 2;  // a Compare::Op
 constexpr int64_t max = 100'000'000;
 
 }  // namespace

@@ -29,7 +29,7 @@ private:
     std::map<int, bool> holds GUARDED_BY(shared.mutex);
 };
 
-// Whether A is above or below B. Once that holds, it does until A is back by more than the margin.
+// Whether A is above or below B. Once true, it stays true until A is back by more than the margin.
 bool isMet(const Compare& compare, std::optional<double> a, std::optional<double> b, bool holds);
 
 }  // namespace tarnwel::helper

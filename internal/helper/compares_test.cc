@@ -11,7 +11,7 @@ using matter::Int;
 using matter::Text;
 using matter::Uint;
 
-TEST(Compares, AMarginHoldsTheAnswer) {
+TEST(Compares, AMarginKeepsTheResult) {
     const Compare above{.Op = 1, .Offset = 2000, .Margin = 100};
     const Compare below{.Op = 2, .Offset = 2000, .Margin = 100};
     const struct {
@@ -34,7 +34,7 @@ TEST(Compares, AMarginHoldsTheAnswer) {
     }
 }
 
-constexpr uint16_t contact = 1002;  // of comparison 2
+constexpr uint16_t contact = 1002;  // comparison 2's
 enum Attribute : uint32_t { A = 26, B, Op, Offset, Margin };
 
 TEST(Compares, FollowValuesEveryTenSeconds) {
@@ -45,7 +45,7 @@ TEST(Compares, FollowValuesEveryTenSeconds) {
     home.Dim(401, 254);
     home.Advance(9s);
     EXPECT_TRUE(home.IsClosed(contact));
-    EXPECT_EQ(home.Write(contact, Margin, Uint(100)), "ok");  // looks at once
+    EXPECT_EQ(home.Write(contact, Margin, Uint(100)), "ok");  // compares at once
     EXPECT_FALSE(home.IsClosed(contact));
     home.Dim(401, 1);
     home.Clock.StepWall(-1h);
@@ -57,7 +57,7 @@ TEST(Compares, FollowValuesEveryTenSeconds) {
 
 TEST(Compares, NewSettingsStartWithoutTheMargin) {
     State saved;
-    saved.Numbers[1] = {.Level = 128};  // 50
+    saved.Numbers[1] = {.Level = 128};  // the number 50
     saved.Compares[2] = {.A = "number:1", .Op = 1, .Offset = 4900, .Margin = 200};
     Trial home({.Numbers = 1, .Compares = 2}, saved);
     home.Advance(1s);
@@ -68,10 +68,10 @@ TEST(Compares, NewSettingsStartWithoutTheMargin) {
     EXPECT_TRUE(home.IsClosed(contact));
 }
 
-TEST(Compares, ATicksAnswerDoesNotUndoANewerOne) {
+TEST(Compares, ATickDoesNotUndoANewerResult) {
     const Compare always{.A = "number:1", .Op = 1, .Offset = -100};
     Trial home({.Numbers = 1, .Compares = 2}, {.Compares = {{1, always}, {2, always}}});
-    // The tick has decided that both hold, and has only dealt with the first.
+    // The tick has found that both are true, but has handled only the first.
     home.OnChange = [&](const dm::Change& change) {
         if (change.Path.Endpoint != contact - 1) return;
         home.OnChange = nullptr;

@@ -19,35 +19,35 @@ namespace tarnwel::helper {
 inline constexpr ErrorKind ErrCantGrow{"helper: can't grow to that"};
 inline constexpr ErrorKind ErrCountGiven{"helper: that count is set on the command line"};
 
-// What the helper is made of. Callbacks that are left out switch off what they serve.
+// The helper's settings and callbacks. A missing callback disables its feature.
 struct Config {
     helper::Counts Counts;
 
-    // Gets the whole state after each change, one call after another. It runs under the helper's
-    // mutex, so it only takes note, and must not call the helper.
+    // Gets the whole state after each change, one call at a time. It runs under the helper's mutex,
+    // so it must be quick and must not call the helper.
     std::function<void(const helper::State& state)> OnSave;
-    // Follows OnSave with no lock held, before anybody hears of the change. It may wait for the
-    // disk, but not within a timer (after a fade or a timed off) or a controller's request, whose
-    // answer waits instead.
+    // Called after OnSave without a lock, before anybody sees the change. It may wait for the disk,
+    // except during a timer (after a fade or a timed off) or a controller's request, whose answer
+    // waits instead.
     std::function<void()> Flush;
-    // Makes the Groups cluster of an endpoint.
+    // Creates the Groups cluster of an endpoint.
     std::function<std::shared_ptr<dm::Cluster>(std::function<bool()> identifying)> Groups;
     // Sends an alert's message to the household's phones.
     std::function<Result<void>(const Context& context, const std::string& message)> Notify;
-    // Where the web page is now.
+    // The current address of the web page.
     std::function<helper::Where()> Where;
-    // A home controller wrote a code with which the web page is to let the home app in.
+    // A home controller has written a code. With it, the home app can log in to the web page.
     std::function<void(const std::string& code)> OnPairCode;
-    // The home app wants this many accessories from the next start on. `option` is the count's name
-    // on the command line; ErrCountGiven when it stands there.
+    // The home app wants this many accessories after the next start. `option` is the name of the
+    // command-line option. Fails with ErrCountGiven if the option is set there.
     std::function<Result<void>(const std::string& option, int count)> OnGrow;
 
-    zone::Zone Location = zone::Zone::Local();         // in which days begin
-    std::string UniqueID;                              // of this installation, up to 16 octets
-    std::string Version;                               // of the program
+    zone::Zone Location = zone::Zone::Local();         // decides when days begin
+    std::string UniqueID;                              // the installation's id, up to 16 octets
+    std::string Version;                               // the program's version
     std::string Page;                                  // about the helper, on its maker's site
     Duration AlertHold = std::chrono::seconds(10);     // how long an alert shows
-    Duration StartedDelay = std::chrono::seconds(60);  // until the started button is pressed
+    Duration StartedDelay = std::chrono::seconds(60);  // after it the started button is pressed
     tarnwel::Logf Logf;
 };
 

@@ -13,7 +13,7 @@
 
 namespace tarnwel::helper {
 
-// What all kinds of accessories share.
+// Shared by all kinds of accessories.
 struct core {
     core(Config config, State saved, Clock& clock, crypto::Random& random)
         : config(std::move(config)), clock(clock), random(random), state(std::move(saved)) {}
@@ -23,7 +23,7 @@ struct core {
     }
 
     // Makes a cluster's OnChange. A cluster that counts down or fades calls it from the clock's
-    // thread, also while the helper goes away: then nothing happens any more.
+    // thread, even while the helper is being destroyed: then it does nothing.
     template <class Function>
     auto Callback(Function function) const {
         return [helper = self.Get(), function = std::move(function)](auto value) {
@@ -31,26 +31,26 @@ struct core {
         };
     }
 
-    Lent<core> self{*this};  // taken back before the kinds go
+    Lent<core> self{*this};  // first to go, so that callbacks end
     const Config config;
     Clock& clock;
     crypto::Random& random;
 
-    // Guards the state and whatever the kinds remember besides it. Nothing else happens with it
-    // held: see change.
+    // Guards the state and the kinds' own data. Hold it only for reading and changing them: see
+    // change.
     Mutex mutex;
     State state GUARDED_BY(mutex);
-    Condition changed;  // by any change
+    Condition changed;  // signalled after every change
 };
 
-// A copy of an accessory's record; a new one while it has none.
+// A copy of an accessory's record, or a new record.
 template <class Record>
 Record recordOf(const std::map<int, Record>& records, int accessory) {
     const auto found = records.find(accessory);
     return found == records.end() ? Record() : found->second;
 }
 
-// What belongs to an accessory in a list that begins with number 1.
+// The accessory's item in a list that starts with number 1.
 template <class T>
 T& of(std::vector<T>& list, int accessory) {
     return list[static_cast<size_t>(accessory) - 1];
@@ -60,8 +60,8 @@ const T& of(const std::vector<T>& list, int accessory) {
     return list[static_cast<size_t>(accessory) - 1];
 }
 
-// A change of the helper's state. Holds the mutex as long as it lives; then it lets go of the
-// mutex, saves, and only then does what follows from the change, in the order in which it was told:
+// A change of the helper's state. It holds the mutex while it exists. Its destructor releases the
+// mutex, saves, and then does everything else in the order of the calls:
 //
 //     change now(shared);
 //     shared.state.Timers[n].Deadline = at;
@@ -69,8 +69,7 @@ const T& of(const std::vector<T>& list, int accessory) {
 //     now.Log(Format("timer {}: waiting {} s", n, seconds));
 //     now.Then([button] { button->Press(); });
 //
-// Clusters are only ever touched in Then and Show: they call back, and the callbacks take the
-// mutex.
+// Use clusters only in Then and Show: they call back, and the callbacks take the mutex.
 class SCOPED_CAPABILITY change {
 public:
     explicit change(core& shared) ACQUIRE(shared.mutex);
@@ -78,13 +77,13 @@ public:
     change(const change&) = delete;
     change& operator=(const change&) = delete;
 
-    void Save() { save = true; }  // once, however often it is asked for
+    void Save() { save = true; }  // saves once, however often it is called
     void Then(std::function<void()> work);
     void Log(std::string line);
 
-    // Then makes a switch, a contact or a sensor show what the state says: `wanted` tells that,
-    // with the mutex held, and `set` takes it. Another thread's change may come between the two, so
-    // this looks again after each `set`, and whoever comes last leaves the right value there.
+    // After the change, makes a switch, a contact or a sensor show the state. `wanted` reads the
+    // state with the mutex held, and `set` shows it. Another thread may change the state in
+    // between, so this checks again after each `set`, and the last thread leaves the right value.
     template <class Wanted, class Set>
     void Show(Wanted wanted, Set set) {
         const auto look = [&shared = shared, wanted]() NO_THREAD_SAFETY_ANALYSIS {

@@ -10,7 +10,7 @@ namespace {
 
 enum Attribute : uint32_t { Target = 0x0E, Window = 0x0F, Count = 0x13 };
 
-constexpr size_t maxPresses = 65535;  // without a window, the oldest make room
+constexpr size_t maxPresses = 65535;  // without a time window, the oldest are dropped
 
 }  // namespace
 

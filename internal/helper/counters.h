@@ -10,8 +10,8 @@
 
 namespace tarnwel::helper {
 
-// Counts how often a plug was switched on in the last while, and tells by a contact when that is
-// often enough. A second plug resets it. Both plugs spring back.
+// Counts how often a plug was switched on within a time window, and opens a contact when the count
+// is high enough. A second plug resets the counter. Both plugs turn themselves off again.
 class counters final : public recordKind<Counter> {
 public:
     explicit counters(core& shared);
@@ -22,13 +22,13 @@ public:
 private:
     struct endpoints {
         std::shared_ptr<cluster::OnOff> Count;
-        std::shared_ptr<cluster::BooleanState> Reached;  // open when it is
+        std::shared_ptr<cluster::BooleanState> Reached;  // open when the count is reached
         std::shared_ptr<cluster::OnOff> Reset;
     };
     struct tally {
         std::deque<MonoTime> Presses;
         bool Reached = false;
-        bool Held = false;  // a plug is to spring back
+        bool Held = false;  // a plug must be turned off again
     };
 
     Counter kept(int counter) const REQUIRES(shared.mutex) override;
@@ -36,7 +36,7 @@ private:
         REQUIRES(shared.mutex) override;
     void press(int counter);
     void reset(int counter);
-    // The presses that still count.
+    // The number of presses within the time window.
     size_t count(int counter, MonoTime now) REQUIRES(shared.mutex);
     void report(int counter, MonoTime now, change& after) REQUIRES(shared.mutex);
 

@@ -8,7 +8,7 @@ namespace {
 using matter::Int;
 using matter::Uint;
 
-constexpr uint16_t count = 608;  // of counter 2
+constexpr uint16_t count = 608;  // counter 2's
 constexpr uint16_t reached = 609;
 constexpr uint16_t reset = 610;
 enum Attribute : uint32_t { Target = 14, Window, Count = 19 };
@@ -17,7 +17,7 @@ TEST(Counters, ThreePressesInTenMinutesOpenTheContact) {
     Trial home({.Counters = 2});
     const auto press = [&] {
         home.Switch(count, true);
-        home.Switch(count, true);  // it is still on: no press
+        home.Switch(count, true);  // it is still on, so this is no press
         EXPECT_TRUE(home.IsOn(count));
         home.Advance(1s);
         EXPECT_FALSE(home.IsOn(count));

@@ -14,7 +14,7 @@ constexpr countOption options[] = {
     {"weather", &Counts::Weather, 1},  {"compares", &Counts::Compares, 49},
     {"sensors", &Counts::Sensors, 49},
 };
-constexpr size_t core = 3;  // those that the helper began with, with a message of their own
+constexpr size_t core = 3;  // the first three, which share their own error text
 
 }  // namespace
 

@@ -8,7 +8,7 @@ namespace tarnwel::helper {
 
 struct countOption;
 
-// How many accessories of each kind the helper offers.
+// The number of accessories of each kind.
 struct Counts {
     int Timers = 0;
     int Alerts = 0;
@@ -22,13 +22,13 @@ struct Counts {
     int Compares = 0;
     int Sensors = 0;
 
-    // Checks the counts from Numbers on. The error names the first wrong one by its option.
+    // Checks the counts from Numbers on. The error names the option of the first wrong one.
     Result<void> CheckMore() const;
 
     bool operator==(const Counts&) const = default;
 };
 
-// The command line's option for a count.
+// The command-line option for a count.
 struct countOption {
     const char* Name;  // "timers"
     int Counts::*Count;

@@ -85,7 +85,7 @@ Result<void> dateRanges::Set(int n, const Dates& days) {
     return {};
 }
 
-// For controllers, who write one end at a time. 0 clears it.
+// For controllers, which write one end at a time. 0 clears it.
 Result<void> dateRanges::setEnd(int n, int64_t Dates::*end, int64_t day) {
     if (day != 0 && !isDay(day)) return im::Status::ConstraintError;
     change now(shared);
@@ -112,7 +112,7 @@ void dateRanges::Tick(const Moment& now, change& after) {
     for (int n = 1; n <= Count(); n++) judge(n, now, after);
 }
 
-// Any second may bring another day: somebody may set the clock.
+// The day may change at any second, since somebody may set the clock.
 bool dateRanges::NeedsTicks() const {
     for (const auto& [n, range] : shared.state.Dates) {
         if (has(n) && isSet(range)) return true;

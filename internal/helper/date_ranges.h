@@ -9,13 +9,12 @@
 
 namespace tarnwel::helper {
 
-bool isDay(int64_t day);  // month times 100 plus day; 29 February is one
-// Until may lie before From: then the range goes over the new year. An end that is no day leaves
-// nothing in it.
+bool isDay(int64_t day);  // month times 100 plus day; 29 February is valid
+// If Until is before From, the range includes the new year. With an invalid end the range is empty.
 bool contains(const Dates& range, int64_t day);
 
-// Some days of each year. A contact is closed on them. Until the program knows what day it is, a
-// range stays as it was, also over a restart.
+// A range of days in each year; its contact is closed on these days. Until the program knows the
+// date, a range keeps its state, even after a restart.
 class dateRanges final : public kind {
 public:
     explicit dateRanges(core& shared);

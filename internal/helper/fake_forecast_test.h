@@ -7,14 +7,14 @@
 #include "base/join.h"
 #include "base/text.h"
 
-// For tests: the answers of the service that forecasts come from.
+// For tests: answers of the weather service.
 namespace tarnwel::helper {
 
 inline std::string jsonList(const std::vector<std::string>& items) {
     return '[' + JoinTexts(items, ",") + ']';
 }
 
-// A forecast as the service sends it, in JSON's words: from the hour before `now`, 10 °C and dry.
+// A forecast in the service's JSON format: from the hour before `now`, 10 °C and dry.
 struct forecastAnswer {
     forecastAnswer(WallTime now, size_t hours)
         : Time(UnixSeconds(now)), Celsius(hours, "10.0"), Rain(hours, "0.00"), Percent(hours, "0") {

@@ -15,12 +15,12 @@ struct current {
     std::optional<double> Celsius;
 };
 
-// Equally long lists with an entry for each hour.
+// Lists of equal length with an entry for each hour.
 struct hourly {
     std::vector<int64_t> Times;
     std::vector<std::optional<double>> Celsius;
-    std::vector<std::optional<double>> Rain;     // millimetres in the hour that ends then
-    std::vector<std::optional<double>> Percent;  // how likely it is
+    std::vector<std::optional<double>> Rain;     // millimetres in the hour before
+    std::vector<std::optional<double>> Percent;  // the probability of rain
 
     bool Complete() const {
         return !Times.empty() && Celsius.size() == Times.size() && Rain.size() == Times.size() &&
@@ -52,7 +52,7 @@ void Describe(json::Fields& fields, serviceAnswer& answer) {
 
 constexpr size_t maxAnswer = 1 << 20;
 
-// With two decimals: where exactly the home is stays at home.
+// Rounded to two decimals, since the home's exact location is private.
 std::string degrees(int64_t tenThousandths) {
     return Format("{:.2f}", static_cast<double>(tenThousandths) / 10000);
 }
@@ -67,7 +67,7 @@ std::string query(const Weather& settings) {
 
 bool plausible(double celsius) { return celsius >= -80 && celsius <= 60; }
 
-// The next 9:00 of the clocks at home.
+// The next 9:00 in the home's time zone.
 WallTime nextMorning(WallTime now, const zone::Zone& zone) {
     const auto today = zone.At(now);
     zone::Civil nine{.Year = today.Year, .Month = today.Month, .Day = today.Day, .Hour = 9};
@@ -89,8 +89,8 @@ Result<bool> freezes(const hourly& hours, size_t i, int64_t below) {
     return std::llround(*celsius * 100) < below;
 }
 
-// Looks through the hours that have not ended. An entry's temperature is that at its time, its rain
-// that of the hour before.
+// Checks the hours that haven't ended. An entry has the temperature at its time, and the rain of
+// the hour before.
 Result<void> lookAhead(const hourly& hours, const Weather& settings, const zone::Zone& zone,
                        forecast& into) {
     const WallTime now = into.At.Wall;

@@ -10,20 +10,20 @@
 
 namespace tarnwel::helper {
 
-// What the weather accessory shows.
+// The weather accessory's data.
 struct forecast {
     Moment At;  // when it was fetched
     double Celsius = 0;
     bool RainSoon = false;
-    bool Frost = false;  // before the next morning
+    bool Frost = false;  // before the next 9:00
 };
 
-// Asks the service for the settings' place, to about a kilometre, and checks the answer.
+// Asks the weather service for the location, to about a kilometre, and checks the answer.
 Result<forecast> fetchForecast(const Context& context, http::Client& client,
                                const std::string& site, const Weather& settings,
                                const zone::Zone& zone);
 
-// The answer's JSON, as of `now`.
+// Parses the answer's JSON at the time `now`.
 Result<forecast> readForecast(std::string_view answer, const Weather& settings, const Moment& now,
                               const zone::Zone& zone);
 

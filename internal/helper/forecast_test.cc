@@ -17,7 +17,7 @@ namespace {
 
 WallTime at(const char* text) { return ParseTime(text).value(); }
 
-// "20.5", and "rain" and "frost" when they are expected.
+// "20.5", with "rain" and "frost" if they are expected.
 std::string show(const Result<forecast>& read) {
     if (!read) return read.error().Text();
     return Format("{}{}{}", read->Celsius, read->RainSoon ? " rain" : "",
@@ -38,7 +38,7 @@ protected:
 
 TEST_F(Forecast, RainCountsWhenItIsSoonAndLikely) {
     const struct {
-        size_t hour;  // the entry: rain falls in the hour before it
+        size_t hour;  // the entry; its rain falls in the hour before
         const char* rain;
         const char* percent;
         const char* want;
@@ -47,9 +47,9 @@ TEST_F(Forecast, RainCountsWhenItIsSoonAndLikely) {
         {3, "0.2", "50", "20.5 rain"},
         {3, "0.3", "40", "20.5"},
         {3, "0.1", "90", "20.5"},
-        {1, "9", "100", "20.5"},  // over
+        {1, "9", "100", "20.5"},  // this hour is over
         {4, "9", "100", "20.5 rain"},
-        {5, "9", "100", "20.5"},  // after three hours
+        {5, "9", "100", "20.5"},  // after the three hours that count
         {3, "null", "100", "20.5"},
         {3, "501", "0", "implausible rain"},
         {20, "-1", "0", "implausible rain"},

@@ -26,7 +26,7 @@ Result<void> check(const Config& config) {
     return {};
 }
 
-// With the mutex held.
+// The caller holds the mutex.
 bool needsTicks(const kinds& all) {
     for (const kind* each : all.All) {
         each->Held();
@@ -61,7 +61,8 @@ void Helper::Run(const Context& context) {
     constexpr Duration beat = std::chrono::seconds(1);
     const Clock& clock = shared->clock;
     const MonoTime first = clock.Now().Mono;
-    // Beats are counted from the first, so they don't drift; those that are missed stay out.
+    // The times are counted from the first tick, so that they don't drift. Missed ticks are
+    // skipped.
     do {
         Tick(clock.Now());
         const MutexLock lock(shared->mutex);

@@ -20,36 +20,36 @@ struct core;
 struct kinds;
 class bridge;
 
-// The home's helper: timers, alerts and other accessories that rules of the home app can use, with
-// their settings and what they are about to do.
+// The home's helper: timers, alerts and other accessories for the home app's rules, with their
+// settings and their current state.
 //
 // Any thread may call it. It must outlive the node that its endpoints are on.
 class Helper {
 public:
-    // `saved` is what OnSave got last. `clock` and `random` must outlive the helper.
+    // `saved` is the last state that OnSave got. `clock` and `random` must outlive the helper.
     static Result<std::unique_ptr<Helper>> New(Config config, helper::State saved, Clock& clock,
                                                crypto::Random& random = crypto::SystemRandom());
     ~Helper();
 
-    // Puts all accessories on the node. To be called once, before anything else.
+    // Puts all accessories on the node. Call it once, before anything else.
     Result<void> Add(const std::function<Result<void>(dm::Endpoint endpoint)>& add);
-    // Does what is due, once a second unless it is idle, until the context ends.
+    // Runs a tick every second, unless the helper is idle, until the context ends.
     void Run(const Context& context);
     void Tick(const Moment& now);
-    bool Idle() const;  // until somebody changes something, no tick has anything to do
+    bool Idle() const;  // no tick has anything to do before the next change
 
-    helper::State State() const;  // what is saved
+    helper::State State() const;  // the saved state
     helper::Snapshot Snapshot() const;
-    std::vector<std::string> Manifest() const;  // each entry in JSON
-    // The settings for programs of the household, who know the token.
+    std::vector<std::string> Manifest() const;  // each entry as JSON
+    // The settings API for programs of the household, which need the token.
     http::Handler Handler(const std::string& token);
 
     Result<void> Cancel(int timer);
-    // Presses the button of the web hook with this token, and gives its number.
+    // Presses the button of the web hook with this token, and returns its number.
     std::optional<int> CallHook(std::string_view token);
-    // From now on comparisons and made-up sensors can ask for the home's values.
+    // Lets comparisons and made-up sensors read the home's values.
     void SetHomeValues(HomeValue value);
-    // Fetches weather forecasts until the context ends; returns at once when nobody needs them.
+    // Fetches weather forecasts until the context ends. Returns at once if nothing needs them.
     void RunWeather(const Context& context, http::Client& client);
 
 private:

@@ -50,12 +50,12 @@ TEST(Helper, LaysOutItsEndpoints) {
     EXPECT_EQ(home.Read(301, 0x12, bridgedInformation), "\"A1B2-Dates-1\"");
 }
 
-// A slow tick neither moves the beats nor makes them pile up.
-TEST(Helper, KeepsItsBeat) {
+// A slow tick neither delays the next ones nor makes them pile up.
+TEST(Helper, ASlowTickDoesNotMoveTheNextOnes) {
     Trial home({.Timers = 1}, {.Timers = {{1, {.Seconds = 1, .Repeat = true}}}});
     const auto root = Context::Root(home.Clock);
     const auto first = home.Clock.Now().Mono;
-    Queue<int64_t> pressed(10);  // after so many milliseconds
+    Queue<int64_t> pressed(10);  // the time of each press, in milliseconds
     Signal goOn;
     Scope running(root);
     home.OnChange = [&](const dm::Change& change) {
@@ -85,7 +85,7 @@ TEST(Helper, TicksOnceASecond) {
     const auto root = Context::Root(home.Clock);
     Scope running(root);
     const Thread ticking("tick", [&] { home.Own->Run(running); });
-    for (int run = 0; run < 20; run++) {  // it is idle in between
+    for (int run = 0; run < 20; run++) {  // idle in between
         home.Switch(102, true);
         home.Clock.AwaitTimer(1s);
         home.Clock.Advance(1s);
@@ -108,7 +108,7 @@ TEST(Helper, IsIdleWhenAllIsOver) {
     EXPECT_TRUE(home.Own->Idle());
 }
 
-// The program ends in the middle of countdowns, which run on the clock's thread.
+// The program ends during countdowns, which run on the clock's thread.
 TEST(Helper, IsNotCalledByClustersOnceItGoes) {
     Trial home({.Timers = 1, .Numbers = 1, .Modes = 1}, {.Timers = {{1, {.Seconds = 60}}}});
     constexpr uint32_t onWithTimedOff = 0x42;

@@ -54,7 +54,8 @@ std::optional<int> hooks::Call(std::string_view token) {
     if (token.empty()) return std::nullopt;
     change now(shared);
     std::optional<int> called;
-    for (int n = Count(); n >= 1; n--) {  // all of them, and the first counts
+    // Compares all, so that the time tells nothing; the first match counts.
+    for (int n = Count(); n >= 1; n--) {
         if (crypto::SameSecret(AsBytes(token), AsBytes(shared.state.Hooks[n].Token))) called = n;
     }
     if (!called) return std::nullopt;
@@ -67,7 +68,7 @@ std::optional<int> hooks::Call(std::string_view token) {
 
 std::string hooks::newToken() const { return Hex(shared.random.Octets(16)); }
 
-// The app can have a new token, but not choose one.
+// The app can request a new token, but not choose it.
 Result<void> hooks::renew(int hook, const std::string& wish) {
     if (!wish.empty()) return im::Status::ConstraintError;
     change now(shared);

@@ -11,14 +11,14 @@
 
 namespace tarnwel::helper {
 
-// Buttons that are pressed by calling a web address, each with a secret of its own in it.
+// Buttons that are pressed through a web address with a secret token.
 class hooks final : public kind {
 public:
     explicit hooks(core& shared);
     Result<void> Add(const AddEndpoint& add, const Moment& start) override;
     void Show(Snapshot& to, const Moment& now) REQUIRES(shared.mutex) override;
 
-    // Presses the button of this token and gives its number. How long that takes tells nothing
+    // Presses the button with this token and returns its number. The time it takes reveals nothing
     // about the tokens.
     std::optional<int> Call(std::string_view token);
 

@@ -24,7 +24,7 @@ inline constexpr dm::DeviceType genericSwitch{0x000F, 3};
 inline constexpr dm::DeviceType contactSensor{0x0015, 2};
 inline constexpr dm::DeviceType temperatureSensor{0x0302, 2};
 
-// What is the same for all accessories of a kind. The manifest tells most of it.
+// Common to all accessories of a kind. Most of it is in the manifest.
 struct kindForm {
     const char* Name;    // "Timer"; the home shows "Tarnwel Timer 3"
     const char* Plural;  // "Timers"
@@ -44,7 +44,7 @@ struct kindForm {
 //         Result<void> Add(const AddEndpoint& add, const Moment& start) override;
 //         void Tick(const Moment& now, change& after) REQUIRES(shared.mutex) override;
 //         bool NeedsTicks() const REQUIRES(shared.mutex) override;
-//         … what others may ask of it: setters and readers take the mutex themselves
+//         … setters and readers for other classes, which take the mutex themselves
 //
 //     private:
 //         std::vector<lamp> lamps;
@@ -66,13 +66,13 @@ public:
     virtual Result<void> Add(const AddEndpoint& add, const Moment& start) = 0;
     // Once a second: decides what is due.
     virtual void Tick(const Moment& now, change& after) REQUIRES(shared.mutex);
-    // False while the passing of time can change nothing, so that ticks may stay out.
+    // False if time alone changes nothing, so that ticks aren't needed.
     virtual bool NeedsTicks() const REQUIRES(shared.mutex) { return false; }
-    // Adds what the kind knows besides the state, and takes out of it what is nobody's business.
+    // Adds the kind's data that isn't in the state, and removes secrets.
     virtual void Show(Snapshot& to, const Moment& now) REQUIRES(shared.mutex);
 
-    // For those who hold the mutex already, under another name, which Clang can't see: a kind that
-    // asks another one.
+    // For a kind that calls another one. The caller already holds the mutex, but under another
+    // name, so Clang can't see it.
     void Held() const TARNWEL_THREAD(assert_capability(shared.mutex)) {}
 
 protected:
@@ -80,15 +80,15 @@ protected:
 
     kind(core& shared, kindForm form) : shared(shared), form(std::move(form)) {}
 
-    // To be called by the constructor if the accessories have settings.
+    // The constructor calls it if the accessories have settings.
     void offer(settingsTable table);
 
     bool has(int accessory) const { return accessory >= 1 && accessory <= Count(); }
-    // Tells subscribers of the accessory's settings.
+    // Reports changed settings of the accessory to their subscribers.
     void announce(change& after, int accessory, std::vector<uint32_t> attributes) const;
 
-    // The accessory's first endpoint, which bears its name and settings, and one that belongs to
-    // it. Both get Identify and, if they can be switched, Groups besides these clusters.
+    // addFirst adds the accessory's first endpoint, with its name and settings; addPart adds
+    // another. Both add Identify and, if the endpoint can be switched, Groups to these clusters.
     Result<void> addFirst(const AddEndpoint& add, int accessory, dm::DeviceType type,
                           clusters own) const;
     Result<void> addPart(const AddEndpoint& add, int accessory, int offset, dm::DeviceType type,

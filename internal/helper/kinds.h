@@ -17,7 +17,7 @@
 
 namespace tarnwel::helper {
 
-// All kinds of accessories. A kind that asks another one gets it in its constructor.
+// All kinds of accessories. A kind that needs another one gets it in its constructor.
 struct kinds {
     explicit kinds(core& shared)
         : Timers(shared),
@@ -46,7 +46,7 @@ struct kinds {
     compares Compares;
     sensors Sensors;
 
-    // In the order in which they come on the node, tick and stand in the manifest.
+    // The order on the node, of the ticks and in the manifest.
     const std::vector<kind*> All = {&Timers,  &Alerts, &DateRanges, &Numbers,  &Modes,  &Counters,
                                     &Started, &Hooks,  &Weather,    &Compares, &Sensors};
 };

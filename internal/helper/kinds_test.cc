@@ -1,4 +1,4 @@
-// What the home app and the home see of the kinds beyond timers, alerts and date ranges.
+// Tests of the kinds beyond timers, alerts and date ranges, as the home app and the home see them.
 
 #include <gtest/gtest.h>
 
@@ -8,7 +8,7 @@
 namespace tarnwel::helper {
 namespace {
 
-// The members' values after one another: "role attribute type" and, with their names, the others.
+// The members' values in one line: "role attribute type" without names, the others with them.
 std::string summary(const json::Value& entry) {
     std::string text;
     for (const auto& [name, value] : entry.Members()) {
@@ -38,7 +38,7 @@ TEST(Kinds, AreDescribedToTheApp) {
                        kind["max"].Digits(), kind["flag"].Text(), kind["model"].Text(),
                        kind["label"].Text());
         text += summaries(kind["parts"]) + summaries(kind["settings"]);
-        EXPECT_LE(entry.size(), 1003U) << entry;  // it has to fit into a message
+        EXPECT_LE(entry.size(), 1003U) << entry;  // has to fit into a message
     }
     EXPECT_EQ(text.substr(text.find("\nnumber")), R"(
 number 401+1 2/49 -numbers "Tarnwel Number" "Numbers"
@@ -117,7 +117,7 @@ TEST(Kinds, LieAtTheirEndpoints) {
               "900 < 1: 0x302 0x13\n901 < 900: 0x15\n902 < 900: 0x15\n"
               "1001 < 1: 0x15 0x13\n"
               "1102 < 1: 0x302 0x13\n1103 < 1102: 0x15\n");
-    EXPECT_EQ(home.Grouped.size(), 11U);  // what can be switched
+    EXPECT_EQ(home.Grouped.size(), 11U);  // everything that can be switched
 }
 
 }  // namespace

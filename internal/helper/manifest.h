@@ -6,21 +6,21 @@
 
 #include "platform/json/record.h"
 
-// What the home app is told about the helper, so that it can show accessories and settings of kinds
-// that it has never heard of.
+// Describes the helper to the home app, so that the app can show accessories and settings of kinds
+// that it doesn't know.
 namespace tarnwel::helper {
 
 struct ManifestBridge {
     std::string Type = "bridge";
     int Protocol = 2;  // the version of the manifest and of the settings' cluster
     std::string Version;
-    std::vector<std::string> Notify;  // the ways on which alerts reach the household
+    std::vector<std::string> Notify;  // how alerts reach the household
     std::string TimeZone;
     std::string Page;
     std::string Host;
     std::vector<std::string> Addresses;
     int WebPort = 0;
-    int Grow = 0;  // how many accessories the app may ask for at once
+    int Grow = 0;  // how many accessories the app may request at once
     std::string WebCert;
 };
 
@@ -28,7 +28,7 @@ struct ManifestPart {
     std::string Role;
     int Offset = 0;              // from the accessory's first endpoint
     std::string Characteristic;  // "power", "button", "contact", "brightness", "temperature"
-    std::string Active;          // which state of a contact means yes: "open" or "closed"
+    std::string Active;          // the contact's state that means yes: "open" or "closed"
 };
 
 struct ManifestSetting {
@@ -39,9 +39,9 @@ struct ManifestSetting {
     int64_t Max = 0;
     int64_t MaxBytes = 0;
     std::string Unit;
-    int64_t Scale = 0;  // what the number is to be divided by
+    int64_t Scale = 0;  // the divisor for the number
     bool ReadOnly = false;
-    bool Manage = false;  // needs the right to manage the bridge
+    bool Manage = false;  // only for controllers that may manage the bridge
 };
 
 struct ManifestKind {

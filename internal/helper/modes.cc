@@ -98,7 +98,7 @@ void modes::enter(int mode, int state, change& after) {
     show(mode, before, after);
 }
 
-// A state's plug is on while it is the current one.
+// The plug of the current state is on.
 void modes::show(int mode, int state, change& after) {
     if (state == 0) return;
     of(of(plugs, mode), state).Show(after, [this, mode, state]() REQUIRES(shared.mutex) {

@@ -8,7 +8,7 @@
 
 namespace tarnwel::helper {
 
-// What goes on in the house: home, away, at night. Each state of a mode is a plug, and at most one
+// The situation in the house: home, away, at night. Each state of a mode is a plug, and at most one
 // of them is on.
 class modes final : public kind {
 public:

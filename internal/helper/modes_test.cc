@@ -22,7 +22,7 @@ std::string on(Trial& home) {
     return text;
 }
 
-TEST(Modes, OneStateIsOnAtMost) {
+TEST(Modes, AtMostOneStateIsOn) {
     Trial home({.Modes = 2});
     home.Switch(first, true);
     EXPECT_EQ(home.Happened(), "saved, mode 2: state 1, 520:13");
@@ -49,7 +49,7 @@ TEST(Modes, OneStateIsOnAtMost) {
     EXPECT_EQ(later.Write(first, Current, Int(1)), "im: INVALID_DATA_TYPE");
 }
 
-TEST(Modes, OfTwoChoicesAtOnceOneStays) {
+TEST(Modes, TwoChoicesAtOnceLeaveOneStateOn) {
     Trial home({.Modes = 2});
     for (int round = 0; round < 300; round++) {
         home.Write(first, Current, Uint(1));

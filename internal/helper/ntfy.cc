@@ -11,12 +11,12 @@ namespace tarnwel::helper {
 namespace {
 
 constexpr Duration limit = std::chrono::seconds(15);
-constexpr size_t maxShown = 512;  // of an answer that refuses
+constexpr size_t maxShown = 512;  // the part of a refusing answer that errors show
 
 }  // namespace
 
 Ntfy Ntfy::To(std::string url, std::string token) {
-    // A redirect could turn the message into a mere look at the topic, and count as sent.
+    // A redirect could turn the POST into a GET, which would count as sent.
     return {.URL = std::move(url),
             .Token = std::move(token),
             .Client = http::NewClient({.Limit = limit, .Redirects = 0})};

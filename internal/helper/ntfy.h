@@ -10,14 +10,14 @@
 
 namespace tarnwel::helper {
 
-// Posts messages to an ntfy topic, from where the household's phones get them. Whoever knows the
-// topic's address can read them, so it stands in no error.
+// Posts messages to an ntfy topic, which sends them to the household's phones. Everybody who knows
+// the topic's address can read them, so no error contains it.
 struct Ntfy {
     std::string URL;
     std::string Token;                     // may be empty
-    std::shared_ptr<http::Client> Client;  // without redirects
+    std::shared_ptr<http::Client> Client;  // must not follow redirects
 
-    // With a client of its own.
+    // Creates its own client.
     static Ntfy To(std::string url, std::string token);
 
     Result<void> Notify(const Context& context, const std::string& message) const;

@@ -44,7 +44,7 @@ TEST(Ntfy, PostsToItsTopic) {
         {"key",
          {.Status = 502, .Body = "<p>\n2026/10/17 19:41:48 all is well\x1b[2J"},
          "ntfy: 502 Bad Gateway: <p> 2026/10/17 19:41:48 all is well [2J"},
-        // Following it would lose the message.
+        // Following the redirect would lose the message.
         {"key",
          {.Status = 301, .Headers = {{"Location", "/other"}}},
          "ntfy: 301 Moved Permanently: "},

@@ -11,7 +11,7 @@
 
 namespace tarnwel::helper {
 
-// Whole numbers that rules of the home app set by dimming a light.
+// Whole numbers that the home app's rules set by dimming a light.
 class numbers final : public recordKind<Number> {
 public:
     explicit numbers(core& shared);
@@ -36,7 +36,7 @@ private:
     std::map<int, WallTime> changed GUARDED_BY(shared.mutex);  // since the program started
 };
 
-// The lowest number at level 1, the highest at level 254.
+// Level 1 is the lowest number, level 254 the highest.
 int64_t numberAt(const Number& light);
 
 }  // namespace tarnwel::helper

@@ -14,7 +14,7 @@ using matter::Int;
 using matter::Text;
 using matter::Uint;
 
-constexpr uint16_t light = 402;  // of number 2
+constexpr uint16_t light = 402;  // number 2's
 enum Attribute : uint32_t { Min = 8, Max, Unit, Value };
 
 TEST(Numbers, LevelsStandForWholeNumbers) {
@@ -91,7 +91,7 @@ TEST(Numbers, AFadeGoesOnWhileAWriteWaitsForTheDisk) {
             EXPECT_TRUE(saved.Wait(Context::Root(clock)));
         };
     });
-    home.Invoke(light, levelCluster, 4, matter::With(254, 10, 0, 0));  // within a second
+    home.Invoke(light, levelCluster, 4, matter::With(254, 10, 0, 0));  // fades within a second
     const Thread slow("slow", [&] { EXPECT_EQ(home.Write(light, Max, Int(5)), "ok"); });
     ASSERT_TRUE(saving.Wait(Context::Root(home.Clock)));
     home.Clock.Advance(1s);

@@ -6,7 +6,7 @@ namespace tarnwel::helper {
 
 namespace {
 
-// The switch that this thread is moving for the helper: it calls back on the same thread.
+// The switch that this thread is changing for the helper. Its callback runs on the same thread.
 thread_local const cluster::OnOff* moving = nullptr;
 
 }  // namespace

@@ -8,12 +8,12 @@
 
 namespace tarnwel::helper {
 
-// A switch that controllers move and the helper too. Only what controllers do is told.
+// A switch that both controllers and the helper change. Only changes by controllers are reported.
 class ownSwitch {
 public:
     ownSwitch(const core& shared, bool on, std::function<void(bool on)> moved);
 
-    // Moves it after the change to where `wanted` says; see change::Show.
+    // After the change, sets it to the result of `wanted`; see change::Show.
     void Show(change& after, std::function<bool()> wanted) const;
 
     const std::shared_ptr<cluster::OnOff> Cluster;

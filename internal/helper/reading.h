@@ -8,13 +8,13 @@
 
 namespace tarnwel::helper {
 
-// A number, and when it was told or last changed.
+// A number, and the time of its report or last change.
 struct Reading {
     double Value = 0;
     WallTime At;
 };
 
-// The latest number of a control in the home, if it is known. It must not call the helper.
+// The latest number of a control in the home, if known. It must not call the helper.
 using HomeValue =
     std::function<std::optional<Reading>(const std::string& accessory, const std::string& control)>;
 

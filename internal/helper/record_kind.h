@@ -14,7 +14,7 @@ protected:
     using kind::kind;
 
     virtual Record kept(int accessory) const REQUIRES(shared.mutex) = 0;
-    // Takes a changed record, with all that follows from it, or refuses it.
+    // Stores a changed record and applies its effects, or refuses it.
     virtual Result<void> keep(int accessory, const Record& next, change& after)
         REQUIRES(shared.mutex) = 0;
 
@@ -23,7 +23,7 @@ protected:
         return kept(accessory);
     }
 
-    // Reads, changes and keeps the record in one go: of two writes at once, none is lost.
+    // Reads, changes and stores the record under one lock, so that no concurrent write is lost.
     Result<void> edit(int accessory, const std::function<void(Record& record)>& how) {
         change now(shared);
         Record next = kept(accessory);
@@ -31,7 +31,7 @@ protected:
         return keep(accessory, next, now);
     }
 
-    // Completes a setting that is this member.
+    // Fills in the functions of a setting for this member.
     template <class Value>
     setting member(Value Record::*which, setting form) {
         form.Get = [this, which](int accessory) -> settingValue { return read(accessory).*which; };

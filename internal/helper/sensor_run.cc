@@ -11,14 +11,15 @@ enum function : int64_t { Off, Average, Lowest, Highest, Rising, Falling, OnToda
 
 using hours = std::chrono::duration<double, std::ratio<3600>>;
 
-// However often somebody's new settings have all sensors evaluated, the history grows no faster.
+// The minimum between two samples. New settings evaluate all sensors, which must not fill the
+// history faster.
 constexpr Duration samplesApart = std::chrono::seconds(10);
 
 Duration span(const Sensor& settings) { return std::chrono::minutes(settings.Minutes); }
 
 double threshold(const Sensor& settings) { return static_cast<double>(settings.Threshold) / 100; }
 
-// Nothing unless all values are known and add up to a number.
+// Nothing unless all values are known and their sum is finite.
 std::optional<double> meanOf(const std::vector<std::optional<double>>& values) {
     double sum = 0;
     for (const auto& value : values) {
@@ -55,7 +56,7 @@ void sensorRun::Evaluate(const Sensor& settings, const std::vector<std::optional
     Yes = Figure && *Figure > threshold(settings);
 }
 
-// The change an hour between the oldest and the newest sample of the span.
+// The change per hour between the oldest and the newest sample of the time span.
 void sensorRun::change(const Sensor& settings, std::optional<double> mean, MonoTime now) {
     const Duration max = span(settings);
     if (!mean || max <= Duration(0)) {
@@ -71,15 +72,15 @@ void sensorRun::change(const Sensor& settings, std::optional<double> mean, MonoT
     Yes = settings.Function == Rising ? *Figure >= wanted : -*Figure >= wanted;
 }
 
-// What was on at one evaluation counts as on until the next; a new day starts from its midnight.
+// A source that was on counts as on until the next evaluation. A new day starts at its midnight.
 void sensorRun::onToday(const Sensor& settings, bool isOn, const Moment& now,
                         const zone::Zone& zone) {
     Duration more = onSince ? now.Mono - *onSince : Duration(0);
     const WallTime midnight = zone.Midnight(now.Wall);
     const Duration sinceMidnight = now.Wall - midnight;
     if (!counting) counting = now.Mono;
-    // Another midnight is a new day, unless somebody only set the clock: then all that was counted
-    // can be of today.
+    // A different midnight is a new day. But if less time than since midnight was counted, somebody
+    // has only set the clock, and everything counted can be today's.
     if (std::exchange(today, midnight) != midnight && now.Mono - *counting > sinceMidnight) {
         counting = now.Mono - sinceMidnight;
         on = Duration(0);

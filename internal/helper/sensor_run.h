@@ -10,19 +10,19 @@
 
 namespace tarnwel::helper {
 
-// What a made-up sensor has found out since its settings last changed. Spans of time are taken from
-// the monotonic clock; the wall clock says only when a day begins.
+// The results of a made-up sensor since its settings last changed. Time spans come from the
+// monotonic clock; the wall clock only says when a day begins.
 class sensorRun {
 public:
-    std::optional<double> Figure;  // unless it is unknown
-    bool Yes = false;              // against the threshold
+    std::optional<double> Figure;  // empty if unknown
+    bool Yes = false;              // compared with the threshold
 
-    // `values` are those of the settings' sources, in their order.
+    // `values` belong to the sources in the settings, in the same order.
     void Evaluate(const Sensor& settings, const std::vector<std::optional<double>>& values,
                   const Moment& now, const zone::Zone& zone);
 
 private:
-    struct sample {  // 60,000 of them in a week
+    struct sample {  // up to 60,000 in a week
         MonoTime At;
         double Value;
     };
@@ -31,13 +31,13 @@ private:
     void onToday(const Sensor& settings, bool on, const Moment& now, const zone::Zone& zone);
     void stayed(const Sensor& settings, std::optional<double> mean, MonoTime now);
 
-    std::deque<sample> samples;  // for a change, oldest first
-    // For the time on today.
+    std::deque<sample> samples;  // for Rising and Falling, oldest first
+    // For OnToday.
     WallTime today;                    // its midnight
-    std::optional<MonoTime> counting;  // since then
+    std::optional<MonoTime> counting;  // the start of counting
     Duration on{};
     std::optional<MonoTime> onSince;  // or since the last evaluation, if it was on then
-    // For how long a value has stayed below or above the threshold.
+    // For Below and Above: since when the value has been beyond the threshold.
     std::optional<MonoTime> since;
 };
 

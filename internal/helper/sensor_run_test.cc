@@ -96,7 +96,7 @@ TEST_F(SensorRun, TimeOnTodayBeginsAtMidnight) {
     EXPECT_EQ(evaluate({0}), "0 yes");
 }
 
-// As after a power cut, on a board without a battery clock.
+// This happens after a power cut on a board without a battery clock.
 TEST_F(SensorRun, TimeOnTodayLastsWhenTheClockIsSet) {
     settings = {.Function = 6};
     for (const auto* wrong : {"1970-01-01T00:00:10Z", "2026-01-09T21:00:00Z"}) {

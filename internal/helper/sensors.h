@@ -10,8 +10,8 @@
 
 namespace tarnwel::helper {
 
-// Made-up sensors: an average, a change an hour, the time that something was on today. The figure
-// shows as a temperature, and a contact opens while it is beyond a threshold.
+// Made-up sensors: an average, a change per hour, or the time that something was on today. The
+// figure is shown as a temperature, and a contact opens while it is beyond a threshold.
 class sensors final : public recordKind<Sensor> {
 public:
     sensors(core& shared, values& values);

@@ -13,7 +13,7 @@ constexpr uint16_t sensor = 1104;  // number 2
 constexpr uint16_t answer = 1105;
 enum Attribute : uint32_t { Sources = 31, Function, Threshold, Minutes, Figure };
 
-TEST(Sensors, ReckonWithTheHome) {
+TEST(Sensors, UseTheHomesValues) {
     Trial home({.Numbers = 1, .Sensors = 2});
     std::optional<Reading> told;
     home.Own->SetHomeValues([&](const std::string& accessory, const std::string& control) {

@@ -49,7 +49,7 @@ ManifestSetting setting::Manifest() const {
             .Unit = Unit,
             .Scale = Scale,
             .ReadOnly = isReadOnly(*this),
-            // Of tokens the app knows it by their type.
+            // The app recognises tokens by their type.
             .Manage = Managed && std::string_view(Type) != "token"};
 }
 

@@ -11,30 +11,30 @@
 
 namespace tarnwel::helper {
 
-inline constexpr uint32_t settingsCluster = 0xFFF1FC00;  // of our own
+inline constexpr uint32_t settingsCluster = 0xFFF1FC00;  // a cluster of our own
 
 // A setting's value: null, a whole number or a text.
 using settingValue = std::variant<std::monostate, int64_t, std::string>;
 
-// One setting that every accessory of a kind has. This one line makes the attribute that
-// controllers read and write, the checks of what they write, and the manifest's entry about it.
+// One setting of every accessory of a kind. It defines the attribute for controllers, the checks of
+// written values, and the setting's entry in the manifest.
 struct setting {
     using number = std::function<Result<void>(int accessory, int64_t value)>;
     using text = std::function<Result<void>(int accessory, const std::string& value)>;
 
     const char* Role;
     uint32_t Attribute;
-    const char* Type;  // as in ManifestSetting; "int" numbers are written with a sign
-    int64_t Min = 0;   // of a number; both 0: Set checks it
+    const char* Type;  // see ManifestSetting; "int" numbers are signed
+    int64_t Min = 0;   // limits of a number; if both are 0, Set checks it
     int64_t Max = 0;
-    int64_t MaxBytes = 0;  // of a text
+    int64_t MaxBytes = 0;  // limit of a text
     const char* Unit = "";
     int64_t Scale = 0;
-    bool Managed = false;  // reading and writing need the right to manage, not only to use
+    bool Managed = false;  // only for controllers that may manage the bridge
 
     std::function<settingValue(int accessory)> Get;
-    // None: read-only. It gets values within the limits. A failure that is a status reaches the
-    // controller as it is, any other as settingsTable::Refusal.
+    // Empty for a read-only setting. It gets values within the limits. If the error is a status,
+    // the controller gets it; otherwise it gets settingsTable::Refusal.
     std::variant<std::monostate, number, text> Set;
 
     ManifestSetting Manifest() const;
@@ -44,9 +44,9 @@ struct setting {
 struct settingsTable {
     std::vector<setting> Settings;
     im::Status Refusal = im::Status::Failure;
-    bool AnyInteger = false;  // "uint" settings also take numbers that came as signed ones
+    bool AnyInteger = false;  // "uint" settings also accept signed integers
 
-    dm::Info Info;  // made from them
+    dm::Info Info;  // generated from the settings
 
     settingsTable() = default;
     explicit settingsTable(std::vector<setting> settings, im::Status refusal = im::Status::Failure,

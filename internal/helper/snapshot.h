@@ -11,27 +11,27 @@
 
 namespace tarnwel::helper {
 
-// A timer that runs.
+// A running timer.
 struct Running {
     int Timer = 0;
     std::string Label;
-    int64_t Seconds = 0;  // the whole run
+    int64_t Seconds = 0;  // the length of the whole run
     int64_t Left = 0;
     WallTime Deadline;
-    // The same by the monotonic clock, unless the run began before a restart. Whoever sets the wall
-    // clock moves Deadline, and not this.
+    // The same on the monotonic clock, unless the run began before a restart. Setting the wall
+    // clock changes Deadline, but not this.
     std::optional<MonoTime> Due;
 
-    // For a bar that shows how far it is.
+    // The length of a progress bar.
     int64_t Total() const { return Left > Seconds ? Left : Seconds; }
     int64_t Done() const { return Total() - Left; }
 };
 
-// What others may see of the helper: no tokens and no location.
+// The helper's public state: it has no tokens and no location.
 struct Snapshot {
     helper::State State;
     helper::Counts Counts;
-    std::vector<helper::Running> Running;  // the next to end first
+    std::vector<helper::Running> Running;  // the first to end comes first
     std::vector<int> Showing;              // alerts
     std::map<int, bool> InRange;           // date ranges
 };

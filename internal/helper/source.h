@@ -9,11 +9,11 @@
 #include "base/result.h"
 #include "internal/helper/reading.h"
 
-// Where comparisons and made-up sensors take their values from, as the owner writes it:
+// The sources of values for comparisons and made-up sensors, as the owner writes them:
 //
 //     number:3/10                            number 3, divided by 10
 //     weather:temperature
-//     home:kitchen/temp|weather:temperature  whichever was told last
+//     home:kitchen/temp|weather:temperature  the one with the latest report
 namespace tarnwel::helper {
 
 struct source {
@@ -22,17 +22,17 @@ struct source {
     Kind From = Kind::Number;
     int Number = 0;
     int Divisor = 1;
-    std::string Accessory;  // of the home
+    std::string Accessory;  // in the home
     std::string Control;
 };
 
-// Up to four that stand in for each other; none for an empty text.
+// Up to four sources that replace each other; empty for an empty text.
 using alternatives = std::vector<source>;
 
 Result<alternatives> parseSource(std::string_view text);
-Result<std::vector<alternatives>> parseSources(std::string_view text);  // with commas between
+Result<std::vector<alternatives>> parseSources(std::string_view text);  // separated by commas
 
-// The value that was told last of those that are known.
+// The value with the latest report.
 std::optional<double> freshest(const alternatives& from,
                                const std::function<std::optional<Reading>(const source&)>& read);
 

@@ -67,7 +67,7 @@ TEST(Sources, Parse) {
     for (const auto& c : cases) EXPECT_EQ(parsed(c.text), c.want) << c.text;
 }
 
-TEST(Sources, AKnownValueToldLastCounts) {
+TEST(Sources, TheLatestKnownValueCounts) {
     const std::map<int, Reading> values = {{1, {10, FromUnix(100)}},
                                            {2, {20, FromUnix(200)}},
                                            {3, {30, FromUnix(200)}},

@@ -9,18 +9,18 @@
 #include "base/clock.h"
 #include "platform/json/record.h"
 
-// What the helper keeps over a restart: the accessories' settings and what is under way.
+// The helper's state that lasts over a restart: the accessories' settings and what they are doing.
 namespace tarnwel::helper {
 
 struct Timer {
     int64_t Seconds = 0;
-    int64_t Random = 0;  // the most seconds added by chance to each run
+    int64_t Random = 0;  // each run gets up to this many extra seconds
     bool Repeat = false;
     std::string Label;
     std::optional<WallTime> Deadline;  // while it runs
-    std::optional<WallTime> Started;   // the current run, or the last
-    std::optional<WallTime> Ended;     // the last run
-    bool Stopped = false;              // the last run, before its end
+    std::optional<WallTime> Started;   // start of the current or last run
+    std::optional<WallTime> Ended;     // end of the last run
+    bool Stopped = false;              // the last run was stopped early
 };
 
 struct Alert {
@@ -32,14 +32,14 @@ struct Alert {
 struct Dates {
     int64_t From = 0;
     int64_t Until = 0;
-    bool InRange = false;  // when that was last judged
+    bool InRange = false;  // at the last check
 };
 
-// A light whose brightness stands for a number between two bounds.
+// A light whose brightness is a number between two bounds.
 struct Number {
-    int64_t Level = 1;  // 1 to 254
+    int64_t Level = 1;  // from 1 to 254
     bool On = false;
-    int64_t Min = 0;  // at level 1
+    int64_t Min = 0;  // the number at level 1
     int64_t Max = 100;
     std::string Unit;
 
@@ -47,7 +47,7 @@ struct Number {
 };
 
 struct Mode {
-    int64_t Current = 0;  // 1 to 8; 0: none
+    int64_t Current = 0;  // from 1 to 8; 0: none
     std::vector<std::string> Names;
 };
 
@@ -62,10 +62,10 @@ struct Hook {
 };
 
 struct Weather {
-    int64_t Latitude = 0;  // in ten-thousandths of a degree, as Longitude
+    int64_t Latitude = 0;  // in ten-thousandths of a degree, like Longitude
     int64_t Longitude = 0;
     bool Set = false;       // a location was given
-    int64_t RainHours = 0;  // 0 stands for 3
+    int64_t RainHours = 0;  // 0 means 3
     int64_t Frost = 0;      // in hundredths of a degree Celsius
 
     bool operator==(const Weather&) const = default;
@@ -89,7 +89,7 @@ struct Sensor {
     int64_t Minutes = 0;
 };
 
-// By accessory number, from 1. What has no entry counts as a new record; entries beyond today's
+// By accessory number, from 1. A missing entry counts as a new record. Entries beyond the current
 // counts are kept.
 struct State {
     std::map<int, Timer> Timers;

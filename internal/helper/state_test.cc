@@ -7,8 +7,8 @@
 namespace tarnwel::helper {
 namespace {
 
-// What is written must be what earlier versions of the program wrote.
-TEST(State, KeepsItsForm) {
+// The program must write the same format as its earlier versions.
+TEST(State, KeepsItsFormat) {
     const char* const texts[] = {
         R"({"timers":{},"alerts":{},"dates":{}})",
         R"({"timers":{"1":{"seconds":300},"12":{"seconds":60,"random":5,"repeat":true,"label":"Tea",)"

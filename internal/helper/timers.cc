@@ -128,7 +128,7 @@ Result<void> timers::Set(int n, const timerSettings& wanted) {
         value = *next;
         changed.push_back(attribute);
     };
-    if (wanted.Seconds) changed.push_back(Length);  // told each time it is set
+    if (wanted.Seconds) changed.push_back(Length);  // reported whenever it is set
     timer.Seconds = wanted.Seconds.value_or(timer.Seconds);
     set(Label, timer.Label, wanted.Label);
     set(Random, timer.Random, wanted.Random);
@@ -146,7 +146,7 @@ Result<void> timers::Cancel(int n) {
     return {};
 }
 
-// Its start switch is on while a timer runs.
+// The start switch is on while the timer runs.
 void timers::showRunning(int n, change& after) {
     of(accessories, n).Start.Show(after, [this, n]() REQUIRES(shared.mutex) {
         return recordOf(shared.state.Timers, n).Deadline.has_value();
@@ -227,8 +227,8 @@ bool timers::NeedsTicks() const {
     return false;
 }
 
-// When the wall clock is set, the dates of runs that are measured without it move along: they are
-// what is left of them after a restart.
+// After a change of the wall clock, adjusts the dates of runs that use the monotonic clock. A
+// restart needs these dates.
 void timers::followClock(const Moment& now, change& after) {
     for (const auto& [n, end] : ends) {
         Timer& timer = shared.state.Timers[n];
@@ -245,7 +245,7 @@ void timers::finish(int n, Timer& timer, const Moment& now, change& after) {
     const Moment due{now.Wall + (end - now.Mono), end};
     if (timer.Repeat && timer.Seconds > 0) {
         run(n, timer, due, drawWait(timer));
-        // Far behind, after the program stood still: it goes on from here.
+        // After a long standstill of the program, the next run starts now.
         if (ends[n] <= now.Mono) run(n, timer, now, drawWait(timer));
         after.Log(Format("timer {}: done, again in {} s", n,
                          std::chrono::floor<seconds>(ends[n] - now.Mono).count()));

@@ -12,7 +12,7 @@
 
 namespace tarnwel::helper {
 
-// New settings of a timer. What is left out stays as it is.
+// New settings of a timer. Missing ones stay unchanged.
 struct timerSettings {
     std::optional<int64_t> Seconds;
     std::optional<std::string> Label;
@@ -21,12 +21,11 @@ struct timerSettings {
 };
 void Describe(json::Fields& fields, timerSettings& wanted);
 
-// A rule switches a timer on; when its time is up the switch goes off and its button is pressed.
-// Switching it off before stops it.
+// A rule switches a timer on. When the time is over, the switch turns off and a button is pressed.
+// Switching it off earlier stops the timer.
 //
-// A run that began since the program's start ends after its time, whatever happens to the wall
-// clock. One from before has only the date of its end; where the clock has fallen behind, it ends
-// after its whole length at the latest.
+// A run that began after the program's start ignores changes of the wall clock. An older run has
+// only the date of its end; if the clock was set back, it ends after its full length at the latest.
 class timers final : public kind {
 public:
     explicit timers(core& shared);
@@ -36,7 +35,7 @@ public:
     bool NeedsTicks() const REQUIRES(shared.mutex) override;
     void Show(Snapshot& to, const Moment& now) REQUIRES(shared.mutex) override;
 
-    // All or nothing. A run under way goes on as it began.
+    // Sets everything or nothing. A current run keeps its length.
     Result<void> Set(int timer, const timerSettings& wanted);
     Result<void> Cancel(int timer);
 
@@ -50,7 +49,7 @@ private:
     int64_t remaining(int timer);
 
     void start(int timer);
-    bool stop(int timer);  // false when it doesn't run
+    bool stop(int timer);  // false if it isn't running
     void showRunning(int timer, change& after);
 
     Duration drawWait(const Timer& timer);
@@ -60,8 +59,8 @@ private:
     void finish(int n, Timer& timer, const Moment& now, change& after) REQUIRES(shared.mutex);
 
     std::vector<accessory> accessories;
-    std::map<int, MonoTime> ends GUARDED_BY(shared.mutex);    // of the runs that began here
-    std::map<int, MonoTime> latest GUARDED_BY(shared.mutex);  // ends of those from before
+    std::map<int, MonoTime> ends GUARDED_BY(shared.mutex);    // of runs since the program's start
+    std::map<int, MonoTime> latest GUARDED_BY(shared.mutex);  // latest ends of older runs
 };
 
 }  // namespace tarnwel::helper

@@ -63,14 +63,14 @@ TEST(Timers, Repeat) {
               "saved, timer 1: done, again in 60 s, 102:5, 103 pressed, "
               "saved, timer 1: done, again in 60 s, 102:5, 103 pressed");
     EXPECT_TRUE(home.IsOn(102));
-    // The board slept: one press, and a whole run from now on.
+    // The board was asleep: one press, and then a full run.
     home.Clock.Advance(10min);
     home.Own->Tick(home.Clock.Now());
     EXPECT_EQ(home.Happened(), "saved, timer 1: done, again in 60 s, 102:5, 103 pressed");
     EXPECT_EQ(home.Read(102, 5), "60");
 }
 
-TEST(Timers, AddTimeByChance) {
+TEST(Timers, AddRandomTime) {
     Trial home(three, {.Timers = {{1, {.Seconds = 60, .Random = 2}}}});
     std::map<std::string, int> lengths;
     for (int i = 0; i < 100; i++) {
@@ -93,11 +93,11 @@ TEST(Timers, OutliveARestart) {
     home.Advance(1s);
     EXPECT_EQ(home.Happened(), "saved, timer 1: done, 102:5, 103 pressed");
     EXPECT_FALSE(home.IsOn(102));
-    // Timer 5 is beyond today's count: it waits until there are more again.
+    // Timer 5 is beyond the current count. It waits until there are more timers again.
     EXPECT_EQ(home.Own->State().Timers[5].Deadline, deadline);
 }
 
-TEST(Timers, MeasureTimeWhateverTheWallClockDoes) {
+TEST(Timers, IgnoreChangesOfTheWallClock) {
     const auto began = kit::FakeClock().Now().Wall;
     Trial home(three,
                {.Timers = {{1, {.Seconds = 60}}, {2, {.Seconds = 600, .Deadline = began + 60s}}}});
@@ -107,20 +107,20 @@ TEST(Timers, MeasureTimeWhateverTheWallClockDoes) {
     home.Happened();
     home.Clock.StepWall(-1h);
     home.Advance(1s);
-    // What a restart would go by has moved along.
+    // The date for the next restart is adjusted.
     EXPECT_EQ(home.Happened(), "saved");
     EXPECT_EQ(home.Own->State().Timers[1].Deadline, began - 1h + 60s);
     EXPECT_EQ(home.Own->Snapshot().Running.front().Due, due);
     EXPECT_EQ(home.Read(102, 5), "49");
     home.Advance(49s);
     EXPECT_EQ(home.Happened(), "saved, timer 1: done, 102:5, 103 pressed");
-    // The one from before the restart has only the date of its end.
+    // The run from before the restart has only the date of its end.
     home.Clock.StepWall(1h);
     home.Own->Tick(home.Clock.Now());
     EXPECT_EQ(home.Happened(), "saved, timer 2: done, 104:5, 105 pressed");
 }
 
-TEST(Timers, HaveNoMoreLeftThanTheirWholeRunWhereTheClockFellBehind) {
+TEST(Timers, LastAtMostTheirFullLengthWhenTheClockWasSetBack) {
     const auto now = kit::FakeClock().Now().Wall;
     const auto run = [&](Duration began) {
         return Timer{.Seconds = 10, .Deadline = now + began + 60s, .Started = now + began};
@@ -140,7 +140,7 @@ TEST(Timers, GoOnWhenStartedAgainAtTheirEnd) {
     Trial home(three, {.Timers = {{1, {.Seconds = 5}}, {2, {.Seconds = 5}}}});
     home.Switch(102, true);
     home.Switch(104, true);
-    // The tick has decided that both are done, and has only dealt with the first.
+    // The tick has found that both are done, but has handled only the first.
     home.OnChange = [&](const dm::Change& change) {
         if (change.Path.Endpoint != 103) return;
         home.OnChange = nullptr;
@@ -189,7 +189,7 @@ TEST(Timers, Settings) {
     } cases[] = {
         {0, matter::Uint(0), "im: CONSTRAINT_ERROR", ""},
         {0, matter::Uint(604800), "ok", "saved, 102:0"},
-        {0, matter::Uint(604800), "ok", "saved, 102:0"},  // told again
+        {0, matter::Uint(604800), "ok", "saved, 102:0"},  // reported again
         {0, matter::Uint(604801), "im: CONSTRAINT_ERROR", ""},
         {0, matter::Uint(UINT64_MAX), "im: CONSTRAINT_ERROR", ""},
         {0, signedNumber, "im: INVALID_DATA_TYPE", ""},

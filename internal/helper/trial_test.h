@@ -18,7 +18,7 @@
 #include "tests/kit/random.h"
 #include "tests/matter/cluster_probe.h"
 
-// For tests: a helper on a node, in a home whose clock the test moves.
+// For tests: a helper on a node, in a home with a clock that the test moves.
 namespace tarnwel::helper {
 
 using namespace std::chrono_literals;  // NOLINT
@@ -30,7 +30,7 @@ inline constexpr uint32_t temperatureCluster = 0x0402;
 
 class Trial {
 public:
-    // `change` may set more of the configuration; `now` is what the wall clock shows.
+    // `change` may edit the configuration; `now` is the wall clock's time.
     explicit Trial(Counts counts, State saved = {},
                    const std::function<void(Config& config)>& change = {},
                    std::optional<WallTime> now = {}) {
@@ -46,7 +46,7 @@ public:
         };
         config.Groups = [this](std::function<bool()> identifying) {
             Grouped.push_back(std::move(identifying));
-            return std::make_shared<cluster::OccupancySensing>(false);  // stands in for Groups
+            return std::make_shared<cluster::OccupancySensing>(false);  // replaces Groups
         };
         if (change) change(config);
         auto made = Helper::New(std::move(config), std::move(saved), Clock, random);
@@ -58,7 +58,7 @@ public:
         if (!added) std::abort();
         stopWatching = node->Watch([this](const dm::Change& change) {
             if (const auto hear = OnChange) hear(change);
-            // A button is told by its second event, the release.
+            // The release, a button's second event, counts as the press.
             if (change.Event != nullptr && change.Path.Cluster == 0x003B && change.Event->ID == 3) {
                 Note(Format("{} pressed", change.Path.Endpoint));
             }
@@ -69,7 +69,7 @@ public:
     }
     ~Trial() { stopWatching(); }
 
-    // Passes time, with a tick every second in which Run would make one.
+    // Moves the clock, with a tick every second if Run would make one.
     void Advance(Duration time) {
         for (; time > 0s; time -= 1s) {
             Clock.Advance(std::min<Duration>(time, 1s));
@@ -77,7 +77,7 @@ public:
         }
     }
 
-    // What a controller does. Answers are the value, "ok" or "im: CONSTRAINT_ERROR".
+    // A controller's actions. They return the value, "ok" or "im: CONSTRAINT_ERROR".
     std::string Read(uint16_t endpoint, uint32_t attribute, uint32_t cluster = settingsCluster) {
         tlv::Writer to;
         const auto read = dm::ReadAttribute(clusterOf(endpoint, cluster), {.Endpoint = endpoint},
@@ -124,8 +124,8 @@ public:
         return text;
     }
 
-    // Since the last call: what was logged, saved, pressed ("103 pressed") and told about settings
-    // ("102:5"), in this order.
+    // Everything since the last call, in order: log lines, saves, presses ("103 pressed") and
+    // reports of settings ("102:5").
     std::string Happened() {
         const MutexLock lock(mutex);
         return std::exchange(happened, "");
@@ -136,11 +136,12 @@ public:
     }
 
     kit::FakeClock Clock;
-    std::string Saved;  // the last state, in JSON
+    std::string Saved;  // the last state, as JSON
     std::unique_ptr<Helper> Own;
-    // Of the endpoints that can be in groups, in their order: whether they identify themselves.
+    // For each endpoint that can be in groups, in order: whether it is identifying itself.
     std::vector<std::function<bool()>> Grouped;
-    // Told within each change of a cluster: a test can act in the middle of what the helper does.
+    // Called during each change of a cluster, so that a test can act in the middle of the helper's
+    // work.
     std::function<void(const dm::Change& change)> OnChange;
 
 private:

@@ -10,9 +10,8 @@
 
 namespace tarnwel::helper {
 
-// The values that comparisons and made-up sensors reckon with. They change without telling: so
-// whoever depends on them is brought up to date every ten seconds, and at once when its settings
-// change, always together with all others.
+// The values for comparisons and made-up sensors. The values change without notice. So all
+// followers are updated together: every ten seconds, and at once when a setting changes.
 class values {
 public:
     values(core& shared, numbers& numbers, weather& weather);
@@ -20,12 +19,12 @@ public:
     void SetHome(HomeValue home);
     void Held() const TARNWEL_THREAD(assert_capability(shared.mutex)) {}  // see kind::Held
 
-    // The source's value, if anybody knows it.
+    // The source's value, if known.
     std::optional<double> Of(const alternatives& from, const Moment& now) const
         REQUIRES(shared.mutex);
 
     using Update = std::function<void(const Moment& now, change& after)>;
-    void Follow(Update update);  // before the first tick; called with the mutex held
+    void Follow(Update update);  // call it before the first tick; `update` runs with the mutex held
     void Tick(const Moment& now, change& after) REQUIRES(shared.mutex);
     bool NeedsTicks() const;
     void UpdateAll(const Moment& now, change& after) REQUIRES(shared.mutex);
@@ -40,8 +39,8 @@ private:
     HomeValue home GUARDED_BY(shared.mutex);
     std::vector<Update> followers;
     std::optional<Moment> updated GUARDED_BY(shared.mutex);
-    // When the clock was last set forward, by the time that it showed, and how far. Readings from
-    // before bear dates that are too old by that.
+    // When the clock was last set forward (the time before the change), and how far. Older readings
+    // have dates that are too early by that.
     WallTime clockSet GUARDED_BY(shared.mutex);
     Duration behind GUARDED_BY(shared.mutex){};
 };

@@ -18,7 +18,7 @@ enum Attribute : uint32_t { Latitude = 0x15, Longitude, RainHours, Frost, Update
 constexpr int64_t usualRainHours = 3;
 constexpr Duration usualPause = 30min;
 
-// What the endpoints show.
+// The endpoints' values.
 struct outlook {
     std::optional<double> Celsius;
     bool RainSoon = false;
@@ -87,7 +87,7 @@ weather::weather(core& shared)
         im::Status::ConstraintError, true));
 }
 
-// A setting that says where the home is.
+// One of the settings for the home's location.
 setting weather::place(int64_t Weather::*which, setting form) {
     form = member(which, std::move(form));
     form.Set = [this, which](int n, int64_t value) {
@@ -155,7 +155,7 @@ Result<void> weather::fetch(const Context& context, http::Client& client) {
     TRY(const auto got,
         fetchForecast(context, client, meteo::Site(), settings, shared.config.Location));
     change now(shared);
-    if (kept(1) != settings) return {};  // the answer is for other settings
+    if (kept(1) != settings) return {};  // the settings have changed since the request
     last = got;
     Report(got.At, now);
     return {};

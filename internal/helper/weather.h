@@ -11,20 +11,20 @@
 
 namespace tarnwel::helper {
 
-// The weather outside: the temperature, and two contacts that open when rain is near and when the
-// night will bring frost. A forecast serves for two hours.
+// The weather outside: the temperature, and two contacts, which open before rain and before a night
+// with frost. A forecast is valid for two hours.
 class weather final : public recordKind<Weather> {
 public:
     explicit weather(core& shared);
     Result<void> Add(const AddEndpoint& add, const Moment& start) override;
     void Show(Snapshot& to, const Moment& now) REQUIRES(shared.mutex) override;
 
-    // Fetches forecasts until the context ends: every half hour, and when a setting has changed.
-    // After a failure it tries again in a minute, then less and less often.
+    // Fetches forecasts until the context ends: every half hour, and after a change of the
+    // settings. After a failure it tries again in a minute, and then with growing pauses.
     void Run(const Context& context, http::Client& client);
 
     std::optional<Reading> Temperature(const Moment& now) const REQUIRES(shared.mutex);
-    // Brings the endpoints up to date.
+    // Updates the endpoints.
     void Report(const Moment& now, change& after) REQUIRES(shared.mutex);
 
 private:

@@ -20,7 +20,7 @@ enum Attribute : uint32_t { Latitude = 21, Longitude, RainHours, Frost, Updated 
 
 class WeatherTest : public testing::Test {
 protected:
-    // Lets the weather's thread live for as many requests as there are answers.
+    // Runs the weather's thread until it has used all answers.
     void run(std::vector<std::function<Result<http::Response>()>> answers) {
         Scope life(Context::Root(home.Clock));
         auto next = answers.begin();
@@ -68,7 +68,7 @@ TEST_F(WeatherTest, AFailureKeepsTheLastForecast) {
     run({[&] { return wet(); }});
     home.Happened();
     run({[&]() -> Result<http::Response> {
-             home.Write(outside, Frost, Int(-100));  // so it asks again at once
+             home.Write(outside, Frost, Int(-100));  // makes it ask again at once
              return Error("connection refused");
          },
          [&] { return http::Response{.Status = 503}; }});
@@ -82,7 +82,7 @@ TEST_F(WeatherTest, AnAnswerForOldSettingsIsDropped) {
     run({[&] {
         auto answer = wet();
         EXPECT_EQ(home.Write(outside, Longitude, Int(-1800000)), "ok");
-        EXPECT_EQ(shown(), "null");  // another place, another weather
+        EXPECT_EQ(shown(), "null");  // the old weather isn't valid for another place
         return answer;
     }});
     EXPECT_EQ(shown(), "null");

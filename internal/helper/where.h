@@ -5,7 +5,7 @@
 
 namespace tarnwel::helper {
 
-// Where the web page is to be found.
+// The address of the web page.
 struct Where {
     std::string Host;  // the machine's name in the local network
     std::vector<std::string> Addresses;

@@ -8,13 +8,13 @@
 
 namespace tarnwel::home {
 
-// The one pairing code that the companion app has written into the helper and now shows to the web
-// page. It is good once, for 2 minutes. Any thread may call it.
+// The pairing code that the companion app has written into the helper and now shows to the web
+// page. It works once, for 2 minutes. Any thread may call it.
 class Codes {
 public:
-    // In place of an earlier one; "" takes it back.
+    // Replaces an earlier code; "" removes it.
     void Offer(std::string_view code, MonoTime now);
-    // A wrong code leaves the offer as it is.
+    // A wrong code leaves the offer valid.
     bool Take(std::string_view code, MonoTime now);
 
 private:

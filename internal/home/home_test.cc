@@ -99,7 +99,7 @@ TEST(Decode, ChecksChanges) {
     }
 }
 
-// A home of one accessory "a" with one control "c".
+// A home with one accessory "a" and one control "c".
 Snapshot homeWith(const std::string& value, const std::string& members = "") {
     auto home = Decode(R"({"version":1,"accessories":[{"id":"a",)" + members +
                        R"("controls":[{"id":"c","kind":"k","value":)" + value + "}]}]}");
@@ -109,7 +109,7 @@ Snapshot homeWith(const std::string& value, const std::string& members = "") {
 struct HomeState : testing::Test {
     home::State State;
 
-    // Sends one change, `after` the start; gives how many it made.
+    // Sends one change, `after` the start. Returns the number of changes that were made.
     std::string Send(const std::string& change, Duration after, const char* sender = "phone") {
         const auto changes = DecodeChanges(R"({"version":1,"changes":[{)" + change + "}]}");
         return changes ? kit::Show(State.Apply(*changes, sender, start + after))
@@ -153,11 +153,11 @@ TEST_F(HomeState, TrustsTheAppsClockForAnHour) {
     };
     State.Put(homeWith("0"), "phone", "", start);
     Send(at(minutes(50)) + "1", minutes(100));   // late
-    Send(at(minutes(40)) + "2", minutes(100));   // an hour late: counts from now
+    Send(at(minutes(40)) + "2", minutes(100));   // too late, so it counts from now
     Send(at(minutes(101)) + "3", minutes(100));  // in the future
-    Send(at(minutes(45)) + "4", minutes(100));   // overtaken
+    Send(at(minutes(45)) + "4", minutes(100));   // older than the latest change
     EXPECT_EQ(Show(minutes(100)), "0@0 4@2700 1@3000 2@6000 3@6000 2700");
-    // Longer ago than a duration can say.
+    // Further back than a duration can express.
     Send(R"("accessory":"a","control":"c","at":"1700-01-01T00:00:00Z","value":5)", minutes(101));
     EXPECT_TRUE(Show(minutes(101)).ends_with("5@6060 6060"));
 }
@@ -243,11 +243,11 @@ TEST_F(HomeState, HistorySurvivesARestart) {
     EXPECT_FALSE(State.View(start).Snap);
     EXPECT_EQ(Send(R"("accessory":"a","reachable":true)", seconds(20)),
               "send the whole home first (PUT /v1/home)");
-    State.Put(homeWith("3"), "phone", "", start + seconds(30));  // changed while nobody looked
+    State.Put(homeWith("3"), "phone", "", start + seconds(30));  // changed while nobody was looking
     EXPECT_EQ(Show(seconds(30)), "1.5@0 2@5 3@30 30");
 }
 
-TEST_F(HomeState, RestoresOnlyWhatIsSound) {
+TEST_F(HomeState, RestoresOnlyValidData) {
     Saved saved;
     saved.Sender = "phone";
     const double at = 1.7e12;
@@ -259,7 +259,7 @@ TEST_F(HomeState, RestoresOnlyWhatIsSound) {
     EXPECT_EQ(State.View(start).Tracks.size(), 1u);
 }
 
-TEST_F(HomeState, TellsTheLatestNumber) {
+TEST_F(HomeState, ReturnsTheLatestNumber) {
     const struct {
         const char* value;
         const char* members;
@@ -282,7 +282,7 @@ TEST_F(HomeState, TellsTheLatestNumber) {
     }
 }
 
-TEST(Codes, AreGoodOnceForTwoMinutes) {
+TEST(Codes, WorkOnceWithinTwoMinutes) {
     Codes codes;
     const MonoTime now(hours(1));
     EXPECT_FALSE(codes.Take("", now));

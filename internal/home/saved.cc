@@ -3,7 +3,7 @@
 
 #include "internal/home/state.h"
 
-// The history over a restart.
+// Saves the history over a restart.
 namespace tarnwel::home {
 namespace {
 
@@ -30,7 +30,7 @@ Series restored(const std::vector<std::array<double, 2>>& saved, WallTime now, D
     return {std::move(points), now, span};
 }
 
-// Calls `each(accessory, control, item)` for what has sound ids.
+// Calls `each(accessory, control, item)` for every item with valid ids.
 template <class T, class Each>
 void forControls(const ByControl<T>& table, Each each) {
     for (const auto& [accessory, controls] : table) {

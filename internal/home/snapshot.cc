@@ -97,7 +97,7 @@ Result<void> check(const Change& change) {
     return {};
 }
 
-// A name of blanks alone is none.
+// A name of only blanks counts as empty.
 void tidyNames(Snapshot& home) {
     const auto tidy = [](std::string& name) { name = OneLine(name, maxNameSize); };
     tidy(home.Home);

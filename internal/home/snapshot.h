@@ -8,18 +8,18 @@
 #include "base/clock.h"
 #include "platform/json/record.h"
 
-// The user's home as the companion app tells it.
+// The user's home, as the companion app reports it.
 namespace tarnwel::home {
 
 inline constexpr size_t maxAccessories = 2000;
-inline constexpr size_t maxControls = 100;  // of one accessory
+inline constexpr size_t maxControls = 100;  // per accessory
 inline constexpr size_t maxIDSize = 64;
 
-// What a control shows. At most one is set; none is null.
+// The value of a control. At most one member is set; without any it is null.
 struct Value {
     std::optional<bool> Bool;
     std::optional<double> Num;
-    std::optional<std::string> Text;  // at most 256 octets
+    std::optional<std::string> Text;  // up to 256 octets
 
     bool IsNull() const { return !Bool && !Num && !Text; }
     std::optional<double> Number() const;  // a truth value counts as 1 or 0
@@ -28,7 +28,7 @@ struct Value {
 
 struct Control {
     std::string ID;
-    std::string Kind;  // the app's word for it
+    std::string Kind;  // the app's name for it
     std::string Name;
     home::Value Value;
 };
@@ -36,7 +36,7 @@ struct Control {
 struct Accessory {
     std::string ID;
     std::string Name;
-    std::string Room;  // its id
+    std::string Room;  // the room's id
     std::optional<bool> Reachable;
     std::string Device;
     std::string Manufacturer;
@@ -62,7 +62,7 @@ struct Snapshot {
     std::vector<Accessory> Accessories;
 };
 
-// What changed at an accessory: a control's value, whether it can be reached, or both.
+// A change at an accessory: a control's value, whether the accessory can be reached, or both.
 struct Change {
     std::string Accessory;
     std::string Control;
@@ -76,7 +76,7 @@ struct Changes {
     std::vector<Change> List;
 };
 
-// Both check all limits. Errors are for the app and its user.
+// Both check all limits. Their errors are for the app and its user.
 Result<Snapshot> Decode(std::string_view text);
 Result<Changes> DecodeChanges(std::string_view text);
 

@@ -13,13 +13,13 @@ index byID(Snapshot& home) {
     return accessories;
 }
 
-// When a change counts as made: the app's clock is believed for the last hour.
+// The time at which a change counts as made. The app's clock is trusted for the last hour.
 WallTime timeOf(const Change& change, WallTime now) {
     const auto at = change.At.value_or(now);
     return at <= now && at > now - std::chrono::hours(1) ? at : now;
 }
 
-// Takes what the table holds for these, if it does.
+// Copies the table's entry for these ids, if there is one.
 template <class Table>
 auto take(Table& table, const std::string& accessory, const std::string& control) {
     const auto controls = table.find(accessory);

@@ -19,26 +19,26 @@ using ByAccessory = std::map<std::string, T, std::less<>>;
 template <class T>
 using ByControl = ByAccessory<std::map<std::string, T, std::less<>>>;  // by accessory, then control
 
-// What became of a control.
+// The history of a control.
 struct Track {
     Series History;
     std::optional<WallTime> Changed;  // the last change of its value
 };
 
-// The home at a moment, for showing. It shares the snapshot and the points with other views.
+// The home at one moment, for display. Views share the snapshot and the points.
 struct View {
     std::shared_ptr<const Snapshot> Snap;  // null: there is no home
     std::string From;                      // the name of the app that sent it
     std::string SenderID;
-    WallTime Received;  // when the home came whole
-    WallTime Updated;   // when the last news of it came
+    WallTime Received;  // when the whole home arrived
+    WallTime Updated;   // when the last news arrived
     ByControl<Track> Tracks;
-    ByAccessory<WallTime> ReachChanged;  // the last change of whether it can be reached
+    ByAccessory<WallTime> ReachChanged;  // when its reachability last changed
 
     const Track& TrackOf(const Accessory& accessory, const Control& control) const;  // may be empty
 };
 
-// The history as it is kept over a restart. A point is its time in milliseconds since 1970 and its
+// The history in the form for the disk. A point is the time in milliseconds since 1970 and the
 // value.
 struct Saved {
     std::string Sender;
@@ -50,32 +50,33 @@ void Describe(json::Fields& fields, Saved& saved);
 
 inline constexpr ErrorKind errSendHome{"send the whole home first (PUT /v1/home)"};
 
-// What is known of the home, and what became of it lately. It has one sender at a time: what
-// another sends starts anew. Any thread may call it.
+// The home and its recent history. It has one sender at a time: a home from another sender starts a
+// new history. Any thread may call it.
 class State {
 public:
-    // How far back the history goes; 24 hours unless it is set to more than 0.
+    // Sets how far back the history goes. Values up to 0 mean the default, 24 hours.
     void SetWindow(Duration window);
     Duration Window() const;
 
     void Put(Snapshot home, const std::string& sender, const std::string& senderName, WallTime now);
-    // The number of changes that it made; those of unknown accessories and controls don't count.
-    // errSendHome unless the home came from the same sender.
+    // Returns the number of changes that were made; those of unknown accessories and controls don't
+    // count. Fails with errSendHome unless the home came from the same sender.
     Result<int> Apply(const Changes& changes, std::string_view sender, WallTime now);
-    // Forgets the home if it came from this sender; "" forgets it in any case.
+    // Removes the home if it came from this sender; "" always removes it.
     void Forget(std::string_view sender);
 
     struct Reading {
         double Number = 0;
-        WallTime At;  // when the last news of the home came
+        WallTime At;  // when the last news of the home arrived
     };
-    // The latest number of a control; of "reachable", whether the accessory can be reached.
+    // The latest number of a control. The control "reachable" says whether the accessory can be
+    // reached.
     std::optional<Reading> Latest(std::string_view accessory, std::string_view control) const;
 
     home::View View(WallTime now) const;
 
     std::optional<Saved> Save(WallTime now) const;
-    // Takes the history back, unless something came already. The home itself is missing until the
+    // Restores the history, unless news has already arrived. The home itself is missing until the
     // sender sends it again.
     void Restore(const Saved& saved, WallTime now);
 
@@ -90,7 +91,7 @@ private:
     mutable Mutex mutex;
     Duration window GUARDED_BY(mutex){};
     std::optional<Snapshot> snap GUARDED_BY(mutex);
-    // A copy of it for all views, made for the first after each change.
+    // A copy for all views, created on first use after each change.
     mutable std::shared_ptr<const Snapshot> shown GUARDED_BY(mutex);
     std::string sender GUARDED_BY(mutex);
     std::string from GUARDED_BY(mutex);

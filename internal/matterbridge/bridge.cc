@@ -29,15 +29,15 @@ struct candidate {
     auto order() const {
         return std::tie(source->Bridge, source->SharesName, source->Acc->AID, service->IID);
     }
-    // Each HomeKit bridge counts its accessories by itself.
+    // The ids are unique only within each HomeKit bridge.
     std::string key() const {
         return Format("{}/{}/{}", source->Bridge, source->Acc->AID, service->IID);
     }
 };
 
-// The key under which a device's number is saved. On a child bridge with the main one's name the
-// usual key may be another device's, so devices there have keys of their own. One that an earlier
-// version has numbered keeps the usual key, unless a device on the main bridge has `taken` it.
+// The key of a device's saved number. If a child bridge has the main bridge's name, the usual key
+// may be another device's, so its devices have separate keys. A device that an earlier version has
+// numbered keeps the usual key, unless a device on the main bridge has `taken` it.
 std::string savedKey(const candidate& found, const endpointNumbers& numbers,
                      const std::set<std::string>& taken) {
     auto key = found.key();
@@ -47,7 +47,7 @@ std::string savedKey(const candidate& found, const endpointNumbers& numbers,
     return isOld ? key : own;
 }
 
-// In the order in which new ones get their numbers.
+// In the order in which new devices get their numbers.
 std::vector<candidate> candidates(const Config& config, const std::vector<Source>& sources,
                                   Clock& clock) {
     std::vector<candidate> found;
@@ -74,7 +74,8 @@ std::string cut(std::string_view text, size_t max = maxName) {
     return std::string(CutUtf8(text, max));
 }
 
-// The beginning and the last word: "Garage door on the left" and "on the right" still differ.
+// Keeps the beginning and the last word, so that "Garage door on the left" and "on the right"
+// differ.
 std::string cutMiddle(std::string_view text, size_t max = maxName) {
     const auto last = text.substr(std::min(text.rfind(' '), text.size()));
     if (text.size() <= max || last.empty() || last.size() >= max) return cut(text, max);
@@ -82,8 +83,8 @@ std::string cutMiddle(std::string_view text, size_t max = maxName) {
         .append(last);
 }
 
-// The parts of an accessory are called "Garage Light" and "Garage Motion". Where that is too long,
-// the accessory's name gives way, so that they still differ.
+// An accessory's parts have names like "Garage Light" and "Garage Motion". If one is too long, the
+// accessory's name is shortened, so that the parts still differ.
 template <class Shorten>
 std::string labelOf(const candidate& found, Shorten shorten) {
     const auto about = found.source->Acc->Service(hap::service::AccessoryInformation);
@@ -98,7 +99,7 @@ std::string labelOf(const candidate& found, Shorten shorten) {
     return std::string(Trim(shorten(accessory, maxName - part.size()))) + part;
 }
 
-// Each one's name, in their order.
+// The names, in the same order.
 std::vector<std::string> labelsOf(const std::vector<candidate>& all) {
     std::vector<std::string> labels;
     std::map<std::string, int> uses;
@@ -109,14 +110,14 @@ std::vector<std::string> labelsOf(const std::vector<candidate>& all) {
     return labels;
 }
 
-// What Matter is told of it.
+// The data that Matter gets.
 shownService shownAs(const candidate& found, std::string label) {
     const auto about = found.source->Acc->Service(hap::service::AccessoryInformation);
     return {*found.source, *found.service, std::move(label),
             cut(textOf(about.get(), hap::characteristic::Model))};
 }
 
-// HomeKit gives lights, locks and switches no fault: they go by that of the accessory's primary
+// In HomeKit, lights, locks and switches have no fault. They use that of the accessory's primary
 // service.
 hap::CharacteristicPtr faultOf(const candidate& found) {
     if (auto own = found.service->Char(hap::characteristic::StatusFault)) return own;
@@ -169,9 +170,10 @@ Result<std::unique_ptr<Bridge>> Bridge::New(const std::string& folder, const Con
         bridge->entries.push_back(std::move(made));
     }
     if (const auto saved = numbers.save(); !saved) {
-        // The next start may give their numbers to others.
+        // Without the saved file, the next start may give their numbers to other devices.
         std::erase_if(bridge->entries, [&](const entry& one) { return numbers.isNew(one.key); });
-        logf("matter: {}; new devices stay out until a start at which that works", saved.error());
+        logf("matter: {}; new devices are left out until a start that can save them",
+             saved.error());
     }
     if (const auto saved = saveShown(folder, shown); !saved) {
         logf("matter: {}", saved.error());
@@ -182,7 +184,7 @@ Result<std::unique_ptr<Bridge>> Bridge::New(const std::string& folder, const Con
 }
 
 Bridge::~Bridge() {
-    // All at once: no device goes on taking commands while a slow driver is waited for.
+    // First for all devices, so that none accepts commands while another waits for a slow driver.
     for (const auto& one : entries) one.link->refuseCommands();
 }
 

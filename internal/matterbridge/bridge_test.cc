@@ -26,7 +26,7 @@ using hap::CharacteristicPtr;
 using matter::With;
 namespace service = hap::service;
 
-// Matter's numbers: clusters, and those of their attributes and commands that the tests use.
+// Matter's ids of the clusters, attributes and commands that the tests use.
 constexpr uint32_t onOff = 0x06, off = 0, on = 1, toggle = 2, onWithTimedOff = 0x42;
 constexpr uint32_t levelControl = 0x08, moveToLevel = 0, moveToLevelWithOnOff = 4;
 constexpr uint32_t information = 0x39, vendorName = 1, productName = 3, nodeLabel = 5,
@@ -49,7 +49,7 @@ struct noGroups : dm::Cluster {
 
 class Mirror : public testing::Test {
 protected:
-    // An accessory of a driver that takes every write, unless `driver` says otherwise.
+    // Adds an accessory whose driver accepts every write, unless `driver` says otherwise.
     hap::AccessoryPtr add(hap::TypeCode type, const std::vector<CharacteristicPtr>& characteristics,
                           const std::string& name = "Lamp") {
         for (const auto& one : characteristics) {
@@ -84,7 +84,7 @@ protected:
         return ListText(numbers);
     }
 
-    // In place of all others, with numbers from the beginning.
+    // Starts again with only this accessory, and with new numbers.
     void startWith(hap::TypeCode type, const std::vector<CharacteristicPtr>& characteristics) {
         sources.clear();
         folder.Write("matter-ids.json", "{}");
@@ -96,12 +96,12 @@ protected:
         return probes.at({endpoint, id});
     }
 
-    // These two once both sides are in step.
+    // These two first wait until both sides are in step.
     std::string read(uint32_t id, uint32_t attribute = 0) {
         mirror->Sync();
         return cluster(id).Read(attribute);
     }
-    std::string written() {  // what the driver was given since the last call: "25=true 8=50"
+    std::string written() {  // the driver's writes since the last call: "25=true 8=50"
         mirror->Sync();
         std::string text = calls.Take();
         std::replace(text.begin(), text.end(), '\n', ' ');
@@ -112,7 +112,7 @@ protected:
         EXPECT_EQ(cluster(id).Invoke(command, fields), "ok");
     }
 
-    // The driver stays in each write until `release` is set, and then gives `outcome`.
+    // The driver stays in each write until `release` is set, and then returns `outcome`.
     void slowDriver(const Result<void>& outcome = {}) {
         driver = [this, outcome](const hap::Value&) {
             entered.Set();
@@ -165,7 +165,8 @@ TEST_F(Mirror, ServicesBecomeDevices) {
     const struct {
         hap::TypeCode type;
         std::vector<CharacteristicPtr> characteristics;
-        const char* want;  // device type and revision, then the clusters after the common two
+        // Device type and revision, then the clusters, without the two that all have.
+        const char* want;
     } cases[] = {
         {"80", {hap::ContactState()}, "15 r2: 45"},
         {"83", {hap::LeakDetected()}, "43 r1: 45"},
@@ -200,7 +201,7 @@ TEST_F(Mirror, ServicesBecomeDevices) {
     }
 }
 
-TEST_F(Mirror, NamesAndWhoIsLeftOut) {
+TEST_F(Mirror, NamesAndDevicesThatAreLeftOut) {
     add(service::Switch, {hap::On()}, std::string(31, 'x') + "ä");
     add(service::Switch, {hap::Name("Its own"), hap::On()});
     add(service::Switch, {hap::On()})->Services[1]->Hidden = true;
@@ -212,7 +213,7 @@ TEST_F(Mirror, NamesAndWhoIsLeftOut) {
     EXPECT_EQ(cluster(information, 1050).Read(nodeLabel), "\"Its own\"");
 }
 
-TEST_F(Mirror, PartsOfADeviceKeepWhatTellsThemApart) {
+TEST_F(Mirror, PartsOfADeviceHaveDifferentNames) {
     const struct {
         std::string accessory;
         std::string service;
@@ -233,7 +234,7 @@ TEST_F(Mirror, PartsOfADeviceKeepWhatTellsThemApart) {
     }
 }
 
-TEST_F(Mirror, LongNamesThatDifferAtTheEndStayApart) {
+TEST_F(Mirror, LongNamesThatDifferAtTheEndStayDifferent) {
     for (const std::string side : {"справа", "слева"}) {
         const auto door = "Ворота гаража " + side;
         add(service::Switch, {hap::Name(door + " Light"), hap::On()}, door);
@@ -341,7 +342,7 @@ TEST_F(Mirror, AChildBridgeMayHaveTheMainOnesName) {
 
     const struct {
         const char* name;
-        const char* file;  // nullptr: as the last start left it
+        const char* file;  // nullptr: unchanged since the last start
         const std::vector<Source>& present;
         const char* want;
     } cases[] = {
@@ -395,8 +396,7 @@ TEST_F(Mirror, FollowsHomeKitByItself) {
     EXPECT_EQ(written(), "");
 }
 
-// Also when the device tells of itself for the first time: then a subscriber hears of the new
-// values, but of no event.
+// This also holds for a device's first report: a subscriber gets the new values, but no event.
 TEST_F(Mirror, NothingIsKnownBeforeTheFirstReport) {
     const auto jammed = hap::LockCurrentState();
     jammed->Update(2);
@@ -458,7 +458,7 @@ TEST_F(Mirror, ALightHasItsAccessorysFault) {
     EXPECT_EQ(read(information, reachable), "false");
 }
 
-TEST_F(Mirror, ADeviceThatHasNotSpokenYetTakesCommands) {
+TEST_F(Mirror, ADeviceAcceptsCommandsBeforeItsFirstReport) {
     const auto on = hap::On();
     accessory = add(service::Switch, {on});
     accessory->SetHeard(false);
@@ -474,7 +474,7 @@ TEST_F(Mirror, ADeviceThatHasNotSpokenYetTakesCommands) {
 TEST_F(Mirror, ALightComesOnAsItWasLeft) {
     const auto brightness = hap::Brightness();
     const auto hue = hap::Hue();
-    const auto chooseLevel = [&](int level) {  // also while it is off
+    const auto chooseLevel = [&](int level) {  // works even while it is off
         invoke(levelControl, moveToLevel, With(level, 0, 1, 1));
     };
     const struct {
@@ -593,7 +593,7 @@ TEST_F(Mirror, ColourIsTheFormThatChangedLast) {
     EXPECT_EQ(log.Text(), "matter endpoint 1000: hue 0°: no answer\n");
 }
 
-TEST_F(Mirror, MatterGoesBackWhenAWriteIsNotTaken) {
+TEST_F(Mirror, MatterIsResetWhenAWriteIsRefused) {
     CharacteristicPtr power;
     const struct {
         std::function<void()> obstacle;
@@ -605,7 +605,7 @@ TEST_F(Mirror, MatterGoesBackWhenAWriteIsNotTaken) {
         {[&] { power->Perms = hap::ReadNotify; }, "", "hap: status -70404"},
         {[&] { driver = [](const auto&) -> Result<void> { throw std::runtime_error("oops"); }; },
          "25=true", "crashed: oops"},
-        // The driver knows better, and says so by storing a value of its own.
+        // The driver stores another value.
         {[&] { driver = [&](const auto&) { return power->SetValue(false), Result<void>(); }; },
          "25=true", nullptr},
     };
@@ -621,7 +621,7 @@ TEST_F(Mirror, MatterGoesBackWhenAWriteIsNotTaken) {
     }
 }
 
-TEST_F(Mirror, ASlowDriverGetsTheLatestWishAndHoldsUpNothing) {
+TEST_F(Mirror, ASlowDriverGetsTheLatestWishAndDelaysNothingElse) {
     const auto brightness = hap::Brightness();
     const auto motion = hap::MotionDetected();
     accessory = add(service::Lightbulb, {hap::On(), brightness});
@@ -678,7 +678,7 @@ TEST_F(Mirror, ACommandAfterTheRefusedOneGetsItsOwnTry) {
 TEST_F(Mirror, ACommandInTheMiddleOfACopyIsNotUndone) {
     const auto parts = thermostatOf({});
     startWith(service::Thermostat, parts);
-    // A copy tells of the temperature before it sets the mode: there the command comes.
+    // A copy reports the temperature before it sets the mode. The command arrives in between.
     dm::Node node(clock, crypto::SystemRandom());
     ASSERT_TRUE(node.AddEndpoint({.ID = 1, .Clusters = {endpoints[0].Clusters.back()}}));
     std::atomic<int> modeChanges = 0;
@@ -698,7 +698,7 @@ TEST_F(Mirror, ACommandInTheMiddleOfACopyIsNotUndone) {
     stopWatching();
 }
 
-TEST_F(Mirror, BothSidesAtOnceEndEqual) {
+TEST_F(Mirror, ChangesOnBothSidesAtOnceEndEqual) {
     const auto power = hap::On();
     const auto brightness = hap::Brightness();
     startWith(service::Lightbulb, {power, brightness});
@@ -719,7 +719,7 @@ TEST_F(Mirror, BothSidesAtOnceEndEqual) {
             }
         }
         clock.Advance(1s);
-        const auto shown = read(onOff);  // before HomeKit's value: the driver may still be at work
+        const auto shown = read(onOff);  // read first, since the driver may still be working
         ASSERT_EQ(shown, kit::ValueText(power->Value())) << round;
         if (!power->Value().TruthOr()) continue;
         ASSERT_NEAR(std::stod(read(levelControl)) / 2.54,
@@ -727,11 +727,11 @@ TEST_F(Mirror, BothSidesAtOnceEndEqual) {
     }
 }
 
-TEST_F(Mirror, WhatHomeKitSwitchesNeverComesBackAsAWrite) {
+TEST_F(Mirror, HomeKitsChangesNeverComeBackAsWrites) {
     const auto power = hap::On();
     startWith(service::Switch, {power});
     for (int i = 0; i < 1000; i++) {
-        // Off again as soon as Matter shows it on: an echo of "on" would now be news.
+        // Off again as soon as Matter shows "on": an echo of "on" would now be a change.
         const Scope soon(Context::Root(realTime), kit::Patience);
         power->SetValue(true);
         while (cluster(onOff).Read(0) != "true") ASSERT_FALSE(soon.Ended());
@@ -773,7 +773,7 @@ TEST_F(Mirror, Valve) {
     EXPECT_EQ(read(valve, valveFault), "1");
 }
 
-TEST_F(Mirror, AValvesDriverHearsForHowLongItIsOpened) {
+TEST_F(Mirror, AValvesDriverGetsTheOpeningTime) {
     const auto active = hap::Active();
     const auto duration = hap::SetDuration();
     startWith(service::Valve, {active, duration});
@@ -789,11 +789,11 @@ TEST_F(Mirror, AValvesDriverHearsForHowLongItIsOpened) {
     EXPECT_EQ(duration->Value(), usual);
 }
 
-TEST_F(Mirror, AValveIsClosedAtTheEndOfItsTimeWhateverComesBetween) {
+TEST_F(Mirror, AValveIsClosedAfterItsTimeWhateverHappensBefore) {
     const auto active = hap::Active();
     const auto restart = [&] {
         accessory->SetReachable(false);
-        active->Update(0);  // a driver that hasn't heard of it yet
+        active->Update(0);  // a driver that hasn't got the command yet
         start();
     };
     const auto hear = [&] {
@@ -862,7 +862,7 @@ TEST_F(Mirror, Lock) {
 
     current->SetValue(2);
     EXPECT_EQ(read(doorLock), "0");
-    accessory->SetReachable(false);  // one more copy
+    accessory->SetReachable(false);  // causes another copy
     invoke(doorLock, lockDoor);
     EXPECT_EQ(written(), "");
     EXPECT_EQ(cluster(doorLock).Told(),
@@ -890,7 +890,7 @@ TEST_F(Mirror, Thermostat) {
               "3 -27315 2");
 }
 
-TEST_F(Mirror, TheStopWaitsForTheWriteAndTakesNoMore) {
+TEST_F(Mirror, TheStopWaitsForTheWriteAndRefusesNewOnes) {
     const auto power = hap::On();
     startWith(service::Switch, {power});
     slowDriver();
@@ -905,7 +905,7 @@ TEST_F(Mirror, TheStopWaitsForTheWriteAndTakesNoMore) {
     EXPECT_FALSE(stopped);
     release.Set();
     stopping.Join();
-    clock.Advance(1s);  // the cluster's timer finds nobody
+    clock.Advance(1s);  // the cluster's timer finds no link any more
     power->SetValue(false);
     EXPECT_EQ(calls.Text(), "25=true\n");
 }

@@ -13,7 +13,7 @@ namespace {
 namespace characteristic = hap::characteristic;
 
 constexpr double fullTurn = 360;
-// Matter's steps are not HomeKit's: what differs by less than half a degree or percent is the same.
+// Matter and HomeKit have different steps: values within half a degree or percent are equal.
 constexpr double tolerance = 0.5;
 
 bool isTemperature(const cluster::Color& color) {
@@ -61,7 +61,7 @@ lightColor::values lightColor::snap() const {
     return now;
 }
 
-// A light that has only one of the two forms uses that for everything.
+// A light with only one of the two forms uses that one for everything.
 bool lightColor::goesByHue(bool temperatureMode) const {
     return hue && !(temperatureMode && temperature);
 }
@@ -76,7 +76,7 @@ cluster::Color lightColor::fromHK(bool temperatureMode) const {
     return {.Mode = cluster::ColorMode::Temperature, .Mireds = bounded(now.mireds)};
 }
 
-// Also ends a transition, which a copy would leave alone.
+// Also ends a transition, which a copy would not do.
 std::function<void()> lightColor::putBack(bool temperatureMode) const {
     return [this, temperatureMode] { colorControl->Set(fromHK(temperatureMode)); };
 }

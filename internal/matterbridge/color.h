@@ -10,11 +10,11 @@ namespace tarnwel::matterbridge {
 
 // The colour of a light: hue with saturation, a colour temperature, or both.
 //
-// Matter knows which of the two a light shows, HomeKit doesn't: there it is the one that changed
-// last. So this remembers HomeKit's colour from one copy to the next.
+// Matter knows which of the two a light shows. HomeKit doesn't: there, the one that changed last
+// counts. So this remembers HomeKit's colour at the last copy.
 class lightColor {
 public:
-    // Nothing for a light that has neither.
+    // Null for a light without colour.
     static std::unique_ptr<lightColor> of(const hap::Service& service,
                                           const std::shared_ptr<cluster::OnOff>& onOff,
                                           Clock& clock);
@@ -24,15 +24,16 @@ public:
     bool hasHue() const { return hue != nullptr; }
     const std::shared_ptr<cluster::ColorControl>& control() const { return colorControl; }
 
-    // What HomeKit still lacks of this colour, one characteristic each.
+    // The writes that give HomeKit this colour, one for each characteristic. Empty if it is up to
+    // date.
     std::optional<write> hueWrite(const cluster::Color& wanted) const;
     std::optional<write> saturationWrite(const cluster::Color& wanted) const;
     std::optional<write> temperatureWrite(const cluster::Color& wanted) const;
 
-    // HomeKit's colour has changed since the last copy.
+    // Whether HomeKit's colour has changed since the last copy.
     bool isStale() const { return snap() != seen; }
     void copy(bool lit);
-    void wrote() { seen = snap(); }  // a change of ours says nothing about the mode
+    void wrote() { seen = snap(); }  // our own change doesn't decide the mode
 
 private:
     struct values {

@@ -1,4 +1,4 @@
-// Which HomeKit services are mirrored, and the sensors among them.
+// Decides which HomeKit services are mirrored, and mirrors the sensors.
 
 #include "internal/matterbridge/device.h"
 
@@ -18,7 +18,7 @@ constexpr dm::DeviceType occupancySensor{0x0107, 4};
 constexpr dm::DeviceType temperatureSensor{0x0302, 2};
 constexpr dm::DeviceType humiditySensor{0x0307, 2};
 
-// One characteristic shown by one cluster.
+// A characteristic and the cluster that shows it.
 template <class Cluster>
 class sensor final : public device {
 public:

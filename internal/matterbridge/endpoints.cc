@@ -12,16 +12,16 @@ namespace tarnwel::matterbridge {
 namespace {
 
 constexpr uint16_t minEndpoint = 1000;
-constexpr uint16_t noEndpoint = 0xFFFF;  // means "any" in Matter
+constexpr uint16_t noEndpoint = 0xFFFF;  // the wildcard in Matter
 constexpr size_t uniqueIDOctets = 16;
 
-// The helper's comparisons and made-up sensors.
+// The ranges of the helper's comparisons and made-up sensors.
 constexpr struct {
     uint32_t first;
     uint32_t last;
 } helperEndpoints[] = {{1001, 1049}, {1102, 1199}};
 
-// The first number from `wanted` on that a mirrored device may have.
+// The first valid number for a mirrored device, starting at `wanted`.
 uint16_t nextEndpoint(uint32_t wanted) {
     for (const auto& range : helperEndpoints) {
         if (wanted >= range.first && wanted <= range.last) wanted = range.last + 1;
@@ -63,7 +63,7 @@ Result<endpointNumbers> endpointNumbers::load(const std::string& folder) {
 
 endpointNumbers::endpointNumbers(std::string path, const record& stored)
     : path(std::move(path)), stored(stored), now(stored) {
-    // Above every number in the file, whatever "next" says.
+    // Start above every number in the file, even if "next" is lower.
     uint32_t next = now.next;
     for (const auto& [key, endpoint] : now.endpoints)
         next = std::max<uint32_t>(next, endpoint + 1U);

@@ -13,9 +13,9 @@ namespace tarnwel::matterbridge {
 
 inline constexpr std::string_view numbersFile = "matter-ids.json";
 
-// The endpoint number of every device that was ever mirrored: "matter-ids.json". A controller knows
-// a device by its number, so none is ever given to another device, nor kept by one that has become
-// another type of device.
+// The endpoint numbers of all devices that were ever mirrored: "matter-ids.json". Controllers
+// identify a device by its number. So a number is never given to another device, and a device gets
+// a new one when its type changes.
 class endpointNumbers {
 public:
     struct identity {
@@ -26,7 +26,7 @@ public:
         uint16_t next = 0;
         std::map<std::string, uint16_t> endpoints;
         std::map<std::string, uint32_t> types;
-        std::map<std::string, std::vector<uint16_t>> retired;  // the oldest first
+        std::map<std::string, std::vector<uint16_t>> retired;  // oldest first
 
         bool operator==(const record&) const = default;
     };
@@ -36,7 +36,7 @@ public:
     bool knows(const std::string& key) const { return now.endpoints.contains(key); }
     Result<identity> assign(const std::string& key, uint32_t deviceType, const Logf& logf);
     Result<void> save() const;  // if anything has changed
-    // Whether its number isn't in the file as it was loaded.
+    // Whether its number was added after the file was loaded.
     bool isNew(const std::string& key) const;
 
 private:

@@ -1,4 +1,4 @@
-// What is switched on and off: plugs, switches and lights.
+// Devices that are switched on and off: plugs, switches and lights.
 
 #include <algorithm>
 
@@ -25,11 +25,11 @@ uint8_t levelOf(int percent) {
     return static_cast<uint8_t>(std::max((percent * maxLevel + 50) / 100, 1));
 }
 
-// At 0 % a light that is on would be dark.
+// At least 1 %, since a light that is on would be dark at 0 %.
 int percentOf(uint8_t level) { return std::max((level * 100 + maxLevel / 2) / maxLevel, 1); }
 
-// Level and colour travel to HomeKit only while the light is on. Those that a controller chooses
-// before it turns the light on stay in the clusters until then, unless HomeKit's change meanwhile.
+// HomeKit gets level and colour only while the light is on. If a controller sets them before, they
+// stay in the clusters until the light is on, unless HomeKit's values change first.
 class switched final : public device {
 public:
     switched(const hap::Service& service, bool isLight, Clock& clock);
@@ -44,8 +44,8 @@ public:
 private:
     enum rank : uint8_t { powerRank, brightnessRank, hueRank, saturationRank, temperatureRank };
 
-    // Without a value: what the cluster shows when the wish's turn comes, unless the device has
-    // come on with another one.
+    // Without `wanted`, uses the cluster's level when the wish's turn comes, unless the device has
+    // turned on with another level.
     static void wantLevel(const wishSink& want, switched* self, std::optional<uint8_t> wanted);
     static void wantColor(const wishSink& want, switched* self,
                           std::optional<cluster::Color> wanted);
@@ -61,11 +61,11 @@ private:
 
     const bool isLight;
     const hap::CharacteristicPtr on;
-    const hap::CharacteristicPtr brightness;  // may be missing
+    const hap::CharacteristicPtr brightness;  // may be null
     const std::shared_ptr<cluster::OnOff> onOff;
-    std::shared_ptr<cluster::LevelControl> level;  // with `brightness`
-    std::unique_ptr<lightColor> color;             // may be missing
-    int seenPercent = 0;                           // HomeKit's at the last copy
+    std::shared_ptr<cluster::LevelControl> level;  // only with `brightness`
+    std::unique_ptr<lightColor> color;             // may be null
+    int seenPercent = 0;                           // HomeKit's percentage at the last copy
 };
 
 switched::switched(const hap::Service& service, bool isLight, Clock& clock)
@@ -89,7 +89,7 @@ clusterList switched::connect(const wishSink& want) {
     onOff->OnChange = [want, this](bool wanted) {
         want(powerRank, [this, wanted] { return powerWrite(wanted); });
         if (!wanted) return;
-        // It comes on as Matter shows it.
+        // It turns on with the values that Matter shows.
         wantLevel(want, this, {});
         wantColor(want, this, {});
     };
@@ -144,7 +144,7 @@ std::optional<write> switched::brightnessWrite(uint8_t wanted) const {
 
 void switched::copy(presence) {
     const bool lit = isOn();
-    // First, since switching may move the level.
+    // First, since switching may change the level.
     if (lit != onOff->On()) onOff->Set(lit);
     if (level && !level->Moving()) copyLevel(lit);
     if (color && !color->control()->Moving()) color->copy(lit);
@@ -153,7 +153,7 @@ void switched::copy(presence) {
 void switched::copyLevel(bool lit) {
     const int now = percent();
     const bool changed = std::exchange(seenPercent, now) != now;
-    // Compared in percent, the coarser scale: a level that a controller chose stays as it is.
+    // Compares percentages, the coarser scale, so that a controller's exact level stays.
     if ((lit || changed) && percentOf(level->Level()) != now) level->Set(levelOf(now));
 }
 
@@ -162,7 +162,7 @@ bool switched::moving() const {
 }
 
 void switched::wrote(const write& what) {
-    if (what.to == on) return;  // whatever else has changed is the device's own
+    if (what.to == on) return;  // other changes come from the device itself
     if (what.to == brightness) seenPercent = percent();
     if (color) color->wrote();
 }

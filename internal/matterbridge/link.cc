@@ -8,13 +8,13 @@ namespace tarnwel::matterbridge {
 
 namespace {
 
-// A cluster tells nothing when a transition ends on the value that it told last.
+// A cluster doesn't report the end of a transition if the value is the one that it reported last.
 constexpr Duration transitionCheckPeriod = std::chrono::milliseconds(500);
 
 }  // namespace
 
-// The command acts on HomeKit's latest values, with what a phone has just asked for, and one that
-// makes no wish leaves no difference.
+// Copies before the command, so that it acts on HomeKit's latest values, and after it, so that a
+// command without a wish leaves no difference.
 template <class Command>
 auto link::inTurn(const Command& command) {
     const MutexLock lock(turn);
@@ -24,7 +24,7 @@ auto link::inTurn(const Command& command) {
     return result;
 }
 
-// A cluster as the endpoint has it: the same, but that whatever changes it waits for its turn.
+// The cluster that the endpoint gets. It is the same, except that changes wait for their turn.
 class link::gate final : public dm::Cluster {
 public:
     gate(std::shared_ptr<dm::Cluster> cluster, std::weak_ptr<link> owner)
@@ -97,7 +97,7 @@ void link::copyIfStale() {
 }
 
 void link::copy() {
-    stale = false;  // first: what changes from here on asks for another copy
+    stale = false;  // first, since later changes need another copy
     lookForDevice();
     MutexLock lock(mutex);
     if (writing || !wishes.empty()) return;
@@ -120,8 +120,8 @@ void link::lookForDevice() {
     }
 }
 
-// Runs on the clock's thread, as the transition's steps do: when it finds the transition over, the
-// last step's wish is in, and a copy can't overwrite that step.
+// Runs on the clock's thread, as the transition's steps do. So when the transition is over, the
+// last step's wish is stored, and a copy can't overwrite that step.
 void link::checkTransition() {
     if (of.device->moving()) return afterTransition.Set(transitionCheckPeriod);
     Changed();
@@ -146,7 +146,7 @@ void link::writeWishes() {
     }
 }
 
-// The first wish that HomeKit doesn't show yet. When there is none, it copies.
+// The first wish that HomeKit doesn't show yet. Copies if there is none.
 std::optional<link::job> link::nextJob() {
     const MutexLock inTurn(turn);
     for (;;) {
@@ -183,7 +183,7 @@ void link::finish(const job& done, bool refused) {
 
     MutexLock lock(mutex);
     if (refused) {
-        // What was asked together with it falls too. A later command gets its own try.
+        // The wishes from before this failure are dropped too. A later command gets its own try.
         std::erase_if(wishes,
                       [&](const auto& one) { return one.second.serial <= done.lastSerial; });
     }

@@ -16,20 +16,21 @@ namespace tarnwel::matterbridge {
 
 // Keeps one device in step between HomeKit and Matter.
 //
-// HomeKit is the truth, and a *copy* makes the clusters show it. The other way round, a cluster
-// changes first and tells afterwards; what it tells becomes a *wish*, which a writer thread carries
-// to the driver as a HomeKit controller would. Three rules keep the two directions apart:
+// HomeKit's state is the valid one, and a *copy* transfers it to the clusters. In the other
+// direction, a cluster changes first and then reports the change. The report becomes a *wish*,
+// which a writer thread sends to the driver as a HomeKit controller would. Three rules keep the two
+// directions apart:
 //
 // 1. No copy while a wish waits or is being written: it would undo the command. The writer copies
-//    when it is done, which also puts Matter back if the driver refused or chose another value.
-// 2. Commands and copies take turns. Else a command could slip in between a copy's look at the
-//    wishes and its setting of the cluster. The endpoint therefore gets each cluster behind a
-//    *gate* that takes the turn. Reads need none.
-// 3. A wish is written once, and only commands make wishes: what a cluster tells during a copy is
-//    our own echo. So the two sides never chase each other, however they round.
+//    afterwards, which also resets Matter if the driver refused or chose another value.
+// 2. Commands and copies take turns. Otherwise a command could come between a copy's check for
+//    wishes and its change of the cluster. So the endpoint gets each cluster behind a *gate* that
+//    takes the turn. Reads need none.
+// 3. A wish is written once, and only commands make wishes: reports during a copy are our own echo.
+//    So the two sides never chase each other, however they round.
 //
-// The clusters' own timers (a timed off, a fade) pass no gate. A copy may overwrite their change in
-// the instant before they tell of it, but the wish carries the value and so still wins.
+// The clusters' own timers (a timed off, a fade) don't pass the gate. A copy may overwrite their
+// change just before they report it, but the wish contains the value and so still wins.
 //
 // Any thread may call it.
 class link final : public hap::Watcher {
@@ -42,14 +43,14 @@ public:
         std::shared_ptr<cluster::BridgedDeviceBasicInformation> information;
     };
 
-    // Sets `wake` when somebody should call copyIfStale; that must outlive the link.
+    // Sets `wake` when copyIfStale should be called. `wake` must outlive the link.
     link(parts of, const Context& context, Signal& wake, Logf logf);
     ~link() override;
 
-    clusterList connect();  // gives the device's clusters, showing HomeKit's values; once
-    void follow();          // from now on; for when the endpoint has joined the node
+    clusterList connect();  // returns the device's clusters with HomeKit's values; call it once
+    void follow();          // starts copying; call it when the endpoint is on the node
     void copyIfStale();
-    void refuseCommands() { self.TakeBack(); }  // for good; waits for one in progress
+    void refuseCommands() { self.TakeBack(); }  // for good; waits for a running command
     void awaitWrites() { writer.Settle(); }
 
     void Changed() override;
@@ -63,7 +64,7 @@ private:
     struct job {
         matterbridge::write write;
         int rank = 0;
-        uint64_t lastSerial = 0;  // of the wishes that were there when it began
+        uint64_t lastSerial = 0;  // of the last wish that existed when it began
     };
 
     template <class Command>
@@ -82,20 +83,20 @@ private:
     const Logf logf;
     std::atomic<bool> stale = false;  // HomeKit has changed since the last copy
 
-    // Held over every call of the device or into its clusters, never over one of a driver. Neither
-    // the clusters' callbacks nor a driver's stores take it.
+    // Held during every call of the device or its clusters, but never during a driver's call. The
+    // clusters' callbacks and the values that a driver stores don't need it.
     Mutex turn;
     bool writing GUARDED_BY(turn) = false;
     presence seen GUARDED_BY(turn) = presence::Unheard;
-    std::atomic<std::thread::id> copier;  // the thread that is in a copy
+    std::atomic<std::thread::id> copier;  // the thread that is copying
 
-    Mutex mutex;  // may be taken under `turn`; nothing is called under it
+    Mutex mutex;  // may be locked while `turn` is held; no calls are made under it
     std::map<int, waiting> wishes GUARDED_BY(mutex);  // by rank
     uint64_t lastSerial GUARDED_BY(mutex) = 0;
 
     Timer afterTransition;
     LateWork writer;
-    Lent<link> self{*this};  // for the clusters and the accessory, which live longer
+    Lent<link> self{*this};  // for the clusters and the accessory, which outlive the link
 };
 
 }  // namespace tarnwel::matterbridge

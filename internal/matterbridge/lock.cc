@@ -53,7 +53,8 @@ public:
     }
 
 private:
-    // Also when HomeKit has this target already: the bolt may have been moved by hand.
+    // Writes even if HomeKit already has this target, since somebody may have moved the bolt by
+    // hand.
     write targetWrite(bool locks) const {
         const auto operation = locks ? LockOperationType::Lock : LockOperationType::Unlock;
         return {target, locks ? secured : unsecured, locks ? "locking" : "unlocking",

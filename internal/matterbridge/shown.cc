@@ -12,7 +12,7 @@ namespace {
 
 constexpr std::string_view fileName = "matter-shown.json";
 
-// What decides how a service is mirrored.
+// The data that decides how a service is mirrored.
 struct savedCharacteristic {
     std::string type;
     std::optional<double> min;
@@ -79,7 +79,7 @@ Source sourceOf(const savedService& saved) {
     service->Type = saved.type;
     service->IID = saved.iid;
     for (const auto& one : saved.characteristics) {
-        // The format matters only to values, and it never gets one.
+        // The characteristic never gets a value, so any format will do.
         const auto made = std::make_shared<hap::Characteristic>(one.type, hap::ValueFormat::Int,
                                                                 hap::ReadNotify, hap::Value());
         made->Min = one.min;

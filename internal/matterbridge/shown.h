@@ -6,11 +6,11 @@
 #include "base/result.h"
 #include "internal/matterbridge/source.h"
 
-// What the mirror showed last: "matter-shown.json". A controller forgets a device that is missing,
-// with its room and its rules, so a start without the HomeKit side shows the same ones again.
+// The devices that the mirror showed last: "matter-shown.json". A controller forgets a missing
+// device with its room and rules, so a start without the HomeKit side shows the same devices again.
 namespace tarnwel::matterbridge {
 
-// One mirrored service, and what Matter is told of it.
+// One mirrored service, and the names that Matter gets for it.
 struct shownService {
     const Source& source;
     const hap::Service& service;
@@ -20,10 +20,11 @@ struct shownService {
 
 Result<void> saveShown(const std::string& folder, const std::vector<shownService>& shown);
 
-// They are unreachable, and have neither values nor a driver. system::ErrNotFound if it wasn't
-// noted, as by earlier versions.
+// The accessories are unreachable and have neither values nor a driver. Fails with
+// system::ErrNotFound if nothing was saved, such as by earlier versions.
 Result<std::vector<Source>> LastShown(const std::string& folder);
 
-bool HasMirrored(const std::string& folder);  // ever, so that homes may know bridged devices
+// Whether it ever did, so that homes may know bridged devices.
+bool HasMirrored(const std::string& folder);
 
 }  // namespace tarnwel::matterbridge

@@ -6,13 +6,13 @@
 
 namespace tarnwel::matterbridge {
 
-// One accessory that a HomeKit bridge carries.
+// An accessory on a HomeKit bridge.
 struct Source {
-    std::string Driver;  // the word of the driver that made it
+    std::string Driver;  // the name of its driver
     std::string Bridge;  // the name of the main bridge or of a child bridge
     hap::AccessoryPtr Acc;
-    std::string Vendor;       // what Matter is told; may be empty
-    bool SharesName = false;  // that bridge is a child bridge with the main one's name
+    std::string Vendor;       // for Matter; may be empty
+    bool SharesName = false;  // its bridge is a child bridge with the main bridge's name
 };
 
 }  // namespace tarnwel::matterbridge

@@ -18,7 +18,7 @@ constexpr dm::DeviceType thermostatType{0x0301, 4};
 constexpr double absoluteZero = -27315;  // in hundredths of a degree
 constexpr double tolerance = 0.05;       // half of HomeKit's step, in degrees
 
-// HomeKit's states, the same for what is wanted and for what runs. Its "auto" is not shown.
+// HomeKit's states, both wanted and current. Its "auto" is not shown.
 constexpr int off = 0;
 constexpr int heat = 1;
 constexpr int cool = 2;
@@ -66,7 +66,7 @@ cluster::ThermostatConfig configOf(const hap::Service& service) {
     return config;
 }
 
-// HomeKit has one set point, which Matter shows for heating and for cooling.
+// HomeKit has one set point. Matter shows it for both heating and cooling.
 class thermostat final : public device {
 public:
     thermostat(const hap::Service& service, const cluster::ThermostatConfig& config)
@@ -89,7 +89,7 @@ private:
     const hap::CharacteristicPtr mode;
     const hap::CharacteristicPtr temperature;
     const hap::CharacteristicPtr setpoint;
-    const hap::CharacteristicPtr running;  // may be missing
+    const hap::CharacteristicPtr running;  // may be null
     const std::shared_ptr<cluster::Thermostat> control;
 };
 

@@ -19,11 +19,12 @@ constexpr double minSeconds = 1;
 constexpr double usualMaxSeconds = 3600;
 constexpr Duration untilNextTry = std::chrono::minutes(1);
 
-// HomeKit's Active is what was asked for and InUse whether water flows: Matter's target and current
-// state.
+// HomeKit's Active is the requested state, and InUse says whether water flows. They are Matter's
+// target and current state.
 //
-// Water that a controller turned on for a time must not flow on. The cluster counts that time; what
-// it forgets by a restart or a close that failed is kept aside until the valve is seen closed.
+// Water that a controller turned on for a limited time must stop. The cluster counts that time, but
+// forgets it after a restart or a failed close. So the time is also saved until the valve is
+// closed.
 class valve final : public device {
 public:
     valve(const hap::Service& service, Clock& clock)
@@ -54,10 +55,10 @@ private:
     valveTimes* times = nullptr;
     std::string key;
     presence seen = presence::Unheard;
-    MonoTime nextTry;  // to close it at the end of its time
+    MonoTime nextTry;  // when to try again to close it after its time
 
     const hap::CharacteristicPtr active;
-    const hap::CharacteristicPtr inUse;  // these three may be missing
+    const hap::CharacteristicPtr inUse;  // these three may be null
     const hap::CharacteristicPtr duration;
     const hap::CharacteristicPtr fault;
     const std::shared_ptr<cluster::ValveControl> control;
@@ -68,7 +69,7 @@ clusterList valve::connect(const wishSink& want) {
         want(activeRank, [this, time] {
             times->set(key, time);
             auto opening = activeWrite(true);
-            // Else a sprinkler would close it after its usual time.
+            // Otherwise a sprinkler would close it after its default time.
             if (opening && time && duration) opening->with = {{duration.get(), int64_t{*time}}};
             return opening;
         });
@@ -111,8 +112,7 @@ void valve::copy(presence now) {
     if (now == presence::There) keepTime();
 }
 
-// Matter shows "transitioning" for as long as HomeKit is asked for the same and the water hasn't
-// followed yet.
+// Matter shows "transitioning" while HomeKit has the same target and the water hasn't followed yet.
 void valve::settle() {
     const bool flows = whole(inUse ? *inUse : *active) == 1;
     const bool asked = whole(*active) == 1;
@@ -124,7 +124,7 @@ void valve::settle() {
 
 void valve::keepTime() {
     const auto state = control->State().Current;
-    // While it is asked to open, the water may still come.
+    // While HomeKit wants it open, water may still come.
     if (state == ValveState::Closed && whole(*active) == 0) return times->set(key, {});
     const auto time = times->get(key);
     if (!time || state != ValveState::Open || control->Remaining()) return;

@@ -10,7 +10,8 @@ namespace tarnwel::matterbridge {
 
 namespace {
 
-// Without ".json", so that no snapshot holds it: a restored one would close valves long after.
+// The name has no ".json", so that snapshots leave it out: a restored file would close valves much
+// later.
 constexpr std::string_view fileName = "matter-valves";
 
 struct record {
@@ -33,7 +34,7 @@ valveTimes::valveTimes(const std::string& folder, const Context& context, Logf l
     load();
 }
 
-// The clock may be wrong after a power cut: no valve gets more than its whole time once more.
+// The clock may be wrong after a power cut. So a valve stays open for at most its full time again.
 void valveTimes::load() {
     const auto saved = jsonfile::Load<std::map<std::string, record>>(path);
     if (!saved) return logf("matter: {}", saved.error());

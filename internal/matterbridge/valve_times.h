@@ -10,8 +10,9 @@
 
 namespace tarnwel::matterbridge {
 
-// How long the valves stay open that Matter controllers have opened for a time. It is saved, since
-// the water would flow on after a restart. Any thread may call it; nobody waits for the disk.
+// The valves that Matter controllers have opened for a limited time, and their ends. They are
+// saved, since otherwise the water would keep flowing after a restart. Any thread may call it; no
+// call waits for the disk.
 class valveTimes {
 public:
     struct opening {
@@ -19,11 +20,11 @@ public:
         MonoTime end;
     };
 
-    // After a failure to read the file it begins empty.
+    // If the file can't be read, it starts empty.
     valveTimes(const std::string& folder, const Context& context, Logf logf);
     ~valveTimes() { saver.Settle(); }
 
-    // An opening that begins now; none: the valve is closed, or stays open.
+    // The valve opens now for this time. Without a time it is closed, or stays open.
     void set(const std::string& key, std::optional<uint32_t> seconds);
     std::optional<opening> get(const std::string& key) const;
 

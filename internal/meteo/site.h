@@ -4,8 +4,8 @@
 
 namespace tarnwel::meteo {
 
-// Where weather forecasts come from: the address that the program was built with, or that of the
-// environment's TARNWEL_FORECAST.
+// The address of the weather service: from the environment's TARNWEL_FORECAST, or else the one
+// built into the program.
 std::string Site();
 
 }  // namespace tarnwel::meteo

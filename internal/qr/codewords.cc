@@ -11,10 +11,10 @@ constexpr std::string_view alphabet = "0123456789ABCDEFGHIJKLMNOPQRSTUVWXYZ $%*+
 
 bool isAlphanumeric(std::string_view text) { return text.find_first_not_of(alphabet) == text.npos; }
 
-// How a symbol's codewords are split into blocks. The data is shared out evenly; where that doesn't
-// come out, the last blocks have one codeword more.
+// How a symbol's codewords are split into blocks. The data is divided evenly; if there is a
+// remainder, the last blocks have one codeword more.
 struct layout {
-    int Correction;  // codewords of each block
+    int Correction;  // codewords per block
     int Blocks;
 };
 
@@ -83,7 +83,7 @@ Bytes dataOf(std::string_view text, int version, Level level) {
     bits.Put(alphanumeric ? 0b0010 : 0b0100, 4);
     bits.Put(text.size(), countBits(version, alphanumeric));
     putPayload(bits, text, alphanumeric);
-    bits.Put(0, std::min(4, 8 * capacity - bits.Count()));  // the end, if there is room
+    bits.Put(0, std::min(4, 8 * capacity - bits.Count()));  // the terminator, if there is room
 
     auto data = std::move(bits).Octets();
     for (uint8_t pad = 0xEC; data.size() < static_cast<size_t>(capacity); pad ^= 0xEC ^ 0x11) {
@@ -94,7 +94,7 @@ Bytes dataOf(std::string_view text, int version, Level level) {
 
 // Arithmetic in GF(256) modulo x^8 + x^4 + x^3 + x^2 + 1, by logarithms.
 struct field {
-    std::array<uint8_t, 510> Power{};  // twice in a row, so that sums need no modulo
+    std::array<uint8_t, 510> Power{};  // the table repeats, so that sums need no modulo
     std::array<uint8_t, 256> Logarithm{};
 
     constexpr field() {
@@ -141,7 +141,7 @@ Bytes correctionOf(ByteView data, const Bytes& generator) {
 
 // The first codeword of each block, then the second of each, …
 void interleave(const std::vector<Bytes>& blocks, Bytes& into) {
-    for (size_t i = 0; i < blocks.back().size(); i++) {  // none is longer than the last
+    for (size_t i = 0; i < blocks.back().size(); i++) {  // the last block is the longest
         for (const auto& block : blocks) {
             if (i < block.size()) into.push_back(block[i]);
         }
@@ -170,7 +170,7 @@ Bytes codewords(std::string_view text, int version, Level level) {
     std::vector<Bytes> corrections;
     ByteView left = data;
     for (size_t i = 0; i < count; i++) {
-        const size_t length = left.size() / (count - i);  // so the longer ones come last
+        const size_t length = left.size() / (count - i);  // so the longer blocks come last
         blocks.push_back(Copy(left.first(length)));
         corrections.push_back(correctionOf(left.first(length), divisor));
         left = left.subspan(length);

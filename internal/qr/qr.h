@@ -11,7 +11,7 @@
 // of octets.
 namespace tarnwel::qr {
 
-// How much of a symbol may be unreadable: about 7, 15, 25 and 30 %.
+// The part of a symbol that may be unreadable: about 7, 15, 25 and 30 %.
 enum class Level : uint8_t { L, M, Q, H };
 
 inline constexpr ErrorKind ErrLevel{"qr: bad level"};
@@ -24,16 +24,17 @@ struct Code {
     int Size = 21;           // modules on a side
     std::vector<bool> Dark;  // row by row
 
-    bool IsDark(int row, int column) const;  // outside it is light
+    bool IsDark(int row, int column) const;  // false outside the symbol
 
-    // For a terminal: two rows of modules in each line, with `quiet` light modules around. `ansi`
-    // makes it black on white whatever the terminal's colours.
+    // Text for a terminal: each line shows two rows of modules, with `quiet` light modules around
+    // the symbol. `ansi` makes it black on white in any colour scheme.
     std::string Text(int quiet, bool ansi) const;
-    // `scale` pixels for a module.
+    // A module has `scale` by `scale` pixels.
     picture::Grey Image(int scale, int quiet) const;
 };
 
-// The smallest symbol that holds the text at that level, at the highest level that fits into it.
+// The smallest symbol that holds the text at this level. If a higher level fits into the same size,
+// it uses that.
 Result<Code> Encode(std::string_view text, Level level);
 
 }  // namespace tarnwel::qr

@@ -28,7 +28,7 @@ std::string sizeOf(std::string_view text, Level level) {
     return Format("version {} {}", code->Version, "LMQH"[static_cast<size_t>(code->Level)]);
 }
 
-TEST(Qr, TakesTheSmallestSymbolAndItsHighestLevel) {
+TEST(Qr, UsesTheSmallestSymbolAndItsHighestLevel) {
     const struct {
         const char* piece;
         size_t length;
@@ -46,15 +46,15 @@ TEST(Qr, TakesTheSmallestSymbolAndItsHighestLevel) {
     EXPECT_EQ(sizeOf("", static_cast<Level>(4)), "qr: bad level");
 }
 
-// The usual worked example. A reader would mend some wrong codewords and say nothing.
+// The usual worked example. A reader would correct some wrong codewords silently.
 TEST(Qr, HasTheRightCodewords) {
     EXPECT_EQ(Hex(codewords("HELLO WORLD", 1, Level::M)),
               "205b0b78d172dc4d4340ec11ec11ec11"
               "c4232777ebd7e7e25d17");
 }
 
-// The symbol and the masks of the next test were worked out apart from this code, by the
-// standard's rules. A reader is content with any mask and with one of the format's two copies.
+// The symbol and the masks of the next test come from the standard's rules, without this code. A
+// reader accepts any mask, and needs only one of the format's two copies.
 TEST(Qr, DrawsEveryModule) {
     EXPECT_EQ(Encode("MT:Y.K90AFN00KA0648G00", Level::M)->Text(0, false),
               "█▀▀▀▀▀█ ▀▀▀▀█ ▀ ▄ █▀▀▀▀▀█\n"
@@ -82,10 +82,10 @@ TEST(Qr, TakesTheMaskWithTheLowestPenalty) {
     };
     EXPECT_EQ(masksOf(octets), "6121736424262667123216252222222");
     EXPECT_EQ(masksOf(alphanumeric), "6373630164011236323111030511101");
-    EXPECT_EQ(Encode("41", Level::M)->Mask, 4);  // 7 is as good
+    EXPECT_EQ(Encode("41", Level::M)->Mask, 4);  // 7 would have the same penalty
 }
 
-// What zbarimg reads in the folder's pictures, in the order of their names.
+// The texts that zbarimg reads from the folder's pictures, sorted by file name.
 std::vector<std::string> readPictures(const kit::TemporaryFolder& folder) {
     const char* const script = R"(zbarimg -q --raw --nodbus -Sdisable -Sqrcode.enable "$0"/*.png)";
     kit::FakeClock clock;
@@ -100,7 +100,7 @@ void write(const kit::TemporaryFolder& folder, const std::string& name,
     folder.Write(name, AsText(picture::EncodePng(image)));
 }
 
-// The longest text of each version at each level, in both modes, by the standard's table.
+// The longest text of each version at each level, in both modes, from the standard's table.
 TEST(Qr, IsReadByAnotherProgramInEverySize) {
     const struct {
         std::string_view piece;
@@ -131,7 +131,7 @@ TEST(Qr, IsReadByAnotherProgramInEverySize) {
     EXPECT_EQ(readPictures(folder), want);
 }
 
-// The picture that a terminal shows, one pixel for half a character.
+// The terminal's picture, with one pixel for half a character.
 picture::Grey screenOf(const std::string& text) {
     const auto lines = Split(text, '\n');
     const size_t height = lines.size() - 1;

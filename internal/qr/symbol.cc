@@ -7,11 +7,11 @@ namespace tarnwel::qr {
 
 namespace {
 
-// Centres of the alignment patterns, for rows and columns alike.
+// Centres of the alignment patterns, for both rows and columns.
 constexpr int centres[][3] = {{0, 0, 0},  {6, 18, 0},  {6, 22, 0},  {6, 26, 0},  {6, 30, 0},
                               {6, 34, 0}, {6, 22, 38}, {6, 24, 42}, {6, 26, 46}, {6, 28, 50}};
 
-// The value followed by the remainder of its division in GF(2), `bits` long.
+// The value, followed by the remainder of its division in GF(2), which has `bits` bits.
 int withRemainder(int value, int divisor, int bits) {
     int remainder = value;
     for (int i = 0; i < bits; i++) remainder = remainder << 1 ^ (remainder >> (bits - 1)) * divisor;
@@ -49,7 +49,7 @@ symbol::symbol(int version)
     drawFinder(size - 4, 3);
     drawAlignments();
     if (version >= 7) drawVersion();
-    WriteFormat(Level::L, 0);  // keeps its modules free
+    WriteFormat(Level::L, 0);  // reserves its modules
 }
 
 void symbol::setFunction(int row, int column, bool isDark) {
@@ -110,8 +110,8 @@ void symbol::WriteFormat(Level level, int mask) {
     setFunction(size - 8, 8, true);
 }
 
-// In pairs of columns from the right edge, up and down in turn, the right module first. The timing
-// pattern's column is left out.
+// Fills pairs of columns from the right edge, alternately up and down, the right module first.
+// Skips the column of the timing pattern.
 void symbol::Place(ByteView codewords) {
     size_t next = 0;
     bool upwards = true;
@@ -152,7 +152,7 @@ int symbol::Penalty() const {
     return penalty + 10 * (10 * std::abs(2 * count - total) / total);
 }
 
-// Runs of five and more, and whatever looks like a finder with light modules on one side.
+// Counts runs of five or more, and patterns that look like a finder with light modules on one side.
 int symbol::penaltyOfLine(const std::vector<bool>& line) const {
     int penalty = 0;
     int run = 0;

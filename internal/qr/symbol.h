@@ -7,15 +7,15 @@
 
 namespace tarnwel::qr {
 
-// A symbol while it is drawn.
+// A symbol during drawing.
 class symbol {
 public:
-    explicit symbol(int version);  // with all that doesn't depend on the text
+    explicit symbol(int version);  // draws everything that doesn't depend on the text
 
     void Place(ByteView codewords);
-    void FlipMask(int mask);  // twice undoes it
+    void FlipMask(int mask);  // a second call undoes it
     void WriteFormat(Level level, int mask);
-    int Penalty() const;  // the lower, the easier to read
+    int Penalty() const;  // lower is easier to read
 
     int Size() const { return size; }
     const std::vector<bool>& Dark() const { return dark; }

@@ -10,7 +10,7 @@ namespace tarnwel::setupcode {
 namespace {
 
 bool isPasscode(uint32_t code) {
-    // Too easily guessed, and so ruled out by the standard.
+    // The standard forbids these, since they are easy to guess.
     constexpr uint32_t trivial[] = {0,        11111111, 22222222, 33333333, 44444444, 55555555,
                                     66666666, 77777777, 88888888, 12345678, 87654321};
     return code <= 99999998 && std::count(std::begin(trivial), std::end(trivial), code) == 0;
@@ -75,7 +75,7 @@ Result<Setup> Load(const std::string& path, const std::string& uniqueID, crypto:
     const auto saved = Save(path, *setup);
     if (saved) return setup;
     if (!Is(saved.error(), system::ErrExists)) return saved.error();
-    return read(path);  // another program's, complete since it appeared
+    return read(path);  // another program has made the file; it appears only when complete
 }
 
 Result<void> Save(const std::string& path, const Setup& setup) {

@@ -9,14 +9,14 @@
 
 namespace tarnwel::setupcode {
 
-// As people see them.
+// The codes in the form for people.
 struct PairingCodes {
     std::string Manual;  // "3497-011-2332"
     std::string QR;      // "MT:..."
 };
 
-// What makes this installation the same device for ever: the passcode that lets a home in, and the
-// numbers by which it is found and known.
+// The permanent identity of this installation: the passcode for pairing, and the numbers that
+// identify it.
 struct Setup {
     uint32_t Passcode = 0;
     uint16_t Discriminator = 0;  // 12 bits
@@ -28,16 +28,16 @@ struct Setup {
 };
 void Describe(json::Fields& fields, Setup& setup);
 
-// A fresh one; an empty id is made up as well.
+// Makes new ones. An empty id is replaced by a random one.
 Setup New(crypto::Random& random, const std::string& uniqueID);
 
-// Reads the file, which is made on the first call and never changes. Programs that do this at once
-// agree on one.
+// Reads the file. The first call creates it, and it never changes. Programs that do so at the same
+// time get the same codes.
 Result<Setup> Load(const std::string& path, const std::string& uniqueID,
                    crypto::Random& random = crypto::SystemRandom());
 
-// For one that Load couldn't save, such as with a full disk. ErrExists when another program has
-// made the file meanwhile.
+// Saves codes that Load couldn't save, such as with a full disk. Fails with ErrExists if another
+// program has created the file meanwhile.
 Result<void> Save(const std::string& path, const Setup& setup);
 
 }  // namespace tarnwel::setupcode

@@ -16,7 +16,7 @@ struct SetupFile : testing::Test {
     std::string Path = Folder / "setup.json";
 };
 
-// Known answers of the standard's own example.
+// Values from the standard's own example.
 TEST_F(SetupFile, GivesItsCodes) {
     Folder.Write("setup.json",
                  R"({"passcode":20202021,"discriminator":3840,"uniqueID":"A1","later":true})");
@@ -51,7 +51,7 @@ TEST_F(SetupFile, ADamagedOneIsNeitherUsedNorReplaced) {
     }
 }
 
-// Gives what a test wants to be drawn.
+// Returns the test's octets as random ones.
 struct drawn final : crypto::Random {
     explicit drawn(std::string_view digits) : octets(kit::FromHex(digits)) {}
     void Fill(std::span<uint8_t> into) override {
@@ -62,7 +62,7 @@ struct drawn final : crypto::Random {
     size_t next = 0;
 };
 
-TEST(New, PassesOverForbiddenPasscodes) {
+TEST(New, SkipsForbiddenPasscodes) {
     // 11111111 and 100000000, each with five bits below, then 123.
     drawn random("153158e0 bebc2000 00000f60 f123 0a0b0c0d0e0f");
     const auto setup = New(random, "");
@@ -70,7 +70,7 @@ TEST(New, PassesOverForbiddenPasscodes) {
               R"({"passcode":123,"discriminator":291,"uniqueID":"0A0B0C0D0E0F"})");
 }
 
-TEST_F(SetupFile, IsMadeOnceByAllWhoStartAtOnce) {
+TEST_F(SetupFile, ProgramsThatStartAtOnceMakeOnlyOne) {
     std::string texts[8];
     {
         std::vector<std::jthread> starts;

@@ -6,7 +6,7 @@ namespace tarnwel::snapshot {
 
 namespace {
 
-// Finds paths that can't stand beside each other on every file system.
+// Finds paths that can't exist side by side on every file system.
 class pathCheck {
 public:
     explicit pathCheck(const Snapshot& snapshot) : snapshot(snapshot) {}
@@ -28,7 +28,7 @@ public:
 
 private:
     const Snapshot& snapshot;
-    std::map<std::string, std::string> spellings;  // by their small letters
+    std::map<std::string, std::string> spellings;  // by lower-case path
 };
 
 Result<void> checkFiles(const Snapshot& snapshot) {

@@ -8,7 +8,7 @@ namespace tarnwel::snapshot {
 
 namespace {
 
-// Names that other systems take for devices, whatever follows after a dot.
+// Device names on other systems, even with an extension.
 bool isDevice(std::string_view component) {
     auto name = LowerCase(component.substr(0, component.find('.')));
     constexpr std::array devices{"aux", "con", "nul", "prn", "clock$", "conin$", "conout$"};
@@ -20,24 +20,24 @@ bool isDevice(std::string_view component) {
     return std::string_view("123456789¹²³").find(name) != std::string_view::npos;
 }
 
-bool isSound(std::string_view component) {
+bool isValidName(std::string_view component) {
     const auto isControl = [](char c) { return static_cast<uint8_t>(c) < 0x20 || c == 0x7F; };
     return !component.empty() && component.size() <= 255 && component.front() != '.' &&
            component.back() != '.' && component.back() != ' ' &&
            std::none_of(component.begin(), component.end(), isControl);
 }
 
-// Whether all names may stand on any system. A child bridge's folder has the name that a person
-// gave it: "Aux" is no reason to lose its pairing.
+// Whether all names are valid on every system. A child bridge's folder has the name that a person
+// chose: "Aux" must not lose its pairing.
 bool arePortable(const std::vector<std::string_view>& parts) {
     for (size_t i = 0; i < parts.size(); i++) {
         const bool isChild = i == 2 && parts[0] == "bridge" && parts[1] == "bridges";
-        if (!isSound(parts[i]) || (!isChild && isDevice(parts[i]))) return false;
+        if (!isValidName(parts[i]) || (!isChild && isDevice(parts[i]))) return false;
     }
     return true;
 }
 
-// At most three deep, but for the state of cameras and child bridges.
+// At most three levels deep, except for the state of cameras and child bridges.
 bool isAtKnownDepth(const std::vector<std::string_view>& parts) {
     if (parts.size() <= 3) return true;
     return parts.size() == 4 && parts[0] == "bridge" &&
@@ -50,7 +50,7 @@ bool isAtKnownDepth(const std::vector<std::string_view>& parts) {
 bool Kept(std::string_view path) {
     if (path.size() > 767 || !IsUtf8(path) || !path.ends_with(".json")) return false;
     if (path.find_first_of("\\:<>\"|?*") != path.npos) return false;
-    if (SameIgnoringCase(path, "ui.json")) return false;  // it stays with the installation
+    if (SameIgnoringCase(path, "ui.json")) return false;  // belongs to this installation
     const auto parts = Split(path, '/');
     const auto top = LowerCase(parts[0]);
     return isAtKnownDepth(parts) && arePortable(parts) && top != "restore" &&

@@ -19,7 +19,7 @@ uint64_t larger(const json::Value& one, const json::Value& other, std::string_vi
     return std::max(one[counter].Unsigned().value_or(0), other[counter].Unsigned().value_or(0));
 }
 
-// Adds the names whose numbers are free.
+// Adds names from `earlier` if their numbers are free.
 void addGivenOut(json::Value& numbers, const json::Value& earlier) {
     for (const auto& [name, number] : earlier.Members()) {
         const bool taken = std::ranges::count(numbers.Members(), number, &json::Member::Value) > 0;
@@ -30,7 +30,7 @@ void addGivenOut(json::Value& numbers, const json::Value& earlier) {
 void continueBridge(json::Value& bridge, const json::Value& earlier, crypto::Random& random) {
     constexpr uint64_t minGap = 1000;
     constexpr uint64_t gaps = uint64_t{1} << 30;
-    // Another bridge's devices have nothing to do with these.
+    // The ids of another bridge's devices don't matter here.
     if (bridge["code"] == earlier["code"] && bridge["setupID"] == earlier["setupID"]) {
         auto devices = bridge["aids"];
         addGivenOut(devices, earlier["aids"]);
@@ -46,8 +46,8 @@ void continueBridge(json::Value& bridge, const json::Value& earlier, crypto::Ran
     bridge.Set("nextAID", larger(bridge, earlier, "nextAID") + minGap + random.Below(gaps));
 }
 
-// The number of the list of accessories, from 1 to 65535 and then from 1 again. A controller reads
-// the list only when the number differs from the one that it saw last.
+// The version of the accessory list, from 1 to 65535 and then from 1 again. A controller reads the
+// list only if this number differs from the last one that it saw.
 void continueList(json::Value& server, const json::Value& earlier, crypto::Random& random) {
     constexpr uint64_t last = 65535;
     constexpr uint64_t minGap = 1000;
@@ -56,7 +56,7 @@ void continueList(json::Value& server, const json::Value& earlier, crypto::Rando
     server.Set("config", (number - 1) % last + 1);
 }
 
-// There are 64535 of them for all time, so the gaps take a share of what is left.
+// There are only 64535 numbers, so the gap is a share of the remaining ones.
 void continueEndpoints(json::Value& endpoints, const json::Value& earlier, crypto::Random& random) {
     constexpr uint64_t first = 1000;
     constexpr uint64_t end = 65535;
@@ -88,7 +88,7 @@ bool holdsNumbers(std::string_view path) { return continuationOf(path) != nullpt
 
 void continueNumbers(Snapshot& restored, const std::map<std::string, Bytes>& earlier,
                      crypto::Random& random) {
-    // The homes may have met endpoints that were first shown after the snapshot.
+    // The homes may know endpoints that were first shown after the snapshot.
     if (restored.Files.contains("bridge/bridge.json")) {
         restored.Files.try_emplace(std::string(endpointsFile), Copy(AsBytes("{}")));
     }

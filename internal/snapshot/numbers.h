@@ -5,14 +5,14 @@
 
 namespace tarnwel::snapshot {
 
-// Controllers know accessories, endpoints and versions of lists by numbers that are never given out
-// twice. A snapshot doesn't know which were given out after it was taken: here, as `earlier` tells
-// (the files that the restore replaces), or on the computer that it comes from. So the restored
-// files keep what `earlier` has given out, and new numbers begin some way above all those.
+// Controllers identify accessories, endpoints and versions of lists by numbers that are never used
+// twice. A snapshot doesn't know the numbers from after it was taken, neither those of this
+// computer nor those of the computer that it comes from. So the restored files keep the numbers in
+// `earlier` (the files that the restore replaces), and new numbers start well above all of them.
 void continueNumbers(Snapshot& restored, const std::map<std::string, Bytes>& earlier,
                      crypto::Random& random = crypto::SystemRandom());
 
-// Whether the file holds such numbers.
+// Whether the file contains such numbers.
 bool holdsNumbers(std::string_view path);
 
 }  // namespace tarnwel::snapshot

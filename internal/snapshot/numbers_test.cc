@@ -28,7 +28,7 @@ const Tree taken = {
     {"bridge/matter-ids.json", R"({"next":1200,"endpoints":{"lamp":1000}})"},
     {"state.json", R"({"RebootCount":5,"NextEvent":100,"Fabrics":[{"Key":"x"}]})"}};
 
-TEST(RestoredNumbers, AreNotGivenOutAgain) {
+TEST(RestoredNumbers, AreNotReused) {
     const Tree live = {{"bridge/bridge.json",
                         R"({"code":"1","setupID":"A","aids":{"freezer":3,"hob":2},"nextAID":4,)"
                         R"("blocks":{"lamp":{"fan":2},"freezer":{"switch":1}}})"},
@@ -44,12 +44,12 @@ TEST(RestoredNumbers, AreNotGivenOutAgain) {
     EXPECT_EQ(json::Encode(continued(taken, live, "state.json")),
               R"({"RebootCount":5,"NextEvent":200,"Fabrics":[{"Key":"x"}]})");
 
-    // Another bridge's devices stay with that.
+    // The ids of another bridge's devices aren't kept.
     const Tree other = {{"bridge/bridge.json", R"({"code":"2","setupID":"A","aids":{"x":9}})"}};
     EXPECT_EQ(json::Encode(continued(taken, other, "bridge/bridge.json")["aids"]), R"({"lamp":2})");
 }
 
-// On each computer some devices were added after the same snapshot, which this one can't know.
+// After the same snapshot, each computer has added other devices, which the snapshot can't know.
 TEST(RestoredNumbers, DifferFromThoseOfAnotherComputer) {
     const struct {
         const char* path;

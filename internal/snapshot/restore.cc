@@ -9,7 +9,7 @@ namespace tarnwel::snapshot {
 
 namespace {
 
-// The staged snapshot, with the markers that tell how far the restore has come:
+// The staged snapshot. These markers show the progress of the restore:
 //
 //     .ready    everything is staged: the next start restores it
 //     .moving   the earlier backup is gone; live files move into the new one
@@ -19,7 +19,7 @@ const std::string ready = "restore/.ready";
 const std::string moving = "restore/.moving";
 const std::string moved = "restore/.moved";
 const std::string backup = "before-restore";
-const std::string complete = ".restore-complete";  // "restore" after its end, on its way out
+const std::string complete = ".restore-complete";  // the former "restore", about to be deleted
 
 std::string parentOf(const std::string& path) {
     const size_t slash = path.rfind('/');
@@ -33,7 +33,7 @@ Result<void> writePrivate(const files::Folder& state, const std::string& path, B
     return state.Write(path, content);
 }
 
-// Says that all that was done so far is on the disk.
+// Records the progress, and flushes everything before it to the disk.
 Result<void> mark(const files::Folder& state, const std::string& marker) {
     TRY(state.Flush());
     TRY(writePrivate(state, marker, {}));
@@ -76,8 +76,7 @@ Result<void> moveAside(const files::Folder& state, const std::vector<std::string
     return {};
 }
 
-// What has moved aside, as far as it can be read: a damaged disk may be why the snapshot is
-// restored.
+// The replaced files, except unreadable ones: a damaged disk may be the reason for the restore.
 Result<std::map<std::string, Bytes>> replacedNumbers(const files::Folder& state) {
     TRY(const auto all, inventory(state, backup, Reading::Live));
     std::map<std::string, Bytes> replaced;
@@ -104,14 +103,14 @@ Result<void> writeStaged(const files::Folder& state, const Snapshot& snapshot) {
     return mark(state, ready);
 }
 
-// The marker goes first: a start must never find it beside half of the files.
+// Removes the marker first: no start may find it beside incomplete files.
 Result<void> discardStaged(const files::Folder& state) {
     TRY(state.RemoveTree(ready));
     TRY(state.Flush());
     return state.RemoveTree(staged);
 }
 
-// Every step can be taken again after an interruption.
+// Each step can be repeated after an interruption.
 Result<void> restore(const files::Folder& state, Snapshot snapshot) {
     TRY(checkDestinations(state, snapshot));
     TRY(const auto live, inventory(state, "", Reading::Live));
@@ -142,11 +141,11 @@ Result<void> Stage(const std::string& stateFolder, const Snapshot& snapshot) {
     TRY(const auto waiting, inspect(state, staged));
     if (waiting) return Error("a restore already waits; cancel it before choosing another");
     TRY(checkDestinations(state, snapshot));
-    TRY(inventory(state, "", Reading::Live));  // would the restore fail, it is said now
+    TRY(inventory(state, "", Reading::Live));  // reports now why the restore would fail
     TRY(inspect(state, backup));
 
     auto done = writeStaged(state, snapshot);
-    if (!done) (void)discardStaged(state);  // else it would fill the disk and block the next try
+    if (!done) (void)discardStaged(state);  // or it would fill the disk and block the next try
     return done;
 }
 

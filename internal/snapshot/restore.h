@@ -5,29 +5,29 @@
 
 #include "internal/snapshot/snapshot.h"
 
-// A snapshot is restored in two steps, so that it never meets a running program: it is staged in
-// the state directory, and the next start puts it in place before anything else is read there.
-// Whenever that is interrupted, the start after it goes on.
+// A snapshot is restored in two steps, so that no program is running on the files. First it is
+// staged in the state directory. The next start then puts it in place before it reads anything else
+// there. After an interruption, the following start continues.
 namespace tarnwel::snapshot {
 
-// Changes no live file. After a failure it removes what it has staged; when that fails too, Unstage
-// or the next start does.
+// Changes no live file. After a failure it removes the staged files; if that fails too, Unstage or
+// the next start does it.
 Result<void> Stage(const std::string& stateFolder, const Snapshot& snapshot);
 
-// Whether the next start restores something.
+// Whether the next start will restore a snapshot.
 bool Staged(const std::string& stateFolder);
 
-// Cancels what Stage did.
+// Removes the staged snapshot.
 Result<void> Unstage(const std::string& stateFolder);
 
-// Restores what is staged, if anything is, and gives the paths of the restored files. The earlier
-// ones are kept in the folder "before-restore".
+// Restores the staged snapshot, if there is one, and returns the paths of the restored files. The
+// replaced files stay in the folder "before-restore".
 Result<std::vector<std::string>> Apply(const std::string& stateFolder);
 
-bool HasBackup(const std::string& stateFolder);  // whether that folder is there
+bool HasBackup(const std::string& stateFolder);  // whether "before-restore" exists
 
-// Whether a restore has begun and not ended. Until the next start has finished it, nobody may
-// create or write a file that snapshots hold.
+// Whether a restore has begun but not ended. Until the next start has finished it, nobody may
+// create or write files that belong in snapshots.
 Result<bool> Begun(const std::string& stateFolder);
 
 }  // namespace tarnwel::snapshot

@@ -38,7 +38,7 @@ Snapshot snapshotOf(const Tree& tree) {
     return snapshot;
 }
 
-// A helper that lives, with files that belong to no snapshot, and the one that replaces it.
+// The live state, with files that don't belong in a snapshot, and the one that replaces it.
 const Tree live = {{"setup.json", "1"},        {"state.json", "1"}, {"bridge/hap.json", "1"},
                    {"bridge/old/a.json", "1"}, {"ui.json", "1"},    {"crash.log", "1"}};
 const Tree other = {
@@ -74,7 +74,7 @@ TEST(Restore, ReplacesTheStateAtTheNextStart) {
     EXPECT_EQ(fs::status(state / "setup.json").permissions(), fs::perms(0600));
     EXPECT_EQ(fs::status(state / "bridge/bridges").permissions(), fs::perms(0700));
 
-    // The next one replaces the backup.
+    // The next restore replaces the backup.
     EXPECT_EQ(kit::Show(Stage(state.Path(), snapshotOf({{"setup.json", "3"}}))), "ok");
     EXPECT_EQ(show(Apply(state.Path())), "[setup.json]");
     EXPECT_EQ(state.Read("before-restore/setup.json"), "2");
@@ -88,7 +88,7 @@ TEST(Restore, CanBeCancelledUntilItBegins) {
     EXPECT_EQ(kit::Show(Unstage(state.Path())), "ok");
     EXPECT_EQ(treeOf(state), live);
     EXPECT_EQ(kit::Show(Unstage(state.Path())), "ok");
-    state.Write("restore/.ready/odd", "");  // would stop every start
+    state.Write("restore/.ready/odd", "");  // would make every start fail
     EXPECT_EQ(kit::Show(Unstage(state.Path())), "ok");
     EXPECT_EQ(treeOf(state), live);
 
@@ -118,7 +118,7 @@ TEST(Restore, RefusesWhatItCannotPutInPlace) {
     }
 }
 
-// While it lives, this process can make no file longer than that, as on a full disk.
+// While it exists, this process can't write longer files, as on a full disk.
 class Limited {
 public:
     explicit Limited(rlim_t octets) {
@@ -140,7 +140,7 @@ TEST(Restore, StagesNothingWhenTheDiskIsFull) {
     const kit::TemporaryFolder state(kit::TemporaryFolder::Place::Memory);
     writeTree(state, live);
     auto large = other;
-    large["state.json"] = '"' + std::string(1000, 'x') + '"';  // the last to be staged
+    large["state.json"] = '"' + std::string(1000, 'x') + '"';  // staged last
     {
         const Limited disk(100);
         EXPECT_EQ(kit::Show(Stage(state.Path(), snapshotOf(large))),
@@ -181,8 +181,8 @@ TEST(Restore, DiscardsNothingWhenItsMarkersAreOdd) {
     }
 }
 
-// Killed at each change to the disk, and the start after it at the same one again: the next start
-// ends with the whole new state.
+// The restore is killed at each change to the disk, and the next start at its change with the same
+// number. The start after that must finish the restore.
 TEST(Restore, SurvivesACrashAtEveryStep) {
     size_t call = 1;
     for (;; call++) {
@@ -202,7 +202,7 @@ TEST(Restore, SurvivesACrashAtEveryStep) {
     EXPECT_GT(call, 40);
 }
 
-// Staging and cancelling leave the old state or, once all is staged, bring the new one.
+// Interrupted staging or cancelling leaves the old state, or the whole new one.
 TEST(Restore, IsAllOrNothingWhenStagingCrashes) {
     const auto stage = [](const kit::TemporaryFolder& state) {
         return Stage(state.Path(), snapshotOf(other)).has_value();
@@ -214,7 +214,7 @@ TEST(Restore, IsAllOrNothingWhenStagingCrashes) {
             writeTree(state, live);
             if (cancels) {
                 ASSERT_TRUE(stage(state));
-                // Now it is the newest in its folder, and the first that goes when that is emptied.
+                // Now it is the newest file in its folder, and the first to be removed.
                 fs::rename(state / "restore/setup.json", state / "x");
                 fs::rename(state / "x", state / "restore/setup.json");
             }

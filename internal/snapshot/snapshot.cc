@@ -9,7 +9,7 @@ namespace {
 
 constexpr size_t maxUploaded = size_t{30} << 20;
 
-// What both documents begin with.
+// The common beginning of both kinds of document.
 struct envelope {
     std::string Format;
     int64_t Version = 0;
@@ -19,7 +19,7 @@ void Describe(json::Fields& fields, envelope& document) {
     fields("version", document.Version);
 }
 
-// The part of the document that is the helper's snapshot.
+// The part of the document with the helper's snapshot.
 Result<const json::Value*> helperPart(const json::Value& document, const envelope& outer) {
     if (outer.Format == helperFormat) return &document;
     if (outer.Format != "tarnwel-snapshot") return Error("that isn't a Pendrake snapshot");

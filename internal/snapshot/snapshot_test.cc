@@ -75,7 +75,7 @@ Snapshot sound() {
     return snapshot;
 }
 
-// A JSON text of so many octets.
+// A JSON text of this length.
 Bytes textOf(size_t octets) {
     Bytes text(octets, 'a');
     text.front() = text.back() = '"';
@@ -129,7 +129,7 @@ std::string blanks(size_t count) {
     return text;
 }
 
-TEST(Parse, TakesTheHelperOutOfEitherDocument) {
+TEST(Parse, ReadsTheHelperFromEitherDocument) {
     const std::string helper =
         R"({"format":"tarnwel-helper-snapshot","version":1,"created":"2026-12-20T01:15:51Z",)"
         R"("files":{"setup.json":"e30=","state.json":"eyJGYWJyaWNzIjpbMSwyXX0="},"new":1})";
@@ -163,7 +163,7 @@ TEST(Parse, TakesTheHelperOutOfEitherDocument) {
     EXPECT_EQ(sound().Fabrics(), 0);
 }
 
-TEST(Take, HoldsTheStateAndNothingElse) {
+TEST(Take, IncludesOnlyTheState) {
     const kit::TemporaryFolder state;
     for (const char* path : {"setup.json", "state.json", "config.json", "ui.json", "web-tls.pem",
                              ".setup.json.tmp", "bridge/hap.json", "bridge/bridges/abc/bridge.json",

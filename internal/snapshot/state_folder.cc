@@ -59,14 +59,14 @@ public:
 
 private:
     Result<void> visit(const std::string& path, const files::Entry& entry) {
-        if (reading == Reading::Live && isNoneOfOurs(path, entry.Name)) return {};
+        if (reading == Reading::Live && isIgnored(path, entry.Name)) return {};
         if (reading == Reading::Staged && isMarker(path)) {
             TRY(regular(folder, beneath(root, path)));
             return {};
         }
         switch (entry.What) {
             case files::Kind::Folder:
-                // Only as deep as files are kept.
+                // Enters a folder only if its files can belong in a snapshot.
                 if (Kept(path + "/hap.json")) return Enter(path);
                 return foreign("invalid snapshot directory");
             case files::Kind::Link: return Error("snapshot paths must not be symlinks");
@@ -87,7 +87,7 @@ private:
         return {};
     }
 
-    static bool isNoneOfOurs(std::string_view path, std::string_view name) {
+    static bool isIgnored(std::string_view path, std::string_view name) {
         const auto top = LowerCase(path.substr(0, path.find('/')));
         return name.starts_with('.') || top == "restore" || top == "before-restore" ||
                SameIgnoringCase(path, "ui.json");

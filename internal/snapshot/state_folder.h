@@ -9,35 +9,36 @@
 #include "internal/snapshot/snapshot.h"
 #include "platform/files/folder.h"
 
-// The state directory as snapshots see it: nothing leads out of it, and links are refused.
+// The state directory for snapshots: no path can leave it, and links are refused.
 namespace tarnwel::snapshot {
 
-// Held while a snapshot is taken, staged, cancelled or restored.
+// Locked while a snapshot is taken, staged, cancelled or restored.
 extern Mutex oneAtATime;
 
 Result<files::Folder> openState(const std::string& path);
 
-// Nothing when it doesn't exist; an error unless it is a file or folder beneath folders.
+// Nothing if it doesn't exist. Fails unless it is a file or folder, and everything above it is a
+// folder.
 Result<std::optional<files::Entry>> inspect(const files::Folder& folder, std::string_view path);
 
-// Whether a regular file is there; an error when something else is.
+// Whether it is a regular file. Fails if it is something else.
 Result<bool> regular(const files::Folder& folder, std::string_view path);
 
-// The live state holds files that don't belong in a snapshot; a staged snapshot holds none.
+// The live state also has files that don't belong in a snapshot; a staged snapshot must not.
 enum class Reading { Live, Staged };
 
 // The paths, beneath `root`, of the files that belong in a snapshot.
 Result<std::vector<std::string>> inventory(const files::Folder& folder, const std::string& root,
                                            Reading reading);
 
-// A checked snapshot of them.
+// Reads and checks a snapshot of these files.
 Result<Snapshot> readSnapshot(const files::Folder& folder, const std::string& root,
                               Reading reading);
 
-// "a/b"; one alone when the other is empty.
+// Joins the two as "a/b"; if one is empty, returns the other.
 std::string beneath(std::string_view folder, std::string_view path);
 
-// The files that tell how far a restore has come, in the staged snapshot's folder.
+// The files that show the progress of a restore, in the staged snapshot's folder.
 inline constexpr std::string_view markers[] = {".ready", ".moving", ".moved", ".installed"};
 
 }  // namespace tarnwel::snapshot

@@ -17,22 +17,22 @@ CheckState Checker::State() const {
 CheckState Checker::Check(const Context& context) {
     const Scope limited(context, std::chrono::seconds(30));
     const auto answer = client.Latest(limited);
-    if (!answer && context.Ended()) return State();  // it says nothing about the site
-    bool isNews = false;
+    if (!answer && context.Ended()) return State();  // no statement about the site
+    bool isNewRelease = false;
     {
         const MutexLock lock(mutex);
         checked = context.Time().Now().Wall;
         error.reset();
         if (answer) {
             latest = *answer;
-            isNews = Newer(options.Current, latest) && latest != told;
-            if (isNews) told = latest;
+            isNewRelease = Newer(options.Current, latest) && latest != lastLogged;
+            if (isNewRelease) lastLogged = latest;
         } else {
             error = answer.error();
         }
     }
     if (!answer) options.Logf("update check: {}", answer.error());
-    if (isNews) {
+    if (isNewRelease) {
         options.Logf("update check: version {} is out (this is {})", *answer, options.Current);
     }
     return State();

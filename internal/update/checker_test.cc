@@ -20,7 +20,7 @@ struct UpdateCheck : testing::Test {
     std::shared_ptr<kit::FakeClient> Site = std::make_shared<kit::FakeClient>();
     kit::Log Log;
     std::atomic<bool> On = false;
-    Signal Round;  // it has asked whether it is on
+    Signal Round;  // set when it has asked whether it may check
     update::Checker Checker{{{"http://site"}, {}, Site},
                             {.Current = "1.0.359",
                              .On =
@@ -30,7 +30,7 @@ struct UpdateCheck : testing::Test {
                                  },
                              .Logf = Log.Print()}};
 
-    // With a site that names this version; "" is a failure.
+    // Checks with a site that offers this version; "" makes the site fail.
     std::string Check(const std::string& version) {
         Site->Answer("", kit::Reply(version));
         if (version.empty()) Site->Answer("", Error("no route to host"));
@@ -40,7 +40,7 @@ struct UpdateCheck : testing::Test {
     }
 };
 
-TEST_F(UpdateCheck, KeepsTheLastAnswerAndTellsNewsOnce) {
+TEST_F(UpdateCheck, KeepsTheLastAnswerAndLogsANewVersionOnce) {
     EXPECT_EQ(Checker.State().Checked, WallTime{});
     EXPECT_EQ(Check(""), " no route to host");
     EXPECT_EQ(Check("1.0.359"), "1.0.359");

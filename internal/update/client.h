@@ -10,18 +10,18 @@
 
 namespace tarnwel::update {
 
-// Fetches releases. Holds no changing state: any number of threads may use one.
+// Fetches releases. It has no changing state, so any number of threads may use it at once.
 struct Client {
-    // An error when the site is not set, or one of its keys is malformed.
+    // Fails if no site is set, or one of its keys is malformed.
     static Result<Client> Of(const Site& site);
 
-    std::vector<std::string> Bases;  // addresses, each tried when those before it fail
-    std::vector<ReleaseKey> Keys;    // one of them must have signed
+    std::vector<std::string> Bases;  // addresses; each is tried if those before it fail
+    std::vector<ReleaseKey> Keys;    // one of them must have signed the release
     std::shared_ptr<http::Client> HTTP;
 
-    // The version that "VERSION.txt" begins with.
+    // The version in the first line of "VERSION.txt".
     Result<std::string> Latest(const Context& context) const;
-    // The file, once its checksum is known to be signed and matches.
+    // Returns the file after checking the signature and the checksum.
     Result<std::string> Download(const Context& context, const std::string& file, size_t max) const;
 
 private:
@@ -32,7 +32,7 @@ private:
 
 inline constexpr size_t MaxRelease = size_t{200} << 20;
 
-// The program out of a release's archive.
+// Extracts the program from a release's archive.
 Result<Bytes> LinuxBinary(ByteView archive);
 
 }  // namespace tarnwel::update

@@ -77,7 +77,7 @@ TEST_F(ReleaseClient, TriesTheOtherSiteAndNamesBothFailures) {
     EXPECT_EQ(kit::Show(Client.Latest(ended)), "cancelled") << "the other is not tried";
 }
 
-TEST_F(ReleaseClient, TakesNothingThatIsNotSigned) {
+TEST_F(ReleaseClient, RefusesUnsignedFiles) {
     const std::string name = "tarnwel-server-1.0.360-linux-arm.tar.gz";
     const std::string content = "packed";
     const std::string sum = Hex(crypto::Sha256(AsBytes(content)));
@@ -90,7 +90,7 @@ TEST_F(ReleaseClient, TakesNothingThatIsNotSigned) {
         std::string sums;
         std::string signatures;
         std::string content;
-        const char* want;  // and what was asked for
+        const char* want;  // the result and the requests
     } cases[] = {
         {"good", sums, good, content, "packed | sums sig file"},
         {"a wrong line, a stranger's and a good one", sums, wrong + stranger + "# x\n" + good,
@@ -120,7 +120,7 @@ TEST_F(ReleaseClient, TakesNothingThatIsNotSigned) {
 }
 
 TEST(ReleaseKeys, AreThirtyTwoOctets) {
-    // The public key and the identifier of an all-zero seed; the latter by sha256sum.
+    // The public key of an all-zero seed. Its identifier was computed with sha256sum.
     const auto keys = ParseKeys({"O2onvM62pC1io6jQKm8Nc2UyFXcd4kOmOsBIoYtZ2ik="});
     ASSERT_TRUE(keys);
     EXPECT_EQ(KeyID(keys->front()), "139e3940e64b5491");

@@ -24,7 +24,7 @@ Result<std::string> Installer::Run(const Context& context) const {
     if (!program) return Wrap(archive, program.error());
 
     const auto fresh = Binary + ".new";
-    (void)files::Remove(fresh);  // of an update that was cut off
+    (void)files::Remove(fresh);  // left by an interrupted update
     TRY(files::Publish(fresh, *program, programMode));
     const auto tried = tryOut(context, fresh, latest);
     if (!tried) {
@@ -36,7 +36,7 @@ Result<std::string> Installer::Run(const Context& context) const {
         (void)files::Remove(fresh);
         return renamed.error();
     }
-    // Should this fail, a power cut may bring the old program back, but never half of one.
+    // If this fails, a power cut may bring back the old program, but never a partial one.
     (void)files::FlushFolder(std::string(files::ParentOf(Binary)));
     Logf("installed {} over {}; restarting the helper", latest, Current);
     if (const auto restarted = Restart(context); !restarted) {
@@ -53,7 +53,7 @@ Result<void> Installer::tryOut(const Context& context, const std::string& progra
     return {};
 }
 
-// A convenience for people: that it fails is no reason not to update.
+// The old copy is only for people's convenience, so its failure doesn't stop the update.
 void Installer::keepOld() const {
     const auto old = files::Read(Binary, MaxRelease);
     if (!old) return;

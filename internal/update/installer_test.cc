@@ -14,7 +14,7 @@
 namespace tarnwel::update {
 namespace {
 
-// Makes a release as its maker would: with openssl, sha256sum and tar.
+// Makes a release in the way its maker does: with openssl, sha256sum and tar.
 constexpr const char* makeRelease = R"sh(
 set -e
 release=$1 program=$2
@@ -50,8 +50,8 @@ struct Install : testing::Test {
         ASSERT_TRUE(run) << run.error();
     }
 
-    // Makes a release whose program is this script, changes it, and installs it over a program
-    // "old". Gives the outcome, and what then stands beside the program.
+    // Makes a release with this script as its program, applies the changes, and installs it over a
+    // program "old". Returns the result and the files that are then beside the program.
     std::string Try(const std::string& program, const std::string& beforeSigning,
                     const std::string& afterSigning, const std::string& restart = "") {
         const kit::TemporaryFolder folder;

@@ -10,26 +10,26 @@
 
 namespace tarnwel::update {
 
-// A release is a few files side by side. "SHA256SUMS.txt" holds their checksums, and
-// "SHA256SUMS.txt.sig" a line for each signature of it: "ed25519 KEYID SIGNATURE", the last in
-// base64. What is signed is the text `SignedContext` and then the checksums' file.
+// A release is a folder with a few files. "SHA256SUMS.txt" has their checksums.
+// "SHA256SUMS.txt.sig" has a line for each signature of it: "ed25519 KEYID SIGNATURE", the last in
+// base64. The signed text is `SignedContext` followed by the checksums' file.
 
 inline constexpr std::string_view SignedContext = "tarnwel-release-v1\n";
 
-inline constexpr size_t MaxSignatures = 4096;  // octets of their file
+inline constexpr size_t MaxSignatures = 4096;  // the limit for their file, in octets
 
 using ReleaseKey = std::array<uint8_t, 32>;  // an Ed25519 public key
 
 std::string KeyID(ByteView key);  // 16 hexadecimal digits
 
-// From base64.
+// Parses base64.
 Result<std::vector<ReleaseKey>> ParseKeys(const std::vector<std::string>& texts);
 
-// Succeeds when one of the keys has signed the checksums.
+// Succeeds if one of the keys has signed the checksums.
 Result<void> Verify(std::string_view sums, std::string_view signatures,
                     const std::vector<ReleaseKey>& keys);
 
-// The file's checksum, in small hexadecimal digits, as the checksums have it; "" when they don't.
+// The file's checksum from `sums`, in lower-case hexadecimal digits, or "".
 std::string Checksum(std::string_view sums, std::string_view file);
 
 }  // namespace tarnwel::update

@@ -5,15 +5,15 @@
 
 namespace tarnwel::update {
 
-// Where this program's releases lie and who signs them. Chosen when it is built; by default there
-// is none, and it never looks for updates.
+// Where this program's releases are and who signs them. Both are set in the build. By default there
+// is no site, and the program never looks for updates.
 struct Site {
-    std::vector<std::string> Bases;  // addresses, the first tried first
+    std::vector<std::string> Bases;  // addresses, in the order of trying them
     std::vector<std::string> Keys;   // see ParseKeys
     std::string Page;                // the web page about this program
 
     bool IsSet() const { return !Bases.empty(); }
-    std::string Host() const;  // of the first address, to be named to people
+    std::string Host() const;  // the first address's host, for people
 };
 
 const Site& OwnSite();

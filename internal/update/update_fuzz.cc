@@ -5,8 +5,8 @@
 
 namespace update = tarnwel::update;
 
-// What a release site's small files may hold: the first line is a version, the rest checksums and
-// signatures. Nobody has signed them.
+// The small files of a release site: the first line is a version, the rest are checksums and
+// signatures. None of them is signed.
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
     const auto text = tarnwel::AsText({data, size});
     const auto line = text.substr(0, text.find('\n'));

@@ -9,7 +9,7 @@ namespace tarnwel::update {
 
 using Version = std::array<uint64_t, 3>;
 
-// "1.0.359"; nothing for any other form.
+// Parses "1.0.359"; nothing for any other form.
 std::optional<Version> Parse(std::string_view text);
 
 // Whether both are versions and `other` is the higher one.

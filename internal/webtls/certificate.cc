@@ -17,7 +17,7 @@ using days = std::chrono::duration<int64_t, std::ratio<86400>>;
 
 constexpr days lifetime(3650);
 constexpr days renewal(30);
-constexpr std::chrono::hours retry(1);  // of a renewal that failed
+constexpr std::chrono::hours retry(1);  // after a failed renewal
 
 bool isLabel(std::string_view part) {
     const auto allowed = [](char letter) {
@@ -28,7 +28,7 @@ bool isLabel(std::string_view part) {
            std::all_of(part.begin(), part.end(), allowed);
 }
 
-// The host name as it may stand in a certificate, without ".local"; or "".
+// The host name without ".local", if a certificate can contain it, or "".
 std::string validName(std::string_view hostName) {
     auto name = LowerCase(hostName);
     constexpr std::string_view local = ".local";
@@ -72,7 +72,7 @@ Result<Cert> renew(const std::string& path, std::string_view hostName, WallTime 
 }  // namespace
 
 Result<Cert> Load(const std::string& stateFolder, std::string_view hostName, WallTime now) {
-    now = std::max(now, EarliestPresent);  // while the clock isn't set, the pin must not change
+    now = std::max(now, EarliestPresent);  // before the clock is set, the pin must not change
     const auto path = files::Join(stateFolder, "web-tls.pem");
     const auto wrap = [](const Error& error) { return Wrap("web page certificate", error); };
     auto stored = files::Read(path);
@@ -105,7 +105,7 @@ Cert Certificate::Current() {
         logf("the web page has a new certificate");
     } else {
         cert.RenewAt = now + retry;
-        logf("{}; it stays the old one", renewed.error());
+        logf("{}; the web page keeps its old certificate", renewed.error());
     }
     return cert;
 }

@@ -11,19 +11,19 @@
 
 namespace tarnwel::webtls {
 
-// Who the web page is.
+// The identity of the web page.
 struct Cert {
     tls::Identity TLS;
-    std::string Pin;  // the certificate's fingerprint, by which the companion app knows the page
+    std::string Pin;  // the certificate's fingerprint; the companion app recognises the page by it
     WallTime RenewAt;
 };
 
-// The certificate in "web-tls.pem", which is made anew when it is missing, damaged or within 30
-// days of its end. One from the future stays: rather, the clock isn't set yet.
+// The certificate in "web-tls.pem". A new one is made if it is missing, damaged or ends within 30
+// days. One with a start in the future stays, since the clock may not be set yet.
 Result<Cert> Load(const std::string& stateFolder, std::string_view hostName, WallTime now);
 
-// The certificate of a program that runs for years: whoever asks after its last month has begun
-// gets a new one. Any thread may call it.
+// The certificate of a program that runs for years. In the certificate's last month, the next
+// caller gets a new one. Any thread may call it.
 class Certificate {
 public:
     static Result<std::unique_ptr<Certificate>> Open(std::string stateFolder, std::string hostName,

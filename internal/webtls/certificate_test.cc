@@ -47,7 +47,7 @@ TEST_F(WebCertificate, StaysTheSameWhileTheClockIsNotSet) {
     EXPECT_EQ(PinAt(WallTime()), second);
 }
 
-TEST_F(WebCertificate, IsReplacedWhenItIsOfNoUse) {
+TEST_F(WebCertificate, IsReplacedWhenItIsUnusable) {
     const auto first = PinAt(Now);
     EXPECT_EQ(PinAt(Now - hours(24 * 100)), first) << "the clock may be in the past";
     Folder.Write("web-tls.pem", Folder.Read("web-tls.pem").substr(0, 300));

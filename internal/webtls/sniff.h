@@ -8,10 +8,10 @@
 
 namespace tarnwel::webtls {
 
-// A listener whose port speaks both HTTPS and plain HTTP. Accept never waits for a client's first
-// octet, which tells the two apart: whoever first reads from the connection does, so one that stays
-// silent holds up nobody else. That reader also sets the time limit, as http::Server does for a
-// first request. `identity` is asked for each connection.
+// A listener whose port accepts both HTTPS and plain HTTP. The client's first octet tells which it
+// is. Accept doesn't wait for it: the first read from the connection does, so a silent client
+// delays nobody else. That reader also sets the timeout, as http::Server does for a first request.
+// `identity` is called for each connection.
 std::unique_ptr<net::TcpListener> Sniff(std::unique_ptr<net::TcpListener> listener,
                                         std::function<tls::Identity()> identity);
 

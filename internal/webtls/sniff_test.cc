@@ -17,7 +17,7 @@ namespace {
 
 using namespace std::chrono_literals;
 
-// What an administrator may have allowed for all programs: the oldest protocols and ciphers.
+// An administrator may have allowed the oldest protocols and ciphers for all programs.
 const kit::TemporaryFolder settings;
 const bool lax = [] {
     settings.Write("openssl.cnf",
@@ -26,7 +26,7 @@ const bool lax = [] {
     return setenv("OPENSSL_CONF", (settings / "openssl.cnf").c_str(), 1) == 0;
 }();
 
-// The web page's certificate and port, with a server that says how it was reached.
+// The web page's certificate and port, with a server that reports how it was reached.
 struct WebPort : testing::Test {
     SystemClock Clock;
     const Scope Root{Context::Root(Clock), 60s};
@@ -54,7 +54,7 @@ struct WebPort : testing::Test {
     }
 };
 
-TEST_F(WebPort, SpeaksBothWhileASilentClientHasItsTenSeconds) {
+TEST_F(WebPort, ServesBothProtocolsWhileAClientIsSilent) {
     const auto silent = net::ConnectTcp(Root, *net::Endpoint::Parse(At));
     ASSERT_TRUE(silent);
     ServersClock.AwaitTimer(10s);
@@ -98,7 +98,7 @@ TEST_F(WebPort, TheCertificateAsOthersReadIt) {
     }
 }
 
-// The alert says that it was for the version, not for want of a common cipher.
+// The alert must name the version as the reason, not the lack of a common cipher.
 TEST_F(WebPort, RefusesOldTlsWhateverTheSystemAllows) {
     ASSERT_TRUE(lax);
     const auto client = [&](const std::string& version) {

@@ -12,7 +12,7 @@ namespace {
 constexpr int ipCamera = 17;
 constexpr int videoDoorbell = 18;
 
-// Gives what keeps Home's choices.
+// Returns the object that keeps Home's choices.
 Result<std::unique_ptr<HomeChoices>> prepare(const Env& env, bridge::Bridge& bridge,
                                              const std::string& key, CameraAccessory& accessory) {
     TRY(auto services, accessory.Services());
@@ -26,7 +26,7 @@ Result<std::unique_ptr<HomeChoices>> prepare(const Env& env, bridge::Bridge& bri
 
 Result<std::unique_ptr<bridge::Bridge>> OpenCamera(const World& world, const SavedCamera& camera,
                                                    const Settings& settings, Clock& clock) {
-    // The name may be a cloud's, and stands in the log.
+    // The name may come from a cloud, and appears in the log.
     TRY(auto opened, bridge::Bridge::Open(bridge::CameraDir(world.Dir, camera.Key),
                                           OneLine(camera.Name), clock));
     auto& server = *opened->Server;
@@ -39,7 +39,7 @@ Result<std::unique_ptr<bridge::Bridge>> OpenCamera(const World& world, const Sav
 
 Result<CameraAccessory*> PublishCamera(const Env& env, Running& running, const SavedCamera& camera,
                                        Duration pictureTimeout, const CameraMaker& make) {
-    // Two servers would share one folder, and one identity.
+    // Two servers would share one folder and one identity.
     if (std::ranges::count(running.Cameras, camera.Key, &CamServer::Key) > 0) {
         return Error("saved twice; keeping the first");
     }

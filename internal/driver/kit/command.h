@@ -16,7 +16,7 @@ namespace tarnwel::driver {
 struct Verb {
     std::string_view Name;
     std::function<Result<void>(const World&)> Run;
-    bool ReadOnly = false;  // so it also runs while a snapshot is half restored
+    bool ReadOnly = false;  // it may also run while a snapshot is half restored
 };
 
 // A driver's subcommand: "tarnwel-server lamp VERB -dir … -host …".
@@ -33,24 +33,24 @@ struct Command {
     std::vector<Option> Options;  // of all verbs, besides -dir
     std::vector<Verb> Verbs;
 
-    // For those who word it otherwise: the failure without a verb ("lamp add or list"), and that
-    // with an unknown one ("lamp dim: want add or list").
+    // Replace the usual texts: without a verb ("lamp add or list"), and with an unknown one ("lamp
+    // dim: want add or list").
     std::string NoVerb;
     std::function<std::string(const std::string& verb)> Unknown;
-    // Gets the words after the options, which are refused without it.
+    // Receives the words after the options. Without it they are refused.
     std::vector<std::string>* Rest = nullptr;
-    // Judges the options, before the verb is looked up.
+    // Checks the options before the verb is looked up.
     std::function<Result<void>(const std::string& verb)> Check;
-    // Gets the names of the options that were given, for those to whom -x=false differs from no -x.
+    // Receives the names of the given options, for drivers that tell -x=false from no -x.
     std::set<std::string>* Given = nullptr;
 
-    // A request for help prints the usage and is no failure.
+    // A request for help prints the usage and succeeds.
     Result<void> Run(const Call& call) const;
 };
 
 inline constexpr bool ReadOnly = true;
 
-// The verb "list": `show` prints what there is to say of one saved record.
+// The verb "list": `show` prints one saved record.
 template <class T>
 Verb ListVerb(const Call& call, const SavedList<T>& saved, void (*show)(const Call&, const T&)) {
     const auto list = [&call, saved, show](const World& world) -> Result<void> {

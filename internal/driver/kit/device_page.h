@@ -5,19 +5,19 @@
 
 #include "internal/cards/device.h"
 
-// What the settings pages of an account's devices have in common.
+// Shared parts of the devices' settings pages.
 namespace tarnwel::driver {
 
-// What the owner has decided about a device. It counts from the next start.
+// The owner's settings for a device. They take effect at the next start.
 struct Choices {
     bool Hidden = false;
     bool SaveBattery = false;
 };
 
-// Ends a page with the form "Show in Home" and, of a hidden device, the fact that it is. With a
-// `batteryHelp`, which says what the choice costs, the form also offers "Save the battery".
+// Adds the form "Show in Home" to the page and, if the device is hidden, a line that says so. With
+// `batteryHelp`, which explains what that choice costs, the form also has "Save the battery".
 void OfferChoices(cards::DevicePage& page, const Choices& now, std::string_view batteryHelp = "");
-// What that form was saved with.
+// Reads the submitted form.
 Choices ChoicesOf(const json::Value& values);
 
 cards::Fact BatteryFact(bool hasBattery);

@@ -9,7 +9,7 @@ namespace tarnwel::driver {
 namespace {
 
 constexpr Duration forgetAfter = std::chrono::hours(1);
-constexpr size_t maxCauses = 10;  // should their texts differ each time
+constexpr size_t maxCauses = 10;  // in case their texts always differ
 
 }  // namespace
 

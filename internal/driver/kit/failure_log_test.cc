@@ -10,7 +10,7 @@ namespace tarnwel::driver {
 namespace {
 
 // A try each minute: "." is a success, letters are causes of failures.
-TEST(FailureLog, TellsOfChangesAndNotOfTries) {
+TEST(FailureLog, LogsChangesAndNotEveryTry) {
     const std::pair<std::string, const char*> cases[] = {
         {"..", ""},
         {std::string(1000, 'a'), "lamp: a\n"},

@@ -6,7 +6,7 @@
 namespace tarnwel::driver {
 namespace {
 
-constexpr Duration nextReport = std::chrono::seconds(25);  // of a cloud that is polled
+constexpr Duration nextReport = std::chrono::seconds(25);  // from a cloud that is polled
 
 }  // namespace
 
@@ -69,8 +69,8 @@ void Hold::Answer(const hap::Value& value) {
     if (!overtaken && !isOutdated) take(value);
 }
 
-// A device that was told "on" and "off" may say "off" first, which is how it was before. So each
-// value is taken for the oldest that it can be.
+// A device that was told "on" and then "off" may report "off" first, from before both. So each
+// report counts as the oldest value that it can be.
 void Hold::take(const hap::Value& value) {
     reported = hap::Normalize(Char->Format, value);
     const auto reached = std::ranges::find(awaited, reported, &expected::value);

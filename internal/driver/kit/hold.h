@@ -9,9 +9,9 @@
 
 namespace tarnwel::driver {
 
-// What Home shows of a value that it can write and a device reports. A written value stands until
-// the device has reported it or the patience is over. What the device says of the time before is
-// not shown meanwhile: each old value would go out as an event, and set off automations.
+// The value that Home shows when Home can write it and the device reports it. A written value stays
+// until the device has reported it or `patience` is over. Older values that the device still
+// reports meanwhile are not shown: each would reach Home as an event and trigger automations.
 //
 //     Hold power{clock, hap::On()};
 //
@@ -26,32 +26,34 @@ namespace tarnwel::driver {
 //     TRY(const auto status, client.Status(context));
 //     power.Answer(status.On);
 //
-// Who answers Home at once gives the sending to a HeldWish (kit/wish.h).
+// A driver that answers Home at once passes the sending to a HeldWish (kit/wish.h).
 //
 // Any thread may call it, also with a lock held.
 class Hold {
 public:
-    // The time of a cloud that takes long to carry out what it has accepted.
+    // For clouds that are slow to carry out an accepted command.
     static constexpr Duration CloudPatience = std::chrono::seconds(60);
 
-    // For so long after a report an answer may still tell what was before it: the `lag` of a
-    // cloud's answers behind its events.
+    // `lag` is how far a cloud's answers are behind its events: for that long after a report, an
+    // answer may still give the value from before it.
     Hold(Clock& clock, hap::CharacteristicPtr shown, Duration patience = CloudPatience,
          Duration lag = {});
 
-    // Home has written this, and it goes to the device now or soon. Gives the write's number.
+    // Home has written this value, and it goes to the device now or soon. Returns the write's
+    // number.
     uint64_t Write(const hap::Value& value);
-    // The same in place of the latest write, which was never sent.
+    // The same, but it replaces the latest write, which was never sent.
     uint64_t Rewrite(const hap::Value& value);
-    // That write didn't reach the device. If it was the last, the reported value shows again.
+    // The write didn't reach the device. If it was the last one, the reported value shows again.
     void Fail(uint64_t write);
-    // Nobody knows whether it did. If it was the last, whatever is reported next shows, and what
-    // was reported before if nothing is for a while.
+    // The write may or may not have reached the device. If it was the last one, the next report
+    // shows; without one, the value from before shows again after a while.
     void Lose(uint64_t write);
 
-    // What the device tells of its own accord.
+    // The device reports a value by itself.
     void Report(const hap::Value& value);
-    // What a poll is told. An answer is dropped if a write or a report has come since the question.
+    // Call Ask before a poll and Answer with its result. The answer is dropped if a write or a
+    // report came in between.
     void Ask();
     void Answer(const hap::Value& value);
 
@@ -60,7 +62,7 @@ public:
 private:
     struct expected {
         hap::Value value;
-        uint64_t write;  // that it is expected for; 0 for what was reported before
+        uint64_t write;  // the write that sets it; 0 for the value reported before
     };
 
     uint64_t write(const hap::Value& value) REQUIRES(mutex);
@@ -74,12 +76,12 @@ private:
 
     mutable Mutex mutex;  // also held while a value is shown, so that the newest is the last
     uint64_t writes GUARDED_BY(mutex) = 0;
-    bool overtaken GUARDED_BY(mutex) = false;  // the question that is under way
+    bool overtaken GUARDED_BY(mutex) = false;  // a write or report came after the latest Ask
     hap::Value reported GUARDED_BY(mutex);     // nothing before the first report
-    hap::Value outdated GUARDED_BY(mutex);     // by the latest report
+    hap::Value outdated GUARDED_BY(mutex);     // replaced by the latest report
     MonoTime lagOver GUARDED_BY(mutex);
-    // While a written value stands: what the device may still report before it, the oldest first,
-    // and at the end that value.
+    // While a written value stands: the values that the device may still report, the oldest first,
+    // with the written one at the end.
     std::vector<expected> awaited GUARDED_BY(mutex);
     MonoTime until GUARDED_BY(mutex);
 

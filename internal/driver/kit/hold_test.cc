@@ -12,10 +12,9 @@ namespace {
 
 using namespace std::chrono_literals;
 
-// The target of an alarm, with 0 for home, 1 for away and 3 for off. Home writes it ("w1"), the
-// device reports it ("r1"), or is asked ("?") and answers ("=1"). "x0" is the failure of the first
-// write, "l0" the loss of its answer, "W1" writes in place of one that was never sent, and "+30"
-// are seconds.
+// The target of an alarm: 0 is home, 1 away, 3 off. "w1" is a write by Home, "r1" a report, "?" a
+// poll and "=1" its answer. "x0" means that the first write failed, "l0" that its answer was lost.
+// "W1" replaces a write that was never sent, and "+30" are seconds.
 TEST(Hold, NoOldReportShowsAfterAWrite) {
     const struct {
         const char* name;

@@ -17,8 +17,7 @@ namespace {
 constexpr const char* fileName = "choices.json";
 constexpr auto retryAfter = std::chrono::minutes(1);
 
-// What Home sets in a camera's services and leaves as it is. Others move the camera, or begin a
-// view.
+// Settings that only Home changes. Other writable characteristics move the camera or start a view.
 constexpr hap::TypeCode kinds[] = {
     hap::characteristic::Active,
     hap::characteristic::HomeKitCameraActive,
@@ -64,7 +63,7 @@ HomeChoices::HomeChoices(std::string givenPath, const std::vector<hap::ServicePt
 }
 
 HomeChoices::~HomeChoices() {
-    saving.Set({});  // the last chance for what the disk has refused
+    saving.Set({});  // one more try if the disk refused it
     saving.Settle();
 }
 
@@ -75,7 +74,7 @@ void HomeChoices::restore(const choices& from) const {
         if (found == kept.end()) return;
         if (found->second->Value() == hap::Normalize(found->second->Format, value)) return;
         const auto written = hap::WriteAsController(alone, *found->second, value);
-        if (!written) logf("camera: what Home has chosen ({}): {}", id, written.error());
+        if (!written) logf("camera: restoring Home's setting {}: {}", id, written.error());
     };
     for (const auto& [id, number] : from.numbers) write(id, number);
     for (const auto& [id, text] : from.texts) write(id, text);
@@ -98,7 +97,7 @@ void HomeChoices::save() {
     auto now = current();
     if (now == saved) return;
     if (const auto written = jsonfile::Save(path, now); !written) {
-        logf("camera: saving what Home has chosen for it: {}", written.error());
+        logf("camera: saving Home's settings: {}", written.error());
         return saving.SetUnlessPending(retryAfter);
     }
     saved = std::move(now);

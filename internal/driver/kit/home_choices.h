@@ -20,14 +20,14 @@ struct choices {
     bool operator==(const choices&) const = default;
 };
 
-// Keeps what Home has chosen for a camera over a restart: its switches, and how to record. No hub
-// writes them again, so a camera that was switched off would be on, and one that recorded would
-// not.
+// Keeps Home's choices for a camera over a restart: its switches, and how to record. No hub writes
+// them again, so without this a camera that was switched off would be on, and one that recorded
+// would not.
 class HomeChoices final : hap::Watcher {
 public:
-    // Writes what is saved in the camera's folder to the services, as Home would, and from then on
-    // saves every change, if need be later. To be made before the services are published, when they
-    // have their ids. Fails when the file is damaged: the camera may have been switched off.
+    // Writes the saved values to the services, as Home would, and then saves every change, with
+    // retries. Create it before the services are published, when they have their ids. Fails when
+    // the file is damaged, since the camera may have been switched off.
     static Result<std::unique_ptr<HomeChoices>> Open(const std::string& folder,
                                                      const std::vector<hap::ServicePtr>& services,
                                                      Clock& clock, Logf logf);
@@ -44,7 +44,7 @@ private:
     const std::string path;
     const Logf logf;
     std::map<std::string, hap::CharacteristicPtr> kept;  // by instance id
-    choices saved;  // what the file holds; once it runs, for `saving` alone
+    choices saved;  // the content of the file; while it runs, only `saving` uses it
 
     LateWork saving;
     Lent<hap::Watcher> self{*this};

@@ -51,17 +51,17 @@ TEST(HomeChoices, LastOverRestarts) {
         before = kit::ValuesText(first.home);
     }
     camera second(folder.Path());
-    EXPECT_EQ(second.heard.Text(), "off\n");  // the camera itself hears of it
+    EXPECT_EQ(second.heard.Text(), "off\n");  // the camera's callback runs
     EXPECT_EQ(kit::ValuesText(second.home), before);
     EXPECT_EQ(second.log.Text(), "");
 }
 
-TEST(HomeChoices, WhatTheDiskRefusesIsSavedLater) {
+TEST(HomeChoices, AreSavedLaterIfTheDiskFails) {
     const kit::TemporaryFolder folder;
     {
-        camera first(folder / "camera");  // a folder that isn't there yet
+        camera first(folder / "camera");  // a folder that doesn't exist yet
         ASSERT_TRUE(hap::WriteAsController(first.home, *first.on, hap::Value(0)));
-        ASSERT_TRUE(first.log.Await("camera: saving what Home has chosen for it: "));
+        ASSERT_TRUE(first.log.Await("camera: saving Home's settings: "));
         ASSERT_TRUE(files::MakeFolders(folder / "camera"));
     }
     EXPECT_EQ(camera(folder / "camera").heard.Text(), "off\n");

@@ -9,19 +9,19 @@
 namespace tarnwel::driver {
 namespace {
 
-bool harmless(std::string_view name) {
+bool isSafeName(std::string_view name) {
     constexpr std::string_view refused = " :/?#@\\";
     return !name.empty() && !HasControl(name) && name.find_first_of(refused) == name.npos;
 }
 
-// The zone stays as it was typed: its interface need not exist now.
+// Keeps the zone as typed: its interface need not exist now.
 std::optional<std::string> canonical(std::string_view text) {
     const auto bare = text.substr(0, text.find('%'));
     const auto zone = text.substr(bare.size());
     const bool six = bare.find(':') != std::string_view::npos;
     const auto address = net::Address::Parse(bare);
     if (!address) return std::nullopt;
-    if (!zone.empty() && (!six || !harmless(zone.substr(1)))) return std::nullopt;
+    if (!zone.empty() && (!six || !isSafeName(zone.substr(1)))) return std::nullopt;
     return Format("{}{}{}", six && address->Is4() ? "::ffff:" : "", address->Text(), zone);
 }
 
@@ -31,7 +31,7 @@ Result<std::string> CheckHost(std::string_view typed, std::string_view whenEmpty
     const auto text = Trim(typed);
     if (text.empty()) return Error(std::string(whenEmpty));
     if (auto address = canonical(text)) return *std::move(address);
-    if (!harmless(text) || text[0] == '-') return Error(Quote(text) + " isn't an IP address");
+    if (!isSafeName(text) || text[0] == '-') return Error(Quote(text) + " isn't an IP address");
     return std::string(text);
 }
 

@@ -13,9 +13,9 @@ namespace tarnwel::driver {
 
 inline std::string RandomID() { return Hex(crypto::SystemRandom().Octets(6)); }  // twelve digits
 
-// The saved record of the device that answered at `host`. It is known by its hardware address, and
-// by the host only where no such addresses say that it is another. A new device gets a record at
-// the end that has only its ID: the digits of the hardware address, or random ones.
+// The saved record of the device that answered at `host`. The hardware address decides; without one
+// on either side, the host does. A new device gets a record at the end with only an ID: the digits
+// of the hardware address, or random ones.
 template <class Record>
 Record& RecordOf(std::vector<Record>& saved, const std::string& host, const std::string& mac) {
     auto same = mac.empty() ? saved.end() : std::ranges::find(saved, mac, &Record::MAC);
@@ -32,12 +32,12 @@ Record& RecordOf(std::vector<Record>& saved, const std::string& host, const std:
     return saved.emplace_back(Record{.ID = id});
 }
 
-// After a power cut two devices may have got each other's address. Then each answers there as if it
-// were the other, and must not be taken for it.
+// After a power cut two devices may have swapped their addresses. The device that answers must not
+// be taken for the saved one.
 inline constexpr ErrorKind ErrStranger{"another device answers at its address"};
 
-// Holds what a device says of itself, such as its MAC, against what was saved. Either may be empty,
-// which proves nothing.
+// Compares an identity that the device reports, such as its MAC, with the saved one. If either is
+// empty, they match.
 inline Result<void> CheckIdentity(std::string_view saved, std::string_view found) {
     if (saved.empty() || found.empty() || SameIgnoringCase(saved, found)) return {};
     return Detailed(ErrStranger, Format("{}, not {}", OneLine(found), saved));

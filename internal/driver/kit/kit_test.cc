@@ -74,7 +74,7 @@ TEST(SavedList, PutReplacesInPlace) {
     EXPECT_TRUE(lamps.Rows(home.Accounts(), [](const lamp& one) { return one.Host; }).empty());
 }
 
-TEST(CheckHost, GivesWhatIsSafeToSaveAndDial) {
+TEST(CheckHost, ReturnsHostsThatAreSafeToSaveAndDial) {
     const struct {
         const char* typed;
         const char* want;

@@ -8,8 +8,8 @@
 
 namespace tarnwel::driver {
 
-// The end of a device's start: its accessories join the bridge, and its loop runs under a health
-// entry of that kind and label. `device` is one of `running.Devices` and has
+// The last step of a device's start: adds its accessories to the bridge, and runs its loop under a
+// health entry of that kind and label. `device` is one of `running.Devices` and has
 //
 //     void Run(const Context& context, const driver::Report& report);
 template <class Device>

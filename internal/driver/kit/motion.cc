@@ -45,7 +45,7 @@ void MotionSensor::endAt(MonoTime time) {
 
 void MotionSensor::expire() {
     const MutexLock lock(mutex);
-    if (!until || clock.Now().Mono < *until) return;  // a report came while the timer was firing
+    if (!until || clock.Now().Mono < *until) return;  // a new report came while the timer fired
     until.reset();
     detected->SetValue(false);
     if (record) record(false);

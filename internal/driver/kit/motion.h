@@ -10,23 +10,23 @@
 
 namespace tarnwel::driver {
 
-// The motion sensor of a camera that tells when motion begins, but not reliably when it ends: each
-// report shows motion for a while. Any thread may call it.
+// The motion sensor of a camera that reports the beginning of motion reliably, but not its end:
+// each report shows motion for a while. Any thread may call it.
 class MotionSensor {
 public:
     // Adds the part "motion", named "CAMERA Motion". A camera that records has Status Active too.
-    // `record` is told of every report (true) and of the end (false), under the same lock as Home
-    // so that the two never disagree; it must not wait or call back. `clock` must outlive the
-    // sensor.
+    // `record` gets true with every report and false at the end. It runs under the same lock as the
+    // change for Home, so that the two always agree; it must not wait or call back. `clock` must
+    // outlive the sensor.
     MotionSensor(hap::Builder& builder, const std::string& camera, Clock& clock,
                  std::function<void(bool moving)> record = {});
 
     const hap::ServicePtr Service;
 
-    void Detect(Duration hold);   // motion until that long from now
-    void Shorten(Duration hold);  // motion that would last longer ends then
+    void Detect(Duration hold);   // shows motion for this long from now
+    void Shorten(Duration hold);  // ends motion after this time at the latest
     void SetFault(bool fault) const;
-    void Close();  // nobody is told of motion after it
+    void Close();  // no calls and events after it
 
 private:
     void endAt(MonoTime time) REQUIRES(mutex);

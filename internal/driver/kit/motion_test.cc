@@ -18,7 +18,7 @@ TEST(MotionSensor, HoldsMotionAfterEachReport) {
     const struct {
         const char* name;
         std::map<int, report> at;  // seconds
-        const char* want;          // what the recorder is told, and when
+        const char* want;          // the calls of the recorder, with their times
     } cases[] = {
         {"extended", {{0, motion}, {20, motion}}, "0:true 20:true 50:false "},
         {"cut short", {{0, motion}, {10, still}}, "0:true 15:false "},

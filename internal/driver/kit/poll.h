@@ -8,21 +8,21 @@
 
 namespace tarnwel::driver {
 
-// Where the outcomes of a device's polls go: health::Entry::Reporter, or a test.
+// Receives the results of a device's polls: health::Entry::Reporter, or a test.
 using Report = std::function<void(const Result<void>&)>;
 
-// The loop of a device that must be asked for its state.
+// Polls a device for its state.
 class Poller {
 public:
-    // `settle` is the time that the device gets between a wake-up and the poll.
+    // `settle` is the pause between a wake-up and its poll.
     Poller(Clock& clock, Duration period, Duration settle = {});
 
-    // Polls at once, then every period and after every wake-up, until the context ends. Outcomes go
-    // to `report`, if there is one, but not that of a poll which the end has cut short.
+    // Polls at once, then every period and after every wake-up, until the context ends. Passes the
+    // results to `report`, if there is one, except for a poll that the end interrupted.
     void Run(const Context& context, const Report& report,
              const std::function<Result<void>(const Context&)>& poll);
 
-    // Asks for a poll out of turn; the rhythm stays. Any thread may call it.
+    // Requests an extra poll; the rhythm stays. Any thread may call it.
     void Wake() { ticker.Wake(); }
 
 private:
@@ -31,7 +31,8 @@ private:
     Ticker ticker;
 };
 
-// Counts a device's failed polls in a row. One lost answer says little; the third takes it down.
+// Counts a device's failed polls in a row. The device counts as down at the third: a single lost
+// answer says little.
 class Misses {
 public:
     enum class Change : uint8_t { None, Down, Back };
@@ -39,8 +40,8 @@ public:
     Change Count(bool answered);
 
     bool Down() const { return missed >= maxMissed; }
-    // What StatusFault shows. It also stands until the first answer, since the values beside it are
-    // made up till then.
+    // The value of StatusFault. It is also true before the first answer, since the other values are
+    // invented until then.
     bool Fault() const { return !heard || Down(); }
 
 private:

@@ -8,9 +8,9 @@
 
 namespace tarnwel::driver {
 
-// Keeps up a connection until the context ends. `session` connects, serves, and returns why it is
-// over; that goes to `failed`, with the pause after which the next one begins. The end of the
-// context is not reported. A session whose peer has proved to be well may Reset the pauses.
+// Keeps a connection open until the context ends. `session` connects, serves, and returns why it
+// ended; `failed` gets that error and the pause before the next session. The end of the context is
+// not reported. A session that works may Reset the pauses.
 void Reconnect(const Context& context, const Backoff::Rule& rule,
                const std::function<void(const Error& why, Duration pause)>& failed,
                const std::function<Error(Backoff& pauses)>& session);

@@ -8,7 +8,7 @@ constexpr Duration graceAfterLife = std::chrono::seconds(1);
 
 }  // namespace
 
-// Lets the next caller in, also when the work throws.
+// Lets the next caller in, also if the work throws.
 class Renewal::turn {
 public:
     explicit turn(Renewal& owner) : owner(owner) {}

@@ -9,16 +9,16 @@
 
 namespace tarnwel::driver {
 
-// Makes one token renewal serve all callers of a cloud client. Makers rotate refresh tokens, so of
-// two renewals side by side one would be refused, or would save a token that is already void.
+// One token renewal serves all callers of a cloud client. Makers rotate refresh tokens, so of two
+// renewals at once, one would be refused or would save a token that is already void.
 //
-// The tokens stay with the client, under a mutex of its own that is never held across a request.
-// Any thread may call it, but not from within the functions that it is given.
+// The client keeps the tokens under its own mutex, which it never holds during a request. Any
+// thread may call it, but not from within the functions that it is given.
 class Renewal {
 public:
-    // The token that `usable` finds, or else the one that `renew` fetches. Who finds a renewal
-    // under way waits for it, until his own context ends, and asks `usable` again: so after a
-    // failure the next caller has his own try.
+    // Returns the token from `usable` or, if there is none, from `renew`. If another caller is
+    // renewing, it waits for that, until the context ends, and asks `usable` again. So after a
+    // failure the next caller makes its own try.
     template <class Token>
     Result<Token> Get(const Context& context, const std::function<std::optional<Token>()>& usable,
                       const std::function<Result<Token>()>& renew) {
@@ -32,7 +32,8 @@ public:
         return got;
     }
 
-    // Waits likewise, then runs `work` while no renewal can: a sign-in, or saving the tokens.
+    // Runs `work` while no renewal runs, and waits for that: for a sign-in, or for saving the
+    // tokens.
     Result<void> Alone(const Context& context, const std::function<Result<void>()>& work);
 
 private:
@@ -43,10 +44,10 @@ private:
     bool taken GUARDED_BY(mutex) = false;
 };
 
-// The context for a request that may spend a refresh token, after which only its reply holds the
-// next. It outlasts a `caller` who gives up, such as a viewer who leaves, by three seconds, and the
-// end of the client's `life` by one, for a stop must not drag on. When either has ended already, so
-// has this.
+// The context for a request that may spend a refresh token: only the reply holds the next one. It
+// ends three seconds after `caller` gives up, such as a viewer who leaves, and one second after the
+// client's `life` ends, since a stop must be quick. It has ended from the start if either of them
+// has.
 class Grace {
 public:
     Grace(const Context& caller, const Context& life);

@@ -45,7 +45,7 @@ TEST(Renewal, WaitersShareOneRenewalOrLeaveWithTheirOwnContext) {
     EXPECT_TRUE(!left && Is(left.error(), ErrTimeout));
 }
 
-TEST(Renewal, AFailureLeavesTheWayFree) {
+TEST(Renewal, AFailureLetsTheNextCallerTry) {
     kit::FakeClock clock;
     const auto root = Context::Root(clock);
     Renewal renewal;
@@ -54,10 +54,10 @@ TEST(Renewal, AFailureLeavesTheWayFree) {
     EXPECT_EQ(renewal.Get<int>(root, none, [] { return 7; }).value_or(0), 7);
 }
 
-TEST(Grace, OutlastsItsCallerButHardlyTheStop) {
+TEST(Grace, OutlastsItsCallerLongerThanTheStop) {
     constexpr int never = 99;
     constexpr struct {
-        int callerLeaves, stop, want;  // in seconds; it is made at 0
+        int callerLeaves, stop, want;  // in seconds; the Grace is made at 0
     } cases[] = {{1, never, 4}, {never, 1, 2},  {1, 1, 2},     {1, 2, 3},
                  {1, 4, 4},     {-1, never, 0}, {never, -1, 0}};
     for (const auto& c : cases) {

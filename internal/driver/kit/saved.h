@@ -28,7 +28,7 @@ struct SavedList {
         return In(lists);
     }
 
-    // What `row` makes of each record; none when the list is malformed.
+    // The result of `row` for each record; empty when the list is malformed.
     template <class Function>
     auto Rows(const accounts::Lists& lists, Function row) const {
         std::vector<std::invoke_result_t<Function, const T&>> rows;
@@ -46,8 +46,8 @@ struct SavedList {
         });
     }
 
-    // Saves the record in place of the first that is the `same`, after it could `inherit` from that
-    // one, or else at the end. Gives it as it was saved.
+    // Saves the record in place of the first one that is the `same`, or else at the end. `inherit`
+    // may first copy values from the old one. Returns the saved record.
     Result<T> Put(const World& world, T record, const std::function<bool(const T& saved)>& same,
                   const std::function<void(T& record, const T& saved)>& inherit = {}) const {
         TRY(Update(world, [&](List& list) -> Result<void> {
@@ -63,8 +63,8 @@ struct SavedList {
         return record;
     }
 
-    // A card's Status: "Already set up: 2 lamps. NOTE", or nothing while nothing is saved or
-    // `describe` has nothing to say.
+    // A card's Status: "Already set up: 2 lamps. NOTE". Empty if nothing is saved or `describe`
+    // returns "".
     std::function<std::string()> Status(const World& world,
                                         std::function<std::string(const List&)> describe,
                                         std::string_view note) const {
@@ -75,7 +75,7 @@ struct SavedList {
         };
     }
 
-    // A card's Shown: unless the list is known to be empty.
+    // A card's Shown: true, unless the list is known to be empty.
     std::function<bool()> Shown(const World& world) const {
         return [self = *this, world] {
             const auto list = self.Load(world);
@@ -84,7 +84,7 @@ struct SavedList {
     }
 };
 
-// For the status of cards that sign in to accounts: "1 account linked, with 2 devices".
+// Status text for cards that sign in to accounts: "1 account linked, with 2 devices".
 inline std::string LinkedText(size_t accounts, size_t devices) {
     const auto linked = Plural(accounts, "account", "accounts") + " linked";
     return devices == 0 ? linked : linked + ", with " + Plural(devices, "device", "devices");

@@ -6,13 +6,13 @@
 
 namespace tarnwel::driver {
 
-// A maker's host, client id or fixed key. Makers change these unannounced, so the environment may
-// name another; docs/drivers.md lists them all.
+// A maker's host, client id or fixed key. Makers change these without notice, so an environment
+// variable may replace it; docs/drivers.md lists them all.
 //
 //     constexpr driver::Setting apiHost{"TARNWEL_LAMP_API", "https://api.lamp.example"};
 struct Setting {
     const char* Variable;
-    std::string_view Default;  // also for a variable that is empty
+    std::string_view Default;  // also if the variable is empty
 
     std::string Get() const {
         const char* chosen = std::getenv(Variable);

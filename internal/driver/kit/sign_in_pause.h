@@ -8,8 +8,8 @@
 
 namespace tarnwel::driver {
 
-// Keeps a sign-in that was refused from being tried at every poll, for which a cloud may block the
-// account. The pauses between the tries grow, until one succeeds or there is a new sign-in:
+// Keeps a refused sign-in from being repeated at every poll, for which a cloud may block the
+// account. The pauses between the tries grow until one succeeds or a person has signed in again:
 //
 //     if (pause.WasRefused() && takeNewerSignIn()) pause.End();
 //     TRY(pause.MayTry(now));
@@ -22,7 +22,7 @@ class SignInPause {
 public:
     explicit SignInPause(const Backoff::Rule& rule) : pauses(rule) {}
 
-    // Fails with the refusal while the pause lasts, so that the log tells of it once.
+    // Fails with the refusal during the pause, so that the log shows it once.
     Result<void> MayTry(MonoTime now) const;
     void Refused(const Error& why, MonoTime now);
     void End();
@@ -38,12 +38,12 @@ private:
     std::optional<refusal> last;
 };
 
-// What a client has to do with its saved account. Either may be missing, and neither may call the
-// client.
+// The client's access to its saved account. Either function may be missing, and neither may call
+// the client.
 template <class Session, class Login = Session>
 struct AccountKeeper {
-    std::function<void(const Session&)> Save;  // each new one, one at a time
-    std::function<Login()> Load;               // for when a person has signed in again
+    std::function<void(const Session&)> Save;  // called for each new session, one at a time
+    std::function<Login()> Load;               // called when a person may have signed in again
 };
 
 }  // namespace tarnwel::driver

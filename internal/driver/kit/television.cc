@@ -8,11 +8,12 @@ namespace type = hap::characteristic;
 
 namespace {
 
-constexpr Duration patience = std::chrono::seconds(30);  // with a TV that starts
-constexpr Duration offTime = std::chrono::seconds(10);  // for which one may still say that it is on
+constexpr Duration patience = std::chrono::seconds(30);  // for a TV that starts
+// For this long a TV that was turned off may still report "on".
+constexpr Duration offTime = std::chrono::seconds(10);
 constexpr Duration turnTimeout = std::chrono::seconds(10);
 
-// The same as it is before anybody has told its value.
+// The same characteristic, but without a value until one is known.
 hap::CharacteristicPtr withoutValue(const hap::CharacteristicPtr& made) {
     auto bare =
         std::make_shared<hap::Characteristic>(made->Type, made->Format, made->Perms, hap::Value());
@@ -102,10 +103,10 @@ Result<void> Power::write(bool on) {
     return done;
 }
 
-// Needs the turn.
+// The caller holds the turn.
 Result<void> Power::carryOut(bool on) {
     MutexLock lock(mutex);
-    // A second "off" may turn it on again.
+    // On some TVs a second "off" turns the TV on again.
     if (!on && now() < goesOffUntil) return {};
     lock.Unlock();
 
@@ -124,7 +125,7 @@ void Power::Answer(const Result<bool>& on) {
     if (const auto wanted = unfulfilled(isOn)) repeat(*wanted);
 }
 
-// Gives the wish that is to be sent again. While there is any, the TV is soon asked again.
+// Returns the wish if it must be sent again. While there is a wish, the TV is polled soon.
 std::optional<bool> Power::unfulfilled(bool isOn) {
     const MutexLock lock(mutex);
     if (!isOn) goesOffUntil = MonoTime::min();
@@ -143,7 +144,7 @@ void Power::repeat(bool on) {
     MutexLock lock(mutex);
     const bool stillWanted = mine && wish == on;  // Home may have written meanwhile
     lock.Unlock();
-    if (stillWanted) (void)carryOut(on);  // if that fails, Home will see how it is
+    if (stillWanted) (void)carryOut(on);  // after a failure the next poll shows the true state
 }
 
 }  // namespace tarnwel::driver::tv

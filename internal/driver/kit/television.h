@@ -11,8 +11,8 @@
 #include "internal/driver/kit/hold.h"
 #include "internal/driver/kit/poll.h"
 
-// What the services of a television, its speaker and its inputs are made of. Each driver chooses
-// among them and puts them in an order of its own, which gives the ids that a home remembers.
+// Parts for the services of a television, its speaker and its inputs. Each driver chooses among
+// them and has its own order, which decides the ids that a home remembers.
 namespace tarnwel::driver::tv {
 
 // The keys of the Home app's remote.
@@ -35,10 +35,10 @@ enum class Key : uint8_t {
 // A row of a driver's table of keys.
 struct KeyCode {
     tv::Key Key;
-    std::string_view Code;  // what the device calls it
+    std::string_view Code;  // the device's code for the key
 };
 
-// Values of the characteristics that are named before each.
+// Values of the characteristics named in the comments.
 inline constexpr int AlwaysDiscoverable = 1;  // SleepDiscoveryMode
 inline constexpr int RelativeVolume = 1;      // VolumeControlType
 inline constexpr int AbsoluteVolume = 3;
@@ -58,43 +58,43 @@ hap::CharacteristicPtr VolumeControlType(int kind);
 hap::CharacteristicPtr InputSourceType(int kind);
 hap::CharacteristicPtr Identifier(size_t number);  // of an input, from 1
 hap::CharacteristicPtr ActiveIdentifier(size_t number);
-// A uint8 that tells no range.
+// A uint8 without limits.
 hap::CharacteristicPtr Unbounded(hap::TypeCode type, hap::Permissions perms, int initial = 0);
 
-// These two give the characteristic back, so that they can stand in a service's list. What is
-// written comes as a whole number, a truth value as 0 or 1.
+// These two return the characteristic, so that they can stand in a service's list. `action` gets a
+// whole number; a truth value comes as 0 or 1.
 hap::CharacteristicPtr OnWrite(hap::CharacteristicPtr characteristic,
                                std::function<Result<void>(int64_t)> action);
-// The same for what the device reports too. The value stands until it does, unless the action
-// fails.
+// The same for a value that the device reports too. The written value stands until the device
+// reports it, or the action fails.
 hap::CharacteristicPtr OnWrite(Hold& held, std::function<Result<void>(int64_t)> action);
-// A key that is not in the table, which must outlive the characteristic, does nothing.
+// Ignores keys that are not in the table. The table must outlive the characteristic.
 hap::CharacteristicPtr OnKey(hap::CharacteristicPtr remoteKey, std::span<const KeyCode> table,
                              std::function<Result<void>(std::string_view code)> press);
 
 // Whether a TV is on, as Home shows and writes it.
 //
-// A TV is silent while it is off, but also while it starts, and now and then for a moment. One that
-// goes off hears no wake-up, and one that starts no "off". So what Home has asked for stands, and
-// is sent again, until the TV is seen to do it or 30 s are over. Until it is known whether it is
-// on, reads fail, while writes are taken.
+// A TV is silent while it is off, but also while it starts, and now and then for a moment. A TV
+// that is turning off ignores a wake-up, and one that is starting ignores "off". So Home's last
+// wish stands and is sent again until the TV does it or 30 s are over. Until the state is known,
+// reads fail while writes are accepted.
 //
 // Any thread may call it.
 class Power {
 public:
-    // Called one at a time, in Home's order.
+    // Called one at a time, in the order of Home's writes.
     struct Actions {
         std::function<Result<void>()> Wake;
-        std::function<Result<bool>()> TurnOff;  // false for a TV that seems to be off already
+        std::function<Result<bool>()> TurnOff;  // false if the TV seems to be off already
     };
 
-    // Writes end with `life`. `poller`, which is the TV's, must outlive this.
+    // Writes end with `life`. `poller` is the TV's, and must outlive this.
     Power(Context life, Poller& poller, const hap::CharacteristicPtr& active, Actions actions);
 
     const hap::CharacteristicPtr& Char() const { return held.Char; }
 
-    void Ask() { held.Ask(); }  // before the TV is asked whether it is on
-    // A failure is silence. For one thread at a time.
+    void Ask() { held.Ask(); }  // call it before asking the TV whether it is on
+    // A failure counts as silence. For one thread at a time.
     void Answer(const Result<bool>& on);
 
 private:
@@ -112,10 +112,10 @@ private:
 
     Turns turns;
     Mutex mutex;
-    std::optional<bool> wish GUARDED_BY(mutex);  // of Home, until the TV is seen to do it
+    std::optional<bool> wish GUARDED_BY(mutex);  // Home's wish, until the TV has done it
     MonoTime wishUntil GUARDED_BY(mutex) = MonoTime::min();
-    MonoTime startsUntil GUARDED_BY(mutex) = MonoTime::min();   // "off" says nothing till then
-    MonoTime goesOffUntil GUARDED_BY(mutex) = MonoTime::min();  // nor does "on" till then
+    MonoTime startsUntil GUARDED_BY(mutex) = MonoTime::min();   // "off" means nothing before
+    MonoTime goesOffUntil GUARDED_BY(mutex) = MonoTime::min();  // "on" means nothing before
 };
 
 }  // namespace tarnwel::driver::tv

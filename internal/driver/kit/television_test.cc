@@ -12,8 +12,8 @@ namespace {
 
 using namespace std::chrono_literals;
 
-// What Home writes ("on", "off") and how the TV answers a poll, each 3 s after the last: "+" it is
-// on, "-" off, "." silence. What Home reads after each poll, and what the TV was told.
+// Home writes "on" or "off". Then the TV answers polls that are 3 s apart: "+" on, "-" off, "."
+// silence. Each row has what Home reads after each poll, and the commands that the TV got.
 TEST(Power, FollowsTheTVAndHomesLastWish) {
     const struct {
         const char *name, *steps, *want;

@@ -8,14 +8,14 @@
 
 #include "platform/net/address.h"
 
-// Wake-on-LAN, which turns on devices that answer nothing while they are off.
+// Wake-on-LAN turns on devices that answer nothing while they are off.
 namespace tarnwel::driver {
 
 struct HardwareAddress {
     std::array<uint8_t, 6> Octets{};
 
-    // "a8:23:fe:01:02:03", "A8-23-FE-01-02-03" or "a823.fe01.0203". Stricter than net::MAC, since a
-    // slip of whoever typed it would show only as a device that never wakes.
+    // Accepts "a8:23:fe:01:02:03", "A8-23-FE-01-02-03" and "a823.fe01.0203". Stricter than
+    // net::MAC, since a typing mistake would show only as a device that never wakes.
     static std::optional<HardwareAddress> Parse(std::string_view text);
     std::string Text() const;  // in the first of these forms
 };

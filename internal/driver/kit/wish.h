@@ -8,22 +8,22 @@
 #include "base/late_work.h"
 #include "internal/driver/kit/hold.h"
 
-// For writes that Home gets an answer to before the device has heard of them.
+// For writes that Home sees succeed before the device has heard of them.
 namespace tarnwel::driver {
 
-// Sends what Home asked for on a thread of its own, one wish after the other. Of those that come
-// while one is on its way, only the last is sent.
+// Sends Home's wishes to a device on its own thread, one after the other. Of the wishes that arrive
+// while one is being sent, only the last is sent.
 //
-// Home was told that the write succeeded, so the bridge's stop cancels nothing, but shortens the
-// wait for an answer. The destructor waits until the last wish has been sent. Declare it after all
-// that `send` uses.
+// Home was told that the write succeeded, so the bridge's stop doesn't cancel it, but shortens the
+// wait for an answer. The destructor waits until the last wish has been sent. Declare it after
+// everything that `send` uses.
 template <class Wish>
 class LatestWish {
 public:
     using Send = std::function<void(const Context&, const Wish&)>;
 
-    // The context of each `send` ends after `timeout`, or after two seconds once the bridge's `life`
-    // is over. `name` is the thread's.
+    // The context of each `send` ends after `timeout`, or two seconds after the end of the bridge's
+    // `life`. `name` is the thread's.
     LatestWish(const Context& life, std::string name, Duration timeout, Send send)
         : life(life),
           sending(life.Detached(), std::move(name),
@@ -40,7 +40,8 @@ public:
     void Set(Wish wish) {
         Make([&](bool) { return std::move(wish); });
     }
-    // The same with what `wish` gives. It is told whether that replaces one that was never sent.
+    // The same with the result of `wish`, whose argument says whether it replaces one that was
+    // never sent.
     template <class Function>
     void Make(Function wish) {
         const MutexLock lock(mutex);
@@ -64,17 +65,18 @@ private:
     LateWork sending;
 };
 
-// For errors of HeldWish's `send`: the device may have done it all the same.
+// `send` of a HeldWish fails with this when the device may have carried out the command all the
+// same.
 inline constexpr ErrorKind ErrUnanswered{"no answer to a command"};
 
-// A LatestWish for a held value: Home's writes are accepted at once, and what the device reports of
-// the time before doesn't show. Declare it after the Hold and all that `send` uses.
+// A LatestWish for a held value: Home's writes succeed at once, and older values that the device
+// still reports don't show. Declare it after the Hold and everything that `send` uses.
 class HeldWish {
 public:
     using Send = std::function<Result<void>(const Context&, const hap::Value&)>;
 
-    // A failure of `send` is for it to log. Then the reported value shows again: at once, or after
-    // ErrUnanswered with the next report.
+    // `send` logs its own failures. After a failure the reported value shows again at once; after
+    // ErrUnanswered, with the next report.
     HeldWish(Hold& held, const Context& life, std::string name, Duration timeout, Send send)
         : held(held),
           wishes(life, std::move(name), timeout,
@@ -95,18 +97,19 @@ public:
 private:
     struct wish {
         hap::Value value;
-        uint64_t write;  // its number
+        uint64_t write;  // the number from Hold::Write
     };
 
     Hold& held;
     LatestWish<wish> wishes;
 };
 
-// Shows the device's true state again after a write that was not passed on: a moment later, when
-// Home has taken the answer to its write. Declare it after all that `show` uses.
+// Shows the device's true state again after a write that was not passed on. That happens a moment
+// later, when Home has processed the answer to its write. Declare it after everything that `show`
+// uses.
 class Restore {
 public:
-    // `show` runs on the timers' thread: it sets values and waits for nothing.
+    // `show` runs on the timers' thread: it must only set values, and never wait.
     Restore(Clock& clock, std::function<void()> show) : timer(clock, std::move(show)) {}
 
     void Soon() { timer.Set(std::chrono::milliseconds(100)); }

@@ -14,7 +14,7 @@ namespace {
 
 using namespace std::chrono_literals;
 
-TEST(LatestWish, SendsOnlyTheLastOfThoseThatWaitedAndDoesSoAtTheStopToo) {
+TEST(LatestWish, SendsOnlyTheLastWaitingWishEvenAtTheStop) {
     kit::FakeClock clock;
     kit::Log sent;
     {

@@ -23,7 +23,7 @@
 namespace tarnwel::all {
 namespace {
 
-// A new driver gets its line here, and loses the one that it may have among the absent.
+// Add a new driver here, and remove its name from the absent drivers if it is there.
 std::vector<driver::Driver> present() {
     // clang-format off
     return {

@@ -8,7 +8,7 @@ namespace tarnwel::all {
 
 driver::Table Drivers();
 
-// For the help of options that concern several drivers.
+// Examples for the help of options that concern several drivers.
 inline constexpr std::string_view FirstCommands = "rainbird add, ring login, flo add";
 inline constexpr std::string_view BatteryCamera = "Reolink battery camera";
 

@@ -8,11 +8,11 @@
 #include "internal/driver/kit/saved.h"
 #include "internal/drivers/broadlink/client.h"
 
-// What is saved, and the changes that the subcommand and the card make to it. They take effect at
-// the next start.
+// The saved blasters, and how the subcommand and the card change them. Changes take effect at the
+// next start.
 namespace tarnwel::broadlink {
 
-// A switch in Home, and what it sends. Without an Off it is a button.
+// A switch in Home, with the codes it sends. Without an Off code it is a button.
 struct Code {
     std::string Name;
     std::string On;
@@ -37,25 +37,26 @@ void Describe(json::Fields& fields, Config& config);
 
 inline constexpr driver::SavedList<Config> Accounts{"broadlink"};
 
-// Hexadecimal digits, or else base64.
+// Accepts hexadecimal digits or base64.
 Result<Bytes> ParseCode(std::string_view text);
 
-// How blasters are reached. It is one of the home's Shared objects, where tests put their own.
+// Creates connections to blasters. It is one of World's Shared objects, where tests put their own.
 struct Network {
     std::function<Exchange(const std::string& ip)> Dial = UDP;
 };
 
 Result<Client> NewClient(const driver::World& world, const Config& config);  // sends nothing yet
 
-// Saves the blaster at this address if it takes commands, and gives it as it was saved. One that is
-// saved already keeps its codes and, without new ones, its name and whether its sensors show.
+// Saves the blaster at this address if it accepts commands, and returns the saved record. One that
+// is already saved keeps its codes and, unless new ones are given, its name and the setting for its
+// sensors.
 Result<Config> Link(const Context& context, const driver::World& world, std::string_view name,
                     std::string_view ip, std::optional<bool> sensors);
 
-// The saved blaster of this name or either address; with an empty `selector`, the only one.
+// The saved blaster with this name or either address; with an empty `selector`, the only one.
 Result<Config> Pick(const driver::World& world, std::string_view selector);
 
-// A saved code of the same name, in any case, takes those halves of the new one that aren't empty.
+// A saved code of the same name, in any letter case, takes the non-empty halves of the new one.
 Result<void> SaveCode(const driver::World& world, const std::string& mac, const Code& code);
 
 }  // namespace tarnwel::broadlink

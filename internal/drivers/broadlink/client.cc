@@ -27,7 +27,7 @@ Result<Bytes> octetsOf(const driver::Setting& setting) {
 
 }  // namespace
 
-// Each exchange has a socket of its own, so that a late answer is never taken for the next one's.
+// Each exchange has its own socket, so that a late answer is never taken for the next one's.
 Exchange UDP(const std::string& ip) {
     return [ip](const Context& context, ByteView request) -> Result<Bytes> {
         if (context.Ended()) return context.Cause();
@@ -98,7 +98,7 @@ Result<Bytes> Client::Learn(const Context& context, Duration pollInterval) {
     TRY(remote(context, Verb::EnterLearning));
     for (Ticker ticker(context.Time(), pollInterval); ticker.Wait(context);) {
         auto code = remote(context, Verb::FetchCode);
-        // Until it has heard something, a blaster answers with an error or with nothing.
+        // Before it has heard a code, a blaster answers with an error or with nothing.
         const bool notYet =
             code ? code->empty() : As<DeviceError>(code.error()) != nullptr || context.Ended();
         if (!notYet) return code;
@@ -114,7 +114,7 @@ Result<Bytes> Client::remote(const Context& context, Verb verb, ByteView data) {
 
     const auto* refusal = As<DeviceError>(answer.error());
     if (refusal == nullptr || refusal->EndsSession()) session.reset();
-    // One that has lost its session, as in a power cut, did nothing yet.
+    // A blaster that had lost its session, such as after a power cut, has not run the command yet.
     if (kept && refusal != nullptr && !session) return remote(context, verb, data);
     return answer.error();
 }

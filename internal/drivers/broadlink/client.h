@@ -9,14 +9,14 @@
 
 namespace tarnwel::broadlink {
 
-// Sends one datagram and gives the one that answers it.
+// Sends one datagram and returns the answer.
 using Exchange = std::function<Result<Bytes>(const Context&, ByteView request)>;
 
-// With the blaster at this address. It waits 5 s and never sends twice: a blaster would repeat the
-// code, and many codes toggle.
+// Exchanges datagrams with the blaster at this address. It waits 5 s and never sends twice: a
+// blaster would repeat the code, and many codes toggle.
 Exchange UDP(const std::string& ip);
 
-// The key for handshakes and the vector of all packets, from the settings.
+// The key for handshakes and the initialisation vector of all packets, from the settings.
 Result<Cipher> DefaultCipher();
 
 Result<Identity> Hello(const Context& context, const Exchange& send);
@@ -26,20 +26,20 @@ struct Reading {
     std::optional<double> Humidity;  // in percent; only of an RM4
 };
 
-// Commands for one blaster. It shakes hands when it has no session, and forgets the session after a
-// failure that casts doubt on it.
+// Commands for one blaster. It does the handshake when it has no session, and drops the session
+// after a failure that may have ended it.
 //
 // For one thread at a time.
 class Client {
 public:
     Client(Exchange send, Cipher defaultCipher, uint16_t type, std::string mac);
 
-    // A new session, in place of any other. Fails when another blaster is at the address.
+    // Starts a new session and drops any old one. Fails when another blaster is at the address.
     Result<void> Auth(const Context& context);
     Result<void> SendCode(const Context& context, ByteView code);
     Result<Reading> Sensors(const Context& context);
 
-    // Listens for a remote's button until the context ends, and gives its code.
+    // Waits for a remote's button until the context ends, and returns its code.
     Result<Bytes> Learn(const Context& context, Duration pollInterval);
 
 private:

@@ -3,7 +3,7 @@
 
 using namespace tarnwel;
 
-// One datagram as the answer to everything, and as a payload that was decrypted.
+// The input serves as the answer to every request, and as a decrypted payload.
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t* octets, size_t size) {
     const ByteView input(octets, size);
     (void)broadlink::ParseHello(input);

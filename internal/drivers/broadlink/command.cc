@@ -14,7 +14,7 @@ using driver::World;
 constexpr auto addTimeout = 30s;
 constexpr auto learnPollInterval = 1s;
 
-// What the options say.
+// The values of the options.
 struct request {
     std::string ip;
     std::string name;
@@ -42,7 +42,7 @@ std::vector<Option> optionsOf(request& to) {
     };
 }
 
-void saySaved(const Call& call, const std::string& what) {
+void printSaved(const Call& call, const std::string& what) {
     call.Say("saved " + what);
     call.Say("restart tarnwel-server -bridge to show it in Home");
 }
@@ -51,7 +51,8 @@ Result<void> add(const Call& call, const World& world, const request& asked) {
     std::optional<bool> sensors;
     if (asked.given.contains("sensors")) sensors = asked.sensors;
     TRY(const auto saved, Link(Scope(call.Ctx, addTimeout), world, asked.name, asked.ip, sensors));
-    saySaved(call, Format("{} ({}, type {:04x})", saved.NameOr(saved.MAC), saved.MAC, saved.Type));
+    printSaved(call,
+               Format("{} ({}, type {:04x})", saved.NameOr(saved.MAC), saved.MAC, saved.Type));
     return {};
 }
 
@@ -69,7 +70,7 @@ Result<void> learn(const Call& call, const World& world, const request& asked) {
     TRY(const auto heard, client.Learn(Scope(call.Ctx, asked.wait), learnPollInterval));
     (asked.off ? code.Off : code.On) = Hex(heard);
     TRY(SaveCode(world, config.MAC, code));
-    saySaved(call, Format("{}'s {} code", code.Name, asked.off ? "off" : "on"));
+    printSaved(call, Format("{}'s {} code", code.Name, asked.off ? "off" : "on"));
     return {};
 }
 
@@ -84,7 +85,7 @@ Result<void> enter(const Call& call, const World& world, const request& asked) {
     if (!code.On.empty()) TRY(ParseCode(code.On));
     if (!code.Off.empty()) TRY(ParseCode(code.Off));
     TRY(SaveCode(world, config.MAC, code));
-    saySaved(call, code.Name);
+    printSaved(call, code.Name);
     return {};
 }
 

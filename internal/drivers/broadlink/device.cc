@@ -9,8 +9,8 @@ using namespace std::chrono_literals;
 
 constexpr auto pollPeriod = 60s;
 constexpr auto buttonOnTime = 1s;
-constexpr size_t maxJobs = 200;  // a scene may use every code there is
-constexpr auto maxWait = 30s;    // of a job; later nobody expects it any more
+constexpr size_t maxJobs = 200;  // a scene may use every code
+constexpr auto maxWait = 30s;    // for a job; after that nobody expects it any more
 
 }  // namespace
 
@@ -119,7 +119,7 @@ void Device::Poll(const Context& context, const driver::Report& report) {
 }
 
 Result<void> Device::read(const Context& context) {
-    if (!temperature) return client.Auth(context);  // only to see that it answers
+    if (!temperature) return client.Auth(context);  // only checks that it answers
 
     TRY(const auto reading, client.Sensors(context));
     temperature->SetValue(reading.Celsius);

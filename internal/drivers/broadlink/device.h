@@ -13,11 +13,10 @@ namespace tarnwel::broadlink {
 
 // A blaster in Home: an accessory with a switch for each code, and one for its sensors.
 //
-// Home's writes only queue their codes. The thread in Run sends them and polls, one thing at a
-// time.
+// Home's writes only queue their codes. Run's thread sends them and polls, one thing at a time.
 class Device {
 public:
-    // What can't be made an accessory is logged and left out.
+    // Logs and leaves out codes that can't become an accessory.
     Device(Clock& clock, Client client, const Config& config, hap::IDSource& ids, Logf logf);
 
     const std::vector<hap::AccessoryPtr>& Accessories() const { return accessories; }
@@ -53,7 +52,7 @@ private:
     std::vector<std::unique_ptr<Timer>> releases;
     Queue<job> jobs;
 
-    // Of the thread in Run.
+    // Only Run's thread uses these.
     Client client;
     driver::Misses misses;
 };

@@ -19,17 +19,17 @@ using kit::Show;
 
 const std::string restart = "\nrestart tarnwel-server -bridge to show it in Home\n";
 
-// An RM4 named Den, which takes commands only within its session.
+// An RM4 named Den, which accepts commands only within its session.
 class fakeBlaster {
 public:
-    // For the next commands: a payload in hexadecimal digits, an error code, or "lost". After these
-    // it answers without data.
+    // Sets the answers to the next commands: a payload in hexadecimal digits, an error code, or
+    // "lost". After these it answers without data.
     void Answer(std::deque<std::string> next) {
         const MutexLock lock(mutex);
         answers = std::move(next);
     }
 
-    // Since the last call: "auth", and each command's payload without the zeros at its end.
+    // What it got since the last call: "auth", and each command's payload without trailing zeros.
     std::string Heard() {
         const MutexLock lock(mutex);
         return ListText(std::exchange(heard, {}));
@@ -86,7 +86,7 @@ protected:
     Client client(const Config& config) { return NewClient(home.World, config).value(); }
     std::string savedCodes() { return json::Encode(Accounts.Load(home.World).value()[0].Codes); }
 
-    // Runs "learn" while so many seconds pass.
+    // Runs "learn" while this many seconds pass.
     std::string learn(int seconds, std::vector<std::string> words) {
         std::string said;
         Thread command("learn", [&] { said = home.Run(words); });
@@ -128,7 +128,7 @@ TEST_F(Broadlink, OnlySomeFailuresEndTheSession) {
     }
 }
 
-TEST_F(Broadlink, ACodeLeavesThoughThePowerWasCut) {
+TEST_F(Broadlink, ACodeIsSentAfterAPowerCut) {
     auto remote = client(den);
     EXPECT_TRUE(remote.SendCode(context, FromHex("26")));
     blaster.Answer({"-7"});
@@ -228,14 +228,14 @@ TEST_F(Broadlink, Switches) {
     const auto& pair = *home.Running.Accessories[1];
     EXPECT_EQ(button.AID, home.IDs.AID("broadlink:24dfa7010203:code:Mute"));
 
-    // A scene's codes all leave while the button is still down.
+    // All codes of a scene are sent while the button is still down.
     EXPECT_EQ(kit::WriteCharacteristic(button, 18, false), "ok");
     EXPECT_EQ(kit::WriteCharacteristic(button, 18, true), "ok");
     for (int i = 0; i < 30; i++) EXPECT_EQ(kit::WriteCharacteristic(pair, 18, i > 0), "ok");
     std::string heard;
     EXPECT_TRUE(kit::Eventually([&] {
         heard += blaster.Heard();
-        return std::ranges::count(heard, '5') == 31;  // one in each command
+        return std::ranges::count(heard, '5') == 31;  // each command has one
     })) << heard;
     home.Clock.AwaitTimer(1s);
     EXPECT_EQ(kit::ValuesText(button), "18=true");
@@ -256,7 +256,7 @@ TEST_F(Broadlink, DownFromTheThirdMissedPoll) {
         {"lost", "18=21.5 19=0 34=40 35=0"},
         {"lost", "unreachable 18=21.5 19=1 34=40 35=1"},
         {"lost", "unreachable 18=21.5 19=1 34=40 35=1"},
-        {"0800 24000000 1600 6532", "18=22 19=0 34=40 35=0"},  // 101.5 % is no humidity
+        {"0800 24000000 1600 6532", "18=22 19=0 34=40 35=0"},  // 101.5 % is no valid humidity
     };
     for (const auto& [answer, want] : polls) {
         blaster.Answer({answer});

@@ -26,7 +26,7 @@ uint16_t checksum(ByteView octets) {
     return static_cast<uint16_t>(std::accumulate(octets.begin(), octets.end(), 0xbeafU));
 }
 
-// The last step for every packet: the sum covers all of it, with its own place still zero.
+// The last step for every packet. The sum covers the whole packet, with zeros in place of the sum.
 Bytes withChecksum(Bytes packet) {
     const uint16_t sum = checksum(packet);
     packet[checksumAt] = static_cast<uint8_t>(sum);
@@ -121,7 +121,7 @@ Result<Bytes> Open(ByteView answer, const Cipher& cipher) {
     return crypto::DecryptCbc(cipher.Key, cipher.IV, encrypted);
 }
 
-// It describes the phone that signs in. Any will do.
+// Describes the phone that signs in. Any description works.
 Bytes HandshakePayload() {
     Bytes payload(80);
     std::fill_n(payload.begin() + 0x04, 16, '1');

@@ -9,19 +9,19 @@
 
 // The datagrams of Broadlink's local protocol. Numbers are little-endian.
 //
-// A hello and its answer travel in the clear. All else is a header of 56 octets and a payload in
-// AES-128-CBC, padded with zeros:
+// A hello and its answer are plain text. All other packets have a header of 56 octets and a payload
+// in AES-128-CBC, padded with zeros:
 //
 //     00 magic(8)   20 checksum   22 error   24 type   26 command   28 counter
 //     2A hardware address, reversed(6)   30 session(4)   34 the payload's checksum   38 payload
 namespace tarnwel::broadlink {
 
-// What a blaster says of itself.
+// A blaster's description of itself.
 struct Identity {
     uint16_t Type = 0;
     std::string MAC;  // twelve lower-case digits
     std::string Name;
-    bool Locked = false;  // by its app, against local control
+    bool Locked = false;  // its app has locked it against local control
 };
 
 Bytes HelloPacket(const zone::Civil& localTime, std::chrono::seconds utcOffset);
@@ -38,11 +38,11 @@ struct Header {
     uint16_t Type = 0;
     broadlink::Command Command{};
     uint16_t Counter = 0;
-    std::string MAC;  // sent as zeros unless it is twelve digits
+    std::string MAC;  // sent as zeros unless it has twelve digits
     uint32_t Session = 0;
 };
 
-// The code with which a blaster refused a command. Found with As.
+// The error code of a refused command. Find it with As.
 struct DeviceError : ErrorFields {
     explicit DeviceError(int16_t code) : Code(code) {}
     bool EndsSession() const;
@@ -51,7 +51,7 @@ struct DeviceError : ErrorFields {
 };
 
 Result<Bytes> Seal(const Header& header, ByteView payload, const Cipher& cipher);
-// An answer's payload, with its padding. Of the header only the error counts.
+// The payload of an answer, with its padding. Checks only the error field of the header.
 Result<Bytes> Open(ByteView answer, const Cipher& cipher);
 
 Bytes HandshakePayload();

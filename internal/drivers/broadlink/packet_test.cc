@@ -38,7 +38,7 @@ TEST(Packet, HelloAnswers) {
     }
 }
 
-// The ciphertext and the packet's checksum were worked out with another implementation of AES.
+// The ciphertext and the packet's checksum come from another implementation of AES.
 TEST(Packet, Handshake) {
     const Header header{.Type = 0x520b,
                         .Command = Command::Handshake,

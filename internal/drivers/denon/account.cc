@@ -8,7 +8,7 @@
 namespace tarnwel::denon {
 namespace {
 
-// Older receivers lack one document or both: any sign of life will do.
+// Older receivers lack one document or both, so any answer is enough.
 Result<DeviceInfo> identify(const Context& context, const driver::World& world,
                             const std::string& host) {
     Client client(host, world.NewClient(Client::WebOptions()));
@@ -51,7 +51,7 @@ Result<Account> Link(const Context& context, const driver::World& world, std::st
         auto& place = driver::RecordOf(saved, fresh.Host, fresh.MAC);
         fresh.ID = place.ID;
         fresh.Inputs = place.Inputs;
-        // What it doesn't tell this time.
+        // Keeps what the receiver doesn't report this time.
         if (fresh.Name.empty()) fresh.Name = place.Name;
         if (fresh.Model.empty()) {
             fresh.Model = place.Model;

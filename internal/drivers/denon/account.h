@@ -9,14 +9,14 @@
 
 namespace tarnwel::denon {
 
-// A source that Home offers.
+// An input that Home offers.
 struct Input {
-    std::string Code;  // the receiver's
+    std::string Code;  // the receiver's code for it
     std::string Name;
 };
 
 struct Account {
-    std::string ID;  // the digits of the first MAC that was known, or random ones
+    std::string ID;  // the digits of the first known MAC, or random ones
     std::string Host;
     std::string Name;
     std::string Brand;
@@ -25,7 +25,7 @@ struct Account {
     std::vector<Input> Inputs;  // written by hand, in place of the usual ones
 
     std::string BrandOrDenon() const { return Brand.empty() ? "Denon" : Brand; }
-    std::string Label() const;  // what people see
+    std::string Label() const;  // for people
     std::string DeviceKey() const { return "denon:" + ID; }
 };
 
@@ -34,8 +34,8 @@ void Describe(json::Fields& fields, Account& account);
 
 inline constexpr driver::SavedList<Account> Accounts{"denon"};
 
-// Saves the receiver that answers at a typed address, and gives it as it was saved. One that was
-// saved before keeps its ID, its inputs and, unless there is a new one, its name.
+// Saves the receiver that answers at a typed address, and returns the saved record. A receiver that
+// was saved before keeps its ID, its inputs and, unless a new one is given, its name.
 Result<Account> Link(const Context& context, const driver::World& world, std::string_view host,
                      std::string_view name);
 

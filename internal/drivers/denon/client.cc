@@ -18,12 +18,12 @@ constexpr Duration connectTimeout = 5s;
 constexpr Duration writeTimeout = 3s;
 constexpr Duration webTimeout = 5s;
 constexpr Duration commandGap = 60ms;  // a receiver loses commands that come faster
-// A connection that died unnoticed, as in a power cut, breaks when the next command arrives.
+// A connection may die unnoticed, such as in a power cut. The next command then breaks it.
 constexpr Duration lossTime = 5s;
 constexpr size_t maxLineLength = 64 << 10;
 constexpr size_t maxDocumentSize = 1 << 20;
 
-// The receiver wants "PW?" and "SISAT/CBL" as they are.
+// The receiver wants "PW?" and "SISAT/CBL" unescaped.
 std::string escapeBlanks(std::string_view command) {
     std::string escaped;
     for (const char c : command) escaped += c == ' ' ? std::string("%20") : std::string(1, c);
@@ -32,7 +32,8 @@ std::string escapeBlanks(std::string_view command) {
 
 }  // namespace
 
-// No connection is kept: when one dies its request is sent again, and "MVUP" must not come twice.
+// No connection is kept: if one dies, the HTTP client repeats the request, and "MVUP" must not be
+// sent twice.
 http::ClientOptions Client::WebOptions() {
     return {.Limit = webTimeout, .Redirects = 0, .KeepIdle = 0s};
 }
@@ -59,7 +60,7 @@ void Client::Heard(const Connection& connection) {
 }
 
 std::optional<std::string> Client::Drop(const Context& context, const Connection& connection) {
-    connection->Close();  // first: that ends a write which holds the lock
+    connection->Close();  // first, since it ends a write that holds the lock
     const MutexLock lock(mutex);
     if (control == connection) control.reset();
     auto command = std::exchange(unheard, "");
@@ -86,7 +87,7 @@ Result<void> Client::awaitGap(const Context& context) {
     return pause > 0s ? Sleep(context, pause) : Result<void>();
 }
 
-// Detached, so that an impatient caller doesn't cost everybody the connection.
+// Detached, so that a caller who gives up doesn't break the shared connection.
 Result<void> Client::write(const Context& context, Stream& to, std::string_view line) {
     auto written = to.Write(Scope(context.Detached(), writeTimeout), AsBytes(Format("{}\r", line)));
     nextWrite = context.Time().Now().Mono + commandGap;

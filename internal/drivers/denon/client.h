@@ -13,27 +13,28 @@
 
 namespace tarnwel::denon {
 
-// The two ways into one receiver: its control port, which takes commands and reports every change
-// in a status line, and its web server, which serves while somebody else has that port.
+// The two connections to one receiver: its control port, which takes commands and reports every
+// change in a status line, and its web server, which also works while another client has that port.
 //
 // It neither reconnects nor reads by itself. Any thread may call it.
 class Client {
 public:
     using Connection = std::shared_ptr<Stream>;
 
-    static http::ClientOptions WebOptions();  // that `web` is to be made with
+    static http::ClientOptions WebOptions();  // options for creating `web`
     Client(std::string host, std::unique_ptr<http::Client> web);
 
-    // Opens the control port, which may turn out to serve somebody else.
+    // Opens the control port, which may be busy with another client.
     Result<Connection> Connect(const Context& context);
     Result<void> Ask(const Context& context, const Connection& connection,
                      std::string_view question);
-    // It has said something: commands go there from now on, and the last one has arrived.
+    // The connection has sent a line: from now on commands go there, and the last one has arrived.
     void Heard(const Connection& connection);
-    // Gives the command that has just been written and was lost, as far as anybody knows.
+    // Returns the latest command if it was probably lost with the connection.
     std::optional<std::string> Drop(const Context& context, const Connection& connection);
 
-    // Such as "PWON". Goes to the web server when there is no connection, or when that fails.
+    // Sends a command such as "PWON". Uses the web server when there is no connection, or when that
+    // fails.
     Result<void> Send(const Context& context, std::string_view command);
 
     Result<State> Status(const Context& context);
@@ -47,13 +48,13 @@ private:
     const std::string host;
     const std::unique_ptr<http::Client> web;
 
-    Mutex mutex;  // held for a whole write, with the pause before it
+    Mutex mutex;  // held during a whole write and the pause before it
     Connection control GUARDED_BY(mutex);
-    std::string unheard GUARDED_BY(mutex);  // the last command there, until something is said
-    MonoTime nextWrite GUARDED_BY(mutex);   // at the earliest
+    std::string unheard GUARDED_BY(mutex);  // the last command sent there, until a line arrives
+    MonoTime nextWrite GUARDED_BY(mutex);   // the earliest time for the next write
 };
 
-// Hands on every status line, and returns why no more come.
+// Calls the function for every status line, and returns why the connection ended.
 Error Lines(const Context& context, Stream& connection,
             const std::function<void(std::string_view line)>& handle);
 

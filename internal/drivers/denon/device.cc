@@ -18,7 +18,7 @@ namespace type = hap::characteristic;
 constexpr Duration commandTimeout = 8s;
 constexpr Duration statusPeriod = 15s;
 constexpr Duration answerTime = 5s;    // of a control port that works
-constexpr Duration identityTime = 2s;  // for a receiver to say who it is
+constexpr Duration identityTime = 2s;  // for a receiver's answer to who it is
 constexpr Duration reportTime = 25s;   // after a command; longer than from one status to the next
 constexpr int64_t maxVolumeFromHome = 70;  // -10 dB: a slip of the finger spares ears and speakers
 
@@ -36,7 +36,7 @@ constexpr hap::NumberMaker volumeSelector{.Type = type::VolumeSelector, .Perms =
 constexpr hap::PercentMaker volumeLevel{
     .Type = type::Volume, .Format = hap::ValueFormat::Uint8, .Perms = hap::ReadWriteNotify};
 
-// Of a code that was written twice the first counts: both would get the same ids.
+// If a code is listed twice, the first counts: both would get the same ids.
 std::vector<Input> inputsOf(const Account& account) {
     std::vector<Input> inputs;
     for (const auto& input : account.Inputs) {
@@ -85,7 +85,7 @@ Result<hap::AccessoryPtr> Device::Build(hap::IDSource& ids) {
     hap::Builder builder(
         ids, account.DeviceKey(),
         {.Name = name, .Manufacturer = brand, .Model = model, .Serial = account.ID});
-    builder.Reserve("info");  // unused, but the ids that homes know come after it
+    builder.Reserve("info");  // unused, but homes know the ids that follow it
 
     const auto television = builder.Add("tv", newTelevision(name));
     television->Primary = true;
@@ -130,8 +130,8 @@ Result<void> Device::selectInput(int64_t number) {
     return send("SI" + inputs[static_cast<size_t>(number - 1)].Code);
 }
 
-// What the receiver will report may be another percentage, since it has fewer steps and Home may
-// not use them all.
+// The receiver may report another percentage, since it has fewer steps and Home's range may be
+// smaller.
 Result<void> Device::setVolume(int64_t percent) {
     const auto step = std::min(stepOf(percent), maxVolumeFromHome);
     writtenPercent = percent;
@@ -153,7 +153,7 @@ Result<void> Device::send(std::string_view command) {
 
 void Device::Run(const Context& context, const driver::Report& report) {
     do {
-        // A refusal isn't worth a line: the port takes one client, and that may be another.
+        // A refusal isn't logged: the port takes one client, and another may have it.
         if (identify(context)) {
             const auto connection = client.Connect(context);
             if (connection) follow(context, *connection, report);
@@ -164,11 +164,11 @@ void Device::Run(const Context& context, const driver::Report& report) {
     } while (Sleep(context, statusPeriod));
 }
 
-// A port that says nothing serves another client, or nobody.
+// A silent port is busy with another client, or unused.
 void Device::follow(const Context& context, const Client::Connection& connection,
                     const driver::Report& report) {
     for (const auto* question : {"PW?", "SI?", "MV?", "MU?"}) {
-        if (!client.Ask(context, connection, question)) break;  // the reading finds out why
+        if (!client.Ask(context, connection, question)) break;  // the read fails with the reason
     }
 
     Scope answering(context, answerTime);
@@ -188,7 +188,7 @@ void Device::follow(const Context& context, const Client::Connection& connection
     identifyAt = MonoTime::min();
     if (!heard || context.Ended()) return;
     controlPort.Failed(why);
-    // What sets a state may come twice, "MVUP" may not.
+    // A command that sets a state may be sent twice; "MVUP" may not.
     if (lost && ParseLine(*lost)) (void)send(*lost);
 }
 
@@ -204,8 +204,8 @@ Result<void> Device::poll(const Context& context) {
     return {};
 }
 
-// Fails when another receiver answers at the address. One that doesn't say who it is may be ours;
-// it is soon asked again.
+// Fails when another receiver answers at the address. One that doesn't report its identity may be
+// the right one, and is asked again soon.
 Result<void> Device::identify(const Context& context) {
     const auto now = context.Time().Now().Mono;
     if (account.MAC.empty() || now < identifyAt.load()) return {};
@@ -232,7 +232,7 @@ void Device::show(const State& told, void (driver::Hold::*tell)(const hap::Value
     accessory->SetReachable(true);
 }
 
-// Of the percentages that share a step, Home sees the one that it wrote.
+// Several percentages share a step: Home sees the one that it wrote.
 int Device::percentOf(int step) const {
     const int64_t written = writtenPercent;
     if (stepOf(written) == step) return static_cast<int>(written);

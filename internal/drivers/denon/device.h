@@ -14,15 +14,16 @@
 
 namespace tarnwel::denon {
 
-// One receiver in Home. A write sends a command and waits for it to leave; what Home shows follows
-// what the receiver reports.
+// One receiver in Home. A write sends a command and waits until it is sent. Home shows what the
+// receiver reports.
 class Device {
 public:
     // Commands end with `life`.
     Device(Context life, const driver::World& world, Account saved);
 
     Result<hap::AccessoryPtr> Build(hap::IDSource& ids);  // once, before Run
-    // Follows the control port, or the web server while that can't be had, until the context ends.
+    // Reads the control port, or polls the web server while the port is busy, until the context
+    // ends.
     void Run(const Context& context, const driver::Report& report);
 
 private:
@@ -37,7 +38,7 @@ private:
     Result<void> poll(const Context& context);
     Result<void> identify(const Context& context);
 
-    // With Hold::Report or Hold::Answer.
+    // `tell` is Hold::Report or Hold::Answer.
     void show(const State& told, void (driver::Hold::*tell)(const hap::Value&));
     int percentOf(int step) const;
 
@@ -47,13 +48,13 @@ private:
     const std::vector<Input> inputs;
     Client client;
 
-    driver::FailureLog controlPort;  // of the thread in Run
+    driver::FailureLog controlPort;  // only Run's thread uses it
 
     hap::AccessoryPtr accessory;  // reachable while the right receiver answers
     driver::Hold active, activeInput, mute, volume;
     std::atomic<int64_t> writtenPercent = 0;             // the volume that Home last wrote
-    std::atomic<MonoTime> identifyAt = MonoTime::min();  // asks then who it is
-    std::atomic<bool> strangerLogged = false;            // since the right one was last there
+    std::atomic<MonoTime> identifyAt = MonoTime::min();  // when to check the identity again
+    std::atomic<bool> strangerLogged = false;            // since the right receiver last answered
 };
 
 }  // namespace tarnwel::denon

@@ -68,7 +68,7 @@ TEST(Add, WhichSavedReceiverIsTheSame) {
     }
 }
 
-TEST(Add, WhatIsNotToldThisTimeStays) {
+TEST(Add, ValuesThatAreMissingThisTimeStay) {
     const std::string known =
         R"({"denon":[{"id":"d1","host":"avr","brand":"Marantz","model":"SR7",)"
         R"("mac":"00:05:cd:00:00:01"}]})";
@@ -79,7 +79,7 @@ TEST(Add, WhatIsNotToldThisTimeStays) {
     EXPECT_EQ(home.AccountsText(), known);
 }
 
-TEST(Add, TheControlPortAloneWillDo) {
+TEST(Add, TheControlPortIsEnough) {
     kit::DriverHome home(Driver());
     home.SetAccounts(saved);
     EXPECT_EQ(home.Run({"add", "-host", "127.0.0.1"}),
@@ -102,7 +102,7 @@ TEST(Client, LeavesAPauseBetweenCommands) {
     Client client("", nullptr);
     client.Heard(control);
 
-    Scope hasty(Context::Root(clock));  // fails where it would have to wait
+    Scope hasty(Context::Root(clock));  // fails if it would have to wait
     hasty.Cancel();
     EXPECT_TRUE(client.Send(hasty, "PWON"));
     clock.Advance(59ms);
@@ -119,7 +119,7 @@ protected:
         ASSERT_EQ(home.Start(), "ok");
     }
     const hap::Accessory& accessory() const { return *home.Running.Accessories[0]; }
-    // Lets the pauses pass between the questions with which a connection begins.
+    // Moves the clock over the pauses between the first questions of a connection.
     std::unique_ptr<Stream> acceptQuestions(net::TcpListener& listener) {
         auto link = listener.Accept(*home.Life).value();
         for (int pause = 0; pause < 3; pause++) {
@@ -196,7 +196,7 @@ TEST_F(Receiver, FollowsTheControlPort) {
 
     home.Clock.AwaitTimer(15s);
     home.Clock.Advance(15s);
-    const auto silent = acceptQuestions(*listener);  // which serves somebody else
+    const auto silent = acceptQuestions(*listener);  // as if it served another client
     EXPECT_EQ(kit::WriteCharacteristic(accessory(), mute, 0), "ok");
     EXPECT_TRUE(home.Web.TakeRequests().at(0).Url.ends_with("?MUOFF"));
 }
@@ -241,7 +241,7 @@ TEST_F(Receiver, APollDoesNotUndoAWriteThatOvertookIt) {
     home.Web.Answer(web + "formiPhoneAppDirect.xml?", kit::Reply(""));
     home.Web.Handle(web + "formMainZone", [this, polls](auto&&...) {
         if (++*polls == 2) EXPECT_EQ(kit::WriteCharacteristic(accessory(), mute, 1), "ok");
-        return kit::Reply("<item><Power><value>ON</value></Power></item>");  // as it was when asked
+        return kit::Reply("<item><Power><value>ON</value></Power></item>");  // an old state
     });
     start();
     ASSERT_TRUE(kit::Eventually([&] { return accessory().Reachable(); }));
@@ -253,7 +253,7 @@ TEST_F(Receiver, APollDoesNotUndoAWriteThatOvertookIt) {
     EXPECT_TRUE(kit::Eventually([&] {
         home.Clock.Advance(15s);
         return kit::ReadCharacteristic(accessory(), mute) ==
-               "false";  // somebody has turned it back
+               "false";  // somebody has turned it back on
     }));
 }
 

@@ -13,7 +13,7 @@ namespace {
 constexpr double volumeAtZeroDecibels = 80;
 constexpr std::string_view marantzCode = "1";
 
-// A receiver that is turned all the way down says "--".
+// A receiver with the volume at its minimum reports "--".
 int volumeOf(std::string_view decibels) {
     if (decibels.starts_with('+')) decibels.remove_prefix(1);
     const auto level = ParseReal(decibels);
@@ -21,7 +21,7 @@ int volumeOf(std::string_view decibels) {
     return static_cast<int>(std::clamp<double>(*level + volumeAtZeroDecibels, 0, MaxVolume));
 }
 
-// Receivers divide the digits by colons, dashes, blanks or not at all; never by dots.
+// Receivers separate the digits with colons, dashes, blanks or nothing; never with dots.
 std::string macOf(std::string text) {
     std::erase(text, ' ');
     return text.find('.') == std::string::npos ? net::MAC(text) : "";

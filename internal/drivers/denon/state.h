@@ -6,12 +6,12 @@
 
 #include "base/result.h"
 
-// What a receiver tells of itself, in status lines and in documents.
+// A receiver's reports, in status lines and in documents.
 namespace tarnwel::denon {
 
 inline constexpr int MaxVolume = 98;
 
-// Of the main zone, as far as it was told.
+// The main zone's state, as far as it was reported.
 struct State {
     std::optional<bool> Power;
     std::optional<std::string> Input;  // the source's code: "SAT/CBL"
@@ -19,7 +19,7 @@ struct State {
     std::optional<bool> Mute;
 };
 
-// What a status line such as "MV505" tells; nothing for one that tells none of the above.
+// Parses a status line such as "MV505". Nothing if it reports none of the above.
 std::optional<State> ParseLine(std::string_view line);
 
 struct DeviceInfo {

@@ -7,7 +7,7 @@
 namespace tarnwel::denon {
 namespace {
 
-// What was told.
+// The reported values.
 std::string text(const State& state) {
     std::vector<std::string> words;
     if (state.Power) words.emplace_back(*state.Power ? "on" : "off");

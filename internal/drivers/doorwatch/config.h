@@ -14,9 +14,9 @@ namespace tarnwel::doorwatch {
 inline constexpr std::string_view FileName = "doorwatch.json";  // in the bridge folder
 
 struct Config {
-    std::string DelayText;           // as it was written: "30m"
-    Duration Delay{};                // how long a door may stay open; a minute at least
-    std::vector<std::string> Doors;  // one at least, all different
+    std::string DelayText;           // as written: "30m"
+    Duration Delay{};                // how long a door may stay open; at least a minute
+    std::vector<std::string> Doors;  // at least one, all different
 };
 
 Result<Config> Parse(std::string_view text);

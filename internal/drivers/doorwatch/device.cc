@@ -10,10 +10,10 @@ namespace tarnwel::doorwatch {
 namespace {
 
 constexpr auto readyDelay = std::chrono::minutes(1);
-// A delay may be of any length; one beyond this would overflow the clock.
+// A delay has no upper limit, and a longer one than this would overflow the clock.
 constexpr Duration maxDelay = std::chrono::years(100);
 
-// Of a contact sensor.
+// States of a contact sensor.
 constexpr int closed = 0;
 constexpr int open = 1;
 
@@ -43,7 +43,7 @@ struct Reminders::door {
         confirm->OnWrite = [this](const hap::Value& on) { return confirmed(on.TruthOr()); };
     }
 
-    // The Timer's switch was written. "On" again leaves a running timer as it is.
+    // Home has written the Timer's switch. A repeated "on" leaves a running timer unchanged.
     Result<void> observe(bool on) {
         const MutexLock lock(mutex);
         if (on && !due) {
@@ -59,7 +59,7 @@ struct Reminders::door {
         return {};
     }
 
-    // Left Open's switch was written.
+    // Home has written Left Open's switch.
     Result<void> confirmed(bool on) {
         MutexLock lock(mutex);
         if (on && !hasElapsed()) return hap::Fail(hap::Status::InvalidValue);
@@ -71,7 +71,7 @@ struct Reminders::door {
 
     void ring() {
         const MutexLock lock(mutex);
-        if (hasElapsed()) elapsed->SetValue(open);  // else the door has closed just now
+        if (hasElapsed()) elapsed->SetValue(open);  // otherwise the door has just closed
     }
 
     bool hasElapsed() const REQUIRES(mutex) { return due && clock.Now().Mono >= *due; }
@@ -81,7 +81,7 @@ struct Reminders::door {
     const Duration delay;
     const Logf logf;
 
-    // The switch and the sensor of the Timer, and those of Left Open.
+    // The switch and the sensor of the Timer, then those of Left Open.
     const hap::CharacteristicPtr start = hap::On();
     const hap::CharacteristicPtr elapsed = hap::ContactState();
     const hap::CharacteristicPtr confirm = hap::On();

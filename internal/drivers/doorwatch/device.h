@@ -10,18 +10,18 @@
 
 namespace tarnwel::doorwatch {
 
-// Of all its accessories.
+// The same for all its accessories.
 inline constexpr const char* Manufacturer = "Tarnwel";
 inline constexpr const char* Model = "Door Reminder";
 
-// The parts out of which automations in the home make a reminder that a door was left open:
+// Home automations use these accessories to remind people that a door was left open:
 //
-//     Garage Timer         Its switch follows the door. Its sensor opens when that has been on for the
-//                          delay.
-//     Garage Left Open     Its switch can only be turned on after that. Its sensor follows the switch,
-//                          and is what notifies people.
-//     Door Reminder Ready  Its sensor opens a minute after the start. Nothing is saved, so this is when
-//                          to tell the timers of doors that are open already.
+//     Garage Timer         The switch follows the door. The sensor opens when the switch has been
+//                          on for the delay.
+//     Garage Left Open     The switch can only be turned on after that. The sensor follows the
+//                          switch and notifies people.
+//     Door Reminder Ready  The sensor opens a minute after the start. No state is saved, so this is
+//                          when to start the timers of doors that are already open.
 class Reminders {
 public:
     // `clock` must outlive the reminders.
@@ -29,7 +29,7 @@ public:
                                                   hap::IDSource& ids, const Logf& logf);
     ~Reminders();
 
-    // Ready first, then Timer and Left Open of each door.
+    // First Ready, then Timer and Left Open of each door.
     const std::vector<hap::AccessoryPtr>& Accessories() const { return accessories; }
 
 private:

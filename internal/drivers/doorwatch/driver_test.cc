@@ -30,7 +30,7 @@ TEST(File, Check) {
 
 class Doors : public testing::Test {
 protected:
-    // The accessories, by their place.
+    // Places in the list of accessories.
     static constexpr size_t timer = 1;
     static constexpr size_t leftOpen = 2;
 
@@ -44,7 +44,7 @@ protected:
         return kit::WriteCharacteristic(*home.Running.Accessories.at(accessory), 34, on);
     }
 
-    // The names of those whose sensor is open.
+    // The names of the accessories whose sensor is open.
     std::string open() const {
         std::vector<std::string> names;
         for (const auto& one : home.Running.Accessories) {
@@ -96,7 +96,7 @@ TEST_F(Doors, ADoorIsLeftOpenAndClosed) {
 
     EXPECT_EQ(turn(timer, true), "ok");
     home.Clock.Advance(5min);
-    EXPECT_EQ(turn(timer, true), "ok");  // doesn't start it again
+    EXPECT_EQ(turn(timer, true), "ok");  // doesn't restart the timer
     home.Clock.StepWall(1h);
     home.Clock.Advance(5min - 1s);
     EXPECT_EQ(turn(leftOpen, true), "-70410");
@@ -116,7 +116,7 @@ TEST_F(Doors, ADoorIsLeftOpenAndClosed) {
 }
 
 TEST_F(Doors, NoReminderForADoorClosedInTime) {
-    for (const auto* delay : {"2h", "2562047h"}) {  // the longest that can be written
+    for (const auto* delay : {"2h", "2562047h"}) {  // the longest possible one
         ASSERT_EQ(start(delay), "ok");
         EXPECT_EQ(turn(timer, true), "ok");
         home.Clock.Advance(1h);

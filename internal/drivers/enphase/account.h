@@ -11,7 +11,7 @@ namespace tarnwel::enphase {
 struct Account : Access {
     std::string Name;
     std::string Firmware;
-    bool Consumption = false;  // it measured that when it was added
+    bool Consumption = false;  // it measured consumption when it was added
 
     std::string Label() const { return Name.empty() ? "Enphase " + Serial : Name; }
     std::string DeviceKey() const { return "enphase:" + Serial; }
@@ -23,12 +23,12 @@ inline constexpr driver::SavedList<Account> Accounts{"enphase"};
 
 struct Typed {
     std::string Host;
-    std::string Email;  // older firmware needs no sign-in, and none is saved for it
+    std::string Email;  // older firmware needs no sign-in, so none is saved
     std::string Password;
     std::string Name;
 };
 
-// Saves the gateway after one reading has succeeded, in place of one with its serial number.
+// Saves the gateway after one successful reading. It replaces one with the same serial number.
 Result<Account> Link(const Context& context, const driver::World& world, const Typed& typed);
 
 Access SavedAccess(const driver::World& world,

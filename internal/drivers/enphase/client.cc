@@ -38,7 +38,7 @@ Result<http::Response> post(const Context& context, http::Client& cloud, std::st
     return answer;
 }
 
-// One that is out of order has refused nothing.
+// A server error (5xx) is no refusal.
 Error refusal(int status, std::string text) {
     return status < 500 ? Error(std::move(text), errRefused) : Error(std::move(text));
 }
@@ -50,7 +50,7 @@ Client::Client(const driver::World& world, Access given, Keeper keeper)
       access(std::move(given)),
       keeper(std::move(keeper)),
       pin(access.Pin, Error("enphase: the gateway's certificate changed; add it again")),
-      // Without a pin any certificate would pass, and a redirect could lead to one.
+      // Without a pin any certificate would be accepted, and a redirect could lead to one.
       lan(world.NewClient({.Limit = requestTimeout, .Trust = pin.Trust(), .Redirects = 0})) {}
 
 Result<http::Response> Client::get(const Context& context, const std::string& path) const {
@@ -76,7 +76,7 @@ Result<Reading> Client::Read(const Context& context) {
     const bool secure = !access.Pin.empty();
     if (secure) TRY(renew(context));
     auto answer = get(context, productionPath);
-    // A refused token is kept: without the cloud there is no other, and the gateway may take it
+    // A refused token is kept: without the cloud there is no other, and the gateway may accept it
     // again.
     if (secure && answer && answer->Status == 401) {
         TRY(signIn(context));
@@ -95,7 +95,7 @@ Result<void> Client::Identify(const Context& context) const {
     return driver::CheckIdentity(access.Serial, info.Serial);
 }
 
-// A token that is held goes on being used, whatever fails here.
+// After a failure the current token stays in use.
 Result<void> Client::renew(const Context& context) {
     if (access.Token.empty()) return signIn(context);
     const auto now = context.Time().Now();

@@ -12,12 +12,12 @@
 
 namespace tarnwel::enphase {
 
-// Before firmware 7 a gateway speaks plain HTTP to anybody. Since then it speaks HTTPS under a
-// certificate of its own, and wants a token that the maker's cloud gives to its owner.
+// Before firmware 7 a gateway serves everybody over plain HTTP. Since then it uses HTTPS with a
+// certificate of its own, and wants a token that its owner gets from the maker's cloud.
 struct Access {
     std::string Serial;
     std::string Host;
-    std::string Pin;  // its certificate's fingerprint; empty: plain HTTP, and none of the rest
+    std::string Pin;  // its certificate's fingerprint; empty: plain HTTP, and no sign-in
     std::string Email;
     std::string Password;
     std::string Token;
@@ -26,15 +26,16 @@ struct Access {
 // One gateway. For one thread at a time.
 class Client {
 public:
-    using Keeper = driver::AccountKeeper<std::string, Access>;  // of the token
+    using Keeper = driver::AccountKeeper<std::string, Access>;  // keeps the token
 
     Client(const driver::World& world, Access access, Keeper keeper = {});
 
     Result<Info> GetInfo(const Context& context) const;
-    // Fails when another gateway is at the address. With a pin the certificate proves it.
+    // Fails when another gateway is at the address. With a pin, the certificate proves the
+    // identity.
     Result<void> Identify(const Context& context) const;
-    // Renews the token a week before it expires and when it is refused. Once the cloud has answered
-    // that, it is asked again after an hour at the earliest, or when a person has signed in again.
+    // Renews the token a week before it expires, and when the gateway refuses it. After an answer,
+    // the cloud is asked again an hour later at the earliest, or when a person has signed in again.
     Result<Reading> Read(const Context& context);
     Result<std::string> FetchToken(const Context& context) const;
 
@@ -49,8 +50,8 @@ private:
     const Keeper keeper;
     tls::Pin pin;
     const std::unique_ptr<http::Client> lan;
-    std::optional<MonoTime> lastTried;     // to sign in
-    std::optional<MonoTime> lastAnswered;  // by the cloud
+    std::optional<MonoTime> lastTried;     // the last sign-in
+    std::optional<MonoTime> lastAnswered;  // the cloud's last answer
 };
 
 // The fingerprint of the certificate on its HTTPS port; "" when nothing answers there.

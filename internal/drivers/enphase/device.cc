@@ -15,7 +15,7 @@ constexpr double maxLux = 100'000;
 
 constexpr hap::TypeCode producedWatts = "6F1B3C2A-9D4E-4B7A-8C55-2E0D7A41B910";
 constexpr hap::TypeCode producedEnergy = "6F1B3C2A-9D4E-4B7A-8C55-2E0D7A41B911";
-// These two the Eve app reads.
+// The Eve app reads these two.
 constexpr hap::TypeCode consumedWatts = "E863F10D-079E-48FF-8F27-9C2605A29F52";
 constexpr hap::TypeCode consumedEnergy = "E863F10C-079E-48FF-8F27-9C2605A29F52";
 

@@ -9,11 +9,11 @@
 
 namespace tarnwel::enphase {
 
-// The light level that stands for so many watts. Home knows no darkness below 0.0001.
+// The light level that shows this many watts. Home's lowest light level is 0.0001.
 double Lux(double watts);
 
-// A gateway as an accessory. Home has no sensor for power, so each meter is a light sensor; other
-// apps also find its watts and kilowatt-hours. After Build only the loop calls it.
+// A gateway as an accessory. Home has no power sensor, so each meter is a light sensor; other apps
+// also show watts and kilowatt-hours. After Build only the loop calls it.
 class Device {
 public:
     Device(const driver::World& world, Account account);
@@ -46,7 +46,7 @@ private:
     const hap::CharacteristicPtr producingFault = hap::StatusFault();
 
     driver::Misses misses;
-    bool isConsumptionKnown = false;  // it was in the last reading
+    bool isConsumptionKnown = false;  // the last reading had it
 };
 
 }  // namespace tarnwel::enphase

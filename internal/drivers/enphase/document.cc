@@ -55,7 +55,7 @@ Result<Reading> ParseProduction(std::string_view json) {
     const auto all = json::Decode<meters>(json);
     if (!all) return Wrap("enphase: production.json", all.error());
 
-    // A meter of its own is more exact than the sum of what the inverters report.
+    // A separate meter is more exact than the sum of the inverters' reports.
     std::optional<Meter> measured, reported;
     for (const auto& one : all->production) {
         if (one.type == "eim" && one.activeCount > 0) measured = one;

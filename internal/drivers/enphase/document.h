@@ -9,7 +9,7 @@
 
 namespace tarnwel::enphase {
 
-// What a gateway says of itself.
+// A gateway's description of itself.
 struct Info {
     std::string Serial;
     std::string Software;  // "D7.0.88"
@@ -24,7 +24,7 @@ struct Meter {
 
 struct Reading {
     Meter Production;                  // never below 0 W
-    std::optional<Meter> Consumption;  // where the gateway has clamps
+    std::optional<Meter> Consumption;  // only with consumption clamps
 
     bool Producing() const { return Production.Watts > 10; }
 };

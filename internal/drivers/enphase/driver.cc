@@ -28,7 +28,7 @@ driver::SavedEntry savedEntry(const Account& account) {
     return {.Ident = account.Serial, .Label = account.Label() + " (solar gateway)"};
 }
 
-// No hardware address is saved, so one gateway stands for all that are found.
+// No hardware address is saved, so one saved gateway covers all that are found.
 void linked(const accounts::Lists& lists, discover::Ours& ours) {
     if (lists.Holds(Accounts.Key)) ours.Covered.insert("enphase");
 }

@@ -60,7 +60,7 @@ protected:
                 {.Load = [this] { return saved; }}};
     }
 
-    // Who was asked, the gateway by the first letter of the token; then the failure.
+    // The hosts that were asked (for the gateway, the first letter of the token), then the failure.
     std::string read(Client& client) {
         const auto reading = client.Read(Context::Root(home.Clock));
         std::string said;

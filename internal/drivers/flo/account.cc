@@ -21,7 +21,7 @@ SavedDevice saved(const Info& info, const Location& home) {
             .Temperature = info.Celsius().has_value()};
 }
 
-// One that can't be read has only its id.
+// A device that can't be read has only its id.
 std::vector<SavedDevice> readDevices(const Context& context, Client& client,
                                      const std::vector<Location>& homes,
                                      const std::function<void(const std::string&)>& found) {
@@ -30,7 +30,7 @@ std::vector<SavedDevice> readDevices(const Context& context, Client& client,
         for (const auto& [id] : home.Devices) {
             const auto info = client.Device(context, id);
             if (info && info->DeviceType.empty()) {
-                found(OneLine(Format("skipped {}: the cloud doesn't tell what it is", id)));
+                found(OneLine(Format("skipped {}: the cloud doesn't report its type", id)));
                 devices.push_back({.ID = id});
             } else if (!info) {
                 found(OneLine(Format("skipped device {}: {}", id, info.error())));
@@ -48,8 +48,8 @@ std::vector<SavedDevice> readDevices(const Context& context, Client& client,
     return devices;
 }
 
-// A device that is offline tells little of itself.
-void keepWhatWasKnown(SavedDevice& device, const SavedDevice& known) {
+// An offline device reports few values.
+void keepMissingValues(SavedDevice& device, const SavedDevice& known) {
     for (const auto text : {&SavedDevice::MAC, &SavedDevice::Name, &SavedDevice::Model,
                             &SavedDevice::Serial, &SavedDevice::Firmware}) {
         if ((device.*text).empty()) device.*text = known.*text;
@@ -63,7 +63,7 @@ void inherit(Account& fresh, const Account& old) {
         const auto known = std::ranges::find(old.Devices, device.ID, &SavedDevice::ID);
         if (known == old.Devices.end()) continue;
         if (device.Type.empty()) device = *known;
-        keepWhatWasKnown(device, *known);
+        keepMissingValues(device, *known);
     }
 }
 
@@ -110,7 +110,7 @@ void Describe(json::Fields& fields, Account& account) {
 Result<Account> Link(const Context& context, const driver::World& world, std::string_view email,
                      const std::string& password, std::string_view mode,
                      const std::function<void(const std::string&)>& found) {
-    TRY(Accounts.Load(world));  // no sign-in that could not be saved
+    TRY(Accounts.Load(world));  // don't sign in if the result can't be saved
     Account account{{.Email = std::string(Trim(email)), .Password = password}, std::string(mode)};
     Client client(world, account);
     if (const auto signedIn = client.Login(context); !signedIn) {

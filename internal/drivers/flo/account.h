@@ -10,16 +10,16 @@
 
 namespace tarnwel::flo {
 
-// What Home may do to a shutoff's valve.
+// What Home may do with a shutoff's valve.
 namespace valve {
 inline constexpr std::string_view Control = "control";
 inline constexpr std::string_view CloseOnly = "close-only";
 inline constexpr std::string_view ReadOnly = "read-only";
 }  // namespace valve
 
-Result<std::string_view> ValveMode(std::string_view text);  // no text is Control
+Result<std::string_view> ValveMode(std::string_view text);  // empty is Control
 
-// A device as it is saved.
+// A saved device.
 struct SavedDevice {
     std::string ID;
     std::string Location;
@@ -29,7 +29,7 @@ struct SavedDevice {
     std::string Model;
     std::string Serial;
     std::string Firmware;
-    bool Temperature = false;  // it had a reading
+    bool Temperature = false;  // it has reported a temperature
 
     flo::Kind Kind() const { return KindFor(Type); }
     std::string Label() const { return Name.empty() ? ID : Name; }
@@ -39,7 +39,7 @@ struct SavedDevice {
 };
 
 struct Account : Login {
-    std::string Valve;  // as it was chosen, if it was
+    std::string Valve;  // the chosen mode, or ""
     std::vector<SavedDevice> Devices;
 
     std::string Mode() const { return Valve.empty() ? std::string(valve::CloseOnly) : Valve; }
@@ -50,15 +50,15 @@ void Describe(json::Fields& fields, Account& account);
 
 inline constexpr driver::SavedList<Account> Accounts{"flo"};
 
-// Signs in and saves the account with its devices, in place of one of that email. From that one
-// come the valve mode, if `mode` is empty, and the devices that can't be read just now. `found`
-// gets a line for each device before that; those that were not read, or are of no use, begin with
-// "skipped".
+// Signs in and saves the account with its devices. It replaces the account with that email, but
+// keeps its valve mode if `mode` is empty, and its devices that can't be read now. Before that,
+// `found` gets a line for each device; the line begins with "skipped" if the device can't be read
+// or used.
 Result<Account> Link(const Context& context, const driver::World& world, std::string_view email,
                      const std::string& password, std::string_view mode,
                      const std::function<void(const std::string&)>& found);
 
-Login SavedLogin(const driver::World& world, const std::string& email);  // empty when there is none
+Login SavedLogin(const driver::World& world, const std::string& email);  // empty without an account
 Result<void> SaveSession(const driver::World& world, const std::string& email,
                          const Session& session);
 

@@ -34,7 +34,7 @@ std::string count(const std::vector<Account>& saved) {
     return driver::LinkedText(saved.size(), devices);
 }
 
-// Begins with what is saved. Where several accounts differ, with the most careful.
+// Shows the saved mode. If accounts differ, the most careful one.
 cards::AddField valveField(const driver::World& world) {
     const auto saved = Accounts.Load(world).value_or(std::vector<Account>());
     std::string chosen(valve::CloseOnly);

@@ -33,9 +33,9 @@ constexpr auto userAgent =
 constexpr size_t maxAnswerSize = 4 << 20;
 constexpr auto pingPeriod = 50s;
 constexpr Backoff::Rule refusedSignIn{.First = 15min, .Max = 4h};
-constexpr int64_t usualLifetime = 3600;  // seconds, as are the next
+constexpr int64_t usualLifetime = 3600;  // in seconds, as the next ones
 constexpr int64_t expiryMargin = 60;
-constexpr int64_t maxSeconds = int64_t{1} << 40;  // sums of such don't overflow
+constexpr int64_t maxSeconds = int64_t{1} << 40;  // sums of such numbers don't overflow
 
 struct StatusError : ErrorFields {
     explicit StatusError(int code) : Code(code) {}
@@ -50,7 +50,7 @@ int statusOf(const Error& error) {
 std::string api(const std::string& path) { return apiHost.Get() + "/api/v2" + path; }
 std::string deviceURL(const std::string& id) { return api("/devices/" + http::EscapePath(id)); }
 
-// Neither nothing nor a part of it may pass for an account without devices.
+// An empty or partial answer must not count as an account without devices.
 bool listsDevices(const Value& locations) {
     if (locations.Is() != json::Kind::List) return false;
     return std::ranges::all_of(locations.Items(), [](const Value& location) {
@@ -142,7 +142,8 @@ Result<void> Client::Ping(const Context& context) {
         pinged = now;
     }
     const auto answer = call(context, {"presence", "POST", api("/presence/me")});
-    if (!answer && !Is(answer.error(), json::ErrSyntax)) return answer.error();  // nobody reads it
+    // Nobody reads the answer.
+    if (!answer && !Is(answer.error(), json::ErrSyntax)) return answer.error();
     return {};
 }
 
@@ -216,7 +217,7 @@ Result<Session> Client::renew(const Context& context) {
     return store(*fresh);
 }
 
-// An account that has never been seen at the newer service is tried at the older one first.
+// An account that has never used the newer service tries the older one first.
 Result<Session> Client::login(const Context& context) {
     TRY(mayTry(context));
     const auto old = Session();

@@ -20,7 +20,7 @@ struct Session {
     WallTime Expires;  // a minute before the cloud's own expiry
     std::string Refresh;
     std::string UserID;
-    bool SSO = false;  // of the newer sign-in service, whose sessions can be refreshed
+    bool SSO = false;  // from the newer sign-in service, which can refresh its sessions
 };
 
 void Describe(json::Fields& fields, Session& session);
@@ -41,12 +41,12 @@ struct Location {
     std::vector<Device> Devices;
 };
 
-// Whether the cloud has refused, as opposed to being out of order.
+// Whether the cloud refused the login, and isn't just out of order.
 bool BadLogin(const Error& error);
-bool Answered(const Error& error);  // by any refusal
+bool Answered(const Error& error);  // with any refusal
 
-// One account at the cloud. It signs in and renews its session by itself, and after a refusal stops
-// trying for a while, so that the account isn't locked.
+// One account at the cloud. It signs in and renews its session by itself. After a refusal it
+// pauses, so that the cloud doesn't lock the account.
 //
 // Any thread may call it.
 class Client {
@@ -59,10 +59,10 @@ public:
     Result<void> Login(const Context& context);
 
     Result<std::vector<Location>> Locations(const Context& context);
-    // Fails for a document without an id, such as an empty one, which says nothing.
+    // Fails if the document has no id, such as an empty one.
     Result<Info> Device(const Context& context, const std::string& id);
     Result<void> SetValve(const Context& context, const std::string& id, bool open);
-    // Keeps the devices' readings fresh. Once in 50 s is enough for all; other calls do nothing.
+    // Asks the devices for fresh readings. One request in 50 s serves all; other calls do nothing.
     Result<void> Ping(const Context& context);
 
 private:
@@ -73,7 +73,7 @@ private:
     Result<json::Value> call(const Context& context, const request& asked);
     Result<flo::Session> sessionBesides(const Context& context, const std::string& stale);
 
-    // These run alone, under `auth`.
+    // The caller must hold `auth`.
     Result<flo::Session> renew(const Context& context);
     Result<flo::Session> login(const Context& context);
     Result<flo::Session> legacyLogin(const Context& context) const;
@@ -89,8 +89,8 @@ private:
     const std::unique_ptr<http::Client> web;
 
     driver::Renewal auth;
-    std::string password;          // under `auth`
-    driver::SignInPause refusals;  // likewise
+    std::string password;          // guarded by `auth`
+    driver::SignInPause refusals;  // also guarded by `auth`
 
     mutable Mutex mutex;
     flo::Session session GUARDED_BY(mutex);

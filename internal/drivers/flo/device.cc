@@ -22,7 +22,7 @@ std::string_view checkedMode(std::string_view text, const Logf& logf) {
     return mode.value_or(valve::ReadOnly);
 }
 
-// Home wants it to begin with three numbers: "4.1.2-beta" will do.
+// Home wants three numbers at the beginning: "4.1.2-beta" is fine.
 std::string firmware(const std::string& text) {
     const auto parts = Split(text, '.');
     const bool fits = parts.size() >= 3 && ParseNumber<uint64_t>(parts[0]) &&
@@ -154,12 +154,12 @@ Result<void> Device::setValve(bool open) {
     return {};
 }
 
-// What the cloud answers is no report yet: for a while it may still tell of the valve as it was.
+// The cloud's answer is no report: for a while it may still give the valve's old state.
 Result<void> Device::relay(const Context& context, bool open) {
     auto sent = client.SetValve(context, device.ID, open);
     if (!sent) logf("flo {}: {} the valve: {}", device.ID, verb(open), sent.error());
     secondCheck.Set(untilSecondCheck);
-    firstCheck.Set(untilFirstCheck);  // last: a test that sees it may move the clock
+    firstCheck.Set(untilFirstCheck);  // last, since a test that sees it may move the clock
     if (sent || Answered(sent.error())) return sent;
     return Error(sent.error().Text(), driver::ErrUnanswered);
 }

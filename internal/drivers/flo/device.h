@@ -12,11 +12,11 @@
 
 namespace tarnwel::flo {
 
-// A shutoff or a detector as an accessory. A write to the valve succeeds before the cloud has heard
-// of it, and is sent even when the bridge stops meanwhile.
+// A shutoff or a detector as an accessory. A write to the valve succeeds before the cloud gets it,
+// and is sent even if the bridge stops meanwhile.
 class Device {
 public:
-    // `client` must outlive it. A `mode` that is none makes the valve read-only.
+    // `client` must outlive it. An unknown `mode` makes the valve read-only.
     Device(const driver::Env& env, Client& client, SavedDevice device, std::string_view mode);
 
     Result<hap::AccessoryPtr> Build(hap::IDSource& ids);
@@ -36,7 +36,7 @@ private:
     const Logf logf;
     const std::string_view mode;
 
-    // Each kind of device publishes only some of them.
+    // Each kind of device publishes only some of these.
     driver::Hold active;
     const hap::CharacteristicPtr inUse = hap::InUse();
     const hap::CharacteristicPtr valveFault = hap::StatusFault();
@@ -50,11 +50,11 @@ private:
     const hap::CharacteristicPtr lowBattery = hap::StatusLowBattery();
 
     driver::FailureLog pings;
-    driver::Misses misses;  // of the thread that polls, like `pings`
+    driver::Misses misses;  // only for the thread that polls, like `pings`
     std::atomic<bool> isDown = false;
 
     driver::Poller poller;
-    Timer firstCheck;  // of a valve that is moving
+    Timer firstCheck;  // for a valve that is moving
     Timer secondCheck;
     driver::HeldWish wishes;
 };

@@ -116,7 +116,7 @@ TEST_F(Flo, AVoidSessionIsLeftAloneUntilAPersonSignsInAgain) {
     EXPECT_TRUE(client.Device(context, "d"));
 }
 
-TEST_F(Flo, OnlyASoundDocumentEndsALeak) {
+TEST_F(Flo, OnlyAValidDocumentEndsALeak) {
     tell(R"(,"fwProperties":{"telemetry_water":true},"battery":{"level":19.9},
             "telemetry":{"current":{"tempF":212,"humidity":104}})");
     start("puck_oem");
@@ -168,10 +168,10 @@ TEST_F(Flo, APollDoesNotUndoACommandThatOvertookIt) {
     kit::Events events(accessory());
     poll();
     home.Clock.AwaitTimer(10s);
-    poll(10s);  // the cloud still tells of the valve as it was
+    poll(10s);  // the cloud still reports the old state
     state = "closed";
     poll(20s);
-    state = "open";  // by somebody else
+    state = "open";  // changed by somebody else
     poll(30s);
     EXPECT_EQ(events.Take(), "18=0 19=0 18=1 19=1");
 }
@@ -219,8 +219,8 @@ TEST_F(Flo, SigningInAgainKeepsWhatCannotBeRead) {
     home.Web.Answer(
         api + "users/u?expand=locations",
         Reply(R"({"locations":[{"devices":[{"id":"a"},{"id":"b"},{"id":"c"},{"id":"d"}]}]})"));
-    tell(R"(,"deviceType":"flo_device_v2")", "b");  // offline, it has no readings
-    tell("");                                       // not even its type
+    tell(R"(,"deviceType":"flo_device_v2")", "b");  // an offline device has no readings
+    tell("");                                       // and not even its type
 
     home.Run({"add", "-email", " e@X"}, "p\n");
     EXPECT_EQ(home.Run({"list"}),

@@ -9,7 +9,7 @@ namespace {
 constexpr double noReading = 212;  // °F, and anything above
 constexpr double usualLowBattery = 20;
 
-// Reads members by their paths ("valve.target"), and keeps the first failure.
+// Reads members by path ("valve.target"), and keeps the first failure.
 class reader {
 public:
     explicit reader(const json::Value& document) : document(document) {}

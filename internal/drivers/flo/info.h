@@ -14,7 +14,7 @@ enum class Kind : uint8_t { Unknown, Shutoff, Detector };
 Kind KindFor(std::string_view deviceType);
 std::string_view KindText(Kind kind);  // "shutoff", "detector", or nothing
 
-// What the cloud knows of one device.
+// The cloud's data on one device.
 struct Info {
     std::string ID;
     std::string MAC;
@@ -30,7 +30,7 @@ struct Info {
     std::string ValveLastKnown;
     std::optional<double> TempF;
     std::optional<double> Humidity;
-    int64_t CriticalCount = 0;  // of pending notifications
+    int64_t CriticalCount = 0;  // pending notifications
     std::optional<double> BatteryLevel;
     double BatteryOKMin = 0;
     bool Water = false;
@@ -42,7 +42,7 @@ struct Info {
     bool LowBattery() const;
 };
 
-// Fails for a member of the wrong type: read as false, it could silence an alarm.
+// Fails if a member has the wrong type: read as false, it could silence an alarm.
 Result<Info> ReadInfo(const json::Value& document);
 
 }  // namespace tarnwel::flo

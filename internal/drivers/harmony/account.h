@@ -9,7 +9,7 @@
 
 namespace tarnwel::harmony {
 
-// A hub, with its activities as they were when it was added.
+// A hub, with the activities it had when it was added.
 struct Account {
     std::string ID;  // its remote id
     std::string Host;
@@ -26,8 +26,8 @@ void Describe(json::Fields& fields, Account& account);
 
 inline constexpr driver::SavedList<Account> Accounts{"harmony"};
 
-// Reads the activities of the hub at a typed address, saves it, and gives it as it was saved. One
-// that is saved already is replaced; without a new name it keeps its own.
+// Reads the activities of the hub at a typed address, saves the hub, and returns the saved record.
+// A hub that is already saved is replaced, but keeps its name unless a new one is given.
 Result<Account> Link(const Context& context, const driver::World& world, std::string_view host,
                      std::string_view name);
 

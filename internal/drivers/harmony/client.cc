@@ -17,7 +17,7 @@ constexpr auto callTimeout = 30s;
 constexpr auto pingPeriod = 50s;
 constexpr size_t maxProvisionSize = 1 << 20;
 
-// A hub talks only to its maker's web application.
+// A hub answers only its maker's web application.
 constexpr driver::Setting origin{"TARNWEL_HARMONY_ORIGIN", "http://sl.dhg.myharmony.com"};
 
 }  // namespace
@@ -71,7 +71,8 @@ Result<json::Value> Session::call(const Context& context, const Request& request
     MutexLock lock(mutex);
     if (failure) return ws::ErrClosed;
     const auto id = std::to_string(++lastID);
-    const auto place = pending.try_emplace(id).first;  // first: the answer may be quick
+    // Before the request, since the answer may be quick.
+    const auto place = pending.try_emplace(id).first;
     lock.Unlock();
 
     const auto written = conn->WriteText(limited, request.Encode(hub, id));
@@ -96,7 +97,7 @@ Error Session::read(const Context& context) {
     }
 }
 
-// A hub may answer one request several times. The first counts.
+// A hub may answer a request several times. Only the first answer counts.
 void Session::deliver(Answer answer) {
     const MutexLock lock(mutex);
     const auto place = pending.find(answer.ID);

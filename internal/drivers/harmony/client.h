@@ -15,27 +15,27 @@
 
 namespace tarnwel::harmony {
 
-// Told of the activity that runs from now on, on the session's thread.
+// Gets each new current activity, on the session's thread.
 using OnActivity = std::function<void(const std::string& id)>;
 
-// One WebSocket connection to a hub. Once it has failed or is closed, calls give ws::ErrClosed.
+// One WebSocket connection to a hub. After a failure or Close, calls return ws::ErrClosed.
 //
-// Any thread may make calls, each of which waits 30 s at most. KeepUp and Close are its owner's.
+// Any thread may make requests, which wait up to 30 s. Only the owner calls KeepUp and Close.
 class Session {
 public:
     Session(std::unique_ptr<ws::Conn> conn, Hub hub, Clock& clock, OnActivity onActivity);
     ~Session() { Close(); }
 
-    Result<std::vector<Activity>> Activities(const Context& context);  // with AllOff among them
+    Result<std::vector<Activity>> Activities(const Context& context);  // including AllOff
     Result<std::string> Current(const Context& context);
     Result<void> Start(const Context& context, const std::string& activity);
 
-    // Pings the hub now and then, until the connection or the context ends. Gives the reason.
+    // Pings the hub regularly until the connection or the context ends. Returns the reason.
     Error KeepUp(const Context& context);
-    void Close();  // afterwards `onActivity` is not running, and won't
+    void Close();  // after it, `onActivity` isn't called any more
 
 private:
-    using reply = std::optional<Result<json::Value>>;  // empty until it has come
+    using reply = std::optional<Result<json::Value>>;  // empty until the answer arrives
 
     Result<json::Value> call(const Context& context, const Request& request);
     Error read(const Context& context);  // runs on `reader`
@@ -48,13 +48,13 @@ private:
     Mutex mutex;
     Condition changed;
     uint64_t lastID GUARDED_BY(mutex) = 0;
-    std::map<std::string, reply> pending GUARDED_BY(mutex);  // each call removes its own
+    std::map<std::string, reply> pending GUARDED_BY(mutex);  // each request removes its own
     std::optional<Error> failure GUARDED_BY(mutex);          // why the reader has ended
 
     Thread reader;
 };
 
-// How WebSockets are opened. It is one of the home's Shared objects, where tests put their own.
+// Opens WebSockets. It is one of World's Shared objects, where tests put their own.
 struct Network {
     Network();
 
@@ -63,13 +63,13 @@ struct Network {
         Dial;
 };
 
-// The way to the hub at one address. Any thread may call it.
+// Connects to the hub at one address. Any thread may call it.
 class Client {
 public:
     Client(driver::World world, const std::string& host);
 
     Result<Hub> Provision(const Context& context) const;
-    // The context counts only for connecting. `onActivity` may be missing.
+    // The context limits only the connecting. `onActivity` may be missing.
     Result<std::unique_ptr<Session>> Connect(const Context& context, const Hub& hub,
                                              OnActivity onActivity) const;
 

@@ -15,7 +15,7 @@ using namespace std::chrono_literals;
 
 constexpr Duration reconnectPause = 15s;
 constexpr Duration writeTimeout = 10s;  // a phone waits no longer
-constexpr Duration startTime = 20s;     // of an activity, with the devices that it turns on
+constexpr Duration startTime = 20s;     // an activity may turn on several devices
 
 }  // namespace
 
@@ -84,7 +84,7 @@ Error Device::serve(const Context& context, const driver::Report& report) {
     return why;
 }
 
-// Asks the hub who it is. One that doesn't say so is taken for the saved one.
+// Asks the hub for its identity. A hub that doesn't report one counts as the saved one.
 Result<Hub> Device::identify(const Context& context) const {
     const auto hub = client.Provision(context);
     if (hub) TRY(driver::CheckIdentity(saved.RemoteID, hub->RemoteID));
@@ -92,7 +92,7 @@ Result<Hub> Device::identify(const Context& context) const {
 }
 
 Result<void> Device::write(const std::string& activity, bool on) {
-    // The writes before this one are done, so `current` tells what is to be changed.
+    // The writes before this one are done, so `current` is up to date.
     const Scope limited(life, writeTimeout);
     TRY(const auto mine, writing.Take(limited));
     MutexLock lock(mutex);
@@ -149,8 +149,8 @@ void Device::giveUpWaiting() {
     show();
 }
 
-// With no lock held, since switches tell their watchers; so it looks again whether another thread
-// has changed the activity meanwhile.
+// SetValue runs without the lock, since switches call their watchers. So the loop checks whether
+// another thread has changed the activity meanwhile.
 void Device::show() {
     MutexLock lock(mutex);
     std::string shown;

@@ -15,8 +15,8 @@
 
 namespace tarnwel::harmony {
 
-// A hub as an accessory with a switch for each activity, of which at most one is on. It is
-// reachable only while it has a session.
+// A hub as an accessory with a switch for each activity; at most one is on. It is reachable only
+// while it has a session.
 //
 // Home's writes wait for the hub's answer on their own threads, one after the other.
 class Device {
@@ -25,7 +25,7 @@ public:
 
     const hap::AccessoryPtr& Accessory() const { return accessory; }
 
-    // Stays in touch with the hub until the context ends, and reports every success and failure.
+    // Stays connected to the hub until the context ends, and reports every success and failure.
     void Run(const Context& context, const driver::Report& report);
 
 private:
@@ -33,12 +33,12 @@ private:
     Error serve(const Context& context, const driver::Report& report);
     Result<Hub> identify(const Context& context) const;
     Result<void> write(const std::string& activity, bool on);
-    void started(const std::string& activity);  // by Home
-    void hear(const std::string& activity);     // from the hub
+    void started(const std::string& activity);  // Home has started it
+    void hear(const std::string& activity);     // the hub has reported it
     void giveUpWaiting();
     void show();
 
-    const Context life;  // of the bridge
+    const Context life;  // the bridge's
     const Client client;
     const Hub saved;
     driver::FailureLog log;
@@ -49,14 +49,14 @@ private:
     Turns writing;
 
     Mutex mutex;
-    std::weak_ptr<Session> open GUARDED_BY(mutex);  // a write may hold on to one that is closed
+    std::weak_ptr<Session> open GUARDED_BY(mutex);  // a write may keep a closed one
     std::string current GUARDED_BY(mutex) = AllOff;
-    uint64_t changes GUARDED_BY(mutex) = 0;    // of `current`
-    std::string unanswered GUARDED_BY(mutex);  // the hub may have started it nevertheless
-    // A hub reports seconds later what has started. So until it has reported all that Home started,
-    // the oldest first, a report shows only if no more comes.
+    uint64_t changes GUARDED_BY(mutex) = 0;    // counts the changes of `current`
+    std::string unanswered GUARDED_BY(mutex);  // may have started, though the hub didn't answer
+    // A hub reports a start some seconds late. Until it has reported everything that Home started,
+    // the oldest first, a report shows only if no other follows.
     std::vector<std::string> awaited GUARDED_BY(mutex);
-    std::optional<std::string> reported GUARDED_BY(mutex);  // meanwhile
+    std::optional<std::string> reported GUARDED_BY(mutex);  // the last such report
 
     Timer patienceOver;
 };

@@ -23,7 +23,7 @@ constexpr std::string_view savedHub =
 constexpr uint64_t tvOn = 34;
 constexpr uint64_t otherOn = 50;
 
-// The test plays the hub, while what waits for the hub runs beside it.
+// The test plays the hub. Calls that wait for the hub run on other threads.
 class Harmony : public testing::Test {
 protected:
     Harmony() {
@@ -127,9 +127,9 @@ TEST_F(Harmony, SwitchesAndHubFollowEachOther) {
     say(R"({"id":"2","code":100})");
     say(R"({"id":"2","code":500})");
     EXPECT_EQ(written.get(), "ok");
-    report("8", 2);  // of an earlier start
+    report("8", 2);  // for an earlier start
     report("7", 2);
-    EXPECT_EQ(write(otherOn, false).get(), "ok");  // and nothing is sent
+    EXPECT_EQ(write(otherOn, false).get(), "ok");  // nothing is sent
     EXPECT_EQ(kit::ValuesText(accessory()), "34=true 50=false");
 
     written = write(tvOn, false);
@@ -142,7 +142,7 @@ TEST_F(Harmony, SwitchesAndHubFollowEachOther) {
     EXPECT_TRUE(shows("34=false 50=false"));
 }
 
-TEST_F(Harmony, SilenceALateAnswerAndACut) {
+TEST_F(Harmony, SilenceALateAnswerAndALostConnection) {
     home.SetAccounts(savedHub);
     ASSERT_EQ(home.Start(), "ok");
     connect("-1");
@@ -158,7 +158,7 @@ TEST_F(Harmony, SilenceALateAnswerAndACut) {
 
     written = write(otherOn, true);
     hear();
-    say(R"({"id":"2","code":200})");  // not this call's
+    say(R"({"id":"2","code":200})");  // for another call
     hub->Close();
     EXPECT_EQ(written.get(), "-70402");
     ASSERT_TRUE(home.Log.Await("harmony: "));

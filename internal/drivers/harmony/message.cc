@@ -13,7 +13,7 @@ namespace {
 constexpr int hubTimeoutSeconds = 30;
 constexpr int64_t maxSuccessCode = 299;
 
-// Of "activityStatus". The others say that an activity is still starting or stopping.
+// Values of "activityStatus". The others mean that an activity is still starting or stopping.
 constexpr std::string_view statusOff = "0";
 constexpr std::string_view statusStarted = "2";
 
@@ -74,7 +74,7 @@ void Describe(json::Fields& fields, listedActivity& activity) {
     fields("label", activity.label);
 }
 
-// The "data" of the answers and notifications; each fills its own members.
+// The "data" of answers and notifications; each of them fills its own members.
 struct report {
     std::vector<listedActivity> activities;
     looseID result;

@@ -7,10 +7,10 @@
 
 #include "platform/json/record.h"
 
-// What a hub says, and is told. Its ids and codes come as numbers or as texts; here all are texts.
+// A hub's messages. Its ids and codes are numbers or texts; here all are texts.
 namespace tarnwel::harmony {
 
-// What it takes to open a session with a hub.
+// The data for opening a session with a hub.
 struct Hub {
     std::string RemoteID;
     std::string Domain;
@@ -23,7 +23,7 @@ struct Activity {
 
 void Describe(json::Fields& fields, Activity& activity);
 
-inline constexpr const char* AllOff = "-1";  // the activity of a hub that runs none
+inline constexpr const char* AllOff = "-1";  // the current activity while none runs
 
 inline constexpr std::string_view ProvisionRequest =
     R"({"id":1,"cmd":"setup.account?getProvisionInfo","params":{}})";
@@ -40,12 +40,12 @@ Request GetConfig();
 Request GetCurrentActivity();
 Request RunActivity(const std::string& id);
 
-// Of an answer's Data.
+// Reads the Data of an answer.
 Result<std::vector<Activity>> ParseConfig(const json::Value& data);
 Result<std::string> ParseCurrentActivity(const json::Value& data);
 
 struct Answer {
-    std::string ID;  // the request's
+    std::string ID;  // the request's id
     Result<json::Value> Data;
 };
 
@@ -53,7 +53,7 @@ struct ActivityChanged {
     std::string ID;
 };
 
-// The first is all that is malformed or of no interest.
+// monostate stands for malformed and irrelevant messages.
 using Message = std::variant<std::monostate, Answer, ActivityChanged>;
 Message ParseMessage(std::string_view text);
 

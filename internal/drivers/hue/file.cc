@@ -78,7 +78,7 @@ cards::Form form() {
     };
 }
 
-// The failures name the member and never its value, which may be the key.
+// An error names the member but never its value, which may be the key.
 Result<void> expect(bool holds, const std::string& key, std::string_view what) {
     if (holds) return {};
     return Errorf("{} must be {}", Quote(key), what);

@@ -24,12 +24,12 @@ void Describe(json::Fields& fields, Account& account);
 
 inline constexpr driver::SavedList<Account> Accounts{"lgwebos"};
 
-// Pairs with the TV whose name and addresses were typed, and saves it. That takes until its owner
-// has answered its prompt. One that was saved before is replaced, and so loses its pin; without a
-// new name it keeps its own.
+// Pairs with the TV whose name and addresses were typed, and saves it. Waits until its owner has
+// answered the prompt. A TV that was saved before is replaced and so loses its pin, but keeps its
+// name unless a new one is given.
 Result<Account> Link(const Context& context, const driver::World& world, const Account& typed);
 
-// Saves those of them that aren't empty.
+// Saves the credentials that aren't empty.
 Result<void> SaveCredentials(const driver::World& world, std::string_view id,
                              const Credentials& news);
 

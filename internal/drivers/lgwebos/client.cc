@@ -27,12 +27,13 @@ constexpr Duration dialTimeout = 5s;  // for both ports together
 constexpr Duration handshakeTimeout = 5s;
 constexpr Duration promptTimeout = 60s;
 constexpr Duration replyTimeout = 10s;
-// Who has waited so long for his turn dials no more, so that calls don't pile up at a stalled TV.
+// A call that has waited this long for its turn gives up, so that calls don't pile up at a stalled
+// TV.
 constexpr Duration turnTimeout = 15s;
 
 constexpr ErrorKind errNoPointerSocket{"lgwebos: no pointer socket"};
 
-// Where a "ws://" or "wss://" address leads.
+// Parses a "ws://" or "wss://" address.
 std::optional<http::Url> placeOf(std::string_view address) {
     const auto scheme = LowerCase(address.substr(0, address.find(':')));
     if (scheme != "ws" && scheme != "wss") return std::nullopt;
@@ -51,7 +52,7 @@ Result<std::unique_ptr<ws::Conn>> open(const Context& context, const Context& di
     return ws::Client(limited, std::move(stream), address);
 }
 
-// Notifications, late answers and whatever is no JSON are passed over.
+// Skips notifications, late answers and everything that isn't JSON.
 Result<Value> awaitMessage(const Context& context, ws::Conn& socket, std::string_view id) {
     while (!context.Ended()) {
         TRY(const auto received, socket.Read(context));
@@ -119,7 +120,7 @@ Result<void> Client::Button(const Context& context, std::string_view name) {
     const auto& address = reply["socketPath"].Text();
     if (!placeOf(address)) return errNoPointerSocket;
 
-    // A copy: what this connection shows must never become the pin.
+    // A copy, since this connection's certificate must never become the pin.
     tls::Pin checking(pin.Fingerprint(), ErrCertificateChanged);
     TRY(const auto pointer, open(context, Scope(context, dialTimeout), address, checking));
     auto pressed = pointer->WriteText(Scope(context, handshakeTimeout),
@@ -135,7 +136,7 @@ void Client::Close(const Context& context) {
 
 Result<void> Client::connect(const Context& context, const Context& patience, Credentials& news) {
     if (socket) return {};
-    if (isUnwanted) return ErrNotAccepted;
+    if (isDeclined) return ErrNotAccepted;
     const Scope dialing(patience, dialTimeout);
     const auto openPort = [&](std::string_view scheme, std::string_view port) {
         const auto address = Format("{}://{}/", scheme, net::JoinHostPort(host, port));
@@ -147,7 +148,7 @@ Result<void> Client::connect(const Context& context, const Context& patience, Cr
     if (!secure) {
         const Error failure(Format("lgwebos: {}: {}", host, opened.error()), opened.error(),
                             Error(ErrUnreachable));
-        // With a pin, the plain port would hand our key to whoever can't show the certificate.
+        // With a pin, the plain port would give our key to a host that can't show the certificate.
         if (pin.Fingerprint().empty()) opened = openPort("ws", plainPort);
         if (!opened) return failure;
     }
@@ -163,7 +164,7 @@ Result<void> Client::connect(const Context& context, const Context& patience, Cr
     return {};
 }
 
-// Gives the key that the TV hands out, which may be none.
+// Returns the key from the TV, which may be empty.
 Result<std::string> Client::registerHere(const Context& context) {
     auto payload = Value::Object(
         {{"forcePairing", false}, {"pairingType", "PROMPT"}, {"manifest", Manifest()}});
@@ -173,16 +174,17 @@ Result<std::string> Client::registerHere(const Context& context) {
 
     const Scope prompt(context, promptTimeout, ErrNotAccepted);
     TRY(socket->WriteText(prompt, json::Encode(message)));
-    for (bool isPrompting = false;; isPrompting = true) {  // as any other answer says
+    // Any answer but the last means that the TV asks its owner.
+    for (bool isPrompting = false;; isPrompting = true) {
         const auto answer = awaitMessage(prompt, *socket, registrationID);
         if (!answer) {
-            isUnwanted = isPrompting && Is(answer.error(), ErrNotAccepted);
+            isDeclined = isPrompting && Is(answer.error(), ErrNotAccepted);
             return answer.error();
         }
         const auto& type = (*answer)["type"].Text();
         if (type == "registered") return (*answer)["payload"]["client-key"].Text();
         if (type == "error") {
-            isUnwanted = true;
+            isDeclined = true;
             return Detailed(ErrNotAccepted, OneLine((*answer)["error"].Text()));
         }
     }

@@ -19,36 +19,35 @@ inline constexpr ErrorKind ErrRefused{"lgwebos: the TV refused"};
 inline constexpr ErrorKind ErrCertificateChanged{
     "the TV's certificate changed; add the TV again to accept the new one"};
 
-// By which a TV and we know each other again. Either may be empty.
+// Pairing keys. Either may be empty.
 struct Credentials {
-    std::string Key;          // that it issued when its owner accepted us
-    std::string Fingerprint;  // of its certificate
+    std::string Key;          // issued by the TV when its owner accepted us
+    std::string Fingerprint;  // of the TV's certificate
 };
 
-// Speaks SSAP with one TV: requests and replies in JSON, over a WebSocket that is opened and
-// registered when it is needed and kept while it works.
+// Speaks SSAP with one TV: JSON requests and replies over a WebSocket. It connects and registers on
+// demand, and keeps the connection while it works.
 //
-// Every step has a time limit of its own. Any thread may call it; calls take turns. Once the TV's
-// owner has not accepted us, no call asks again: that takes a new client.
+// Each step has its own time limit. Any thread may call it; calls take turns. After the TV's owner
+// has declined us, calls fail without asking again, until there is a new client.
 class Client {
 public:
-    // `learned` is told what a registration has brought that is new, with no lock held.
+    // `learned` gets the new credentials after a registration, with no lock held.
     Client(std::string host, const Credentials& saved,
            std::function<void(const Credentials& news)> learned = {});
 
-    // Registers, for which a TV that doesn't know us asks its owner, and gives the key.
+    // Registers and returns the key. A TV that doesn't know us asks its owner first.
     Result<std::string> Pair(const Context& context);
-    // Gives the reply's payload. Every failure but ErrRefused closes the connection. If that was
-    // kept from earlier, it may have died unnoticed, and the request is made once more on a new
-    // one.
+    // Returns the reply's payload. Every failure but ErrRefused closes the connection. A kept
+    // connection may have died unnoticed, so the request is then repeated once on a new one.
     Result<json::Value> Request(const Context& context, std::string_view uri,
                                 const json::Value& payload = {});
-    // Presses a button of the remote, such as "ENTER", over a connection made for that.
+    // Presses a button of the remote, such as "ENTER", over a separate connection.
     Result<void> Button(const Context& context, std::string_view name);
     void Close(const Context& context);  // waits for a call in progress
 
 private:
-    // These need the turn.
+    // The caller must hold the turn.
     Result<void> connect(const Context& context, const Context& patience, Credentials& news);
     Result<std::string> registerHere(const Context& context);
     Result<json::Value> exchange(const Context& context, std::string_view uri,
@@ -61,11 +60,11 @@ private:
     const std::function<void(const Credentials&)> learned;
     tls::Pin pin;
 
-    Turns turns;  // from the first dial to the reply; whoever has the turn has the rest
+    Turns turns;  // guards the members below, from the first dial to the reply
     std::string key;
     std::unique_ptr<ws::Conn> socket;
-    uint64_t requests = 0;    // over all connections
-    bool isUnwanted = false;  // the owner has declined us, or left the prompt unanswered
+    uint64_t requests = 0;    // on all connections
+    bool isDeclined = false;  // the owner has declined us or ignored the prompt
 };
 
 }  // namespace tarnwel::lgwebos

@@ -14,14 +14,14 @@ namespace tv = driver::tv;
 namespace type = hap::characteristic;
 
 constexpr Duration pollPeriod = 30s;
-constexpr Duration settleTime = 2s;     // between a change and the poll that sees it
+constexpr Duration settleTime = 2s;     // from a change to the next poll
 constexpr Duration writeTimeout = 10s;  // a phone waits no longer
 constexpr Duration changeTime = 10s;    // until the TV reports what was written
 
 struct input {
     std::string id;
     std::string label;
-    std::string app;  // which is in the foreground while the input shows
+    std::string app;  // the app in the foreground while the input shows
 };
 
 constexpr size_t inputCount = 4;
@@ -47,7 +47,7 @@ constexpr tv::KeyCode keys[] = {
     {tv::Key::Information, "INFO"},
 };
 
-// Such a TV may be on, but will have nothing to do with us until it is added again.
+// The TV may be on, but refuses us until it is added again.
 bool isRefusal(const Error& error) {
     return Is(error, ErrNotPaired) || Is(error, ErrNotAccepted) || Is(error, ErrCertificateChanged);
 }
@@ -138,7 +138,7 @@ Result<void> Device::turnOn() {
     return Wake(account.IP, account.MAC);
 }
 
-// Not to be asked when it was off, since then a phone would wait in vain.
+// Asks the TV only if it was on before, since otherwise a phone would wait for nothing.
 Result<bool> Device::turnOff() {
     if (!isOn && !isRefused) return false;
     const auto reply = client.Request(Scope(life, writeTimeout), uri::TurnOff);
@@ -177,7 +177,7 @@ void Device::Run(const Context& context, const driver::Report& report) {
     client.Close(context);
 }
 
-// False for a TV that says nothing: nobody knows whether it is off or can't be reached.
+// False if the TV doesn't answer: it may be off or unreachable.
 Result<bool> Device::poll(const Context& context) {
     power.Ask();
     const auto on = IsOn(context, client);
@@ -197,10 +197,10 @@ Result<bool> Device::poll(const Context& context) {
     if (!sound && (Is(sound.error(), ErrRefused) || Is(sound.error(), ErrNoSound))) {
         return sound.error();
     }
-    return true;  // one that has just fallen silent is going off
+    return true;  // a TV that has just stopped answering is turning off
 }
 
-// While an app shows that is no input, the last input stays.
+// While the foreground app is no input, the last input stays.
 void Device::showInput(const Context& context) {
     activeInput.Ask();
     const auto app = ForegroundApp(context, client).value_or("");

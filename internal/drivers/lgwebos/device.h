@@ -11,11 +11,11 @@
 
 namespace tarnwel::lgwebos {
 
-// One TV in Home. A write waits for the TV's answer. A TV that can't be reached is off, which is
-// neither a success nor a failure.
+// One TV in Home. A write waits for the TV's answer. A TV that can't be reached counts as off,
+// which is neither a success nor a failure.
 class Device {
 public:
-    // Writes end with `life`. A key or a pin that turns up is saved in `home`.
+    // Writes end with `life`. New credentials are saved in `world`.
     Device(const Context& life, const driver::World& world, Account saved);
 
     Result<hap::AccessoryPtr> Build(hap::IDSource& ids);  // once, before Run
@@ -42,7 +42,7 @@ private:
     Client client;
     driver::Poller poller;
 
-    std::atomic<bool> isOn = false;  // when it was last asked
+    std::atomic<bool> isOn = false;  // at the last poll
     driver::tv::Power power;
     driver::Hold activeInput, mute, volume;
     std::atomic<bool> isRefused = false;  // since the TV last answered

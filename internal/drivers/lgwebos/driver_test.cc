@@ -23,7 +23,7 @@ using Security = kit::WebSocketServer::Security;
 
 enum iid : uint8_t { power = 17, input = 18, key = 21, mute = 33, volume = 35, buttons = 37 };
 
-// Logs what it hears. A request is known by the last word of its address.
+// Logs its requests by the last word of their address.
 class fakeTV {
 public:
     fakeTV(uint16_t port, Security security)
@@ -34,7 +34,7 @@ public:
               }
           }) {}
 
-    // The members of the reply besides its id; none for silence.
+    // Sets the reply's members besides its id; with none the TV doesn't answer.
     void Answer(const std::string& request, std::string members) {
         const MutexLock lock(mutex);
         answers[request] = std::move(members);
@@ -79,7 +79,7 @@ protected:
         ASSERT_EQ(home.Start(), "ok");
         ASSERT_TRUE(kit::Eventually([&] { return status().State != health::State::Starting; }));
     }
-    // Returns after the polls that find nobody, when it counts as off.
+    // Returns after the polls without an answer, when the TV counts as off.
     void startWithout(const std::string& accounts) {
         home.SetAccounts(accounts);
         ASSERT_EQ(home.Start(), "ok");
@@ -104,7 +104,7 @@ TEST(Manifest, HasTheMakersSignature) {
               "1e87d2bdb8fc8b67cba5bbd09d76ec676232f2421222ea7401f941dcd0face1f");
 }
 
-TEST(Wake, OnePacketThatLeavesIsSuccess) {
+TEST(Wake, OneSentPacketIsSuccess) {
     const std::string all = "255.255.255.255:9";
     const auto both = all + " 10.0.0.255:9 ";
     const std::pair<const char*, std::string> cases[] = {
@@ -238,12 +238,12 @@ TEST_F(LG, APollThatFindsNothingNewUndoesNoWrite) {
     EXPECT_EQ(read(volume), "7");
 }
 
-TEST_F(LG, IsWellOnlyOnceItHasAnswered) {
+TEST_F(LG, IsOKOnlyAfterAnAnswer) {
     startWithout(saved("k2"));
     EXPECT_EQ(status().State, health::State::Starting) << "it may be off, or not there at all";
 
     fakeTV tv(3000, Security::Plain);
-    tv.Answer("getVolume", "");  // as one that goes off meanwhile
+    tv.Answer("getVolume", "");  // the TV turns off meanwhile
     home.Clock.AwaitTimer(30s);
     home.Clock.Advance(30s);
     ASSERT_TRUE(tv.Heard.Await("getVolume"));
@@ -251,7 +251,7 @@ TEST_F(LG, IsWellOnlyOnceItHasAnswered) {
     EXPECT_TRUE(kit::Eventually([&] { return status().State == health::State::OK; }));
 }
 
-TEST_F(LG, AnOwnerIsAskedOnce) {
+TEST_F(LG, TheOwnerIsAskedOnlyOnce) {
     fakeTV tv(3000, Security::Plain);
     tv.Answer("register", R"("type":"error","error":"403 declined")");
     start(saved("k1"));
@@ -264,7 +264,7 @@ TEST_F(LG, AnOwnerIsAskedOnce) {
     EXPECT_EQ(home.Log.Count("wasn't accepted"), 1);
 }
 
-TEST_F(LG, AKeptConnectionThatHasDiedIsMadeAnew) {
+TEST_F(LG, ADeadConnectionIsReplaced) {
     auto tv = std::make_unique<fakeTV>(3000, Security::Plain);
     Client client("127.0.0.1", {.Key = "k2"});
     EXPECT_TRUE(client.Request(context, "a/first"));
@@ -274,7 +274,7 @@ TEST_F(LG, AKeptConnectionThatHasDiedIsMadeAnew) {
     EXPECT_EQ(tv->Heard.Text(), "register \"k2\"\nsecond null\n");
 }
 
-TEST_F(LG, WithAPinTheKeyGoesToNobodyElse) {
+TEST_F(LG, WithAPinOnlyTheTVGetsTheKey) {
     const fakeTV plain(3000, Security::Plain);
     startWithout(saved("k1", "00"));
 

@@ -39,7 +39,7 @@ Value listOf(std::string_view words) {
     return list;
 }
 
-// The maker has signed exactly this: no part of it can change without the signature.
+// The maker has signed this part: any change makes the signature invalid.
 Value signedPart() {
     return Value::Object({
         {"created", "20140509"},

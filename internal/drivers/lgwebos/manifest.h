@@ -4,7 +4,7 @@
 
 namespace tarnwel::lgwebos {
 
-// What every registration says of the program that asks, and of the rights that it wants.
+// Part of every registration: it describes this program and the permissions it asks for.
 json::Value Manifest();
 
 }  // namespace tarnwel::lgwebos

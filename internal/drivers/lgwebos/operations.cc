@@ -18,12 +18,12 @@ Result<Sound> soundOf(const json::Value& volume, const json::Value& muted) {
     return Sound{std::clamp<int64_t>(volume.Whole().value_or(0), 0, 100), muted.Truth()};
 }
 
-// The limited broadcast leaves by one interface only, which may not be the TV's.
+// The limited broadcast uses one network interface only, which may not be the TV's.
 std::vector<net::Address> wakeTargets(std::string_view host) {
     std::vector targets{driver::LimitedBroadcast()};
     if (const auto address = net::Address::Parse(host); address && address->Is4()) {
         auto octets = Copy(address->Octets());
-        octets.back() = 0xff;  // as if its network were a /24
+        octets.back() = 0xff;  // assumes a /24 network
         targets.push_back(net::Address::FromOctets(octets));
     }
     return targets;
@@ -34,7 +34,7 @@ std::vector<net::Address> wakeTargets(std::string_view host) {
 Result<bool> IsOn(const Context& context, Client& client) {
     const auto reply =
         client.Request(context, "ssap://com.webos.service.tvpower/power/getPowerState");
-    if (!reply && Is(reply.error(), ErrRefused)) return true;  // it is awake enough to refuse
+    if (!reply && Is(reply.error(), ErrRefused)) return true;  // a TV that refuses is on
     if (!reply) return reply.error();
     const auto& state = (*reply)["state"].Text();
     return state.empty() || state == "Active";

@@ -6,10 +6,10 @@
 #include "internal/driver/kit/wake.h"
 #include "internal/drivers/lgwebos/client.h"
 
-// What can be asked of a TV.
+// Requests to a TV.
 namespace tarnwel::lgwebos {
 
-// Requests whose replies tell nothing.
+// Requests whose replies carry no data.
 namespace uri {
 inline constexpr std::string_view TurnOff = "ssap://system/turnOff";
 inline constexpr std::string_view SwitchInput = "ssap://tv/switchInput";  // with "inputId"
@@ -26,11 +26,11 @@ struct Sound {
     bool Muted = false;
 };
 
-Result<bool> IsOn(const Context& context, Client& client);  // not in any kind of standby
+Result<bool> IsOn(const Context& context, Client& client);  // false in any kind of standby
 Result<Sound> ReadSound(const Context& context, Client& client);
 Result<std::string> ForegroundApp(const Context& context, Client& client);  // its id
 
-// Success says only that a packet has left.
+// Success means only that a packet was sent.
 Result<void> Wake(std::string_view host, std::string_view mac,
                   const driver::Broadcaster& send = driver::Broadcast);
 

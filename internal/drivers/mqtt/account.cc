@@ -19,7 +19,7 @@ std::string_view withoutBrackets(std::string_view host) {
     return host;
 }
 
-// Gives "host:port".
+// Returns "host:port".
 Result<std::string> checkHost(std::string_view typed) {
     auto text = Trim(typed);
     if (text.starts_with(scheme)) text = Trim(text.substr(scheme.size()));

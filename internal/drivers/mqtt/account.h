@@ -7,8 +7,8 @@
 #include "internal/driver/kit/saved.h"
 #include "internal/drivers/mqtt/thing.h"
 
-// What is saved, and the changes that the subcommand and the card make to it. They take effect at
-// the next start.
+// The saved brokers, and how the subcommand and the card change them. Changes take effect at the
+// next start.
 namespace tarnwel::mqtt {
 
 // A broker with its things.
@@ -20,7 +20,7 @@ struct Account {
     std::string Password;
     std::vector<Thing> Things;
 
-    std::string Label() const;  // what people see
+    std::string Label() const;  // for people
     std::string DeviceKey(const Thing& thing) const;
 };
 
@@ -28,12 +28,12 @@ void Describe(json::Fields& fields, Account& account);
 
 inline constexpr driver::SavedList<Account> Accounts{"mqtt"};
 
-// Saves a broker as a person typed it, without ID and things, and gives it as it was saved. One at
-// the same address is replaced; it keeps its ID, its things and, unless there is a new one, its
+// Saves a broker that a person typed, without ID and things, and returns the saved record. A broker
+// at the same address is replaced; it keeps its ID, its things and, unless a new one is given, its
 // name.
 Result<Account> Link(const driver::World& world, Account typed);
 
-// `broker` is an account's ID or Host. A thing of the same name is replaced, and keeps its ID.
+// `broker` is an account's ID or Host. A thing with the same name is replaced, and keeps its ID.
 Result<Thing> AddThing(const driver::World& world, std::string_view broker, Thing thing);
 Result<void> RemoveThing(const driver::World& world, std::string_view broker,
                          std::string_view nameOrID);

@@ -34,11 +34,11 @@ public:
         const Scope limited(context, writeTimeout);
         TRY(const auto mine, writing.Take(limited));
         auto written = stream->Write(limited, packet);
-        if (!written) stream->Close();  // half a packet may have left; the reader ends the session
+        if (!written) stream->Close();  // half a packet may be sent; the reader ends the session
         return written;
     }
 
-    // ErrTimeout when no whole packet has come by then. What has come of it is kept.
+    // Fails with ErrTimeout if no whole packet has arrived by then. A partial packet is kept.
     Result<Packet> Read(MonoTime deadline) {
         std::array<uint8_t, 4096> buffer;
         for (;;) {
@@ -49,8 +49,8 @@ public:
         }
     }
 
-    // The next packet of a session. Pings at every period, so a broker that is silent for one and a
-    // half is gone.
+    // The next packet of a session. It sends a ping every `keepAlive`; a broker that is silent for
+    // one and a half times as long counts as gone.
     Result<Packet> Await(Duration keepAlive) {
         const auto deadline = Now() + keepAlive * 3 / 2;
         if (!nextPing) nextPing = Now() + keepAlive;
@@ -71,7 +71,7 @@ private:
     const std::unique_ptr<Stream> stream;
     Turns writing;  // packets must not interleave
 
-    // Of the reader.
+    // Only the reader uses these.
     Framer framer;
     std::optional<MonoTime> nextPing;
 };
@@ -111,11 +111,12 @@ Result<std::shared_ptr<Client::connection>> Client::connect(const Context& conte
     return opened;
 }
 
-// Some accept every client and then hang up. So a broker works only once it has answered something.
+// Some brokers accept every client and then disconnect. So a broker works only after its first
+// answer.
 Error Client::session(const std::shared_ptr<connection>& to,
                       const std::function<void()>& answered) {
     const bool subscribes = !options.Topics.empty();
-    nextID = nextID % UINT16_MAX + 1;  // 0 is no id
+    nextID = nextID % UINT16_MAX + 1;  // 0 isn't allowed
     const auto sent =
         to->Write(subscribes ? SubscribePacket(nextID, options.Topics) : PingPacket());
     if (!sent) return Wrap("mqtt: subscribe", sent.error());
@@ -131,7 +132,7 @@ Error Client::session(const std::shared_ptr<connection>& to,
     }
 }
 
-// Acknowledgements that can't be written need no handling here: the next read fails.
+// An acknowledgement that can't be written needs no handling here, since the next read fails.
 Result<void> Client::handle(connection& from, const Packet& packet) {
     switch (packet.Type()) {
         case PacketType::Publish: return handlePublish(from, packet);
@@ -140,11 +141,11 @@ Result<void> Client::handle(connection& from, const Packet& packet) {
             if (packet.Body.size() < 2) return {};
             (void)from.Write(AckPacket(PacketType::PubComp, ReadBig<uint16_t>(packet.Body)));
             return {};
-        default: return {};  // a sign of life
+        default: return {};  // any packet shows that the broker is alive
     }
 }
 
-// We subscribe at QoS 0, but some brokers send at the publisher's.
+// We subscribe with QoS 0, but some brokers send with the publisher's.
 Result<void> Client::handlePublish(connection& from, const Packet& packet) const {
     TRY(const auto message, ParsePublish(packet));
     if (message.QoS == 1) (void)from.Write(AckPacket(PacketType::PubAck, message.ID));

@@ -12,7 +12,7 @@
 
 namespace tarnwel::mqtt {
 
-// Where commands go.
+// Sends messages to a broker.
 class Publisher {
 public:
     virtual ~Publisher() = default;
@@ -21,7 +21,8 @@ public:
 
 using Dialer = std::function<Result<std::unique_ptr<Stream>>(const Context&)>;
 
-// Hears that the broker has answered in a new session, or why that has ended or could not begin.
+// Called when the broker has answered in a new session, and with the error when a session ends or
+// can't begin.
 using OnState = std::function<void(const Result<void>&)>;
 
 struct ClientOptions {
@@ -31,21 +32,23 @@ struct ClientOptions {
     Duration KeepAlive = std::chrono::seconds(30);
     Dialer Dial;  // missing: TCP to Addr
 
-    // Both are called on the thread of Run, and neither may be missing.
+    // Run's thread calls both, and neither may be missing.
     std::function<void(std::string_view topic, std::string_view payload)> OnMessage;
-    // The broker won't send what this filter asks for. Not repeated while that stays so.
+    // The broker has refused the subscription to this filter. Called once until it accepts it.
     std::function<void(const std::string& filter)> OnRefused;
 };
 
-// Keeps a session with one MQTT 3.1.1 broker: a clean one each time, over plain TCP, at QoS 0.
+// Keeps a session with one MQTT 3.1.1 broker: a clean session each time, over plain TCP, with QoS
+// 0.
 class Client final : public Publisher {
 public:
     explicit Client(ClientOptions options) : options(std::move(options)) {}
 
-    // Connects, again and again with growing pauses, until the context ends. One thread at a time.
+    // Connects, and reconnects with growing pauses, until the context ends. One thread at a time.
     void Run(const Context& context, const OnState& onState);
 
-    // Any thread may call it. Fails at once without a session; success means that it has been sent.
+    // Any thread may call it. Without a session it fails at once; success means that the message
+    // was sent.
     Result<void> Publish(std::string_view topic, std::string_view payload, bool retain) override;
 
 private:
@@ -60,7 +63,7 @@ private:
     const ClientOptions options;
     Current<std::weak_ptr<connection>> established;  // expires with its session
 
-    // Of the thread of Run.
+    // Only Run's thread uses these.
     uint16_t nextID = 0;
     std::vector<std::string> subscribeRefused;
 };

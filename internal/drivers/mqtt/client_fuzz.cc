@@ -9,7 +9,7 @@ using namespace tarnwel;
 
 namespace {
 
-// A thing of every type.
+// One thing of each type.
 struct things : mqtt::Publisher {
     things() {
         kit::MemoryIDs ids;
@@ -38,7 +38,7 @@ struct things : mqtt::Publisher {
 
 }  // namespace
 
-// All that a broker says in one session.
+// The input is everything that a broker sends in one session.
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t* octets, size_t size) {
     static things home;
     mqtt::Client client({

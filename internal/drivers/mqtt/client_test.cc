@@ -19,7 +19,7 @@ const std::string lost = "mqtt: connection to the broker lost: ";
 // A running client, and the broker's end of its connections.
 class ClientTest : public testing::Test {
 protected:
-    // The next thing that the client tells its owner.
+    // The next event from the client.
     std::string told() { return news.Pop(patience).value_or("nothing"); }
 
     void send(std::string_view hex) { ASSERT_TRUE(broker->Write(patience, kit::FromHex(hex))); }
@@ -44,7 +44,7 @@ protected:
         EXPECT_EQ(told(), "ok");
     }
 
-    // The client is waiting for exactly so long.
+    // Checks that the client waits for this long, and moves the clock.
     void waitOut(Duration time) {
         clock.AwaitTimer(time);
         clock.Advance(time - 1ms);
@@ -120,7 +120,7 @@ TEST_F(ClientTest, PausesGrowUntilABrokerAccepts) {
     accept(3);
 }
 
-TEST_F(ClientTest, ARefusedFilterIsToldOnce) {
+TEST_F(ClientTest, ARefusedFilterIsReportedOnce) {
     accept();
     send("90 05 0001 00 80 80   90 04 0001 00 80   90 04 0001 80 80   90 01 00");
     for (const auto* want : {"refused b", "refused a", "mqtt: short suback"}) {
@@ -128,7 +128,7 @@ TEST_F(ClientTest, ARefusedFilterIsToldOnce) {
     }
 }
 
-TEST_F(ClientTest, HalfAPacketSurvivesAPingButIsNoSignOfLife) {
+TEST_F(ClientTest, HalfAPacketIsKeptButIsNoAnswerToAPing) {
     accept();
     send("30 04 0001 61 31   30 04 00");
     EXPECT_EQ(told(), "a=1");

@@ -11,12 +11,12 @@ namespace {
 using driver::Call;
 using driver::World;
 
-// What the options say.
+// The values of the options.
 struct request {
     std::string host;
     std::string user;
     std::string broker;
-    Thing thing;  // with "add" its name is the broker's
+    Thing thing;  // with "add" its name is the broker's name
 };
 
 std::vector<Option> optionsOf(request& to) {

@@ -18,7 +18,7 @@ constexpr Duration reportTime = std::chrono::seconds(30);  // after a command
 constexpr double minCelsius = -270;
 constexpr double maxCelsius = 100;
 
-// What a payload says, as a characteristic's value; nothing when it makes no sense.
+// A payload as a characteristic's value; nothing if it is malformed.
 using reading = std::optional<hap::Value>;
 
 reading readOnOff(const Thing& thing, std::string_view payload) {
@@ -27,7 +27,7 @@ reading readOnOff(const Thing& thing, std::string_view payload) {
     return std::nullopt;
 }
 
-// Always finite.
+// The result is always finite.
 std::optional<double> number(std::string_view payload) {
     if (payload.starts_with('+')) payload.remove_prefix(1);
     return ParseReal(payload);
@@ -45,7 +45,7 @@ reading readTemperature(const Thing&, std::string_view payload) {
     return std::round(*celsius * 10) / 10;
 }
 
-// What the thing doesn't report is true once it was sent.
+// If the thing doesn't report a value, a sent command counts as done.
 void onWrite(driver::Hold& value, bool isReported,
              const std::function<Result<void>(const hap::Value&)>& send) {
     value.Char->OnWrite = [&value, isReported, send](const hap::Value& to) -> Result<void> {
@@ -59,7 +59,7 @@ void onWrite(driver::Hold& value, bool isReported,
 
 }  // namespace
 
-// How a type of thing shows in Home.
+// How one type of thing appears in Home.
 struct Device::kind {
     std::string_view name;
     hap::TypeCode service;
@@ -92,7 +92,7 @@ Result<std::unique_ptr<Device>> Device::New(Clock& clock, Publisher& publisher, 
     std::unique_ptr<Device> device(new Device(clock, publisher, thing, logf));
 
     const auto inUse = thing.Type == "outlet" ? hap::OutletInUse() : nullptr;
-    if (inUse) inUse->Update(true);  // nothing tells us otherwise
+    if (inUse) inUse->Update(true);  // nothing reports whether it is in use
 
     const auto model = "MQTT " + UpperCase(thing.Type.substr(0, 1)) + thing.Type.substr(1);
     hap::Builder builder(ids, key,
@@ -147,7 +147,7 @@ void Device::Message(std::string_view topic, std::string_view payload) {
 
 void Device::SetOffline() { show(false); }
 
-// A thing that reports nothing is as it was told to be.
+// Without reports, the thing's state is the last command.
 void Device::show(bool heard) {
     if (fault) fault->SetValue(heard ? noFault : generalFault);
     accessory->SetHeard(heard || thing.Get.empty());

@@ -13,21 +13,20 @@
 
 namespace tarnwel::mqtt {
 
-// A thing as an accessory. What Home writes stands until the thing reports it; if it never does,
-// its last report shows again. Any thread may call it.
+// A thing as an accessory. A value that Home writes stands until the thing reports it; if it never
+// does, its last report shows again. Any thread may call it.
 class Device {
 public:
-    // Fails for a thing that doesn't pass its Check. `publisher` must outlive the device.
+    // Fails if the thing doesn't pass its Check. `publisher` must outlive the device.
     static Result<std::unique_ptr<Device>> New(Clock& clock, Publisher& publisher,
                                                const Thing& thing, const std::string& key,
                                                hap::IDSource& ids, const Logf& logf);
 
     const hap::AccessoryPtr& Accessory() const { return accessory; }
 
-    // Takes a message if it is on one of the thing's topics. A payload that makes no sense is
-    // ignored.
+    // Handles a message if it is on one of the thing's topics. Ignores a malformed payload.
     void Message(std::string_view topic, std::string_view payload);
-    // From now until its next report nothing is known of the thing: a sensor shows a fault.
+    // The thing's state is unknown until its next report: a sensor shows a fault.
     void SetOffline();
 
 private:
@@ -43,21 +42,21 @@ private:
     const kind& type;
     const Logf logf;
 
-    driver::Hold state;                              // On, or the sensor's reading
-    const std::unique_ptr<driver::Hold> brightness;  // only with a topic for it
-    const hap::CharacteristicPtr fault;              // only of sensors
+    driver::Hold state;                              // whether it is on, or the sensor's reading
+    const std::unique_ptr<driver::Hold> brightness;  // only if it has a topic
+    const hap::CharacteristicPtr fault;              // only for sensors
     hap::AccessoryPtr accessory;
 };
 
 // The things of one account, and the client that serves them.
 class Broker {
 public:
-    // A thing that can't be made an accessory is logged and left out.
+    // Logs and leaves out things that can't become an accessory.
     Broker(Clock& clock, const Account& account, hap::IDSource& ids, const Logf& logf);
 
     std::vector<hap::AccessoryPtr> Accessories() const;
 
-    // Stays in touch with the broker until the context ends, and reports every success and failure.
+    // Stays connected to the broker until the context ends, and reports every success and failure.
     void Run(const Context& context, const OnState& report);
 
 private:

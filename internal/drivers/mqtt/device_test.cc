@@ -153,7 +153,7 @@ TEST(Device, NothingIsKnownOfALampBeforeItsReport) {
     EXPECT_TRUE(deaf.Device->Accessory()->Heard());
 }
 
-TEST(Device, ACommandStandsUntilItIsReportedOrNeverWas) {
+TEST(Device, ACommandStandsUntilAReportOrATimeout) {
     bench lamp({.Name = "Lamp", .Type = "lightbulb", .Get = "g", .Set = "s"});
     lamp.Device->Message("g", "true");
     kit::Events events(*lamp.Device->Accessory());

@@ -2,12 +2,12 @@
 
 #include "internal/driver/driver.h"
 
-// Switches, lights and sensors that talk MQTT through a broker which their owner runs.
+// Switches, lights and sensors that use MQTT, through the owner's own broker.
 namespace tarnwel::mqtt {
 
 driver::Driver Driver();
 
-// The inside.
+// For this package only.
 
 Result<void> runCommand(const driver::Call& call);
 std::vector<cards::Integration> makeCards(const driver::World& world);

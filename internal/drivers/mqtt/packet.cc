@@ -12,23 +12,23 @@ namespace {
 
 constexpr uint8_t protocolLevel = 4;  // 3.1.1
 
-// Of a remaining length.
+// For the remaining length.
 constexpr size_t maxLengthOctets = 4;
 constexpr uint8_t moreFollows = 0x80;
 constexpr uint8_t sevenBits = 0x7f;
 
-// In CONNECT's body.
+// Flags in CONNECT's body.
 constexpr uint8_t cleanSession = 0x02;
 constexpr uint8_t withPassword = 0x40;
 constexpr uint8_t withUser = 0x80;
 
-// In the header.
+// Flags in the header.
 constexpr uint8_t retainFlag = 0x01;
 constexpr uint8_t subscribeFlags = 0x02;
 
 constexpr uint8_t subscriptionRefused = 0x80;
 
-// By CONNACK's return code, from 1.
+// CONNACK's return codes, from 1.
 constexpr std::array<std::string_view, 5> refusals = {
     "doesn't speak MQTT 3.1.1",          "refused the client ID",        "is unavailable",
     "refused the user name or password", "says this user isn't allowed",
@@ -51,7 +51,7 @@ void appendText(Bytes& body, std::string_view text) {
 }  // namespace
 
 void Framer::Feed(ByteView octets) {
-    // A copy, so that the room of a large packet is given back.
+    // Copies the rest, so that the memory of a large packet is freed.
     if (taken > 0) buffer = Copy(ByteView(buffer).subspan(std::exchange(taken, 0)));
     Append(buffer, octets);
 }

@@ -10,15 +10,15 @@
 #include "base/clock.h"
 #include "base/result.h"
 
-// The packets of MQTT 3.1.1, as far as a client without a lasting session needs them:
+// The packets of MQTT 3.1.1 that a client without a persistent session needs:
 //
 //     | type:4 flags:4 | remaining length: 1 to 4 octets, 7 bits each, the lowest first | body |
 //
-// A text in a body is two octets of length, the high one first, and the text.
+// A text in a body is its length in two octets, big-endian, and then the text.
 namespace tarnwel::mqtt {
 
 inline constexpr size_t MaxTextLength = 65535;
-inline constexpr size_t MaxBodyLength = 1 << 20;  // of what a broker sends
+inline constexpr size_t MaxBodyLength = 1 << 20;  // limit for packets from a broker
 
 enum class PacketType : uint8_t {
     Connect = 1,
@@ -41,26 +41,26 @@ struct Packet {
     PacketType Type() const { return static_cast<PacketType>(Header >> 4); }
 };
 
-// Cuts what a broker sends into packets, however it comes in pieces.
+// Splits a broker's stream into packets, however it is cut into pieces.
 class Framer {
 public:
     void Feed(ByteView octets);
-    // The oldest packet; nothing while it is incomplete. After a failure the connection is of no
-    // use.
+    // The oldest packet; nothing while it is incomplete. After a failure the connection is
+    // unusable.
     Result<std::optional<Packet>> Next();
 
 private:
     Bytes buffer;
-    size_t taken = 0;  // of its octets, by Next
+    size_t taken = 0;  // octets of `buffer` that Next has returned
 };
 
 struct Login {
     std::string ClientID;
-    std::string User;  // without one the password isn't sent either
+    std::string User;  // without it the password isn't sent either
     std::string Password;
 };
 
-// What we send. No text may be longer than MaxTextLength. All is at QoS 0.
+// Packets that we send. No text may be longer than MaxTextLength. All use QoS 0.
 Bytes ConnectPacket(const Login& login, Duration keepAlive);
 Bytes SubscribePacket(uint16_t id, const std::vector<std::string>& filters);
 Bytes PublishPacket(std::string_view topic, std::string_view payload, bool retain);
@@ -75,10 +75,10 @@ struct Message {
     uint16_t ID = 0;  // only with a QoS above 0
 };
 
-// What we receive.
+// Packets that we receive.
 Result<void> CheckConnAck(const Packet& packet);  // fails with the broker's reason
 Result<Message> ParsePublish(const Packet& packet);
-// Those of the subscribed filters that a SUBACK refuses.
+// The subscribed filters that a SUBACK refuses.
 Result<std::vector<std::string>> RefusedFilters(const Packet& packet,
                                                 const std::vector<std::string>& filters);
 

@@ -29,7 +29,7 @@ TEST(Packet, WhatWeSend) {
     for (const auto& c : cases) EXPECT_EQ(Hex(c.packet), Hex(FromHex(c.want))) << c.name;
 }
 
-// The header and the body's length of the first packet, fed an octet at a time.
+// The header and the body's length of the first packet. The octets arrive one by one.
 std::string framed(const Bytes& octets) {
     Framer framer;
     for (const uint8_t& octet : octets) {

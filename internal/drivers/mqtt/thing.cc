@@ -9,7 +9,7 @@
 namespace tarnwel::mqtt {
 namespace {
 
-// Whether it has the topics that its type needs, and no others.
+// Checks that it has exactly the topics that its type needs.
 Result<void> checkRoles(const Thing& thing) {
     if (thing.Get.empty() && thing.Set.empty()) {
         return Errorf("mqtt: {} needs a get or set topic", thing.Name);

@@ -49,7 +49,7 @@ TEST(Thing, Check) {
         {{.Name = "Lamp", .Type = "switch", .Set = "a", .OnValue = "1", .OffValue = "1"},
          "mqtt: Lamp's on and off payloads are both \"1\""},
 
-        // What a broker would hang up for.
+        // Topics that would make a broker disconnect.
         {reading("+/küche/+/#"), "ok"},
         {reading(std::string(65535, 'a')), "ok"},
         {reading(std::string(65536, 'a')),

@@ -10,7 +10,7 @@ namespace {
 
 constexpr size_t maxShownLength = 100;
 
-// Takes the first level off; after the last one nothing is left, which is less than an empty level.
+// Removes and returns the first level. After the last one `rest` is nullopt, not an empty level.
 std::string_view takeLevel(std::optional<std::string_view>& rest) {
     const auto text = rest.value_or("");
     const auto slash = text.find('/');
@@ -18,7 +18,7 @@ std::string_view takeLevel(std::optional<std::string_view>& rest) {
     return text.substr(0, slash);
 }
 
-// What is wrong with it, or nothing.
+// Says what is wrong with the filter, or "".
 std::string_view flawOf(std::string_view filter) {
     if (filter.size() > MaxTextLength) return "is longer than 65535 bytes";
     if (!IsUtf8(filter)) return "isn't UTF-8";

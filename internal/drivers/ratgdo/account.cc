@@ -18,7 +18,7 @@ std::string savedPassword(const driver::World& world, const std::string& host) {
     return "";
 }
 
-// Leaves the password that it used in `board`.
+// Stores the password that worked in `board`.
 Result<BoardInfo> probe(const Context& context, const driver::World& world, Account& board) {
     auto info = Client(world, board.Host, board.Password).Probe(context);
     if (!info && Is(info.error(), ErrPassword) && board.Password.empty()) {
@@ -61,7 +61,8 @@ Result<Account> Link(const Context& context, const driver::World& world, std::st
         if (fresh.Name.empty()) fresh.Name = place.Name;
         if (fresh.Password.empty()) fresh.Password = place.Password;
         if (fresh.Firmware.empty()) fresh.Firmware = place.Firmware;
-        // What it didn't tell this time would leave Home, with its rooms and automations.
+        // Features that it doesn't report this time stay, since Home would forget their rooms and
+        // automations.
         for (const auto& feature : place.Features) {
             if (std::ranges::count(fresh.Features, feature) == 0) fresh.Features.push_back(feature);
         }

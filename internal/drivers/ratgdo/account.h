@@ -26,8 +26,8 @@ void Describe(json::Fields& fields, Account& account);
 
 inline constexpr driver::SavedList<Account> Accounts{"ratgdo"};
 
-// Probes the board at a typed address and saves it. One that is saved already keeps its id, and its
-// name and password where none were typed.
+// Probes the board at a typed address and saves it. A board that is already saved keeps its id and,
+// unless new ones were typed, its name and password.
 Result<Account> Link(const Context& context, const driver::World& world, std::string_view host,
                      std::string_view name, const std::string& password);
 

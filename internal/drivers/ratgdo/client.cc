@@ -20,7 +20,7 @@ constexpr auto probeTimeout = 8s;
 constexpr auto untilFirstEvent = 3s;
 constexpr auto afterLastEvent = 1500ms;
 
-// A board has few sockets, and a command that met a dead kept one would be sent twice.
+// A board has few sockets, and a command on a kept connection that had died would be sent twice.
 http::ClientOptions webOptions(std::function<Result<void>()> maySend = {}) {
     return {.Limit = requestTimeout, .KeepIdle = 0s, .MaySend = std::move(maySend)};
 }
@@ -80,8 +80,8 @@ Error Client::Events(const Context& context, const Handlers& handlers) const {
     return ReadEvents(context, *answer->Body, handlers);
 }
 
-// Now that there is a connection, the network knows who has the address. Where that isn't the
-// board's own, as behind some repeaters, the board's word counts; older firmware gives none.
+// The connection has refreshed the network's hardware address for this host. Behind some repeaters
+// it isn't the board's own, so the board's report counts more; older firmware has none.
 Result<void> Client::Confirm(const Context& context, const std::string& mac) const {
     const Scope limited(context, probeTimeout);
     Scope listening(limited, untilFirstEvent);

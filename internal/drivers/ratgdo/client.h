@@ -13,25 +13,25 @@ namespace tarnwel::ratgdo {
 inline constexpr ErrorKind ErrPassword{"ratgdo: the board wants its web password"};
 
 struct BoardInfo {
-    std::string MAC;  // as the board writes it
+    std::string MAC;  // in the board's format
     std::string Firmware;
-    std::vector<std::string> Features;  // the kinds of entity that not every board has
+    std::vector<std::string> Features;  // kinds of entity that only some boards have
 };
 
 // A board's web server. Any thread may call it.
 class Client {
 public:
-    // `mayCommand` is asked when there is a connection for a command, before that is sent.
+    // `mayCommand` is called when the connection for a command is open, before the command is sent.
     Client(const driver::World& world, std::string host, std::string password,
            std::function<Result<void>()> mayCommand = {});
 
     Result<void> Command(const Context& context, const Entity& entity,
                          std::string_view action) const;
-    // Follows the event stream, which begins with the state of every entity. Says why it is over.
+    // Reads the event stream, which begins with the state of every entity. Returns why it ended.
     Error Events(const Context& context, const Handlers& handlers) const;
-    // Fails with driver::ErrStranger if it is another board than that with this hardware address.
+    // Fails with driver::ErrStranger if the board has another hardware address.
     Result<void> Confirm(const Context& context, const std::string& mac) const;
-    // Listens until the board has told all. Fails unless a door was among that.
+    // Listens until the board has reported everything. Fails unless it has a door.
     Result<BoardInfo> Probe(const Context& context) const;
 
 private:

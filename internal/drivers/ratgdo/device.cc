@@ -13,10 +13,10 @@ namespace {
 
 constexpr Backoff::Rule pauseRule{.First = std::chrono::seconds(1), .Max = std::chrono::minutes(1)};
 
-constexpr Duration patience = std::chrono::seconds(20);  // a board tells at once what it does
+constexpr Duration patience = std::chrono::seconds(20);  // a board reports at once what it does
 constexpr Duration restOfScene = std::chrono::seconds(3);
 
-constexpr ErrorKind errNewNeighbor{"the network names another board for its address"};
+constexpr ErrorKind errNewNeighbor{"the hardware address at its IP address has changed"};
 
 constexpr int open = 0, closed = 1;
 constexpr int unsecured = 0, secured = 1, jammed = 2;
@@ -81,7 +81,7 @@ Result<hap::AccessoryPtr> Device::Build(hap::IDSource& ids) const {
     return builder.Build();
 }
 
-// A tap against the door's motion stops it.
+// A button press while the door moves stops it.
 Result<void> Device::moveDoor(bool opening) {
     bool against = false;
     {
@@ -152,8 +152,8 @@ Error Device::follow(const Context& context, const std::function<void()>& heard)
     return client.Events(context, {.OnState = onState});
 }
 
-// The address may have gone to another board, or this one's Wi-Fi to a repeater. Only with a
-// connection it is certain that the network knows who has the address now.
+// The address may now belong to another board, or this board may use a Wi-Fi repeater. Only an open
+// connection ensures that the neighbour table is up to date.
 Result<void> Device::checkNeighbor() {
     const auto seen = driver::NeighborMAC(account.Host);
     const MutexLock lock(mutex);

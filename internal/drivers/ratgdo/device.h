@@ -14,7 +14,7 @@
 namespace tarnwel::ratgdo {
 
 // A board as an accessory. Home's writes wait for the board's answer on their own threads, one
-// after the other; what then happens, the board tells the loop.
+// after the other. The board then reports the results to the loop.
 class Device {
 public:
     Device(const driver::Env& env, Account account);
@@ -39,9 +39,9 @@ private:
     const Account account;
     const Client client;
     const Logf logf;
-    driver::FailureLog failures;  // of the loop
+    driver::FailureLog failures;  // only the loop uses it
 
-    // The accessory has only those that the board had when it was added.
+    // The accessory has only the features that the board had when it was added.
     const hap::CharacteristicPtr current;
     driver::Hold target;
     const hap::CharacteristicPtr obstruction;
@@ -52,11 +52,12 @@ private:
     const hap::CharacteristicPtr motion;
 
     Turns commands;
-    // Of whoever has the turn. The other writes of a scene don't wait for a board in vain once more.
+    // Guarded by `commands`. Until then a scene's other writes fail at once, instead of waiting for
+    // a silent board too.
     MonoTime silentUntil;
 
     Mutex mutex;
-    std::string neighbor GUARDED_BY(mutex);  // the board's hardware address as the network tells it
+    std::string neighbor GUARDED_BY(mutex);  // the hardware address in the neighbour table
     std::map<std::string_view, Entity> entities GUARDED_BY(mutex);  // by kind
     DoorState door GUARDED_BY(mutex) = DoorState::Closed;
 };

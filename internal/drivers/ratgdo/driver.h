@@ -8,7 +8,7 @@ namespace tarnwel::ratgdo {
 
 driver::Driver Driver();
 
-// The inside.
+// For this package only.
 
 Result<void> runCommand(const driver::Call& call);
 std::vector<cards::Integration> makeCards(const driver::World& world);

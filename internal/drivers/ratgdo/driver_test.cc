@@ -36,7 +36,7 @@ TEST(Entity, KindAndPath) {
     }
 }
 
-TEST(Events, AreCutOutOfTheStream) {
+TEST(Events, AreParsedFromTheStream) {
     std::string endless = "event: state\n";
     while (endless.size() < (2 << 20)) endless += "data: " + std::string(1000, ' ') + "\n";
     const struct {
@@ -67,7 +67,7 @@ TEST(Events, AreCutOutOfTheStream) {
 
 class Ratgdo : public testing::Test {
 protected:
-    // Starts with a board that tells this and hangs up, and gives the values.
+    // Starts with a board that sends these events and disconnects. Returns the values.
     std::string after(const std::string& events) {
         home.Stop();
         home.Log.Take();
@@ -107,7 +107,7 @@ TEST_F(Ratgdo, FollowsTheBoard) {
     }
 }
 
-TEST_F(Ratgdo, ATapAgainstTheMotionStops) {
+TEST_F(Ratgdo, ATapDuringMotionStopsTheDoor) {
     after(
         state(R"("id":"cover-door","name_id":"cover/Garage Door","current_operation":"CLOSING")"));
     EXPECT_EQ(write(34, 0), "ok http://[::1]/cover/Garage%20Door/stop");
@@ -134,7 +134,7 @@ TEST_F(Ratgdo, CommandsGoOneAfterTheOtherInHomesOrder) {
     });
     home.Web.Handle("http://[::1]/cover/door/close", [&](const Context& context, const auto&) {
         story += "close";
-        EXPECT_TRUE(opened.Wait(context));  // what Home shows is that of the write that ends last
+        EXPECT_TRUE(opened.Wait(context));  // the last write to end decides what Home shows
         return Reply("");
     });
     write(34, 0);
@@ -144,7 +144,7 @@ TEST_F(Ratgdo, CommandsGoOneAfterTheOtherInHomesOrder) {
     EXPECT_TRUE(kit::ValuesText(*home.Running.Accessories.at(0)).starts_with("33=1 34=1"));
 }
 
-TEST_F(Ratgdo, ASilentBoardIsNotAwaitedForEachWriteOfAScene) {
+TEST_F(Ratgdo, ASceneWaitsForASilentBoardOnlyOnce) {
     after(state(R"("id":"cover-door","state":"CLOSED")") + state(R"("id":"light-light")"));
     home.Web.Answer("http://[::1]/", ErrTimeout);
     EXPECT_EQ(write(34, 0), "-70402 http://[::1]/cover/door/open");

@@ -43,7 +43,7 @@ constexpr struct {
 
 struct event {
     std::string name;
-    std::string data;  // each line with its end
+    std::string data;  // each line with its line end
 
     void addField(std::string_view line) {
         const auto field = line.substr(0, line.find(':'));

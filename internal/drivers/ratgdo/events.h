@@ -10,7 +10,7 @@
 
 namespace tarnwel::ratgdo {
 
-// What an entity can be to the garage door. The saved features are such words too.
+// An entity's role at the garage door. The saved features use the same words.
 namespace kind {
 inline constexpr std::string_view Door = "door";
 inline constexpr std::string_view Light = "light";
@@ -19,24 +19,24 @@ inline constexpr std::string_view Motion = "motion";
 inline constexpr std::string_view Obstruction = "obstruction";
 }  // namespace kind
 
-// One of the things that an ESPHome board has.
+// An entity of an ESPHome board.
 struct Entity {
-    std::string ID;  // "cover-garage_door" of older firmware, or "cover/Garage Door"
+    std::string ID;  // "cover-garage_door" in older firmware, or "cover/Garage Door"
     std::string Domain;
     std::string Object;
 
     std::string Path() const;
-    std::string_view Kind() const;  // empty when it has none
+    std::string_view Kind() const;  // one of the above, or ""
 };
 
 Entity ParseEntity(std::string_view identity);
 
-enum class DoorState : uint8_t { Open, Closed, Opening, Closing, Stopped };  // as HomeKit counts
+enum class DoorState : uint8_t { Open, Closed, Opening, Closing, Stopped };  // HomeKit's numbers
 
-// What the board tells of one entity.
+// The board's report on one entity.
 struct EntityState {
     std::string ID;
-    std::string NameID;  // of firmware that has both forms
+    std::string NameID;  // from firmware that sends both forms
     std::string State;
     std::string CurrentOperation;
     json::Value Value;
@@ -54,8 +54,8 @@ struct Handlers {
     std::function<void(const EntityState&)> OnState;
 };
 
-// Reads Server-Sent Events until the stream or the context ends, and says why. Events of other
-// names and malformed ones are passed over.
+// Reads Server-Sent Events until the stream or the context ends, and returns the reason. Skips
+// malformed events and those with other names.
 Error ReadEvents(const Context& context, Stream& stream, const Handlers& handlers);
 
 }  // namespace tarnwel::ratgdo

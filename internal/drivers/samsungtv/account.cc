@@ -8,7 +8,7 @@
 namespace tarnwel::samsungtv {
 namespace {
 
-// An address that was edited by hand may be written in another way.
+// A hand-edited address may have another notation.
 bool same(const Account& saved, const Account& checked) {
     return net::MAC(Trim(saved.MAC)) == checked.MAC;
 }

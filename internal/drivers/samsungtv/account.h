@@ -10,7 +10,7 @@ namespace tarnwel::samsungtv {
 struct Account {
     std::string Name;
     std::string IP;
-    std::string MAC;  // tells it from the others
+    std::string MAC;  // the TV's identity
     samsungtv::Credentials Credentials;
 
     std::string Label() const { return Name.empty() ? "Samsung TV" : Name; }
@@ -20,14 +20,14 @@ void Describe(json::Fields& fields, Account& account);
 
 inline constexpr driver::SavedList<Account> Accounts{"samsungtv"};
 
-// Judges what was typed or saved, and gives it in the form to keep.
+// Checks a typed or saved TV, and returns it in the form to save.
 Result<Account> Check(Account account);
 
-// Saves the TV without asking it, and gives it as it was saved. One that was saved before keeps its
-// token and, without a new one, its name, and loses its pin.
+// Saves the TV without contacting it, and returns the saved record. A TV that was saved before
+// keeps its token and, unless a new one is given, its name, and loses its pin.
 Result<Account> Link(const driver::World& world, const Account& typed);
 
-// The remote of a saved TV. It saves every new token or pin, and logs when it can't.
+// The remote of a saved TV. It saves every new token or pin, and logs when that fails.
 Remote RemoteOf(const driver::World& world, const Account& account);
 
 }  // namespace tarnwel::samsungtv

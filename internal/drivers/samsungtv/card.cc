@@ -5,7 +5,7 @@
 namespace tarnwel::samsungtv {
 namespace {
 
-// The TV stays saved whatever it answers.
+// The TV stays saved, whatever it answers.
 Result<cards::StepResult> submit(const Context& context, const driver::World& world,
                                  const cards::Submitted& form) {
     const Account typed{.Name = form.Get("name"), .IP = form.Get("ip"), .MAC = form.Get("mac")};

@@ -19,9 +19,10 @@ using json::Value;
 
 constexpr std::string_view webPort = "8001";
 constexpr std::string_view channelPort = "8002";
-constexpr std::string_view clientName = "Tarnwel Helper";  // in the TV's question to its owner
+// The TV shows it in its question to the owner.
+constexpr std::string_view clientName = "Tarnwel Helper";
 constexpr Duration promptTimeout = 30s;
-constexpr Duration pressTimeout = 10s;  // while the TV knows us, a phone waits no longer
+constexpr Duration pressTimeout = 10s;  // with a token; a phone waits no longer
 constexpr Duration webTimeout = 3s;
 constexpr size_t maxStatusSize = 64 << 10;
 constexpr int wakePackets = 3;
@@ -30,7 +31,7 @@ constexpr ErrorKind errCertificateChanged{
     "the TV's certificate changed; add the TV again to accept the new one"};
 
 struct deviceStatus {
-    std::string powerState;  // older TVs tell none, and answer only while they are on
+    std::string powerState;  // missing in older TVs, which answer only while they are on
     std::string wifiMac;
 };
 
@@ -44,14 +45,14 @@ void Describe(json::Fields& fields, deviceStatus& told) {
 }
 void Describe(json::Fields& fields, status& told) { fields("device", told.device); }
 
-// It holds the token, so it belongs in no error.
+// The address contains the token, so it must not appear in an error.
 std::string channelAddress(std::string_view hostPort, const std::string& token) {
     const auto address = Format("wss://{}/api/v2/channels/samsung.remote.control?name={}", hostPort,
                                 http::EscapeQuery(EncodeBase64(AsBytes(clientName))));
     return token.empty() ? address : address + "&token=" + http::EscapeQuery(token);
 }
 
-// Gives the token that the TV hands out, which may be none.
+// Returns the token from the TV, which may be empty.
 Result<std::string> awaitAcceptance(const Context& context, ws::Conn& channel) {
     for (;;) {
         const auto message = context.Ended() ? context.Cause() : channel.Read(context);

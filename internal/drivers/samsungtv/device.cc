@@ -14,9 +14,9 @@ namespace tv = driver::tv;
 namespace type = hap::characteristic;
 
 constexpr Duration pollPeriod = 30s;
-constexpr Duration settleTime = 2s;  // between a change and the poll that sees it
+constexpr Duration settleTime = 2s;  // from a change to the next poll
 
-// Home is told the keys in this order; another would make it read the accessory anew.
+// Home gets the keys in this order; a different order would make it read the accessory again.
 constexpr tv::KeyCode keys[] = {
     {tv::Key::Rewind, "KEY_REWIND"},
     {tv::Key::FastForward, "KEY_FF"},
@@ -107,7 +107,7 @@ Result<void> Device::wake() {
     return sent;
 }
 
-// The power key toggles: it would wake a TV in standby.
+// The power key toggles, so it would wake a TV in standby.
 Result<bool> Device::turnOff() {
     const auto on = isOn(life);
     if (!on && Is(on.error(), driver::ErrStranger)) return on.error();
@@ -116,7 +116,7 @@ Result<bool> Device::turnOff() {
     return true;
 }
 
-// After a power cut two TVs may have got each other's address.
+// After a power cut two TVs may have swapped their addresses.
 Result<bool> Device::isOn(const Context& context) {
     TRY(const auto status, ReadStatus(context, *web, account.IP));
     if (std::ranges::count(others, status.MAC) > 0) {

@@ -12,20 +12,20 @@
 
 namespace tarnwel::samsungtv {
 
-// One TV in Home. It tells only whether it is on; all else are keys, and a write waits for its key
-// to leave.
+// One TV in Home. The TV reports only whether it is on. Everything else is a key, and a write waits
+// until its key is sent.
 class Device {
 public:
-    // `checked` has passed Check. `others` are the addresses of all other saved TVs. Writes end
-    // with `life`.
+    // `checked` has passed Check. `others` are the hardware addresses of all other saved TVs.
+    // Writes end with `life`.
     Device(Context life, const driver::World& world, Account checked,
            std::vector<std::string> others);
 
     Result<hap::AccessoryPtr> Build(hap::IDSource& ids);  // once, before Run
-    void Run(const Context& context);                     // follows the power state
+    void Run(const Context& context);                     // polls the power state
 
-    // Hears of every answer and of every key that has left, and of no silence: a TV that is off is
-    // well. To be set before the accessory is published.
+    // Gets a success for every answer and every sent key. Silence is no failure, since the TV may
+    // be off. Set it before the accessory is published.
     driver::Report Report;
 
 private:

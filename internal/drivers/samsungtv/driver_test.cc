@@ -20,7 +20,7 @@ const std::string channel = "/api/v2/channels/samsung.remote.control?name=VGFybn
 const std::string statusUrl = "http://127.0.0.1:8001/api/v2/";
 constexpr std::string_view allows = R"({"event":"ms.channel.connect","data":{"token":"t+2"}})";
 
-// Logs where it was called, and what it hears.
+// Logs the addresses that are called, and the messages.
 struct fakeTV {
     explicit fakeTV(std::string_view verdict)
         : server(8002, kit::WebSocketServer::Security::Tls,
@@ -110,8 +110,8 @@ TEST_F(Samsung, Keys) {
                      R"({"ip":"127.0.0.1","mac":"AA-BB-CC-DD-EE-FF"}]})");
     ASSERT_EQ(home.Start(), "ok");
     EXPECT_TRUE(home.Log.Has("samsungtv: skipping Bad: \"tv\" isn't an IP address"));
-    home.Clock.AwaitTimer(2s);         // the first poll is over
-    EXPECT_EQ(write(power, 0), "ok");  // it is off
+    home.Clock.AwaitTimer(2s);         // after the first poll
+    EXPECT_EQ(write(power, 0), "ok");  // the TV is off
     EXPECT_EQ(tv.heard.Text(), "");
 
     home.Web.Answer(statusUrl, kit::Reply("{}"));
@@ -133,7 +133,7 @@ TEST_F(Samsung, Keys) {
     EXPECT_NE(home.AccountsText().find("t+2"), std::string::npos);
 }
 
-// The power key toggles, and a TV says for some seconds that it is still on.
+// The power key toggles, and a TV still reports "on" for some seconds.
 TEST_F(Samsung, TwoOffsAreOneKey) {
     const fakeTV tv(allows);
     home.Web.Answer(statusUrl, kit::Reply("{}"));

@@ -10,7 +10,7 @@
 namespace tarnwel::sonos {
 namespace {
 
-// A player that doesn't describe itself is saved with what the topology says of it.
+// If the player doesn't describe itself, the topology's data is saved.
 Player describe(const Context& context, http::Client& web, const Member& member) {
     Player player{.ID = member.ID, .Room = member.Room, .Model = "Sonos", .Host = member.Host};
     const auto said = Client(web, member.Host).Describe(context);
@@ -36,8 +36,9 @@ Result<std::vector<Player>> discoverRooms(const Context& context, http::Client& 
     return players;
 }
 
-// Takes from the saved player what this one hasn't told: if it was silent, all but its room.
-void keepUntold(Player& player, const std::vector<Account>& saved) {
+// Copies values that the player hasn't reported from the saved one: all but the room, if it was
+// silent.
+void keepMissingValues(Player& player, const std::vector<Account>& saved) {
     for (const auto& account : saved) {
         const auto same = std::ranges::find(account.Players, player.ID, &Player::ID);
         if (same == account.Players.end()) continue;
@@ -88,7 +89,7 @@ Result<Account> Link(const Context& context, const driver::World& world, std::st
 }
 
 Account Merge(std::vector<Account>& saved, Account found) {
-    for (auto& player : found.Players) keepUntold(player, saved);
+    for (auto& player : found.Players) keepMissingValues(player, saved);
     const auto isFound = [&](const Player& player) { return found.Lists(player.ID); };
     auto same =
         std::ranges::find_if(saved, [&](const Account& one) { return one.Lists(found.ID); });

@@ -8,7 +8,7 @@
 
 namespace tarnwel::sonos {
 
-// A room, by the player that stands for it.
+// A room, represented by one of its players.
 struct Player {
     std::string ID;
     std::string Room;
@@ -20,13 +20,13 @@ struct Player {
     std::string DeviceKey() const { return "sonos:" + ID; }
 };
 
-// A household: the players that know each other.
+// A household: players that belong together.
 struct Account {
-    std::string ID;    // of the player by which it was first added
-    std::string Host;  // by which it was last added; asked first for the topology
+    std::string ID;    // from the player that was added first
+    std::string Host;  // the address typed last; asked first for the topology
     std::vector<Player> Players;
 
-    std::string Label() const;  // what people see
+    std::string Label() const;  // for people
     bool Lists(const std::string& playerID) const;
 };
 
@@ -35,16 +35,16 @@ void Describe(json::Fields& fields, Account& account);
 
 inline constexpr driver::SavedList<Account> Accounts{"sonos"};
 
-// Saves the household of the player at a typed address, and gives it as it was saved. See Merge.
+// Saves the household of the player at a typed address, and returns the saved record. See Merge.
 Result<Account> Link(const Context& context, const driver::World& world, std::string_view host);
 
-// Puts a household that was just found, with the id of the player that was asked, among the saved.
-// It replaces the one that lists that player, or else any of its players, and keeps that one's id
-// and its other rooms: they may only be unplugged. All others lose its players, and go when they
-// have none.
+// Adds a household to the saved ones. It has the id of the player that was asked. It replaces the
+// saved household that has this player, or else any of its players, and keeps that one's id and
+// other rooms, which may only be unplugged. Its players are removed from all other households, and
+// those that are then empty are removed.
 Account Merge(std::vector<Account>& saved, Account found);
 
-// A player that several households list stays in the last of them.
+// A player in several households stays only in the last of them.
 std::vector<Account> OnePerPlayer(std::vector<Account> saved);
 
 }  // namespace tarnwel::sonos

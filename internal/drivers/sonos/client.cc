@@ -12,7 +12,7 @@ constexpr std::string_view port = "1400";
 constexpr size_t maxAnswerSize = 1 << 20;
 constexpr int64_t transitionNotAvailable = 701;
 
-// A player has one instance of each service, and the whole room is one channel.
+// A player has one instance of each service, and one channel for the whole room.
 constexpr std::pair instance{"InstanceID", "0"};
 constexpr std::pair channel{"Channel", "Master"};
 

@@ -12,26 +12,27 @@ namespace tarnwel::sonos {
 
 inline constexpr Duration RequestTimeout = std::chrono::seconds(5);
 
-std::unique_ptr<http::Client> NewWebClient(const driver::World& world);  // with that limit
+std::unique_ptr<http::Client> NewWebClient(const driver::World& world);  // with the limit above
 
-// The code of a SOAP fault. Found with As.
+// The code of a SOAP fault. Find it with As.
 struct UPnPError : ErrorFields {
     explicit UPnPError(int64_t code) : Code(code) {}
     const int64_t Code;
 };
 
-// Requests to one player. It has no state: make one for each use, on any thread.
+// Requests to one player. It has no state: create one for each use, on any thread.
 class Client {
 public:
     Client(http::Client& web, std::string host) : web(web), host(std::move(host)) {}
 
     Result<Description> Describe(const Context& context) const;
-    Result<std::vector<Group>> Groups(const Context& context) const;  // of its whole household
+    Result<std::vector<Group>> Groups(const Context& context) const;  // the whole household's
 
-    // For the coordinator of a group.
+    // Send these to the coordinator of a group.
     Result<bool> Playing(const Context& context) const;
     Result<void> Play(const Context& context) const;
-    Result<void> Pause(const Context& context) const;  // stops what can't pause, such as a radio
+    // Stops a source that can't pause, such as a radio.
+    Result<void> Pause(const Context& context) const;
 
     Result<int> Volume(const Context& context) const;  // 0 to 100
     Result<void> SetVolume(const Context& context, int64_t level) const;

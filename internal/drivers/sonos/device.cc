@@ -13,7 +13,7 @@ namespace {
 constexpr auto pollPeriod = std::chrono::seconds(15);
 constexpr size_t maxPlayers = 100;  // a household has 32
 
-// Home wants three numbers, and most players have another form: "79.1-56030".
+// Home wants three numbers, but most players have another form: "79.1-56030".
 std::string firmware(std::string_view text) {
     const char* next = text.data();
     const char* const end = next + text.size();
@@ -32,7 +32,7 @@ std::string firmware(std::string_view text) {
 Common::Common(const driver::Env& env, const Account& account)
     : Life(env.Ctx), Web(NewWebClient(env)), Topology(account), Logf(env.Logf) {}
 
-// One that doesn't describe itself is taken for the right one.
+// A player that doesn't describe itself counts as the right one.
 Result<void> Common::identify(const Context& context, const Topology::Place& place) {
     MutexLock lock(mutex);
     const auto found = players.find(place.Host);
@@ -42,7 +42,7 @@ Result<void> Common::identify(const Context& context, const Topology::Place& pla
     const auto said = Client(*Web, place.Host).Describe(context);
     TRY(driver::CheckIdentity(place.Player, said ? said->ID : ""));
     lock.Lock();
-    if (players.size() >= maxPlayers) players.clear();  // those are asked again
+    if (players.size() >= maxPlayers) players.clear();  // they are identified again
     players[place.Host] = place.Player;
     return {};
 }
@@ -102,7 +102,7 @@ Device::Device(Common& household, Player saved)
 
 Result<void> Device::write(const std::string& what, const Topology::Place& to,
                            const request& make) {
-    // An earlier write that gets no answer leaves this one its own time.
+    // The time limit starts after the wait for an earlier write, which may get no answer.
     TRY(const auto mine, writing.Take(Scope(common.Life, RequestTimeout)));
     const Scope limited(common.Life, RequestTimeout);
     writesBegun++;
@@ -115,7 +115,7 @@ Result<void> Device::write(const std::string& what, const Topology::Place& to,
 
 Result<void> Device::Poll(const Context& context) {
     const auto outcome = read(Scope(context, RequestTimeout));
-    if (context.Ended()) return context.Cause();  // which says nothing about the player
+    if (context.Ended()) return context.Cause();  // says nothing about the player
 
     const auto change = misses.Count(outcome.has_value());
     ShowReachability();
@@ -136,7 +136,8 @@ Result<void> Device::read(const Context& context) {
         common.Ask(context, room, [&](const Client& own) { return own.Volume(context); }));
     TRY(const bool muted,
         common.Ask(context, room, [&](const Client& own) { return own.Muted(context); }));
-    if (writesBegun != ended) return {};  // a write may have overtaken this; the next poll shows it
+    // A write may have changed the values; the next poll shows them.
+    if (writesBegun != ended) return {};
     playing->SetValue(plays);
     audible->SetValue(!muted);
     volume->SetValue(level);
@@ -167,7 +168,8 @@ std::vector<hap::AccessoryPtr> Household::Accessories() const {
 }
 
 void Household::Run(const Context& context, const driver::Report& report) {
-    // The report marks all rooms alike, but one unplugged speaker must not silence the others.
+    // The report marks all rooms alike, but an unplugged speaker must not make the others
+    // unreachable.
     const auto reportAndCorrect = [&](const Result<void>& outcome) {
         report(outcome);
         for (const auto& device : devices) device->ShowReachability();
@@ -176,7 +178,7 @@ void Household::Run(const Context& context, const driver::Report& report) {
         .Run(context, reportAndCorrect, [this](const Context& life) { return poll(life); });
 }
 
-// The rooms are asked side by side, since each that is silent takes 5 s.
+// Polls the rooms in parallel, since a silent one takes 5 s.
 Result<void> Household::poll(const Context& context) {
     auto first = readTopology(context);
     std::vector<Result<void>> outcomes(devices.size());
@@ -192,7 +194,7 @@ Result<void> Household::poll(const Context& context) {
     return first;
 }
 
-// Asks the player that knew it last, and if that is silent all of them at once.
+// Asks the player that answered last. If it is silent, asks all players at once.
 Result<void> Household::readTopology(const Context& context) {
     auto groups = Client(*common.Web, informant).Groups(context);
     if (!groups) groups = askAll(context);

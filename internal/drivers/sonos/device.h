@@ -13,12 +13,12 @@
 
 namespace tarnwel::sonos {
 
-// What the rooms of a household have in common. Any thread may call it.
+// Shared by the rooms of a household. Any thread may call it.
 class Common {
 public:
     Common(const driver::Env& env, const Account& account);
 
-    // Makes a request to a player, after that has said who it is.
+    // Makes a request to a player after checking its identity.
     template <class Request>
     auto Ask(const Context& context, const Topology::Place& place, const Request& request)
         -> decltype(request(std::declval<Client>())) {
@@ -28,7 +28,7 @@ public:
         return outcome;
     }
 
-    const Context Life;  // of the bridge
+    const Context Life;  // the bridge's
     const std::unique_ptr<http::Client> Web;
     sonos::Topology Topology;
     const tarnwel::Logf Logf;
@@ -38,14 +38,15 @@ private:
     void doubt(const Topology::Place& place);
 
     Mutex mutex;
-    std::map<std::string, std::string> players GUARDED_BY(mutex);  // that were found, by host
+    // With checked identities, by host.
+    std::map<std::string, std::string> players GUARDED_BY(mutex);
 };
 
-// A room as an accessory: a switch that plays and pauses its whole group, and a light whose
-// brightness is its own volume and that is off while it is muted.
+// A room as an accessory. A switch plays and pauses the room's whole group. A light's brightness is
+// the room's own volume, and the light is off while the room is muted.
 //
-// Home's writes wait for the player's answer on their own threads, one after the other. The rest is
-// for one thread at a time.
+// Home's writes wait for the player's answer on their own threads, one after the other. All other
+// functions are for one thread at a time.
 class Device {
 public:
     // `common` must outlive the device.
@@ -55,7 +56,7 @@ public:
     const hap::AccessoryPtr& Accessory() const { return accessory; }
 
     Result<void> Poll(const Context& context);
-    void ShowReachability();  // by its own count of missed polls
+    void ShowReachability();  // according to its own missed polls
 
 private:
     using request = std::function<Result<void>(const Context&, const Client&)>;
@@ -79,15 +80,15 @@ private:
     std::atomic<uint64_t> writesEnded = 0;
 };
 
-// The rooms of one account, and the loop that keeps them current.
+// The rooms of one account, and the loop that polls them.
 class Household {
 public:
-    // A room that can't be made an accessory is logged and left out.
+    // Logs and leaves out rooms that can't become an accessory.
     Household(const driver::Env& env, const Account& account);
 
     std::vector<hap::AccessoryPtr> Accessories() const;
 
-    // Polls until the context ends, and reports each time the first failure, if there is one.
+    // Polls until the context ends. Reports the first failure of each poll, or success.
     void Run(const Context& context, const driver::Report& report);
 
 private:
@@ -96,7 +97,7 @@ private:
     Result<std::vector<Group>> askAll(const Context& context);
 
     Common common;
-    std::string informant;  // the host that told the groups last; of the poll
+    std::string informant;  // the host that last reported the groups; only the poll uses it
     std::vector<std::unique_ptr<Device>> devices;
 };
 

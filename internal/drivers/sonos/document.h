@@ -8,18 +8,19 @@
 
 #include "base/result.h"
 
-// The XML documents that players take and give: UPnP's SOAP, their description, and the topology.
+// The XML documents of the players: UPnP's SOAP, the player's description, and the topology.
 namespace tarnwel::sonos {
 
 using Arguments = std::vector<std::pair<std::string_view, std::string>>;
 std::string Envelope(std::string_view service, std::string_view action, const Arguments& arguments);
 
-// The texts of an answer's elements that have no children, by name. Of two with one name the later.
+// An answer's texts by element name, only from elements without children. If a name repeats, the
+// last one counts.
 using Leaves = std::map<std::string, std::string>;
 Result<Leaves> ParseAnswer(std::string_view body);
-std::optional<int64_t> FaultCode(std::string_view body);  // also of a fault that is cut off
+std::optional<int64_t> FaultCode(std::string_view body);  // works on a truncated fault too
 
-// What a player says of itself.
+// A player's description of itself.
 struct Description {
     std::string ID;  // "RINCON_", its hardware address, and more
     std::string Room;
@@ -29,22 +30,22 @@ struct Description {
 
 Result<Description> ParseDescription(std::string_view document);
 
-std::string MACOf(std::string_view playerID);  // "00:0e:58:a0:b1:c2"; "" when it holds none
+std::string MACOf(std::string_view playerID);  // "00:0e:58:a0:b1:c2", or "" if the id has none
 
 struct Member {
     std::string ID;
     std::string Host;  // may be empty
     std::string Room;
-    bool Hidden = false;  // no room of its own: a surround speaker, half a pair, a bridge
+    bool Hidden = false;  // not a room: a surround speaker, half a pair, a bridge
 };
 
-// Players that play the same. A player alone is a group too.
+// Players that play the same. A single player is a group too.
 struct Group {
-    std::string Coordinator;  // the id of the one that plays and pauses for all
+    std::string Coordinator;  // the id of the player that plays and pauses for all
     std::vector<Member> Members;
 };
 
-// The topology is a document of its own, which travels escaped as the text of a leaf.
+// The topology is a separate document, which is sent as the escaped text of a leaf.
 Result<std::vector<Group>> ParseGroups(std::string_view document);
 
 }  // namespace tarnwel::sonos

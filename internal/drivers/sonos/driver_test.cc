@@ -31,7 +31,7 @@ std::string group(std::string_view coordinator, const std::string& members) {
     return Format(R"(<ZoneGroup Coordinator="{}">{}</ZoneGroup>)", coordinator, members);
 }
 
-// Households as the letters of their players, after their id: "1:AB 2:C".
+// Households as text: the id and the letters of the players, "1:AB 2:C".
 std::vector<Account> households(std::string_view text) {
     std::vector<Account> accounts;
     for (const auto word : Words(text)) {
@@ -82,7 +82,7 @@ protected:
                          mute)));
     }
 
-    // Lets a poll happen, and gives the values of both rooms.
+    // Runs one poll, and returns the values of both rooms.
     std::string poll(Duration after = 15s) {
         home.Clock.Advance(after);
         EXPECT_TRUE(kit::Eventually([&] {
@@ -94,7 +94,7 @@ protected:
         return kit::ValuesText(room(0)) + " | " + kit::ValuesText(room(1));
     }
 
-    // The outcome of a write to the second room, with the hosts and actions of its requests.
+    // The result of a write to the second room, with the hosts and actions of its requests.
     std::string write(uint64_t iid, const hap::Value& value) {
         auto said = kit::WriteCharacteristic(room(1), iid, value);
         for (const auto& request : home.Web.TakeRequests()) {
@@ -161,7 +161,8 @@ TEST_F(Sonos, PlayGoesToTheCoordinatorAndVolumeToTheRoom) {
     EXPECT_EQ(write(volume, 25), "ok, b SetVolume 25");
     EXPECT_EQ(write(audible, true), "ok, b SetMute 0");
 
-    // It joins a player that is not saved, and moves; then one whose address nobody knows.
+    // The room joins a player that isn't saved, and moves. Then it joins one without a known
+    // address.
     plugIn("a", group("C", member("C", "c") + member("B", "d")));
     plugIn("c", "");
     plugIn("d", "");
@@ -194,10 +195,10 @@ TEST_F(Sonos, APollDoesNotUndoAWriteThatOvertookIt) {
         if (request.Body.find("GetVolume") != std::string::npos && !std::exchange(written, true)) {
             EXPECT_EQ(kit::WriteCharacteristic(room(1), volume, 25), "ok");
         }
-        return Reply("<CurrentVolume>40</CurrentVolume>");  // as it was when the poll asked
+        return Reply("<CurrentVolume>40</CurrentVolume>");  // the state when the poll asked
     });
     EXPECT_TRUE(poll().ends_with(" 35=25"));
-    EXPECT_TRUE(poll().ends_with(" 35=40"));  // somebody has turned it back
+    EXPECT_TRUE(poll().ends_with(" 35=40"));  // somebody has changed it back
 }
 
 TEST_F(Sonos, OneUnpluggedSpeakerLeavesTheOthersAlone) {
@@ -211,7 +212,8 @@ TEST_F(Sonos, OneUnpluggedSpeakerLeavesTheOthersAlone) {
     poll(0s);
     EXPECT_EQ(poll(), "18=false 19=1 34=false 35=100 | " + healthy) << "not heard yet";
     EXPECT_EQ(poll(), "unreachable 18=false 19=1 34=false 35=100 | " + healthy);
-    EXPECT_EQ(home.Health->List()[0].Err, "sonos Den: time limit exceeded");  // not the topology's
+    // Not the topology's failure.
+    EXPECT_EQ(home.Health->List()[0].Err, "sonos Den: time limit exceeded");
 
     plugIn("b", groups, "PLAYING");
     home.Web.Handle("http://a:1400/", [&](auto&&...) -> Result<http::Response> {

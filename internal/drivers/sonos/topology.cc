@@ -18,7 +18,7 @@ void Topology::Follow(const std::vector<Group>& groups) {
         }
     }
 
-    // All others are forgotten, so that a player which keeps naming new ones can't fill the memory.
+    // Forget all others, so that a player that keeps naming new ones can't fill the memory.
     std::map<std::string, std::string> needed;
     for (const auto& [room, coordinator] : coordinators) {
         needed[room] = known(room);

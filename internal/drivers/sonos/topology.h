@@ -10,12 +10,12 @@
 
 namespace tarnwel::sonos {
 
-// Where the saved rooms of a household answer, and who coordinates each. Any thread may call it.
+// The addresses and the coordinators of a household's saved rooms. Any thread may call it.
 class Topology {
 public:
     explicit Topology(const Account& account);
 
-    // A player that the groups don't name keeps its address and its coordinator.
+    // A player that is missing in the groups keeps its address and its coordinator.
     void Follow(const std::vector<Group>& groups);
 
     struct Place {
@@ -23,9 +23,9 @@ public:
         std::string Host;    // may be empty
     };
     Place RoomOf(const std::string& player) const;
-    // The room's own place while the address of its coordinator is unknown.
+    // The coordinator, or the room itself while the coordinator's address is unknown.
     Place CoordinatorOf(const std::string& player) const;
-    std::vector<std::string> HostsToAsk() const;  // for the groups
+    std::vector<std::string> HostsToAsk() const;  // for the topology
 
 private:
     std::string known(const std::string& player) const REQUIRES(mutex);
@@ -33,8 +33,8 @@ private:
     const Account saved;
 
     mutable Mutex mutex;
-    std::map<std::string, std::string> coordinators GUARDED_BY(mutex);  // of the saved rooms
-    std::map<std::string, std::string> hosts GUARDED_BY(mutex);         // of both kinds of player
+    std::map<std::string, std::string> coordinators GUARDED_BY(mutex);  // by saved room
+    std::map<std::string, std::string> hosts GUARDED_BY(mutex);         // of rooms and coordinators
 };
 
 }  // namespace tarnwel::sonos

@@ -14,7 +14,7 @@ namespace {
 constexpr std::string_view incomplete =
     "the console's address, a username and a password are needed";
 
-// A host with or without a port, out of what may be a browser's whole address.
+// Returns a host with or without a port. The person may have typed a browser's whole address.
 Result<std::string> checkAddress(std::string_view typed) {
     auto text = Trim(typed);
     for (const std::string_view scheme : {"https://", "http://"}) {
@@ -61,7 +61,7 @@ Device saved(const Camera& camera) {
             .Doorbell = camera.Doorbell()};
 }
 
-// Each camera once, and none without an id.
+// Accepts each camera once, and none without an id.
 class onlyOnce {
 public:
     bool Add(std::vector<Device>& to, const Device& camera) {

@@ -10,7 +10,7 @@
 
 namespace tarnwel::unifiprotect {
 
-// A camera as it is saved.
+// A saved camera.
 struct Device {
     std::string ID;
     std::string Name;
@@ -26,7 +26,7 @@ struct Device {
 
 // A console.
 struct Account : Access {
-    std::string Console;  // its own name
+    std::string Console;  // its name for itself
     std::vector<Device> Cameras;
 
     std::string Label() const { return Console.empty() ? Address : Console; }
@@ -37,19 +37,19 @@ void Describe(json::Fields& fields, Account& account);
 
 inline constexpr driver::SavedList<Account> Accounts{"unifiprotect"};
 
-// Signs in as was typed, under the pin that this address may have already, and saves the console
-// with its cameras (see Merge). `found` gets a line for each camera before that.
+// Signs in with the typed data, and with the pin that is saved for this address, if any. Then saves
+// the console with its cameras (see Merge). Before that, `found` gets a line for each camera.
 Result<Account> Link(const Context& context, const driver::World& world, const Access& typed,
                      const std::function<void(const std::string&)>& found = {});
 
-// What is saved for the console at this address; empty when that is none.
+// The saved access to the console at this address, or an empty one.
 Access SavedAccess(const driver::World& world, const std::string& address);
 
-// Puts a console that was just read at the end of the saved, in place of all that have its address
-// or one of its cameras. It takes over their other cameras.
+// Adds a console that was just read at the end of the saved ones. It replaces all that have its
+// address or one of its cameras, and takes over their other cameras.
 Account Merge(std::vector<Account>& saved, Account found);
 
-// A camera that several consoles list stays with the last of them.
+// A camera of several consoles stays only with the last of them.
 std::vector<Account> OnePerCamera(std::vector<Account> saved);
 
 }  // namespace tarnwel::unifiprotect

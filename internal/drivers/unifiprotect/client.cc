@@ -41,9 +41,9 @@ constexpr Backoff::Rule refusedSignIn{.First = std::chrono::seconds(15),
                                       .Max = std::chrono::minutes(30)};
 constexpr size_t maxLoginSize = 64 << 10;
 constexpr size_t maxDocumentSize = 32 << 20;
-constexpr json::Rules documentRules{.MaxValues = 100'000};  // that are kept
+constexpr json::Rules documentRules{.MaxValues = 100'000};  // values that are kept
 
-// What was saved by hand may have a scheme and a closing slash.
+// An address that was saved by hand may have a scheme and a closing slash.
 std::string baseURL(std::string_view address) {
     constexpr std::string_view scheme = "https://";
     address = Trim(address);
@@ -56,7 +56,7 @@ std::string baseURL(std::string_view address) {
     return Format("{}{}", scheme, address);
 }
 
-// A console sets the cookie more than once, and means the last.
+// A console sets the cookie more than once. The last one counts.
 std::string sessionToken(const http::Response& answer) {
     constexpr std::string_view start = "TOKEN=";
     std::string token;

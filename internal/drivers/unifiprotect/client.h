@@ -29,7 +29,7 @@ struct Camera {
     std::string Firmware;
     bool IsConnected = false;
     bool IsMotionDetected = false;
-    int64_t LastMotion = 0;  // only their order is known
+    int64_t LastMotion = 0;  // only the order of the values matters
     int64_t LastRing = 0;
     unifiprotect::FeatureFlags FeatureFlags;
 
@@ -40,7 +40,7 @@ struct NVR {
     std::string Name;
 };
 
-// The little that is needed of a console's description of itself.
+// The part of a console's description that we need.
 struct Bootstrap {
     unifiprotect::NVR NVR;
     std::vector<Camera> Cameras;
@@ -49,7 +49,7 @@ struct Bootstrap {
 Result<Bootstrap> ParseBootstrap(std::string_view text);
 
 struct Access {
-    std::string Address;  // a host, with a port or without
+    std::string Address;  // a host, with or without a port
     std::string Username;
     std::string Password;
     std::string Pin;  // the fingerprint of its certificate; empty: any
@@ -58,12 +58,13 @@ struct Access {
 // A session with a console. For one thread at a time.
 class Client {
 public:
-    // `load` gives the saved access, for when a person has typed another password after a refusal.
+    // `load` returns the saved access. It is called after a refusal, since a person may have typed
+    // another password.
     Client(const driver::World& world, Access access, std::function<Access()> load = {});
 
-    // Signs in when there is no session, and once more when that has expired.
+    // Signs in if there is no session, and once more if the session has expired.
     Result<unifiprotect::Bootstrap> Bootstrap(const Context& context);
-    // That of the Access, or else of the certificate last seen, which is the pin from now on.
+    // Returns the pin of the Access. If that is empty, the certificate last seen becomes the pin.
     std::string LearnPin();
 
 private:
@@ -79,7 +80,7 @@ private:
     tls::Pin pin;
     const std::unique_ptr<http::Client> web;
 
-    std::string token;  // empty while it is not signed in
+    std::string token;  // empty while signed out
     std::string csrf;
 };
 

@@ -9,7 +9,8 @@ namespace tarnwel::unifiprotect {
 namespace {
 
 constexpr auto pollPeriod = std::chrono::seconds(3);
-constexpr auto maxSilence = std::chrono::seconds(15);  // after it, a ring comes too late
+// After this long, a doorbell event is too old to show.
+constexpr auto maxSilence = std::chrono::seconds(15);
 
 std::string firmware(const std::string& text) {
     return text.find_first_not_of("0123456789.") == text.npos ? text : "";
@@ -47,7 +48,7 @@ void HomeCamera::Follow(const Bootstrap& bootstrap) {
     active->SetValue(well);
     if (now == all.rend()) return;
 
-    // What began and ended between two polls shows for one.
+    // Motion that began and ended between two polls still shows until the next one.
     motion->SetValue(now->IsMotionDetected || (last && now->LastMotion > last->LastMotion));
     if (bell && last && now->LastRing > last->LastRing) hap::Press(*bell, hap::SinglePress);
     last = *now;

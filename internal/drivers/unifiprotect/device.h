@@ -18,8 +18,8 @@ public:
 
     Result<hap::AccessoryPtr> Build(hap::IDSource& ids);
     void Follow(const Bootstrap& bootstrap);
-    void Forget() { last.reset(); }  // what happens until the next poll is no news then
-    void ShowFault();                // the console doesn't answer
+    void Forget() { last.reset(); }  // earlier events don't count at the next poll
+    void ShowFault();                // when the console doesn't answer
 
 private:
     Device device;
@@ -27,10 +27,10 @@ private:
     hap::CharacteristicPtr active;
     hap::CharacteristicPtr fault;
     hap::ServicePtr bell;
-    std::optional<Camera> last;  // of the latest poll that had it
+    std::optional<Camera> last;  // from the latest poll that had it
 };
 
-// The cameras of one console, and the loop that keeps them current. Only that loop calls them.
+// The cameras of one console, and the loop that polls them. Only that loop calls them.
 class Console {
 public:
     Console(const driver::World& world, const Account& account, Clock& clock);

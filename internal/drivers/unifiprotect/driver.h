@@ -7,7 +7,7 @@ namespace tarnwel::unifiprotect {
 
 driver::Driver Driver();
 
-// The inside.
+// For this package only.
 
 Result<void> runCommand(const driver::Call& call);
 std::vector<cards::Integration> makeCards(const driver::World& world);

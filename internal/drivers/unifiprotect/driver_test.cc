@@ -13,7 +13,7 @@ namespace {
 using namespace std::chrono_literals;
 using kit::Reply;
 
-// Consoles as the letters of their cameras, after their address: "x:AB y:C".
+// Consoles as text: the address and the letters of the cameras, "x:AB y:C".
 std::vector<Account> consoles(std::string_view text) {
     std::vector<Account> accounts;
     for (const auto word : Words(text)) {
@@ -71,7 +71,7 @@ protected:
         events.emplace(*home.Running.Accessories[0]);
     }
 
-    // Gives the events that it caused.
+    // Runs one poll, and returns the events from it.
     std::string poll(Duration after = 3s) {
         home.Web.TakeRequests();
         home.Clock.Advance(after);
@@ -93,7 +93,7 @@ protected:
     std::optional<kit::Events> events;
 };
 
-TEST_F(Protect, RisingStampsAreMotionAndRings) {
+TEST_F(Protect, NewTimestampsAreMotionAndRings) {
     tell(R"(,"isConnected":true,"lastMotion":5,"lastRing":5)");
     start();
     EXPECT_EQ(poll(), "");
@@ -107,7 +107,7 @@ TEST_F(Protect, RisingStampsAreMotionAndRings) {
     EXPECT_EQ(poll(), "19=0 18=true");
 }
 
-TEST_F(Protect, WhoRangWhileTheConsoleWasAwayDoesNotRingLater) {
+TEST_F(Protect, RingsDuringAnOutageAreNotReportedLater) {
     tell(R"(,"isConnected":true,"lastMotion":5,"lastRing":5)");
     start();
     tell("", 502);
@@ -168,7 +168,7 @@ TEST_F(Protect, ThePasswordGoesOnlyToAHost) {
     }
 }
 
-TEST_F(Protect, ItsNamesForgeNoLines) {
+TEST_F(Protect, NamesForgeNoLogLines) {
     home.Web.Answer("https://c/proxy/", Reply(R"({"nvr":{"name":"N\nforged"},
         "cameras":[{"id":"A","name":"a\u001b[2J","type":"G\r4"}]})"));
     home.Run({"add", "-address", "c", "-username", "u"}, "p\n");

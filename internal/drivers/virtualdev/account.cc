@@ -6,7 +6,7 @@
 namespace tarnwel::virtualdev {
 namespace {
 
-constexpr size_t maxLength = 64;  // of an ID and of a name, in characters
+constexpr size_t maxLength = 64;  // for IDs and names, in characters
 constexpr std::string_view idCharacters =
     "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789-_";
 

@@ -8,7 +8,7 @@
 
 namespace tarnwel::virtualdev {
 
-// The kinds.
+// The kinds of device.
 inline constexpr std::string_view Switch = "switch";
 inline constexpr std::string_view Outlet = "outlet";
 
@@ -16,10 +16,10 @@ inline constexpr int64_t MaxSeconds = 86400;
 
 // One saved device.
 struct Account {
-    std::string ID;  // Home knows it by this, whatever it is called
+    std::string ID;  // Home identifies the device by it
     std::string Name;
     std::string Kind{Switch};
-    int64_t Seconds = 0;  // after which it turns itself off; 0: it stays on
+    int64_t Seconds = 0;  // the delay until it turns itself off; 0: it stays on
 
     Result<void> Validate() const;
 };

@@ -30,7 +30,7 @@ AddField secondsField(int64_t seconds) {
             .Value = std::to_string(seconds)};
 }
 
-// Takes the values of those two fields.
+// Reads the two fields above.
 Result<void> fillIn(Account& account, const Submitted& form) {
     const auto seconds = ParseNumber(form.Get("seconds"));
     if (!seconds || *seconds < 0 || *seconds > MaxSeconds) {
@@ -41,7 +41,7 @@ Result<void> fillIn(Account& account, const Submitted& form) {
     return account.Validate();
 }
 
-// A failure of the accounts file, in the page's words.
+// Explains a failure of the accounts file to the person.
 Error explained(const Error& error, const std::string& whenUnsaved) {
     if (Is(error, accounts::ErrUnreadable)) return {"couldn't read saved devices", error};
     if (Is(error, accounts::ErrUnsaved)) return {whenUnsaved, error};
@@ -98,7 +98,7 @@ cards::Integration createCard(const World& world) {
 
 std::vector<AddField> deviceChoice(const World& world) {
     AddField choice = {.Name = "device", .Label = "Device", .Type = Input::Select};
-    // If the file can't be read, the first step says so.
+    // If the file can't be read, the first step reports it.
     for (const auto& account : Accounts.Load(world).value_or(std::vector<Account>())) {
         choice.Options.push_back({account.ID, account.Name});
     }
@@ -120,7 +120,7 @@ Result<StepResult> choose(const World& world, const Submitted& form, cards::Carr
     };
 }
 
-// Saves only what differs from `shown`: another page may have changed the rest meanwhile.
+// Saves only the values that differ from `shown`, since another page may have changed the rest.
 Result<StepResult> change(const World& world, const Submitted& form, const cards::Carried& shown) {
     std::string name;
     const auto changed = Accounts.Update(world, [&](std::vector<Account>& saved) -> Result<void> {

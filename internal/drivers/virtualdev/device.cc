@@ -9,8 +9,8 @@ namespace {
 
 using namespace std::chrono_literals;
 
-// A delay that ran out while the program was down still lasts this long, so that the home is
-// connected again and sees the switch go off.
+// If the delay ran out while the program was down, it lasts this long again, so that the home is
+// connected and sees the switch turn off.
 constexpr auto minRestoredDelay = 1min;
 constexpr auto retryPause = 1min;
 
@@ -53,7 +53,7 @@ Device::Device(const Context& context, const Account& account, Persistence persi
 void Device::restore() {
     const State& saved = persistence.Restore;
     const bool delayed = autoOff > 0s;
-    // Without an end it was turned on before it had a delay.
+    // Without an OffAt, the device was turned on before it had a delay.
     if (!saved.On || (delayed && !saved.OffAt)) return;
 
     const MutexLock lock(mutex);
@@ -82,14 +82,14 @@ void Device::expire() {
     // A write may have come between the timer and the lock.
     if (context.Ended() || !offAt || context.Time().Now().Mono < *offAt) return;
 
-    // The home counts on its end, whatever the disk does.
+    // The home relies on the delay, so the device turns off even if the disk fails.
     const bool first = power->Value().TruthOr();
     publish(false);
     const auto saved = persist({});
     if (saved) return offAt.reset();
     arm(retryPause);
     lock.Unlock();
-    if (first) logf("{}; {} is off, which is saved later", saved.error(), name);
+    if (first) logf("{}; {} is off, and will be saved later", saved.error(), name);
 }
 
 Result<void> Device::persist(const State& state) {

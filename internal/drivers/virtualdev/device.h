@@ -13,20 +13,19 @@
 
 namespace tarnwel::virtualdev {
 
-// How a device lasts over restarts.
+// Keeps a device's state over restarts.
 struct Persistence {
     std::function<Result<void>(const State&)> Save;
-    State Restore;  // what an earlier run has saved
+    State Restore;  // saved by an earlier run
 };
 
 // A switch or outlet with nothing behind it, which may turn itself off after a delay.
 //
-// What Home writes is saved first and done only when that has succeeded; the end of a delay comes
-// in time and is saved when the disk allows it. Once the context has ended, nothing changes any
-// more.
+// A write by Home is saved first, and fails if that fails. The end of a delay takes effect on time,
+// and is saved when the disk allows it. After the context has ended, nothing changes.
 class Device {
 public:
-    // Fails for an account that doesn't pass Validate. Saves nothing.
+    // Fails if the account doesn't pass Validate. Saves nothing.
     static Result<std::unique_ptr<Device>> New(const Context& context, const Account& account,
                                                Persistence persistence, hap::IDSource& ids,
                                                const Logf& logf);
@@ -49,13 +48,13 @@ private:
     const Logf logf;
 
     const hap::CharacteristicPtr power;
-    const hap::CharacteristicPtr inUse;  // only of an outlet
+    const hap::CharacteristicPtr inUse;  // only for an outlet
     hap::AccessoryPtr accessory;
 
-    // Held over a save, so that the file and the characteristics change in the same order. Neither
-    // reads nor the timers' thread take it.
+    // Held during a save, so that the file and the characteristics change in the same order. Reads
+    // and the timers' thread never take it.
     Mutex mutex;
-    std::optional<MonoTime> offAt GUARDED_BY(mutex);  // until the end of the delay is saved
+    std::optional<MonoTime> offAt GUARDED_BY(mutex);  // set until the end of the delay is saved
 
     LateWork expiry;
 };

@@ -42,7 +42,7 @@ struct bench {
     bool IsOn() const { return kit::ValuesText(*Outlet->Accessory()) == "18=true 19=true"; }
     bool IsOff() const { return kit::ValuesText(*Outlet->Accessory()) == "18=false 19=false"; }
 
-    // Its timer stands at exactly that time, and what it does is saved.
+    // Checks that the timer fires after exactly this time, and that the change is saved.
     void ExpectOffAfter(Duration time) {
         Clock.Advance(time - 1ms);
         Clock.AwaitTimer(1ms);
@@ -99,7 +99,7 @@ TEST(Device, WithAFullDiskOnlyADelayTurnsItOff) {
 
     at.Clock.Advance(10s);
     ASSERT_TRUE(
-        at.Log.Await("virtual: persist state: disk full; Fan is off, which is saved later"));
+        at.Log.Await("virtual: persist state: disk full; Fan is off, and will be saved later"));
     EXPECT_TRUE(at.IsOff());
     at.Clock.AwaitTimer(1min);
     at.DiskFull = false;
@@ -115,7 +115,7 @@ TEST(Device, ADelayThatEndsDuringAWriteDoesNotUndoIt) {
     ASSERT_TRUE(at.Saves.Await("on", 2));
     at.Clock.Advance(10s);
     EXPECT_TRUE(at.IsOn()) << "and reads don't wait for the disk";
-    std::this_thread::sleep_for(20ms);  // most likely the expiry is at the lock by now
+    std::this_thread::sleep_for(20ms);  // most likely the expiry waits for the lock by now
     at.DiskDone.Set();
     writer.Join();
     at.ExpectOffAfter(10s);

@@ -2,13 +2,13 @@
 
 #include "internal/driver/driver.h"
 
-// Switches and outlets with nothing behind them, for the home's automations. The driver is called
-// "virtual", which a namespace can't be.
+// Switches and outlets without a device behind them, for the home's automations. The driver's name
+// is "virtual", which is a reserved word in C++.
 namespace tarnwel::virtualdev {
 
 driver::Driver Driver();
 
-// The inside.
+// For this package only.
 
 std::vector<cards::Integration> makeCards(const driver::World& world);
 

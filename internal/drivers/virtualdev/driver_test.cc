@@ -51,12 +51,12 @@ TEST(Start, RestoresAndSavesStates) {
     EXPECT_EQ(home.Log.Text(), "");
 }
 
-TEST(Start, DamageCostsOnlyWhatIsDamaged) {
+TEST(Start, ADamagedFileCostsOnlyItself) {
     kit::DriverHome home(Driver());
     home.SetAccounts(R"({"virtual": [
         {"id": "a.b", "name": "Dotted", "kind": "switch"},
         {"id": "c", "name": "Long", "kind": "switch", "auto_off_seconds": 9223372036854775807},
-        {"id": "d", "name": "Sound"}]})");  // a switch, as the list for removal calls it
+        {"id": "d", "name": "Sound"}]})");  // a switch; the list for removal says so
     home.Folder.Write(stateFile, R"({"devices": {"d": {"on": tr)");
     ASSERT_EQ(home.Start(), "ok");
     ASSERT_EQ(home.Running.Accessories.size(), 1);
@@ -74,7 +74,7 @@ TEST(Card, Create) {
     const std::string longest = std::string(63, 'a') + "é";
     const struct {
         std::string name, kind, seconds;
-        std::string want;  // how the answer begins
+        std::string want;  // the beginning of the answer
     } cases[] = {
         {"Fan", "outlet", "86400", "found: [Fan] | note: It starts off."},
         {"Fan", "switch", "0", "found: [Fan]"},

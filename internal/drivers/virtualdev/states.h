@@ -25,13 +25,13 @@ class States {
 public:
     explicit States(const std::string& folder);
 
-    // Keeps what the file says of these devices; the others go with the next save. No file is no
-    // failure, and after a failure all are off.
+    // Reads the states of these devices; the next save removes all others. A missing file is no
+    // failure. After a failure all devices are off.
     Result<void> Load(const std::vector<Account>& accounts);
 
     State Of(const std::string& id) const;
-    // Returns when the file is on the disk; devices that change at once share a write. After a
-    // failure nothing has changed.
+    // Returns when the file is on the disk. Simultaneous changes share a write. A failure changes
+    // nothing.
     Result<void> Save(const std::string& id, const State& state);
 
 private:
@@ -40,9 +40,9 @@ private:
     const std::string path;
 
     mutable Mutex mutex;
-    std::map<std::string, State> on GUARDED_BY(mutex);  // as the file says
+    std::map<std::string, State> on GUARDED_BY(mutex);  // the content of the file
 
-    std::map<std::string, State> next;  // to be written; only `commit` works on it
+    std::map<std::string, State> next;  // the content to write; only `commit` uses it
     GroupCommit commit{[this] { return write(); }};
 };
 

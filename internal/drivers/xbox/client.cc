@@ -15,7 +15,7 @@ constexpr int powerOnPackets = 3;
 constexpr size_t maxDatagramSize = 2048;
 constexpr auto repeatPeriod = std::chrono::milliseconds(300);  // a datagram may get lost
 
-// A socket that hears the console alone.
+// A socket that receives only from the console.
 struct link {
     std::unique_ptr<net::UdpSocket> socket;
     net::Endpoint console;
@@ -38,7 +38,8 @@ Result<link> dial(const Context& context, std::string_view address) {
     if (!halves || !port) return Error(Quote(address) + " is not an address with a port");
     TRY(const auto hosts, net::LookUp(context, std::string(halves->Host)));
 
-    // No failure would tell us to try the next address, and IPv4 is where a console surely listens.
+    // UDP has no failure that would make us try the next address, and consoles always listen on
+    // IPv4.
     const auto four = std::ranges::find_if(hosts, &net::Address::Is4);
     const net::Endpoint console{four == hosts.end() ? hosts.front() : *four, *port};
     const auto any = console.Host.Is4() ? net::Address::Any4() : net::Address::Any6();
@@ -62,7 +63,7 @@ Result<void> PowerOn(const Context& context, std::string_view address, std::stri
     TRY(const auto to, dial(context, address));
     const auto packet = PowerOnPacket(liveID);
     TRY(to.send(packet));
-    // Each of these may fail because the one before was refused, as by a console that starts.
+    // A starting console may refuse a packet, which makes the next send fail.
     for (int i = 1; i < powerOnPackets; i++) (void)to.send(packet);
     return {};
 }

@@ -61,12 +61,12 @@ Result<bool> Device::ask() {
     } else if (!Is(answer.error(), ErrNoAnswer) && now >= startsUntil) {
         return answer.error();
     }
-    remember(answer || now < startsUntil);  // one that is off says nothing
+    remember(answer || now < startsUntil);  // a console that is off doesn't answer
     return on;
 }
 
 Result<void> Device::write(int64_t active) {
-    // To turn it off takes a signed-in session.
+    // Turning it off would need a signed-in session.
     if (active != 1) return hap::Fail(hap::Status::ReadOnly);
     TRY(PowerOn(Scope(life, powerOnTimeout), account.Address, account.ID));
     const MutexLock lock(mutex);
@@ -78,7 +78,7 @@ Result<void> Device::write(int64_t active) {
 void Device::Run(const Context& context) {
     const auto hasAnswered = [this] {
         const MutexLock lock(mutex);
-        (void)ask();  // Home hears of a failure when it reads
+        (void)ask();  // a failure shows when Home reads
         return answered;
     };
     while (!hasAnswered() && Sleep(context, askPeriod)) {

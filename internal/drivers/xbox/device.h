@@ -7,15 +7,15 @@
 
 namespace tarnwel::xbox {
 
-// One console in Home. It is asked when Home reads whether it is on.
+// One console in Home. Reading whether it is on asks the console.
 class Device {
 public:
-    // Reads and writes end with `life`. `report` hears of every answer, and why a console could not
-    // be asked; silence says only that it is off.
+    // Reads and writes end with `life`. `report` gets a success for every answer, and the error if
+    // the console can't be asked. Silence means only that it is off.
     Device(Context life, Account saved, driver::Report report);
 
     Result<hap::AccessoryPtr> Build(hap::IDSource& ids);
-    void Run(const Context& context);  // asks now and then, until the console has answered once
+    void Run(const Context& context);  // polls until the console has answered once
 
 private:
     Result<hap::Value> read();
@@ -27,11 +27,11 @@ private:
     const Account account;
     const driver::Report report;
 
-    Mutex mutex;  // held while the console is asked, so that readers share one answer
+    Mutex mutex;  // held during a question, so that readers share its answer
     bool on GUARDED_BY(mutex) = false;
-    bool answered GUARDED_BY(mutex) = false;  // ever
+    bool answered GUARDED_BY(mutex) = false;  // at least once
     MonoTime knownUntil GUARDED_BY(mutex) = MonoTime::min();
-    MonoTime startsUntil GUARDED_BY(mutex) = MonoTime::min();  // silence says nothing till then
+    MonoTime startsUntil GUARDED_BY(mutex) = MonoTime::min();  // silence means nothing before
 };
 
 }  // namespace tarnwel::xbox

@@ -11,8 +11,8 @@ Result<driver::Running> start(const driver::Env& env) {
     TRY(const auto saved, Accounts.In(env.Accounts));
     driver::Running running;
     for (const auto& account : saved) {
-        // Without the accessory: Home reads none that doesn't respond, and only a read could heal
-        // it.
+        // The health entry doesn't mark the accessory unreachable: Home would stop reading it, and
+        // only a read can show that the console is back.
         auto& health = env.Health.Add("xbox", account.Label());
         auto& device = running.Devices.Make<Device>(env.Ctx, account, health.Reporter());
         TRY(const auto accessory, device.Build(env.IDs));

@@ -78,7 +78,7 @@ protected:
     std::string write(int value) const {
         return kit::WriteCharacteristic(*home.Running.Accessories[0], active, value);
     }
-    // The next datagram, which it answers with these.
+    // Returns the next datagram, and answers it with these.
     std::string hear(const std::vector<std::string>& answers = {}) const {
         Bytes buffer(100);
         const auto came = socket->Receive(*home.Life, buffer).value();
@@ -111,12 +111,12 @@ TEST_F(Console, IsAskedAtMostEveryFiveSeconds) {
     EXPECT_EQ(read(), "1");
     for (int i = 0; i < 3; i++) {
         auto heard = hear();
-        while (heard.starts_with("dd00")) heard = hear();  // the last question, asked once more
+        while (heard.starts_with("dd00")) heard = hear();  // the last question, repeated
         EXPECT_EQ(heard, "dd0200130000000200104644303031323334353637383941424300");
     }
 }
 
-TEST_F(Console, ALostDatagramIsNotOffNorIsAConsoleThatStarts) {
+TEST_F(Console, IsNotOffAfterALostDatagramOrWhileItStarts) {
     start("127.0.0.1");
     hear();  // lost
     home.Clock.AwaitTimer(300ms);

@@ -6,11 +6,11 @@
 #include "base/bytes.h"
 #include "base/result.h"
 
-// The three SmartGlass datagrams that need no session. Numbers are big-endian; a text is its length
-// in 16 bits, its octets, and a zero that is not counted.
+// The three SmartGlass datagrams that need no session. Numbers are big-endian. A text is its length
+// in 16 bits, its octets, and a zero that the length doesn't include.
 namespace tarnwel::xbox {
 
-// What a console that is on says of itself.
+// The description that a running console sends.
 struct Discovery {
     std::string Name;
     std::string UUID;
