@@ -7,77 +7,28 @@
 #include "cmd/tarnwel-server/state_file.h"
 #include "cmd/tarnwel-server/version.h"
 #include "internal/drivers/all/all.h"
-#include "internal/update/site.h"
 #include "platform/files/files.h"
-#include "platform/zone/zone.h"
 
 namespace tarnwel {
 namespace {
 
-std::string aboutUpdates(const update::Site& site) {
-    if (!site.IsSet()) {
-        return "look for a newer version once a day, for the web page (this program knows no "
-               "release site, so it never does)";
-    }
-    return "look on " + site.Host() +
-           " for a newer version once a day, for the web page (not with -group: the app updates "
-           "its helper)";
+std::string fill(std::string text, std::string_view place, std::string_view value) {
+    const auto at = text.find(place);
+    return at == text.npos ? text : text.replace(at, place.size(), value);
 }
 
 std::vector<Option> tableOf(options& to, bool& showVersion) {
-    auto& settings = to.settings;
-    return {
+    std::vector<Option> table{
         {"dir", &to.dir,
          "state directory: the setup code, the fabrics with their private keys, and the settings"},
-        {"name", &settings.Name, "the bridge's name, up to 32 bytes"},
         {"iface", &to.iface,
          "network interface to advertise on (default: the first Ethernet-like one with an IPv4 "
          "address)"},
         {"port", &to.port, "UDP port"},
-        {"timers", &settings.Timers, "timer accessories (one per wait in a rule)"},
-        {"alerts", &settings.Alerts, "alert accessories (one per notification in a rule)"},
-        {"dates", &settings.Dates, "date-range accessories (one per date condition)"},
-        {"modes", &settings.Modes, "house modes, each with up to 8 states"},
-        {"numbers", &settings.Numbers,
-         "numbers someone sets, shown in Home as a light's brightness"},
-        {"counters", &settings.Counters, "counters, for \"the 3rd time within 10 minutes\""},
-        {"started", &settings.Started,
-         "1: a button pressed a minute after the helper starts (the power came back)"},
-        {"hooks", &settings.Hooks,
-         "web addresses, each a button pressed by POST /hook/<token> on the web page's port (needs "
-         "-ui)"},
-        {"weather", &settings.Weather,
-         "1: the outside temperature, \"rain soon\" and \"frost tonight\" from Open-Meteo, for the "
-         "location the app sets"},
-        {"compares", &settings.Compares, "comparisons, for \"warmer inside than outside\""},
-        {"sensors", &settings.Sensors,
-         "made-up sensors: an average, a rate, time on today and more"},
-        {"tz", &settings.TimeZone,
-         "time zone for date ranges, such as America/Los_Angeles (default: the system's)"},
         {"api", &to.apiAddr, "address for the settings API, such as 127.0.0.1:8740 (default: off)"},
         {"api-token-file", &to.apiTokenFile,
          "with -api: file holding the API's bearer token, at least 16 characters"},
-        {"ntfy", &settings.Ntfy,
-         "ntfy topic URL that alerts' messages are also posted to (default: off)"},
         {"ntfy-token-file", &to.ntfyTokenFile, "with -ntfy: file holding an ntfy access token"},
-        {"bridge", &settings.Bridge,
-         Format("also run the HomeKit bridge for the devices in bridge/accounts.json "
-                "(tarnwel-server {})",
-                all::FirstCommands)},
-        {"bridge-port", &settings.BridgePort, "with -bridge: the HomeKit bridge's TCP port"},
-        {"camera-picture", &settings.CameraPicture,
-         Format("with -bridge: minutes a {}'s picture in Home is kept before the camera is "
-                "woken for a new one (at night that turns on a camera's spotlight); 0 wakes it "
-                "every 10 seconds while Home looks",
-                all::BatteryCamera)},
-        {"check-updates", &settings.CheckUpdates, aboutUpdates(update::OwnSite())},
-        {"history-hours", &settings.HistoryHours,
-         Format("hours of the web page's graphs (dashboard and Home tab) to keep, across restarts "
-                "too, 1 to {}",
-                ui::MaxHistoryHours)},
-        {"discover", &settings.Discover,
-         "list the devices on the network at start and every 6 hours, for the web page and GET "
-         "/v1/discovered"},
         {"ui", &to.uiAddr,
          "address for the web page: a wizard the first time, then the dashboard, settings and log; "
          "\"off\" turns it off"},
@@ -95,52 +46,31 @@ std::vector<Option> tableOf(options& to, bool& showVersion) {
          "runs does (instead of -dir)"},
         {"version", &showVersion, "print the version and exit"},
     };
+    for (const auto& setting : ui::AllSettings()) {
+        if (setting.Help.empty()) continue;
+        const auto help = fill(fill(setting.Help, "{first commands}", all::FirstCommands),
+                               "{battery camera}", all::BatteryCamera);
+        std::visit(
+            [&](const auto& value) {
+                table.push_back({setting.Option, &(to.settings.*value.Of), help});
+            },
+            setting.Value);
+    }
+    return table;
 }
 
 }  // namespace
 
-options::options() : dir(defaultDir()) {
-    settings.Name = "Tarnwel Helper";
-    settings.Timers = 16;
-    settings.Alerts = 8;
-    settings.Dates = 4;
-    settings.BridgePort = 51826;
-    settings.CameraPicture = 5;
-    settings.CheckUpdates = true;
-    settings.HistoryHours = ui::UsualHistoryHours;
-}
-
 Result<void> options::check() const {
-    const auto& core = helper::countOption::Of(&helper::Counts::Timers);
-    if (settings.BridgePort < 0 || settings.BridgePort > ui::MaxPort) {
-        return Error("bad -bridge-port");
-    }
-    if (settings.Name.empty() || settings.Name.size() > ui::MaxName) {
-        return Errorf("the name must be 1 to {} bytes", ui::MaxName);
+    for (const auto& setting : ui::AllSettings()) {
+        if (setting.Refusal.empty() || setting.Fits(settings)) continue;
+        return Error(fill(setting.Refusal, "{tz}", settings.TimeZone));
     }
     if (settings.Discover && apiAddr.empty() && uiAddr.empty()) {
         return Error("-discover needs -api or -ui");
     }
     if (!ntfyTokenFile.empty() && settings.Ntfy.empty()) {
         return Error("-ntfy-token-file needs -ntfy");
-    }
-    if (!settings.NtfyToken.empty() && settings.Ntfy.empty()) {
-        return Error("an ntfy token needs a topic");
-    }
-    if (settings.CameraPicture < 0 || settings.CameraPicture > ui::MaxCameraPicture) {
-        return Errorf("-camera-picture is 0 to {} minutes", ui::MaxCameraPicture);
-    }
-    if (settings.HistoryHours < 1 || settings.HistoryHours > ui::MaxHistoryHours) {
-        return Errorf("-history-hours is 1 to {}", ui::MaxHistoryHours);
-    }
-    if (!core.Allows(settings.Timers) || !core.Allows(settings.Alerts) ||
-        !core.Allows(settings.Dates)) {
-        return Errorf("-timers, -alerts and -dates are 0 to {}", core.Max);
-    }
-    TRY(settings.CheckMore());
-    if (settings.TimeZone.empty()) return {};
-    if (const auto zone = zone::Zone::Load(settings.TimeZone); !zone) {
-        return Wrap("-tz", zone.error());
     }
     return {};
 }
@@ -162,7 +92,7 @@ Result<std::optional<options>> parse(const std::vector<std::string>& arguments,
         print(Format("{}\n", programVersion));
         return std::optional<options>();
     }
-    if (chosen.port == 0 || chosen.port > ui::MaxPort) return Error("bad port");
+    if (chosen.port == 0 || chosen.port > 65535) return Error("bad port");
     if (chosen.apiAddr.empty() != chosen.apiTokenFile.empty()) {
         return Error("-api and -api-token-file go together");
     }

@@ -13,11 +13,15 @@ namespace tarnwel {
 
 inline constexpr int defaultPagePort = 8750;
 
+std::string homeFolder();  // "" when it is not known
+std::string defaultDir();
+Result<std::string> groupDir(const std::string& group);
+
 // What the server was told to do.
 struct options {
-    ui::Values settings;  // the options that the web page can change too
+    ui::Values settings = ui::DefaultValues();  // the options that the web page can change too
 
-    std::string dir;  // the state directory
+    std::string dir = defaultDir();  // the state directory
     std::string iface;
     unsigned port = 5540;
     std::string apiAddr;  // "": off, as the other addresses
@@ -33,7 +37,6 @@ struct options {
 
     std::set<std::string> set;  // those that were given
 
-    options();
     Result<void> check() const;
 };
 
@@ -44,9 +47,5 @@ Result<std::optional<options>> parse(const std::vector<std::string>& arguments,
 // Lays what the web page has saved over the options that weren't given. A setting that doesn't fit
 // is logged and left out.
 void applySettings(options& options, const Logf& logf);
-
-std::string homeFolder();  // "" when it is not known
-std::string defaultDir();
-Result<std::string> groupDir(const std::string& group);
 
 }  // namespace tarnwel

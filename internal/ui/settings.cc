@@ -1,11 +1,11 @@
 #include "internal/ui/settings.h"
 
 #include <algorithm>
-#include <type_traits>
 
 #include "base/join.h"
 #include "base/text.h"
 #include "platform/files/files.h"
+#include "platform/json/record.h"
 
 namespace tarnwel::ui {
 namespace {
@@ -13,49 +13,10 @@ namespace {
 // Held over each load, change and save of the file.
 Mutex changing;
 
-using counts = helper::Counts;
-
-// What the file says of a setting that has its default.
-enum class ofDefault { Written, Left };
-
-// Calls `each(option, member of the file, saved, in force, ofDefault)` for every setting.
-template <class Each>
-void forEach(Each each) {
-    constexpr auto written = ofDefault::Written;
-    constexpr auto left = ofDefault::Left;
-    each("name", "name", &Settings::Name, &Values::Name, written);
-    each("tz", "tz", &Settings::TimeZone, &Values::TimeZone, written);
-    each("timers", "timers", &Settings::Timers, &counts::Timers, written);
-    each("alerts", "alerts", &Settings::Alerts, &counts::Alerts, written);
-    each("dates", "dates", &Settings::Dates, &counts::Dates, written);
-    each("numbers", "numbers", &Settings::Numbers, &counts::Numbers, left);
-    each("modes", "modes", &Settings::Modes, &counts::Modes, left);
-    each("counters", "counters", &Settings::Counters, &counts::Counters, left);
-    each("started", "started", &Settings::Started, &counts::Started, left);
-    each("hooks", "hooks", &Settings::Hooks, &counts::Hooks, left);
-    each("weather", "weather", &Settings::Weather, &counts::Weather, left);
-    each("compares", "compares", &Settings::Compares, &counts::Compares, left);
-    each("sensors", "sensors", &Settings::Sensors, &counts::Sensors, left);
-    each("ntfy", "ntfy", &Settings::Ntfy, &Values::Ntfy, written);
-    each("ntfy-token-file", "ntfy_token", &Settings::NtfyToken, &Values::NtfyToken, written);
-    each("bridge", "bridge", &Settings::Bridge, &Values::Bridge, written);
-    each("bridge-port", "bridge_port", &Settings::BridgePort, &Values::BridgePort, written);
-    each("discover", "discover", &Settings::Discover, &Values::Discover, written);
-    each("camera-picture", "camera_picture_minutes", &Settings::CameraPicture,
-         &Values::CameraPicture, written);
-    each("check-updates", "check_updates", &Settings::CheckUpdates, &Values::CheckUpdates, written);
-    each("history-hours", "history_hours", &Settings::HistoryHours, &Values::HistoryHours, written);
-}
-
-// The saved count of this option; nullptr when it counts no accessories.
-std::optional<int>* countOf(Settings& settings, std::string_view option) {
-    std::optional<int>* found = nullptr;
-    forEach([&](std::string_view name, const char*, auto saved, auto value, ofDefault) {
-        if constexpr (std::is_same_v<decltype(value), int counts::*>) {
-            if (name == option) found = &(settings.*saved);
-        }
-    });
-    return found;
+// The file leaves out a number that is 0 by default while it is 0.
+bool absentIsZero(const Setting& setting) {
+    const auto* const number = std::get_if<Setting::Number>(&setting.Value);
+    return number != nullptr && number->Default == 0;
 }
 
 Result<Settings> decode(const Bytes& content) {
@@ -66,16 +27,19 @@ Result<Settings> decode(const Bytes& content) {
     }
     Settings settings;
     std::set<std::string_view> known;
-    forEach([&](const char* option, const char* name, auto saved, auto, ofDefault) {
-        known.insert(name);
-        const auto* const member = object->Find(name);
-        if (member == nullptr) return;
-        const auto read = member->IsNull() ? Error("null") : json::Read(*member, settings.*saved);
-        if (read) return;
-        (settings.*saved).reset();
-        settings.Faults.push_back(Format("{}: {}", name, read.error()));
-        settings.Lost.insert(option);
-    });
+    for (const auto& setting : AllSettings()) {
+        known.insert(setting.Key);
+        const auto* const member = object->Find(setting.Key);
+        if (member == nullptr) continue;
+        const auto read = std::visit(
+            [&](const auto& value) {
+                return member->IsNull() ? Error("null")
+                                        : json::Read(*member, settings.Values.*value.Of);
+            },
+            setting.Value);
+        (read ? settings.Saved : settings.Lost).insert(setting.Option);
+        if (!read) settings.Faults.push_back(Format("{}: {}", setting.Key, read.error()));
+    }
     for (const auto& member : object->Members()) {
         if (known.contains(member.Name)) continue;
         settings.Faults.push_back("unknown setting " + Quote(member.Name));
@@ -85,14 +49,14 @@ Result<Settings> decode(const Bytes& content) {
 
 // The running values with what is saved in their place, but for some options.
 Values overlay(const Settings& settings, Values running, const std::set<std::string>& without) {
-    forEach([&](const char* option, const char*, auto saved, auto value, ofDefault rule) {
-        if (without.contains(option)) return;
-        if (settings.*saved) {
-            running.*value = *(settings.*saved);
-        } else if (rule == ofDefault::Left && !settings.Lost.contains(option)) {
-            running.*value = {};
+    for (const auto& setting : AllSettings()) {
+        const auto* const option = setting.Option;
+        if (without.contains(option)) continue;
+        if (settings.Saved.contains(option) ||
+            (absentIsZero(setting) && !settings.Lost.contains(option))) {
+            setting.Copy(settings.Values, running);
         }
-    });
+    }
     running.Ntfy = Trim(running.Ntfy);
     running.NtfyToken = Trim(running.NtfyToken);
     running.BridgePort = std::max(running.BridgePort, 0);
@@ -102,13 +66,8 @@ Values overlay(const Settings& settings, Values running, const std::set<std::str
 
 }  // namespace
 
-void Describe(json::Fields& fields, Settings& settings) {
-    forEach([&](const char*, const char* name, auto saved, auto, ofDefault) {
-        fields(name, settings.*saved, json::OmitEmpty);
-    });
-}
-
-Settings::Applied Settings::Apply(const Values& running, const std::set<std::string>& given) const {
+Settings::Applied Settings::Apply(const ui::Values& running,
+                                  const std::set<std::string>& given) const {
     Applied next{.Values = overlay(*this, running, given)};
     auto without = given;
     for (const auto& [option, problem] : next.Values.Check()) {
@@ -121,16 +80,14 @@ Settings::Applied Settings::Apply(const Values& running, const std::set<std::str
     return rest;
 }
 
-Settings Settings::with(const Values& values, const std::vector<std::string>& options) const {
+Settings Settings::with(const ui::Values& values, const std::vector<std::string>& options) const {
     auto settings = *this;
-    forEach([&](const char* option, const char*, auto saved, auto value, ofDefault rule) {
-        if (std::find(options.begin(), options.end(), option) == options.end()) return;
-        const auto& now = values.*value;
-        settings.*saved = now;
-        if (rule == ofDefault::Left && now == std::decay_t<decltype(now)>{}) {
-            (settings.*saved).reset();
-        }
-    });
+    for (const auto& setting : AllSettings()) {
+        const auto* const option = setting.Option;
+        if (std::find(options.begin(), options.end(), option) == options.end()) continue;
+        setting.Copy(values, settings.Values);
+        settings.Saved.insert(option);
+    }
     return settings;
 }
 
@@ -142,7 +99,15 @@ Result<Settings> LoadSettings(const std::string& path) {
 }
 
 Result<void> SaveSettings(const std::string& path, const Settings& settings) {
-    const auto text = json::Encode(settings, json::Indented) + "\n";
+    auto object = json::Value::Object();
+    for (const auto& setting : AllSettings()) {
+        if (!settings.Saved.contains(setting.Option)) continue;
+        const auto value =
+            std::visit([&](const auto& value) { return json::Value(settings.Values.*value.Of); },
+                       setting.Value);
+        if (!absentIsZero(setting) || value.Whole() != 0) object.Set(setting.Key, value);
+    }
+    const auto text = json::Encode(object, json::Indented) + "\n";
     return files::Write(path, AsBytes(text), files::Rights::Private);
 }
 
@@ -175,11 +140,14 @@ Result<void> SaveCount(const std::string& stateFolder, std::string_view option, 
     const MutexLock lock(changing);
     TRY(auto settings, LoadSettings(path));
     if (!settings.Faults.empty()) return Wrap(SettingsFile, Error(settings.Faults[0]));
-    auto* const saved = countOf(settings, option);
-    if (saved == nullptr) return Error("no count " + Quote(option));
-    if (saved->value_or(-1) >= count) return {};
-    *saved = count;
-    return SaveSettings(path, settings);
+    for (const auto& [name, of, max] : helper::countOptions()) {
+        if (name != option) continue;
+        if (settings.Saved.contains(option) && settings.Values.*of >= count) return {};
+        settings.Values.*of = count;
+        settings.Saved.insert(name);
+        return SaveSettings(path, settings);
+    }
+    return Error("no count " + Quote(option));
 }
 
 }  // namespace tarnwel::ui

@@ -141,8 +141,7 @@ TEST(Values, Check) {
          "history-hours: 1 to 168 hours (a week)."},
     };
     for (const auto& c : cases) {
-        Values values;
-        values.Name = "Helper";
+        auto values = DefaultValues();
         c.change(values);
         std::string problems;
         for (const auto& [option, problem] : values.Check()) problems += option + ": " + problem;

@@ -35,10 +35,9 @@ struct stoppedClock final : Clock {
 void offerHelper(Config& config) {
     const auto now = config.Now();
     const auto helper = madeUpHelper(now);
+    config.Running = DefaultValues();
     static_cast<helper::Counts&>(config.Running) = helper.Counts;
-    config.Running.Name = config.Name = "Tarnwel Helper";
-    config.Running.BridgePort = 51826;
-    config.Running.CheckUpdates = true;
+    config.Name = config.Running.Name;
     config.Running.HistoryHours = 24;
     config.Started.Wall -= 76h + 12min;
     config.Started.Mono -= 76h + 12min;

@@ -204,7 +204,7 @@ TEST(Add, TurnsTheBridgeOnForWhatNeedsIt) {
             {.ID = "x", .Kind = c.kind, .Submit = [&](auto&&...) { return c.result; }}};
         EXPECT_THAT(TextOf(page.Post("/add/x")), HasSubstr(c.shown)) << c.name;
         const auto saved = LoadSettings(files::Join(page.Config.Dir, SettingsFile));
-        EXPECT_EQ(saved->Bridge.value_or(false), c.turnedOn) << c.name;
+        EXPECT_EQ(saved->Values.Bridge, c.turnedOn) << c.name;
     }
 }
 

@@ -8,149 +8,35 @@ namespace tarnwel::ui::pages {
 
 using html::Write;
 
-// One field. It has a text, a number or a box.
-struct HelperForm::setting {
-    const char* Option;
-    const char* Label;
-    const char* Help = "";
-
-    std::string Values::*Text = nullptr;
-    html::Literal Attributes = "";
-
-    int Values::*Number = nullptr;
-    int Min = 0;
-    int Max = 0;
-
-    bool Values::*Box = nullptr;
-
-    bool Optional = false;  // a form that doesn't carry it leaves it as it is
-
-    // What the field posts with these values while nobody touches it.
-    std::string Untouched(const Values& values) const {
-        if (Text != nullptr) return values.*Text;
-        if (Number != nullptr) return std::to_string(values.*Number);
-        if (values.*Box) return "1";
-        return Optional ? "0" : "";
-    }
-};
-
-struct HelperForm::group {
-    const char* Title;
-    std::vector<setting> Settings;
-    bool NeedsUpdater = false;
-};
-
-const std::vector<HelperForm::group>& HelperForm::groups() {
-    static const auto all = [] {
-        const auto count = [](int helper::Counts::*of, const char* label, const char* help) {
-            const auto& option = helper::countOption::Of(of);
-            return setting{.Option = option.Name,
-                           .Label = label,
-                           .Help = help,
-                           .Number = of,
-                           .Max = option.Max};
-        };
-        std::vector<setting> more;
-        for (const auto& kind : moreKinds) {
-            more.push_back(count(kind.Of, kind.Label, kind.Hint));
-            more.back().Optional = true;
-        }
-        return std::vector<group>{
-            {"The helper",
-             {{.Option = "name",
-               .Label = "Name in Home",
-               .Text = &Values::Name,
-               .Attributes = R"(required maxlength="32")"},
-              {.Option = "tz",
-               .Label = "Time zone",
-               .Help = "Such as Europe/Berlin. Empty for this computer’s own.",
-               .Text = &Values::TimeZone,
-               .Attributes = R"(spellcheck="false")"}}},
-            {"Timers, alerts and date ranges",
-             {count(&Values::Timers, "Timers", "One for each wait in a rule."),
-              count(&Values::Alerts, "Alerts", "One for each message."),
-              count(&Values::Dates, "Date ranges", "For “only in December”.")}},
-            {"Modes, numbers and more", more},
-            {"HomeKit bridge and discovery",
-             {{.Option = "bridge",
-               .Label = "Run the HomeKit bridge",
-               .Help = "It brings devices into Home that can’t get there by themselves.",
-               .Box = &Values::Bridge},
-              {.Option = "discover",
-               .Label = "Look for devices at the start and every 6 hours",
-               .Box = &Values::Discover},
-              {.Option = "bridge-port",
-               .Label = "Bridge TCP port",
-               .Number = &Values::BridgePort,
-               .Max = MaxPort},
-              {.Option = "camera-picture",
-               .Label = "Minutes to keep a battery camera’s picture",
-               .Help = "Then the camera is woken for a new one.",
-               .Number = &Values::CameraPicture,
-               .Max = MaxCameraPicture,
-               .Optional = true}}},
-            {"Graphs",
-             {{.Option = "history-hours",
-               .Label = "Hours to keep",
-               .Help = "Up to 168, a week.",
-               .Number = &Values::HistoryHours,
-               .Min = 1,
-               .Max = MaxHistoryHours,
-               .Optional = true}}},
-            {"Updates",
-             {{.Option = "check-updates",
-               .Label = "Look for a newer version once a day",
-               .Box = &Values::CheckUpdates,
-               .Optional = true}},
-             true},
-        };
-    }();
-    return all;
-}
-
 HelperForm::HelperForm(const Frame& frame)
     : config(frame.Config), saved(frame.Next().Values), values(saved) {}
 
-std::vector<HelperForm::setting> HelperForm::editable() const {
-    std::vector<setting> found;
-    for (const auto& group : groups()) {
-        for (const auto& setting : group.Settings) {
-            if (!config.Locked.contains(setting.Option)) found.push_back(setting);
-        }
-    }
-    return found;
-}
-
-void HelperForm::read(const setting& setting, const http::Form& posted) {
-    if (setting.Optional && !posted.Has(setting.Option)) return;
-    // An empty box sends nothing, so an optional one comes after a hidden "0".
-    const std::string text(Trim(posted.Last(setting.Option)));
-    const auto shown = form::ShownName(setting.Option);
-    if (posted.Has(shown) && posted.Get(shown) == text) return;
-    changed.emplace_back(setting.Option);
-    if (setting.Text != nullptr) {
-        values.*setting.Text = text;
-    } else if (setting.Box != nullptr) {
-        values.*setting.Box = !text.empty() && text != "0";
-    } else if (const auto number = ParseNumber<int>(text)) {
-        values.*setting.Number = *number;
+void HelperForm::read(const Setting& setting, const http::Form& posted) {
+    const auto* const option = setting.Option;
+    const auto* const box = std::get_if<Setting::Box>(&setting.Value);
+    // An empty box sends nothing, so one that not every form has comes after a hidden "0".
+    if (!posted.Has(option) && (box == nullptr || setting.NeedsUpdater)) return;
+    const std::string typed(Trim(posted.Last(option)));
+    const auto shown = form::ShownName(option);
+    if (posted.Has(shown) && posted.Get(shown) == typed) return;
+    changed.emplace_back(option);
+    if (const auto* const text = std::get_if<Setting::Text>(&setting.Value)) {
+        values.*text->Of = typed;
+    } else if (box != nullptr) {
+        values.*box->Of = !typed.empty() && typed != "0";
+    } else if (const auto number = ParseNumber<int>(typed)) {
+        values.*std::get<Setting::Number>(setting.Value).Of = *number;
     } else {
-        mistyped[setting.Option] = text;
-        problems[setting.Option] = "A number.";
+        mistyped[option] = typed;
+        problems[option] = "A number.";
     }
 }
 
 bool HelperForm::Read(const http::Form& posted) {
-    const auto settings = editable();
-    for (const auto& setting : settings) read(setting, posted);
-
-    auto faults = values.Check();
-    // In the file 0 stands for the usual hours; nobody who types it means that.
-    if (posted.Has("history-hours") && values.HistoryHours == 0) {
-        faults["history-hours"] = Format("1 to {} hours (a week).", MaxHistoryHours);
-    }
-    for (const auto& setting : settings) {
-        if (faults.contains(setting.Option)) problems[setting.Option] = faults[setting.Option];
+    for (const auto& setting : AllSettings()) {
+        if (setting.Label.empty() || config.Locked.contains(setting.Option)) continue;
+        read(setting, posted);
+        if (!setting.Fits(values)) problems[setting.Option] = setting.Problem;
     }
     return problems.empty();
 }
@@ -159,38 +45,52 @@ Result<std::vector<std::string>> HelperForm::Save() const {
     return SaveValues(config.Dir, values, changed, config.Logf);
 }
 
-Markup HelperForm::draw(const setting& setting) const {
+Markup HelperForm::draw(const Setting& setting) const {
     const bool locked = config.Locked.contains(setting.Option);
     look::Field field{.Name = setting.Option,
                       .Label = setting.Label,
-                      .Help = setting.Help,
-                      .LockedBy = locked ? setting.Option : "",
-                      .Attributes = setting.Attributes};
+                      .Help = setting.Hint,
+                      .LockedBy = locked ? setting.Option : ""};
     if (problems.contains(field.Name)) field.Problem = problems.at(field.Name);
+    // Before the field comes what it posts while nobody touches it.
+    const auto after = [&](const std::string& untouched, const Markup& drawn) {
+        return look::When(!locked, look::Hidden(form::ShownName(field.Name), untouched)) += drawn;
+    };
 
-    auto drawn =
-        look::When(!locked, look::Hidden(form::ShownName(field.Name), setting.Untouched(saved)));
-    if (setting.Box != nullptr) {
-        drawn += look::When(setting.Optional && !locked, look::Hidden(field.Name, "0"));
-        return drawn += look::Checkbox(field, values.*setting.Box);
+    if (const auto* const box = std::get_if<Setting::Box>(&setting.Value)) {
+        const auto* const empty = setting.NeedsUpdater ? "0" : "";
+        return after(saved.*box->Of ? "1" : empty,
+                     look::When(*empty != 0 && !locked, look::Hidden(field.Name, empty)) +=
+                     look::Checkbox(field, values.*box->Of));
     }
-    if (setting.Text != nullptr) {
-        field.Value = values.*setting.Text;
-    } else if (mistyped.contains(field.Name)) {
+    if (const auto* const text = std::get_if<Setting::Text>(&setting.Value)) {
+        field.Value = values.*text->Of;
+        field.Attributes = text->Attributes;
+        return after(saved.*text->Of, look::Draw(field));
+    }
+    const auto& number = std::get<Setting::Number>(setting.Value);
+    if (mistyped.contains(field.Name)) {
         field.Value = mistyped.at(field.Name);  // a field for numbers wouldn't show it
     } else {
-        field.Value = std::to_string(values.*setting.Number);
+        field.Value = std::to_string(values.*number.Of);
         field.Type = "number";
-        field.Attributes = Write(R"(required min="{}" max="{}")", setting.Min, setting.Max);
+        field.Attributes = Write(R"(required min="{}" max="{}")", number.Min, number.Max);
     }
-    return drawn += look::Draw(field);
+    return after(std::to_string(saved.*number.Of), look::Draw(field));
 }
 
 Markup HelperForm::Fields() const {
-    return look::Each(groups(), [&](const group& group) {
-        if (group.NeedsUpdater && !config.Update) return Markup();
-        return Write(R"(<fieldset class="group"><legend>{}</legend>{}</fieldset>)", group.Title,
-                     look::Each(group.Settings, [&](const setting& one) { return draw(one); }));
+    std::vector<std::pair<std::string, Markup>> groups;
+    for (const auto& setting : AllSettings()) {
+        if (setting.Label.empty() || (setting.NeedsUpdater && !config.Update)) continue;
+        if (groups.empty() || groups.back().first != setting.Group) {
+            groups.emplace_back(setting.Group, Markup());
+        }
+        groups.back().second += draw(setting);
+    }
+    return look::Each(groups, [](const auto& group) {
+        return Write(R"(<fieldset class="group"><legend>{}</legend>{}</fieldset>)", group.first,
+                     group.second);
     });
 }
 

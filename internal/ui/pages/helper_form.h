@@ -23,13 +23,8 @@ public:
     Markup Fields() const;  // for within a <form>
 
 private:
-    struct setting;
-    struct group;
-    static const std::vector<group>& groups();
-
-    std::vector<setting> editable() const;
-    void read(const setting& setting, const http::Form& posted);
-    Markup draw(const setting& setting) const;
+    void read(const Setting& setting, const http::Form& posted);
+    Markup draw(const Setting& setting) const;
 
     const ui::Config& config;
     const Values saved;

@@ -26,8 +26,8 @@ http::Form posted(const http::Form& changes = {}) {
     return form;
 }
 
-Settings saved(const kit::WebPage& page) {
-    return LoadSettings(page.Folder / SettingsFile).value();
+Values saved(const kit::WebPage& page) {
+    return LoadSettings(page.Folder / SettingsFile)->Values;
 }
 
 TEST(SettingsPage, TellsWhetherWhatWasSavedWaitsForARestart) {
@@ -151,9 +151,15 @@ TEST(SettingsPage, NeitherReadsNorWritesWhatTheCommandLineGave) {
     const auto answer = page.Post("/settings", posted({{"timers", "30"}, {"alerts", "x"}}));
     EXPECT_THAT(kit::TextOf(answer), HasSubstr("Saved. Running now"));
     EXPECT_THAT(kit::TextOf(answer), HasSubstr("set by -timers"));
-    EXPECT_EQ(saved(page).Timers, 20);
-    EXPECT_EQ(saved(page).Alerts, std::nullopt);
-    EXPECT_EQ(saved(page).Bridge, std::nullopt);
+    EXPECT_EQ(page.Folder.Read(SettingsFile), R"({
+  "name": "Tarnwel Helper",
+  "tz": "",
+  "timers": 20,
+  "dates": 2,
+  "discover": false,
+  "bridge_port": 51826
+}
+)");
 }
 
 TEST(SettingsPage, ShowsAFailureToSaveAndNoSecret) {

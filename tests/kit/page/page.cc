@@ -36,13 +36,10 @@ WebPage::WebPage(State state)
     Config.Version = "1.0.0";
     Config.Dir = Folder.Path();
     Config.BridgeDir = Folder / "bridge";
-    Config.Running.Name = Config.Name;
+    Config.Running = ui::DefaultValues();
     Config.Running.Timers = 8;
     Config.Running.Alerts = 4;
     Config.Running.Dates = 2;
-    Config.Running.BridgePort = 51826;
-    Config.Running.CheckUpdates = true;
-    Config.Running.HistoryHours = ui::UsualHistoryHours;
     Config.Status = [this] { return Status; };
     require(files::MakeFolders(Config.BridgeDir));
     if (state == State::New) return;
