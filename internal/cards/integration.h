@@ -23,8 +23,8 @@
 //         .Drivers = {"lamp"},
 //         .Fields = {{.Name = "addr", .Label = "Its address"},
 //                    {.Name = "key", .Label = "Its key", .Type = cards::Input::Password}},
-//         .Submit = [home](const Context& context, int step, const cards::Submitted& form,
-//                          cards::Carried& carried) { return link(home, context, form); },
+//         .Submit = [world](const Context& context, int step, const cards::Submitted& form,
+//                           cards::Carried& carried) { return link(world, context, form); },
 //     }
 //
 // All texts are plain text. The functions are called on the page's threads, several at once.

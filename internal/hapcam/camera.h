@@ -65,7 +65,7 @@ public:
     // next caller, unless a view is running. Without a cached picture it waits for the source, up
     // to 15 s, or returns the last error during the back-off after a failure.
     Result<Bytes> Snapshot(const Context& context);
-    void Refresh();  // after a change of the picture: ignores the cached one and any back-off
+    void Refresh();  // the picture has changed: marks the cached one as stale and ends any back-off
     WallTime Taken() const;               // the time of the cached picture; zero without one
     void SetSnapshotLife(Duration life);  // how long a picture is fresh; 0 is the default of 10 s
 

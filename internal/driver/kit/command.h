@@ -25,7 +25,7 @@ struct Verb {
 //     return driver::Command{
 //         .Name = "lamp",
 //         .Options = {{"host", &host, "with add: the lamp's address"}},
-//         .Verbs = {{"add", [&](const Home& home) { return add(call, home, host); }},
+//         .Verbs = {{"add", [&](const World& world) { return add(call, world, host); }},
 //                   ListVerb(call, Lamps, show)},
 //     }.Run(call);
 struct Command {

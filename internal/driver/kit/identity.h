@@ -36,8 +36,8 @@ Record& RecordOf(std::vector<Record>& saved, const std::string& host, const std:
 // be taken for the saved one.
 inline constexpr ErrorKind ErrStranger{"another device answers at its address"};
 
-// Compares an identity that the device reports, such as its MAC, with the saved one. If either is
-// empty, they match.
+// Compares an identity that the device reports, such as its MAC, with the saved one. Succeeds if
+// either is empty, since that proves nothing.
 inline Result<void> CheckIdentity(std::string_view saved, std::string_view found) {
     if (saved.empty() || found.empty() || SameIgnoringCase(saved, found)) return {};
     return Detailed(ErrStranger, Format("{}, not {}", OneLine(found), saved));

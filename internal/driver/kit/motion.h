@@ -10,7 +10,7 @@
 
 namespace tarnwel::driver {
 
-// The motion sensor of a camera that reports the beginning of motion reliably, but not its end:
+// The motion sensor of a camera that reports when motion begins, but not reliably when it ends. So
 // each report shows motion for a while. Any thread may call it.
 class MotionSensor {
 public:

@@ -18,7 +18,7 @@ public:
 
     Result<hap::AccessoryPtr> Build(hap::IDSource& ids);
     void Follow(const Bootstrap& bootstrap);
-    void Forget() { last.reset(); }  // earlier events don't count at the next poll
+    void Forget() { last.reset(); }  // events before the next poll are ignored
     void ShowFault();                // when the console doesn't answer
 
 private:
