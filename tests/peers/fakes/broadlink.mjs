@@ -26,6 +26,7 @@ let learning = false;
 let pressed;  // {code, after}
 
 const checksum = octets => octets.reduce((sum, octet) => sum + octet, 0xbeaf) & 0xffff;
+const packetChecksum = packet => checksum(Buffer.from(packet).fill(0, 0x20, 0x22));
 const padded = octets => Buffer.concat([octets], Math.ceil(octets.length / 16) * 16);
 const crypt = (make, key, octets) => make("aes-128-cbc", key, vector).setAutoPadding(false).update(octets);
 
@@ -108,8 +109,10 @@ function command(request) {
 
 serveDatagrams(80, (request, reply) => {
     try {
-        expect(request.readUInt16LE(0x20) === checksum(Buffer.from(request).fill(0, 0x20, 0x22)), "checksum of the packet");
-        reply(request.length === 48 && request[0x26] === 6 ? hello(request) : command(request));
+        expect(request.readUInt16LE(0x20) === packetChecksum(request), "checksum of the packet");
+        const answer = request.length === 48 && request[0x26] === 6 ? hello(request) : command(request);
+        answer.writeUInt16LE(packetChecksum(answer), 0x20);
+        reply(answer);
     } catch (error) {
         say({ wrong: error.message });
     }

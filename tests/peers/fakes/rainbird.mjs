@@ -26,6 +26,7 @@ const state = {
     zones: [1, 2, 3, 4],
     supports: [0x4b, 0x42, 0x4c, 0x3b, 0x0b],
     watering: true,
+    wet: false,  // the rain sensor
     delay: 0,
     clock: "2021-03-04T05:06:07",  // it stands still
     running: null,
@@ -62,7 +63,7 @@ function seal(password, text) {
 function open(password, body) {
     if (body.length < 64 || body.length % 16 !== 0) return undefined;
     const cipher = createDecipheriv("aes-256-cbc", sha256(password), body.subarray(32, 48)).setAutoPadding(false);
-    const text = cipher.update(body.subarray(48)).toString().replace(/\0{1,15}$/, "");
+    const text = cipher.update(body.subarray(48)).toString().replace(/[\0\x10]+$/, "");
     return sha256(text).equals(body.subarray(0, 32)) ? text : undefined;
 }
 
@@ -98,17 +99,17 @@ const commands = {
     0x37: [3, octets => void (state.delay = octets.readUInt16BE())],
     0x39: [4, octets => void (state.running = { zone: octets.readUInt16BE(), seconds: octets[2] * 60 })],
     0x3b: [2, () => [0, 0, 0, ...word(state.running?.seconds ?? 0), 0, 0, state.running?.zone ?? 0, 0, 0, 0]],
-    0x3e: [1, () => [state.watering]],
+    0x3e: [1, () => [state.wet]],
     0x3f: [2, () => [0, ...mask(state.running ? [state.running.zone] : [])]],
     0x40: [1, () => void Object.assign(state, { running: null, stacked: [] })],
     0x42: [2, advance],
-    0x48: [1, () => [0]],
+    0x48: [1, () => [state.watering]],
     0x4b: [4, ([, zone, minutes]) => {
         state.stacked.push({ zone, seconds: minutes * 60 });
         if (!state.running) advance();
     }],
     0x4c: [1, () => [
-        ...time(), ...date(), ...word(state.delay), 0, state.watering, ...word(100),
+        ...time(), ...date(), ...word(state.delay), state.wet, state.watering, ...word(100),
         ...word(state.running?.seconds ?? 0), state.running?.zone ?? 0,
     ]],
 };
@@ -117,7 +118,7 @@ function carryOut(sip, serial) {
     const [code] = sip;
     if (state.replies[hex(sip)]) return state.replies[hex(sip)];
     const optional = [0x4b, 0x42, 0x4c, 0x3b, 0x0b].includes(code);
-    if (!commands[code] || (optional && !state.supports.includes(code))) return hex([0, code, 0]);
+    if (!commands[code] || (optional && !state.supports.includes(code))) return hex([0, code, 1]);
     const [length = sip.length, act] = commands[code];
     if (sip.length !== length) say({ wrong: `the length of ${hex(sip)}` });
     const data = act(sip.subarray(1), serial);
@@ -141,9 +142,9 @@ function answer(port, request, body, response) {
 
     const { password, serial, text } = addressee(body) ?? {};
     if (!text) return reply(seal(state.password, '{"error":{"code":-32700}}'));
-    const [, id, data, length] = text.match(/^{"id":(\d+),"jsonrpc":"2.0","method":"tunnelSip","params":{"data":"([0-9A-F]+)","length":(\d+)}}$/) ?? [];
-    if (data?.length !== length * 2) return say({ wrong: text });
-    const sealed = members => seal(password, JSON.stringify({ jsonrpc: "2.0", id: Number(id), ...members }));
+    const { id, method, params: { data, length } } = JSON.parse(text);
+    if (method !== "tunnelSip" || data.length !== length * 2) return say({ wrong: text });
+    const sealed = members => seal(password, JSON.stringify({ jsonrpc: "2.0", id, ...members }));
     if (state.error) return reply(sealed({ error: { code: state.error, message: "no" } }));
 
     if (counted >= plan.last) return request.socket.destroy();

@@ -16,6 +16,7 @@ export const state = {
     serial: "00000000000001",
     nonce: undefined,  // otherwise a new one for each login
     accountOnly: false,
+    chosen: 0x12,  // the cipher after the login: 0 is none, 1 the older one, 2, 3 and 0x12 are AES
     streams: {},  // mainStream, subStream: {codec: H264 or H265, width, height, and the files video, sound, picture}
     cipher: "none",  // of pictures and video: none, all, or start (of each message, with its length)
     battery: { batteryPercent: 87, chargeStatus: "none", lowPower: 0 },
@@ -23,6 +24,7 @@ export const state = {
     busy: 0,  // so many steering commands are answered 400
     keepAliveMS: 0,  // how often it asks whether a signed-in client is still there
     statuses: {},
+    refusesAlarms: false,  // answers the request for alarms with 400, but sends them
     ports: {},  // whether each has been turned on
     loss: 0,
     swaps: 0,
@@ -82,7 +84,8 @@ class Session {
                 const request = { command: unread.readUInt32LE(4), id: unread.readUInt32LE(12), channel: unread[12], isLegacy };
                 const split = start + (isLegacy ? 0 : unread.readUInt32LE(20));
                 const [head, text] = [unread.subarray(start, split), unread.subarray(split, end)].map(part => this.#decipher(request, part));
-                this.#handle({ ...request, extension: head, text });
+                const channel = Number(textOf(head, "channelId") ?? request.channel);
+                this.#handle({ ...request, channel, text });
             } catch (error) {
                 say({ wrong: error.message });
             }
@@ -90,8 +93,8 @@ class Session {
     }
 
     #decipher({ command, channel }, part) {
-        const text = (this.key && command !== 1 ? aes(createDecipheriv, this.key, part) : xor(part, channel)).toString();
-        expect(text === "" || text.startsWith('<?xml version="1.0" encoding="UTF-8" ?>\n'), `command ${command} has no document`);
+        const text = (command === 1 ? xor(part, channel) : this.#crypt(createDecipheriv, part, channel)).toString();
+        expect(text === "" || text.trimStart().startsWith("<?xml "), `command ${command} has no document`);
         return text;
     }
 
@@ -104,13 +107,19 @@ class Session {
         else this.send(request, 405);
     }
 
-    encipher(part, channel = 0) {
-        return this.key ? aes(createCipheriv, this.key, Buffer.from(part)) : xor(Buffer.from(part), channel);
+    #crypt(make, part, channel) {
+        if (!this.key || state.chosen === 1) return xor(part, channel);
+        return state.chosen === 0 ? part : aes(make, this.key, part);
+    }
+
+    encipher(part, { id }) {
+        return this.#crypt(createCipheriv, Buffer.from(part), id & 0xff);
     }
 
     // `first` is enciphered here. With a payload it is the extension.
-    send({ command, id }, status, first = "", payload = empty, kind = classes.reply) {
-        const enciphered = this.encipher(first, id & 0xff);
+    send(request, status, first = "", payload = empty, kind = classes.reply) {
+        const { command, id } = request;
+        const enciphered = this.encipher(first, request);
         const header = Buffer.alloc(24);
         [magic, command, enciphered.length + payload.length, id, status + kind * 0x10000, payload.length && enciphered.length]
             .forEach((value, i) => header.writeUInt32LE(value, 4 * i));
@@ -123,7 +132,7 @@ class Session {
             const chunk = octets.subarray(at, at + maxChunk);
             const length = { none: 0, all: chunk.length, start: Math.min(chunk.length, 1024) }[state.cipher];
             const head = extension({ binaryData: 1, ...(state.cipher === "start" && { encryptLen: length }) });
-            this.send(request, 200, head, Buffer.concat([this.encipher(chunk.subarray(0, length)), chunk.subarray(length)]));
+            this.send(request, 200, head, Buffer.concat([this.encipher(chunk.subarray(0, length), request), chunk.subarray(length)]));
         }
     }
 }
@@ -134,7 +143,7 @@ function login(session, request) {
     if (request.isLegacy) {
         Object.assign(session, { key: undefined, nonce: state.nonce ?? randomBytes(8).toString("hex") });
         const offer = body({ Encryption: { type: "md5", nonce: session.nonce, ...(state.accountOnly && { sigVer: "v3" }) } });
-        return session.send(request, 0xdd12, offer, empty, classes.nonce);
+        return session.send(request, 0xdd00 + state.chosen, offer, empty, classes.nonce);
     }
     const given = name => textOf(request.text, name);
     const good = given("userName") === hash(`admin${session.nonce}`) && given("password") === hash(state.password + session.nonce);
@@ -160,6 +169,7 @@ function snapshot(session, request) {
     say({ snapshot: name });
     session.send(request, 200, body({ Snap: { channelId: 0, fileName: "01.jpg", time: 0, pictureSize: picture.length } }));
     session.sendOctets(request, picture);
+    session.send(request, 200);
 }
 
 function preset({ text }) {
@@ -188,13 +198,13 @@ const ofHost = handler => (session, request) => {
 };
 
 const ofChannel = handler => (session, request) => {
-    expect(request.channel === 0 && textOf(request.extension, "channelId") === "0", `command ${request.command} is the channel's`);
+    expect(request.channel === 0, `command ${request.command} is the channel's`);
     handler(session, request);
 };
 
 const steering = act => ofChannel((session, request) => (!state.views || state.busy-- > 0 ? session.send(request, 400) : plain(act)(session, request)));
 
-// By command. Each is called with the session and {command, id, channel, extension, text}.
+// By command. Each is called with the session and {command, id, channel, text}.
 export const handlers = {
     1: ofHost(login),
     2: ofHost(plain(() => say({ loggedOut: true }))),
@@ -205,11 +215,12 @@ export const handlers = {
     }),
     18: steering(({ text }) => say({ steered: textOf(text, "command"), speed: textOf(text, "speed") })),
     19: steering(preset),
-    31: plain(({ channel }, session) => {
-        expect(channel === alarmChannel, "alarms are asked for on another channel");
+    31(session, request) {
+        expect(request.channel === alarmChannel, "alarms are asked for on another channel");
         session.subscribed = true;
         say({ subscribed: true });
-    }),
+        session.send(request, state.refusesAlarms ? 400 : 200);
+    },
     36: ofHost(plain(({ text }) => {
         const [, port] = text.match(/<(\w+)Port\b/);
         say({ port, on: (state.ports[port] = textOf(text, "enable") === "1") });
@@ -233,7 +244,7 @@ export const handlers = {
 for (const [number, document] of Object.entries(documents)) {
     const addressed = document.host ? ofHost : ofChannel;
     handlers[number] = addressed(document.host ? plain(() => document.text) :
-        (session, request) => session.send(request, 200, extension({ channelId: 0 }), session.encipher(document.text)));
+        (session, request) => session.send(request, 200, extension({ channelId: 0 }), session.encipher(document.text, request)));
     if (document.write) handlers[document.write] = addressed(plain(({ text }) => say({ written: Number(number), document: (document.text = text) })));
 }
 

@@ -27,8 +27,7 @@ function scramble(octets, transaction) {
     return octets.map((octet, i) => octet ^ key[i % 32]);
 }
 
-function negotiation(name, content) {
-    const transaction = randomInt(1, 256);
+function negotiation(name, content, transaction = randomInt(1, 256)) {
     const body = scramble(Buffer.from(`<P2P>\n<${name}>\n${content}</${name}>\n</P2P>\n`), transaction);
     return Buffer.concat([words(magic.negotiation, body.length, 1, transaction, checksum(body)), body]);
 }
@@ -157,7 +156,8 @@ export function serveUDP(state, accept) {
             accept(links.get(cid));
         }
         const link = links.get(cid);
-        link.send(negotiation("D2C_C_R", `<timer>\n<def>3000</def>\n</timer>\n<rsp>0</rsp>\n${link.ids}`));
+        const accepted = `<timer>\n<def>3000</def>\n</timer>\n<rsp>0</rsp>\n${link.ids}`;
+        link.send(negotiation("D2C_C_R", accepted, packet.readUInt32LE(12)));  // the request's transaction
     }
     for (const port of [2018, 2015]) serveDatagrams(port, request);
 }
