@@ -50,7 +50,7 @@ let [dings, strangers] = [7000000000000000000n, 9000];
 export function notice(kind, { id: camera }, { id = `${++dings}`, picture } = {}) {
     const members = {
         android_config: { category: `com.ring.pn.live-event.${kind}`, body: "Someone is there" },
-        data: { device: { id: camera }, event: { ding: { id, subtype: kind } } },
+        data: { device: { id: camera }, event: { ding: { id, subtype: kind, created_at: new Date().toISOString() } } },
         ...(picture && { img: { snapshot_uuid: picture } }),
     };
     return { data: Object.fromEntries(Object.entries(members).map(([name, value]) => [name, JSON.stringify(value)])), from: "876313859327" };

@@ -41,15 +41,20 @@ async function makeFilm(home) {
     return { ...footage, film };
 }
 
-// `more` are additional systems, listed before the usual one. Gives {host, fake, account, secrets, footage,
-// env}. If `domain` isn't the real one, the program needs the settings in `env`.
-export async function startSimpliSafe(home, { host = home.host("simplisafe"), domain = "simplisafe.com", cameras = [], more = [], forgives } = {}) {
+// Returns the event that the cloud sends when a camera notices something.
+export const cameraEvent = (eventCid, { uuid, cameraSettings: { cameraName } }) => ({
+    eventCid, sid, userId: userID, sensorType: 17, sensorSerial: uuid.slice(-8), sensorName: cameraName, videoStartedBy: uuid,
+});
+
+// `more` are additional systems, listed before the usual one; `room` are the options of LiveKit rooms. Gives {host,
+// fake, account, secrets, footage, env}. If `domain` isn't the real one, the program needs the settings in `env`.
+export async function startSimpliSafe(home, { host = home.host("simplisafe"), domain = "simplisafe.com", cameras = [], more = [], forgives, room } = {}) {
     const footage = cameras.length > 0 ? await makeFilm(home) : {};
     const keypad = sensor("s-keypad", 1, "Keypad");
     const systems = [...more, { sid, serial: base, sensors: [keypad, ...sensors], cameras }]
         .map(system => ({ version: 3, alarmState: "OFF", isAlarming: false, isOffline: false, sensors: [], cameras: [], ...system }));
     const names = ["auth", "api", "media", "app-hub.prd.aser", "socketlink.prd.aser", "livestream"].map(name => `${name}.${domain}`);
-    const state = { domain, userID, systems, code, secret, picture: footage.picture, film: footage.film, forgives };
+    const state = { domain, userID, systems, code, secret, picture: footage.picture, film: footage.film, forgives, room };
     const fake = await host.cloud("simplisafe", names, JSON.stringify(state));
 
     const account = {

@@ -5,7 +5,7 @@ import { readFileSync } from "node:fs";
 import { assert, eventually, trial } from "../trial.mjs";
 import { Viewer } from "../trial/camera.mjs";
 import { assertKeptSecret, layouts, received } from "../trial/driver.mjs";
-import { doorbell, outdoorCamera, picturesPerBeep, secret, sid, startSimpliSafe } from "../trial/simplisafe.mjs";
+import { cameraEvent, doorbell, outdoorCamera, picturesPerBeep, secret, startSimpliSafe } from "../trial/simplisafe.mjs";
 
 async function watch(home, camera) {
     const { fake, account, footage } = await startSimpliSafe(home, { cameras: [camera] });
@@ -39,7 +39,7 @@ trial("a doorbell rings, shows a picture, and plays FLV, also when ffmpeg dies",
     const { fake, footage, box, phone, viewer } = await watch(home, doorbell);
     const [button, motion] = [await phone.find("Stoop", "73"), await phone.find("Stoop", "motion-detected")];
     for (const one of [button, motion]) await one.subscribe();
-    await fake.ask("event", JSON.stringify({ eventCid: 1458, sid, sensorSerial: doorbell.uuid }));
+    await fake.ask("event", JSON.stringify(cameraEvent(1458, doorbell)));
     await button.event(0);
     await motion.event(true);
 

@@ -17,7 +17,7 @@
 //     resume                             takes back all three; what is held goes on
 //
 // It prints {request: {route, method, host, path, query, headers, text}} when one arrives ("route" is the
-// pattern, "WS HOST/PATH" for a socket), and {wrong: WHY} for what no real cloud would take.
+// pattern, "WS HOST/PATH" for a socket), and {wrong: WHY} for a request that differs from the maker's app.
 
 import { readFileSync } from "node:fs";
 import { createServer } from "node:https";

@@ -77,7 +77,7 @@ function enrol(id, secret, more) {
 
 if (known) {
     const keys = { dh: Buffer.from(known.publicKey, "base64"), authSecret: Buffer.from(known.authSecret, "base64") };
-    latest = enrol(BigInt(known.androidId), BigInt(known.securityToken), { keys });
+    latest = enrol(BigInt(known.androidId), BigInt(known.securityToken), { keys, subtype: app });
 }
 
 function deviceOf(id, secret) {
@@ -97,7 +97,7 @@ route("POST android.clients.google.com/c2dm/register3", ({ headers, form }) => {
     const device = deviceOf(...headers.authorization.match(/^AidLogin (\d+):(\d+)$/).slice(1)) ?? refuse(401);
     expect(form.app === "org.chromium.linux" && form["X-subtype"] === app && form.device === `${device.id}` && form.sender === defaultSender,
         `the registration ${JSON.stringify(form)}`);
-    device.endpoint = `https://fcm.googleapis.com/fcm/send/secret-gcm:${count}`;
+    Object.assign(device, { subtype: form["X-subtype"], endpoint: `https://fcm.googleapis.com/fcm/send/secret-gcm:${count}` });
     return `token=secret-gcm:${count}`;
 });
 
@@ -189,7 +189,7 @@ class Link {
     }
 }
 
-function seal(encoding, text, { dh, authSecret }) {
+function seal(encoding, text, { subtype, keys: { dh, authSecret } }) {
     if (encoding === "garbled") return { 7: { 1: "content-encoding", 2: "aes128gcm" }, 21: randomBytes(200) };
     const [privateKey, salt] = [createECDH("prime256v1"), randomBytes(16)];
     privateKey.generateKeys();
@@ -197,7 +197,7 @@ function seal(encoding, text, { dh, authSecret }) {
     const headers = encoding === "aes128gcm" ? { "content-encoding": encoding } :
         { "crypto-key": `dh=${padded(privateKey.getPublicKey())}; p256ecdsa=${defaultSender}`, encryption: `salt=${padded(salt)}` };
     return {
-        7: Object.entries({ subtype: app, ...headers }).map(([name, value]) => ({ 1: name, 2: value })),
+        7: Object.entries({ subtype, ...headers }).map(([name, value]) => ({ 1: name, 2: value })),
         21: ece.encrypt(Buffer.from(text), { version: encoding, privateKey, salt, dh, authSecret, pad: 7 }),
     };
 }
@@ -208,7 +208,7 @@ let pushes = 0;
 await startCloud({
     push(encoding, text) {
         const id = `0:${++pushes}%push`;
-        const message = { 2: `${pushes}`, 3: "876313859327", 5: "org.chromium.linux", 9: id, 17: 60, ...seal(encoding, text, latest.keys) };
+        const message = { 2: `${pushes}`, 3: "876313859327", 5: "org.chromium.linux", 9: id, 17: 60, ...seal(encoding, text, latest) };
         latest.waiting.set(id, message);
         latest.link?.send(tags.data, message);
         say({ pushed: id });

@@ -21,6 +21,7 @@ authorized(`PATCH ${api}/clients_api/device`, ({ json }) => {
     const metadata = { api_version: 11, device_model: "Tarnwel Helper", pn_dict_version: "2.0.0", pn_service: "fcm" };
     expect(isDeepStrictEqual(rest, { metadata, os: "android" }), `the device ${JSON.stringify(rest)}`);
     say({ pushToken });
+    refuse(204);
 });
 
 for (const [word, to] of Object.entries({ subscribe: "subscribed", motions_subscribe: "subscribed_motions" })) {

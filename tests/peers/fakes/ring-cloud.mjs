@@ -52,17 +52,18 @@ const grantChecks = {
 };
 
 route("POST oauth.ring.com/oauth/token", request => {
-    const { headers, json } = request;
+    const { headers } = request;
+    const grant = headers["content-type"] === "application/json" ? request.json : request.form;
     checkApp(request);
     expect(headers["2fa-support"] === "true" && "2fa-code" in headers, "a grant without the second factor's headers");
-    expect(json.client_id === "ring_official_android" && json.scope === "client", "a grant for another client");
-    grantChecks[json.grant_type](json, headers["2fa-code"]);
+    expect(grant.client_id === "ring_official_android" && grant.scope === "client", "a grant for another client");
+    grantChecks[grant.grant_type](grant, headers["2fa-code"]);
 
     const [access, refresh] = ["access", "refresh"].map(kind => `secret-${kind}-${grants + 1}`);
     grants++;
     accessTokens.set(access, Date.now() + state.lifetime * 1000);
     refreshTokens.add(refresh);
-    say({ granted: refresh, by: json.grant_type });
+    say({ granted: refresh, by: grant.grant_type });
     return { access_token: access, refresh_token: refresh, expires_in: state.lifetime, token_type: "Bearer" };
 });
 
@@ -103,8 +104,8 @@ authorized(`POST ${api}/clients_api/session`, ({ headers: { hardware_id }, json 
 authorized(`GET ${api}/clients_api/profile`, () => ({ profile: { email: state.email } }));
 
 authorized(`GET ${api}/clients_api/ring_devices`, () => {
-    const hubsOf = kind => Object.entries(state.locations).flatMap(([location_id, { hubs = [] }]) =>
-        hubs.filter(hub => hub.kind.startsWith(kind)).map(hub => ({ kind: hub.kind, location_id })));
+    const hubs = Object.entries(state.locations).flatMap(([location_id, { hubs = [] }]) => hubs.map(({ kind }) => ({ kind, location_id })));
+    const hubsOf = wanted => hubs.map((hub, n) => ({ id: 900 + n, ...hub })).filter(({ kind }) => kind.startsWith(wanted));
     const none = { doorbots: [], authorized_doorbots: [], stickup_cams: [], chimes: [], other: [] };
     return { ...none, ...state.listing, base_stations: hubsOf("base_station"), beams_bridges: hubsOf("beams_bridge") };
 });
@@ -134,7 +135,7 @@ authorized(`POST ${api}/clients_api/chimes/:id/do_not_disturb`, request => {
     obey(device(request.params.id), { do_not_disturb: { seconds_left: request.text ? request.json.time * 60 : 0 } });
 });
 
-authorized(`PUT ${api}/commands/v1/devices/:id/device_rpc`, ({ params }) => void device(params.id));
+authorized(`PUT ${api}/commands/v1/devices/:id/device_rpc`, ({ params }) => device(params.id) && { result: { code: state.obeys ? 0 : 1 } });
 
 authorized(`GET ${solutions}/api/v1/mode/location/:id`, ({ params }) => ({ mode: location(params.id).mode ?? "disabled", readOnly: false }));
 

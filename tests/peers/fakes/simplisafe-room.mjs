@@ -1,5 +1,6 @@
 // A LiveKit room in which a camera plays a film. As a real one does, it offers a data channel alone, and the
-// camera's tracks once that is answered. Its candidates come ahead of the offer, and only so. Commands:
+// camera's tracks once that is answered. Its candidates come ahead of the offer, and only so. A viewer who doesn't open
+// the channel has to leave after `joinSeconds`, and gets no tracks of a camera that is `late`. Commands:
 //
 //     rejoin    begins again with a second join, on the same socket
 //     evict     tells the viewer to leave
@@ -10,7 +11,7 @@ import { spawn } from "node:child_process";
 import { createSocket } from "node:dgram";
 import { once } from "node:events";
 
-import { SignalRequest, SignalResponse, SignalTarget } from "@livekit/protocol";
+import { DisconnectReason, SignalRequest, SignalResponse, SignalTarget } from "@livekit/protocol";
 import { MediaStreamTrack, RTCPeerConnection, RTCRtpCodecParameters } from "werift";
 
 import { expect } from "./cloud.mjs";
@@ -39,8 +40,8 @@ export class Room {
     #answered;
     #endings = [];
 
-    constructor(socket, host, film) {
-        latest = Object.assign(this, { socket, host, film });
+    constructor(socket, host, film, { joinSeconds = 60, late = false } = {}) {
+        latest = Object.assign(this, { socket, host, film, joinSeconds, late });
         socket.on("message", (octets, binary) => expect(binary, "a text in the room") && this.#receive(octets));
         socket.on("close", () => {
             this.#hangUp();
@@ -75,8 +76,13 @@ export class Room {
         this.send("join", { pingInterval: 1, pingTimeout: 15, subscriberPrimary: true, iceServers: [{ urls: [`stun:${this.host}:3478`] }] });
         this.socket.send("a text means nothing");
 
-        connection.createDataChannel("_reliable");
+        const channel = connection.createDataChannel("_reliable");
+        const timer = setTimeout(() => this.send("leave", { reason: DisconnectReason.JOIN_FAILURE }), this.joinSeconds * 1000);
+        this.#endings.push(() => clearTimeout(timer));
+        const joined = new Promise(resolve => channel.stateChange.subscribe(state => state === "open" && resolve()));
+        joined.then(() => clearTimeout(timer));
         await this.#negotiate();
+        if (this.late) await joined;
         const tracks = Object.keys(encodings).map(kind => new MediaStreamTrack({ kind }));
         for (const track of tracks) {
             connection.addTransceiver(track, { direction: "sendonly" }).sender.onPictureLossIndication.subscribe(() => say({ keyFrameRequest: true }));

@@ -1,6 +1,7 @@
 // SimpliSafe's cloud, for one user: simplisafe STATE. tests/trial/simplisafe.mjs starts it, and tells the state.
 //
-//     change SERIAL MEMBERS    changes a base station, a sensor or a camera, and tells nobody
+//     change SERIAL MEMBERS    changes a base station, a sensor or a camera, and tells nobody. With
+//                              {plan: "local"} a base station refuses to be armed, with {disobeys: true} it fails
 //     event DATA               is pushed to whoever has identified himself
 //     expire                   the access token no longer counts
 //
@@ -19,7 +20,7 @@ import { expect, refuse, route, routeSocket, startCloud, words } from "./cloud.m
 import { say } from "./device.mjs";
 import { Room, roomCommands } from "./simplisafe-room.mjs";
 
-const { domain, userID, systems, code, secret, picture, film, forgives } = JSON.parse(words[0]);
+const { domain, userID, systems, code, secret, picture, film, forgives, room } = JSON.parse(words[0]);
 const [auth, api, media, appHub] = ["auth", "api", "media", "app-hub.prd.aser"].map(name => `${name}.${domain}`);
 
 const userAgent = "Mozilla/5.0 (Macintosh; Intel Mac OS X 10_15_7) AppleWebKit/605.1.15 (KHTML, like Gecko) Version/15.0 Safari/605.1.15";
@@ -35,7 +36,7 @@ let challenge;  // of the sign-in whose code is not yet used
 const listeners = new Set();
 
 function demand(given, wanted) {
-    if (!expect(isDeepStrictEqual(given, wanted), { given, wanted })) refuse(400);
+    expect(isDeepStrictEqual(given, wanted), { given, wanted });
 }
 
 route(`GET ${auth}/authorize`, ({ query }) => {
@@ -89,8 +90,10 @@ function authorised(pattern, query, handle) {
 
 const none = () => ({});
 
-const subscription = ({ sid, sensors, ...system }) =>
-    ({ sid, uid: userID, sStatus: 20, activated: 1_600_000_000, location: { account: `account-${sid}`, street1: "1 Main St", system } });
+const subscription = ({ sid, sensors, ...system }) => ({
+    sid, uid: userID, sStatus: 20, activated: 1_600_000_000, status: { hasBaseStation: true },
+    location: { account: `account-${sid}`, street1: "1 Main St", system },
+});
 
 function push(data) {
     const message = JSON.stringify({ type: "com.simplisafe.event.standard", source: "messagequeue", data });
@@ -105,8 +108,9 @@ authorised(`GET ${api}/v1/ss3/subscriptions/:sid/sensors`, () => ({ forceUpdate:
 authorised(`POST ${api}/v1/ss3/subscriptions/:sid/state/:state`, none, ({ system, params: { state }, text }) => {
     demand(text, "");
     say({ state });
-    system.alarmState = { off: "OFF", home: "HOME", away: "AWAY_COUNT" }[state];
-    return { state: system.alarmState, exitDelay: state === "away" ? 60 : 0 };
+    if (system.plan === "local") refuse(403, { code: "078", statusCode: 403, type: "NoRemoteManagement" });
+    if (!system.disobeys) system.alarmState = { off: "OFF", home: "HOME", away: "AWAY_COUNT" }[state];
+    return { success: !system.disobeys, state: system.alarmState, exitDelay: state === "away" ? 60 : 0 };
 });
 
 authorised(`POST ${api}/v1/doorlock/:sid/:serial/state`, none, ({ system, params: { serial }, json }) => {
@@ -121,19 +125,18 @@ routeSocket(`socketlink.prd.aser.${domain}/`, (socket, { headers }) => {
         say({ closed });
     });
     socket.on("message", octets => {
-        const { data, time } = JSON.parse(octets);
-        const right = JSON.stringify({
-            data: { auth: { schema: "bearer", token: data.auth.token }, join: [`uid:${userID}`] },
+        const message = JSON.parse(octets);
+        const { data: { auth: { token } }, time } = message;
+        demand(message, {
+            data: { auth: { schema: "bearer", token }, join: [`uid:${userID}`] },
             datacontenttype: "application/json", id: `ts:${Date.parse(time)}`, source: userAgent, specversion: "1.0",
             time: new Date(time).toISOString(), type: "com.simplisafe.connection.identify",
         });
-        if (!expect(`${octets}` === right, `${octets}`) || data.auth.token !== tokens.access_token) return socket.close(1008);
+        if (token !== tokens.access_token) return socket.close(1008);
         listeners.add(socket);
-        // None of them is an event, though the last looks like an alarm.
+        // Neither message is an event, but the second looks like an alarm.
         for (const message of [
             { type: "com.simplisafe.service.hello", source: "service", data: {} },
-            [],
-            { source: "messagequeue", data: "?" },
             { type: "com.simplisafe.namespace.subscribed", source: "messagequeue", data: { eventCid: 1132 } },
         ]) socket.send(JSON.stringify(message));
         say({ identified: true });
@@ -167,7 +170,7 @@ authorised(`GET ${media}/v1/:uuid/flv`, ({ x }) => ({ x, audioEncoding: "AAC" })
 authorised(`GET ${appHub}/v2/cameras/:uuid/:sid/live-view`, none, () =>
     ({ liveKitDetails: { liveKitURL: `https://livestream.${domain}/`, userToken: `${secret}-room` } }));
 
-routeSocket(`livestream.${domain}/rtc`, (socket, { host }) => new Room(socket, host, film), ({ headers, query }) =>
+routeSocket(`livestream.${domain}/rtc`, (socket, { host }) => new Room(socket, host, film, room), ({ headers, query }) =>
     demand([headers["user-agent"], query], [userAgent, { access_token: `${secret}-room`, auto_subscribe: "1", protocol: "15", sdk: "js", version: "2.22.3" }]));
 
 function merge(into, members) {

@@ -2,10 +2,11 @@
 //
 //     topology GROUPS     what it tells of the household: [[MEMBER, ...], ...], coordinators first. A member is
 //                         {id, host, room}, and may have the attributes Invisible and IsZoneBridge
-//     set STATE           any of {transport: "PLAYING", volume: 20, mute: 0, radio: false}; a radio can't pause
+//     set STATE           any of {transport: "PLAYING", volume: 20, mute: 0, radio: false, large: false}. A radio can't
+//                         pause. A player of a large household sends the topology only as an event
 //
-// It prints {command: "SetVolume 30"} for what changes it, {asked: ACTION} for the rest, and {wrong: WHY} for
-// a request that no player would take.
+// It prints {command: "SetVolume 30"} for what changes it, {asked: ACTION} for the rest, {subscribed: SID},
+// {undelivered: WHY} for its event, {unsubscribed: SID}, and {wrong: WHY} for a request that no player would take.
 
 import { createServer } from "node:http";
 import { text } from "node:stream/consumers";
@@ -13,16 +14,16 @@ import { text } from "node:stream/consumers";
 import { say, serve, start } from "./device.mjs";
 
 const [id] = process.argv.slice(2);
-const state = { transport: "STOPPED", volume: 20, mute: 0, radio: false };
+const state = { transport: "STOPPED", volume: 20, mute: 0, radio: false, large: false };
 let groups = [];
+let subscriptions = 0;
 
 const escaped = value => `${value}`.replace(/[&<>"]/g, sign => `&${{ "&": "amp", "<": "lt", ">": "gt", '"': "quot" }[sign]};`);
 const elements = values => Object.entries(values).map(([name, value]) => `<${name}>${escaped(value)}</${name}>`).join("");
 const attributes = values => Object.entries(values).map(([name, value]) => ` ${name}="${escaped(value)}"`).join("");
 
-const opening = '<?xml version="1.0" encoding="utf-8"?><s:Envelope xmlns:s="http://schemas.xmlsoap.org/soap/envelope/" ' +
-    's:encodingStyle="http://schemas.xmlsoap.org/soap/encoding/"><s:Body>';
-const envelope = content => `${opening}${content}</s:Body></s:Envelope>`;
+const envelope = content => '<?xml version="1.0" encoding="utf-8"?><s:Envelope xmlns:s="http://schemas.xmlsoap.org/soap/envelope/" ' +
+    `s:encodingStyle="http://schemas.xmlsoap.org/soap/encoding/"><s:Body>${content}</s:Body></s:Envelope>`;
 
 class Fault extends Error {}  // its message is the UPnP error code
 
@@ -54,7 +55,7 @@ const instance = "<InstanceID>0</InstanceID>";
 const master = `${instance}<Channel>Master</Channel>`;
 const services = {
     "/MediaRenderer/AVTransport/Control": ["AVTransport", {
-        GetTransportInfo: [instance, () => ({ CurrentTransportState: state.transport, CurrentTransportStatus: "OK" })],
+        GetTransportInfo: [instance, () => ({ CurrentTransportState: state.transport, CurrentTransportStatus: "OK", CurrentSpeed: 1 })],
         Play: [`${instance}<Speed>1</Speed>`, () => transport("PLAYING")],
         Pause: [instance, () => transport("PAUSED_PLAYBACK")],
         Stop: [instance, () => transport("STOPPED")],
@@ -65,16 +66,20 @@ const services = {
         SetVolume: [`${master}<DesiredVolume>(\\d+)</DesiredVolume>`, volume => void (state.volume = volume)],
         SetMute: [`${master}<DesiredMute>([01])</DesiredMute>`, mute => void (state.mute = mute)],
     }],
-    "/ZoneGroupTopology/Control": ["ZoneGroupTopology", { GetZoneGroupState: ["", () => ({ ZoneGroupState: topology() })] }],
+    "/ZoneGroupTopology/Control": ["ZoneGroupTopology", {
+        GetZoneGroupState: ["", () => {
+            if (state.large) throw new Fault("501");
+            return { ZoneGroupState: topology() };
+        }],
+    }],
 };
 
 function act({ method, url, headers }, body) {
     const [service, actions] = services[url] ?? [];
     const type = `urn:schemas-upnp-org:service:${service}:1`;
-    const action = headers.soapaction?.match(`^"${type}#(\\w+)"$`)?.[1];
+    const action = headers.soapaction?.match(`^"?${type}#(\\w+)"?$`)?.[1];
     const [pattern, perform] = actions?.[action] ?? [];
-    const call = `^<u:${action} xmlns:u="${type}">${pattern}</u:${action}></s:Body></s:Envelope>$`;
-    const values = body.startsWith(opening) && body.slice(opening.length).match(call)?.slice(1);
+    const values = body.match(`<u:${action} xmlns:u="${type}">${pattern}</u:${action}>`)?.slice(1);
     if (!values || method !== "POST" || headers["content-type"] !== 'text/xml; charset="utf-8"') {
         say({ wrong: `${method} ${url} ${JSON.stringify(headers)} ${body}` });
         throw new Fault("401");
@@ -83,8 +88,26 @@ function act({ method, url, headers }, body) {
     return `<u:${action}Response xmlns:u="${type}">${elements(perform(...values) ?? {})}</u:${action}Response>`;
 }
 
+// Handlers by method. A new subscriber gets the first event at once.
+const subscribing = {
+    SUBSCRIBE({ headers }, response) {
+        const SID = `uuid:${id}_sub${++subscriptions}`;
+        response.writeHead(200, { SID, TIMEOUT: headers.timeout ?? "Second-1800" }).end();
+        say({ subscribed: SID });
+        const body = '<e:propertyset xmlns:e="urn:schemas-upnp-org:event-1-0"><e:property>' +
+            `${elements({ ZoneGroupState: topology() })}</e:property></e:propertyset>`;
+        const head = { NT: "upnp:event", NTS: "upnp:propchange", SID, SEQ: "0", "Content-Type": "text/xml" };
+        fetch(headers.callback.slice(1, -1), { method: "NOTIFY", headers: head, body }).catch(error => say({ undelivered: `${error.cause}` }));
+    },
+    UNSUBSCRIBE({ headers }, response) {
+        response.end();
+        say({ unsubscribed: headers.sid });
+    },
+};
+
 serve(1400, createServer(async (request, response) => {
     const body = await text(request).catch(() => "");
+    if (request.url === "/ZoneGroupTopology/Event") return subscribing[request.method](request, response);
     response.setHeader("Content-Type", 'text/xml; charset="utf-8"');
     if (request.url === "/xml/device_description.xml") return response.end(description());
     try {

@@ -3,6 +3,7 @@
 //     name, username, password
 //     cameras    a list of what differs from a plain camera; "id" at least
 //     size       about how many octets the bootstrap document has, if it is to be as long as real ones are
+//     cookie     the name of the session's cookie, TOKEN or UOS_TOKEN
 //
 // Besides those of device.mjs it takes these commands:
 //
@@ -10,6 +11,7 @@
 //     remove ID
 //     expire              ends all sessions
 //     password WORD
+//     limit COUNT         refuses the next COUNT sign-ins with 429
 //     certificate         takes a new one and ends its connections, but still resumes their TLS sessions
 //     hangup              ends its connections
 //     tls VERSION         the highest one, such as TLSv1.2
@@ -23,8 +25,9 @@ import { text } from "node:stream/consumers";
 import { makeCertificate } from "./certificate.mjs";
 import { say, serve, start } from "./device.mjs";
 
-const settings = JSON.parse(process.argv[2]);
+const settings = { cookie: "TOKEN", ...JSON.parse(process.argv[2]) };
 const sessions = new Map();  // the CSRF token by the cookie's value
+let tooMany = 0;
 
 // Members that nobody needs, some of them named like those that count.
 const ballast = octets => Array.from({ length: Math.floor(octets / 143) }, (_, n) => ({
@@ -47,15 +50,20 @@ function signIn({ headers }, body) {
     if (headers["content-type"] !== "application/json" || rememberMe !== true || headers.cookie || headers["x-csrf-token"]) {
         say({ wrong: `a sign-in with ${JSON.stringify(headers)}` });
     }
+    if (tooMany > 0) {
+        tooMany--;
+        return [429, {}, '{"code":"AUTHENTICATION_FAILED_LIMIT_REACHED"}'];
+    }
     if (username !== settings.username || password !== settings.password) return [403];
     const token = randomUUID();
     sessions.set(token, randomUUID());
-    const cookies = ["TOKEN=; path=/; expires=Thu, 01 Jan 1970 00:00:00 GMT", `TOKEN=${token}; path=/; secure; httponly`, "OTHER=1"];
+    const { cookie } = settings;
+    const cookies = [`${cookie}=; path=/; expires=Thu, 01 Jan 1970 00:00:00 GMT`, `${cookie}=${token}; path=/; secure; httponly`, "OTHER=1"];
     return [200, { "Set-Cookie": cookies, "X-CSRF-Token": sessions.get(token) }, "{}"];
 }
 
 function bootstrap({ headers }) {
-    const token = headers.cookie?.match(/^TOKEN=(.*)$/)?.[1];
+    const token = headers.cookie?.split("; ").find(one => one.startsWith(`${settings.cookie}=`))?.split("=")[1];
     if (!sessions.has(token)) return [401];
     if (headers["x-csrf-token"] !== sessions.get(token)) say({ staleCSRF: true });  // rightly so after a lost answer
     sessions.set(token, randomUUID());
@@ -93,6 +101,7 @@ await start({
     remove: id => void cameras.delete(id),
     expire: () => sessions.clear(),
     password: word => void (settings.password = word),
+    limit: count => void (tooMany = Number(count)),
     certificate: () => hangup(makeCertificate()),
     tls: maxVersion => hangup({ maxVersion }),
     hangup,
