@@ -196,9 +196,9 @@ TEST(Controller, ForgetsItsQueueWhenSwitchedOff) {
     y.Start(1);
     y.Start(2);
     EXPECT_EQ(y.Model.Snapshot().Awaited, (std::set{1, 2}));
-    y.Fake.Answer("3E", "BE00");
+    y.Fake.Answer("48", "C800");
     EXPECT_EQ(y.Poll(), "");
-    y.Fake.Answer("3E", "BE01");
+    y.Fake.Answer("48", "C801");
     y.Clock.Advance(1min);
     EXPECT_EQ(y.Poll(), "");
 }

@@ -76,7 +76,7 @@ private:
         const MutexLock lock(mutex);
         const auto command = received.emplace_back(HexUpper(octets));
         const auto code = command.substr(0, 2);
-        auto reply = changes(command) ? "01" + code : "00" + code + "00";
+        auto reply = changes(command) ? "01" + code : "00" + code + "01";
         if (code == "20") reply = "A0" + command.substr(2) + pages.at(octets[2]);
         if (code == "21") pages.at(octets[2]) = command.substr(6);
         for (const auto& [start, fixed] : replies) {
@@ -98,9 +98,9 @@ private:
         {"0442", "844200"},
         {"040B", "840B01"},
         {"36", "B60000"},
-        {"3E", "BE01"},
+        {"3E", "BE00"},
         {"3F", "BF0000000000"},
-        {"48", "C800"},
+        {"48", "C801"},
         {"10", "90132930"},
         {"12", "9211A7EA"},  // the start time of kit::FakeClock
         {"4C", "CC0E1E0F1977EA000000010064000000"},

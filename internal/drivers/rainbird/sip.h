@@ -34,11 +34,11 @@ enum Code : uint8_t {
     SetRainDelay = 0x37,
     RunZone = 0x39,
     Queue = 0x3B,
-    Switch = 0x3E,
+    RainSensor = 0x3E,
     ActiveZones = 0x3F,
     Stop = 0x40,
     Advance = 0x42,
-    RainSensor = 0x48,
+    Switch = 0x48,
     StackZone = 0x4B,
     CombinedState = 0x4C,
 };
