@@ -46,8 +46,9 @@ TEST(Replies, AreChecked) {
     const auto state = [](const char* reply) {
         return DecodeState(kit::FromHex(reply)).error().Text();
     };
-    EXPECT_EQ(state("004C00"), "rainbird: command 4C refused: not supported");
-    EXPECT_EQ(state("004C07"), "rainbird: command 4C refused: code 7");
+    EXPECT_EQ(state("004C01"), "rainbird: command 4C refused: not supported");
+    EXPECT_EQ(state("004C0A"), "rainbird: command 4C refused: bad length, checksum error");
+    EXPECT_EQ(state("004C10"), "rainbird: command 4C refused: code 16");
     EXPECT_EQ(state("0005"), "rainbird: unexpected reply 00 05");
     EXPECT_EQ(kit::Show(CheckAck(kit::FromHex("0140"), 0x39)),
               "rainbird: acknowledged 40, sent 39");

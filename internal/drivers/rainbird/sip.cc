@@ -29,11 +29,16 @@ size_t minReplySize(uint8_t code) {
     }
 }
 
-Error refusal(uint8_t code, uint8_t reason) {
-    constexpr const char* reasons[] = {"not supported", "bad length", "incompatible data",
-                                       "checksum error"};
-    const auto why = reason < std::size(reasons) ? reasons[reason] : Format("code {}", reason);
-    return {Format("rainbird: command {:02X} refused: {}", code, why), ErrNak};
+// `why` has a bit for each reason.
+Error refusal(uint8_t code, uint8_t why) {
+    constexpr std::pair<uint8_t, const char*> known[] = {
+        {1, "not supported"}, {2, "bad length"}, {4, "incompatible data"}, {8, "checksum error"}};
+    std::vector<std::string> reasons;
+    for (const auto& [bit, text] : known) {
+        if ((why & bit) != 0) reasons.emplace_back(text);
+    }
+    const auto text = reasons.empty() ? Format("code {}", why) : JoinTexts(reasons, ", ");
+    return {Format("rainbird: command {:02X} refused: {}", code, text), ErrNak};
 }
 
 Result<void> check(ByteView reply, uint8_t first, size_t minSize) {
