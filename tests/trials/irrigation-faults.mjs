@@ -11,7 +11,7 @@ const everyFault = Boolean(process.env.EVERY_FAULT);
 const range = (first, last) => Array.from({ length: last - first + 1 }, (_, i) => first + i);
 
 // The numbers of a check's exchanges. Each of the four writes is followed by a read.
-const [startsOff, days, runTimes, starts, lastRead, lastStep] = [18, 20, 22, 24, 25, 38];
+const [startsOff, days, runTimes, starts, lastRead, lastStep] = [19, 21, 23, 25, 26, 40];
 const writing = range(startsOff, lastRead);
 const undoLength = step => (step < days ? 2 : 8);
 const cutsInUndo = step => range(step, step + undoLength(step) - 1);

@@ -23,6 +23,8 @@ Result<Model> Client::ReadModel() const { return ask({sip::Model}, DecodeModel);
 
 Result<std::string> Client::ReadSerial() const { return ask({sip::Serial}, DecodeSerial); }
 
+Result<std::vector<int>> Client::ReadZones() const { return ask({sip::Zones, 0}, DecodeZones); }
+
 Result<int> Client::ReadActiveZone() const { return ask({sip::ActiveZones, 0}, DecodeActive); }
 
 Result<int> Client::ReadRainDelay() const {
@@ -34,7 +36,7 @@ Result<Info> Client::ReadInfo() const {
     Info info;
     TRY(info.Model, ReadModel());
     TRY(info.Serial, ReadSerial());
-    TRY(info.Zones, ask({sip::Zones, 0}, DecodeZones));
+    TRY(info.Zones, ReadZones());
     TRY(info.Supports, readSupports());
     if (info.Supports.contains(sip::Firmware)) {
         info.Firmware = ask({sip::Firmware}, DecodeFirmware).value_or("");

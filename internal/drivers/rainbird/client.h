@@ -29,6 +29,7 @@ public:
     Result<Info> ReadInfo() const;
     Result<Model> ReadModel() const;
     Result<std::string> ReadSerial() const;
+    Result<std::vector<int>> ReadZones() const;
     Result<State> ReadState(const std::set<uint8_t>& supports) const;
     Result<int> ReadActiveZone() const;
     Result<int> ReadRainDelay() const;

@@ -28,6 +28,7 @@ using irrigation::Program;
 constexpr uint16_t verifiedModel = 0x0005;
 constexpr auto undoTimeout = 45s;
 constexpr int maxRainDelay = 14;
+constexpr int minZones = 4;  // the smallest module of the verified model
 
 // A page is stored as the whole reply to its read command; offsets count from the reply's start.
 using Pages = std::map<uint8_t, Bytes>;
@@ -38,10 +39,9 @@ namespace page {
 constexpr uint8_t daysA = 0x10, daysB = 0x11, daysC = 0x12;
 // Four starts in minutes after midnight; FFFF is none.
 constexpr uint8_t startsA = 0x60, startsB = 0x61, startsC = 0x62;
-// The minutes in the programs A, B and C of one zone, then those of the next.
-constexpr uint8_t zones1And2 = 0x80, zones3And4 = 0x81;
-
-constexpr uint8_t all[] = {daysA, daysB, daysC, startsA, startsB, startsC, zones1And2, zones3And4};
+// One zone's minutes in the programs A, B and C, then the next zone's. The following pages contain
+// the zones from 3 on, two in each.
+constexpr uint8_t zones1And2 = 0x80;
 }  // namespace page
 
 constexpr size_t daysSize = 9, startsSize = 11, zonesSize = 15;
@@ -104,9 +104,11 @@ Result<void> checkProgram(const Program& program) {
 
 // Refuses a schedule with anything more in it: a person made it, for other plans.
 Result<void> checkPages(const Pages& pages) {
+    const auto isMisshapen = [](const auto& one) {
+        return one.first >= page::zones1And2 && one.second.size() != zonesSize;
+    };
     if (pages.at(page::daysA).size() != daysSize || pages.at(page::startsA).size() != startsSize ||
-        pages.at(page::zones1And2).size() != zonesSize ||
-        pages.at(page::zones3And4).size() != zonesSize) {
+        std::ranges::any_of(pages, isMisshapen)) {
         return Error("rainbird: the schedule pages aren't the ESP-TM2 shape this was checked on");
     }
     for (const uint8_t number : {page::startsB, page::startsC}) {
@@ -118,8 +120,10 @@ Result<void> checkPages(const Pages& pages) {
             return Error("rainbird: program B or C has a start; check the controller by hand");
         }
     }
-    if (!holdsOnly(withRunTime(pages.at(page::zones1And2), 0), 0) ||
-        !holdsOnly(pages.at(page::zones3And4), 0)) {
+    for (const auto& [number, content] : pages) {
+        if (number < page::zones1And2) continue;
+        const bool isFirst = number == page::zones1And2;
+        if (holdsOnly(isFirst ? withRunTime(content, 0) : content, 0)) continue;
         return Error(
             "rainbird: another zone or program has run times; check the controller by hand");
     }
@@ -144,8 +148,15 @@ Result<void> checkModel(const Client& client) {
 
 Result<Pages> readPages(const Client& client) {
     TRY(checkModel(client));
+    TRY(const auto zones, client.ReadZones());
+    std::vector<uint8_t> numbers{page::daysA,   page::daysB,   page::daysC,
+                                 page::startsA, page::startsB, page::startsC};
+    if (zones.empty()) return Error("rainbird: the controller tells no zones");
+    for (int zone = 1; zone <= std::max(zones.back(), minZones); zone += 2) {
+        numbers.push_back(static_cast<uint8_t>(page::zones1And2 + zone / 2));
+    }
     Pages pages;
-    for (const uint8_t number : page::all) {
+    for (const uint8_t number : numbers) {
         TRY(auto reply, client.Ask({sip::Page, 0, number}));
         if (reply[1] != 0 || reply[2] != number) {
             return Errorf("rainbird: asked for schedule page {:02X}, got {}", number,

@@ -25,6 +25,13 @@ struct garden {
         return kit::Show(Pages.SyncClock(Life, Clock.Now().Wall, zone, apply, Log.Print()));
     }
 
+    // Adds zones up to the twelfth; the last two have these run times.
+    void Extend(const std::string& last) {
+        Fake.Answer("03", "8300FF0F0000");
+        for (int page = 0x82; page < 0x85; page++) Fake.SetPage(page, "000000000000000000000000");
+        Fake.SetPage(0x85, last);
+    }
+
     // Describes the program that the controller would follow.
     std::string Holds() const {
         const auto now = Fake.Schedule();
@@ -88,6 +95,7 @@ TEST(Schedule, IsLeftAloneUnlessAllIsAsExpected) {
         {summer, [](garden& g) { g.Fake.SetPage(0x62, "FFFFFFFFFFFF00FF"); }, "B or C has a start"},
         {summer, [](garden& g) { g.Fake.SetPage(0x80, "000A00010000000F00000000"); }, "run times"},
         {summer, [](garden& g) { g.Fake.SetPage(0x81, "000A00000000000000000000"); }, "run times"},
+        {summer, [](garden& g) { g.Extend("000000000000000A00000000"); }, "run times"},
         {summer, [](garden& g) { g.Fake.Water(2); }, "a zone is running"},
         {summer, [](garden& g) { g.Folder.Write("new", "no folder for the backup"); }, "/new"},
     };
@@ -100,9 +108,10 @@ TEST(Schedule, IsLeftAloneUnlessAllIsAsExpected) {
     }
 }
 
-// The exchanges of a write, counted from 0: read the model and eight pages, read the active zones,
-// write four pages and read each back, then read the first nine again. An undo adds up to eight.
-constexpr int firstWrite = 10, firstCheck = 18, exchanges = 27, never = exchanges + 8;
+// The exchanges of a write, counted from 0: read the model, the zones and eight pages, read the
+// active zones, write four pages and read each back, then read the first ten again. An undo adds up
+// to eight.
+constexpr int firstWrite = 11, firstCheck = 19, exchanges = 29, never = exchanges + 8;
 
 enum class mishap : uint8_t { RequestLost, ReplyLost, WriteIgnored, Stopped };
 
