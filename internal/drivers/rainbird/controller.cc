@@ -4,6 +4,7 @@
 
 #include "base/text.h"
 #include "internal/drivers/rainbird/schedule.h"
+#include "internal/drivers/rainbird/tunnel.h"
 
 namespace tarnwel::rainbird {
 namespace {
@@ -163,15 +164,17 @@ void Controller::endUnwanted(const Client& client) {
     wake.Set();
 }
 
-// A run that fails is dropped, because it may have started anyway.
+// A run that fails is dropped if it may have started anyway. Otherwise the next poll tries it again.
 void Controller::startQueued(const Client& client) {
     MutexLock lock(mutex);
-    const auto next = zones.TakeNext();
+    const auto next = zones.Next();
     lock.Unlock();
     if (!next) return;
-    if (const auto started = runNow(client, *next); !started) {
-        On.Logf("rainbird: queued zone {}: {}", next->Zone, started.error());
-    }
+    const auto started = runNow(client, *next);
+    if (!started) On.Logf("rainbird: queued zone {}: {}", next->Zone, started.error());
+    if (!started && MayRepeat(started.error())) return;
+    lock.Lock();
+    zones.Unqueue(next->Zone);
     wake.Set();
 }
 

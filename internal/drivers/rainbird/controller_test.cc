@@ -4,6 +4,7 @@
 
 #include "base/worker.h"
 #include "internal/drivers/rainbird/fake_controller_test.h"
+#include "internal/drivers/rainbird/tunnel.h"
 #include "tests/kit/clock.h"
 #include "tests/kit/eventually.h"
 #include "tests/kit/log.h"
@@ -131,6 +132,12 @@ TEST(Controller, QueuesRunsIfStackingIsUnsupported) {
 
     y.Fake.Water(0);
     EXPECT_EQ(y.Maintain(), irrigation::ErrZoneBusy.Text);
+    y.Fake.Wire = [](ByteView command, const auto& carryOut) -> Result<Bytes> {
+        if (command[0] == sip::RunZone) return ErrBusy;
+        return carryOut();
+    };
+    EXPECT_EQ(y.Poll(), "");
+    y.Fake.Wire = {};
     EXPECT_EQ(y.Poll(), "39000201");
     y.Fake.Answer("39", "003902");
     EXPECT_EQ(y.Poll(), "");  // zone 2 may have started without showing yet

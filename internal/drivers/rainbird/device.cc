@@ -15,6 +15,7 @@ constexpr int maxSeconds = 255 * 60;
 constexpr int defaultSeconds = 300;
 constexpr int irrigationValve = 1;
 constexpr auto commandTimeout = 30s;
+constexpr auto pauseBetweenTries = 2s;
 constexpr auto timeAtStop = 5s;
 constexpr auto maxStanding = 120s;
 
@@ -133,8 +134,16 @@ std::optional<Device::wish> Device::nextWish() {
 }
 
 void Device::send(const Context& context, const wish& wanted) {
-    const auto sent = wanted.start ? controller.Start(context, wanted.zone, wanted.seconds)
-                                   : controller.StopZone(context, wanted.zone);
+    const auto pass = [&] {
+        return wanted.start ? controller.Start(context, wanted.zone, wanted.seconds)
+                            : controller.StopZone(context, wanted.zone);
+    };
+    // Newer modules refuse all requests for some seconds every five minutes.
+    auto sent = pass();
+    while (!sent && MayRepeat(sent.error()) && Sleep(context, pauseBetweenTries) &&
+           !isReplaced(wanted)) {
+        sent = pass();
+    }
     if (!sent) logf("rainbird: zone {}: {}", wanted.zone, sent.error());
     {
         const MutexLock lock(mutex);
@@ -144,6 +153,11 @@ void Device::send(const Context& context, const wish& wanted) {
         if (isLast && !(sent && wanted.start)) standing.erase(own);
     }
     update();
+}
+
+bool Device::isReplaced(const wish& wanted) {
+    const MutexLock lock(mutex);
+    return std::ranges::count(unsent, wanted.zone, &wish::zone) > 0;
 }
 
 void Device::dropStanding(const Snapshot& snapshot) {

@@ -43,6 +43,7 @@ private:
     Result<void> write(int zone, bool start, int64_t seconds);
     std::optional<wish> nextWish();
     void send(const Context& context, const wish& wanted);
+    bool isReplaced(const wish& wanted);  // by a later wish for the same zone
     void update();
     void dropStanding(const Snapshot& snapshot) REQUIRES(mutex);
 

@@ -22,23 +22,36 @@ protected:
     RainBird() {
         home.Web.Answer("https://", Error("refused"));
         home.Web.Answer("http://", Error("refused"));
-        home.Web.Handle("http://10.0.0.7", [this](const Context& context, const auto& request) {
+        connect("http://10.0.0.7");
+    }
+
+    void connect(const std::string& url) {
+        home.Web.Handle(url, [this](const Context& context, const auto& request) {
             return answer(context, request.Body);
         });
     }
 
-    Result<http::Response> answer(const Context& context, std::string_view body) {
-        const auto request = json::Parse(*Open("secret", AsBytes(body)));
-        if (!request) return kit::Reply("", 403);
-        TRY(const auto reply, fake.Sip(context, kit::FromHex((*request)["params"]["data"].Text())));
-        const auto text = R"({"result":{"data":")" + Hex(reply) + "\"}}";
+    static http::Response sealed(std::string_view text) {
         return kit::Reply(std::string(AsText(*Seal("secret", text, Bytes(16)))));
+    }
+    // None if the request has another password.
+    static Bytes commandIn(std::string_view body) {
+        const auto request = json::Parse(*Open("secret", AsBytes(body)));
+        return request ? kit::FromHex((*request)["params"]["data"].Text()) : Bytes();
+    }
+    Result<http::Response> answer(const Context& context, std::string_view body) {
+        const auto command = commandIn(body);
+        if (command.empty()) return kit::Reply("", 403);
+        TRY(const auto reply, fake.Sip(context, command));
+        return sealed(R"({"result":{"data":")" + Hex(reply) + "\"}}");
     }
 
     // Starts the driver and waits for its first two polls. Zones 1 and 3 are the services 32 and
     // 48.
     void start() {
         home.SetAccounts(record + R"("model":5,"zones":[1,2,3],"show_zones":[1,3]}]})");
+        connect("http://10.0.0.7");
+        home.Web.TakeRequests();
         ASSERT_EQ(home.Start(), "ok");
         ASSERT_TRUE(home.Web.AwaitRequests(13));
     }
@@ -189,6 +202,39 @@ TEST_F(RainBird, AValveFallsBackWhenItsStartFails) {
     EXPECT_EQ(write(34, 1), "ok");
     ASSERT_TRUE(home.Log.Await("rainbird: zone 1: rainbird: command 4B refused"));
     EXPECT_TRUE(kit::Eventually([&] { return read(34) == "0"; }));
+}
+
+TEST_F(RainBird, AStartIsRepeatedWhileTheModuleTakesNothing) {
+    const struct {
+        Result<http::Response> refusal;
+        const char* refused;  // the commands that begin so, for 3 s
+        const char* want;
+    } cases[] = {
+        {kit::Reply("", 503), "", "4B000105"},
+        {sealed(R"({"error":{"code":-32002}})"), "4B", "4B000105"},
+        {Error("no route"), "", "4B000105"},
+        {Error("cut"), "4B", ""},  // it may have been carried out
+        {kit::Reply("", 403), "", ""},
+    };
+    for (const auto& c : cases) {
+        start();
+        const auto over = home.Clock.Now().Mono + 3s;
+        home.Web.Handle("http://10.0.0.7", [=, this](const Context& context, const auto& request) {
+            const bool isMeant = HexUpper(commandIn(request.Body)).starts_with(c.refused);
+            const bool isOver = home.Clock.Now().Mono >= over;
+            return isMeant && !isOver ? c.refusal : answer(context, request.Body);
+        });
+        EXPECT_EQ(write(34, 1), "ok");
+        if (*c.want == '\0') ASSERT_TRUE(home.Log.Await("rainbird: zone 1: "));
+        auto sent = fake.TakeChanges();
+        for (int second = 0; second < 20 && sent != c.want; second++) {
+            home.Clock.AwaitTimer(2s);  // until the next try
+            home.Clock.Advance(1s);
+            sent = fake.TakeChanges();
+        }
+        EXPECT_EQ(sent, c.want);
+        home.Log.Take();
+    }
 }
 
 TEST_F(RainBird, AValveFallsBackWhenNoPollShowsItsStart) {

@@ -5,6 +5,7 @@
 #include "base/text.h"
 #include "base/wait.h"
 #include "internal/driver/kit/host.h"
+#include "internal/driver/kit/wish.h"
 #include "platform/crypto/aes_modes.h"
 #include "platform/crypto/hash.h"
 #include "platform/crypto/random.h"
@@ -76,6 +77,11 @@ http::ClientOptions webOptions(tls::Pin& pin) {
 }
 
 }  // namespace
+
+bool MayRepeat(const Error& failure) {
+    return Is(failure, ErrBusy) ||
+           (Is(failure, ErrUnreachable) && !Is(failure, driver::ErrUnanswered));
+}
 
 Result<std::string> CheckAddress(std::string_view typed) {
     const auto address = Trim(typed);
@@ -157,6 +163,9 @@ Result<Bytes> Tunnel::Sip(const Context& context, ByteView command) {
     if (isUnrepeatable(command[0])) web.reset();
     auto reply = exchange(context, command);
     if (isChange(command[0])) quietUntil = clock.Now().Mono + pauseAfterChange;
+    if (!reply && isUnrepeatable(command[0]) && Is(reply.error(), ErrUnreachable)) {
+        return Error(reply.error().Text(), reply.error(), driver::ErrUnanswered);
+    }
     return reply;
 }
 

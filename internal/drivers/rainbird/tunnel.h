@@ -23,6 +23,9 @@ inline constexpr ErrorKind ErrUndecipherable{
     "rainbird: reply doesn't decrypt to JSON; is the password right?"};
 inline constexpr ErrorKind ErrUnreachable{"rainbird: unreachable"};
 
+// Whether the failed command can be sent again without being carried out twice.
+bool MayRepeat(const Error& failure);
+
 // Checks a host that a person typed, perhaps with a port. Refuses text that could change a URL.
 Result<std::string> CheckAddress(std::string_view typed);
 

@@ -124,11 +124,9 @@ bool Zones::Unqueue(int zone) {
     return std::erase_if(queue, [&](const Run& one) { return one.Zone == zone; }) > 0;
 }
 
-std::optional<Zones::Run> Zones::TakeNext() {
+std::optional<Zones::Run> Zones::Next() const {
     if (Active() != 0 || !unwanted.empty() || queue.empty()) return {};
-    const auto next = queue.front();
-    queue.pop_front();
-    return next;
+    return queue.front();
 }
 
 }  // namespace tarnwel::rainbird

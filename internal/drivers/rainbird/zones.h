@@ -51,9 +51,9 @@ public:
     void SetWanted(int zone, bool wanted);
     bool ActiveIsUnwanted() const;
 
-    void Queue(Run run);            // does nothing if the zone is already queued
-    bool Unqueue(int zone);         // false if it wasn't queued
-    std::optional<Run> TakeNext();  // the next queued run, if it may start now
+    void Queue(Run run);              // does nothing if the zone is already queued
+    bool Unqueue(int zone);           // false if it wasn't queued
+    std::optional<Run> Next() const;  // the next queued run, if it may start now
 
 private:
     enum class place : uint8_t { Told, Waiting, Watering };
