@@ -6,6 +6,21 @@
 #include "internal/driver/kit/host.h"
 
 namespace tarnwel::rainbird {
+namespace {
+
+constexpr std::string_view noSerial = "0000000000000000";
+
+// A controller without a serial number reports zeros. Its hardware address identifies it, or else the
+// network address.
+std::string identity(const Account& account) {
+    if (account.Serial != noSerial) return account.Serial;
+    return Format("{}-{}", noSerial, account.MAC.empty() ? account.Access.Address : account.MAC);
+}
+
+}  // namespace
+
+// Older records of a controller without a serial number contain only the zeros.
+bool Account::IsSame(const Account& other) const { return identity(*this) == identity(other); }
 
 bool Account::HasZone(int64_t zone) const { return std::ranges::find(Zones, zone) != Zones.end(); }
 
@@ -30,7 +45,13 @@ void Describe(json::Fields& fields, Account& account) {
 }
 
 Account AccountOf(const Info& info, const Access& access) {
-    return {.Serial = info.Serial, .Access = access, .Model = info.Model.ID, .Zones = info.Zones};
+    Account account{.Serial = info.Serial,
+                    .Access = access,
+                    .MAC = driver::NeighborMAC(access.Address),
+                    .Model = info.Model.ID,
+                    .Zones = info.Zones};
+    account.Serial = identity(account);
+    return account;
 }
 
 Result<Account> Add(const driver::World& world, Account account) {
@@ -41,10 +62,10 @@ Result<Account> Add(const driver::World& world, Account account) {
     }
     const bool showsAll = !account.Show.empty() && account.Show.size() == account.Zones.size();
     if (showsAll) account.Show.clear();
-    account.MAC = driver::NeighborMAC(account.Access.Address);
     return Accounts.Put(
-        world, account, [&](const Account& saved) { return saved.Serial == account.Serial; },
+        world, account, [&](const Account& saved) { return saved.IsSame(account); },
         [&](Account& record, const Account& saved) {
+            record.Serial = saved.Serial;
             if (record.Name.empty()) record.Name = saved.Name;
             if (record.Zones.empty()) record.Zones = saved.Zones;
             if (record.Show.empty() && !showsAll) record.Show = saved.Show;

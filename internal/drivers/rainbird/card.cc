@@ -59,21 +59,23 @@ Result<cards::StepResult> look(const Context& context, const driver::World& worl
     TRY(const auto saved, Accounts.Load(world));
 
     Tunnel tunnel(world, {.Address = *address, .Password = form.Get("password")});
-    auto info = Client(tunnel, context).ReadInfo();
+    const auto info = Client(tunnel, context).ReadInfo();
     if (!info) return explain(info.error());
-    const auto same = std::ranges::find(saved, info->Serial, &Account::Serial);
+    auto account = AccountOf(*info, tunnel.Current());
+    const auto same =
+        std::ranges::find_if(saved, [&](const Account& one) { return one.IsSame(account); });
     const auto earlier = same != saved.end() ? *same : Account();
-    if (info->Zones.empty()) info->Zones = earlier.Zones;
-    if (info->Zones.empty()) return Error("the controller says it has no zones");
+    if (account.Zones.empty()) account.Zones = earlier.Zones;
+    if (account.Zones.empty()) return Error("the controller says it has no zones");
 
-    const auto fields = choices(info->Zones, earlier);
-    carried[carriedAccount] = json::Encode(AccountOf(*info, tunnel.Current()));
+    const auto fields = choices(account.Zones, earlier);
+    carried[carriedAccount] = json::Encode(account);
     carried[carriedName] = same == saved.end() ? "" : fields.front().Value;
     carried[carriedZones] =
-        ZonesText(Account{.Zones = info->Zones, .Show = earlier.Show}.ShownZones());
+        ZonesText(Account{.Zones = account.Zones, .Show = earlier.Show}.ShownZones());
     return cards::StepResult{
         .Prompt =
-            Format("Found a Rain Bird {} with {} zones.", info->Model.Name(), info->Zones.size()),
+            Format("Found a Rain Bird {} with {} zones.", info->Model.Name(), account.Zones.size()),
         .Fields = fields,
     };
 }

@@ -142,12 +142,12 @@ Result<void> repin(const Call& call, const World& world, const options& given) {
     unpinned.Pin.clear();
     Tunnel tunnel(world, unpinned);
     TRY(const auto info, Client(tunnel, Scope(call.Ctx, repinTimeout)).ReadInfo());
-    if (info.Serial != account->Serial) {
+    if (info.Serial != account->ReportedSerial()) {
         return Errorf("{} is serial {}, not {}", unpinned.Address, info.Serial, account->Serial);
     }
     const auto pin = tunnel.Current().Pin;
-    TRY(UpdateAccount(world, info.Serial, [&](Account& record) { record.Access.Pin = pin; }));
-    call.Say(Format("Rain Bird {}: certificate {} trusted.", info.Serial, pinText(pin)));
+    TRY(UpdateAccount(world, account->Serial, [&](Account& record) { record.Access.Pin = pin; }));
+    call.Say(Format("Rain Bird {}: certificate {} trusted.", account->Serial, pinText(pin)));
     return {};
 }
 

@@ -61,9 +61,10 @@ Controller& makeController(const driver::Env& env, const Account& account, drive
     auto& keeper = made.Make<recordKeeper>(env, account);
     auto& tunnel = made.Make<Tunnel>(env, account.Access,
                                      [&](const Access& learned) { keeper.KeepAccess(learned); });
-    auto& controller = made.Make<Controller>(
-        tunnel, env.Ctx.Time(),
-        Info{.Model = {.ID = account.Model}, .Serial = account.Serial, .Zones = account.Zones});
+    auto& controller = made.Make<Controller>(tunnel, env.Ctx.Time(),
+                                             Info{.Model = {.ID = account.Model},
+                                                  .Serial = account.ReportedSerial(),
+                                                  .Zones = account.Zones});
     controller.On = {
         .Logf = env.Logf,
         .InfoRead = [&](const Info& info) { keeper.KeepZones(info.Zones); },

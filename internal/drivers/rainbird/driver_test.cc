@@ -34,7 +34,7 @@ protected:
     static http::Response sealed(std::string_view text) {
         return kit::Reply(std::string(AsText(*Seal("secret", text, Bytes(16)))));
     }
-    // None if the request has another password.
+    // Returns nothing if the request is encrypted with another password.
     static Bytes commandIn(std::string_view body) {
         const auto request = json::Parse(*Open("secret", AsBytes(body)));
         return request ? kit::FromHex((*request)["params"]["data"].Text()) : Bytes();
@@ -128,6 +128,32 @@ TEST_F(RainBird, IsRepinnedOnlyUnderItsOwnSerial) {
     EXPECT_EQ(home.AccountsText().find("cert_sha256"), std::string::npos);
 }
 
+// The ESP-RZXe has no serial number and reports zeros. An older record contains only the zeros.
+TEST_F(RainBird, ThoseWithoutASerialNumberStayApart) {
+    home.SetAccounts(R"({"rainbird":[{"serial":"0000000000000000","address":"10.0.0.7",)"
+                     R"("password":"old","name":"Front","zones":[1,2]}]})");
+    connect("http://10.0.0.8");
+    fake.Answer("05", "850000000000000000");
+    home.Run({"add", "-addr", "10.0.0.7"}, "secret\n");
+    home.Run({"add", "-addr", "10.0.0.8", "-name", "Back"}, "secret\n");
+    kit::CardFlow again(home.Card("rainbird"));
+    EXPECT_EQ(again.Submit({{"addr", "10.0.0.8"}, {"password", "secret"}}),
+              "prompt: Found a Rain Bird ESP-TM2 with 4 zones. | fields: [name=Back zones]");
+
+    EXPECT_EQ(
+        home.AccountsText(),
+        R"({"rainbird":[{"serial":"0000000000000000","address":"10.0.0.7",)"
+        R"("password":"secret","scheme":"http","name":"Front","model":5,"zones":[1,2,3,4]},)"
+        R"({"serial":"0000000000000000-10.0.0.8","address":"10.0.0.8",)"
+        R"("password":"secret","scheme":"http","name":"Back","model":5,"zones":[1,2,3,4]}]})");
+
+    ASSERT_EQ(home.Start(), "ok");
+    for (const auto& accessory : home.Running.Accessories) {
+        const auto active = accessory->Services[1]->Char(hap::characteristic::Active);
+        EXPECT_TRUE(kit::Eventually([&] { return active->Value() == 1; })) << home.Log.Text();
+    }
+}
+
 TEST_F(RainBird, IsAddedByItsCard) {
     kit::CardFlow flow(home.Card("rainbird"));
     const auto look = [&](const char* address, const char* password) {
@@ -207,13 +233,13 @@ TEST_F(RainBird, AValveFallsBackWhenItsStartFails) {
 TEST_F(RainBird, AStartIsRepeatedWhileTheModuleTakesNothing) {
     const struct {
         Result<http::Response> refusal;
-        const char* refused;  // the commands that begin so, for 3 s
+        const char* refused;  // commands that start with this are refused for 3 s
         const char* want;
     } cases[] = {
         {kit::Reply("", 503), "", "4B000105"},
         {sealed(R"({"error":{"code":-32002}})"), "4B", "4B000105"},
         {Error("no route"), "", "4B000105"},
-        {Error("cut"), "4B", ""},  // it may have been carried out
+        {Error("cut"), "4B", ""},  // the controller may have carried it out
         {kit::Reply("", 403), "", ""},
     };
     for (const auto& c : cases) {
@@ -228,7 +254,7 @@ TEST_F(RainBird, AStartIsRepeatedWhileTheModuleTakesNothing) {
         if (*c.want == '\0') ASSERT_TRUE(home.Log.Await("rainbird: zone 1: "));
         auto sent = fake.TakeChanges();
         for (int second = 0; second < 20 && sent != c.want; second++) {
-            home.Clock.AwaitTimer(2s);  // until the next try
+            home.Clock.AwaitTimer(2s);  // the pause before the next attempt
             home.Clock.Advance(1s);
             sent = fake.TakeChanges();
         }
