@@ -13,7 +13,7 @@ class Link {
 public:
     virtual ~Link() = default;
 
-    // Returns the reply. A command that fails may still have been carried out.
+    // Returns the reply. A command that fails may still have been carried out; see MayRepeat.
     virtual Result<Bytes> Sip(const Context& context, ByteView command) = 0;
     virtual std::string Address() const = 0;
     virtual void SetAddress(const std::string& address) = 0;

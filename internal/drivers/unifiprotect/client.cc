@@ -56,15 +56,17 @@ std::string baseURL(std::string_view address) {
     return Format("{}{}", scheme, address);
 }
 
-// A console sets the cookie more than once. The last one counts.
-std::string sessionToken(const http::Response& answer) {
-    constexpr std::string_view start = "TOKEN=";
-    std::string token;
-    for (const auto& cookie : answer.Headers.All("Set-Cookie")) {
-        const auto pair = Trim(std::string_view(cookie).substr(0, cookie.find(';')));
-        if (pair.starts_with(start)) token = pair.substr(start.size());
+// Returns NAME=VALUE, or "". A console sets the cookie more than once. The last one counts.
+std::string sessionCookie(const http::Response& answer) {
+    for (const std::string name : {"TOKEN=", "UOS_TOKEN="}) {
+        auto last = name;
+        for (const auto& cookie : answer.Headers.All("Set-Cookie")) {
+            const auto pair = Trim(std::string_view(cookie).substr(0, cookie.find(';')));
+            if (pair.starts_with(name)) last = pair;
+        }
+        if (last != name && last != name + R"("")") return last;
     }
-    return token == R"("")" ? "" : token;
+    return "";
 }
 
 }  // namespace
@@ -91,7 +93,7 @@ Client::Client(const driver::World& world, Access given, std::function<Access()>
 
 Result<Bootstrap> Client::Bootstrap(const Context& context) {
     const std::string path = "/proxy/protect/api/bootstrap";
-    if (token.empty()) TRY(login(context));
+    if (cookie.empty()) TRY(login(context));
     auto document = get(context, path);
     if (!document && Is(document.error(), ErrExpired)) {
         TRY(login(context));
@@ -107,13 +109,13 @@ std::string Client::LearnPin() {
 }
 
 Result<void> Client::login(const Context& context) {
-    token.clear();
+    cookie.clear();
     if (refusals.WasRefused() && takeNewerSignIn()) refusals.End();
     TRY(refusals.MayTry(context.Time().Now().Mono));
     auto signedIn = signIn(context);
     if (signedIn) {
         refusals.End();
-    } else if (Is(signedIn.error(), ErrRefused)) {
+    } else if (Is(signedIn.error(), ErrRefused) || Is(signedIn.error(), ErrTooMany)) {
         refusals.Refused(signedIn.error(), context.Time().Now().Mono);
     }
     return signedIn;
@@ -137,10 +139,11 @@ Result<void> Client::signIn(const Context& context) {
                                              .Body = json::Encode(body),
                                              .MaxBodySize = maxLoginSize}));
     if (answer.Status == 401 || answer.Status == 403) return ErrRefused;
+    if (answer.Status == 429) return ErrTooMany;
     if (answer.Status / 100 != 2) return Error("sign-in answered " + OneLine(answer.StatusText()));
 
-    token = sessionToken(answer);
-    if (token.empty()) {
+    cookie = sessionCookie(answer);
+    if (cookie.empty()) {
         return Error("the console signed in but sent no session; is it a UniFi OS console?");
     }
     csrf = answer.Headers.Get("X-CSRF-Token");
@@ -148,9 +151,8 @@ Result<void> Client::signIn(const Context& context) {
 }
 
 Result<std::string> Client::get(const Context& context, const std::string& path) {
-    http::ClientRequest request{.Url = base + path,
-                                .Headers = {{"Cookie", "TOKEN=" + token}},
-                                .MaxBodySize = maxDocumentSize};
+    http::ClientRequest request{
+        .Url = base + path, .Headers = {{"Cookie", cookie}}, .MaxBodySize = maxDocumentSize};
     if (!csrf.empty()) request.Headers.Set("X-CSRF-Token", csrf);
     TRY(auto answer, web->Do(context, request));
     if (answer.Status == 401) return ErrExpired;

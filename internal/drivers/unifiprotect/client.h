@@ -13,6 +13,7 @@
 namespace tarnwel::unifiprotect {
 
 inline constexpr ErrorKind ErrRefused{"the console refused the username or password"};
+inline constexpr ErrorKind ErrTooMany{"the console has had too many sign-ins; wait some minutes"};
 inline constexpr ErrorKind ErrCertificate{"the console's certificate changed since it was added"};
 inline constexpr ErrorKind ErrExpired{"session expired"};
 
@@ -80,7 +81,7 @@ private:
     tls::Pin pin;
     const std::unique_ptr<http::Client> web;
 
-    std::string token;  // empty while signed out
+    std::string cookie;  // NAME=VALUE; empty while signed out
     std::string csrf;
 };
 

@@ -120,6 +120,16 @@ TEST_F(Protect, RingsDuringAnOutageAreNotReportedLater) {
     EXPECT_EQ(poll(), "19=0");
 }
 
+// A console allows about five sign-ins a minute.
+TEST_F(Protect, TooManySignInsAreFollowedByAPause) {
+    home.Web.Answer("https://", Reply("", 429));
+    start();
+    for (int i = 0; i < 4; i++) EXPECT_EQ(poll() + asked(), "") << i;
+    signsInWith({"UOS_TOKEN=t"});
+    poll();
+    EXPECT_EQ(asked(), "POST, GETUOS_TOKEN=t");
+}
+
 TEST_F(Protect, ARefusedPasswordIsLeftAloneUntilAnotherIsSaved) {
     home.Web.Answer("https://", Reply("", 401));
     start();
