@@ -237,4 +237,12 @@ Result<std::unique_ptr<UdpSocket>> UdpSocket::Open(const UdpOptions& options) {
     return std::make_unique<udpSocket>(std::move(opened), std::move(local), options);
 }
 
+Result<Address> OwnAddressTo(const Address& host) {
+    constexpr uint16_t discard = 9;
+    TRY(const auto socket,
+        UdpSocket::Open({.Bind = {host.Is4() ? Address::Any4() : Address::Any6(), 0},
+                         .Peer = {host, discard}}));
+    return socket->Local().Host;
+}
+
 }  // namespace tarnwel::net

@@ -64,4 +64,7 @@ public:
 
 using system::ErrAddressInUse;
 
+// Returns this machine's address as the host sees it. Sends nothing.
+Result<Address> OwnAddressTo(const Address& host);
+
 }  // namespace tarnwel::net

@@ -35,7 +35,8 @@ trial("playing goes to the group's coordinator and volume to the room, whatever 
     const hidden = (number, mark) => ({ member: { ...den.member, id: playerID(number), [mark]: 1 } });
     await group([attic]);
     await group([kitchen, den, hidden(4, "Invisible")], [hidden(5, "IsZoneBridge")]);
-    await set(den, { volume: 40, mute: 1 });
+    await set(den, { volume: 40, mute: 1, large: true });
+    await set(kitchen, { large: true });
 
     const box = home.box();
     await assert.rejects(box.command(["sonos", "add", "-host", "box"]), /no Sonos speaker answers at box/);

@@ -43,7 +43,7 @@ driver::Driver Driver() {
     return {
         .Name = "denon",
         .Brand = "Denon and Marantz",
-        .MACs = {"00:05:cd", "00:06:78"},
+        .MACs = {"00:05:cd", "00:06:78", "8c:a9:6f"},
         .Run = runCommand,
         .Start = start,
         .Integration = makeCards,

@@ -21,12 +21,10 @@ constexpr size_t maxNameLength = 64;
 // Short enough for the whole exchange to fit into one step of the page.
 constexpr Duration bluetoothReplyWait = 30s;
 
-// This machine's address as the camera sees it. Connecting a UDP socket sends nothing.
+// This machine's address as the camera sees it.
 Result<net::Address> localAddressTo(const Account& camera) {
     if (camera.Addr().IsNone()) return ErrNoAddress;
-    TRY(const auto socket, net::UdpSocket::Open({.Bind = {net::Address::Any4(), 0},
-                                                 .Peer = {camera.Addr(), protocol::TcpPort}}));
-    return socket->Local().Host;
+    return net::OwnAddressTo(camera.Addr());
 }
 
 Result<void> armHook(const Context& context, const Account& camera) {

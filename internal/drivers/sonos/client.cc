@@ -3,18 +3,28 @@
 #include <algorithm>
 
 #include "base/text.h"
+#include "base/wait.h"
+#include "platform/http/server.h"
 #include "platform/net/host_port.h"
+#include "platform/net/lookup.h"
+#include "platform/net/udp.h"
 
 namespace tarnwel::sonos {
 namespace {
 
 constexpr std::string_view port = "1400";
 constexpr size_t maxAnswerSize = 1 << 20;
+constexpr int64_t actionFailed = 501;
 constexpr int64_t transitionNotAvailable = 701;
 
 // A player has one instance of each service, and one channel for the whole room.
 constexpr std::pair instance{"InstanceID", "0"};
 constexpr std::pair channel{"Channel", "Master"};
+
+bool hasCode(const Error& error, int64_t code) {
+    const auto* fault = As<UPnPError>(error);
+    return fault != nullptr && fault->Code == code;
+}
 
 int percent(int64_t level) { return static_cast<int>(std::clamp<int64_t>(level, 0, 100)); }
 
@@ -38,8 +48,44 @@ Result<Description> Client::Describe(const Context& context) const {
 }
 
 Result<std::vector<Group>> Client::Groups(const Context& context) const {
-    TRY(auto answer, call(context, topology, "GetZoneGroupState", {}));
-    return ParseGroups(answer["ZoneGroupState"]);
+    auto state = call(context, topology, "GetZoneGroupState", {});
+    // Players refuse this in a very large household, but still send it as an event.
+    if (!state && hasCode(state.error(), actionFailed)) state = firstEvent(context);
+    if (!state) return state.error();
+    return ParseGroups((*state)["ZoneGroupState"]);
+}
+
+Result<Leaves> Client::firstEvent(const Context& context) const {
+    constexpr std::string_view path = "/ZoneGroupTopology/Event";
+    TRY(const auto addresses, net::LookUp(context, host));
+    TRY(const auto own, net::OwnAddressTo(addresses[0]));
+    TRY(auto listener, net::TcpListener::Listen({own, 0}));
+    const auto callback = net::Endpoint{own.WithZone(0), listener->Local().Port}.Text();
+
+    Queue<http::Request> events(8);
+    http::Server server(context, [&](const Context&, http::Request event) {
+        if (const auto read = event.ReadBody(maxAnswerSize); !read) {
+            return http::BodyRefused(read.error());
+        }
+        events.Offer(std::move(event));
+        return http::Response();
+    });
+    server.Listen(std::move(listener));
+
+    TRY(const auto subscribed, fetch(context, path,
+                                     {.Method = "SUBSCRIBE",
+                                      .Headers = {{"CALLBACK", Format("<http://{}/>", callback)},
+                                                  {"NT", "upnp:event"},
+                                                  {"TIMEOUT", "Second-60"}}}));
+    if (subscribed.Status != 200) return Error("sonos: subscribing: " + subscribed.StatusText());
+    const auto id = subscribed.Headers.Get("SID");
+    const Scope limited(context, RequestTimeout);
+    auto event = events.Pop(limited);
+    while (event && event->Headers.Get("SID") != id) event = events.Pop(limited);
+    // A failure does no harm: the subscription ends after a minute.
+    (void)fetch(context, path, {.Method = "UNSUBSCRIBE", .Headers = {{"SID", id}}});
+    if (!event) return Wrap("sonos: no event", event.error());
+    return ParseAnswer(event->Body);
 }
 
 Result<bool> Client::Playing(const Context& context) const {
@@ -56,8 +102,7 @@ Result<void> Client::Play(const Context& context) const {
 Result<void> Client::Pause(const Context& context) const {
     const auto paused = call(context, transport, "Pause", {instance});
     if (paused) return {};
-    const auto* fault = As<UPnPError>(paused.error());
-    if (fault == nullptr || fault->Code != transitionNotAvailable) return paused.error();
+    if (!hasCode(paused.error(), transitionNotAvailable)) return paused.error();
     TRY(call(context, transport, "Stop", {instance}));
     return {};
 }

@@ -50,6 +50,8 @@ private:
 
     Result<Leaves> call(const Context& context, const service& at, std::string_view action,
                         const Arguments& arguments) const;
+    // Subscribes to the topology and returns the first event, which contains all of it.
+    Result<Leaves> firstEvent(const Context& context) const;
     Result<http::Response> fetch(const Context& context, std::string_view path,
                                  http::ClientRequest request = {}) const;
 

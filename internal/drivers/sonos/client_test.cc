@@ -2,6 +2,10 @@
 
 #include <gtest/gtest.h>
 
+#include "platform/http/url.h"
+#include "platform/http/wire.h"
+#include "platform/net/tcp.h"
+#include "platform/xml/xml.h"
 #include "tests/kit/clock.h"
 #include "tests/kit/http.h"
 #include "tests/kit/octets.h"
@@ -53,6 +57,46 @@ TEST_F(SonosClient, Answers) {
         const auto got = Show(client.Volume(context));
         EXPECT_EQ(got.substr(0, got.find("xml: ")), want) << body;
     }
+}
+
+// Sends an event whose group has the subscription as its coordinator, and waits for the answer.
+void notify(const Context& context, const std::string& callback, const std::string& subscription) {
+    const auto groups =
+        Format(R"(<ZoneGroups><ZoneGroup Coordinator="{}"/></ZoneGroups>)", subscription);
+    const auto body = Format(
+        "<e:propertyset><e:property><ZoneGroupState>{}</ZoneGroupState></e:property></"
+        "e:propertyset>",
+        xml::Escape(groups));
+    const http::Request event{.Method = "NOTIFY",
+                              .Headers = {{"Host", "box"},
+                                          {"SID", subscription},
+                                          {"Content-Length", std::to_string(body.size())}},
+                              .Body = body};
+    const auto url = http::ParseUrl(callback);
+    const auto link = net::ConnectTcp(context, url->Host, url->Port).value();
+    ASSERT_TRUE(link->Write(context, AsBytes(http::MessageText(event))));
+    http::ReadBuffer buffer;
+    EXPECT_EQ(http::ReadResponse(context, *link, buffer)->Status, 200);
+}
+
+TEST_F(SonosClient, TheGroupsOfAVeryLargeHouseholdComeAsAnEvent) {
+    web.Answer("http://", Reply("<a><errorCode>501</errorCode></a>", 500));
+    web.Handle("http://127.0.0.1:1400/ZoneGroupTopology/Event",
+               [](const Context& context, const http::ClientRequest& request) {
+                   auto answer = Reply("");
+                   answer.Headers.Add("SID", "uuid:own");
+                   if (request.Method != "SUBSCRIBE") return answer;
+                   const auto callback = request.Headers.Get("CALLBACK");
+                   for (const auto* subscription : {"uuid:other", "uuid:own"}) {
+                       notify(context, callback.substr(1, callback.size() - 2), subscription);
+                   }
+                   return answer;
+               });
+    const auto groups = Client(web, "127.0.0.1").Groups(context);
+    ASSERT_TRUE(groups) << groups.error();
+    EXPECT_EQ(groups->at(0).Coordinator, "uuid:own");
+    const auto last = web.Requests().back();
+    EXPECT_EQ(last.Method + ' ' + last.Headers.Get("SID"), "UNSUBSCRIBE uuid:own");
 }
 
 TEST(Document, GroupsWithAndWithoutTheirWrapper) {

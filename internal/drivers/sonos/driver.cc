@@ -54,8 +54,8 @@ driver::Driver Driver() {
     return {
         .Name = "sonos",
         .Brand = "Sonos",
-        .MACs = {"00:0e:58", "34:7e:5c", "48:a6:b8", "54:2a:1b", "5c:aa:fd", "78:28:ca", "94:9f:3e",
-                 "b8:e9:37", "f0:f6:c1"},
+        .MACs = {"00:0e:58", "34:7e:5c", "38:42:0b", "48:a6:b8", "54:2a:1b", "5c:aa:fd", "78:28:ca",
+                 "94:9f:3e", "b8:e9:37", "c4:38:75", "f0:f6:c1"},
         .Run = runCommand,
         .Start = start,
         .Integration = makeCards,
