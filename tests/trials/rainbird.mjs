@@ -7,7 +7,7 @@ import { startController } from "../trial/rainbird.mjs";
 trial("it is added both ways, and keeps its ids and run times", async home => {
     const [lawn, beds] = await Promise.all([
         startController(home, "Lawn", { replies: { "4C": "CC0E1E0F1977EA000000010064025803" } }),
-        startController(home, "Beds", { serial: "00000000000000B2", zones: [1, 2, 9, 32] }),
+        startController(home, "Beds", { serial: "0000000000000000", zones: [1, 2, 9, 32] }),  // a controller without one
     ]);
     const box = home.box();
     const { password, cert_sha256 } = lawn.account;
@@ -43,7 +43,8 @@ trial("it is added both ways, and keeps its ids and run times", async home => {
     const { cert_sha256: _, ...plain } = beds.account;
     const macOf = ({ host }) => `02:77:00:00:00:${Number(host.address.split(".")[3]).toString(16).padStart(2, "0")}`;
     assert.deepEqual(box.load("bridge/accounts.json").rainbird, [
-        { ...lawn.account, mac: macOf(lawn) }, { ...plain, mac: macOf(beds), scheme: "http", show_zones: [2, 32] },
+        { ...lawn.account, mac: macOf(lawn) },
+        { ...plain, serial: `${plain.serial}-${macOf(beds)}`, mac: macOf(beds), scheme: "http", show_zones: [2, 32] },
     ]);
 
     await box.restart();
