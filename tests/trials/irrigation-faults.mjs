@@ -34,6 +34,7 @@ async function tryAll(home, count, plans, attempt) {
         const assertPages = async which => assert.deepEqual((await controller.state()).pages, whole[which]);
 
         for (let plan; failures.length === 0 && (plan = left.shift());) {
+            await fake.ask("plan", "{}");  // so that a new start can read the controller
             await garden.ready();
             const first = fake.messages.length;
             await controller.set({ pages, clock, delay: 0 });
