@@ -172,9 +172,9 @@ terms agree(const Config& config, const std::vector<sdp::Section>& ours,
             const sdp::Description& theirs) {
     terms agreed;
     for (size_t i = 0; i < ours.size(); i++) {
-        if (!ours[i].Codecs.empty() && !theirs.Sections[i].Rejected) {
-            agreeOn(agreed, config, ours[i], theirs.Sections[i]);
-        }
+        if (ours[i].Rejected || theirs.Sections[i].Rejected) continue;
+        if (ours[i].Kind == "application") agreed.dataChannels = true;
+        if (!ours[i].Codecs.empty()) agreeOn(agreed, config, ours[i], theirs.Sections[i]);
     }
     return agreed;
 }

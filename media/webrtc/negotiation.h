@@ -17,7 +17,7 @@ struct identity {
     std::string cname;
 };
 
-// The result of an offer and its answer for RTP.
+// The result of an offer and its answer.
 struct terms {
     struct payload {
         Kind kind;
@@ -30,6 +30,7 @@ struct terms {
     // Maps the SSRC of an RTX stream to that of its originals.
     std::map<uint32_t, uint32_t> repairs;
     uint8_t transportSequenceID = 0;  // the header extension's ID; 0: no transport-wide feedback
+    bool dataChannels = false;
 };
 
 // The rules of offer and answer (RFC 3264, RFC 8829, section 5) for sections that all share one

@@ -26,12 +26,17 @@ bool sharesOneTransport(const sdp::Description& theirs) {
 session::session(const Clock& clock, crypto::Random& random, const Config& config,
                  const std::vector<net::Endpoint>& hosts, ice::SendFunction send)
     : clock(clock),
+      random(random),
       config(config),
       own(random),
       id(random.Below(INT64_MAX)),
       paths(clock, random, hosts, std::move(send)),
       agent(clock, random, paths),
-      handshake(clock.Now().Wall, [this](ByteView record) { agent.Send(record); }) {}
+      handshake(
+          clock.Now().Wall, [this](ByteView record) { agent.Send(record); },
+          [this](ByteView data) {
+              if (channels) channels->Receive(data);
+          }) {}
 
 State session::Status() const {
     if (end) return *end;
@@ -105,6 +110,7 @@ void session::takeRole(bool controls) {
 
 void session::apply(const sdp::Description& theirs, const sdp::Transport& transport) {
     agreed = agree(config, sections, theirs);
+    acceptDataChannels();
     if (fingerprints.empty()) fingerprints = transport.Fingerprints;
     for (const auto& text : transport.Candidates) {
         (void)AddCandidate(text);  // an unreadable one doesn't affect the others
@@ -190,9 +196,16 @@ void session::afterHandshakeStep(const Result<void>& outcome) {
         media.emplace(clock, own, agreed, *std::move(protection),
                       [this](ByteView packet) { agent.Send(packet); });
         handshakeDeadline = MonoTime::max();
+        acceptDataChannels();
     }
     const auto wait = handshake.ResendIn();
     resendAt = wait ? clock.Now().Mono + *wait : MonoTime::max();
+}
+
+// Some peers wait for their channels before they send any media.
+void session::acceptDataChannels() {
+    if (!media || !agreed.dataChannels || channels) return;
+    channels.emplace(clock, random, [this](ByteView packet) { handshake.SendData(packet); });
 }
 
 void session::Tick() {
@@ -203,11 +216,13 @@ void session::Tick() {
     if (now >= handshakeDeadline) Fail(Wrap("dtls", ErrTimeout));
     if (!end && now >= resendAt) afterHandshakeStep(handshake.Resend());
     if (!end && media) media->Tick();
+    if (!end && channels) channels->Tick();
 }
 
 MonoTime session::Due() const {
     if (end) return MonoTime::max();
-    return std::min({agent.Due(), resendAt, handshakeDeadline, media ? media->Due() : resendAt});
+    return std::min({agent.Due(), resendAt, handshakeDeadline, media ? media->Due() : resendAt,
+                     channels ? channels->Due() : resendAt});
 }
 
 void session::Close() {

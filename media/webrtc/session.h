@@ -1,6 +1,7 @@
 #pragma once
 
 #include "media/ice/agent.h"
+#include "media/sctp/association.h"
 #include "media/webrtc/streams.h"
 
 namespace tarnwel::webrtc {
@@ -45,8 +46,10 @@ private:
     void apply(const sdp::Description& theirs, const sdp::Transport& transport);
     void advance();
     void afterHandshakeStep(const Result<void>& outcome);
+    void acceptDataChannels();
 
     const Clock& clock;
+    crypto::Random& random;
     const Config& config;
     const identity own;
     const uint64_t id;
@@ -70,6 +73,7 @@ private:
     MonoTime handshakeDeadline = MonoTime::max();
 
     std::optional<streams> media;
+    std::optional<sctp::Association> channels;  // if the peer may open some
     std::optional<State> end;
     std::optional<Error> failure;
 };

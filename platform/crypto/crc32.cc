@@ -12,4 +12,14 @@ uint32_t RawCrc32(uint32_t start, ByteView octets) {
         crc32_z(~start, octets.data(), octets.size()));  // crc32_z inverts its start and its result
 }
 
+uint32_t Crc32c(ByteView octets) {
+    constexpr uint32_t polynomial = 0x82F63B78;  // the lowest power in the highest bit
+    uint32_t sum = 0xFFFFFFFF;
+    for (const auto octet : octets) {
+        sum ^= octet;
+        for (int bit = 0; bit < 8; bit++) sum = sum >> 1 ^ ((sum & 1) != 0 ? polynomial : 0);
+    }
+    return ~sum;
+}
+
 }  // namespace tarnwel::crypto

@@ -13,4 +13,7 @@ uint32_t Crc32(ByteView octets);
 // variant of their own. Crc32(x) is ~RawCrc32(0xFFFFFFFF, x).
 uint32_t RawCrc32(uint32_t start, ByteView octets);
 
+// CRC-32C (Castagnoli), with another polynomial. Meant for short messages: it is slow.
+uint32_t Crc32c(ByteView octets);
+
 }  // namespace tarnwel::crypto

@@ -77,6 +77,7 @@ TEST(Md5, StandardExamples) {
 
 TEST(Crc32, KnownValues) {
     EXPECT_EQ(Crc32(AsBytes("123456789")), 0xCBF43926);  // the check value of CRC catalogues
+    EXPECT_EQ(Crc32c(AsBytes("123456789")), 0xE3069283);
     EXPECT_EQ(RawCrc32(7, {}), 7U);
     // The payload of a camera's packet, and the checksum that came with it.
     const Bytes payload = FromHex(

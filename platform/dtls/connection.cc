@@ -24,7 +24,7 @@ constexpr unsigned maxResendMicroseconds = 3'200'000;
 constexpr auto profiles = "SRTP_AEAD_AES_128_GCM:SRTP_AES128_CM_SHA1_80";
 constexpr auto ciphers = "ECDHE+AESGCM:ECDHE+AES";
 constexpr size_t minSealedSize = 8 + 16;  // GCM's nonce and tag; CBC adds more
-constexpr size_t maxSealedSize = 2048;    // only alerts and the handshake's end matter
+constexpr size_t maxSealedSize = 2048;
 constexpr size_t maxMessageSize = 16 << 10;
 constexpr std::string_view exporterLabel = "EXTRACTOR-dtls_srtp";
 
@@ -135,6 +135,7 @@ struct Connection::state {
     static int write(BIO* bio, const char* octets, int size);
 
     std::function<void(ByteView)> send;
+    std::function<void(ByteView)> receive;
     std::string fingerprint;
     std::vector<std::string> expected;
     bool mismatch = false;
@@ -230,11 +231,11 @@ Result<void> Connection::state::advance() {
         TRY(deriveKeys());
     }
     // Reading also repeats our last flight for a peer that missed it.
-    uint8_t dropped[2048];
+    uint8_t data[maxSealedSize];
     for (;;) {
-        if (const int size = SSL_read(ssl.get(), dropped, sizeof dropped); size <= 0) {
-            return outcome(size);
-        }
+        const int size = SSL_read(ssl.get(), data, sizeof data);
+        if (size <= 0) return outcome(size);
+        if (receive) receive(ByteView(data).first(static_cast<size_t>(size)));
     }
 }
 
@@ -265,9 +266,11 @@ Result<void> Connection::state::deriveKeys() {
     return {};
 }
 
-Connection::Connection(WallTime now, std::function<void(ByteView)> send)
+Connection::Connection(WallTime now, std::function<void(ByteView)> send,
+                       std::function<void(ByteView)> receive)
     : own(std::make_unique<state>()) {
     own->send = std::move(send);
+    own->receive = std::move(receive);
     own->context.reset(must(SSL_CTX_new(DTLS_method())));
     SSL_CTX* context = own->context.get();
     must(SSL_CTX_set_min_proto_version(context, DTLS1_2_VERSION) == 1);
@@ -303,6 +306,12 @@ Result<void> Connection::Receive(ByteView datagram) {
 
 std::optional<Protection> Connection::TakeProtection() {
     return std::exchange(own->protection, std::nullopt);
+}
+
+void Connection::SendData(ByteView data) {
+    if (!own->established || data.empty()) return;
+    SSL_write(own->ssl.get(), data.data(), static_cast<int>(data.size()));
+    ERR_clear_error();
 }
 
 std::optional<Duration> Connection::ResendIn() const {

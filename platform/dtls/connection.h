@@ -9,7 +9,7 @@
 #include "base/clock.h"
 #include "platform/srtp/srtp.h"
 
-// The DTLS 1.2 handshake by which two peers agree on keys for SRTP (RFC 5764).
+// DTLS 1.2 between two peers that agree on keys for SRTP (RFC 5764), and may exchange data too.
 namespace tarnwel::dtls {
 
 inline constexpr ErrorKind ErrFingerprint{"dtls: the peer's certificate is not the announced one"};
@@ -33,19 +33,21 @@ struct Protection {
 // It has no socket and no timer. Not thread-safe; unusable after a failure.
 class Connection {
 public:
-    // `send` gets one datagram at a time, within the calls below.
-    Connection(WallTime now, std::function<void(ByteView)> send);
+    // `send` gets one datagram at a time, within the calls below, and `receive` the peer's data.
+    Connection(WallTime now, std::function<void(ByteView)> send,
+               std::function<void(ByteView)> receive = {});
     ~Connection();
 
     const std::string& Fingerprint() const;  // "sha-256 0A:FF:…"
 
     // The peer's certificate must have one of the fingerprints.
     Result<void> Start(Role role, std::vector<std::string> fingerprints);
-    // After Start. Application data is dropped, as are forgeries once the handshake is done.
+    // After Start. Forgeries are dropped once the handshake is done.
     // ErrEnd when the peer has closed.
     Result<void> Receive(ByteView datagram);
     // Returns the protection once, when the handshake is done.
     std::optional<Protection> TakeProtection();
+    void SendData(ByteView data);  // once the handshake is done; it may get lost, as any datagram
 
     // Time until Resend must be called. The library measures it with the system's clock.
     std::optional<Duration> ResendIn() const;

@@ -17,7 +17,9 @@ namespace {
 
 struct side {
     std::deque<Bytes> sent;
-    Connection connection{FromUnix(0), [this](ByteView octets) { sent.push_back(Copy(octets)); }};
+    std::string told;  // by the other side
+    Connection connection{FromUnix(0), [this](ByteView octets) { sent.push_back(Copy(octets)); },
+                          [this](ByteView data) { told += AsText(data); }};
     std::optional<Protection> protection;
     std::string outcome = "ok";
 
@@ -50,7 +52,7 @@ struct Handshake : testing::Test {
     side server;
 };
 
-TEST_F(Handshake, SurvivesLostFlightsGivesKeysAndCloses) {
+TEST_F(Handshake, SurvivesLostFlightsGivesKeysCarriesDataAndCloses) {
     start(LowerCase(client.connection.Fingerprint()), server.connection.Fingerprint());
     EXPECT_LE(client.connection.ResendIn().value(), std::chrono::milliseconds(100));
     const auto resent = [&] { return client.connection.Resend() && !client.sent.empty(); };
@@ -68,6 +70,10 @@ TEST_F(Handshake, SurvivesLostFlightsGivesKeysAndCloses) {
     auto packet = plain;
     ASSERT_TRUE(client.protection->Sender.Protect(packet));
     EXPECT_EQ(Hex(server.protection->Receiver.Unprotect(packet).value()), Hex(plain));
+
+    server.connection.SendData(AsBytes("hello"));
+    exchange();
+    EXPECT_EQ(client.told, "hello");
 
     client.connection.Close();
     exchange();

@@ -75,7 +75,5 @@ trial("a lite peer offers a data channel alone, and media later", async home => 
     await they.ask("media");
     const { answer } = await negotiate(they, we);
     assert.deepEqual(answer.match(/^m=\w+ \d+/gm), ["m=application 9", "m=audio 9", "m=video 9"]);
-    // Their state stays "connecting" while they wait for the data channel, which the other side never accepts.
-    for (const side of [we, they]) await side.ask("stream");
-    await flows([we, they]);
+    await stream([we, they]);
 });
