@@ -13,6 +13,10 @@
 
 namespace tarnwel::http {
 
+// An exchange that failed before its request was sent, such as without a connection. So it can be
+// tried again, and nothing happens twice.
+inline constexpr ErrorKind ErrNotSent{"http: not sent"};
+
 struct ClientRequest {
     std::string Method = "GET";
     std::string Url;

@@ -147,6 +147,20 @@ TEST_F(HttpClient, GivesAnyStatusAndAsMuchOfTheBodyAsWanted) {
               "429 Slow Down too many");
 }
 
+TEST_F(HttpClient, TellsWhetherAFailedRequestWasSent) {
+    scriptedServer confused(Root, "what?\r\n\r\n");
+    std::string nowhere;
+    {
+        const scriptedServer gone(Root, fine);
+        nowhere = gone.Url("/");
+    }
+    for (const auto& [url, sent] : {std::pair{confused.Url("/"), true}, {nowhere, false}}) {
+        const auto answer = NewClient()->Do(Root, {.Method = "POST", .Url = url});
+        ASSERT_FALSE(answer);
+        EXPECT_EQ(Is(answer.error(), ErrNotSent), !sent) << answer.error();
+    }
+}
+
 TEST_F(HttpClient, SendsNothingWithoutPermission) {
     scriptedServer server(Root, fine);
     Result<void> may = Error("another host");

@@ -88,6 +88,7 @@ Result<void> lane::Begin(const ClientRequest& request, size_t maxBodySize) {
     Answer = {};
     headSize = 0;
     hasHead = false;
+    sent = false;
     reason[0] = '\0';
 
     setConnection();
@@ -152,6 +153,7 @@ int lane::beforeSending(void* self, char*, char*, int, int) {
     auto& own = *static_cast<lane*>(self);
     const auto may = own.maySend ? own.maySend() : Result<void>();
     if (!may) own.failed = may.error();
+    own.sent = own.sent || may.has_value();
     return may ? CURL_PREREQFUNC_OK : CURL_PREREQFUNC_ABORT;
 }
 
@@ -206,7 +208,10 @@ Result<void> lane::Work(const Context& context, const std::function<bool()>& eno
 
 void lane::end(CURLcode code) {
     if (code == CURLE_OK && !hasHead) code = CURLE_WEIRD_SERVER_REPLY;
-    if (code != CURLE_OK && !Answer.BodyCut && !failed) failed = failure(code);
+    if (code != CURLE_OK && !Answer.BodyCut && !failed) {
+        failed = failure(code);
+        if (!sent) failed = Error(failed->Text(), *failed, ErrNotSent);
+    }
     curl_multi_remove_handle(multi.get(), easy.get());
     running = false;
 }

@@ -62,6 +62,7 @@ private:
     size_t headSize = 0;
     size_t maxBodySize = 0;
     bool hasHead = false;
+    bool sent = false;  // or some of it
     bool running = false;
     std::optional<Error> failed;
     char reason[CURL_ERROR_SIZE] = "";

@@ -39,6 +39,11 @@ void Hold::Fail(uint64_t write) {
     if (write == writes) release();
 }
 
+bool Hold::IsLatest(uint64_t write) const {
+    const MutexLock lock(mutex);
+    return write == writes;
+}
+
 void Hold::Lose(uint64_t write) {
     const MutexLock lock(mutex);
     if (write != writes || awaited.empty()) return;
@@ -50,11 +55,8 @@ void Hold::Lose(uint64_t write) {
 void Hold::Report(const hap::Value& value) {
     const MutexLock lock(mutex);
     overtaken = true;
-    const auto before = reported;
-    take(value);
-    if (reported == before) return;
-    outdated = before;
     lagOver = clock.Now().Mono + lag;
+    take(value);
 }
 
 void Hold::Ask() {
@@ -64,9 +66,9 @@ void Hold::Ask() {
 
 void Hold::Answer(const hap::Value& value) {
     const MutexLock lock(mutex);
-    const bool isOutdated =
-        hap::Normalize(Char->Format, value) == outdated && clock.Now().Mono < lagOver;
-    if (!overtaken && !isOutdated) take(value);
+    const bool mayBeOld = clock.Now().Mono < lagOver;
+    if (overtaken || (mayBeOld && hap::Normalize(Char->Format, value) != reported)) return;
+    take(value);
 }
 
 // A device that was told "on" and then "off" may report "off" first, from before both. So each

@@ -35,7 +35,7 @@ public:
     static constexpr Duration CloudPatience = std::chrono::seconds(60);
 
     // `lag` is how far a cloud's answers are behind its events: for that long after a report, an
-    // answer may still give the value from before it.
+    // answer with another value is dropped. So ask again when that time is over.
     Hold(Clock& clock, hap::CharacteristicPtr shown, Duration patience = CloudPatience,
          Duration lag = {});
 
@@ -46,6 +46,7 @@ public:
     uint64_t Rewrite(const hap::Value& value);
     // The write didn't reach the device. If it was the last one, the reported value shows again.
     void Fail(uint64_t write);
+    bool IsLatest(uint64_t write) const;
     // The write may or may not have reached the device. If it was the last one, the next report
     // shows; without one, the value from before shows again after a while.
     void Lose(uint64_t write);
@@ -78,7 +79,6 @@ private:
     uint64_t writes GUARDED_BY(mutex) = 0;
     bool overtaken GUARDED_BY(mutex) = false;  // a write or report came after the latest Ask
     hap::Value reported GUARDED_BY(mutex);     // nothing before the first report
-    hap::Value outdated GUARDED_BY(mutex);     // replaced by the latest report
     MonoTime lagOver GUARDED_BY(mutex);
     // While a written value stands: the values that the device may still report, the oldest first,
     // with the written one at the end.

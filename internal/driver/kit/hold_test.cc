@@ -38,6 +38,7 @@ TEST(Hold, NoOldReportShowsAfterAWrite) {
         {"only an earlier one refused", "r3 w1 w0 x0 r3 r0", "18=1 18=0"},
         {"an answer that a write overtook", "r3 ? w1 r1 =3 +10 ? =3", "18=1 18=3"},
         {"an answer that a report overtook", "r3 ? r1 =3 ? =1", "18=1"},
+        {"answers from before two reports", "r3 r0 +2 r1 ? =3 ? =0 +10 ? =3", "18=0 18=1 18=3"},
         {"an answer that lags behind a report", "r3 w1 r1 ? =3 +9 ? =3 +1 ? =3", "18=1 18=3"},
     };
     for (const auto& c : cases) {

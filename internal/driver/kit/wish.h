@@ -6,7 +6,9 @@
 #include <utility>
 
 #include "base/late_work.h"
+#include "base/wait.h"
 #include "internal/driver/kit/hold.h"
+#include "platform/http/client.h"
 
 // For writes that Home sees succeed before the device has heard of them.
 namespace tarnwel::driver {
@@ -74,15 +76,25 @@ inline constexpr ErrorKind ErrUnanswered{"no answer to a command"};
 class HeldWish {
 public:
     using Send = std::function<Result<void>(const Context&, const hap::Value&)>;
+    using Failed = std::function<void(const hap::Value&, const Error&)>;
 
-    // `send` logs its own failures. After a failure the reported value shows again at once; after
-    // ErrUnanswered, with the next report.
-    HeldWish(Hold& held, const Context& life, std::string name, Duration timeout, Send send)
+    // What fails with http::ErrNotSent is tried again, until the timeout or the next wish. Any other
+    // failure goes to `failed`, which logs it. Then the reported value shows again: at once, or
+    // after ErrUnanswered with the next report.
+    HeldWish(Hold& held, const Context& life, std::string name, Duration timeout, Send send,
+             Failed failed)
         : held(held),
           wishes(life, std::move(name), timeout,
-                 [&held, send = std::move(send)](const Context& context, const wish& wanted) {
-                     const auto sent = send(context, wanted.value);
+                 [&held, send = std::move(send), failed = std::move(failed)](const Context& context,
+                                                                             const wish& wanted) {
+                     auto sent = send(context, wanted.value);
+                     while (!sent && Is(sent.error(), http::ErrNotSent) &&
+                            Sleep(context, pauseBetweenTries)) {
+                         if (!held.IsLatest(wanted.write)) return;
+                         sent = send(context, wanted.value);
+                     }
                      if (sent) return;
+                     failed(wanted.value, sent.error());
                      Is(sent.error(), ErrUnanswered) ? held.Lose(wanted.write)
                                                      : held.Fail(wanted.write);
                  }) {}
@@ -95,6 +107,8 @@ public:
     }
 
 private:
+    static constexpr Duration pauseBetweenTries = std::chrono::seconds(2);
+
     struct wish {
         hap::Value value;
         uint64_t write;  // the number from Hold::Write

@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include <atomic>
+
 #include "base/text.h"
 #include "base/wait.h"
 #include "homekit/hap/makers.h"
@@ -39,12 +41,16 @@ TEST(HeldWish, AFailureShowsTheReportedValueUnlessALaterWriteWaits) {
     Signal answer;
     Hold lamp(clock, hap::Brightness());
     lamp.Report(100);
-    HeldWish wishes(lamp, Context::Root(clock), "wish", 30s,
-                    [&](const Context& context, const hap::Value& level) -> Result<void> {
-                        sent.Print()(std::to_string(level.WholeOr()));
-                        TRY(answer.Wait(context));
-                        return Error("refused");
-                    });
+    HeldWish wishes(
+        lamp, Context::Root(clock), "wish", 30s,
+        [&](const Context& context, const hap::Value& level) -> Result<void> {
+            sent.Print()(std::to_string(level.WholeOr()));
+            TRY(answer.Wait(context));
+            return Error("refused");
+        },
+        [&](const hap::Value& level, const Error& why) {
+            sent.Print()(Format("{} {}", level.WholeOr(), why));
+        });
     lamp.Char->OnWrite = [&](const hap::Value& level) {
         wishes.Set(level);
         return Result<void>();
@@ -61,6 +67,46 @@ TEST(HeldWish, AFailureShowsTheReportedValueUnlessALaterWriteWaits) {
     EXPECT_EQ(lamp.Char->Value(), hap::Value(20));
     answer.Set();
     EXPECT_TRUE(kit::Eventually([&] { return lamp.Char->Value() == hap::Value(100); }));
+    EXPECT_EQ(sent.Text(), "10\n10 refused\n20\n20 refused\n");
+}
+
+TEST(HeldWish, WhatWasNotSentIsTriedAgainUntilTheNextWishOrTheTimeout) {
+    kit::FakeClock clock;
+    kit::Log sent;
+    std::atomic<bool> connected = false;
+    Hold lamp(clock, hap::Brightness());
+    lamp.Report(100);
+    HeldWish wishes(
+        lamp, Context::Root(clock), "wish", 5s,
+        [&](const Context&, const hap::Value& level) -> Result<void> {
+            sent.Print()(std::to_string(level.WholeOr()));
+            if (connected) return {};
+            return Error("no route", http::ErrNotSent);
+        },
+        [&](const hap::Value&, const Error& why) { sent.Print()(why.Text()); });
+    const auto pass = [&](Duration time) {
+        clock.AwaitTimer(time);
+        clock.Advance(time);
+    };
+    wishes.Set(10);
+    pass(2s);
+    ASSERT_TRUE(sent.Await("10", 2));
+    wishes.Set(20);
+    pass(2s);
+    ASSERT_TRUE(sent.Await("20"));
+    connected = true;
+    pass(2s);
+    ASSERT_TRUE(sent.Await("20", 2));
+
+    connected = false;
+    wishes.Set(30);
+    pass(2s);
+    ASSERT_TRUE(sent.Await("30", 2));
+    pass(2s);
+    ASSERT_TRUE(sent.Await("30", 3));
+    pass(1s);
+    ASSERT_TRUE(sent.Await("no route"));
+    EXPECT_EQ(sent.Text(), "10\n10\n20\n20\n30\n30\n30\nno route\n");
 }
 
 }  // namespace

@@ -46,10 +46,14 @@ Device::Device(const driver::Env& env, Client& client, SavedDevice device, std::
       poller(env.Ctx.Time(), pollPeriod),
       firstCheck(env.Ctx.Time(), [this] { poller.Wake(); }),
       secondCheck(env.Ctx.Time(), [this] { poller.Wake(); }),
-      wishes(active, env.Ctx, "flo valve", valveTimeout,
-             [this](const Context& context, const hap::Value& state) {
-                 return relay(context, state.WholeOr() == 1);
-             }) {}
+      wishes(
+          active, env.Ctx, "flo valve", valveTimeout,
+          [this](const Context& context, const hap::Value& state) {
+              return relay(context, state.WholeOr() == 1);
+          },
+          [this](const hap::Value& state, const Error& why) {
+              logf("flo {}: {} the valve: {}", this->device.ID, verb(state.WholeOr() == 1), why);
+          }) {}
 
 Result<hap::AccessoryPtr> Device::Build(hap::IDSource& ids) {
     const bool shutoff = device.Kind() == Kind::Shutoff;
@@ -157,7 +161,7 @@ Result<void> Device::setValve(bool open) {
 // The cloud's answer is no report: for a while it may still give the valve's old state.
 Result<void> Device::relay(const Context& context, bool open) {
     auto sent = client.SetValve(context, device.ID, open);
-    if (!sent) logf("flo {}: {} the valve: {}", device.ID, verb(open), sent.error());
+    if (!sent && Is(sent.error(), http::ErrNotSent)) return sent;
     secondCheck.Set(untilSecondCheck);
     firstCheck.Set(untilFirstCheck);  // last, since a test that sees it may move the clock
     if (sent || Answered(sent.error())) return sent;

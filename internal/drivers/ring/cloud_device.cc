@@ -27,7 +27,8 @@ const Record* recordOf(const std::map<int64_t, Record>& records, std::optional<i
 }
 
 Result<void> orUnanswered(const Result<void>& sent) {
-    const bool isSure = sent || HTTPStatusOf(sent.error()) != 0 || Is(sent.error(), ErrNotLoggedIn);
+    const bool isSure = sent || HTTPStatusOf(sent.error()) != 0 ||
+                        Is(sent.error(), ErrNotLoggedIn) || Is(sent.error(), http::ErrNotSent);
     if (isSure) return sent;
     return Error(sent.error().Text(), driver::ErrUnanswered);
 }
@@ -42,13 +43,14 @@ public:
     polledSwitch(const Cloud& cloud, std::optional<int64_t> id, std::string label, Sending send)
         : cloud(cloud),
           held(cloud.Life.Time(), hap::On()),
-          wishes(held, cloud.Life, "ring call", callTimeout,
-                 [&cloud, id, label = std::move(label), send = std::move(send)](
-                     const Context& context, const Value& on) {
-                     auto sent = send(context, id.value_or(0), on.TruthOr());
-                     if (!sent) cloud.Logf("{}: {}", label, sent.error());
-                     return orUnanswered(sent);
-                 }) {
+          wishes(
+              held, cloud.Life, "ring call", callTimeout,
+              [id, send = std::move(send)](const Context& context, const Value& on) {
+                  return orUnanswered(send(context, id.value_or(0), on.TruthOr()));
+              },
+              [&cloud, label = std::move(label)](const Value&, const Error& why) {
+                  cloud.Logf("{}: {}", label, why);
+              }) {
         held.Char->OnWrite = [this, id](const Value& on) -> Result<void> {
             if (!id) return hap::Fail(hap::Status::InvalidValue);
             TRY(this->cloud.Reachable());
@@ -141,7 +143,7 @@ public:
         const auto* record = recordOf(polled->Chimes, id);
         if (record == nullptr) return false;
         snooze.Report(record->Snoozed());
-        return polled->Online;
+        return polled->Online && !record->Offline();
     }
 
 private:
@@ -174,12 +176,12 @@ public:
         target->SetValue(state);
 
         const auto polled = cloud.Listing.Latest();
-        if (const auto* record = recordOf(polled->Intercoms, item.Number())) {
-            const int percent = record->BatteryLevel().value_or(100);
-            level->SetValue(percent);
-            low->SetValue(percent < minGoodBattery);
-        }
-        return polled->Online;
+        const auto* record = recordOf(polled->Intercoms, item.Number());
+        if (record == nullptr) return polled->Online;
+        const int percent = record->BatteryLevel().value_or(100);
+        level->SetValue(percent);
+        low->SetValue(percent < minGoodBattery);
+        return polled->Online && !record->Offline();
     }
 
     bool PressBell() override {
@@ -283,8 +285,6 @@ private:
         if (sent) {
             current.Write(stateOf(mode));
             current.Char->SetValue(stateOf(mode));
-        } else {
-            cloud.Logf("ring {}: {}", item.Name, sent.error());
         }
         return orUnanswered(sent);
     }
@@ -298,10 +298,15 @@ private:
     // For polls.
     driver::FailureLog failures{cloud.Life.Time(), "ring " + item.Name, cloud.Logf};
 
-    driver::HeldWish wishes{target, cloud.Life, "ring call", callTimeout,
-                            [this](const Context& context, const Value& wanted) {
-                                return send(context, modeOf(wanted.WholeOr()));
-                            }};
+    driver::HeldWish wishes{
+        target,
+        cloud.Life,
+        "ring call",
+        callTimeout,
+        [this](const Context& context, const Value& wanted) {
+            return send(context, modeOf(wanted.WholeOr()));
+        },
+        [this](const Value&, const Error& why) { cloud.Logf("ring {}: {}", item.Name, why); }};
 };
 
 }  // namespace

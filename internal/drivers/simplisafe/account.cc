@@ -212,7 +212,7 @@ std::string SavedSensor::Label() const { return nameOr(Name, KindName(Type)); }
 std::string SavedCamera::Label() const { return nameOr(Name, "SimpliSafe Camera"); }
 
 std::string SavedCamera::Product() const {
-    const std::string family = Doorbell ? "Video Doorbell Pro" : "SimpliCam";
+    const std::string family = IsDoorbell() ? "Video Doorbell Pro" : "SimpliCam";
     return Model.empty() ? family : family + " " + Model;
 }
 

@@ -31,11 +31,12 @@ struct SavedCamera {
     std::string UUID;
     std::string Name;
     std::string Model;
-    bool Doorbell = false;
+    bool Doorbell = false;  // by its features: see IsDoorbell
     bool Battery = false;
     bool Hidden = false;
     bool SaveBattery = false;
 
+    bool IsDoorbell() const { return Doorbell || Model == VideoDoorbell; }
     std::string Label() const;
     std::string Product() const;  // "SimpliCam SS001"
 };

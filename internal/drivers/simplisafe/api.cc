@@ -97,10 +97,12 @@ constexpr Duration pictureTimeout = 30s;
 
 Result<void> post(const Context& context, Client& client, std::string_view operation,
                   std::string url, json::Value body) {
-    TRY(client.Call(context, {.Operation = operation,
-                              .Method = "POST",
-                              .Url = std::move(url),
-                              .Body = std::move(body)}));
+    TRY(const auto answer, client.Call(context, {.Operation = operation,
+                                                 .Method = "POST",
+                                                 .Url = std::move(url),
+                                                 .Body = std::move(body)}));
+    const auto told = json::Parse(answer).value_or(json::Value());
+    if (told["success"] == json::Value(false)) return Failed(operation, ErrNotDone);
     return {};
 }
 

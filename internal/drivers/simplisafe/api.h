@@ -66,7 +66,9 @@ struct CameraFeatures {
     bool Battery = false;
 };
 
-inline constexpr std::string_view OutdoorCamera = "SSOBCM4";  // a model, always on a battery
+// Models whose features may be missing in the cloud's answers.
+inline constexpr std::string_view OutdoorCamera = "SSOBCM4";  // on a battery
+inline constexpr std::string_view VideoDoorbell = "SS002";
 
 struct CameraInfo {
     std::string UUID;

@@ -112,7 +112,7 @@ CameraAccessory::CameraAccessory(System& system, const SavedCamera& saved, hap::
       motion(builder, saved.Label(), clock) {
     camera->SetSnapshotLife(saved.Battery && saved.SaveBattery ? batterySnapshotLife
                                                                : snapshotLife);
-    if (saved.Doorbell) {
+    if (saved.IsDoorbell()) {
         bell = driver::AddDoorbell(builder, saved.Label(),
                                    {camera->Stream, camera->Mic, camera->Speaker});
     }

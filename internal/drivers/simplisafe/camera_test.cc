@@ -9,13 +9,14 @@
 namespace tarnwel::simplisafe {
 namespace {
 
-const std::string mediaUrl = "https://media.simplisafe.com/v1/c/";
+const std::string mediaUrl = "https://media.simplisafe.com/v1/abc/";
 const std::string hubUrl = "https://app-hub.prd.aser.simplisafe.com/";
 
 struct Camera : CloudTest {
     void poll(const std::string& state, const std::string& camera) {
-        web->Answer(apiUrl, kit::Reply(R"({"subscription":{"location":{"system":{"alarmState":")" +
-                                       state + R"(","cameras":[{"uuid":"c",)" + camera + "}]}}}}"));
+        web->Answer(apiUrl,
+                    kit::Reply(R"({"subscription":{"location":{"system":{"alarmState":")" + state +
+                               R"(","cameras":[{"uuid":"abc",)" + camera + "}]}}}}"));
         system.Poll(root, [](const Result<void>& outcome) { EXPECT_TRUE(outcome); });
         web->TakeRequests();
     }
@@ -25,7 +26,7 @@ struct Camera : CloudTest {
     }
 
     System system{root, client, {.SID = 5, .Serial = "B1"}, Control::Full, log.Print()};
-    CameraSource source{system, "c", clock, log.Print()};
+    CameraSource source{system, "abc", clock, log.Print()};
 };
 
 TEST_F(Camera, WhenItShowsNothing) {
@@ -70,19 +71,19 @@ TEST_F(Camera, EveryLiveViewWakesItFirstAndRespectsARateLimit) {
     EXPECT_EQ(live(), "simplisafe: rate limited; waiting");
     EXPECT_EQ(asked(), wake + "GET " + mediaUrl + "flv?x=1280&audioEncoding=AAC\n");
     EXPECT_EQ(log.Take(),
-              "simplisafe camera c: waking the cameras: simplisafe: camera wakeup: HTTP 404\n");
+              "simplisafe camera abc: waking the cameras: simplisafe: camera wakeup: HTTP 404\n");
 
     clock.Advance(5min);
     source.Polled({.Settings = {.Admin = {"livekit"}}});
     web->Answer(hubUrl, kit::Reply(R"({"liveKitDetails":{"liveKitURL":"wss://room"}})"));
     EXPECT_EQ(live(), "simplisafe: live view: no LiveKit room");
-    EXPECT_EQ(asked(), wake + "GET " + hubUrl + "v2/cameras/c/5/live-view\n");
+    EXPECT_EQ(asked(), wake + "GET " + hubUrl + "v2/cameras/abc/5/live-view\n");
 }
 
 TEST_F(Camera, ADoorbellReportsRingsMotionAndFaults) {
     kit::MemoryIDs ids;
-    CameraAccessory doorbell(system, {.UUID = "c", .Doorbell = true}, ids, clock, log.Print());
-    system.Watch("c", doorbell);
+    CameraAccessory doorbell(system, {.UUID = "abc", .Model = "SS002"}, ids, clock, log.Print());
+    system.Watch("abc", doorbell);
     hap::Accessory accessory;
     accessory.Services = doorbell.Services().value();
     std::string layout;
@@ -95,7 +96,8 @@ TEST_F(Camera, ADoorbellReportsRingsMotionAndFaults) {
     EXPECT_EQ(events.Take(), "83=0");
 
     system.OnEvent({1170, 5, "another"});
-    system.OnEvent({1458, 5, "c"});
+    system.OnEvent({1458, 5});
+    system.OnEvent({1458, 5, "", "abc"});
     clock.Advance(4s);
     EXPECT_EQ(events.Take(), "82=true 98=0");
     clock.Advance(1s);
@@ -106,12 +108,12 @@ TEST_F(Camera, ADoorbellReportsRingsMotionAndFaults) {
     const Bytes before = doorbell.Picture(root).value();
     web->Answer(mediaUrl, kit::Reply("\xff\xd8 a guest \xff\xd9"));
     EXPECT_EQ(doorbell.Picture(root).value(), before);
-    system.OnEvent({1458, 5, "c"});
+    system.OnEvent({1458, 5, "bc"});
     EXPECT_TRUE(kit::Eventually([&] { return doorbell.Picture(root).value() != before; }));
     clock.Advance(5s);
     events.Take();
     doorbell.Close();
-    system.OnEvent({1170, 5, "c"});
+    system.OnEvent({1170, 5, "bc"});
     EXPECT_EQ(events.Take(), "");
 }
 

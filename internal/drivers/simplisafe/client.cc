@@ -24,20 +24,25 @@ constexpr int unauthorized = 401;
 constexpr int forbidden = 403;
 
 struct statusError : ErrorFields {
-    statusError(std::string_view operation, int status)
-        : ofSignIn(operation.starts_with(signingIn)), status(status) {}
+    statusError(std::string_view operation, int status, bool ofPlan)
+        : ofSignIn(operation.starts_with(signingIn)), ofPlan(ofPlan), status(status) {}
 
     bool ofSignIn;
+    bool ofPlan;  // the owner's plan doesn't include this
     int status;
 };
 
-Error refusal(std::string_view operation, int status) {
-    return {Format("simplisafe: {}: HTTP {}", operation, status),
-            std::make_shared<statusError>(operation, status)};
+Error refusal(std::string_view operation, int status, std::string_view body = "") {
+    const auto reason = json::Parse(body).value_or(json::Value());
+    const bool ofPlan = reason["type"].Text() == "NoRemoteManagement";
+    return {Format("simplisafe: {}: {}", operation,
+                   ofPlan ? "the SimpliSafe plan doesn't include remote control"
+                          : Format("HTTP {}", status)),
+            std::make_shared<statusError>(operation, status, ofPlan)};
 }
 
 Result<void> checkStatus(std::string_view operation, const http::Response& response) {
-    if (response.Status / 100 != 2) return refusal(operation, response.Status);
+    if (response.Status / 100 != 2) return refusal(operation, response.Status, response.Body);
     return {};
 }
 
@@ -77,11 +82,14 @@ static bool signInRefused(const Error& error) {
     return refused != nullptr && refused->ofSignIn && refused->status / 100 == 4;
 }
 
-bool Answered(const Error& error) { return As<statusError>(error) != nullptr; }
+bool Answered(const Error& error) {
+    return As<statusError>(error) != nullptr || Is(error, ErrNotDone);
+}
 
 bool RateLimited(const Error& error) {
     const auto* refused = As<statusError>(error);
-    return refused != nullptr && !refused->ofSignIn && refused->status == forbidden;
+    return refused != nullptr && !refused->ofSignIn && !refused->ofPlan &&
+           refused->status == forbidden;
 }
 
 Error Failed(std::string_view operation, const Error& cause) {

@@ -24,6 +24,8 @@ struct Token {
 
 void Describe(json::Fields& fields, Token& token);
 
+inline constexpr ErrorKind ErrNotDone{"the cloud didn't carry it out"};
+
 bool BadLogin(const Error& error);     // the code or the refresh token was refused
 bool Answered(const Error& error);     // by any refusal
 bool RateLimited(const Error& error);  // the cloud refuses all requests for a while

@@ -29,7 +29,7 @@ void startCamera(const Env& env, Running& running, System& system, const SavedCa
     const driver::SavedCamera bridge{.Key = system.Saved.Key(saved),
                                      .ID = saved.UUID,
                                      .Name = saved.Name.empty() ? "SimpliSafe camera" : saved.Name,
-                                     .Doorbell = saved.Doorbell};
+                                     .Doorbell = saved.IsDoorbell()};
     // Two users may share a system, so its cameras can be published already.
     if (std::ranges::count(running.Cameras, bridge.Key, &driver::CamServer::Key) > 0) return;
 

@@ -14,6 +14,7 @@ static void Describe(json::Fields& fields, Event& event) {
     fields("eventCid", event.CID);
     fields("sid", event.SID);
     fields("sensorSerial", event.SensorSerial);
+    fields("videoStartedBy", event.Camera);
 }
 
 namespace {

@@ -13,7 +13,8 @@ namespace tarnwel::simplisafe {
 struct Event {
     int CID = 0;               // what happened, as a Contact ID code
     int64_t SID = 0;           // the system; 0 if not given
-    std::string SensorSerial;  // or a camera's UUID
+    std::string SensorSerial;  // of a camera only the last digits of its UUID
+    std::string Camera;        // its UUID, if a camera saw or heard it
 };
 
 // Both are called on the listening thread and must not block.

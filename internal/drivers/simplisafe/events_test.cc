@@ -12,7 +12,8 @@ struct Events : CloudTest {
     const Listener listener{
         .OnEvent =
             [this](const Event& event) {
-                log.Print()(Format("{} {} {}", event.CID, event.SID, event.SensorSerial));
+                log.Print()(
+                    Format("{} {} {}{}", event.CID, event.SID, event.SensorSerial, event.Camera));
             },
         .OnSubscribed = [this] { log.Print()("subscribed"); },
     };
@@ -22,6 +23,8 @@ TEST_F(Events, Messages) {
     const std::pair<const char*, const char*> cases[] = {
         {R"({"source":"messagequeue","data":{"eventCid":1409,"sid":5,"sensorSerial":"m"}})",
          "1409 5 m\n"},
+        {R"({"source":"messagequeue","data":{"eventCid":1170,"videoStartedBy":"c"}})",
+         "1170 0 c\n"},
         {R"({"source":"messagequeue","type":"x.subscribed","data":{"eventCid":1}})",
          "subscribed\n"},
         {R"({"source":"service","data":{"eventCid":1400}})", ""},

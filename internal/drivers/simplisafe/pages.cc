@@ -68,7 +68,7 @@ void describeSensor(cards::DevicePage& page, const device& shown) {
 void describeCamera(cards::DevicePage& page, const device& shown) {
     const auto& camera = *shown.camera;
     page.What = camera.Model == OutdoorCamera ? "Outdoor camera" : "Camera";
-    if (camera.Doorbell) page.What = "Video doorbell";
+    if (camera.IsDoorbell()) page.What = "Video doorbell";
     page.Facts = {{"SimpliSafe system", shown.system->Label()},
                   driver::BatteryFact(camera.Battery)};
     driver::OfferChoices(page, {.Hidden = camera.Hidden, .SaveBattery = camera.SaveBattery},

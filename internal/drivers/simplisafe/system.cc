@@ -115,13 +115,14 @@ System::System(const Context& context, Client& client, SavedSystem saved, Contro
       failures(life.Time(), "simplisafe " + OneLine(Saved.Serial), this->logf),
       pollsSensors(std::ranges::any_of(Saved.Sensors, needsPolls)),
       poller(context.Time(), pollsSensors ? periodWithSensors : periodWithout, settleTime),
-      alarm(target, life, "simplisafe alarm", writeTimeout,
-            [this](const Context& writing, const hap::Value& state) {
-                const auto word = wordOf(state.WholeOr());
-                return carryOut(writing, Format("setting {}", word), [&](const Context& request) {
-                    return api::SetState(request, Cloud, Saved.SID, word);
-                });
-            }) {}
+      alarm(
+          target, life, "simplisafe alarm", writeTimeout,
+          [this](const Context& context, const hap::Value& state) {
+              return followUp(api::SetState(context, Cloud, Saved.SID, wordOf(state.WholeOr())));
+          },
+          [this](const hap::Value& state, const Error& why) {
+              log(Format("setting {}: {}", wordOf(state.WholeOr()), why));
+          }) {}
 
 System::~System() { life.Cancel(); }
 
@@ -160,11 +161,12 @@ Result<hap::AccessoryPtr> System::buildSensor(hap::IDSource& ids, const SavedSen
 std::unique_ptr<driver::HeldWish> System::newBolt(const std::string& serial, driver::Hold& target) {
     return std::make_unique<driver::HeldWish>(
         target, life, "simplisafe lock", writeTimeout,
-        [this, serial](const Context& writing, const hap::Value& state) {
+        [this, serial](const Context& context, const hap::Value& state) {
             const bool locking = state.WholeOr() == lock::Secured;
-            return carryOut(writing, lockingText(serial, locking), [&](const Context& request) {
-                return api::SetLock(request, Cloud, Saved.SID, serial, locking);
-            });
+            return followUp(api::SetLock(context, Cloud, Saved.SID, serial, locking));
+        },
+        [this, serial](const hap::Value& state, const Error& why) {
+            log(Format("{}: {}", lockingText(serial, state.WholeOr() == lock::Secured), why));
         });
 }
 
@@ -210,13 +212,10 @@ Result<void> System::admit(bool lowersGuard, const std::string& what) {
     return Fail(hap::Status::ReadOnly);
 }
 
-Result<void> System::carryOut(const Context& context, const std::string& what,
-                              const Request& request) {
-    auto sent = request(context);
-    if (!sent) {
-        NoteFailure(sent.error());
-        log(Format("{}: {}", what, sent.error()));
-    }
+// Asks the cloud what has become of a write.
+Result<void> System::followUp(const Result<void>& sent) {
+    if (!sent && Is(sent.error(), http::ErrNotSent)) return sent;
+    if (!sent) NoteFailure(sent.error());
     soonAfterWrite.Set(firstReread);
     longAfterWrite.Set(secondReread);
     Wake();
@@ -319,16 +318,25 @@ void System::OnEvent(const Event& event) {
         if (const auto state = lockStateAfter(event.CID)) sensor->ReportLock(*state);
     }
     apply(changeOfState(stateAfter(event.CID)), current, target, &driver::Hold::Report);
+    afterEvent.Set(AnswersLag);  // until then, the answers prove nothing
     Wake();
 }
 
 bool System::takeCameraEvent(const Event& event) const {
     if (event.CID != cid::cameraMotion && event.CID != cid::doorbell) return false;
-    if (const auto camera = cameras.find(event.SensorSerial); camera != cameras.end()) {
-        camera->second->Moved();
-        if (event.CID == cid::doorbell) camera->second->Rang();
+    if (auto* camera = cameraOf(event)) {
+        camera->Moved();
+        if (event.CID == cid::doorbell) camera->Rang();
     }
     return true;
+}
+
+CameraWatcher* System::cameraOf(const Event& event) const {
+    const auto& digits = event.SensorSerial;
+    for (const auto& [uuid, camera] : cameras) {
+        if (uuid == event.Camera || (!digits.empty() && uuid.ends_with(digits))) return camera;
+    }
+    return nullptr;
 }
 
 // State.

@@ -57,15 +57,13 @@ public:
     const SavedSystem Saved;
 
 private:
-    using Request = std::function<Result<void>(const Context&)>;
-
     Result<hap::AccessoryPtr> buildSensor(hap::IDSource& ids, const SavedSensor& saved);
     std::unique_ptr<driver::HeldWish> newBolt(const std::string& serial, driver::Hold& target);
     void onWrite(hap::Characteristic& written, std::function<Result<void>(int64_t)> action) const;
     Result<void> setAlarm(int64_t state);
     Result<void> setLock(const std::string& serial, driver::HeldWish& bolt, int64_t state);
     Result<void> admit(bool lowersGuard, const std::string& what);
-    Result<void> carryOut(const Context& context, const std::string& what, const Request& request);
+    Result<void> followUp(const Result<void>& sent);
 
     void ask();  // before the requests of a poll
     void note(const Result<void>& outcome);
@@ -73,6 +71,7 @@ private:
     void showSensors(const std::vector<SensorInfo>& list) const;
     void showFaults(bool faulty) const;
     bool takeCameraEvent(const Event& event) const;
+    CameraWatcher* cameraOf(const Event& event) const;
     Sensor* find(const std::string& serial) const;
     bool faulted() const;
     void log(const std::string& line) const;
@@ -99,6 +98,7 @@ private:
 
     driver::Poller poller;
     Timer afterRefusal{life.Time(), [this] { Wake(); }};
+    Timer afterEvent{life.Time(), [this] { Wake(); }};
     Timer soonAfterWrite{life.Time(), [this] { Wake(); }};
     Timer longAfterWrite{life.Time(), [this] { Wake(); }};
     // Home's wishes. They come last, because sending them uses the members above.

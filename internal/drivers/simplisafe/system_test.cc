@@ -236,6 +236,61 @@ TEST_F(Alarm, TheLastWriteCountsAndNoOldStateShowsMeanwhile) {
     EXPECT_LT(sent.find("state/away"), sent.find("state/home")) << sent;
 }
 
+TEST_F(Alarm, AnArmingThatTheCloudRefuses) {
+    const struct {
+        http::Response answer;
+        const char* why;
+    } cases[] = {
+        {kit::Reply(R"({"type":"NoRemoteManagement"})", 403),
+         "the SimpliSafe plan doesn't include remote control"},
+        {kit::Reply(R"({"success":false})"), "the cloud didn't carry it out"},
+    };
+    build(SensorType::Entry);
+    poll();
+    for (const auto& c : cases) {
+        web->Answer(apiUrl + "ss3/subscriptions/5/state/away", c.answer);
+        EXPECT_EQ(write(0, 1), "ok");
+        ASSERT_TRUE(
+            log.Await(Format("simplisafe B1: setting away: simplisafe: set state: {}", c.why)));
+        EXPECT_TRUE(kit::Eventually([&] { return alarm() == "18=3 19=3 20=0"; }));
+        EXPECT_FALSE(system->Limited());
+    }
+}
+
+TEST_F(Alarm, ABoltIsLockedOnceTheCloudCanBeReached) {
+    build(SensorType::Lock);
+    poll();
+    web->Answer(apiUrl + "doorlock/", Error("no route", http::ErrNotSent));
+    web->TakeRequests();
+    EXPECT_EQ(write(1, 1), "ok");
+    for (int tries = 1; tries <= 5; tries++) {
+        ASSERT_TRUE(web->AwaitRequests(tries));
+        clock.AwaitTimer(2s);
+        if (tries == 5) web->Answer(apiUrl + "doorlock/", kit::Reply(""));
+        clock.Advance(2s);
+    }
+    ASSERT_TRUE(web->AwaitRequests(6));
+    system.reset();
+    EXPECT_EQ(web->Requests().size(), 6U);
+    EXPECT_FALSE(log.Has("no route"));
+}
+
+TEST_F(Alarm, AChangeWithoutAnEventShowsWhenTheAnswersAreNewEnough) {
+    build(SensorType::Motion);
+    const Worker loop(root, "poll", [&](const Context& life) { system->Run(life, report); });
+    ASSERT_TRUE(reports.Await("ok"));
+    system->OnEvent({3441, 5});
+    clock.AwaitTimer(1s);
+    clock.Advance(1s);
+    ASSERT_TRUE(reports.Await("ok", 2));
+    EXPECT_EQ(alarm(), "18=0 19=0 20=0");
+    clock.Advance(11s);
+    clock.AwaitTimer(1s);
+    clock.Advance(1s);
+    ASSERT_TRUE(reports.Await("ok", 3));
+    EXPECT_EQ(alarm(), "18=3 19=3 20=0");
+}
+
 TEST_F(Alarm, AFailedWriteIsUndoneAndPollsFollow) {
     build(SensorType::Entry);
     const Worker loop(root, "poll", [&](const Context& life) { system->Run(life, report); });

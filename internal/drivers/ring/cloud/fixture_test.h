@@ -131,6 +131,12 @@ public:
     }
     void HangUp() { stream->Close(); }
 
+    // Confirms a command.
+    static std::string AnswerTo(const std::string& command) {
+        const auto sequence = json::Parse(command).value()["msg"]["seq"];
+        return R"({"channel":"message","msg":{"msg":"DeviceInfoSet","src":"hub","seq":)" +
+               json::Encode(sequence) + "}}";
+    }
     // Changes fields of a device: R"("on":true)".
     static std::string Update(const std::string& zid, const std::string& fields) {
         return R"({"channel":"DataUpdate","msg":{"datatype":"DeviceInfoDocType","src":"hub","body":)"

@@ -124,7 +124,7 @@ std::string Ticket::SocketURL() const {
     return Format("wss://{}/ws?authcode={}&ack=false", Host, http::EscapeQuery(Secret));
 }
 
-void Describe(json::Fields& fields, Camera::AlertList& alerts) {
+void Describe(json::Fields& fields, AlertList& alerts) {
     fields("connection", alerts.Connection);
     fields("battery", alerts.Battery);
 }
@@ -159,6 +159,7 @@ void Describe(json::Fields& fields, Chime& chime) {
     fields("id", chime.ID);
     fields("description", chime.Description);
     fields("location_id", chime.LocationID);
+    fields("alerts", chime.Alerts);
     fields("do_not_disturb", chime.DoNotDisturb);
 }
 

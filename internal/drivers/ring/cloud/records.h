@@ -27,12 +27,16 @@ struct Health {
     std::string Key() const;      // changes with a category, not with every dBm and percent
 };
 
+// What is wrong with a device.
+struct AlertList {
+    std::string Connection;
+    std::string Battery;  // "low"
+
+    bool Offline() const { return Connection == "offline"; }
+};
+
 // A camera, doorbell or intercom.
 struct Camera {
-    struct AlertList {
-        std::string Connection;
-        std::string Battery;  // "low"
-    };
     struct SettingList {
         bool LiveViewDisabled = false;
         std::optional<bool> MotionDetection;
@@ -63,7 +67,7 @@ struct Camera {
     bool LightOn() const { return LEDStatus && LEDStatus->Text() == "on"; }
     bool HasSiren() const { return !Siren.IsNull(); }
     bool SirenOn() const { return Siren["seconds_remaining"].Whole() > 0; }
-    bool Offline() const { return Alerts.Connection == "offline"; }
+    bool Offline() const { return Alerts.Offline(); }
     bool SnapshotsBlocked() const { return !Settings.MotionDetection.value_or(true); }
 };
 
@@ -75,8 +79,10 @@ struct Chime {
     int64_t ID = 0;
     std::string Description;
     std::string LocationID;
+    AlertList Alerts;
     Snooze DoNotDisturb;
 
+    bool Offline() const { return Alerts.Offline(); }
     bool Snoozed() const { return DoNotDisturb.SecondsLeft > 0; }
 };
 
@@ -129,7 +135,7 @@ struct Ticket {
     std::string SocketURL() const;
 };
 
-void Describe(json::Fields& fields, Camera::AlertList& alerts);
+void Describe(json::Fields& fields, AlertList& alerts);
 void Describe(json::Fields& fields, Camera::SettingList& settings);
 void Describe(json::Fields& fields, Camera& camera);
 void Describe(json::Fields& fields, Chime::Snooze& snooze);
