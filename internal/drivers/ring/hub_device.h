@@ -16,7 +16,8 @@ struct Binding {
     hap::CharacteristicPtr Char;
     // Returns the value to show, or nothing to keep the last one.
     std::function<hap::Value(const LocDevice&)> Read;
-    std::function<Result<void>(const hap::Value&)> Send;  // only if Home can write
+    // Returns when the hub has answered. Only if Home can write.
+    std::function<Result<void>(const Context&, const hap::Value&)> Send;
     bool NeedsDocument = true;  // if false, an empty document is read until the hub reports
 };
 
@@ -28,9 +29,9 @@ Result<std::vector<Binding>> AddHubServices(hap::Builder& builder, const Item& i
 // A device of an alarm's base station or a lighting bridge as an accessory. Any thread may call it.
 class HubDevice {
 public:
-    // `location` and `clock` must outlive the device.
+    // `location` must outlive the device. `life` ends writes that wait for the hub.
     static Result<std::unique_ptr<HubDevice>> New(const Item& item, Location& location,
-                                                  hap::IDSource& ids, Clock& clock,
+                                                  hap::IDSource& ids, const Context& life,
                                                   const Logf& logf);
 
     const hap::AccessoryPtr& Accessory() const { return accessory; }
@@ -38,12 +39,15 @@ public:
     void Update();  // shows the location's latest document
 
 private:
-    HubDevice(Item item, Location& location, std::vector<Binding> tied, Clock& clock, Logf logf);
+    HubDevice(Item item, Location& location, std::vector<Binding> tied, const Context& life,
+              Logf logf);
     Result<void> write(size_t index, const hap::Value& value);
+    Result<void> carryOut(size_t index, const hap::Value& value, uint64_t written);
 
     const Item item;
     Location& location;
     const std::vector<Binding> bindings;
+    const Context life;
     const Logf logf;
     hap::AccessoryPtr accessory;
     std::vector<std::unique_ptr<driver::Hold>> holds;  // by binding; null if Home can't write

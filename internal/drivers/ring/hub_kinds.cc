@@ -45,16 +45,18 @@ struct plan {
 
     // A write sets one field of the document to `to(value)`.
     Sending Sets(const char* field, json::Value (*to)(const Value&)) const {
-        return [&at = location, zid = item.ID, field, to](const Value& value) {
-            return at.SetInfo(zid, json::Value::Object({{field, to(value)}}));
-        };
+        return
+            [&at = location, zid = item.ID, field, to](const Context& context, const Value& value) {
+                return at.SetInfo(context, zid, json::Value::Object({{field, to(value)}}));
+            };
     }
 
     // A write sends the command `one` for 1 and `zero` for 0.
     Sending Commands(const char* one, const char* zero) const {
-        return [&at = location, zid = item.ID, one, zero](const Value& value) {
-            return at.Command(zid, value.WholeOr() == 1 ? one : zero);
-        };
+        return
+            [&at = location, zid = item.ID, one, zero](const Context& context, const Value& value) {
+                return at.Command(context, zid, value.WholeOr() == 1 ? one : zero);
+            };
     }
 };
 
@@ -137,10 +139,11 @@ void securityPanel(plan& p) {
         return panel.Triggered() ? security::Triggered : armedState(panel);
     });
     const auto target =
-        p.Bind(hap::SecurityTargetState(), armedState, [&at = p.location](const Value& value) {
-            if (value.WholeOr() == security::Disarmed) return at.SetMode("none");
-            return at.SetMode(value.WholeOr() == security::Away ? "all" : "some");
-        });
+        p.Bind(hap::SecurityTargetState(), armedState,
+               [&at = p.location](const Context& context, const Value& value) {
+                   if (value.WholeOr() == security::Disarmed) return at.SetMode(context, "none");
+                   return at.SetMode(context, value.WholeOr() == security::Away ? "all" : "some");
+               });
     p.Main(service::SecuritySystem, {current, target, p.Fault()});
 }
 
@@ -190,8 +193,8 @@ void dimmer(plan& p) { p.Main(service::Lightbulb, {power(p), brightness(p)}); }
 
 // A light of the lighting bridge. Turned off, it follows its own schedule and motion sensor again.
 void beam(plan& p) {
-    const auto send = [&at = p.location, zid = p.item.ID](const Value& on) {
-        return at.Command(zid, "light-mode.set",
+    const auto send = [&at = p.location, zid = p.item.ID](const Context& context, const Value& on) {
+        return at.Command(context, zid, "light-mode.set",
                           json::Value::Object({{"lightMode", on.TruthOr() ? "on" : "default"}}));
     };
     p.Main(service::Lightbulb, {p.Bind(hap::On(), &LocDevice::On, send),
@@ -264,14 +267,14 @@ void thermostat(plan& p) {
     const auto setPoint = [](const LocDevice& device) {
         return device.SetPoint ? allowedSetPoint(device, *device.SetPoint) : Value();
     };
-    const auto sendSetPoint = [&at = p.location,
-                               zid = p.item.ID](const Value& value) -> Result<void> {
+    const auto sendSetPoint = [&at = p.location, zid = p.item.ID](
+                                  const Context& context, const Value& value) -> Result<void> {
         const double wanted = value.RealOr();
         if (const auto device = at.Device(zid);
             device && allowedSetPoint(*device, wanted) != wanted) {
             return hap::Fail(hap::Status::InvalidValue);
         }
-        return at.SetInfo(zid, json::Value::Object({{"setPoint", wanted}}));
+        return at.SetInfo(context, zid, json::Value::Object({{"setPoint", wanted}}));
     };
     const auto units = hap::DisplayUnits({climate::fahrenheit});
     units->Update(climate::fahrenheit);

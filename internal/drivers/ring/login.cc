@@ -58,7 +58,7 @@ Result<hap::AccessoryPtr> Login::addToHub(const Item& item, hap::IDSource& ids) 
             for (const auto& device : at.devices) device->Update();
         });
     }
-    TRY(auto device, HubDevice::New(item, *at.location, ids, life.Time(), cloud.Logf));
+    TRY(auto device, HubDevice::New(item, *at.location, ids, life, cloud.Logf));
     return at.devices.emplace_back(std::move(device))->Accessory();
 }
 

@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include "base/thread.h"
 #include "base/worker.h"
 #include "internal/drivers/ring/cloud/fixture_test.h"
 #include "tests/kit/accessory/accessory.h"
@@ -59,6 +60,15 @@ struct rig {
     std::string Write(uint64_t iid, const hap::Value& value) const {
         return kit::WriteCharacteristic(Accessory(), iid, value);
     }
+    // Writes to a hub's device while this thread plays the hub. Gives the command.
+    std::string Command(uint64_t iid, const hap::Value& value) {
+        Thread writing("write", [&] { written = Write(iid, value); });
+        auto command = hub.Next();
+        hub.Tell(Hub::AnswerTo(command));
+        writing.Join();
+        EXPECT_EQ(written, "ok");
+        return command;
+    }
     // The same, followed by the requests to the cloud.
     std::string WriteThrough(uint64_t iid, const hap::Value& value) {
         web.TakeRequests();
@@ -81,6 +91,7 @@ struct rig {
     const std::shared_ptr<Client> client =
         std::make_shared<Client>(fake::Borrow(web), "hw", "r0", hub.Dial());
     Queue<std::string> polls{8};
+    std::string written;  // the status of the latest command
     Login home;
     std::optional<Worker> runner;
 };
@@ -195,26 +206,72 @@ TEST(HubDevices, Writes) {
         EXPECT_EQ(at.Write(c.iid, c.value), "-70402") << c.kind;
         at.Connect();
         at.Tell(R"("deviceType":"security-panel")");
-        ASSERT_EQ(at.Write(c.iid, c.value), "ok") << c.kind;
-        EXPECT_PRED_FORMAT2(testing::IsSubstring, c.want, at.hub.Next());
+        EXPECT_PRED_FORMAT2(testing::IsSubstring, c.want, at.Command(c.iid, c.value));
     }
+}
+
+// An alarm that is off, and a write of "away" that its hub has got but not answered.
+struct Arming : testing::Test {
+    void SetUp() override {
+        at.Connect();
+        at.Tell(R"("deviceType":"security-panel","mode":"none")");
+        writing = Thread("write", [this] { at.written = at.Write(19, 1); });
+        EXPECT_TRUE(arms(at.hub.Next()));
+    }
+    static bool arms(const std::string& message) {
+        return message.find(R"("mode":"all")") != std::string::npos;
+    }
+    // The hub reports the mode on the next socket.
+    void reconnect(const std::string& mode) {
+        at.hub.HangUp();
+        ASSERT_TRUE(at.Becomes("18=3 19=3 20=1"));
+        at.clock.AwaitTimer(5s);
+        at.clock.Advance(5s);
+        at.hub.Accept();
+        at.hub.Next();
+        at.hub.Send(Hub::Update("7", R"("mode":")" + mode + '"'));
+    }
+
+    rig at{{"security-panel"}};
+    Thread writing;
+};
+
+TEST_F(Arming, GoesOverTheNextSocketIfTheHubHasNotAnswered) {
+    reconnect("none");
+    const auto command = at.hub.Next();
+    EXPECT_TRUE(arms(command));
+    EXPECT_EQ(at.written, "");
+    at.hub.Send(Hub::AnswerTo(command));
+    writing.Join();
+    EXPECT_EQ(at.written, "ok");
+}
+
+TEST_F(Arming, IsNotRepeatedIfTheHubHasCarriedItOut) {
+    reconnect("all");
+    writing.Join();
+    EXPECT_EQ(at.written, "ok");
+    EXPECT_FALSE(arms(at.Command(19, 3)));
+}
+
+TEST_F(Arming, IsRefusedAndLoggedIfTheHubStaysSilent) {
+    at.clock.AwaitTimer(10s);
+    at.clock.Advance(10s);
+    writing.Join();
+    EXPECT_EQ(at.written, "-70402");
+    EXPECT_EQ(at.Values(), "18=3 19=3 20=0");
+    EXPECT_EQ(at.log.Text(), "ring 7: no answer from the hub\n");
 }
 
 TEST(HubDevices, AWriteIsHeldUntilItIsReportedOrAMinuteIsOver) {
     rig at({"valve"});
     at.Connect();
     at.Tell(R"("valveState":"closed")");
-    const auto open = [&] {
-        EXPECT_EQ(at.Write(18, 1), "ok");
-        at.hub.Next();
-    };
-
-    open();
+    at.Command(18, 1);
     EXPECT_EQ(at.Tell(R"("valveState":"closed")"), "18=1 19=0 20=0 21=0");
     EXPECT_EQ(at.Tell(R"("valveState":"open")"), "18=1 19=1 20=0 21=0");
     EXPECT_EQ(at.Tell(R"("valveState":"closed")"), "18=0 19=0 20=0 21=0");
 
-    open();
+    at.Command(18, 1);
     at.clock.Advance(59s);
     EXPECT_EQ(at.Values(), "18=1 19=0 20=0 21=0");
     at.clock.Advance(1s);
@@ -390,6 +447,8 @@ TEST(CloudDevices, Chime) {
     EXPECT_EQ(at.Values(), "18=true 34=true 50=true");
     at.clock.Advance(1s);
     EXPECT_EQ(at.Values(), "18=true 34=false 50=false");
+    EXPECT_EQ(at.Poll(Reply(R"({"chimes":[{"id":7,"alerts":{"connection":"offline"}}]})")),
+              "unreachable 18=true 34=false 50=false");
 }
 
 TEST(CloudDevices, Intercom) {
@@ -402,6 +461,11 @@ TEST(CloudDevices, Intercom) {
 
     EXPECT_EQ(at.Write(19, 0), "ok");
     ASSERT_TRUE(at.log.Await("ring Thing: unlock: ring: HTTP 404"));
+    EXPECT_EQ(at.Values(), "18=1 19=1" + rest);
+
+    at.web.Answer(fake::API, Reply(R"({"result":{"code":1}})"));
+    EXPECT_EQ(at.Write(19, 0), "ok");
+    ASSERT_TRUE(at.log.Await("ring Thing: unlock: ring: the intercom refused (code 1)"));
     EXPECT_EQ(at.Values(), "18=1 19=1" + rest);
 
     at.web.Answer(fake::API, Reply(""));
@@ -422,6 +486,9 @@ TEST(CloudDevices, Intercom) {
         EXPECT_TRUE(at.home.PressBell(7));
         EXPECT_EQ(events.Take(), want);
     }
+    EXPECT_TRUE(at.Poll(Reply(R"({"other":[{"id":7,"kind":"intercom_handset_audio",)"
+                              R"("alerts":{"connection":"offline"}}]})"))
+                    .starts_with("unreachable"));
 }
 
 TEST(CloudDevices, AnOlderModeDoesNotUndoAWrite) {

@@ -88,8 +88,7 @@ void Describe(json::Fields& fields, LocDevice& device) {
     fields("setPointMax", device.SetPointMax);
 }
 
-Result<bool> Documents::Handle(std::string_view message) {
-    TRY(const auto frame, json::Parse(message));
+Result<bool> Documents::Handle(const json::Value& frame) {
     if (frame.Is() != json::Kind::Object && !frame.IsNull()) {
         return Error("ring: the hub's message isn't a JSON object");
     }

@@ -74,7 +74,7 @@ public:
     static constexpr size_t MaxDocumentSize = 16 << 10;  // counting only the fields of LocDevice
 
     // Returns whether the message stored a document. After a failure, close the socket.
-    Result<bool> Handle(std::string_view message);
+    Result<bool> Handle(const json::Value& frame);
 
     // Marks all documents as old until their hub reports them again.
     void Age();

@@ -7,7 +7,7 @@ using namespace tarnwel;
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t* octets, size_t size) {
     ring::Documents documents;
     for (const auto message : Split(AsText(ByteView(octets, size)), '\n')) {
-        (void)documents.Handle(message);
+        if (const auto frame = json::Parse(message)) (void)documents.Handle(*frame);
     }
     for (const auto& device : documents.All()) {
         if (documents.Find(device->ZID) != device) __builtin_trap();

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <atomic>
+#include <set>
 #include <utility>
 
 #include "base/text.h"
@@ -24,12 +25,15 @@ constexpr auto pingPeriod = 60s;
 constexpr auto askPeriod = 60s;    // while a hub is silent or missing
 constexpr auto maxSilence = 130s;  // two pings, plus time for the second answer
 
+constexpr auto setMessage = "DeviceInfoSet";
+
 }  // namespace
 
 struct Location::socket {
     const Context context;
     const std::unique_ptr<ws::Conn> conn;
     std::atomic<uint32_t> lastSequence = 0;
+    std::set<uint32_t> unanswered;  // commands; guarded by the location's mutex
 };
 
 Location::Location(Client& client, std::string id, std::function<void()> changed)
@@ -67,10 +71,11 @@ Error Location::connect(const Context& context, const std::function<void()>& ans
     documents.Age();
     lock.Unlock();
 
-    auto why = serve(context, *own->conn, hubs, answered);
+    auto why = serve(context, *own, hubs, answered);
 
     lock.Lock();
     open = nullptr;
+    heard.NotifyAll();
     lock.Unlock();
     own->conn->Close();
     return why;
@@ -85,16 +90,16 @@ Result<Ticket> Location::awaitTicket(const Context& context) {
     }
 }
 
-Error Location::serve(const Context& context, ws::Conn& conn, const std::vector<std::string>& hubs,
+Error Location::serve(const Context& context, socket& own, const std::vector<std::string>& hubs,
                       const std::function<void()>& answered) {
     const auto now = [&] { return context.Time().Now().Mono; };
-    ws::Heartbeat heartbeat(context.Time(), conn,
+    ws::Heartbeat heartbeat(context.Time(), *own.conn,
                             {pingPeriod, maxSilence, Error("ring: no answer to pings")});
     bool isAnswered = false;
     MonoTime nextAsk = now();
     for (;;) {
         if (now() >= nextAsk) {
-            TRY(askForLists(hubs));
+            TRY(askForLists(own, hubs));
             nextAsk = now() + askPeriod;
         }
         const Scope untilAsk(context, nextAsk - now());
@@ -110,20 +115,28 @@ Error Location::serve(const Context& context, ws::Conn& conn, const std::vector<
 
 // Asks the hubs that haven't sent a list yet. There is no message when a hub comes back while
 // another one has kept the socket open.
-Result<void> Location::askForLists(const std::vector<std::string>& hubs) {
+Result<void> Location::askForLists(socket& own, const std::vector<std::string>& hubs) {
     for (const auto& hub : hubs) {
         MutexLock lock(mutex);
         const bool isKnown = documents.HasListed(hub);
         lock.Unlock();
         if (isKnown) continue;
-        TRY(send(Value::Object({{"msg", "DeviceInfoDocGetList"}, {"dst", hub}})));
+        TRY(send(own, ++own.lastSequence,
+                 Value::Object({{"msg", "DeviceInfoDocGetList"}, {"dst", hub}})));
     }
     return {};
 }
 
 Result<bool> Location::handle(std::string_view message) {
+    TRY(const auto frame, json::Parse(message));
     const MutexLock lock(mutex);
-    return documents.Handle(message);
+    const auto& inner = frame["msg"];
+    if (inner["msg"].Text() == setMessage) {
+        open->unanswered.erase(static_cast<uint32_t>(inner["seq"].Whole().value_or(0)));
+    }
+    auto stored = documents.Handle(frame);
+    heard.NotifyAll();
+    return stored;
 }
 
 bool Location::Reported(const std::string& zid) const {
@@ -146,47 +159,70 @@ bool Location::AllHubsListed(size_t hubCount) const {
     return documents.WholeLists() >= std::max(hubCount, hubsOfTicket);
 }
 
-Result<void> Location::Command(const std::string& zid, std::string_view type, const Value& data) {
-    return set(zid, "command",
+Result<void> Location::AwaitReport(const Context& context, const std::string& zid) {
+    const MutexLock lock(mutex);
+    const auto isReported = [&]() REQUIRES(mutex) { return open && documents.IsFresh(zid); };
+    if (!heard.Wait(context, mutex, isReported)) return context.Cause();
+    return {};
+}
+
+Result<void> Location::Command(const Context& context, const std::string& zid,
+                               std::string_view type, const Value& data) {
+    return set(context, zid, "command",
                Value::List({Value::Object({{"commandType", type}, {"data", data}})}));
 }
 
-Result<void> Location::SetInfo(const std::string& zid, const Value& fields) {
-    return set(zid, "device", fields);
+Result<void> Location::SetInfo(const Context& context, const std::string& zid,
+                               const Value& fields) {
+    return set(context, zid, "device", fields);
 }
 
-Result<void> Location::SetMode(std::string_view mode) {
+Result<void> Location::SetMode(const Context& context, std::string_view mode) {
     if (mode != "none" && mode != "some" && mode != "all") {
         return Error("ring: mode " + Quote(mode));
     }
     for (const auto& device : Devices()) {
         if (device->DeviceType != "security-panel") continue;
-        return Command(device->ZID, "security-panel.switch-mode",
+        return Command(context, device->ZID, "security-panel.switch-mode",
                        Value::Object({{"mode", mode}, {"bypass", Value::List()}}));
     }
     return Error("ring: no security panel");
 }
 
-Result<void> Location::set(const std::string& zid, std::string_view what, const Value& value) {
+// The hub answers with the number of the message, with the changed document, or with both.
+Result<void> Location::set(const Context& context, const std::string& zid, std::string_view what,
+                           const Value& value) {
     const auto device = Device(zid);
     if (!device || device->Hub.empty()) return Error("ring: no device " + zid);
     const auto change =
         Value::Object({{"zid", zid}, {std::string(what), Value::Object({{"v1", value}})}});
-    return send(Value::Object({{"msg", "DeviceInfoSet"},
-                               {"datatype", "DeviceInfoSetType"},
-                               {"dst", device->Hub},
-                               {"body", Value::List({change})}}));
-}
 
-Result<void> Location::send(Value body) {
     MutexLock lock(mutex);
     const auto to = open;
+    if (!to) return ErrNotConnected;
+    const auto sequence = ++to->lastSequence;
+    to->unanswered.insert(sequence);
     lock.Unlock();
-    if (!to) return Error("ring: location not connected");
+    (void)send(*to, sequence,  // a socket that can't be written to ends
+               Value::Object({{"msg", setMessage},
+                              {"datatype", "DeviceInfoSetType"},
+                              {"dst", device->Hub},
+                              {"body", Value::List({change})}}));
+    lock.Lock();
+    const auto isAnswered = [&]() REQUIRES(mutex) {
+        return !to->unanswered.contains(sequence) || (open == to && documents.Find(zid) != device);
+    };
+    heard.Wait(context, mutex, [&]() REQUIRES(mutex) { return open != to || isAnswered(); });
+    const bool answered = isAnswered();
+    to->unanswered.erase(sequence);
+    if (answered) return {};
+    return open != to ? Error(ErrNotConnected) : context.Cause();
+}
 
-    body.Set("seq", ++to->lastSequence);
+Result<void> Location::send(socket& to, uint32_t sequence, Value body) {
+    body.Set("seq", sequence);
     const auto frame = Value::Object({{"channel", "message"}, {"msg", std::move(body)}});
-    return to->conn->WriteText(Scope(to->context, writeTimeout), json::Encode(frame));
+    return to.conn->WriteText(Scope(to.context, writeTimeout), json::Encode(frame));
 }
 
 }  // namespace tarnwel::ring

@@ -14,6 +14,8 @@
 
 namespace tarnwel::ring {
 
+inline constexpr ErrorKind ErrNotConnected{"ring: location not connected"};
+
 // The socket through which Ring's cloud connects us to the hubs of one location.
 //
 // One thread calls Run or Session; any thread may call the rest. The devices' documents outlive a
@@ -40,29 +42,35 @@ public:
     // the ticket may lack a hub without power.
     bool AllHubsListed(size_t hubCount) const;
 
-    // These return when the message has been sent. The hub may answer with the changed document.
-    Result<void> Command(const std::string& zid, std::string_view type,
+    // Waits until the device's hub has reported it on the current socket, or on the next.
+    Result<void> AwaitReport(const Context& context, const std::string& zid);
+
+    // These return when the hub has answered. After ErrNotConnected it may have carried them out.
+    Result<void> Command(const Context& context, const std::string& zid, std::string_view type,
                          const json::Value& data = json::Value::Object());
-    Result<void> SetInfo(const std::string& zid, const json::Value& fields);
-    Result<void> SetMode(std::string_view mode);  // of the alarm: "none", "some" or "all"
+    Result<void> SetInfo(const Context& context, const std::string& zid, const json::Value& fields);
+    // Of the alarm: "none", "some" or "all".
+    Result<void> SetMode(const Context& context, std::string_view mode);
 
 private:
     struct socket;
 
     Error connect(const Context& context, const std::function<void()>& answered);
     Result<Ticket> awaitTicket(const Context& context);
-    Error serve(const Context& context, ws::Conn& conn, const std::vector<std::string>& hubs,
+    Error serve(const Context& context, socket& own, const std::vector<std::string>& hubs,
                 const std::function<void()>& answered);
-    Result<void> askForLists(const std::vector<std::string>& hubs);
+    Result<void> askForLists(socket& own, const std::vector<std::string>& hubs);
     Result<bool> handle(std::string_view message);
-    Result<void> set(const std::string& zid, std::string_view what, const json::Value& value);
-    Result<void> send(json::Value body);
+    Result<void> set(const Context& context, const std::string& zid, std::string_view what,
+                     const json::Value& value);
+    static Result<void> send(socket& to, uint32_t sequence, json::Value body);
 
     Client& client;
     const std::string id;
     const std::function<void()> changed;
 
     mutable Mutex mutex;
+    Condition heard;                                 // something, or the socket has changed
     std::shared_ptr<socket> open GUARDED_BY(mutex);  // none between sessions
     size_t hubsOfTicket GUARDED_BY(mutex) = 0;
     Documents documents GUARDED_BY(mutex);

@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include "base/thread.h"
 #include "base/worker.h"
 #include "internal/drivers/ring/cloud/fixture_test.h"
 #include "tests/kit/clock.h"
@@ -32,14 +33,16 @@ TEST(Documents, AnUpdateMergesAndAListReplaces) {
     };
     Documents documents;
     for (const auto& [message, want] : steps) {
-        const auto changed = documents.Handle(message);
+        const auto changed = documents.Handle(json::Parse(message).value());
         const auto z = documents.Find("z");
         EXPECT_EQ(changed
                       ? Format("{}: {} {} {} {}", *changed, z->Name, z->Mode, z->Faulted, z->Hub)
                       : changed.error().Text(),
                   want);
     }
-    for (int i = 0; i < 1100; i++) (void)documents.Handle(Hub::Update(std::to_string(i), ""));
+    for (int i = 0; i < 1100; i++) {
+        (void)documents.Handle(json::Parse(Hub::Update(std::to_string(i), "")).value());
+    }
     EXPECT_EQ(documents.All().size(), Documents::MaxDevices);
 }
 
@@ -51,6 +54,7 @@ struct Socket : testing::Test {
     Hub hub{web, clock};
     Client client{fake::Borrow(web), "hw", "r0", hub.Dial()};
     Location location{client, "home", [] {}};
+    const Context context = Context::Root(clock);
     Worker runner{Context::Root(clock), "hub",
                   [this](const Context& context) { location.Run(context, log.Print()); }};
 };
@@ -62,21 +66,32 @@ constexpr const char* askForList =
 TEST_F(Socket, ArmsThePanelAndRestartsItsSequenceAfterAReconnection) {
     EXPECT_EQ(hub.Accept(), "wss://hubs.example/ws?authcode=t%2F1&ack=false");
     EXPECT_EQ(hub.Next(), askForList);
-    EXPECT_EQ(Said(location.SetMode("all")), "ring: no security panel");
-    EXPECT_EQ(Said(location.SetInfo("Z", {})), "ring: no device Z");
+    EXPECT_EQ(Said(location.SetMode(context, "all")), "ring: no security panel");
+    EXPECT_EQ(Said(location.SetInfo(context, "Z", {})), "ring: no device Z");
 
     hub.Tell(Hub::Update("Z", R"("deviceType":"security-panel")"));
-    EXPECT_EQ(Said(location.SetMode("away")), "ring: mode \"away\"");
-    EXPECT_EQ(Said(location.SetMode("all")), "ok");
+    EXPECT_EQ(Said(location.SetMode(context, "away")), "ring: mode \"away\"");
+    std::string outcome;
+    const auto arm = [&] { outcome = Said(location.SetMode(context, "all")); };
+    Thread arming("arm", arm);
     EXPECT_EQ(hub.Next(),
               R"({"channel":"message","msg":{"msg":"DeviceInfoSet","datatype":"DeviceInfoSetType",)"
               R"("dst":"hub","body":[{"zid":"Z","command":{"v1":[{"commandType":)"
               R"("security-panel.switch-mode","data":{"mode":"all","bypass":[]}}]}}],"seq":2}})");
+    hub.Tell(R"({"channel":"message","msg":{"msg":"DeviceInfoSet","src":"hub","seq":1}})");
+    EXPECT_EQ(outcome, "");
+    hub.Tell(R"({"channel":"message","msg":{"msg":"DeviceInfoSet","src":"hub","seq":2}})");
+    arming.Join();
+    EXPECT_EQ(outcome, "ok");
 
+    arming = Thread("arm", arm);
+    hub.Next();
     hub.HangUp();
+    arming.Join();
+    EXPECT_EQ(outcome, "ring: location not connected");
     ASSERT_TRUE(log.Await("end of input"));  // from here on, the next timer is the pause's
     clock.AwaitTimer(5s);
-    EXPECT_EQ(Said(location.SetMode("all")), "ring: location not connected");
+    EXPECT_EQ(Said(location.SetMode(context, "all")), "ring: location not connected");
     clock.Advance(5s);
     hub.Accept();
     EXPECT_EQ(hub.Next(), askForList);
