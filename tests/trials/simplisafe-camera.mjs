@@ -7,8 +7,8 @@ import { Viewer } from "../trial/camera.mjs";
 import { assertKeptSecret, layouts, received } from "../trial/driver.mjs";
 import { cameraEvent, doorbell, outdoorCamera, picturesPerBeep, secret, startSimpliSafe } from "../trial/simplisafe.mjs";
 
-async function watch(home, camera) {
-    const { fake, account, footage } = await startSimpliSafe(home, { cameras: [camera] });
+async function watch(home, camera, room) {
+    const { fake, account, footage } = await startSimpliSafe(home, { cameras: [camera], room });
     const box = home.box();
     box.save("bridge/accounts.json", { simplisafe: [account] });
     await box.start("-bridge");
@@ -82,8 +82,8 @@ trial("a doorbell rings, shows a picture, and plays FLV, also when ffmpeg dies",
     assert.deepEqual(await layouts(phone), ids);
 });
 
-trial("a LiveKit room that offers a data channel first plays, also after a second join", async home => {
-    const { fake, footage, box, phone, viewer } = await watch(home, outdoorCamera);
+trial("a LiveKit room plays once its data channel is open, also after a second join", async home => {
+    const { fake, footage, box, phone, viewer } = await watch(home, outdoorCamera, { late: true, joinSeconds: 5 });
     await assert.rejects(viewer.snapshot());
 
     await viewer.start();
