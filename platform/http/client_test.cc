@@ -424,6 +424,8 @@ TEST_F(HttpClient, AHandshakeThatStallsEndsWithTheLimitForConnecting) {
     const auto deaf = *net::TcpListener::Listen({net::Address::Loopback4(), 4434});
     EXPECT_EQ(show(NewClient({.ConnectLimit = 50ms})->Do(Root, {.Url = "https://127.0.0.1:4434/"})),
               "connect to 127.0.0.1:4434: time limit exceeded");
+    const auto late = NewClient()->Do(Scope(Root, 50ms), {.Url = "https://127.0.0.1:4434/"});
+    EXPECT_TRUE(Is(late.error(), ErrTimeout) && Is(late.error(), ErrNotSent));
 }
 
 TEST_F(HttpClient, EndsWithItsLimitAndWithTheContext) {

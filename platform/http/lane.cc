@@ -193,7 +193,7 @@ Result<void> lane::Work(const Context& context, const std::function<bool()>& eno
     for (bool first = true; !closed && running && !enough(); first = false) {
         constexpr int maxWait = 60'000;  // the library's own timers are counted in
         if (!first && !context.Ended()) curl_multi_poll(multi.get(), nullptr, 0, maxWait, nullptr);
-        if (context.Ended()) return context.Cause();
+        if (context.Ended()) return marked(context.Cause());
         int count = 0;
         if (curl_multi_perform(multi.get(), &count) != CURLM_OK) {
             end(CURLE_FAILED_INIT);
@@ -208,10 +208,7 @@ Result<void> lane::Work(const Context& context, const std::function<bool()>& eno
 
 void lane::end(CURLcode code) {
     if (code == CURLE_OK && !hasHead) code = CURLE_WEIRD_SERVER_REPLY;
-    if (code != CURLE_OK && !Answer.BodyCut && !failed) {
-        failed = failure(code);
-        if (!sent) failed = Error(failed->Text(), *failed, ErrNotSent);
-    }
+    if (code != CURLE_OK && !Answer.BodyCut && !failed) failed = marked(failure(code));
     curl_multi_remove_handle(multi.get(), easy.get());
     running = false;
 }
@@ -226,6 +223,10 @@ bool lane::HasUnasked() const {
         char octet = 0;
         return recv(socket, &octet, 1, MSG_PEEK | MSG_DONTWAIT) > 0;
     });
+}
+
+Error lane::marked(const Error& why) const {
+    return sent ? why : Error(why.Text(), why, ErrNotSent);
 }
 
 // Shows no more of the address than its host.

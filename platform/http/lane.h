@@ -45,6 +45,7 @@ private:
     void setConnection();
     void end(CURLcode code);
     Error failure(CURLcode code) const;
+    Error marked(const Error& why) const;  // as ErrNotSent, if it is
     static int beforeSending(void* self, char*, char*, int, int);
     static size_t takeHeader(char* octets, size_t, size_t count, void* self);
     static size_t takeBody(char* octets, size_t, size_t count, void* self);

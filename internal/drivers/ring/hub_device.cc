@@ -76,7 +76,7 @@ Result<void> HubDevice::carryOut(size_t index, const hap::Value& value, uint64_t
         TRY(location.AwaitReport(patience, item.ID));
         const auto now = binding.Read(*location.Device(item.ID));
         if (now == hap::Normalize(binding.Char->Format, value)) return {};
-        if (!holds[index]->IsLatest(written)) return {};
+        if (!holds[index]->IsLatest(written)) return Error("a newer write came before an answer");
     }
 }
 
