@@ -4,19 +4,25 @@
 
 namespace tarnwel {
 
+// One write. Even if it throws, its group gets an outcome: otherwise the next caller would repeat
+// the changes of others, who have gone by then.
 class GroupCommit::turn {
 public:
-    explicit turn(GroupCommit& of) REQUIRES(of.mutex) : of(of) { of.writing = true; }
+    turn(GroupCommit& of, group& own) REQUIRES(of.mutex) : of(of), own(own) { of.writing = true; }
     ~turn() {
         const MutexLock lock(of.mutex);
+        own.outcome = std::move(outcome);
         of.writing = false;
         of.ended.NotifyAll();
     }
     turn(const turn&) = delete;
     turn& operator=(const turn&) = delete;
 
+    Result<void> outcome = Error("the write failed unexpectedly");
+
 private:
     GroupCommit& of;
+    group& own;
 };
 
 // A caller returns as soon as its own write has ended, even if the next one has begun. Otherwise
@@ -30,13 +36,11 @@ Result<void> GroupCommit::Run(std::function<void()> change) {
     if (own->outcome) return *own->outcome;
 
     gathering = std::make_shared<group>();
-    const turn mine(*this);
+    turn mine(*this, *own);
     lock.Unlock();
     for (const auto& make : own->changes) make();
-    auto outcome = write();
-    const MutexLock again(mutex);
-    own->outcome = outcome;
-    return outcome;
+    mine.outcome = write();
+    return mine.outcome;
 }
 
 }  // namespace tarnwel

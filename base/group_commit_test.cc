@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include <atomic>
+#include <stdexcept>
 #include <thread>
 #include <vector>
 
@@ -88,6 +89,32 @@ TEST(GroupCommit, ServedCallersDoNotWaitForTheNextWrite) {
     }
     std::this_thread::sleep_for(20ms);  // most likely all wait by now
     goOn.Set();
+}
+
+// A change refers to its caller's variables, so it must not run after its caller has returned.
+TEST(GroupCommit, AWriteThatThrowsRepeatsNoChange) {
+    kit::FakeClock clock;
+    const Context root = Context::Root(clock);
+    Signal goOn;
+    std::atomic<int> crashes = 0;
+    int changes = 0;
+    int writes = 0;
+    GroupCommit commit([&]() -> Result<void> {
+        if (++writes == 1) return goOn.Wait(root);
+        if (writes == 2) throw std::runtime_error("no memory");
+        return {};
+    });
+    std::vector<Thread> callers;
+    for (int i = 0; i < 9; i++) {
+        callers.emplace_back("caller", [&] {
+            if (CrashOf([&] { (void)commit.Run([&] { changes++; }); })) crashes++;
+        });
+    }
+    std::this_thread::sleep_for(20ms);  // most likely all wait by now
+    goOn.Set();
+    callers.clear();
+    EXPECT_EQ(crashes, 1);
+    EXPECT_EQ(changes, 9);
 }
 
 }  // namespace
