@@ -26,13 +26,13 @@ LargestHolder<All> FindLargestHolder(All& all, HolderOf holderOf) {
             most};
 }
 
-// The item that makes room for `newcomer`, or the end if `newcomer` already holds as many as
-// anybody else. A newcomer that holds nothing always gets a place.
+// The item that makes room for `newcomer`: the oldest one of a client that still holds as many as
+// `newcomer` afterwards. The end if there is none, so nobody loses its only item.
 template <class All, class HolderOf, class Holder>
 std::ranges::iterator_t<All> FindPlaceFor(const Holder& newcomer, All& all, HolderOf holderOf) {
     const size_t own = std::ranges::count(all, newcomer, holderOf);
     const auto largest = FindLargestHolder(all, holderOf);
-    return own == 0 || own + 1 < largest.Count ? largest.Oldest : all.end();
+    return own + 1 < largest.Count ? largest.Oldest : all.end();
 }
 
 }  // namespace tarnwel

@@ -405,10 +405,13 @@ TEST_F(LiveView, OneControllerCannotTakeAllPlaces) {
     EXPECT_EQ(setUp(own), 0);
     writer.Controller = "guest";
     std::deque<viewer> crowd;
-    for (uint8_t i = 1; i <= 17; i++) EXPECT_EQ(setUp(crowd.emplace_back(i)), 0);
+    for (uint8_t id = 20; id > 3; id--) EXPECT_EQ(setUp(crowd.emplace_back(id)), 0);
     EXPECT_EQ(start(own), "ok");
-    EXPECT_EQ(
-        std::ranges::count_if(crowd, [&](const viewer& one) { return start(one) == "-70410"; }), 2);
+    std::string gone;
+    for (size_t i = 0; i < crowd.size(); i++) {
+        if (start(crowd[i]) == "-70410") gone += Format("{} ", i);
+    }
+    EXPECT_EQ(gone, "0 1 ") << "the oldest";
 }
 
 TEST_F(LiveView, Refusals) {

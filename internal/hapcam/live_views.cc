@@ -1,6 +1,7 @@
 #include "internal/hapcam/live_views.h"
 
 #include <algorithm>
+#include <functional>
 
 #include "base/fair_share.h"
 #include "base/text.h"
@@ -55,12 +56,10 @@ Bytes liveViews::setUp(const camera::Endpoints& request, const hap::Session& wri
 
     const MutexLock lock(mutex);
     if (waiting.size() == maxWaiting) {
-        const auto holder = [](const auto& one) { return one.second.controller; };
-        waiting.erase(FindLargestHolder(waiting, holder).Oldest);
+        waiting.erase(FindLargestHolder(waiting, std::mem_fn(&prepared::controller)).Oldest);
     }
-    waiting.insert_or_assign(request.Session,
-                             prepared{*std::move(link), core.clock.Now().Mono + startTimeout,
-                                      writer.Controller, writer.Paired(core.clock)});
+    waiting.push_back({request.Session, *std::move(link), core.clock.Now().Mono + startTimeout,
+                       writer.Controller, writer.Paired(core.clock)});
     expire();
     return answer;
 }
@@ -68,16 +67,18 @@ Bytes liveViews::setUp(const camera::Endpoints& request, const hap::Session& wri
 liveViews::outcome liveViews::start(const camera::Selected& selected, ssrcs wanted) {
     MutexLock lock(mutex);
     if (runs(selected.Session)) return outcome::started;
-    auto found = waiting.extract(selected.Session);
-    if (!found) return outcome::unknown;
+    const auto found = std::ranges::find(waiting, selected.Session, &prepared::id);
+    if (found == waiting.end()) return outcome::unknown;
+    auto next = std::move(*found);
+    waiting.erase(found);
     expire();
     if (running) return outcome::busy;
 
-    auto& [link, expires, controller, viewer] = found.mapped();
-    if (viewer.Ended()) return outcome::unknown;
-    if (wanted.video != 0) link.video->ssrc = wanted.video;
-    if (wanted.audio != 0) link.audio->ssrc = wanted.audio;
-    const auto view = std::make_shared<liveView>(core, viewer, std::move(link), selected, codec);
+    if (next.viewer.Ended()) return outcome::unknown;
+    if (wanted.video != 0) next.link.video->ssrc = wanted.video;
+    if (wanted.audio != 0) next.link.audio->ssrc = wanted.audio;
+    const auto view =
+        std::make_shared<liveView>(core, next.viewer, std::move(next.link), selected, codec);
     running = view;
     inUse(true);
     lock.Unlock();
@@ -100,7 +101,8 @@ void liveViews::launch(const std::shared_ptr<liveView>& view) {
 
 bool liveViews::stop(const camera::SessionID& id, const std::string& reason) {
     MutexLock lock(mutex);
-    const bool waited = waiting.erase(id) > 0;
+    const bool waited =
+        std::erase_if(waiting, [&](const prepared& one) { return one.id == id; }) > 0;
     expire();
     lock.Unlock();
     return stopIf([&](const liveView& one) { return one.id() == id; }, reason) || waited;
@@ -130,7 +132,7 @@ bool liveViews::stopIf(const std::function<bool(const liveView&)>& is, const std
 
 bool liveViews::has(const camera::SessionID& id) const {
     const MutexLock lock(mutex);
-    return runs(id) || waiting.contains(id);
+    return runs(id) || std::ranges::count(waiting, id, &prepared::id) > 0;
 }
 
 bool liveViews::any() const {
@@ -147,13 +149,12 @@ bool liveViews::anotherRuns(const camera::SessionID& id) const {
 
 void liveViews::expire() {
     const auto now = core.clock.Now().Mono;
-    std::erase_if(waiting, [&](const auto& one) { return one.second.expires <= now; });
+    std::erase_if(waiting, [&](const prepared& one) { return one.expires <= now; });
     if (waiting.empty()) {
         expiry.Stop();
-        return;
+    } else {
+        expiry.SetAt(waiting.front().expires);
     }
-    const auto expires = [](const auto& one) { return one.second.expires; };
-    expiry.SetAt(expires(*std::ranges::min_element(waiting, {}, expires)));
 }
 
 }  // namespace tarnwel::hapcam

@@ -1,7 +1,7 @@
 #pragma once
 
-#include <map>
 #include <memory>
+#include <vector>
 
 #include "base/threads.h"
 #include "internal/hapcam/live_view.h"
@@ -42,6 +42,7 @@ public:
 
 private:
     struct prepared {
+        camera::SessionID id;
         channels link;
         MonoTime expires;
         std::string controller;
@@ -60,7 +61,7 @@ private:
     const std::function<void(bool)> inUse;
 
     mutable Mutex mutex;
-    std::map<camera::SessionID, prepared> waiting GUARDED_BY(mutex);
+    std::vector<prepared> waiting GUARDED_BY(mutex);      // the oldest first
     std::shared_ptr<liveView> running GUARDED_BY(mutex);  // shared with its thread
 
     Timer expiry;

@@ -85,22 +85,20 @@ Bytes remoteViews::solicitOffer(const hap::Session& viewer) {
     return refusal(camera::OfferStatus::Unavailable);
 }
 
-// When all places are taken, a controller with at least two more views than this one loses its
-// oldest.
 bool remoteViews::reservePlace(const std::string& controller) {
-    const auto holder = [](const auto& one) { return one.second->controller; };
     MutexLock lock(mutex);
-    decltype(views)::node_type leaving;
+    std::shared_ptr<remoteView> leaving;
     if (views.size() + reserved >= maxViews) {
-        const size_t own = std::ranges::count(views, controller, holder);
-        const auto largest = FindLargestHolder(views, holder);
-        if (largest.Count < own + 2) return false;
-        leaving = views.extract(largest.Oldest);
+        const auto place =
+            FindPlaceFor(controller, views, [](const auto& one) { return one->controller; });
+        if (place == views.end()) return false;
+        leaving = *place;
+        views.erase(place);
         count->SetValue(views.size());
     }
     reserved++;
     lock.Unlock();
-    if (leaving) leaving.mapped()->end("another viewer took its place");
+    if (leaving) leaving->end("another viewer took its place");
     return true;
 }
 
@@ -115,7 +113,7 @@ Result<camera::Offer> remoteViews::open(const hap::Session& viewer) {
         const MutexLock lock(mutex);
         reserved--;
         if (!offer) return offer;
-        views[view->id] = view;
+        views.push_back(view);
         count->SetValue(views.size());
     }
     view->log(" offered");
@@ -158,8 +156,8 @@ Bytes remoteViews::control(const camera::WebRTCControl& request) {
 
 std::shared_ptr<remoteView> remoteViews::find(const camera::SessionID& id) const {
     const MutexLock lock(mutex);
-    const auto found = views.find(id);
-    return found != views.end() ? found->second : nullptr;
+    const auto found = std::ranges::find(views, id, &remoteView::id);
+    return found != views.end() ? *found : nullptr;
 }
 
 bool remoteViews::any() const {
@@ -172,11 +170,12 @@ remoteView::Stop remoteViews::stopper(const camera::SessionID& id) {
 }
 
 void remoteViews::stop(const camera::SessionID& id, const std::string& reason) {
+    const auto leaving = find(id);
     MutexLock lock(mutex);
-    const auto taken = views.extract(id);
+    const bool taken = std::erase(views, leaving) > 0;
     count->SetValue(views.size());
     lock.Unlock();
-    if (taken) taken.mapped()->end(reason);
+    if (taken) leaving->end(reason);
 }
 
 void remoteViews::stopAll(const std::string& reason) {
@@ -184,7 +183,7 @@ void remoteViews::stopAll(const std::string& reason) {
     const auto all = std::exchange(views, {});
     count->SetValue(0);
     lock.Unlock();
-    for (const auto& [id, view] : all) view->end(reason);
+    for (const auto& view : all) view->end(reason);
 }
 
 }  // namespace tarnwel::hapcam

@@ -1,6 +1,6 @@
 #pragma once
 
-#include <map>
+#include <vector>
 
 #include "base/threads.h"
 #include "internal/hapcam/remote_view.h"
@@ -46,7 +46,7 @@ private:
     std::atomic<bool> on = true;
 
     mutable Mutex mutex;
-    std::map<camera::SessionID, std::shared_ptr<remoteView>> views GUARDED_BY(mutex);
+    std::vector<std::shared_ptr<remoteView>> views GUARDED_BY(mutex);  // the oldest first
     size_t reserved GUARDED_BY(mutex) = 0;  // places of views whose offer isn't finished
 
     Threads threads;

@@ -326,15 +326,17 @@ public:
 
 private:
     // Returns the client to disconnect for a new one. Unverified clients go first: an attacker can
-    // use any number of addresses, but not a camera's.
+    // use any number of addresses, but not a camera's. A new address always gets a place.
     std::shared_ptr<client> placeFor(const std::string& address) REQUIRES(mutex) {
         auto candidates = all;
         std::erase_if(candidates, [&](const auto& one) REQUIRES(mutex) {
             return one->loggedIn || cameras.contains(one->address);
         });
         if (candidates.empty()) candidates = all;
-        const auto found =
-            FindPlaceFor(address, candidates, [](const auto& one) { return one->address; });
+        const auto holder = [](const auto& one) { return one->address; };
+        const bool isNew = std::ranges::count(candidates, address, holder) == 0;
+        const auto found = isNew ? FindLargestHolder(candidates, holder).Oldest
+                                 : FindPlaceFor(address, candidates, holder);
         return found != candidates.end() ? *found : nullptr;
     }
 
