@@ -14,6 +14,7 @@ namespace {
 
 constexpr Duration setupLifetime = std::chrono::seconds(10);
 constexpr Duration helloTimeout = std::chrono::seconds(10);
+constexpr Duration maxSilence = std::chrono::minutes(1);
 constexpr size_t saltSize = 32;
 // Anybody can connect. Until its first frame has arrived, each connection costs a thread and the
 // memory for a frame.
@@ -142,6 +143,7 @@ void Server::accept(listening& on) {
             unbound.erase(leaving);
         }
         const std::shared_ptr<Stream> link = *std::move(accepted);
+        net::LimitSilence(*link, maxSilence);
         const auto waiting = std::make_shared<Scope>(on.life, helloTimeout);
         unbound.push_back({link->PeerHost(), waiting});
         // If no thread can be started, the connection is dropped, and the hub asks again.

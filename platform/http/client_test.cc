@@ -124,6 +124,17 @@ TEST_F(HttpClient, SendsOnlyTheGivenHeaders) {
     }
 }
 
+// The system also gives our servers' ports to outgoing connections.
+TEST_F(HttpClient, AConnectionLeavesItsPortToListeners) {
+    const auto listener = *net::TcpListener::Listen({net::Address::Loopback4(), 0});
+    const auto url = Format("http://{}/", listener->Local().Text());
+    const Thread asking("ask", [&] { (void)NewClient()->Do(Root, {.Url = url}); });
+    const auto server = *listener->Accept(Root);
+    const auto from = *net::Endpoint::Parse(server->Peer());
+    EXPECT_TRUE(net::TcpListener::Listen({net::Address::Any6(), from.Port}));
+    server->Close();
+}
+
 TEST_F(HttpClient, RefusesALineEndInAHeader) {
     scriptedServer server(Root, fine);
     EXPECT_EQ(

@@ -46,7 +46,7 @@ using openSockets = std::set<curl_socket_t>;
 int setUpSocket(void* open, curl_socket_t socket, curlsocktype) {
     static_cast<openSockets*>(open)->insert(socket);
     system::Descriptor lent(socket);
-    const auto done = net::setUpTcp(lent);
+    const auto done = net::setUpClient(lent);
     lent.Release();
     return done ? CURL_SOCKOPT_OK : CURL_SOCKOPT_ERROR;
 }

@@ -8,9 +8,8 @@
 
 namespace tarnwel::net {
 
-// All connections send without delay and use keep-alive. They end after a minute in which a
-// vanished peer acknowledged nothing. So it doesn't hold a place for ever, and writes into a dead
-// link fail.
+// All connections send without delay and use keep-alive, so a vanished peer doesn't hold a place for
+// ever. Those that we open end after a minute of silence, so writes into a dead link fail.
 
 class TcpListener {
 public:
@@ -25,6 +24,10 @@ public:
     virtual void Close() = 0;  // wakes Accept with ErrClosed
     virtual Endpoint Local() const = 0;
 };
+
+// How long the peer of a TCP connection may acknowledge nothing, or take nothing that we send,
+// before the connection ends. Does nothing to other streams.
+void LimitSilence(Stream& connection, Duration limit);
 
 Result<std::unique_ptr<Stream>> ConnectTcp(const Context& context, const Endpoint& to);
 // Looks up the name and tries its addresses in turn.

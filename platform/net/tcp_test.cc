@@ -64,17 +64,22 @@ TEST_F(Tcp, CarriesOctetsBothWays) {
     EXPECT_EQ(read(*pair.Server, context), "closed");
 }
 
-// Without our limit the system would repeat a write for a quarter of an hour.
-TEST_F(Tcp, BothEndsDropAVanishedPeerWithinAMinute) {
+// A client of ours that pauses a download takes nothing for a while, too.
+TEST_F(Tcp, OnlyConnectionsThatWeOpenedEndAfterAMinuteOfSilence) {
     const auto pair = connect();
-    int ends = 0;
-    for (int file = 0; file < 1000; file++) {
-        int milliseconds = 0;
-        socklen_t size = sizeof milliseconds;
-        getsockopt(file, IPPROTO_TCP, TCP_USER_TIMEOUT, &milliseconds, &size);
-        if (milliseconds == 60'000) ends++;
-    }
-    EXPECT_EQ(ends, 2);
+    const auto limits = [] {
+        std::string text;
+        for (int file = 0; file < 1000; file++) {
+            int milliseconds = 0;
+            socklen_t size = sizeof milliseconds;
+            getsockopt(file, IPPROTO_TCP, TCP_USER_TIMEOUT, &milliseconds, &size);
+            if (milliseconds != 0) text += Format("{} ", milliseconds);
+        }
+        return text;
+    };
+    EXPECT_EQ(limits(), "60000 ");
+    LimitSilence(*pair.Client, seconds(5));
+    EXPECT_EQ(limits(), "5000 ");
 }
 
 TEST_F(Tcp, WritesMoreThanTheSystemHolds) {
