@@ -1,5 +1,6 @@
 #include "base/log_limit.h"
 
+#include <atomic>
 #include <memory>
 #include <utility>
 
@@ -34,6 +35,16 @@ Logf LimitLog(Clock& clock, Logf logf) {
         }
         if (number <= maxLines) logf(line);
         if (number == maxLines + 1) logf("more lines like these are left out for a minute");
+    };
+}
+
+Logf LogHourly(Clock& clock, Logf logf) {
+    const auto next = std::make_shared<std::atomic<MonoTime>>(MonoTime::min());
+    return [&clock, logf = std::move(logf), next](const auto& line) {
+        const auto now = clock.Now().Mono;
+        auto due = next->load();
+        if (now < due || !next->compare_exchange_strong(due, now + std::chrono::hours(1))) return;
+        logf(line);
     };
 }
 

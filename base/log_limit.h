@@ -9,4 +9,7 @@ namespace tarnwel {
 // leaves out the rest. `clock` must outlive the result.
 Logf LimitLog(Clock& clock, Logf logf);
 
+// Passes on one line an hour: for a fault that lasts and shows again and again.
+Logf LogHourly(Clock& clock, Logf logf);
+
 }  // namespace tarnwel

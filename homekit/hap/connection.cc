@@ -13,6 +13,12 @@ namespace {
 
 constexpr std::string_view pairingTlv = "application/pairing+tlv8";
 
+constexpr auto unverifiedTimeout = std::chrono::minutes(1);
+constexpr auto pairSetupTimeout = std::chrono::minutes(10);  // somebody types the code
+// While the network is down, a hub keeps its connection, and so do we: otherwise it would wait for
+// events in vain. Usually it checks an idle connection every two hours.
+constexpr auto maxOutage = std::chrono::hours(3);
+
 // A longer body is cut and the request continues; the cut body then fails to decode. No message of
 // pair-setup or pair-verify has more than 500 octets.
 http::Limits limitsOf(bool verified) {
@@ -37,31 +43,49 @@ void Describe(json::Fields& fields, resourceRequest& request) {
 }  // namespace
 
 connection::connection(Server& server, std::unique_ptr<Stream> link)
-    : server(server), link(std::move(link)), address(this->link->PeerHost()) {}
+    : server(server),
+      link(std::move(link)),
+      address(this->link->PeerHost()),
+      life(server.life, unverifiedTimeout) {
+    net::LimitSilence(*this->link, unverifiedTimeout);
+}
 
 void connection::close() {
-    out.Close();
+    life.Cancel(ErrClosed);
     link->Close();
 }
 
 void connection::answerRequests() {
     for (;;) {
         const auto limits = limitsOf(session != nullptr);
-        const auto request =
-            http::ReadRequest(server.life, session ? *session : *link, buffer, limits);
+        const auto request = http::ReadRequest(life, session ? *session : *link, buffer, limits);
         if (!request || !answer(*request)) return;
     }
 }
 
 void connection::writeEvents() {
-    while (const auto event = out.Pop(server.life)) {
-        if (!write(**event)) return;
+    while (const auto message = nextEvent()) {
+        if (!write(*message)) return;
     }
+}
+
+eventQueue::text connection::nextEvent() {
+    do {
+        const MutexLock lock(server.mutex);
+        while (const auto next = unsent.take()) {
+            if (next->message) return next->message;
+            const auto& [aid, iid] = next->name;
+            const auto& offered = server.offered->find(next->name).characteristic;
+            if (!offered) continue;
+            return std::make_shared<const std::string>(eventMessage(aid, iid, offered->Value()));
+        }
+    } while (hasUnsent.Wait(life));
+    return nullptr;
 }
 
 // A session sends one message after the other, so an event never splits an answer.
 bool connection::write(const std::string& message) {
-    return (session ? *session : *link).Write(server.life, AsBytes(message)).has_value();
+    return (session ? *session : *link).Write(life, AsBytes(message)).has_value();
 }
 
 bool connection::send(int status, std::string_view type, std::string_view body) {
@@ -71,11 +95,13 @@ bool connection::send(int status, std::string_view type, std::string_view body) 
 // Sends it in parts: otherwise the allocator would keep a buffer for the whole document as long as
 // this thread lives.
 bool connection::sendAccessories() {
-    document body(server.published());
+    bool asked = true;
+    document body(server.published(), [&](auto calls) { asked = callDrivers(std::move(calls)); });
+    if (!asked) return false;
     const std::string start = head("HTTP/1.1", 200, hapJson, body.size());
     bool started = false;
     const auto next = [&] { return AsBytes(std::exchange(started, true) ? body.next() : start); };
-    return session->WriteParts(server.life, next).has_value();
+    return session->WriteParts(life, next).has_value();
 }
 
 bool connection::sendStatus(int status, Status code) {
@@ -116,10 +142,10 @@ bool connection::answerVerified(const http::Request& request) {
 }
 
 bool connection::pairSetup(const std::string& body) {
-    if (!server.holdsSetup(*this)) setup.reset();  // it timed out, and another connection took over
     if (const auto refusal = server.enterSetup(*this)) {
         return sendPairing(pair::Reply(2, *refusal));
     }
+    life.SetLimit(pairSetupTimeout);
     if (!setup) setup = std::make_unique<pair::Setup>(*server.Store, server.Code);
     const auto step = setup->Handle(AsBytes(body));
     return step.Finished ? endSetup(*std::exchange(setup, nullptr), step)
@@ -128,6 +154,7 @@ bool connection::pairSetup(const std::string& body) {
 
 bool connection::endSetup(const pair::Setup& ended, const pair::Setup::Step& last) {
     server.leaveSetup(*this, ended.Failed());
+    life.SetLimit(unverifiedTimeout);
     if (ended.Failed()) server.trace("hap: pair setup with a wrong code");
     logUnsaved(last.StoreError);
     const bool sent = sendPairing(last.Answer);
@@ -167,6 +194,8 @@ bool connection::beginSession(const pair::Keys& keys) {
     if (!server.startThread("hap events", shared_from_this(), &connection::writeEvents)) {
         return false;
     }
+    life.ClearLimit();
+    net::LimitSilence(*link, maxOutage);
     server.trace("hap: controller " + Quote(controller->ID) + " connected");
     return true;
 }

@@ -10,6 +10,7 @@
 
 #include "base/wait.h"
 #include "homekit/hap/database.h"
+#include "homekit/hap/event_queue.h"
 #include "homekit/hap/server.h"
 #include "homekit/pair/setup.h"
 #include "homekit/pair/verify.h"
@@ -25,14 +26,12 @@ namespace tarnwel::hap {
 // `readOne` and `writeBatch` also run on other threads, while the first one waits.
 class connection : public std::enable_shared_from_this<connection> {
 public:
-    static constexpr size_t maxEvents = 64;
-
     connection(Server& server, std::unique_ptr<Stream> link);
 
     void answerRequests();  // the first thread
     void close();           // ends both threads soon
 
-    // Only the first thread changes these, under the server's mutex. Others read them under it.
+    // Guarded by the server's mutex. Only the first thread changes them, so it reads them without.
     std::optional<pair::Pairing> controller;
     std::optional<Context> pairing;  // the controller's; see Session::Paired
     std::set<key> events;            // its subscriptions
@@ -41,7 +40,8 @@ public:
     // it is unverified.
     std::string_view holder() const { return controller ? controller->ID : address; }
 
-    Queue<std::shared_ptr<const std::string>> out{maxEvents};  // whole event messages
+    eventQueue unsent;  // guarded by the server's mutex
+    Signal hasUnsent;
 
 private:
     struct details;
@@ -49,6 +49,7 @@ private:
     struct step;
 
     void writeEvents();
+    eventQueue::text nextEvent();  // null when the connection has ended
 
     // Each returns whether the connection continues.
     bool answer(const http::Request& request);
@@ -79,6 +80,7 @@ private:
     Server& server;
     const std::shared_ptr<Stream> link;
     const std::string address;  // without the port
+    Scope life;                 // has a time limit until pair-verify
 
     // For the first thread. The second one only writes to `session`, which is set before it starts.
     http::ReadBuffer buffer;

@@ -1,6 +1,7 @@
 #include "homekit/hap/database.h"
 
 #include <algorithm>
+#include <deque>
 #include <set>
 #include <utility>
 
@@ -149,12 +150,27 @@ std::string database::hash() const {
     return Hex(crypto::Sha256(AsBytes(structure)));
 }
 
-document::document(std::shared_ptr<const database> of) : of(std::move(of)) {
+document::document(std::shared_ptr<const database> of, const std::function<void(Calls)>& run)
+    : of(std::move(of)) {
+    Calls calls;
+    std::deque<Value> answers;  // in the order of the pieces
+    for (const auto& piece : this->of->pieces) {
+        if (piece.value == nullptr || !piece.value->OnRead) continue;
+        calls.emplace_back([&asked = *piece.value, &answer = answers.emplace_back()] {
+            answer = asked.read().value_or(Value());
+        });
+    }
+    run(std::move(calls));
+
     values.reserve(this->of->pieces.size() * 10);
     for (const auto& piece : this->of->pieces) {
         const size_t before = values.size();
         if (piece.value != nullptr) {
-            const auto value = piece.value->read().value_or(Value());
+            Value value = piece.value->Value();
+            if (piece.value->OnRead) {
+                value = std::move(answers.front());
+                answers.pop_front();
+            }
             if (fitsJson(value)) appendValue(values, value);
         }
         const size_t added = values.size() - before;

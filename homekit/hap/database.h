@@ -1,5 +1,6 @@
 #pragma once
 
+#include <functional>
 #include <map>
 #include <memory>
 #include <string>
@@ -62,7 +63,9 @@ private:
 // values are copied.
 class document {
 public:
-    explicit document(std::shared_ptr<const database> of);  // asks the drivers
+    using Calls = std::vector<std::function<void()>>;
+    // `run` makes the calls that ask drivers for values, and returns when all are done.
+    document(std::shared_ptr<const database> of, const std::function<void(Calls)>& run);
 
     size_t size() const { return length; }
     std::string_view next();  // one part after the other, then an empty one

@@ -5,6 +5,7 @@
 
 #include "base/fair_share.h"
 #include "base/text.h"
+#include "base/time_text.h"
 #include "base/utf8.h"
 #include "homekit/hap/connection.h"
 #include "homekit/hap/database.h"
@@ -17,18 +18,7 @@ namespace tarnwel::hap {
 namespace {
 
 constexpr size_t maxConnections = 128;
-// For one device, and for all together. So a device that guesses only locks itself out.
-constexpr int maxWrongCodes = 100;
-constexpr int maxAllWrongCodes = 1000;
-constexpr Duration pairSetupIdleTimeout = std::chrono::minutes(10);
 constexpr size_t maxModelSize = 252;  // with "md=" 255, the limit of an advertised entry
-
-std::shared_ptr<const std::string> eventText(const key& name, const Value& value) {
-    std::string body = Format("{{\"characteristics\":[{{\"aid\":{},\"iid\":{}", name.aid, name.iid);
-    if (fitsJson(value)) appendValue(body += valueName, value);
-    body += "}]}";
-    return std::make_shared<const std::string>(head("EVENT/1.0", 200, hapJson, body.size()) + body);
-}
 
 }  // namespace
 
@@ -39,6 +29,7 @@ Server::Server(std::shared_ptr<hap::Store> store, Clock& clock)
                    [this](const std::string& line) {
                        if (Logf) Logf(line);
                    })),
+      logShortage(LogHourly(clock, log)),
       life(Context::Root(clock)),
       offered(std::make_shared<database>()) {}
 
@@ -139,7 +130,7 @@ bool Server::startThread(const char* name, const std::shared_ptr<connection>& of
         RunCaught(log, "hap", [&] { (*of.*run)(); });
         retire(of);
     });
-    if (!started) log("hap: couldn't start a thread for a connection");
+    if (!started) logShortage("hap: couldn't start a thread for a connection");
     return started;
 }
 
@@ -196,24 +187,28 @@ void Server::SendEvent(const Characteristic& characteristic, const std::optional
 void Server::sendEvent(const Characteristic& characteristic, const std::optional<Value>& value,
                        const connection* except) {
     const key name{characteristic.accessory(), characteristic.IID};
-    int dropped = 0;
+    int lost = 0;
     {
         const MutexLock lock(mutex);
         // If a later publication has replaced the characteristic, it sends nothing.
         if (offered->find(name).characteristic.get() != &characteristic) return;
-        std::shared_ptr<const std::string> text;
+        eventQueue::text message;
         for (const auto& one : connections) {
             if (one.get() == except || !one->events.contains(name)) continue;
-            if (one->out.Size() >= connection::maxEvents) {
-                dropped++;
-                continue;
-            }
             // The value is read and queued under one lock, so the last event has the last value.
-            if (!text) text = eventText(name, value ? *value : characteristic.Value());
-            one->out.Offer(text);  // refused only by a connection that is ending
+            if (!message) {
+                message = std::make_shared<const std::string>(
+                    eventMessage(name.aid, name.iid, value ? *value : characteristic.Value()));
+            }
+            if (!value) {
+                one->unsent.addValue(name, message);
+            } else if (!one->unsent.addPress(name, message)) {
+                lost++;
+            }
+            one->hasUnsent.Set();
         }
     }
-    for (; dropped > 0; dropped--) {
+    for (; lost > 0; lost--) {
         trace(Format("hap: event for {}.{} dropped: the controller is not reading", name.aid,
                      name.iid));
     }
@@ -225,37 +220,29 @@ void Server::identify() const {
     if (found && found->OnWrite) static_cast<void>(found->OnWrite(true));
 }
 
-bool Server::holdsSetup(const connection& by) const {
-    const MutexLock lock(mutex);
-    return settingUp == &by;
-}
-
 std::optional<pair::Code> Server::enterSetup(const connection& by) {
-    const MonoTime now = clock.Now().Mono;
     const auto device = net::DeviceOf(by.peer());
     const MutexLock lock(mutex);
-    if (settingUp != &by) {
-        if (Paired()) return pair::Code::Unavailable;
-        const auto wrong = wrongCodes.find(device);
-        if (allWrongCodes >= maxAllWrongCodes ||
-            (wrong != wrongCodes.end() && wrong->second >= maxWrongCodes)) {
-            return pair::Code::MaxTries;
-        }
-        if (settingUp != nullptr && now - setUpAsked < pairSetupIdleTimeout)
-            return pair::Code::Busy;
-        settingUp = &by;
-    }
-    setUpAsked = now;
+    if (settingUp == &by) return {};
+    if (Paired()) return pair::Code::Unavailable;
+    if (!wrongCodes.Allowed(device, clock.Now().Mono)) return pair::Code::MaxTries;
+    if (settingUp != nullptr) return pair::Code::Busy;
+    settingUp = &by;
     return {};
 }
 
 void Server::leaveSetup(const connection& by, bool wrongCode) {
     const auto device = wrongCode ? net::DeviceOf(by.peer()) : "";
-    const MutexLock lock(mutex);
+    MutexLock lock(mutex);
     if (settingUp == &by) settingUp = nullptr;
     if (!wrongCode) return;
-    wrongCodes[device]++;
-    allWrongCodes++;
+    const MonoTime now = clock.Now().Mono;
+    wrongCodes.Add(device, now);
+    if (wrongCodes.Allowed(device, now)) return;
+    const bool blocksAll = !wrongCodes.Allowed("", now);
+    lock.Unlock();
+    log(Format("hap: too many wrong setup codes, the last from {}: {} for {}", by.peer(),
+               blocksAll ? "nobody can pair" : "it can't pair", DurationText(Guesses::Window)));
 }
 
 // One change at a time. Otherwise two administrators could remove each other at once: each would

@@ -9,6 +9,7 @@
 #include <vector>
 
 #include "base/context.h"
+#include "base/guesses.h"
 #include "base/lent.h"
 #include "base/log_limit.h"
 #include "base/threads.h"
@@ -84,7 +85,6 @@ private:
                      void (connection::*run)());
     void retire(const std::shared_ptr<connection>& over);
     void identify() const;
-    bool holdsSetup(const connection& by) const;
     // Makes this the connection in pair-setup, or returns the reason to refuse it.
     std::optional<pair::Code> enterSetup(const connection& by);
     void leaveSetup(const connection& by, bool wrongCode);
@@ -96,7 +96,8 @@ private:
     void changed() const;
 
     Clock& clock;
-    const tarnwel::Logf log;  // to Logf
+    const tarnwel::Logf log;          // to Logf
+    const tarnwel::Logf logShortage;  // of threads for connections
     Scope life;
 
     // Held during a publication and during an administrator's request, which each take several
@@ -114,11 +115,8 @@ private:
     std::shared_ptr<net::TcpListener> listener GUARDED_BY(mutex);
     std::map<std::string, Scope> pairings GUARDED_BY(mutex);  // by controller; see Session::Paired
 
-    // Only one connection at a time can be in pair-setup. After an idle timeout another one may.
-    const connection* settingUp GUARDED_BY(mutex) = nullptr;
-    MonoTime setUpAsked GUARDED_BY(mutex);
-    std::map<std::string, int> wrongCodes GUARDED_BY(mutex);  // by device
-    int allWrongCodes GUARDED_BY(mutex) = 0;
+    const connection* settingUp GUARDED_BY(mutex) = nullptr;  // the only one in pair-setup
+    Guesses wrongCodes GUARDED_BY(mutex);
 
     static constexpr int maxDriverThreads = 64;
     sideBySide drivers{maxDriverThreads};  // for writes

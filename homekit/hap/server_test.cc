@@ -1,9 +1,13 @@
 #include "homekit/hap/server.h"
 
 #include <gtest/gtest.h>
+#include <netinet/in.h>
+#include <netinet/tcp.h>
+#include <sys/socket.h>
 
 #include <cmath>
 #include <deque>
+#include <set>
 #include <stdexcept>
 
 #include "base/thread.h"
@@ -265,12 +269,48 @@ TEST_F(HapServer, PairSetupIsForOneAtATime) {
     ASSERT_EQ(answer.size(), 3U);
     EXPECT_EQ(answer[2].Value.size(), 384U);
     clock.Advance(10min - 1s);  // without a message
+    other.Connect(dial());
     EXPECT_EQ(other.PairSetup(code), "2: 7");
     clock.Advance(1s);
+    EXPECT_EQ(holder.Event(), "closed");
     EXPECT_EQ(other.PairSetup(code), "ok");
-    EXPECT_EQ(Hex(tlv8::Encode(holder.Exchange("/pair-setup", kit::FromHex("060103")))),
-              "060102070106")
-        << "refused as paired, not served on";
+}
+
+TEST_F(HapServer, AStrangerHasAMinute) {
+    Controller phone("phone");
+    pairAndJoin(phone);
+    ASSERT_EQ(phone.Ask("GET", "/nothing"), "404");
+    const auto stranger = dial();
+    clock.Advance(1min);
+    uint8_t octet = 0;
+    EXPECT_EQ(kit::Show(stranger->Read(phone.Life(), {&octet, 1})), "end of input");
+    EXPECT_EQ(phone.Ask("GET", "/nothing"), "404");
+}
+
+// After an outage a hub goes on with the connection that it had. If we have dropped ours, it hears
+// no more events.
+TEST_F(HapServer, AControllersConnectionOutlastsAnOutage) {
+    auto listener = *net::TcpListener::Listen({net::Address::Loopback4(), 0});
+    const auto at = listener->Local();
+    const Thread serving("serve", [&] { EXPECT_TRUE(server->Serve(std::move(listener))); });
+    Controller phone("phone");
+    const auto silence = [&] {
+        std::set<std::chrono::milliseconds> limits;
+        for (int file = 0; file < 1000; file++) {
+            int limit = 0;
+            socklen_t size = sizeof limit;
+            getsockopt(file, IPPROTO_TCP, TCP_USER_TIMEOUT, &limit, &size);
+            limits.emplace(limit);
+        }
+        return *limits.rbegin();
+    };
+    phone.Connect(*net::ConnectTcp(phone.Life(), at));
+    EXPECT_EQ(phone.PairSetup(code), "ok");
+    EXPECT_EQ(silence(), 1min);
+    EXPECT_EQ(phone.PairVerify(), "ok");
+    EXPECT_EQ(phone.Ask("GET", "/nothing"), "404");
+    EXPECT_EQ(silence(), 3h);
+    server->Close();
 }
 
 TEST_F(HapServer, PairSetupIsFreeWhenItsHolderHangsUp) {
@@ -282,20 +322,31 @@ TEST_F(HapServer, PairSetupIsFreeWhenItsHolderHangsUp) {
     pairAndJoin(phone);
 }
 
-TEST_F(HapServer, AfterAHundredWrongCodesADeviceIsRefused) {
-    Controller guesser("guesser");
-    guesser.Connect(dial());
-    const auto guess = [&](uint8_t key) {
+TEST_F(HapServer, WrongCodesBlockPairingForAWhile) {
+    const auto connect = [&](Controller& device, int number) {
+        device.Connect(dialFrom(Format("10.0.0.{}:50000", number)));
+    };
+    const auto guess = [&](Controller& guesser, uint8_t key) {
         if (guesser.Exchange("/pair-setup", kit::FromHex("000100 060101")).Get(7)) return false;
         const Bytes proof = tlv8::Encode({tlv8::Byte(6, 3), tlv8::Byte(3, key)});
         return guesser.Exchange("/pair-setup", proof).Byte(7) == 2;
     };
-    for (int i = 0; i < 99; i++) ASSERT_TRUE(guess(7)) << i;
-    EXPECT_TRUE(guess(0)) << "no key at all: nothing was guessed";
-    EXPECT_TRUE(guess(7));
-    EXPECT_EQ(guesser.PairSetup(code), "2: 5");
+    for (int number = 1; number <= 5; number++) {
+        Controller guesser("guesser");
+        connect(guesser, number);
+        for (int i = 0; i < 19; i++) ASSERT_TRUE(guess(guesser, 7)) << number << " " << i;
+        EXPECT_TRUE(guess(guesser, 0)) << "no key at all: nothing was guessed";
+        EXPECT_TRUE(guess(guesser, 7));
+        EXPECT_EQ(guesser.PairSetup(code), "2: 5");
+    }
+    EXPECT_TRUE(
+        faults.Has("too many wrong setup codes, the last from 10.0.0.4: it can't pair for"));
+    EXPECT_TRUE(faults.Has("the last from 10.0.0.5: nobody can pair for 5m0s")) << faults.Text();
     Controller owner("owner");
-    owner.Connect(dialFrom("10.0.0.7:50000"));
+    connect(owner, 7);
+    EXPECT_EQ(owner.PairSetup(code), "2: 5");
+    clock.Advance(5min);
+    connect(owner, 7);
     EXPECT_EQ(owner.PairSetup(code), "ok");
 }
 
@@ -456,6 +507,9 @@ TEST_F(HapServer, DriversAreAskedSideBySide) {
     pairAndJoin(phone);
     EXPECT_EQ(phone.Ask("GET", "/characteristics?id=1.9,1.10"),
               "200 " + items(R"({"aid":1,"iid":9,"value":true},{"aid":1,"iid":10,"value":40})"));
+    const auto all = phone.Ask("GET", "/accessories");
+    EXPECT_NE(all.find(R"("value":true)"), all.npos) << all;
+    EXPECT_NE(all.find(R"("value":40)"), all.npos) << all;
 }
 
 TEST_F(HapServer, ADriverSeesTheWholeRequest) {
@@ -635,13 +689,29 @@ TEST_F(HapServer, AdministratorsWhoRemoveEachOtherLeaveOne) {
     }
 }
 
-TEST_F(HapServer, ASilentReaderLosesEventsAndDelaysNobody) {
+// When a network is back after a power cut, a hundred doors may report at once.
+TEST_F(HapServer, ASilentReaderMissesNoLastValueAndDelaysNobody) {
     Controller phone("phone");
-    pairAndListen(phone);
-    for (int i = 0; i < 100'000 && !log.Has("dropped"); i++) {
-        level->SetValue(i % 100);
-    }
+    pairAndJoin(phone);
+    auto [ours, theirs] = kit::MemoryStream::Pair(4096);  // holds some 20 events
+    server->ServeConn(std::move(theirs));
+    phone.Connect(std::move(ours));
+    ASSERT_EQ(phone.PairVerify(), "ok");
+    put(phone, R"({"aid":1,"iid":9,"ev":true},{"aid":1,"iid":10,"ev":true})");
+    for (int i = 0; i < 1000; i++) level->SetValue(i);
+    on->SetValue(true);
+    level->SetValue(7);
+    EXPECT_EQ(log.Count("dropped"), 0);
+    for (int i = 0; i < 100; i++) level->Send(1);  // as a button's presses
     EXPECT_TRUE(log.Has("hap: event for 1.10 dropped: the controller is not reading"));
+
+    std::string last[2];  // of the switch, and of the level
+    for (int heard = 0; last[0].empty() || last[1] != items(R"({"aid":1,"iid":10,"value":7})");) {
+        const auto event = phone.Event();
+        ASSERT_LT(heard++, 300);
+        last[event.find(R"("iid":10)") != event.npos] = event;
+    }
+    EXPECT_EQ(last[0], items(R"({"aid":1,"iid":9,"value":true})"));
 }
 
 TEST_F(HapServer, OldestStrangersMakeRoom) {
@@ -724,7 +794,8 @@ TEST_F(HapServer, ContinuesWithoutThreads) {
     uint8_t octet = 0;
     const Scope patience(Context::Root(clock));
     EXPECT_EQ(kit::Show(link->Read(patience, {&octet, 1})), "end of input");
-    EXPECT_TRUE(faults.Has("hap: couldn't start a thread for a connection"));
+    for (int i = 0; i < 100; i++) kit::WithoutThreads([&] { return dial(); });
+    EXPECT_EQ(faults.Text(), "hap: couldn't start a thread for a connection\n");
     Controller phone("phone");
     pairAndJoin(phone);
 }
@@ -759,7 +830,7 @@ TEST_F(HapServer, CanBeDestroyedWhileADriverChangesAValue) {
         done = true;
     };
     const Thread driver("driver", [&] {
-        for (int i = 0; !calling; i++) level->SetValue(i);
+        while (!calling) level->Send(1);
     });
     ASSERT_TRUE(dropped.Wait(phone.Life()));
     server.reset();

@@ -4,6 +4,7 @@
 #include <cmath>
 #include <utility>
 
+#include "base/text.h"
 #include "platform/http/wire.h"
 
 namespace tarnwel::hap {
@@ -34,6 +35,13 @@ std::string head(std::string_view protocol, int status, std::string_view type, s
     if (length > 0) response.Headers.Add("Content-Type", std::string(type));
     response.Headers.Add("Content-Length", std::to_string(length));
     return http::MessageText(response, protocol);
+}
+
+std::string eventMessage(uint64_t aid, uint64_t iid, const Value& value) {
+    std::string body = Format("{{\"characteristics\":[{{\"aid\":{},\"iid\":{}", aid, iid);
+    if (fitsJson(value)) appendValue(body += valueName, value);
+    body += "}]}";
+    return head("EVENT/1.0", 200, hapJson, body.size()) + body;
 }
 
 Value fromJson(const json::Value& value) {

@@ -19,6 +19,9 @@ inline constexpr json::Rules bodyRules{.MaxValues = 20'000};
 // The status line and headers: Content-Length, and Content-Type unless the body is empty.
 std::string head(std::string_view protocol, int status, std::string_view type, size_t length);
 
+// An event with one value, or with none if JSON can't express it.
+std::string eventMessage(uint64_t aid, uint64_t iid, const Value& value);
+
 Value fromJson(const json::Value& value);  // lists and objects become nothing
 
 // The members of a characteristic's description, in the order of the output. A number that JSON

@@ -170,11 +170,11 @@ bool handshakes::admitGuess(exchange& on) {
     auto& guesser = on.negotiation->guesser;
     guesser = on.sent ? "" : net::DeviceOf(on.with.addr.Host.Text());
     const MonoTime now = around.clock.Now().Mono;
-    if (!passcodes.allowed(guesser, now)) {
+    if (!passcodes.Allowed(guesser, now)) {
         around.stats.dropped++;  // already logged once
         return false;
     }
-    passcodes.add(guesser, now);
+    passcodes.Add(guesser, now);
     return true;
 }
 
@@ -251,10 +251,10 @@ void handshakes::end(exchange& on, const Result<std::shared_ptr<Session>>& outco
     if (ended->opener) ended->opener->Offer(outcome);
     if (!ended->machine->guessed()) return;
     if (outcome) {
-        passcodes.right(ended->guesser);
-    } else if (!passcodes.allowed(ended->guesser, around.clock.Now().Mono)) {
+        passcodes.Right(ended->guesser);
+    } else if (!passcodes.Allowed(ended->guesser, around.clock.Now().Mono)) {
         around.logf("transport: too many attempts with a wrong passcode from {}: no more for {}",
-                    on.with.addr.Host.Text(), DurationText(guesses::window));
+                    on.with.addr.Host.Text(), DurationText(Guesses::Window));
     }
 }
 

@@ -8,8 +8,8 @@
 #include <string>
 #include <vector>
 
+#include "base/guesses.h"
 #include "base/wait.h"
-#include "matter/transport/guesses.h"
 #include "matter/transport/handshake.h"
 #include "matter/transport/messenger.h"
 #include "matter/transport/sessions.h"
@@ -82,7 +82,7 @@ private:
     answerer& self;
     const hooks tell;
 
-    guesses passcodes;
+    Guesses passcodes;
     std::map<key, std::shared_ptr<clearPeer>> table;
     std::vector<key> emptied;  // peers that had no exchange left at some moment of this step
     // The last peers that got a session. They may repeat a message if our acknowledgement was lost.

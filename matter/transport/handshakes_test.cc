@@ -1,6 +1,5 @@
 #include <gtest/gtest.h>
 
-#include "matter/transport/guesses.h"
 #include "matter/transport/simulation_test.h"
 #include "tests/kit/octets.h"
 
@@ -292,27 +291,6 @@ TEST(Handshakes, GuessingIsSlow) {
     EXPECT_TRUE(world.connect(guesser, node)) << "CASE goes on";
     world.run(std::chrono::minutes(5));
     EXPECT_EQ(attempt(false), "true");
-}
-
-TEST(Guesses, GuessingKeepsNobodyElseOut) {
-    guesses all;
-    MonoTime now{};
-    const auto wrong = [&](uint8_t host, int times) {
-        const auto from = Format("10.0.0.{}", host);
-        int looked = 0;
-        for (int i = 0; i < times; i++) {
-            if (!all.allowed(from, now)) continue;
-            all.add(from, now);
-            looked++;
-        }
-        return looked;
-    };
-    EXPECT_EQ(wrong(1, 1000), 20);
-    EXPECT_EQ(wrong(2, 1), 1);
-    for (uint8_t host = 3; host < 7; host++) wrong(host, 1000);
-    EXPECT_EQ(wrong(7, 1), 0) << "all devices together have used up a hundred attempts";
-    now += std::chrono::minutes(5);
-    EXPECT_EQ(wrong(1, 1000), 20);
 }
 
 // The next attempt begins with the very message that acknowledges the end of the last one.

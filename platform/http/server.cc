@@ -96,7 +96,7 @@ struct Server::door {
 Server::Server(const Context& context, Handler handler, ServerOptions options)
     : handler(std::move(handler)),
       options(std::move(options)),
-      logStranger(LimitLog(context.Time(), [this](const std::string& line) { log(line); })),
+      logShortage(LogHourly(context.Time(), [this](const std::string& line) { log(line); })),
       answering(context),
       reading(static_cast<const Context&>(answering)) {}
 
@@ -140,7 +140,7 @@ void Server::Serve(std::unique_ptr<Stream> stream) {
     try {
         served.Runner = Thread("http", [this, &served] { run(served); });
     } catch (const std::system_error& error) {
-        logStranger(Format("http: couldn't start a thread for a connection: {}", error.what()));
+        logShortage(Format("http: couldn't start a thread for a connection: {}", error.what()));
         return;
     }
     connections.emplace(&served, std::move(arrived));

@@ -70,7 +70,7 @@ private:
 
     const Handler handler;
     const ServerOptions options;
-    const Logf logStranger;  // for lines that anybody can cause
+    const Logf logShortage;  // for connections without a thread
     Scope answering;         // ends all work
     Scope reading;           // ends the waits for requests; part of `answering`
 

@@ -104,13 +104,13 @@ TEST_F(HttpServer, AnswersOneRequestAfterTheOther) {
     EXPECT_EQ(log.Text(), "http: crashed: no lamp\n");
 }
 
-TEST_F(HttpServer, WithoutThreadsItDropsConnectionsAndLogsFewOfThem) {
+TEST_F(HttpServer, WithoutThreadsItDropsConnectionsAndLogsOneOfThem) {
     kit::Log log;
     Server server(Root, echo, {.Logf = log.Print()});
     kit::WithoutThreads([&] {
         for (int i = 0; i < 100; i++) Connect(server, "GET / HTTP/1.1\r\n\r\n");
     });
-    EXPECT_EQ(log.Count("http: couldn't start a thread for a connection"), 20U);
+    EXPECT_EQ(log.Count("http: couldn't start a thread for a connection"), 1U);
     EXPECT_EQ(NextAnswer(*Connect(server, "GET / HTTP/1.1\r\n\r\n")), "200 OK");
 }
 
