@@ -13,23 +13,19 @@ asker::asker(const Context& context, const std::string& interface, size_t max)
     if (index == 0 && !interface.empty()) return;
     for (const auto family : {Family::IPv6, Family::IPv4}) {
         if (index == 0 && family == Family::IPv6) continue;
-        auto socket = openFor(family, index, 0);
-        if (!socket) continue;
-        sockets.push_back({std::move(*socket), groupOn(family, index)});
-        // Another responder on this host may own the port.
-        if (auto all = joinedOn(family, index)) hearing.push_back(std::move(*all));
+        const auto add = [&](Result<std::unique_ptr<net::UdpSocket>> socket) {
+            if (socket) sockets.push_back({*std::move(socket), groupOn(family, index)});
+        };
+        add(openFor(family, index, 0));
+        add(joinedOn(family, index));  // fails if another program keeps the port for itself
     }
     for (const auto& one : sockets) {
         listeners.emplace_back("mdns", [this, &socket = *one.socket] { listen(socket); });
-    }
-    for (const auto& socket : hearing) {
-        listeners.emplace_back("mdns", [this, &socket = *socket] { listen(socket); });
     }
 }
 
 asker::~asker() {
     for (const auto& one : sockets) one.socket->Close();
-    for (const auto& socket : hearing) socket->Close();
 }
 
 void asker::ask(ByteView query) const {

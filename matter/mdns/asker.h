@@ -10,8 +10,10 @@
 
 namespace tarnwel::mdns {
 
-// Sends questions to everybody on a network, and collects the answers. It uses a port of its own,
-// so that responders answer it directly. It also hears those that answer everybody anyway.
+// Sends questions to everybody on a network, and collects the answers.
+//
+// It asks twice: from the port of multicast DNS, where an answer can have several messages, and from
+// a port of its own, where a single one comes directly, even if the network loses multicast.
 class asker {
 public:
     // An empty `interface` means IPv4 only, where the system sends multicast by default. It keeps
@@ -34,7 +36,6 @@ private:
 
     const Context context;
     std::vector<asking> sockets;
-    std::vector<std::unique_ptr<net::UdpSocket>> hearing;  // receive what is sent to everybody
     std::vector<Thread> listeners;
 };
 

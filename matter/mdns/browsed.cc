@@ -80,13 +80,14 @@ void browsed::addPointer(const Record& record, MonoTime expires) {
         entry->instance.Name = *target;
         entry->instance.Type = record.Name;
     }
+    entry->lifetime = std::chrono::seconds(record.TTL);
     entry->expires = expires;
 }
 
 void browsed::addDetails(const Record& record, MonoTime expires) {
     const auto at = instances.find(keyOf(record.Name));
     if (at == instances.end()) return;
-    auto& [instance, pointerExpires, serverExpires, textsExpire] = at->second;
+    auto& [instance, lifetime, pointerExpires, serverExpires, textsExpire] = at->second;
     if (record.Type == TypeTXT) {
         instance.TXT = record.TTL == 0 ? std::vector<std::string>() : readTexts(record.Data);
         textsExpire = record.TTL == 0 ? MonoTime() : expires;
@@ -156,6 +157,19 @@ std::vector<Question> browsed::Questions(MonoTime now) {
         questions.push_back({instance.Host, TypeAAAA});
     }
     return questions;
+}
+
+std::vector<Record> browsed::FreshAnswers(MonoTime now) const {
+    std::vector<Record> answers;
+    for (const auto& [key, known] : instances) {
+        const auto left = known.expires - now;
+        if (left <= known.lifetime / 2) continue;
+        const auto seconds = std::chrono::floor<std::chrono::seconds>(left).count();
+        auto& answer = answers.emplace_back(
+            Record{known.instance.Type, TypePTR, ClassIN, static_cast<uint32_t>(seconds), {}});
+        known.instance.Name.AppendTo(answer.Data);
+    }
+    return answers;
 }
 
 std::vector<std::vector<Question>> queries(const std::vector<Question>& questions) {

@@ -18,10 +18,14 @@ public:
     std::vector<Instance> Instances(MonoTime now);
     // The questions to ask next: for the types, and for details that are missing or expire soon.
     std::vector<Question> Questions(MonoTime now);
+    // The services found, as answers to the questions for their types. Those that have lived through
+    // half of their time must be told again.
+    std::vector<Record> FreshAnswers(MonoTime now) const;
 
 private:
     struct found {
-        Instance instance;  // without the addresses
+        Instance instance;    // without the addresses
+        Duration lifetime{};  // of the pointer to it
         MonoTime expires;
         MonoTime serverExpires;
         MonoTime textsExpire;

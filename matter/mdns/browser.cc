@@ -20,7 +20,7 @@ std::optional<std::string> Instance::Get(std::string_view key) const {
 Result<std::vector<Instance>> Browser::Browse(const Context& context, Duration limit,
                                               const std::vector<mdns::Name>& types) const {
     if (types.empty()) return Error("mdns: nothing to browse");
-    asker everybody(context, Interface, 64);
+    asker everybody(context, Interface, 256);
     if (everybody.isDeaf()) return Error("mdns: no socket to browse from");
 
     const auto now = [&] { return context.Time().Now().Mono; };
@@ -28,7 +28,7 @@ Result<std::vector<Instance>> Browser::Browse(const Context& context, Duration l
     browsed known(types);
     for (uint16_t cycle = 1; !limited.Ended(); cycle++) {
         for (const auto& batch : queries(known.Questions(now()))) {
-            everybody.ask(BrowseQuery(cycle, batch));
+            everybody.ask(BrowseQuery(cycle, batch, known.FreshAnswers(now())));
         }
         const Scope pause(limited, std::chrono::seconds(cycle == 1 ? 1 : 3));
         while (const auto answer = everybody.answers.Pop(pause)) known.Add(*answer, now());

@@ -126,6 +126,23 @@ TEST_F(Browsed, AsksForWhatIsMissingOrExpiresSoon) {
     EXPECT_EQ(asked(46), "_hap PTR, Lamp SRV, ");
 }
 
+// Those that hear a question with these answers don't repeat them.
+TEST_F(Browsed, TellsWhatItKnowsUntilHalfOfItsTimeHasPassed) {
+    hear({pointer(lamp, 100), pointer(door, 40)});
+    const auto told = [&](int second) {
+        const auto query = BrowseQuery(0, {{hap, TypePTR}}, known.FreshAnswers(at(second)));
+        auto response = query;  // the same, but for the flag
+        response[2] |= 0x80;
+        return mdns::show(Response::Parse(response));
+    };
+    const std::string question = "? _hap._tcp.local. PTR\n";
+    const std::string pointer = "_hap._tcp.local. PTR ";
+    EXPECT_EQ(told(10), question + pointer + "30 door._hap._tcp.local.\n" + pointer +
+                            "90 Lamp._hap._tcp.local.\n");
+    EXPECT_EQ(told(20), question + pointer + "80 Lamp._hap._tcp.local.\n");
+    EXPECT_EQ(told(50), question);
+}
+
 TEST(Queries, FewDetailsInEach) {
     std::vector<Question> questions(26, {hap, TypePTR});
     for (const auto type : {TypeSRV, TypeTXT, TypeA}) questions.push_back({lamp, type});

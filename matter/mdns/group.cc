@@ -12,9 +12,14 @@ net::Endpoint groupOn(Family family, uint32_t interfaceIndex) {
     return {group->WithZone(interfaceIndex), Port};
 }
 
+namespace {
+
+constexpr int hops = 255;  // proves to others that it comes from this network
+
+}  // namespace
+
 Result<std::unique_ptr<net::UdpSocket>> openFor(Family family, uint32_t interfaceIndex,
                                                 uint16_t port) {
-    const int hops = 255;  // proves to others that it comes from this network
     net::UdpOptions options;
     options.Bind = {family == Family::IPv4 ? net::Address::Any4() : net::Address::Any6(), port};
     options.Share = port != 0;
@@ -28,6 +33,7 @@ Result<std::unique_ptr<net::UdpSocket>> joinedOn(Family family, uint32_t interfa
     const auto group = groupOn(family, interfaceIndex);
     TRY(auto socket, net::UdpSocket::Open({.Bind = group, .Share = true}));
     TRY(socket->Join(group.Host, interfaceIndex));
+    TRY(socket->SetMulticast(interfaceIndex, hops));
     return socket;
 }
 

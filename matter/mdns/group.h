@@ -18,8 +18,8 @@ net::Endpoint groupOn(Family family, uint32_t interfaceIndex);
 Result<std::unique_ptr<net::UdpSocket>> openFor(Family family, uint32_t interfaceIndex,
                                                 uint16_t port);
 
-// A socket that only receives what is sent to everybody on the interface. So it takes no messages
-// from other sockets on the same port.
+// A socket that sends from the group's port, and receives only what is sent to everybody on the
+// interface. So it takes no messages from other sockets on the same port.
 Result<std::unique_ptr<net::UdpSocket>> joinedOn(Family family, uint32_t interfaceIndex);
 
 }  // namespace tarnwel::mdns

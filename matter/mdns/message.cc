@@ -1,6 +1,8 @@
 #include "matter/mdns/message.h"
 
 #include <algorithm>
+#include <functional>
+#include <map>
 #include <utility>
 
 #include "base/text.h"
@@ -10,6 +12,11 @@ namespace tarnwel::mdns {
 namespace {
 
 constexpr size_t headSize = 12;
+// Where the head has the number of entries in each section.
+constexpr size_t questionCount = 4;
+constexpr size_t answerCount = 6;
+constexpr size_t authorityCount = 8;
+constexpr size_t additionalCount = 10;
 constexpr size_t maxName = 255;
 constexpr size_t maxQuestions = 100;  // for each we search everything that we advertise
 constexpr size_t targetInSRV = 6;     // after priority, weight and port
@@ -117,23 +124,70 @@ private:
     size_t at;
 };
 
-void appendHead(Bytes& to, uint16_t id, uint16_t flags, size_t questions, size_t answers,
-                size_t additional) {
-    AppendBig(to, id);
-    AppendBig(to, flags);
-    AppendBig(to, static_cast<uint16_t>(questions));
-    AppendBig(to, static_cast<uint16_t>(answers));
-    AppendBig(to, uint16_t{0});
-    AppendBig(to, static_cast<uint16_t>(additional));
-}
-
-void appendQuestions(Bytes& to, const std::vector<Question>& questions) {
-    for (const auto& question : questions) {
-        question.Name.AppendTo(to);
-        AppendBig(to, question.Type);
-        AppendBig(to, ClassIN);
+// Writes a message from beginning to end. If an earlier name had the same last labels, a pointer to
+// them takes their place.
+class writer {
+public:
+    writer(uint16_t id, uint16_t flags) {
+        message.reserve(maxPacketSize);
+        AppendBig(message, id);
+        AppendBig(message, flags);
+        message.resize(headSize);
     }
-}
+
+    void question(const Question& question) {
+        count(questionCount);
+        name(question.Name);
+        AppendBig(message, question.Type);
+        AppendBig(message, question.Unicast ? uint16_t{ClassIN | TopBit} : ClassIN);
+    }
+
+    void record(const Record& record, size_t section) {
+        count(section);
+        name(record.Name);
+        AppendBig(message, record.Type);
+        AppendBig(message, record.Class);
+        AppendBig(message, record.TTL);
+        const size_t at = message.size();
+        AppendBig(message, uint16_t{0});
+        // Plain DNS clients may not expect a pointer in an SRV record.
+        const auto target = record.Type == TypePTR ? record.Target() : errMalformed;
+        if (target) {
+            name(*target);
+        } else {
+            Append(message, record.Data);
+        }
+        const size_t size = message.size() - at - 2;
+        message[at] = static_cast<uint8_t>(size >> 8);
+        message[at + 1] = static_cast<uint8_t>(size);
+    }
+
+    Bytes message;
+
+private:
+    void count(size_t section) {
+        if (++message[section + 1] == 0) message[section]++;
+    }
+
+    void name(const mdns::Name& name) {
+        Bytes whole;
+        name.AppendTo(whole);
+        auto rest = AsText(whole);
+        while (rest.size() > 1) {
+            const auto known = endings.find(rest);
+            if (known != endings.end()) {
+                return AppendBig(message, static_cast<uint16_t>(0xc000 | known->second));
+            }
+            if (message.size() < 0x4000) endings.emplace(rest, message.size());
+            const size_t label = 1 + static_cast<uint8_t>(rest[0]);
+            Append(message, AsBytes(rest.substr(0, label)));
+            rest.remove_prefix(label);
+        }
+        message.push_back(0);
+    }
+
+    std::map<std::string, size_t, std::less<>> endings;  // the places of names, or of their ends
+};
 
 }  // namespace
 
@@ -169,13 +223,8 @@ void Name::AppendTo(Bytes& to) const {
 
 size_t Record::Size() const { return Name.Size() + 10 + Data.size(); }
 
-void Record::AppendTo(Bytes& to) const {
-    Name.AppendTo(to);
-    AppendBig(to, Type);
-    AppendBig(to, Class);
-    AppendBig(to, TTL);
-    AppendBig(to, static_cast<uint16_t>(Data.size()));
-    Append(to, Data);
+bool Record::Same(const Record& other) const {
+    return Type == other.Type && Data == other.Data && Name.Equal(other.Name);
 }
 
 Result<mdns::Name> Record::Target() const {
@@ -203,7 +252,7 @@ Result<Query> ParseQuery(ByteView message) {
     if ((read16(message, 2) & (isResponse | operation)) != 0) return query;
     query.Valid = true;
     reader from(message);
-    for (size_t i = std::min<size_t>(read16(message, 4), maxQuestions); i > 0; i--) {
+    for (size_t i = std::min<size_t>(read16(message, questionCount), maxQuestions); i > 0; i--) {
         TRY(auto read, from.question());
         if (read.inClass != ClassIN && read.inClass != ClassAny) continue;
         query.Questions.push_back(std::move(read.question));
@@ -216,13 +265,15 @@ Result<Response> Response::Parse(ByteView message) {
     Response response;
     response.ID = read16(message, 0);
     reader from(message);
-    for (size_t i = read16(message, 4); i > 0; i--) {
+    for (size_t i = read16(message, questionCount); i > 0; i--) {
         TRY(auto read, from.question());
         response.Questions.push_back({std::move(read.question.Name), read.question.Type});
     }
     std::vector<Record> authority;  // not wanted
     const std::pair<size_t, std::vector<Record>&> sections[] = {
-        {6, response.Answers}, {8, authority}, {10, response.Additional}};
+        {answerCount, response.Answers},
+        {authorityCount, authority},
+        {additionalCount, response.Additional}};
     for (const auto& [count, records] : sections) {
         for (size_t i = read16(message, count); i > 0; i--) {
             TRY(auto record, from.record());
@@ -233,51 +284,58 @@ Result<Response> Response::Parse(ByteView message) {
 }
 
 Bytes Response::Marshal() const {
-    Bytes message;
-    message.reserve(maxPacketSize);
-    appendHead(message, ID, isResponse | isAuthoritative, Questions.size(), Answers.size(),
-               Additional.size());
-    appendQuestions(message, Questions);
-    for (const auto& record : Answers) record.AppendTo(message);
-    for (const auto& record : Additional) record.AppendTo(message);
-    return message;
+    writer to(ID, isResponse | isAuthoritative);
+    for (const auto& question : Questions) to.question(question);
+    for (const auto& record : Answers) to.record(record, answerCount);
+    for (const auto& record : Additional) to.record(record, additionalCount);
+    return std::move(to.message);
 }
 
-std::vector<Bytes> Response::Packets() const {
-    std::vector<Bytes> packets;
-    Response packet{ID, Questions, {}, {}};
-    size_t size = packet.Marshal().size();
-    for (const auto& record : Answers) {
-        if (size + record.Size() > maxPacketSize && !packet.Answers.empty()) {
-            packets.push_back(packet.Marshal());
-            packet = {ID, {}, {}, {}};
-            size = headSize;
+void Packer::Add(const std::vector<Record>& answers, const std::vector<Record>& additional) {
+    const size_t answersBefore = open.Answers.size();
+    const size_t additionalBefore = open.Additional.size();
+    const auto addNew = [&](const std::vector<Record>& records, std::vector<Record>& to) {
+        for (const auto& record : records) {
+            const auto isSame = [&](const Record& other) { return record.Same(other); };
+            const bool known = std::ranges::any_of(open.Answers, isSame) ||
+                               std::ranges::any_of(open.Additional, isSame);
+            if (!known) to.push_back(record);
         }
-        packet.Answers.push_back(record);
-        size += record.Size();
+    };
+    addNew(answers, open.Answers);
+    addNew(additional, open.Additional);
+    if (open.Marshal().size() <= maxPacketSize) return;
+
+    const bool wasEmpty = answersBefore + additionalBefore == 0;
+    if (wasEmpty && answers.size() + additional.size() == 1) return;  // can't be split
+    open.Answers.resize(answersBefore);
+    open.Additional.resize(additionalBefore);
+    if (!wasEmpty) {
+        full.push_back(open.Marshal());
+        open = {open.ID, {}, {}, {}};
+        return Add(answers, additional);
     }
-    // Keep or drop all records of one name and type: a receiver of some would forget the others.
-    for (auto first = Additional.begin(); first != Additional.end();) {
-        const auto end = std::find_if(first, Additional.end(), [&](const Record& record) {
-            return record.Type != first->Type || !record.Name.Equal(first->Name);
+    for (const auto& record : answers) Add({record});
+    for (const auto& record : additional) Add({}, {record});
+}
+
+std::vector<Bytes> Packer::Finish() {
+    if (!open.Answers.empty() || !open.Additional.empty()) full.push_back(open.Marshal());
+    return std::move(full);
+}
+
+Bytes BrowseQuery(uint16_t id, const std::vector<Question>& questions,
+                  const std::vector<Record>& known) {
+    writer to(id, 0);
+    for (const auto& question : questions) to.question(question);
+    for (const auto& record : known) {
+        const bool answers = std::ranges::any_of(questions, [&](const Question& question) {
+            return question.Type == record.Type && question.Name.Equal(record.Name);
         });
-        size_t more = 0;
-        for (auto record = first; record != end; ++record) more += record->Size();
-        if (size + more <= maxPacketSize) {
-            packet.Additional.insert(packet.Additional.end(), first, end);
-            size += more;
-        }
-        first = end;
+        const bool fits = to.message.size() + record.Size() <= maxPacketSize;
+        if (answers && fits) to.record(record, answerCount);
     }
-    packets.push_back(packet.Marshal());
-    return packets;
-}
-
-Bytes BrowseQuery(uint16_t id, const std::vector<Question>& questions) {
-    Bytes message;
-    appendHead(message, id, 0, questions.size(), 0, 0);
-    appendQuestions(message, questions);
-    return message;
+    return std::move(to.message);
 }
 
 }  // namespace tarnwel::mdns

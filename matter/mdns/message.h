@@ -42,7 +42,7 @@ struct Name {
     std::string String() const;             // "_matterc._udp.local."
     bool Equal(const Name& other) const;    // ignores the case of ASCII letters
     bool IsBelow(const Name& other) const;  // by exactly one label
-    size_t Size() const;                    // octets in a message
+    size_t Size() const;                    // octets in a message at most
     void AppendTo(Bytes& to) const;         // never compressed
 };
 
@@ -53,8 +53,8 @@ struct Record {
     uint32_t TTL = 0;  // seconds; 0 withdraws the record
     Bytes Data;        // names in it are complete, even if the message had them compressed
 
-    size_t Size() const;
-    void AppendTo(Bytes& to) const;
+    size_t Size() const;                   // octets in a message at most
+    bool Same(const Record& other) const;  // except for the lifetime and the class
     // Read the data: the target of a PTR or SRV record, the port of an SRV record with a target,
     // and the address of an A or AAAA record.
     Result<mdns::Name> Target() const;
@@ -89,13 +89,28 @@ struct Response {
     static Result<Response> Parse(ByteView message);
 
     Bytes Marshal() const;
-    // Splits the response into packets that fit an Ethernet frame. The first carries the questions.
-    // Additional records that don't fit the last packet are left out, always all of one name and
-    // type.
-    std::vector<Bytes> Packets() const;
 };
 
-// Asks all questions in one message, to be sent to everybody.
-Bytes BrowseQuery(uint16_t id, const std::vector<Question>& questions);
+// Puts records into responses that fit an Ethernet frame.
+class Packer {
+public:
+    // The first response has these questions.
+    explicit Packer(uint16_t id = 0, std::vector<Question> questions = {})
+        : open{id, std::move(questions), {}, {}} {}
+
+    // Puts the records into one response if they fit: some receivers understand an answer only
+    // together with the records that belong to it.
+    void Add(const std::vector<Record>& answers, const std::vector<Record>& additional = {});
+    std::vector<Bytes> Finish();
+
+private:
+    Response open;
+    std::vector<Bytes> full;
+};
+
+// Asks all questions in one message, to be sent to everybody. It lists the known answers as far as
+// they fit, so that nobody repeats them.
+Bytes BrowseQuery(uint16_t id, const std::vector<Question>& questions,
+                  const std::vector<Record>& known = {});
 
 }  // namespace tarnwel::mdns

@@ -106,24 +106,26 @@ TEST(Message, ParseResponse) {
 
 TEST(Message, Marshal) {
     Response response{7, {{{"_hap", "local"}, TypePTR, true}}, {}, {}};
-    response.Answers.push_back({{"_hap", "local"}, TypePTR, ClassIN, 120, FromHex("0161 00")});
+    response.Answers.push_back(
+        {{"_hap", "local"}, TypePTR, ClassIN, 120, FromHex("0161 056c6f63616c 00")});
     response.Additional.push_back(Address({"h"}, *net::Address::Parse("::ffff:10.0.0.7")));
-    EXPECT_EQ(Hex(response.Marshal()),
-              Hex(FromHex("0007 8400 0001 0001 0000 0001"
-                          "  045f686170 056c6f63616c 00 000c 0001"
-                          "  045f686170 056c6f63616c 00 000c 0001 00000078 0003 0161 00"
-                          "  0168 00 0001 0001 00000078 0004 0a000007")));
+    EXPECT_EQ(Hex(response.Marshal()), Hex(FromHex("0007 8400 0001 0001 0000 0001"
+                                                   "  045f686170 056c6f63616c 00 000c 8001"
+                                                   "  c00c 000c 0001 00000078 0004 0161 c011"
+                                                   "  0168 00 0001 0001 00000078 0004 0a000007")));
 }
 
 TEST(Message, PacketsFitAnEthernetFrame) {
     const auto record = [](const char* name, size_t size) {
         return Record{{name}, TypeTXT, ClassIN, 1, Bytes(size)};  // 13 octets more
     };
-    Response response{3, {{{"q"}, TypeAny}}, {}, {}};
-    response.Answers = {record("a", 700), record("b", 700), record("c", 2000), record("d", 1000)};
-    response.Additional = {record("e", 500), record("f", 300), record("g", 100)};
+    Packer packer(3, {{{"q"}, TypeAny}});
+    packer.Add({record("a", 700)}, {record("b", 300)});
+    packer.Add({record("c", 100)}, {record("b", 300)});
+    packer.Add({record("d", 100)}, {record("b", 300), record("e", 500)});
+    packer.Add({record("f", 2000), record("g", 10)}, {record("h", 10)});
     std::string sizes;
-    for (const auto& packet : response.Packets()) {
+    for (const auto& packet : packer.Finish()) {
         const auto parsed = Response::Parse(packet);
         ASSERT_TRUE(parsed);
         sizes += Format("{}: {}", packet.size(), parsed->Questions.size());
@@ -131,7 +133,7 @@ TEST(Message, PacketsFitAnEthernetFrame) {
         for (const auto& one : parsed->Additional) sizes += " +" + one.Name.Labels[0];
         sizes += "\n";
     }
-    EXPECT_EQ(sizes, "1445: 1 a b\n2025: 0 c\n1451: 0 d +f +g\n");
+    EXPECT_EQ(sizes, "1158: 1 a c +b\n951: 0 d +b +e\n2025: 0 f\n58: 0 g +h\n");
 }
 
 TEST(Name, Comparison) {

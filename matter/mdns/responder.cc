@@ -21,7 +21,10 @@ namespace tarnwel::mdns {
 namespace {
 
 constexpr ErrorKind errDeaf{"mdns: could not listen on IPv4 or IPv6"};
-constexpr auto announceAgainAfter = std::chrono::seconds(1);
+// As often as RFC 6762 allows (8.3), each time after twice the pause. So a phone that hears nothing
+// for a while, or a link that has just come up, misses only some of them.
+constexpr int maxAnnouncements = 8;
+constexpr auto firstPause = std::chrono::seconds(1);
 constexpr auto openAgainAfter = std::chrono::seconds(30);
 
 // A socket that receives messages to everybody as well as those to this host.
@@ -74,6 +77,7 @@ struct Responder::parts {
 
     Result<void> change(const std::function<void(advertised&)>& edit) REQUIRES(mutex);
     void announce() REQUIRES(mutex);
+    void announceOnce() REQUIRES(mutex);
     void follow();
     void followInterface(std::vector<std::string>& complaints) REQUIRES(mutex);
     Result<void> open(Family family, uint32_t interfaceIndex) REQUIRES(mutex);
@@ -88,6 +92,8 @@ struct Responder::parts {
 
     Mutex mutex;
     bool closed GUARDED_BY(mutex) = false;
+    bool linked GUARDED_BY(mutex) = false;  // the interface
+    int announcements GUARDED_BY(mutex) = 0;
     advertised what GUARDED_BY(mutex);
     std::map<Family, std::unique_ptr<served>> sockets GUARDED_BY(mutex);
     std::set<std::string> complained GUARDED_BY(mutex);  // errors already logged
@@ -104,7 +110,7 @@ Responder::parts::parts(Clock& clock, ResponderConfig given)
       announceAgain(clock,
                     [this] {
                         const MutexLock lock(mutex);
-                        announce();
+                        announceOnce();
                     }),
       followAgain(clock, [this] { follow(); }) {}
 
@@ -121,8 +127,17 @@ Result<void> Responder::parts::change(const std::function<void(advertised&)>& ed
 }
 
 void Responder::parts::announce() {
+    announcements = 0;
+    announceOnce();
+}
+
+void Responder::parts::announceOnce() {
+    if (sockets.empty()) return;
     const auto packets = known.Get()->announcement(false);
     for (const auto& [family, one] : sockets) one->announce(packets);
+    if (++announcements < maxAnnouncements) {
+        announceAgain.Set(firstPause * (1 << (announcements - 1)));
+    }
 }
 
 // Updates sockets and address records after a change of the interface.
@@ -154,17 +169,15 @@ void Responder::parts::followInterface(std::vector<std::string>& complaints) {
         (void)change([&](advertised& changed) { changed.addresses = std::move(addresses); });
     }
     if (found == all->end()) return complain("no network interface " + config.Interface);
-    bool opened = false;
+    bool isNew = now.Linked && !linked;
+    linked = now.Linked;
     for (const auto family : {Family::IPv4, Family::IPv6}) {
         if (sockets.contains(family)) continue;
         const auto done = open(family, now.Index);
-        opened |= done.has_value();
+        isNew |= done.has_value();
         if (!done) complain(done.error().Text());
     }
-    if (opened) {
-        announce();
-        announceAgain.Set(announceAgainAfter);
-    }
+    if (isNew) announce();
     if (sockets.size() == 2) complained.clear();
 }
 

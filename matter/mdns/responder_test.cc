@@ -81,8 +81,6 @@ TEST_P(ResponderOnWire, AnnouncesChangesOfServices) {
     ASSERT_TRUE(responder->Start());
     const std::string node = "SRV:0000000000000001-0000000000000002 TXT A AAAA AAAA ";
     EXPECT_EQ(hear(), node);
-    clock.Advance(seconds(1));
-    EXPECT_EQ(hear(), node);
     ASSERT_TRUE(responder->SetServices({{"Lamp", {"_hap", "_tcp", "local"}, 80, {}}}));
     EXPECT_EQ(hear(), node);
     EXPECT_EQ(hear(), "SRV:Lamp TXT A AAAA AAAA ");
@@ -93,6 +91,32 @@ TEST_P(ResponderOnWire, AnnouncesChangesOfServices) {
     responder->Close();
     EXPECT_EQ(hear(), "-SRV:Lamp -TXT -A -AAAA -AAAA ");
     EXPECT_EQ(log.Text(), "");
+}
+
+// A phone that hears nothing at that moment would ask again only after an hour.
+TEST_P(ResponderOnWire, AnnouncesItselfEightTimesAtDoublingDistances) {
+    const std::string all = "SRV:I TXT A AAAA AAAA ";
+    ASSERT_TRUE(responder->Start());
+    EXPECT_EQ(hear(), all);
+    for (const int pause : {1, 2, 4, 8, 16, 32, 64}) {
+        clock.Advance(seconds(pause));
+        EXPECT_EQ(hear(), all);
+    }
+    clock.Advance(std::chrono::hours(1));
+    responder->Close();
+    EXPECT_EQ(hear(), "-SRV:I -TXT -A -AAAA -AAAA ");
+}
+
+TEST_P(ResponderOnWire, AnnouncesItselfWhenItsLinkIsBack) {
+    ASSERT_TRUE(responder->Start());
+    EXPECT_EQ(hear(), "SRV:I TXT A AAAA AAAA ");
+    for (Result<Bytes> heard = ErrClosed; !heard;) {
+        ASSERT_FALSE(real.Ended());
+        eth->PlugCable(false);
+        ASSERT_TRUE(Sleep(real, milliseconds(50)));  // so that the responder sees it
+        eth->PlugCable(true);
+        heard = receive(Scope(real, seconds(1)), *neighbour);
+    }
 }
 
 // An answer would bring back the service that has just gone.
@@ -185,13 +209,17 @@ TEST_P(ResponderOnWire, BrowserAsksAgainUntilItsTimeIsUp) {
     });
     std::string asked;
     for (const int pause : {1, 3, 3, 1}) {
-        const auto query = ParseQuery(receive(real, *neighbour).value_or(Bytes()));
-        if (query) asked += Format("{} {} ", query->ID, query->Questions.at(0).Name.Labels.at(0));
+        for (int socket = 0; socket < 2; socket++) {
+            const auto query = ParseQuery(receive(real, *neighbour).value_or(Bytes()));
+            if (!query) continue;
+            asked += Format("{} {} ", query->ID, query->Questions.at(0).Name.Labels.at(0));
+        }
         clock.AwaitTimer(seconds(pause));
         clock.Advance(seconds(pause));
     }
     browser.Join();
-    EXPECT_EQ(asked, "1 _matter 2 _matter 3 _matter 4 _matter ");
+    EXPECT_EQ(asked,
+              "1 _matter 1 _matter 2 _matter 2 _matter 3 _matter 3 _matter 4 _matter 4 _matter ");
     EXPECT_TRUE(found && found->empty());
 }
 
@@ -209,6 +237,26 @@ TEST_P(ResponderOnWire, IsFoundByBrowserAndResolver) {
     ASSERT_EQ(found.size(), 1);
     EXPECT_EQ(found.front().Label(), "00000000000000AB-00000000000000CD");
     EXPECT_EQ(found.front().Addrs.size(), 3);
+}
+
+// A question from any other port than that of multicast DNS gets a single message.
+TEST_P(ResponderOnWire, BrowserFindsAllServicesOfAHost) {
+    std::vector<Service> services;
+    for (int i = 0; i < 60; i++) {
+        services.push_back({Format("{}", i), {"_hap", "_tcp", "local"}, 80, {"id=1"}});
+    }
+    ASSERT_TRUE(responder->SetServices(services));
+    ASSERT_TRUE(responder->Start());
+    const auto isComplete = [](const Instance& one) {
+        return one.Port == 80 && one.Get("id") && !one.Addrs.empty();
+    };
+    int found = 0;
+    while (found < 60) {
+        ASSERT_FALSE(real.Ended()) << found;
+        // Too short for a second question.
+        const auto all = Browser{"eth0"}.Browse(real, milliseconds(900), {services[0].Type});
+        found = std::ranges::count_if(*all, isComplete);
+    }
 }
 
 // Some responders answer everybody, whoever asked.

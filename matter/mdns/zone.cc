@@ -69,31 +69,20 @@ private:
     std::vector<Name> offered;  // types
 };
 
-// Compares records, except for their lifetimes.
-bool same(const Record& one, const Record& other) {
-    return one.Type == other.Type && one.Data == other.Data && one.Name.Equal(other.Name);
+std::vector<Record> copiesOf(const std::vector<const Record*>& records) {
+    std::vector<Record> copies;
+    for (const auto* record : records) copies.push_back(*record);
+    return copies;
 }
 
-// Answers a plain DNS client, which doesn't know multicast DNS (RFC 6762, 6.7).
-reply forPlainClient(const Query& query, Response response) {
-    response.ID = query.ID;
-    response.Questions = query.Questions;
-    for (auto* records : {&response.Answers, &response.Additional}) {
-        for (auto& record : *records) {
-            record.TTL = std::min(record.TTL, maxLegacyTTL);
-            record.Class &= ~TopBit;
-        }
+// The same for a client that doesn't know multicast DNS.
+std::vector<Record> plainCopiesOf(const std::vector<const Record*>& records) {
+    auto copies = copiesOf(records);
+    for (auto& record : copies) {
+        record.TTL = std::min(record.TTL, maxLegacyTTL);
+        record.Class &= ~TopBit;
     }
-    auto packets = response.Packets();
-    packets.resize(1);
-    // Compressed questions come back in full length. A forged sender address could turn that into a
-    // flood.
-    if (packets.front().size() > maxPacketSize) return {};
-    return {std::move(packets), true};
-}
-
-void append(std::vector<Record>& to, const std::vector<const Record*>& records) {
-    for (const auto* record : records) to.push_back(*record);
+    return copies;
 }
 
 }  // namespace
@@ -133,40 +122,33 @@ void zone::forEach(Each each) const {
 
 bool zone::has(const Record& record) const {
     bool found = false;
-    forEach([&](const Record& own) { found |= same(own, record); });
+    forEach([&](const Record& own) { found |= own.Same(record); });
     return found;
 }
 
 void zone::choose(const Name& name, uint16_t type, chosen& into, const chosen& except) const {
     forEach([&](const Record& own) {
         if ((own.Type != type && type != TypeAny) || !own.Name.Equal(name)) return;
-        const auto isOwn = [&](const Record* other) { return same(own, *other); };
+        const auto isOwn = [&](const Record* other) { return own.Same(*other); };
         if (std::ranges::none_of(into, isOwn) && std::ranges::none_of(except, isOwn)) {
             into.push_back(&own);
         }
     });
 }
 
-// Further records that the asking host will need next.
-zone::chosen zone::additionalTo(const chosen& answers) const {
+// Further records that the asking host will need after this answer, unless they are answers too.
+zone::chosen zone::additionalTo(const Record& answer, const chosen& answers) const {
     chosen additional;
-    const auto addHost = [&](const Record& server) {
-        const auto target = server.Target();
+    const auto add = [&](const Record& from, std::initializer_list<uint16_t> types) {
+        const auto target = from.Target();
         if (!target) return;
-        choose(*target, TypeA, additional, answers);
-        choose(*target, TypeAAAA, additional, answers);
+        for (const auto type : types) choose(*target, type, additional, answers);
     };
-    for (const auto* answer : answers) {
-        if (answer->Type == TypeSRV) addHost(*answer);
-        if (answer->Type != TypePTR) continue;
-        const auto target = answer->Target();
-        if (!target) continue;
-        choose(*target, TypeSRV, additional, answers);
-        choose(*target, TypeTXT, additional, answers);
-    }
-    const chosen servers = additional;
-    for (const auto* record : servers) {
-        if (record->Type == TypeSRV) addHost(*record);
+    if (answer.Type == TypePTR) add(answer, {TypeSRV, TypeTXT});
+    chosen servers = additional;
+    servers.push_back(&answer);
+    for (const auto* server : servers) {
+        if (server->Type == TypeSRV) add(*server, {TypeA, TypeAAAA});
     }
     return additional;
 }
@@ -179,11 +161,26 @@ reply zone::answer(ByteView query, const net::Endpoint& from) const {
     for (const auto& question : questions) choose(question.Name, question.Type, answers, {});
     if (answers.empty()) return {};
 
-    Response response;
-    append(response.Answers, answers);
-    append(response.Additional, additionalTo(answers));
-    if (from.Port != Port) return forPlainClient(*asked, std::move(response));
-    return {response.Packets(), std::ranges::all_of(questions, &Question::Unicast)};
+    if (from.Port != Port) return answerPlainClient(*asked, answers);
+    Packer packer;
+    for (const auto* answer : answers) {
+        packer.Add({*answer}, copiesOf(additionalTo(*answer, answers)));
+    }
+    return {packer.Finish(), std::ranges::all_of(questions, &Question::Unicast)};
+}
+
+// A plain DNS client takes a single packet, with its questions in it (RFC 6762, 6.7).
+reply zone::answerPlainClient(const Query& query, const chosen& answers) const {
+    Packer packer(query.ID, query.Questions);
+    packer.Add(plainCopiesOf(answers));
+    for (const auto* answer : answers) {
+        packer.Add({}, plainCopiesOf(additionalTo(*answer, answers)));
+    }
+    auto packets = packer.Finish();
+    packets.resize(1);
+    // Its address may be forged, and the questions long.
+    if (packets.front().size() > maxPacketSize) return {};
+    return {std::move(packets), true};
 }
 
 std::vector<Bytes> zone::announcement(bool goodbye) const {
@@ -194,8 +191,9 @@ std::vector<Bytes> zone::announcement(bool goodbye) const {
         if (goodbye) {
             for (auto& record : records) record.TTL = 0;
         }
-        std::ranges::move(Response{0, {}, std::move(records), {}}.Packets(),
-                          std::back_inserter(packets));
+        Packer packer;
+        packer.Add(records);
+        std::ranges::move(packer.Finish(), std::back_inserter(packets));
     };
     for (const auto& service : services) announce(service);
     if (services.empty()) announce({});
@@ -203,13 +201,15 @@ std::vector<Bytes> zone::announcement(bool goodbye) const {
 }
 
 std::vector<Bytes> zone::goodbyes(const zone& next) const {
-    Response gone;
+    records gone;
     forEach([&](const Record& record) {
         if (next.has(record)) return;
-        gone.Answers.push_back(record);
-        gone.Answers.back().TTL = 0;
+        gone.push_back(record);
+        gone.back().TTL = 0;
     });
-    return gone.Answers.empty() ? std::vector<Bytes>() : gone.Packets();
+    Packer packer;
+    packer.Add(gone);
+    return packer.Finish();
 }
 
 }  // namespace tarnwel::mdns

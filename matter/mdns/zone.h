@@ -42,7 +42,8 @@ private:
     void forEach(Each each) const;
     bool has(const Record& record) const;
     void choose(const Name& name, uint16_t type, chosen& into, const chosen& except) const;
-    chosen additionalTo(const chosen& answers) const;
+    chosen additionalTo(const Record& answer, const chosen& answers) const;
+    reply answerPlainClient(const Query& query, const chosen& answers) const;
 
     std::vector<records> services;  // each service with all its records
     records host;                   // its addresses

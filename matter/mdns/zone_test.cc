@@ -34,14 +34,8 @@ protected:
     }
 
     std::string ask(const std::vector<Question>& questions, uint16_t port = Port) const {
-        auto query = BrowseQuery(9, questions);
-        // Set the top bits of the classes; BrowseQuery never does.
-        size_t at = 12;
-        for (const auto& question : questions) {
-            at += question.Name.Size() + 4;
-            if (question.Unicast) query[at - 2] |= 0x80;
-        }
-        const auto reply = build().answer(query, {net::Address::Loopback4(), port});
+        const auto reply =
+            build().answer(BrowseQuery(9, questions), {net::Address::Loopback4(), port});
         return (reply.unicast ? "unicast\n" : "") + show(reply.packets);
     }
 
@@ -122,10 +116,10 @@ TEST_F(Zone, Answers) {
               "_hap._tcp.local. PTR 120 Door._hap._tcp.local.\n"
               "+ Lamp._hap._tcp.local. SRV 120! H.local.:80\n"
               "+ Lamp._hap._tcp.local. TXT 4500! \"\\x00\"\n"
-              "+ Door._hap._tcp.local. SRV 120! H.local.:81\n"
-              "+ Door._hap._tcp.local. TXT 4500! \"\\x00\"\n"
               "+ H.local. A 120! 10.0.0.7\n"
-              "+ H.local. AAAA 120! fd00::1\n\n");
+              "+ H.local. AAAA 120! fd00::1\n"
+              "+ Door._hap._tcp.local. SRV 120! H.local.:81\n"
+              "+ Door._hap._tcp.local. TXT 4500! \"\\x00\"\n\n");
     EXPECT_EQ(ask({{lampName, TypeAny}}), lamp);
     EXPECT_EQ(ask({{lampName, TypeAny, true}}), std::string("unicast\n") + lamp);
     EXPECT_EQ(ask({{lampName, TypeAny, true}, {lampName, TypeSRV, false}}), lamp);
@@ -146,28 +140,41 @@ TEST_F(Zone, AnswersWithEachRecordOnce) {
     EXPECT_EQ(ask({{{"H", "local"}, TypeA}}), "H.local. A 120! 10.0.0.7\n\n");
 }
 
-// Only some of the IPv6 addresses fit. A receiver of those would forget the others.
-TEST_F(Zone, TellsAllAddressesOfAKindOrNone) {
-    for (const auto* address : {"fd00::2", "fd00::3", "fd00::4", "fd00::5"}) {
-        what.addresses.push_back(*net::Address::Parse(address));
+// Some controllers can't ask for "Dr. Ann": they take the dot for the end of a label. Others read
+// each message by itself.
+TEST_F(Zone, EachMessageHasAllThatBelongsToItsServices) {
+    constexpr int count = 40;
+    for (int i = 0; i < count; i++) {
+        what.services.push_back({Format("{}. Stock", i), hap, 80, {std::string(100, 'a')}});
     }
-    what.services = {{"Lamp", hap, 80, {4, std::string(255, 'a')}}, {"Door", hap, 81, {}}};
-    const auto answer = ask({{hap, TypePTR}});
-    EXPECT_TRUE(
-        answer.ends_with("+ Door._hap._tcp.local. TXT 4500! \"\\x00\"\n"
-                         "+ H.local. A 120! 10.0.0.7\n\n"))
-        << answer;
+    const auto reply = build().answer(BrowseQuery(0, {{hap, TypePTR}}), {{}, Port});
+    int told = 0;
+    for (const auto& packet : reply.packets) {
+        EXPECT_LE(packet.size(), maxPacketSize);
+        const auto text = mdns::show(Response::Parse(packet));
+        const auto has = [&](const std::string& part) { return text.find(part) != text.npos; };
+        EXPECT_TRUE(has("+ H.local. A ") && has("+ H.local. AAAA "));
+        for (int i = 0; i < count; i++) {
+            const auto name = Format(" {}. Stock._hap._tcp.local. ", i);
+            if (!has(name.substr(0, name.size() - 1) + "\n")) continue;
+            told++;
+            EXPECT_TRUE(has("+" + name + "SRV") && has("+" + name + "TXT"));
+        }
+    }
+    EXPECT_EQ(told, count);
+    EXPECT_LE(reply.packets.size(), 6);
 }
 
-// A plain client gets its questions back in full length. With compressed ones, a small query with a
+// A plain client gets its questions back. With many names in a few octets, a small query with a
 // forged sender could send a large answer to a victim.
 TEST_F(Zone, IsNoAmplifier) {
     const std::string label(63, 'a');
-    std::vector<Question> questions(7, {{label, label, label}, TypeA});
+    std::vector<Question> questions(90, {{label, label, label}, TypeA});
     questions.push_back({{"H", "local"}, TypeA});
-    EXPECT_NE(ask(questions, 40000), "");
-    questions.push_back(questions.front());
-    EXPECT_EQ(ask(questions, 40000), "");
+    const auto query = BrowseQuery(0, questions);
+    const auto reply = build().answer(query, {{}, 40000});
+    ASSERT_EQ(reply.packets.size(), 1);
+    EXPECT_LT(reply.packets.front().size(), query.size() + 50);
 }
 
 TEST_F(Zone, SaysGoodbyeToRemovedServices) {

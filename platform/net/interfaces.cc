@@ -42,6 +42,7 @@ Interface readInterface(nlmsghdr& message) {
     });
     found.Index = static_cast<uint32_t>(body.ifi_index);
     found.Up = (body.ifi_flags & IFF_UP) != 0;
+    found.Linked = (body.ifi_flags & IFF_RUNNING) != 0;
     found.Loopback = (body.ifi_flags & IFF_LOOPBACK) != 0;
     found.PointToPoint = (body.ifi_flags & IFF_POINTOPOINT) != 0;
     found.Multicast = (body.ifi_flags & IFF_MULTICAST) != 0;

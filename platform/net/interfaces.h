@@ -14,6 +14,7 @@ struct Interface {
     std::string Name;
     uint32_t Index = 0;
     bool Up = false;
+    bool Linked = false;  // it is up, and its cable or radio link works
     bool Loopback = false;
     bool PointToPoint = false;
     bool Multicast = false;

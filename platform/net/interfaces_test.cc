@@ -11,7 +11,7 @@ namespace {
 
 std::string describe(const Interface& interface) {
     std::string text = interface.Name;
-    if (interface.Up) text += " up";
+    if (interface.Up) text += interface.Linked ? " up" : " unplugged";
     if (interface.Loopback) text += " loopback";
     if (interface.PointToPoint) text += " point";
     if (interface.Multicast) text += " multicast";
@@ -60,6 +60,8 @@ TEST(Interfaces, WatchReportsEveryChange) {
     EXPECT_TRUE(waitFor("eth0 up multicast 6 fd07::1/64 fe80::7%eth0/64"));
     eth.Change("addr add 10.8.0.1/16");
     EXPECT_TRUE(waitFor("eth0 up multicast 6 10.8.0.1/16 fd07::1/64 fe80::7%eth0/64"));
+    eth.PlugCable(false);
+    EXPECT_TRUE(waitFor("eth0 unplugged multicast 6 10.8.0.1/16 fd07::1/64 fe80::7%eth0/64"));
     eth.Change("link set down");
     EXPECT_TRUE(waitFor("eth0 multicast 6 10.8.0.1/16"));
 }

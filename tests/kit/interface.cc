@@ -16,11 +16,15 @@ void run(const std::string& command) {
     std::abort();
 }
 
+// The other end of an interface's cable. Names have 15 characters at most.
+std::string farEnd(const std::string& name) {
+    return "far" + std::to_string(std::hash<std::string>()(name) % 1'000'000'000);
+}
+
 }  // namespace
 
 Interface::Interface(std::string name) : Name(std::move(name)) {
-    // Names have 15 characters at most.
-    const std::string far = "far" + std::to_string(std::hash<std::string>()(Name) % 1'000'000'000);
+    const std::string far = farEnd(Name);
     run("ip link add " + Name + " type veth peer name " + far);
     Change("link set addrgenmode none");
     run("ip link set " + far + " up");
@@ -32,6 +36,10 @@ Interface::Interface(std::string name) : Name(std::move(name)) {
 }
 
 Interface::~Interface() { Change("link delete"); }
+
+void Interface::PlugCable(bool in) const {
+    run("ip link set " + farEnd(Name) + (in ? " up" : " down"));
+}
 
 void Interface::Change(const std::string& command) const { run("ip " + command + " dev " + Name); }
 

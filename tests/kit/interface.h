@@ -17,6 +17,8 @@ public:
     // Runs an ip(8) command on it, such as "addr add 10.7.0.2/24" or "link set down".
     void Change(const std::string& command) const;
 
+    void PlugCable(bool in) const;
+
     const std::string Name;
     uint32_t Index;
 };
