@@ -36,9 +36,16 @@ struct Run::listening {
 namespace {
 
 constexpr auto retryAfter = std::chrono::seconds(10);
+constexpr const char* lastPort = "port";  // a setting of each bridge
 
 Result<std::unique_ptr<net::TcpListener>> openPort(uint16_t port) {
     return net::TcpListener::Listen({net::Address::Any6(), port});
+}
+
+// The port that the bridge had before, since controllers go on trying it. If it is taken, any other.
+Result<std::unique_ptr<net::TcpListener>> openAnyPort(bridge::Bridge& bridge) {
+    auto opened = openPort(static_cast<uint16_t>(bridge.Setting(lastPort, 0)));
+    return opened ? std::move(opened) : openPort(0);
 }
 
 // A new accessory's files are flushed to the disk before it is shown. Side by side, a slow card
@@ -252,7 +259,7 @@ Result<Served> Run::listen(bridge::Bridge& bridge, int port,
                            std::function<void(const Error&)> failed) {
     servers.push_back({bridge, static_cast<uint16_t>(port), "", nullptr, std::move(failed), {}});
     auto& server = servers.back();
-    auto opened = openPort(server.Port);
+    auto opened = port == 0 ? openAnyPort(bridge) : openPort(server.Port);
     if (!opened) {
         server.Fault = opened.error().Text();
         return opened.error();
@@ -309,6 +316,8 @@ void Run::serve() {
     for (auto& server : servers) {
         server.Thread = Thread("homekit", [this, &server] {
             if (!server.Listener && !awaitPort(server)) return;
+            // If it can't be saved, the next start only takes another one.
+            (void)server.Bridge.SetSetting(lastPort, server.Port);
             const auto ended = server.Bridge.Server->Serve(std::move(server.Listener));
             if (!ended && !life.Ended()) server.Failed(ended.error());
         });

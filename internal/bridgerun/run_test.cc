@@ -273,6 +273,21 @@ TEST_F(Bridges, APortThatIsTakenCostsOnlyItsServer) {
     EXPECT_EQ(Advertised.Text(), "Tar\n");
 }
 
+// A hub tries a camera's old port for a quarter of an hour.
+TEST_F(Bridges, ACameraKeepsItsPortWhileThatIsFree) {
+    const char* accounts = R"({"cam":["Yard"]})";
+    ASSERT_EQ(Start(accounts), "ok");
+    const uint16_t port = Running->Cameras().at(0).Port;
+    Running.reset();
+    const auto neighbour = net::TcpListener::Listen({net::Address::Any6(), 0}).value();
+    ASSERT_EQ(Start(accounts), "ok");
+    EXPECT_EQ(Running->Cameras().at(0).Port, port);
+    Running.reset();
+    const auto taken = net::TcpListener::Listen({net::Address::Any6(), port}).value();
+    ASSERT_EQ(Start(accounts), "ok");
+    EXPECT_EQ(Pair(Running->Cameras().at(0)), "ok");
+}
+
 TEST_F(Bridges, APortThatIsFreeAgainIsServed) {
     auto other = net::TcpListener::Listen({net::Address::Any6(), 0}).value();
     const uint16_t port = other->Local().Port;
