@@ -7,10 +7,10 @@ const macOf = number => `00:05:cd:00:00:0${number}`;
 
 trial("it is added both ways, obeys, tells of changes, and keeps its ids", async home => {
     const box = home.box();
-    await home.host("attic").fake("denon", macOf(1));
+    await home.host("attic").fake("denon", macOf(1), "*AVR-X1100W");
     const fake = await home.host("den").fake("denon", macOf(2));
     const { stdout } = await box.command(["denon", "add", "-host", "attic"]);
-    assert.equal(stdout, "saved Denon AVR-X1700H at attic; restart the helper to bring it into Home\n");
+    assert.equal(stdout, "saved Denon AVR-X1100W at attic; restart the helper to bring it into Home\n");
 
     await box.start("-bridge");
     const card = await visit(box, "/add/denon");
@@ -18,7 +18,7 @@ trial("it is added both ways, obeys, tells of changes, and keeps its ids", async
     assert.equal((await card.submit({ host: "box" })).error, "no Denon or Marantz receiver answers at box");
     assert.match((await addByCard(box, "denon", { host: "den", name: "Den" })).text, /Den \(receiver\)/);
     await box.restart();
-    for (const command of ["PW?", "SI?", "MV?", "MU?"]) await fake.heard({ command, port: 23 });
+    for (const command of ["ZM?", "SI?", "MV?", "MU?"]) await fake.heard({ command, port: 23 });
 
     const phone = await home.homekit(box);
     const [active, input, key] = await Promise.all(["active", "active-identifier", "remote-key"].map(kind => phone.find("Den", kind, "television")));
@@ -26,13 +26,14 @@ trial("it is added both ways, obeys, tells of changes, and keeps its ids", async
     await input.becomes(2);
     await volume.becomes(30);
     for (const [characteristic, value, command] of [
-        [active, 1, "PWON"], [input, 1, "SISAT/CBL"], [volume, 50, "MV49"], [volume, 100, "MV70"], [step, 1, "MVDOWN"],
+        [active, 1, "ZMON"], [input, 1, "SISAT/CBL"], [volume, 50, "MV49"], [volume, 100, "MV70"], [step, 1, "MVDOWN"],
         [mute, true, "MUON"], [key, 8, "MNENT"],
     ]) {
         await characteristic.write(value);
         await fake.heard({ command, port: 23 });
     }
-    for (const [line, characteristic, value] of [["MV505", volume, 51], ["SIgame", input, 4], ["MUOFF", mute, false], ["PWSTANDBY", active, 0]]) {
+    await fake.ask("report", "Z2ON");
+    for (const [line, characteristic, value] of [["MV505", volume, 51], ["SIgame", input, 4], ["MUOFF", mute, false], ["ZMOFF", active, 0]]) {
         await characteristic.subscribe();
         await fake.ask("report", line);
         await characteristic.event(value);
@@ -41,9 +42,9 @@ trial("it is added both ways, obeys, tells of changes, and keeps its ids", async
     await fake.ask("fail", "refuse", 23);
     await box.logged(/denon: control port: /);
     await active.write(1);
-    await fake.heard({ command: "PWON", port: 80 });
+    await fake.heard({ command: "ZMON", port: 8080 });
 
-    await assertIdsStay(box, phone, { label: "Denon AVR-X1700H (receiver)", gone: ["Denon AVR-X1700H"] });
+    await assertIdsStay(box, phone, { label: "Denon AVR-X1100W (receiver)", gone: ["Denon AVR-X1100W"] });
 });
 
 trial("a receiver that fails or loses its cable shows as no response, and heals", async home => {
@@ -64,7 +65,7 @@ trial("a receiver that fails or loses its cable shows as no response, and heals"
         // When the control port fails, the status document replaces it. Silence and unknown lines are no failure.
         await volume.becomes(["stall", "nonsense"].includes(failure) ? 30 : 40);
 
-        await fake.ask("fail", failure, 80);
+        await fake.ask("fail", failure, 8080);
         await fake.ask("fail", "refuse", 23);
         await volume.becomes(noResponse);
         await assert.rejects(volume.write(10), noResponse);

@@ -8,25 +8,25 @@ const lightOf = (phone, name, sensor = "Production") => phone.find(name, "6B", `
 
 trial("gateways of both generations are added, and their watts arrive as light", async home => {
     const [cloud, old, roof] = await Promise.all([
-        startEnlighten(home), startGateway(home, "Old", { firmware: "D5.0.62", metered: false }), startGateway(home, "Roof"),
+        startEnlighten(home), startGateway(home, "Old", { firmware: "R3.17.3", metered: false }), startGateway(home, "Roof", { firmware: "D8.3.5433" }),
     ]);
     const box = home.box({ hurry: true });
     const add = (host, password) => box.command(["enphase", "add", "-host", host, ...(password ? ["-email", login.email] : [])], { input: `${password}\n` });
     await Promise.all([
         assert.rejects(add("box"), /no Enphase gateway answers at box/),
-        assert.rejects(add("roof"), /the gateway runs firmware D7.6.175, which needs your Enlighten email and password/),
+        assert.rejects(add("roof"), /the gateway runs firmware D8.3.5433, which needs your Enlighten email and password/),
         assert.rejects(add("roof", "wrong"), /Enlighten sign-in refused \(HTTP 401\); check the email and password/),
         ...["old?", "old#", "a@old", "old\\", "old\x01"].map(host => assert.rejects(add(host), /isn't an IP address/)),
     ]);
     const { serial } = old.account;
     assert((await add("old", login.password)).stdout.endsWith(`saved Enphase ${serial} at old; restart tarnwel-server -bridge to show it in Home\n`));
-    assert.deepEqual(await received(old.fake, "request"), ["http:/info.xml", "http:/production.json"]);
+    assert.deepEqual(await received(old.fake, "request"), ["http:/info.xml", "http:/production.json", "http:/api/v1/production"]);
 
     await box.start("-bridge");
     assert.match((await addByCard(box, "enphase", { host: roof.host.address, name: "Roof", ...login })).text, /Roof \(solar gateway\)/);
     assert.match((await visit(box, "/add/enphase")).text, /Already set up: 2 solar gateways/);
     const [token] = await received(cloud, "issued");
-    assert.deepEqual(box.load("bridge/accounts.json").enphase, [{ serial, host: "old", firmware: "D5.0.62" }, { ...roof.account, token }]);
+    assert.deepEqual(box.load("bridge/accounts.json").enphase, [{ serial, host: "old", firmware: "R3.17.3" }, { ...roof.account, token }]);
     assert.equal((await box.command(["enphase", "list"])).stdout,
         `Enphase ${serial}  old  enphase:${serial}\nRoof  ${roof.host.address}  enphase:${roof.account.serial}\n`);
 

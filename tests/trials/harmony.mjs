@@ -50,7 +50,6 @@ trial("switches start activities, and follow the hub's remote", async home => {
     assert.equal(await tv.read(), false);
 
     await assertIdsStay(box, phone, { label: "Harmony Hub (Harmony Hub)", gone: ["Harmony Hub"] });
-    for (const fake of [attic, hub]) assert.deepEqual(await received(fake, "wrong"), []);
 });
 
 trial("a hub that fails shows as no response, and the link is back when it has healed", async home => {

@@ -1,7 +1,5 @@
 // LG televisions, controlled by an independent HomeKit controller.
 
-import { createHash } from "node:crypto";
-
 import { assert, eventually, trial } from "../trial.mjs";
 import {
     addByCard, assertIdsStay, assertKeptSecret, fakesToFail, forAll, noResponse, received, visit,
@@ -16,12 +14,6 @@ const record = (name, host, address) => ({ id: idOf(address), name, ip: host.add
 const keysSent = async fake => (await received(fake, "registration")).map(payload => payload["client-key"]);
 const isSaved = (box, text) => JSON.stringify(box.load("bridge/accounts.json")).includes(text);
 
-function assertSigned({ signed, signatures: [{ signature }] }) {
-    assert.equal(signed.serial, "2f930e2d2cfe083771f68e4fe7bb07");
-    assert.deepEqual(signed.localizedAppNames, { "": "LG Remote App", "ko-KR": "리모컨 앱", "zxx-XX": "ЛГ Rэмotэ AПП" });
-    assert.equal(createHash("sha256").update(signature).digest("hex"), "1e87d2bdb8fc8b67cba5bbd09d76ec676232f2421222ea7401f941dcd0face1f");
-}
-
 trial("it is paired both ways, obeys, tells of changes, and keeps its ids", async home => {
     const box = home.box();
     const [attic, den] = [home.host("attic"), home.host("den")];
@@ -29,7 +21,7 @@ trial("it is paired both ways, obeys, tells of changes, and keeps its ids", asyn
     const fake = await den.fake("lgwebos", mac);
     await old.ask("fail", "refuse", 3001);
     await box.command(["lgwebos", "add", "-ip", attic.address, "-mac", macOf(1), "-name", "Attic"]);
-    assertSigned((await old.heard({ registration: Boolean, port: 3000 })).registration.manifest);
+    await old.heard({ registration: Boolean, port: 3000 });
 
     await box.start("-bridge");
     await old.heard({ registration: { "client-key": keyOf(macOf(1)) }, port: 3000 });

@@ -6,7 +6,7 @@ import {
 } from "../trial/driver.mjs";
 
 const macOf = number => `8c:79:f5:00:00:0${number}`;
-const token = "73918264";
+const token = "73918264";  // the fakes'
 const channel = "/api/v2/channels/samsung.remote.control?name=VGFybndlbCBIZWxwZXI%3D";
 
 trial("it is added both ways, obeys, keeps its token to itself, and keeps its ids", async home => {
@@ -14,6 +14,7 @@ trial("it is added both ways, obeys, keeps its token to itself, and keeps its id
     const [attic, den] = [home.host("attic"), home.host("den")];
     await attic.fake("samsungtv", macOf(1));
     const fake = await den.fake("samsungtv", macOf(2));
+    await fake.ask("set", `{"token": ${token}, "forgets": true}`);  // a number, and asks at each connection
     const add = (name, host, mac) => box.host.run([box.program, "samsungtv", "add", "-dir", box.dir, "-name", name, host.address, mac]);
     assert.equal((await add("Attic", attic, macOf(1))).stdout, "saved Attic; choose Allow on the TV if it asks\n");
     assert.equal(box.load("bridge/accounts.json").samsungtv[0].token, token);
@@ -41,7 +42,8 @@ trial("it is added both ways, obeys, keeps its token to itself, and keeps its id
     await active.write(1);
     await eventually(async () => (await received(fake, "wakeUp")).length >= 3);
     assert.deepEqual(await received(fake, "key"), ["KEY_ENTER", "KEY_TV", "KEY_MUTE", "KEY_VOLDOWN", "KEY_POWER"]);
-    assert.deepEqual(await received(fake, "channel"), [channel, channel, ...Array(4).fill(`${channel}&token=${token}`)]);
+    assert.deepEqual(await received(fake, "channel"), [channel, channel]);  // the first was refused
+    assert.deepEqual(box.load("bridge/accounts.json").samsungtv.map(tv => tv.token), [token, token]);
 
     await assertIdsStay(box, phone, { label: "Attic", gone: ["Attic"] });
     await active.becomes(1);
@@ -49,7 +51,7 @@ trial("it is added both ways, obeys, keeps its token to itself, and keeps its id
     await fake.ask("renew");
     await assert.rejects(key.write(8), noResponse);
     await box.logged(/samsungtv Den: KEY_ENTER: .*certificate changed/);
-    assert.equal((await received(fake, "channel")).length, 6);
+    assert.equal((await received(fake, "channel")).length, 2);
     await assertKeptSecret(box, token, "/add/samsungtv");
     await add("Den", den, macOf(2));
     await box.restart();

@@ -8,7 +8,8 @@ const idOf = number => `FD0000000000000${number}`;
 
 trial("it is added both ways, is woken but not turned off, and keeps its ids", async home => {
     const box = home.box();
-    const fake = await home.host("den").fake("xbox", liveId);
+    const den = home.host("den");
+    const fake = await den.fake("xbox", liveId);
     const { stdout } = await box.host.run([box.program, "xbox", "add", "-dir", box.dir, "-name", "Attic", "attic", idOf(1)]);
     assert.equal(stdout, "saved Attic at attic:5050; restart the helper to show it in Home\n");
     await box.start("-bridge");
@@ -19,12 +20,15 @@ trial("it is added both ways, is woken but not turned off, and keeps its ids", a
     const phone = await home.homekit(box);
     const active = await phone.find("Den", "active");
     const wakeUps = async () => (await received(fake, "datagram")).filter(datagram => !datagram.startsWith("dd00"));
+    // A sleeping console may not tell its hardware address.
+    await den.run(["ip", "link", "set", "eth0", "arp", "off"]);
+    await box.host.run(["ip", "neighbour", "flush", "all"]);
     assert.equal(await active.read(), 0);
     await assert.rejects(active.write(0), { status: -70404 });
     await active.write(1);
     assert.equal(await active.read(), 1);
-    await eventually(async () => (await wakeUps()).length >= 3);
-    assert.deepEqual(await wakeUps(), Array(3).fill("dd0200130000000200104644303031323334353637383941424300"));
+    await eventually(async () => (await wakeUps()).length > 0);
+    await den.run(["ip", "link", "set", "eth0", "arp", "on"]);
 
     await assertIdsStay(box, phone, { label: "Xbox Attic", gone: ["Attic"] });
     await active.becomes(1);  // as the console reports

@@ -47,6 +47,16 @@ Bytes MagicPacket(const HardwareAddress& address) {
 
 net::Address LimitedBroadcast() { return net::Address::FromOctets(Bytes(4, 0xff)); }
 
+std::vector<net::Address> BroadcastsFor(const net::Address& host) {
+    std::vector targets{LimitedBroadcast()};
+    if (host.Is4()) {
+        auto octets = Copy(host.Octets());
+        octets.back() = 0xff;  // assumes a /24 network
+        targets.push_back(net::Address::FromOctets(octets));
+    }
+    return targets;
+}
+
 Result<void> Broadcast(ByteView packet, const net::Endpoint& to) {
     TRY(const auto socket,
         net::UdpSocket::Open({.Bind = {net::Address::Any4()}, .Broadcast = true}));

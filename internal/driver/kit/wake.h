@@ -5,6 +5,7 @@
 #include <optional>
 #include <string>
 #include <string_view>
+#include <vector>
 
 #include "platform/net/address.h"
 
@@ -24,6 +25,9 @@ inline constexpr uint16_t WakePort = 9;
 
 Bytes MagicPacket(const HardwareAddress& address);
 net::Address LimitedBroadcast();  // 255.255.255.255
+// The broadcast addresses that reach a host: the limited broadcast uses one network interface only,
+// which may not be the host's, so the host's network follows, as if it were a /24.
+std::vector<net::Address> BroadcastsFor(const net::Address& host);
 
 // Sends one datagram to an IPv4 broadcast address.
 Result<void> Broadcast(ByteView packet, const net::Endpoint& to);

@@ -1,5 +1,6 @@
 #include "internal/drivers/denon/client.h"
 
+#include <algorithm>
 #include <utility>
 
 #include "base/line_reader.h"
@@ -17,17 +18,26 @@ constexpr uint16_t controlPort = 23;
 constexpr Duration connectTimeout = 5s;
 constexpr Duration writeTimeout = 3s;
 constexpr Duration webTimeout = 5s;
-constexpr Duration commandGap = 60ms;  // a receiver loses commands that come faster
+// Models since 2016 forbid everything at port 80, and serve at 8080.
+constexpr std::string_view newWebPort = ":8080";
+constexpr int forbidden = 403;
+constexpr Duration commandGap = 60ms;   // a receiver loses commands that come faster
+constexpr Duration startTime = 1200ms;  // it loses all commands in the second after "ZMON"
 // A connection may die unnoticed, such as in a power cut. The next command then breaks it.
 constexpr Duration lossTime = 5s;
 constexpr size_t maxLineLength = 64 << 10;
 constexpr size_t maxDocumentSize = 1 << 20;
 
-// The receiver wants "PW?" and "SISAT/CBL" unescaped.
+// The receiver wants "MV?" and "SISAT/CBL" unescaped.
 std::string escapeBlanks(std::string_view command) {
     std::string escaped;
     for (const char c : command) escaped += c == ' ' ? std::string("%20") : std::string(1, c);
     return escaped;
+}
+
+Result<void> waitUntil(const Context& context, MonoTime time) {
+    const auto pause = time - context.Time().Now().Mono;
+    return pause > 0s ? Sleep(context, pause) : Result<void>();
 }
 
 }  // namespace
@@ -49,7 +59,7 @@ Result<Client::Connection> Client::Connect(const Context& context) {
 Result<void> Client::Ask(const Context& context, const Connection& connection,
                          std::string_view question) {
     const MutexLock lock(mutex);
-    TRY(awaitGap(context));
+    TRY(waitUntil(context, std::max(startsUntil, nextWrite)));
     return write(context, *connection, question);
 }
 
@@ -70,47 +80,68 @@ std::optional<std::string> Client::Drop(const Context& context, const Connection
 
 Result<void> Client::Send(const Context& context, std::string_view command) {
     MutexLock lock(mutex);
+    TRY(waitUntil(context, startsUntil));
     if (control) {
-        TRY(awaitGap(context));
+        TRY(waitUntil(context, nextWrite));
         unheard = command;
         if (write(context, *control, command)) return {};
         unheard.clear();
         std::exchange(control, nullptr)->Close();
     }
     lock.Unlock();
-    TRY(get(context, "/goform/formiPhoneAppDirect.xml?" + escapeBlanks(command)));
+    TRY(ask(context, "/goform/formiPhoneAppDirect.xml?" + escapeBlanks(command)));
+    lock.Lock();
+    noteStart(context, command);
     return {};
-}
-
-Result<void> Client::awaitGap(const Context& context) {
-    const auto pause = nextWrite - context.Time().Now().Mono;
-    return pause > 0s ? Sleep(context, pause) : Result<void>();
 }
 
 // Detached, so that a caller who gives up doesn't break the shared connection.
 Result<void> Client::write(const Context& context, Stream& to, std::string_view line) {
     auto written = to.Write(Scope(context.Detached(), writeTimeout), AsBytes(Format("{}\r", line)));
     nextWrite = context.Time().Now().Mono + commandGap;
+    noteStart(context, line);
     return written;
 }
 
+void Client::noteStart(const Context& context, std::string_view command) {
+    if (command == "ZMON") startsUntil = context.Time().Now().Mono + startTime;
+}
+
 Result<State> Client::Status(const Context& context) {
-    TRY(const auto document, get(context, "/goform/formMainZone_MainZoneXmlStatus.xml"));
-    return ParseStatus(document);
+    if (!isNew) {
+        const auto document = ask(context, "/goform/formMainZone_MainZoneXmlStatus.xml");
+        if (document) return ParseStatus(*document);
+        if (!isNew) return document.error();
+    }
+    TRY(const auto document, ask(context, "/goform/AppCommand.xml", StatusQuestions()));
+    return ParseAnswers(document);
 }
 
 Result<DeviceInfo> Client::Probe(const Context& context) {
-    TRY(const auto document, get(context, "/goform/Deviceinfo.xml"));
+    TRY(const auto document, ask(context, "/goform/Deviceinfo.xml"));
     return ParseDeviceInfo(document);
 }
 
-Result<std::string> Client::get(const Context& context, const std::string& path) {
-    TRY(auto answer, web->Do(context, {.Url = "http://" + driver::URLHost(host) + path,
-                                       .MaxBodySize = maxDocumentSize}));
-    if (answer.Status != 200) {
-        return Errorf("denon: {} answered {}", path, answer.StatusText());
+Result<std::string> Client::ask(const Context& context, const std::string& path, std::string body) {
+    http::ClientRequest request{.Body = std::move(body), .MaxBodySize = maxDocumentSize};
+    if (!request.Body.empty()) {
+        request.Method = "POST";
+        request.Headers.Set("Content-Type", "text/xml");
     }
-    return std::move(answer.Body);
+    const auto askAtPort = [&](std::string_view port) {
+        request.Url = Format("http://{}{}{}", driver::URLHost(host), port, path);
+        return web->Do(context, request);
+    };
+    auto answer = askAtPort(isNew ? newWebPort : "");
+    if (!isNew && answer && answer->Status == forbidden) {
+        isNew = true;
+        answer = askAtPort(newWebPort);
+    }
+    TRY(answer);
+    if (answer->Status != 200) {
+        return Errorf("denon: {} answered {}", path, answer->StatusText());
+    }
+    return std::move(answer->Body);
 }
 
 Error Lines(const Context& context, Stream& connection,

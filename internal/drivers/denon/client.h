@@ -1,5 +1,6 @@
 #pragma once
 
+#include <atomic>
 #include <functional>
 #include <memory>
 #include <optional>
@@ -33,7 +34,7 @@ public:
     // Returns the latest command if it was probably lost with the connection.
     std::optional<std::string> Drop(const Context& context, const Connection& connection);
 
-    // Sends a command such as "PWON". Uses the web server when there is no connection, or when that
+    // Sends a command such as "ZMON". Uses the web server when there is no connection, or when that
     // fails.
     Result<void> Send(const Context& context, std::string_view command);
 
@@ -41,17 +42,20 @@ public:
     Result<DeviceInfo> Probe(const Context& context);
 
 private:
-    Result<void> awaitGap(const Context& context) REQUIRES(mutex);
     Result<void> write(const Context& context, Stream& to, std::string_view line) REQUIRES(mutex);
-    Result<std::string> get(const Context& context, const std::string& path);
+    void noteStart(const Context& context, std::string_view command) REQUIRES(mutex);
+    // Sends a POST request if there is a body.
+    Result<std::string> ask(const Context& context, const std::string& path, std::string body = "");
 
     const std::string host;
     const std::unique_ptr<http::Client> web;
+    std::atomic<bool> isNew = false;  // from 2016 or later, as its web server has shown
 
     Mutex mutex;  // held during a whole write and the pause before it
     Connection control GUARDED_BY(mutex);
-    std::string unheard GUARDED_BY(mutex);  // the last command sent there, until a line arrives
-    MonoTime nextWrite GUARDED_BY(mutex);   // the earliest time for the next write
+    std::string unheard GUARDED_BY(mutex);   // the last command sent there, until a line arrives
+    MonoTime nextWrite GUARDED_BY(mutex);    // the earliest time for the next write
+    MonoTime startsUntil GUARDED_BY(mutex);  // until then the receiver loses every command
 };
 
 // Calls the function for every status line, and returns why the connection ended.

@@ -100,7 +100,7 @@ Result<hap::AccessoryPtr> Device::Build(hap::IDSource& ids) {
 }
 
 hap::ServicePtr Device::newTelevision(const std::string& name) {
-    tv::OnWrite(active, [this](int64_t on) { return send(on == 1 ? "PWON" : "PWSTANDBY"); });
+    tv::OnWrite(active, [this](int64_t on) { return send(on == 1 ? "ZMON" : "ZMOFF"); });
     const auto input =
         tv::OnWrite(activeInput, [this](int64_t number) { return selectInput(number); });
     input->Min = 1;
@@ -167,7 +167,7 @@ void Device::Run(const Context& context, const driver::Report& report) {
 // A silent port is busy with another client, or unused.
 void Device::follow(const Context& context, const Client::Connection& connection,
                     const driver::Report& report) {
-    for (const auto* question : {"PW?", "SI?", "MV?", "MU?"}) {
+    for (const auto* question : {"ZM?", "SI?", "MV?", "MU?"}) {
         if (!client.Ask(context, connection, question)) break;  // the read fails with the reason
     }
 

@@ -26,7 +26,7 @@ enum iid : uint8_t { power = 33, input = 34, key = 37, mute = 49, buttons = 52, 
 
 http::Response deviceInfo(std::string_view mac) {
     return kit::Reply(
-        Format("<Device_Info><BrandCode> 1 </BrandCode><ModelName> SR7&#27;</ModelName>"
+        Format("<Device_Info><BrandCode> 1 </BrandCode><ModelName> *SR7&#27;</ModelName>"
                "<MacAddress>{}</MacAddress></Device_Info>",
                mac));
 }
@@ -104,12 +104,29 @@ TEST(Client, LeavesAPauseBetweenCommands) {
 
     Scope hasty(Context::Root(clock));  // fails if it would have to wait
     hasty.Cancel();
-    EXPECT_TRUE(client.Send(hasty, "PWON"));
-    clock.Advance(59ms);
-    EXPECT_FALSE(client.Send(hasty, "MVUP"));
-    EXPECT_FALSE(client.Ask(hasty, control, "MV?"));
-    clock.Advance(1ms);
-    EXPECT_TRUE(client.Send(hasty, "MVUP"));
+    const std::pair<const char*, Duration> cases[] = {{"ZMON", 1200ms}, {"MVUP", 60ms}};
+    for (const auto& [command, pause] : cases) {
+        EXPECT_TRUE(client.Send(hasty, command));
+        clock.Advance(pause - 1ms);
+        EXPECT_FALSE(client.Send(hasty, "MVUP"));
+        EXPECT_FALSE(client.Ask(hasty, control, "MV?"));
+        clock.Advance(1ms);
+    }
+}
+
+TEST(Client, SpeaksToTheWebServerOfNewModels) {
+    kit::DriverHome home(Driver());
+    home.Web.Answer("http://avr/", kit::Reply("Forbidden", 403));
+    home.Web.Answer("http://avr:8080/goform/AppCommand.xml",
+                    kit::Reply("<rx><cmd><zone1>ON</zone1></cmd><cmd><zone1/></cmd>"
+                               "<cmd><zone1/></cmd><cmd><zone1/></cmd></rx>"));
+    home.Web.Answer("http://avr:8080/goform/formiPhoneAppDirect.xml?MVUP", kit::Reply(""));
+    Client client("avr", home.World.NewClient({}));
+    const auto context = Context::Root(home.Clock);
+    EXPECT_TRUE(client.Status(context).value().Power.value());
+    home.Web.TakeRequests();
+    EXPECT_TRUE(client.Send(context, "MVUP"));
+    EXPECT_EQ(home.Web.TakeRequests().size(), 1);
 }
 
 class Receiver : public testing::Test {
@@ -174,15 +191,15 @@ TEST_F(Receiver, FollowsTheControlPort) {
     start();
     const auto link = listener->Accept(*home.Life).value();
     LineReader commands(*link, 100, '\r');
-    for (const auto* question : {"PW?", "SI?", "MV?", "MU?"}) {
-        if (question != std::string_view("PW?")) {
+    for (const auto* question : {"ZM?", "SI?", "MV?", "MU?"}) {
+        if (question != std::string_view("ZM?")) {
             home.Clock.AwaitTimer(60ms);
             home.Clock.Advance(60ms);
         }
         EXPECT_EQ(commands.Next(*home.Life).value(), question);
     }
 
-    ASSERT_TRUE(link->Write(*home.Life, AsBytes("PWON\r\n SImy game\rMVMAX 98\rMV505\n")));
+    ASSERT_TRUE(link->Write(*home.Life, AsBytes("ZMON\r\n SImy game\rMVMAX 98\rMV505\n")));
     EXPECT_TRUE(shows(volume, "51") && shows(power, "1") && shows(input, "2"));
 
     home.Web.Answer(web, kit::Reply("<item><Power><value>STANDBY</value></Power></item>"));
@@ -214,22 +231,24 @@ TEST_F(Receiver, CommandsGoToTheWebServerWithoutTheControlPort) {
         int value;
         const char* want;
     } cases[] = {
-        {power, 1, "PWON"},  {power, 0, "PWSTANDBY"}, {input, 2, "SIMY%20GAME"},
-        {volume, 5, "MV04"}, {volume, 50, "MV49"},    {volume, 100, "MV70"},
-        {mute, 1, "MUON"},   {buttons, 1, "MVDOWN"},  {key, 15, "MNINF"},
+        {power, 1, "ZMON"},  {power, 0, "ZMOFF"},    {input, 2, "SIMY%20GAME"},
+        {volume, 5, "MV04"}, {volume, 50, "MV49"},   {volume, 100, "MV70"},
+        {mute, 1, "MUON"},   {buttons, 1, "MVDOWN"}, {key, 15, "MNINF"},
         {key, 10, ""},
     };
     for (const auto& c : cases) {
         EXPECT_EQ(kit::WriteCharacteristic(accessory(), c.to, c.value), "ok");
         const auto sent = home.Web.TakeRequests();
         EXPECT_EQ(sent.empty() ? direct : sent[0].Url, direct + c.want);
+        home.Clock.Advance(1200ms);
     }
 
-    home.Web.Answer(direct, kit::Reply("", 403));
+    home.Web.Answer(direct, kit::Reply("", 500));
     EXPECT_EQ(kit::WriteCharacteristic(accessory(), power, 1), "-70402");
     EXPECT_EQ(home.Log.Last(),
-              "denon: PWON: denon: /goform/formiPhoneAppDirect.xml?PWON answered 403 Forbidden");
-    home.Web.Answer(status, kit::Reply("", 403));
+              "denon: ZMON: denon: /goform/formiPhoneAppDirect.xml?ZMON answered 500 Internal "
+              "Server Error");
+    home.Web.Answer(status, kit::Reply("", 500));
     EXPECT_TRUE(kit::Eventually([&] {
         home.Clock.Advance(15s);
         return !accessory().Reachable();

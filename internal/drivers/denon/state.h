@@ -28,6 +28,9 @@ struct DeviceInfo {
     std::string MAC;  // in the form of net::MAC; may be empty
 };
 
+// Receivers since 2016 answer a list of questions; older ones serve a status document.
+std::string StatusQuestions();
+Result<State> ParseAnswers(std::string_view document);
 Result<State> ParseStatus(std::string_view document);
 Result<DeviceInfo> ParseDeviceInfo(std::string_view document);
 

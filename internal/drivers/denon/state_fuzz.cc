@@ -9,6 +9,7 @@ using namespace tarnwel;
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t* octets, size_t size) {
     const auto text = AsText({octets, size});
     for (const auto& state : {denon::ParseStatus(text).value_or(denon::State()),
+                              denon::ParseAnswers(text).value_or(denon::State()),
                               denon::ParseLine(text).value_or(denon::State())}) {
         if (state.Volume && (*state.Volume < 0 || *state.Volume > 99)) std::abort();
     }

@@ -19,15 +19,31 @@ std::string text(const State& state) {
 
 TEST(State, Lines) {
     const std::pair<const char*, const char*> cases[] = {
-        {"PWON", "[on]"},      {"MUON", "[muted]"}, {"SISAT/CBL", "[SAT/CBL]"},
+        {"ZMON", "[on]"},      {"ZMOFF", "[off]"},  {"PWSTANDBY", "[off]"},
+        {"PWON", "ignored"},   {"MUON", "[muted]"}, {"SISAT/CBL", "[SAT/CBL]"},
         {"MV05", "[5]"},       {"MV505", "[50]"},   {"MVMAX 98", "ignored"},
         {"MVMAX", "ignored"},  {"MV5", "ignored"},  {"MV-5", "ignored"},
         {"MV5050", "ignored"}, {"SI", "ignored"},   {"P", "ignored"},
-        {"PWONLY", "ignored"},
+        {"ZMONLY", "ignored"},
     };
     for (const auto& [line, want] : cases) {
         const auto told = ParseLine(line);
         EXPECT_EQ(told ? text(*told) : "ignored", want) << line;
+    }
+}
+
+TEST(State, Answers) {
+    const std::pair<const char*, const char*> cases[] = {
+        {"<cmd><zone1>ON</zone1><zone2>OFF</zone2></cmd>"
+         "<cmd><zone1><source>Internet Radio </source></zone1></cmd>"
+         "<cmd><zone1><volume>-30.5</volume><limit>OFF</limit></zone1></cmd>"
+         "<cmd><zone1>off</zone1><zone2>on</zone2></cmd>",
+         "[on NET 49 audible]"},
+        {"<error>2</error><cmd><zone1>ON</zone1></cmd>", "denon: status is incomplete"},
+    };
+    for (const auto& [answers, want] : cases) {
+        const auto state = ParseAnswers(Format("<rx>{}</rx>", answers));
+        EXPECT_EQ(state ? text(*state) : state.error().Text(), want);
     }
 }
 

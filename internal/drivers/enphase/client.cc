@@ -21,8 +21,9 @@ constexpr uint16_t httpsPort = 443;
 constexpr auto probeTimeout = 10s;
 constexpr auto requestTimeout = 15s;
 constexpr const char* productionPath = "/production.json";
+constexpr const char* sumPath = "/api/v1/production";
+constexpr int movedPermanently = 301;
 constexpr size_t maxAnswerSize = 1 << 20;
-constexpr auto renewBefore = 7 * 24h;
 constexpr auto betweenLogins = 1h;
 
 constexpr ErrorKind errRefused{"enphase: refused by Enlighten"};
@@ -63,6 +64,11 @@ Result<http::Response> Client::get(const Context& context, const std::string& pa
     }
     auto answer = lan->Do(context, request);
     if (!answer) return Wrap("enphase: " + path, answer.error());
+    if (!secure && answer->Status == movedPermanently) {
+        return Error(
+            "enphase: the gateway has new firmware, which needs your Enlighten email and "
+            "password; add it again");
+    }
     return answer;
 }
 
@@ -86,7 +92,11 @@ Result<Reading> Client::Read(const Context& context) {
     if (answer->Status != 200) {
         return Errorf("enphase: production.json: HTTP {}", answer->Status);
     }
-    return ParseProduction(answer->Body);
+    if (!Trim(answer->Body).starts_with('<')) return ParseProduction(answer->Body);
+    // Firmware 3 has only a web page there.
+    TRY(answer, get(context, sumPath));
+    if (answer->Status != 200) return Errorf("enphase: {}: HTTP {}", sumPath, answer->Status);
+    return ParseSum(answer->Body);
 }
 
 Result<void> Client::Identify(const Context& context) const {
@@ -99,8 +109,8 @@ Result<void> Client::Identify(const Context& context) const {
 Result<void> Client::renew(const Context& context) {
     if (access.Token.empty()) return signIn(context);
     const auto now = context.Time().Now();
-    const auto expiry = TokenExpiry(access.Token);
-    const bool isDue = expiry && now.Wall + renewBefore >= *expiry;
+    const auto due = RenewalTime(access.Token);
+    const bool isDue = due && now.Wall >= *due;
     if (isDue && !(lastTried && now.Mono - *lastTried < betweenLogins)) (void)signIn(context);
     return {};
 }

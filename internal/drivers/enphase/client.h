@@ -34,8 +34,8 @@ public:
     // Fails when another gateway is at the address. With a pin, the certificate proves the
     // identity.
     Result<void> Identify(const Context& context) const;
-    // Renews the token a week before it expires, and when the gateway refuses it. After an answer,
-    // the cloud is asked again an hour later at the earliest, or when a person has signed in again.
+    // Renews the token ahead of its end, and when the gateway refuses it. After an answer, the cloud
+    // is asked again an hour later at the earliest, or when a person has signed in again.
     Result<Reading> Read(const Context& context);
     Result<std::string> FetchToken(const Context& context) const;
 

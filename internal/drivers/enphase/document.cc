@@ -11,6 +11,9 @@
 namespace tarnwel::enphase {
 namespace {
 
+constexpr Duration maxRenewalLead = std::chrono::days(7);
+constexpr int renewalPart = 4;  // of a token's life
+
 struct meter : Meter {
     std::string type;
     std::string measurement;
@@ -65,22 +68,39 @@ Result<Reading> ParseProduction(std::string_view json) {
 
     Reading reading{.Production = measured ? *measured : *reported};
     reading.Production.Watts = std::max(reading.Production.Watts, 0.0);
+    std::optional<Meter> net;
     for (const auto& one : all->consumption) {
-        if (one.measurement == "total-consumption" && one.activeCount > 0) {
-            reading.Consumption = one;
-        }
+        if (one.activeCount == 0) continue;
+        if (one.measurement == "total-consumption") reading.Consumption = one;
+        if (one.measurement == "net-consumption") net = one;
+    }
+    // Firmware 8.3.5433 tells the net consumption as the total one too.
+    if (reading.Consumption && net == reading.Consumption) {
+        reading.Consumption->Watts += reading.Production.Watts;
+        reading.Consumption->LifetimeWh += reading.Production.LifetimeWh;
     }
     return reading;
 }
 
-std::optional<WallTime> TokenExpiry(std::string_view token) {
+Result<Reading> ParseSum(std::string_view json) {
+    const auto panels = json::Parse(json).value_or(json::Value());
+    const auto watts = panels["wattsNow"].Real();
+    if (!watts) return Error("enphase: api/v1/production has no watts");
+    return Reading{.Production = {.Watts = std::max(*watts, 0.0),
+                                  .LifetimeWh = panels["wattHoursLifetime"].Real().value_or(0)}};
+}
+
+std::optional<WallTime> RenewalTime(std::string_view token) {
     const auto parts = Split(token, '.');
     if (parts.size() != 3) return std::nullopt;
     const auto claims = DecodeBase64Url(parts[1].substr(0, parts[1].find_last_not_of('=') + 1));
     if (!claims) return std::nullopt;
-    const auto expiry = json::Parse(AsText(*claims)).value_or(json::Value())["exp"].Whole();
-    if (expiry.value_or(0) == 0) return std::nullopt;
-    return FromUnix(*expiry);
+    const auto told = json::Parse(AsText(*claims)).value_or(json::Value());
+    const auto expiry = told["exp"].Whole().value_or(0);
+    if (expiry == 0) return std::nullopt;
+    const auto issued = std::max(FromUnix(told["iat"].Whole().value_or(0)), FromUnix(0));
+    const auto end = FromUnix(expiry);
+    return end - std::min(maxRenewalLead, (end - issued) / renewalPart);
 }
 
 }  // namespace tarnwel::enphase

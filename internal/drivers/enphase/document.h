@@ -20,6 +20,7 @@ struct Info {
 struct Meter {
     double Watts = 0;
     double LifetimeWh = 0;
+    bool operator==(const Meter& other) const = default;
 };
 
 struct Reading {
@@ -30,7 +31,11 @@ struct Reading {
 };
 
 Result<Info> ParseInfo(std::string_view xml);
-Result<Reading> ParseProduction(std::string_view json);
-std::optional<WallTime> TokenExpiry(std::string_view token);  // of a JSON Web Token
+Result<Reading> ParseProduction(std::string_view json);  // of all meters, since firmware 4
+Result<Reading> ParseSum(std::string_view json);         // of the panels alone
+
+// When to renew a JSON Web Token: in the last quarter of its life, but at most a week before it
+// expires. Owners' tokens last a year, installers' tokens 12 hours.
+std::optional<WallTime> RenewalTime(std::string_view token);
 
 }  // namespace tarnwel::enphase

@@ -7,7 +7,8 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
     const auto text = AsText({data, size});
     if (const auto info = enphase::ParseInfo(text)) info->Major();
     (void)enphase::ParseProduction(text);
-    enphase::TokenExpiry(text);
+    (void)enphase::ParseSum(text);
+    enphase::RenewalTime(text);
     return 0;
 }
 

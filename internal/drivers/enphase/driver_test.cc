@@ -25,6 +25,10 @@ TEST(Production, ChoosesItsMeters) {
              "consumption":[{"measurementType":"total-consumption","activeCount":1,"wNow":-7},
                             {"measurementType":"net-consumption","activeCount":1,"wNow":9}]})",
          "0 -7"},
+        {R"({"production":[{"type":"eim","activeCount":1,"wNow":350,"whLifetime":14}],"consumption":[
+             {"measurementType":"total-consumption","activeCount":1,"wNow":-50,"whLifetime":6},
+             {"measurementType":"net-consumption","activeCount":1,"wNow":-50,"whLifetime":6}]})",
+         "350 300"},
         {"{}", "enphase: production.json has no production"},
     };
     for (const auto& [document, want] : cases) {
@@ -49,8 +53,10 @@ protected:
         home.Web.Answer("https://entrez.", Reply("n.e.w\n"));
     }
 
-    Client holding(Duration left) {
-        const auto claims = Format(R"({{"exp":{}}})", UnixSeconds(home.Clock.Now().Wall + left));
+    Client holding(Duration left, Duration life = 365 * 24h) {
+        const auto end = home.Clock.Now().Wall + left;
+        const auto claims =
+            Format(R"({{"exp":{},"iat":{}}})", UnixSeconds(end), UnixSeconds(end - life));
         return {home.World,
                 {.Host = "g",
                  .Pin = "00",
@@ -75,12 +81,15 @@ protected:
     Access saved;
 };
 
-TEST_F(Enphase, RenewsAWeekAhead) {
-    auto client = holding(8 * 24h);
-    EXPECT_EQ(read(client), "o ok");
-    home.Clock.Advance(2 * 24h);
-    EXPECT_EQ(read(client), "enl ent n ok");
-    EXPECT_EQ(read(client), "n ok");
+TEST_F(Enphase, RenewsAheadOfTheEnd) {
+    const std::pair<Duration, Duration> cases[] = {{365 * 24h, 7 * 24h}, {12h, 3h}};
+    for (const auto& [life, lead] : cases) {
+        auto client = holding(lead + 1s, life);
+        EXPECT_EQ(read(client), "o ok");
+        home.Clock.Advance(1s);
+        EXPECT_EQ(read(client), "enl ent n ok");
+        EXPECT_EQ(read(client), "n ok");
+    }
 }
 
 TEST_F(Enphase, ATokenSurvivesAllBut401) {
@@ -127,10 +136,24 @@ TEST_F(Enphase, OnlyOldFirmwareDoesWithoutHTTPS) {
                "18=11 19=0 20=10.5 21=2.5 34=1 35=0";
     }));
 
+    home.Web.Answer("http://127.0.0.1/", Reply("<!DOCTYPE html>"));
+    home.Web.Answer("http://127.0.0.1/api/v1/production",
+                    Reply(R"({"wattHoursLifetime":7000,"wattsNow":321})"));
+    ASSERT_EQ(home.Start(), "ok");
+    EXPECT_TRUE(kit::Eventually([&] {
+        return kit::ValuesText(*home.Running.Accessories.at(0)) ==
+               "18=321 19=0 20=321 21=7 34=1 35=0";
+    })) << "firmware 3";
+
     home.SetAccounts(R"({"enphase":[{"serial":"13","host":"127.0.0.1"}]})");
     ASSERT_EQ(home.Start(), "ok");
     EXPECT_TRUE(
         kit::Eventually([&] { return home.Health->List()[0].Err.ends_with("12, not 13"); }));
+
+    home.Web.Answer("http://127.0.0.1/info.xml", Reply("", 301));
+    ASSERT_EQ(home.Start(), "ok");
+    EXPECT_TRUE(kit::Eventually(
+        [&] { return home.Health->List()[0].Err.ends_with("email and password; add it again"); }));
 }
 
 }  // namespace

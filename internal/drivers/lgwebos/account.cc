@@ -28,6 +28,7 @@ Result<std::string> pair(const Context& context, const std::string& ip) {
     if (Is(key.error(), ErrNotAccepted)) {
         return Error("the TV's prompt wasn't accepted; try again and choose Accept on the TV");
     }
+    if (Is(key.error(), ErrPairingRefused)) return key.error();
     return Wrap(Format("couldn't reach the TV at {} (is it on?)", ip), key.error());
 }
 

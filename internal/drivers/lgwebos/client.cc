@@ -4,7 +4,6 @@
 
 #include "base/text.h"
 #include "base/utf8.h"
-#include "internal/drivers/lgwebos/manifest.h"
 #include "platform/http/url.h"
 #include "platform/net/host_port.h"
 #include "platform/net/tcp.h"
@@ -30,6 +29,16 @@ constexpr Duration replyTimeout = 10s;
 // A call that has waited this long for its turn gives up, so that calls don't pile up at a stalled
 // TV.
 constexpr Duration turnTimeout = 15s;
+
+constexpr std::string_view permissions =
+    "LAUNCH LAUNCH_WEBAPP APP_TO_APP CLOSE TEST_OPEN TEST_PROTECTED TEST_SECURE CONTROL_AUDIO "
+    "CONTROL_DISPLAY CONTROL_INPUT_JOYSTICK CONTROL_INPUT_MEDIA_RECORDING "
+    "CONTROL_INPUT_MEDIA_PLAYBACK CONTROL_INPUT_TEXT CONTROL_INPUT_TV "
+    "CONTROL_MOUSE_AND_KEYBOARD CONTROL_POWER READ_APP_STATUS READ_COUNTRY_INFO "
+    "READ_CURRENT_CHANNEL READ_INPUT_DEVICE_LIST READ_INSTALLED_APPS READ_LGE_SDX "
+    "READ_LGE_TV_INPUT_EVENTS READ_NETWORK_STATE READ_NOTIFICATIONS READ_POWER_STATE "
+    "READ_RUNNING_APPS READ_TV_CHANNEL_LIST READ_TV_CURRENT_TIME READ_UPDATE_INFO SEARCH "
+    "UPDATE_FROM_REMOTE_APP WRITE_NOTIFICATION_ALERT WRITE_NOTIFICATION_TOAST WRITE_SETTINGS";
 
 constexpr ErrorKind errNoPointerSocket{"lgwebos: no pointer socket"};
 
@@ -61,6 +70,14 @@ Result<Value> awaitMessage(const Context& context, ws::Conn& socket, std::string
         if (message && (*message)["id"].Text() == id) return message;
     }
     return context.Cause();
+}
+
+// The permissions that we ask for. The manifest is unsigned: TVs need no signature, and those with
+// the firmware of 2026 refuse the one that all clients used to share.
+Value manifest() {
+    auto rights = Value::List();
+    for (const auto permission : Words(permissions)) rights.Add(permission);
+    return Value::Object({{"manifestVersion", 1}, {"appVersion", "1.1"}, {"permissions", rights}});
 }
 
 Result<Value> payloadOf(const Value& reply, std::string_view uri) {
@@ -167,7 +184,7 @@ Result<void> Client::connect(const Context& context, const Context& patience, Cr
 // Returns the key from the TV, which may be empty.
 Result<std::string> Client::registerHere(const Context& context) {
     auto payload = Value::Object(
-        {{"forcePairing", false}, {"pairingType", "PROMPT"}, {"manifest", Manifest()}});
+        {{"forcePairing", false}, {"pairingType", "PROMPT"}, {"manifest", manifest()}});
     if (!key.empty()) payload.Set("client-key", key);
     const auto message =
         Value::Object({{"id", registrationID}, {"type", "register"}, {"payload", payload}});
@@ -184,8 +201,9 @@ Result<std::string> Client::registerHere(const Context& context) {
         const auto& type = (*answer)["type"].Text();
         if (type == "registered") return (*answer)["payload"]["client-key"].Text();
         if (type == "error") {
-            isDeclined = true;
-            return Detailed(ErrNotAccepted, OneLine((*answer)["error"].Text()));
+            isDeclined = isPrompting;
+            return Detailed(isPrompting ? ErrNotAccepted : ErrPairingRefused,
+                            OneLine((*answer)["error"].Text()));
         }
     }
 }

@@ -14,6 +14,7 @@ namespace tarnwel::lgwebos {
 
 inline constexpr ErrorKind ErrNotPaired{"lgwebos: the TV isn't paired yet"};
 inline constexpr ErrorKind ErrNotAccepted{"lgwebos: the TV's pairing prompt wasn't accepted"};
+inline constexpr ErrorKind ErrPairingRefused{"the TV itself refused to pair"};  // asked nobody
 inline constexpr ErrorKind ErrUnreachable{"lgwebos: the TV can't be reached"};  // it may be off
 inline constexpr ErrorKind ErrRefused{"lgwebos: the TV refused"};
 inline constexpr ErrorKind ErrCertificateChanged{

@@ -49,7 +49,8 @@ constexpr tv::KeyCode keys[] = {
 
 // The TV may be on, but refuses us until it is added again.
 bool isRefusal(const Error& error) {
-    return Is(error, ErrNotPaired) || Is(error, ErrNotAccepted) || Is(error, ErrCertificateChanged);
+    return Is(error, ErrNotPaired) || Is(error, ErrNotAccepted) || Is(error, ErrPairingRefused) ||
+           Is(error, ErrCertificateChanged);
 }
 
 hap::ServicePtr newInputSource(size_t number) {

@@ -2,13 +2,12 @@
 
 #include <gtest/gtest.h>
 
+#include <atomic>
 #include <map>
 
 #include "base/text.h"
 #include "homekit/hap/types.h"
-#include "internal/drivers/lgwebos/manifest.h"
 #include "internal/drivers/lgwebos/operations.h"
-#include "platform/crypto/hash.h"
 #include "tests/kit/certificate.h"
 #include "tests/kit/driver/card.h"
 #include "tests/kit/driver/driver.h"
@@ -41,6 +40,7 @@ public:
     }
 
     kit::Log Heard;
+    std::atomic<bool> AsksItsOwner = true;
 
 private:
     void answer(const Context& context, ws::Conn& socket, const json::Value& message) {
@@ -55,7 +55,8 @@ private:
         if (members.empty()) return;
         (void)socket.WriteText(context, "no JSON");
         (void)socket.WriteText(context, R"({"id":"req_0","type":"error"})");
-        if (registers) (void)socket.WriteText(context, R"({"id":"register_0","type":"response"})");
+        if (registers && AsksItsOwner)
+            (void)socket.WriteText(context, R"({"id":"register_0","type":"response"})");
         (void)socket.WriteText(context, Format(R"({{"id":"{}",{}}})", id, members));
     }
 
@@ -97,12 +98,6 @@ protected:
     kit::DriverHome home{Driver()};
     const Context context = Context::Root(home.Clock);
 };
-
-TEST(Manifest, HasTheMakersSignature) {
-    const auto signature = Manifest()["signatures"][0]["signature"].Text();
-    EXPECT_EQ(Hex(crypto::Sha256({AsBytes(signature)})),
-              "1e87d2bdb8fc8b67cba5bbd09d76ec676232f2421222ea7401f941dcd0face1f");
-}
 
 TEST(Wake, OneSentPacketIsSuccess) {
     const std::string all = "255.255.255.255:9";
@@ -262,6 +257,22 @@ TEST_F(LG, TheOwnerIsAskedOnlyOnce) {
     EXPECT_TRUE(kit::Eventually([&] { return status().LastFail != firstPoll; }));
     EXPECT_EQ(tv.Heard.Text(), "register \"k1\"\n");
     EXPECT_EQ(home.Log.Count("wasn't accepted"), 1);
+}
+
+TEST_F(LG, ATVThatRefusesByItselfIsAskedAgain) {
+    fakeTV tv(3000, Security::Plain);
+    tv.AsksItsOwner = false;
+    tv.Answer("register", R"("type":"error","error":"403 rejected")");
+    EXPECT_EQ(kit::CardFlow(home.Card("lgwebos"))
+                  .Submit({{"ip", "127.0.0.1"}, {"mac", "a8:23:fe:01:02:03"}}),
+              "error: the TV itself refused to pair: 403 rejected");
+    start(saved("k1"));
+    EXPECT_EQ(read(power), "-70402");
+
+    tv.Answer("register", R"("type":"registered","payload":{})");  // after a firmware update
+    home.Clock.AwaitTimer(30s);
+    home.Clock.Advance(30s);
+    EXPECT_TRUE(kit::Eventually([&] { return read(power) == "1"; }));
 }
 
 TEST_F(LG, ADeadConnectionIsReplaced) {

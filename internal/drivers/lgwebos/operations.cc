@@ -1,7 +1,6 @@
 #include "internal/drivers/lgwebos/operations.h"
 
 #include <algorithm>
-#include <vector>
 
 #include "base/text.h"
 
@@ -16,17 +15,6 @@ Result<Sound> soundOf(const json::Value& volume, const json::Value& muted) {
         return ErrNoSound;
     }
     return Sound{std::clamp<int64_t>(volume.Whole().value_or(0), 0, 100), muted.Truth()};
-}
-
-// The limited broadcast uses one network interface only, which may not be the TV's.
-std::vector<net::Address> wakeTargets(std::string_view host) {
-    std::vector targets{driver::LimitedBroadcast()};
-    if (const auto address = net::Address::Parse(host); address && address->Is4()) {
-        auto octets = Copy(address->Octets());
-        octets.back() = 0xff;  // assumes a /24 network
-        targets.push_back(net::Address::FromOctets(octets));
-    }
-    return targets;
 }
 
 }  // namespace
@@ -58,7 +46,7 @@ Result<void> Wake(std::string_view host, std::string_view mac, const driver::Bro
     const auto address = driver::HardwareAddress::Parse(mac);
     if (!address) return Error("lgwebos: bad MAC address " + Quote(mac));
     const auto packet = driver::MagicPacket(*address);
-    const auto targets = wakeTargets(host);
+    const auto targets = driver::BroadcastsFor(net::Address::Parse(host).value_or(net::Address()));
 
     Result<void> last;
     bool anyLeft = false;

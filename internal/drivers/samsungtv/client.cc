@@ -4,6 +4,7 @@
 
 #include "base/base64.h"
 #include "base/text.h"
+#include "base/thread.h"
 #include "internal/driver/kit/wake.h"
 #include "platform/json/record.h"
 #include "platform/net/host_port.h"
@@ -23,6 +24,7 @@ constexpr std::string_view channelPort = "8002";
 constexpr std::string_view clientName = "Tarnwel Helper";
 constexpr Duration promptTimeout = 30s;
 constexpr Duration pressTimeout = 10s;  // with a token; a phone waits no longer
+constexpr Duration keepTime = 30s;      // for a connection, after the last key
 constexpr Duration webTimeout = 3s;
 constexpr size_t maxStatusSize = 64 << 10;
 constexpr int wakePackets = 3;
@@ -52,6 +54,12 @@ std::string channelAddress(std::string_view hostPort, const std::string& token) 
     return token.empty() ? address : address + "&token=" + http::EscapeQuery(token);
 }
 
+// Some TVs send their token as a text, others as a number.
+std::string tokenIn(const Value& data) {
+    const auto& token = data["token"];
+    return token.Is() == json::Kind::Number ? token.Digits() : token.Text();
+}
+
 // Returns the token from the TV, which may be empty.
 Result<std::string> awaitAcceptance(const Context& context, ws::Conn& channel) {
     for (;;) {
@@ -61,24 +69,45 @@ Result<std::string> awaitAcceptance(const Context& context, ws::Conn& channel) {
 
         const auto said = json::Parse(message->Payload).value_or(Value());
         const auto& event = said["event"].Text();
-        if (event == "ms.channel.connect") return said["data"]["token"].Text();
+        if (event == "ms.channel.connect") return tokenIn(said["data"]);
         if (event == "ms.channel.unauthorized" || event == "ms.channel.timeOut") {
             return ErrNotAllowed;
         }
     }
 }
 
-Result<void> click(const Context& context, ws::Conn& channel, std::string_view key) {
-    const auto params = Value::Object({{"Cmd", "Click"},
-                                       {"DataOfCmd", key},
-                                       {"Option", "false"},
-                                       {"TypeOfRemote", "SendRemoteKey"}});
-    const auto message = Value::Object({{"method", "ms.remote.control"}, {"params", params}});
-    const auto sent = channel.WriteText(context, json::Encode(message));
-    return sent ? sent : Wrap(Format("samsungtv: sending {}", key), sent.error());
-}
-
 }  // namespace
+
+// An accepted connection. It ends when the TV closes it, or some time after the last key.
+class Remote::channel {
+public:
+    channel(const Context& context, std::unique_ptr<ws::Conn> accepted)
+        : conn(std::move(accepted)),
+          use(context.Detached(), keepTime),
+          reader("samsungtv read", [this] {
+              while (conn->Read(use)) {
+              }
+              conn->Close();
+          }) {}
+    ~channel() { conn->Close(); }
+
+    Result<void> Click(const Context& context, std::string_view key) {
+        const auto params = Value::Object({{"Cmd", "Click"},
+                                           {"DataOfCmd", key},
+                                           {"Option", "false"},
+                                           {"TypeOfRemote", "SendRemoteKey"}});
+        const auto message = Value::Object({{"method", "ms.remote.control"}, {"params", params}});
+        const auto sent = conn->WriteText(context, json::Encode(message));
+        if (!sent) return Wrap(Format("samsungtv: sending {}", key), sent.error());
+        use.SetLimit(keepTime);
+        return {};
+    }
+
+private:
+    const std::unique_ptr<ws::Conn> conn;
+    Scope use;
+    Thread reader;
+};
 
 Remote::Remote(std::string host, const Credentials& saved,
                std::function<void(const Credentials&)> learned)
@@ -87,29 +116,42 @@ Remote::Remote(std::string host, const Credentials& saved,
       pin(saved.Fingerprint, errCertificateChanged),
       token(saved.Token) {}
 
+Remote::~Remote() = default;
+
 Result<void> Remote::Press(const Context& context, std::string_view key) {
     Credentials news;
     TRY(auto mine, turns.Take(Scope(context, pressTimeout)));
-    auto outcome = visit(Scope(context, token.empty() ? promptTimeout : pressTimeout), key, news);
+    auto outcome = press(Scope(context, token.empty() ? promptTimeout : pressTimeout), key, news);
     mine.reset();
     if (!news.Token.empty() || !news.Fingerprint.empty()) learned(news);
     return outcome;
 }
 
-Result<void> Remote::visit(const Context& context, std::string_view key, Credentials& news) {
-    TRY(const auto channel, open(context));
-    const auto issued = awaitAcceptance(context, *channel);
-    auto outcome = issued ? Result<void>() : issued.error();
-    if (issued) {
-        if (!issued->empty() && *issued != token) news.Token = token = *issued;
-        if (pin.Learn()) news.Fingerprint = pin.Fingerprint();
-        if (!key.empty()) outcome = click(context, *channel, key);
-    }
-    channel->Close();
-    return outcome;
+void Remote::HangUp(const Context& context) {
+    const auto mine = turns.Take(context.Detached());
+    kept.reset();
 }
 
-Result<std::unique_ptr<ws::Conn>> Remote::open(const Context& context) {
+Result<void> Remote::press(const Context& context, std::string_view key, Credentials& news) {
+    if (kept && kept->Click(context, key)) return {};
+    kept.reset();
+    TRY(kept, open(context, news));
+    return key.empty() ? Result<void>() : kept->Click(context, key);
+}
+
+Result<std::unique_ptr<Remote::channel>> Remote::open(const Context& context, Credentials& news) {
+    TRY(auto conn, dial(context));
+    const auto issued = awaitAcceptance(context, *conn);
+    if (!issued) {
+        conn->Close();
+        return issued.error();
+    }
+    if (!issued->empty() && *issued != token) news.Token = token = *issued;
+    if (pin.Learn()) news.Fingerprint = pin.Fingerprint();
+    return std::make_unique<channel>(context, std::move(conn));
+}
+
+Result<std::unique_ptr<ws::Conn>> Remote::dial(const Context& context) {
     constexpr std::string_view unreachable = "samsungtv: can't reach the TV";
     const auto hostPort = net::JoinHostPort(host, channelPort);
     auto stream = net::ConnectHostPort(context, hostPort);
@@ -117,9 +159,9 @@ Result<std::unique_ptr<ws::Conn>> Remote::open(const Context& context) {
     auto secure = tls::Connect(context, *std::move(stream), {.Trust = pin.Trust()});
     if (!secure) return Wrap(unreachable, secure.error());
 
-    auto channel = ws::Client(context, *std::move(secure), channelAddress(hostPort, token));
-    if (!channel) return Wrap("samsungtv: the TV's remote channel didn't open", channel.error());
-    return channel;
+    auto opened = ws::Client(context, *std::move(secure), channelAddress(hostPort, token));
+    if (!opened) return Wrap("samsungtv: the TV's remote channel didn't open", opened.error());
+    return opened;
 }
 
 http::ClientOptions WebOptions() { return {.Limit = webTimeout}; }

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <functional>
+#include <memory>
 #include <string>
 #include <string_view>
 
@@ -23,29 +24,39 @@ struct Credentials {
     std::string Fingerprint;  // of the TV's certificate
 };
 
-// Presses keys, each over its own connection. A TV that doesn't know our token asks its owner
-// first. Any thread may call it; calls take turns. A call lasts up to 30 s, or 10 s with a token.
+// Presses keys. A TV that doesn't know our token asks its owner first, and newer TVs ask at every
+// connection. So a connection stays open for half a minute after the last key.
+//
+// Any thread may call it; calls take turns. A call lasts up to 30 s, or 10 s with a token.
 class Remote {
 public:
     // `learned` gets the new credentials from a connection, with no lock held.
     Remote(std::string host, const Credentials& saved,
            std::function<void(const Credentials& news)> learned);
+    ~Remote();
 
     Result<void> Press(const Context& context, std::string_view key);  // "KEY_VOLUP"
     // Only asks the owner to allow us.
     Result<void> Knock(const Context& context) { return Press(context, ""); }
+    // Closes the connection. Needed when the TV goes off: it may not close it itself, and the next
+    // key would be lost.
+    void HangUp(const Context& context);
 
 private:
+    class channel;
+
     // The caller must hold the turn.
-    Result<void> visit(const Context& context, std::string_view key, Credentials& news);
-    Result<std::unique_ptr<ws::Conn>> open(const Context& context);
+    Result<void> press(const Context& context, std::string_view key, Credentials& news);
+    Result<std::unique_ptr<channel>> open(const Context& context, Credentials& news);
+    Result<std::unique_ptr<ws::Conn>> dial(const Context& context);
 
     const std::string host;
     const std::function<void(const Credentials&)> learned;
     tls::Pin pin;
 
-    Turns turns;        // held during a whole press
-    std::string token;  // guarded by `turns`
+    Turns turns;                    // held during a whole press
+    std::string token;              // guarded by `turns`
+    std::unique_ptr<channel> kept;  // guarded by `turns`
 };
 
 http::ClientOptions WebOptions();  // options for creating `web`

@@ -113,6 +113,7 @@ Result<bool> Device::turnOff() {
     if (!on && Is(on.error(), driver::ErrStranger)) return on.error();
     if (!on.value_or(false)) return false;
     TRY(press("KEY_POWER"));
+    remote.HangUp(life);
     return true;
 }
 

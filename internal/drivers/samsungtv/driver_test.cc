@@ -129,7 +129,10 @@ TEST_F(Samsung, Keys) {
                    c.key)));
     }
     EXPECT_EQ(tv.heard.Lines()[0], channel);
-    EXPECT_EQ(tv.heard.Count(channel + "&token=t%2B2"), std::size(cases) - 1);
+    const auto visits = [&] { return tv.heard.Count(channel + "&token=t%2B2"); };
+    EXPECT_EQ(visits(), 1) << "after the power key; a TV may ask its owner at each";
+    home.Clock.Advance(30s);
+    EXPECT_TRUE(kit::Eventually([&] { return write(mute, 0) == "ok" && visits() == 2; }));
     EXPECT_NE(home.AccountsText().find("t+2"), std::string::npos);
 }
 

@@ -4,6 +4,7 @@
 #include <array>
 
 #include "base/text.h"
+#include "internal/driver/kit/wake.h"
 #include "platform/net/host_port.h"
 #include "platform/net/lookup.h"
 #include "platform/net/udp.h"
@@ -65,6 +66,11 @@ Result<void> PowerOn(const Context& context, std::string_view address, std::stri
     TRY(to.send(packet));
     // A starting console may refuse a packet, which makes the next send fail.
     for (int i = 1; i < powerOnPackets; i++) (void)to.send(packet);
+    // A sleeping console may not answer ARP, so that only broadcasts reach it. Other consoles ignore
+    // them: the Live ID isn't theirs.
+    for (const auto& everybody : driver::BroadcastsFor(to.console.Host)) {
+        (void)driver::Broadcast(packet, {everybody, to.console.Port});
+    }
     return {};
 }
 

@@ -112,7 +112,7 @@ TEST_F(Console, IsAskedAtMostEveryFiveSeconds) {
     for (int i = 0; i < 3; i++) {
         auto heard = hear();
         while (heard.starts_with("dd00")) heard = hear();  // the last question, repeated
-        EXPECT_EQ(heard, "dd0200130000000200104644303031323334353637383941424300");
+        EXPECT_EQ(heard, "dd020013000000104644303031323334353637383941424300");
     }
 }
 

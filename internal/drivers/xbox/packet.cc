@@ -62,7 +62,7 @@ Result<Discovery> ParseDiscovery(ByteView datagram) {
     return found;
 }
 
-// type(2) length(2) zero(2) version(2)   Live ID
+// type(2) length(2) version(2)   Live ID
 Bytes PowerOnPacket(std::string_view liveID) {
     Bytes payload;
     AppendBig(payload, static_cast<uint16_t>(liveID.size()));
@@ -71,9 +71,7 @@ Bytes PowerOnPacket(std::string_view liveID) {
 
     Bytes packet;
     const auto length = static_cast<uint16_t>(payload.size());
-    for (const auto word : {powerOnRequest, length, uint16_t{0}, maxVersion}) {
-        AppendBig(packet, word);
-    }
+    for (const auto word : {powerOnRequest, length, minVersion}) AppendBig(packet, word);
     Append(packet, payload);
     return packet;
 }

@@ -1,28 +1,49 @@
-// A Denon receiver: denon MAC. It prints {command, port}, and {octets} as they come on the control port.
+// A Denon receiver: denon MAC [MODEL]. Those since 2016, as it is without a MODEL, forbid everything at port 80 and have
+// their web server at port 8080. One whose name begins with an asterisk, as in "*AVR-X1100W", is older.
+//
+// It prints {command, port}, {octets} as they come on the control port, and {document: PATH}.
 //
 //     report LINE        somebody has used its own remote control: "MV505"
 
 import { createServer as createWebServer } from "node:http";
 import { createServer } from "node:net";
+import { text } from "node:stream/consumers";
 
 import { say, serve, start } from "./device.mjs";
 
-const [mac] = process.argv.slice(2);
-const state = { PW: "STANDBY", SI: "DVD", MV: "30", MU: "OFF" };
+const [mac, model = "AVR-X1700H"] = process.argv.slice(2);
+const isOld = model.startsWith("*");
+
+// PW is the whole receiver, ZM its main zone and Z2 the second. The rest is the main zone's.
+const state = { PW: "STANDBY", ZM: "OFF", Z2: "OFF", SI: "DVD", MV: "30", MU: "OFF" };
 const controls = new Set();
+let deafUntil = 0;
 
 function report(line) {
     state[line.slice(0, 2)] = line.slice(2);
     for (const control of controls) control.write(line.startsWith("MV") ? `${line}\rMVMAX 98\r` : `${line}\r`);
 }
 
+// It sleeps while all zones are off, and obeys nothing in the second after it has woken up.
+function turn(command) {
+    const zones = { PWON: ["ZMON"], PWSTANDBY: ["ZMOFF", "Z2OFF"] }[command] ?? [command];
+    const power = state.PW;
+    zones.forEach(report);
+    report([state.ZM, state.Z2].includes("ON") ? "PWON" : "PWSTANDBY");
+    if (power !== "ON" && state.PW === "ON") deafUntil = performance.now() + 1000;
+}
+
+const isPower = line => /^(PW|ZM|Z2)(ON|OFF|STANDBY)$/.test(line);
+const change = line => (isPower(line) ? turn(line) : report(line));
+
 function obey(command, port) {
+    if (performance.now() < deafUntil) return;
     say({ command, port });
-    const [subject, value] = [command.slice(0, 2), command.slice(2)];
-    if (!(subject in state)) return;
+    const subject = command.slice(0, 2);
     const step = { MVUP: 1, MVDOWN: -1 }[command];
-    if (step) report(`MV${parseInt(state.MV) + step}`);
-    else report(subject + (value === "?" ? state[subject] : value));
+    if (subject in state && command === `${subject}?`) report(subject + state[subject]);
+    else if (isPower(command)) turn(command);
+    else if (/^(SI|MV|MU)/.test(command) && state.PW === "ON") report(step ? `MV${parseInt(state.MV) + step}` : command);
 }
 
 serve(23, createServer(control => {
@@ -37,26 +58,42 @@ serve(23, createServer(control => {
     });
 }));
 
-const xml = (root, members) => `<?xml version="1.0" encoding="utf-8"?>\n<${root}>${members.join("\n")}</${root}>`;
+const xml = (root, ...members) => `<?xml version="1.0" encoding="utf-8"?>\n<${root}>${members.join("\n")}</${root}>`;
 const value = (name, text) => `<${name}><value>${text}</value></${name}>`;
+const decibels = () => (state.MV.slice(0, 2) - 80).toFixed(1);
 
-const documents = {
-    "/goform/Deviceinfo.xml": () => xml("Device_Info", [
-        "<BrandCode>0</BrandCode>", "<ModelName>AVR-X1700H</ModelName>",
-        `<MacAddress>${mac.replaceAll(":", "").toUpperCase()}</MacAddress>`,
-    ]),
-    "/goform/formMainZone_MainZoneXmlStatus.xml": () => xml("item", [
-        value("Power", state.PW), value("InputFuncSelect", state.SI), value("Mute", state.MU.toLowerCase()),
-        value("MasterVolume", (state.MV.slice(0, 2) - 80).toFixed(1)),
-    ]),
+const answers = {
+    GetAllZonePowerStatus: () => `<zone1>${state.ZM}</zone1><zone2>${state.Z2}</zone2>`,
+    GetAllZoneSource: () => `<zone1><source>${state.SI}</source></zone1><zone2><source>DVD</source></zone2>`,
+    GetAllZoneVolume: () => `<zone1><volume>${decibels()}</volume></zone1><zone2><volume>-40</volume></zone2>`,
+    GetAllZoneMuteStatus: () => `<zone1>${state.MU.toLowerCase()}</zone1><zone2>off</zone2>`,
 };
 
-serve(80, createWebServer(({ url }, response) => {
-    const [, command] = url.match(/^\/goform\/formiPhoneAppDirect\.xml\?(.*)$/) ?? [];
-    if (command) obey(command.replaceAll("%20", " "), 80);
-    else if (url in documents) say({ document: url });
-    else response.statusCode = 404;
-    response.end(documents[url]?.());
-}));
+// By path. They are given what was posted.
+const documents = {
+    "/goform/Deviceinfo.xml": () => xml("Device_Info",
+        "<BrandCode>0</BrandCode>", `<ModelName>${model}</ModelName>`, `<MacAddress>${mac.replaceAll(":", "").toUpperCase()}</MacAddress>`),
+    "/goform/AppCommand.xml": posted => {
+        const asked = [...posted.matchAll(/<cmd id="1">(\w+)<\/cmd>/g)];
+        return xml("rx", ...asked.map(([, name]) => (name in answers ? `<cmd>${answers[name]()}</cmd>` : "<error>2</error>")));
+    },
+    ...(isOld && {
+        "/goform/formMainZone_MainZoneXmlStatus.xml": () => xml("item",
+            value("Power", state.PW), value("ZonePower", state.ZM), value("InputFuncSelect", state.SI),
+            value("Mute", state.MU.toLowerCase()), value("MasterVolume", decibels())),
+    }),
+};
 
-await start({ report });
+const webPort = isOld ? 80 : 8080;
+serve(webPort, createWebServer(async (request, response) => {
+    const { url } = request;
+    const posted = await text(request).catch(() => "");
+    const [, command] = url.match(/^\/goform\/formiPhoneAppDirect\.xml\?(.*)$/) ?? [];
+    if (command) obey(command.replaceAll("%20", " "), webPort);
+    else if (url in documents) say({ document: url });
+    else response.statusCode = 403;
+    response.end(documents[url]?.(posted));
+}));
+if (!isOld) serve(80, createWebServer((_, response) => void response.writeHead(403).end("Error 403: Forbidden")));
+
+await start({ report: change });

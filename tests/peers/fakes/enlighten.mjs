@@ -24,7 +24,7 @@ route("POST entrez.enphaseenergy.com/tokens", ({ headers, json: { session_id, se
     const claims = { aud: serial, exp: Math.floor(Date.now() / 1000) + year, jti: randomUUID() };
     const token = `e30.${Buffer.from(JSON.stringify(claims)).toString("base64url")}.c2lnbmVk`;
     say({ issued: token, serial });
-    return `${token}\n`;
+    return token;
 });
 
 await startCloud();

@@ -8,7 +8,7 @@ import { createServer as createSecureServer } from "node:https";
 import { WebSocketServer } from "ws";
 
 import { say, serve, start } from "./device.mjs";
-import { awaitWakeUps, chatter, renewCertificate } from "./television.mjs";
+import { awaitWakeUps, renewCertificate } from "./television.mjs";
 
 const [mac] = process.argv.slice(2);
 const state = {
@@ -31,32 +31,38 @@ const services = {
     "audio/setMute": ({ mute }) => change({ muted: mute }),
     "audio/volumeUp": () => change({ volume: state.volume + 1 }),
     "audio/volumeDown": () => change({ volume: state.volume - 1 }),
+    "system/getSystemInfo": () => ({ modelName: "OLED55C2" }),
     "system/turnOff": () => change({ power: "Active Standby" }),
     "tv/switchInput": ({ inputId }) => (inputId === "HDMI_4"
         ? { returnValue: false, errorText: "nothing is plugged in" }
         : change({ appId: `com.webos.app.hdmi${inputId.at(-1)}` })),
 };
 
+// Gives the answers to a request to register. Since 2026 TVs refuse the signature that all clients used to share.
+function register({ manifest, "client-key": key }) {
+    if (manifest.signatures) return [{ type: "error", error: "403 Pairing rejected: blacklisted certificate detected" }];
+    const registered = { type: "registered", payload: { "client-key": state.key } };
+    if (key === state.key) return [registered];
+    const prompt = { type: "response", payload: { pairingType: "PROMPT", returnValue: true } };
+    return [prompt, state.accepts ? registered : { type: "error", error: "403 User denied access" }];
+}
+
 function converse(socket, port, origin) {
     let registered = false;
     socket.on("message", text => {
         const { id, type, uri, payload } = JSON.parse(text);
         const answer = message => socket.send(JSON.stringify({ id, ...message }));
-        chatter(socket, { id, type: "error" });
-        answer({ id: "req_0", type: "error", error: "a late answer" });
+        if (type === "hello") return answer({ type, payload: { deviceOS: "webOS", pairingTypes: ["PIN", "PROMPT"] } });
         if (type === "register") {
             say({ registration: payload, port });
-            const known = payload["client-key"] === state.key;
-            if (!known) answer({ type: "response", payload: { pairingType: "PROMPT", returnValue: true } });
-            registered = known || state.accepts;
-            answer(registered
-                ? { type: "registered", payload: { "client-key": state.key } }
-                : { type: "error", error: "403 User denied access" });
-            return;
+            const answers = register(payload);
+            registered = answers.at(-1).type === "registered";
+            return answers.forEach(answer);
         }
         const request = uri.replace("ssap://", "");
         say({ request, payload });
-        if (!registered || !(request in services)) answer({ type: "error", error: "401 insufficient permissions" });
+        const isOpen = registered || request === "system/getSystemInfo";
+        if (!isOpen || !(request in services)) answer({ type: "error", error: isOpen ? "404 no such service or method" : "401 insufficient permissions" });
         else answer({ type: "response", payload: { returnValue: true, ...services[request](payload, origin) } });
     });
 }

@@ -1,4 +1,5 @@
-// A Samsung television: samsungtv MAC. It prints {channel: PATH} and {key, message}.
+// A Samsung television: samsungtv MAC. It prints {channel: PATH}, {asks: true} when its owner has
+// to allow a client, and {key, message}.
 //
 //     set JSON           changes members of `state` below
 //     renew              shows another certificate from now on
@@ -8,13 +9,14 @@ import { createServer as createSecureServer } from "node:https";
 import { WebSocketServer } from "ws";
 
 import { say, serve, start } from "./device.mjs";
-import { awaitWakeUps, chatter, renewCertificate } from "./television.mjs";
+import { awaitWakeUps, renewCertificate } from "./television.mjs";
 
 const [mac] = process.argv.slice(2);
 const state = {
     power: "on",
-    token: "73918264",  // the one that it knows and hands out
+    token: "73918264",  // the one that it knows and hands out, by some as a number
     allows: true,  // the owner's answer when it asks
+    forgets: false,  // asks at each connection, as newer ones do
 };
 
 serve(8001, createServer(({ url }, response) => {
@@ -27,14 +29,15 @@ const secure = createSecureServer();
 renewCertificate(secure);
 new WebSocketServer({ server: secure, path: "/api/v2/channels/samsung.remote.control" }).on("connection", (socket, { url }) => {
     say({ channel: url });
-    const known = new URL(url, "wss://television").searchParams.get("token") === state.token;
     const tell = (event, data) => socket.send(JSON.stringify({ event, data }));
+    const known = new URL(url, "wss://television").searchParams.get("token") === `${state.token}`;
+    const asks = !known || state.forgets;
+    if (asks) say({ asks });
     socket.on("error", () => {});
-    chatter(socket, { event: "ms.channel.unauthorized" });
     tell("ed.edenTV.update", { update_type: "ed.edenApp.update" });
-    if (!known && !state.allows) return tell("ms.channel.unauthorized");
+    if (asks && !state.allows) return tell("ms.channel.unauthorized");
 
-    tell("ms.channel.connect", { id: "5b1f", clients: [], ...(!known && { token: state.token }) });
+    tell("ms.channel.connect", { id: "5b1f", clients: [], ...(asks && { token: state.token }) });
     socket.on("message", message => {
         const key = JSON.parse(message).params.DataOfCmd;
         if (key === "KEY_POWER") state.power = "standby";

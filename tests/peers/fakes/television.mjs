@@ -20,9 +20,3 @@ export function awaitWakeUps(mac, wake) {
         say({ wakeUp: sha256(packet) });
     });
 }
-
-// What a client of a WebSocket has to pass over.
-export function chatter(socket, message) {
-    socket.send(Buffer.from(JSON.stringify(message)));  // binary
-    socket.send("no JSON");
-}

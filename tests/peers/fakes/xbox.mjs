@@ -2,10 +2,12 @@
 //
 //     power on|off       somebody has pressed its button
 
+import { X509Certificate } from "node:crypto";
+
+import { makeCertificate } from "./certificate.mjs";
 import { say, serveDatagrams, start } from "./device.mjs";
 
 const [liveId] = process.argv.slice(2);
-const discoveryRequest = "dd00000a000000000000000300000002";
 let on = false;
 
 const word = number => Buffer.of(number >> 8, number & 0xff);
@@ -16,19 +18,16 @@ function message(type, version, ...members) {
     return Buffer.concat([word(type), word(payload.length), word(version), payload]);
 }
 
-const certificate = Buffer.alloc(520, 0x30);
-const description = [
+const wakeUp = message(0xdd02, 0, text(liveId));
+const certificate = new X509Certificate(makeCertificate().cert).raw;
+const description = message(0xdd01, 2,
     word(0), word(2), word(1), text("XboxOne"), text("de305d54-75b4-431b-adb2-eb6b9e546014"), word(0), word(0),
-    word(certificate.length), certificate,
-];
+    word(certificate.length), certificate);
 
 serveDatagrams(5050, (octets, reply) => {
-    const datagram = octets.toString("hex");
-    if (datagram.startsWith("dd02") && octets.includes(text(liveId))) on = true;
-    say({ datagram });
-    if (datagram !== discoveryRequest) return;
-    reply(message(0xdd01, 1, ...description));  // of another version: no sign of life
-    if (on) reply(message(0xdd01, 2, ...description));
+    say({ datagram: octets.toString("hex") });
+    if (octets.equals(wakeUp)) on = true;
+    if (on && octets.readUInt16BE() === 0xdd00) reply(description);
 });
 
 await start({ power: state => (on = state === "on") });
