@@ -193,6 +193,29 @@ TEST_F(Session, LogsOutWithoutWaitingOnceItsContextHasEnded) {
               R"(<body><LoginUser version="1.1"><userVer>1</userVer></LoginUser></body>)");
 }
 
+TEST_F(Device, IsGenuineOnlyWithItsSerialNumberAndTheKey) {
+    const auto version = [](const char* serial) {
+        return FakeCamera::Document(Format("<serialNumber>{}</serialNumber>", serial));
+    };
+    const struct {
+        Bytes answer;
+        const char* saved;
+        bool genuine;
+    } cases[] = {
+        {FakeCamera::Sealed(version("7")), "7", true},
+        {FakeCamera::Sealed(version("7")), "", true},
+        {FakeCamera::Sealed(version("8")), "7", false},
+        {Xor(AsBytes(version("7")), static_cast<uint8_t>(Channel::Host)), "7", false},
+        {Copy(AsBytes(version("7"))), "", false},
+    };
+    for (const auto& c : cases) {
+        camera.On[command::Version] = [&](const Request& request) {
+            camera.Send(request.Command, request.ID, 200, c.answer);
+        };
+        EXPECT_EQ(IsGenuine(context, *conn, c.saved).value(), c.genuine);
+    }
+}
+
 TEST_F(Device, SwitchesPorts) {
     camera.Answer(command::SetPort, 300);
     EXPECT_EQ(Show(SetPort(context, *conn, "rtsp", true)), "reolink: no port \"rtsp\"");
