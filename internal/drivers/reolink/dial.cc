@@ -44,10 +44,11 @@ signedIn loginWithProof(const Context& context, const Account& camera,
     return conn;
 }
 
-// Returns why the last one who answered isn't the camera, if any did.
-signedIn search(const Context& context, route& to) {
+// `refusal` is why the device at the known address isn't the camera, if one answered. If the search
+// fails, returns the latest such reason.
+signedIn search(const Context& context, route& to, std::optional<Error> refusal) {
     std::vector<net::Address> strangers;
-    std::optional<Error> refusal;
+    if (refusal) strangers.push_back(*to.address.Get());
     for (;;) {
         TRY(auto socket, udp::ListenUDP());
         auto found = udp::FindUDP(context, std::move(socket), net::LocalNetworks(), to.camera.UID,
@@ -70,14 +71,20 @@ signedIn search(const Context& context, route& to) {
 
 signedIn signInOverUdp(const Context& context, route& to) {
     const auto known = *to.address.Get();
+    std::optional<Error> refusal;
     if (!known.IsNone()) {
         TRY(auto socket, udp::ListenUDP());
         const Scope limited(context, knownAddressTimeout);
         auto stream = udp::DialUDP(limited, std::move(socket), known, to.camera.UID);
-        if (stream) return login(context, to.camera, *std::move(stream));
-        if (context.Ended()) return stream.error();
+        if (stream) {
+            auto conn = login(context, to.camera, *std::move(stream));
+            if (conn || !Is(conn.error(), protocol::ErrPassword)) return conn;
+            refusal = conn.error();
+        } else if (context.Ended()) {
+            return stream.error();
+        }
     }
-    return search(context, to);
+    return search(context, to, std::move(refusal));
 }
 
 signedIn signInOverTcp(const Context& context, const Account& camera) {
