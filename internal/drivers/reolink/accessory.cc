@@ -148,7 +148,7 @@ void Accessory::Close() {
 }
 
 void Accessory::Push(const protocol::Event& event) {
-    if (event.Doorbell) cam->Refresh();  // to show who rang
+    if (event.Doorbell) cam->Renew();  // to show who rang
     if (!motion) return;
     if (event.Motion || event.Doorbell) {
         motion->Detect(motionHold);
