@@ -311,7 +311,13 @@ void Run::listenForCamera(const driver::CamServer& camera, const Result<void>& p
 }
 
 void Run::serve() {
-    for (auto& server : servers) server.Bridge.Server->Changed = [this] { advertise(); };
+    for (auto& server : servers) {
+        auto& changed = server.Bridge.Server->Changed;
+        changed = [this, own = std::move(changed)] {
+            if (own) own();  // a camera has its own use for it
+            advertise();
+        };
+    }
     advertise();
     for (auto& server : servers) {
         server.Thread = Thread("homekit", [this, &server] {

@@ -2,11 +2,14 @@
 
 #include "base/utf8.h"
 #include "homekit/hap/makers.h"
+#include "internal/hapcam/recorder.h"
 #include "internal/hapcam/secure.h"
 #include "internal/hapcam/snapshots.h"
 #include "internal/hapcam/stream_service.h"
 
 namespace tarnwel::hapcam {
+
+using namespace std::chrono_literals;
 
 // Has either `ordinary` or `secure`. They come last, so that their views end before the rest is
 // destroyed.
@@ -21,7 +24,7 @@ struct Camera::inside {
     bool streaming() const {
         return secure ? secure->views.any() || secure->remote.any() : ordinary->views.any();
     }
-    bool picturesAllowed() const { return secure ? secure->cameraOn() : ordinary->allowed(); }
+    bool picturesAllowed() const { return secure ? core.home.on() : ordinary->allowed(); }
 
     cameraCore core;
     snapshotCache pictures;
@@ -115,39 +118,42 @@ Result<Bytes> Camera::Snapshot(const Context& context) {
 }
 
 void Camera::Refresh() { parts->pictures.refresh(); }
+
+void Camera::Renew() {
+    if (parts->picturesAllowed()) {
+        parts->pictures.renew();
+    } else {
+        parts->pictures.refresh();
+    }
+}
+
 WallTime Camera::Taken() const { return parts->pictures.taken(); }
 void Camera::SetSnapshotLife(Duration life) { parts->pictures.setLife(life); }
 
-void Camera::Close() { stopAll(ending::helperStopped); }
+std::unique_ptr<Recorder> Camera::EnableRecording(const Place& place,
+                                                  const hap::ServicePtr& motion) {
+    if (parts->ordinary) parts->ordinary->addSwitch();
+    return std::make_unique<Recorder>(*this, place, motion);
+}
+
+void Camera::Close() {
+    if (parts->secure) {
+        parts->secure->stopAll(ending::helperStopped);
+    } else {
+        parts->ordinary->views.stopAll(ending::helperStopped);
+    }
+}
 
 Clock& Camera::clock() const { return parts->core.clock; }
 Source& Camera::source() const { return parts->core.source; }
 const Logf& Camera::logf() const { return parts->core.logf; }
 
-void Camera::setHomeOff(std::function<bool()> homeOff) {
-    if (parts->ordinary) parts->ordinary->homeOff = std::move(homeOff);
+homeSwitches& Camera::home() const { return parts->core.home; }
+
+void Camera::awaitRenewal(const Context& context) const {
+    parts->pictures.awaitRenewal(Scope(context, 3s));
 }
 
-void Camera::setTurned(std::function<void(bool on)> turned) {
-    parts->secure->turned = std::move(turned);
-}
-
-void Camera::switchFromRecorder(bool on) {
-    if (parts->secure) {
-        parts->secure->switchFromRecorder(on);
-    } else if (!on) {
-        stopAll(ending::cameraOff);
-    }
-}
-
-void Camera::stopAll(const std::string& reason) {
-    if (parts->secure) {
-        parts->secure->stopAll(reason);
-    } else {
-        parts->ordinary->views.stopAll(reason);
-    }
-}
-bool Camera::cameraOn() const { return !parts->secure || parts->secure->cameraOn(); }
 const crypto::Uuid& Camera::sensor() const { return parts->secure->sensor; }
 
 }  // namespace tarnwel::hapcam

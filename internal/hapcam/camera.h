@@ -21,7 +21,8 @@
 // services.
 namespace tarnwel::hapcam {
 
-class Recorder;  // recorder.h
+class Recorder;      // recorder.h
+class homeSwitches;  // core.h
 
 inline constexpr ErrorKind ErrCameraOff{"hapcam: Home has the camera off"};
 inline constexpr ErrorKind ErrEmptyPicture{"hapcam: the camera sent an empty picture"};
@@ -66,6 +67,9 @@ public:
     // to 15 s, or returns the last error during the back-off after a failure.
     Result<Bytes> Snapshot(const Context& context);
     void Refresh();  // the picture has changed: marks the cached one as stale and ends any back-off
+    // The same, and fetches the new one at once. A recording that is about to begin waits for it, up
+    // to 3 s, because many cameras give no picture while they stream.
+    void Renew();
     WallTime Taken() const;               // the time of the cached picture; zero without one
     void SetSnapshotLife(Duration life);  // how long a picture is fresh; 0 is the default of 10 s
 
@@ -86,16 +90,8 @@ public:
     Clock& clock() const;
     Source& source() const;
     const Logf& logf() const;  // never empty
-    // Call it before publication. While `homeOff` returns true, an ordinary camera refuses views
-    // and pictures. The function may outlive the recorder, so it must own what it reads.
-    void setHomeOff(std::function<bool()> homeOff);
-    // Call it before publication. `turned` gets the result of `cameraOn` when Home writes the
-    // secure-video camera's own switch.
-    void setTurned(std::function<void(bool on)> turned);
-    void switchFromRecorder(bool on);  // Home has written the recorder's camera switch
-    // Ends the views; never waits for a thread or a driver.
-    void stopAll(const std::string& reason);
-    bool cameraOn() const;               // both switches of a secure-video camera; else true
+    homeSwitches& home() const;
+    void awaitRenewal(const Context& context) const;
     const crypto::Uuid& sensor() const;  // only for a secure-video camera
 
 private:

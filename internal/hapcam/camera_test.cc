@@ -1,6 +1,7 @@
 #include "internal/hapcam/camera.h"
 
 #include "base/thread.h"
+#include "internal/hapcam/core.h"
 #include "internal/hapcam/fake_home_test.h"
 
 namespace tarnwel::hapcam {
@@ -128,6 +129,29 @@ TEST_F(Pictures, ARequestFromBeforeTheLatestRefreshIsStale) {
     EXPECT_TRUE(becomes("ringing"));
 }
 
+TEST_F(Pictures, ARecordingWaitsForOneThatWasRenewed) {
+    offer("before the ring");
+    EXPECT_EQ(snapshot(), "before the ring");
+    for (const char* ring : {"one rings", "another rings"}) {
+        camera->Renew();
+        Thread recording("recording", [&] {
+            camera->awaitRenewal(patient);
+            EXPECT_EQ(snapshot(), ring);
+        });
+        offer(ring);
+    }
+}
+
+TEST_F(Pictures, ACameraThatStreamsIsAskedAgainAtOnce) {
+    for (int i = 0; i < 3; i++) {
+        driver.Pictures.Offer(Error("it streams", ErrStreaming));
+        EXPECT_EQ(snapshot(), "it streams");
+    }
+    offer("one");
+    EXPECT_EQ(snapshot(), "one");
+    EXPECT_EQ(log.Text(), "");
+}
+
 TEST_F(Pictures, FailuresBackOffAndAreLoggedOnceInTenMinutes) {
     int fetches = 0;
     for (const auto wait : {5s, 10s, 20s, 40s, 60s, 60s}) {
@@ -180,7 +204,7 @@ TEST_F(Pictures, AFetchEndsAfter15SecondsOrWithTheCamera) {
 TEST_F(Pictures, NoneWhileHomeHasTheCameraOff) {
     offer("one");
     EXPECT_EQ(snapshot(), "one");
-    camera->setHomeOff([] { return true; });
+    ASSERT_TRUE(camera->home().add()->OnWrite(hap::Value(0)));
     EXPECT_EQ(snapshot(), ErrCameraOff.Text);
 
     Make(Secure{});

@@ -30,6 +30,7 @@ void feed::run(Source& source) {
                                      .Audio = [](const rtp::Packet&) {},
                                      .AAC = std::bind_front(&feed::audio, this),
                                      .H265 = std::bind_front(&feed::h265, this),
+                                     .Recording = true,
                                      .Width = 1920,
                                      .Height = 1080,
                                      .Kbps = 2000});

@@ -53,8 +53,8 @@ void liveView::run(const Stop& stop) {
     stream = *std::move(started);
     running = stream.get();
     stop(watch(*stream));
-    core.refreshPicture();
     stream->Close();
+    core.refreshPicture();
 }
 
 void liveView::end(const std::string& reason) {

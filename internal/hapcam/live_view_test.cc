@@ -1,6 +1,7 @@
 #include <deque>
 #include <filesystem>
 
+#include "internal/hapcam/core.h"
 #include "internal/hapcam/fake_home_test.h"
 #include "media/rtp/rtcp.h"
 #include "platform/net/udp.h"
@@ -330,6 +331,7 @@ TEST_F(LiveView, EveryEndFreesTheCamera) {
     viewer phone(1);
     Scope pairing(Context::Root(clock));
     writer.Pairing = pairing;
+    const auto homeSwitch = camera->home().add();
     const struct {
         const char* reason;
         std::function<void()> cause;
@@ -338,7 +340,10 @@ TEST_F(LiveView, EveryEndFreesTheCamera) {
         {"Home started it again", [&] { setUp(phone); }},
         {"the camera ended it", [&] { driver.EndStream(); }},
         {"the helper stopped", [&] { camera->Close(); }},
-        {"switched off", [&] { camera->stopAll("switched off"); }},
+        {"Home turned the camera off",
+         [&] {
+             for (const bool on : {false, true}) EXPECT_TRUE(homeSwitch->OnWrite(on));
+         }},
         {"the phone was removed", [&] { pairing.Cancel(Error("the phone was removed")); }},
     };
     std::optional<std::ptrdiff_t> afterFirst;
@@ -424,7 +429,7 @@ TEST_F(LiveView, Refusals) {
     EXPECT_EQ(Write(camera->Stream, "118", "AQU="), "-70410");
 
     EXPECT_EQ(setUp(phone), 0);
-    camera->setHomeOff([] { return true; });
+    ASSERT_TRUE(camera->home().add()->OnWrite(false));
     EXPECT_EQ(start(phone), "-70410");
     EXPECT_EQ(setUp(phone), 2);
     EXPECT_EQ(driver.Starts, 0);

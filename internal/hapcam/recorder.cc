@@ -34,27 +34,7 @@ Bytes supportedAudio() {
 
 bool isOn(const hap::CharacteristicPtr& homeSwitch) { return homeSwitch->Value().WholeOr(1) != 0; }
 
-hap::CharacteristicPtr activeSwitch(std::function<void()> turnedOff) {
-    constexpr hap::EnumMaker maker{
-        .Type = hap::characteristic::Active, .Perms = hap::ReadWriteNotify, .Initial = 1};
-    return onSwitch(maker(), [turnedOff = std::move(turnedOff)](bool on) {
-        if (!on) turnedOff();
-    });
-}
-
-// Adds a characteristic to a service that is already placed, and so may have its ids.
-void append(hap::Service& service, const hap::CharacteristicPtr& added) {
-    const uint64_t before = service.Chars.empty() ? service.IID : service.Chars.back()->IID;
-    if (before != 0) added->IID = before + 1;
-    service.Chars.push_back(added);
-}
-
 }  // namespace
-
-std::unique_ptr<Recorder> Camera::EnableRecording(const Place& place,
-                                                  const hap::ServicePtr& motion) {
-    return std::make_unique<Recorder>(*this, place, motion);
-}
 
 Recorder::Recorder(Camera& camera, const Place& place, const hap::ServicePtr& motion)
     : cam(camera),
@@ -73,11 +53,8 @@ Recorder::Recorder(Camera& camera, const Place& place, const hap::ServicePtr& mo
         sensorOn = motion->Char(hap::characteristic::StatusActive);
         Management->Linked.push_back(motion);
     }
-    if (cam.Secure()) {
-        wireSecure(motion);
-    } else {
-        wireOrdinary();
-    }
+    if (cam.Secure()) wireSecure(motion);
+    cam.home().listen([this](bool on) { cameraTurned(on); });
 }
 
 Recorder::~Recorder() { Close(); }
@@ -88,13 +65,15 @@ hds::RecordingOptions Recorder::transferOptions() {
                                   .Logf = cam.logf()};
     if (cam.Secure()) {
         options.Snapshot = std::bind_front(&Camera::Snapshot, &cam);
-        options.SnapshotAllowed = std::bind_front(&Camera::cameraOn, &cam);
+        options.SnapshotAllowed = [this] { return cam.home().on(); };
     }
     return options;
 }
 
 void Recorder::buildServices() {
-    active = activeSwitch([this] { forbidRecording(); });
+    active = activeSwitch([this](bool on) {
+        if (!on) forbidRecording();
+    });
     audioOn = hap::RecordingAudioActive();
     const auto selected = hap::SelectedRecording();
     selected->OnWrite = std::bind_front(&Recorder::select, this);
@@ -106,28 +85,15 @@ void Recorder::buildServices() {
         {active, hap::SupportedRecording(supported), hap::SupportedVideoRecording(supportedVideo()),
          hap::SupportedAudioRecording(supportedAudio()), selected, audioOn});
 
-    camActive = onSwitch(hap::HomeKitCameraActive(), [this](bool on) {
-        cam.switchFromRecorder(on);
-        cameraTurned(on && cam.cameraOn());
-    });
-    Operating =
-        hap::NewService(hap::service::CameraOperatingMode,
-                        {hap::EventSnapshotsActive(), camActive, hap::PeriodicSnapshotsActive()});
+    Operating = hap::NewService(
+        hap::service::CameraOperatingMode,
+        {hap::EventSnapshotsActive(), cam.home().add(), hap::PeriodicSnapshotsActive()});
     DataStream = server.Service();
-}
-
-void Recorder::wireOrdinary() {
-    const auto streamOn =
-        activeSwitch([&camera = cam] { camera.stopAll("Home turned streaming off"); });
-    append(*cam.Stream, streamOn);
-    cam.setHomeOff(
-        [streamOn, camActive = camActive] { return !isOn(streamOn) || !isOn(camActive); });
 }
 
 void Recorder::wireSecure(const hap::ServicePtr& motion) {
     cam.MultiTier->Linked.push_back(DataStream);
     cam.WebRTC->Linked.push_back(DataStream);
-    cam.setTurned([this](bool on) { cameraTurned(on); });
     if (!motion) return;
     contributing = hap::ContributingSensors(camera::ContributingSensors({}));
     append(*motion, contributing);
@@ -135,6 +101,11 @@ void Recorder::wireSecure(const hap::ServicePtr& motion) {
 }
 
 Result<void> Recorder::select(const hap::Value& written) {
+    if (written.TextOr("?").empty()) {  // the program forgets it when Home has removed the camera
+        const MutexLock lock(mutex);
+        configuration.reset();
+        return {};
+    }
     TRY(const auto selected, parseWritten(written, camera::ParseRecording));
     if (selected.Container != camera::Container::FragmentedMP4 ||
         selected.VideoCodec != camera::VideoCodec::H264) {
@@ -174,7 +145,7 @@ const char* Recorder::refusal() const {
                "Stream & Allow Recording)";
     }
     if (!isOn(active)) return "Home has recording off";
-    if (!isOn(camActive) || !cam.cameraOn()) return "Home has the camera off";
+    if (!cam.home().on()) return "Home has the camera off";
     return nullptr;
 }
 
@@ -211,8 +182,10 @@ std::shared_ptr<feed> Recorder::renewFeed() {
 
 void Recorder::start(const std::shared_ptr<feed>& woken) {
     const auto run = [this, woken] {
+        cam.awaitRenewal(life);
         RunCaught(cam.logf(), "camera recording", [&] { woken->run(cam.source()); });
         woken->end();
+        cam.Refresh();
     };
     if (!feeds.Start("camera feed", run)) woken->end();
 }

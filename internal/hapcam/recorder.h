@@ -44,7 +44,6 @@ public:
 private:
     hds::RecordingOptions transferOptions();
     void buildServices();
-    void wireOrdinary();
     void wireSecure(const hap::ServicePtr& motion);
     Result<void> select(const hap::Value& written);
     void cameraTurned(bool on);
@@ -59,9 +58,9 @@ private:
     void closeIdleFeed();
 
     Camera& cam;
-    hap::CharacteristicPtr active, camActive, audioOn;  // Home's switches
-    hap::CharacteristicPtr sensorOn, contributing;      // from the motion sensor; may be null
-    Scope life;                                         // for the feeds
+    hap::CharacteristicPtr active, audioOn;         // Home's switches
+    hap::CharacteristicPtr sensorOn, contributing;  // from the motion sensor; may be null
+    Scope life;                                     // for the feeds
 
     Mutex mutex;  // lock it before a feed's mutex
     std::optional<camera::Recording> configuration GUARDED_BY(mutex);

@@ -6,6 +6,7 @@
 #include "base/join.h"
 #include "base/text.h"
 #include "base/worker.h"
+#include "internal/hapcam/core.h"
 #include "internal/hapcam/feed.h"
 #include "media/rtp/packetizer.h"
 #include "tests/kit/accessory/accessory.h"
@@ -293,6 +294,8 @@ TEST(Recorder, MotionWakesTheCameraOnlyIfHomeWantsIt) {
     rig.Write(rig.recorder->Operating, "21B", 1);
     rig.Write(rig.recorder->Management, "B0", 1);
     EXPECT_TRUE(rig.recorder->allowed());
+    EXPECT_EQ(rig.Write(rig.recorder->Management, "209", ""), "ok");
+    EXPECT_TRUE(motion().starts_with("camera Porch: motion, but Home hasn't set up recording ("));
     rig.recorder->Close();
     EXPECT_EQ(motion(), "");
     rig.recorder.reset();
@@ -376,7 +379,7 @@ TEST(Recorder, EitherSwitchOfASecureCameraEndsARecording) {
         rig.Write(service, "21B", 0);
         EXPECT_FALSE(rig.recorder->allowed());
         EXPECT_TRUE(kit::Eventually([&] { return rig.actor.Ended(); }));
-        EXPECT_FALSE(rig.camera->cameraOn());
+        EXPECT_FALSE(rig.camera->home().on());
         EXPECT_EQ(kit::ValueText(rig.motion->Char("75")->Value()), "false");
         rig.Write(service, "21B", 1);
         EXPECT_EQ(kit::ValueText(rig.motion->Char("75")->Value()), "true");

@@ -106,8 +106,8 @@ void remoteView::run(const Stop& stop) {
     watch(stream);
     stop(reasonOr(ending::endedByCamera));
     peer->Close();
-    core.refreshPicture();
     stream.Close();
+    core.refreshPicture();
 }
 
 void remoteView::watch(Stream& stream) {

@@ -233,6 +233,16 @@ TEST_F(RemoteView, AControllerWithoutViewsReplacesAViewOfOneWithMany) {
     EXPECT_EQ(log.Count("ended (another viewer took its place)"), 5U);
 }
 
+TEST_F(RemoteView, NoneOutlivesASwitchThatTurnsTheCameraOffMeanwhile) {
+    for (int round = 0; round < 60; round++) {
+        Write(camera->Global, "21B", 1);
+        const Thread hub("hub", [&] { solicit(); });
+        for (int i = 0; i < 50 * round; i++) std::this_thread::yield();
+        Write(camera->Global, "21B", 0);
+    }
+    EXPECT_EQ(active(), 0);
+}
+
 TEST_F(RemoteView, Refusals) {
     const struct {
         hap::ServicePtr service;

@@ -80,9 +80,13 @@ Bytes remoteViews::solicitOffer(const hap::Session& viewer) {
     if (!on) return refusal(camera::OfferStatus::Unavailable);
     const auto offer =
         reservePlace(viewer.Controller) ? open(viewer) : Errorf("{} already", maxViews);
-    if (offer) return offer->Encode();
-    core.logf("camera remote view: {}", offer.error());
-    return refusal(camera::OfferStatus::Unavailable);
+    if (!offer) {
+        core.logf("camera remote view: {}", offer.error());
+        return refusal(camera::OfferStatus::Unavailable);
+    }
+    if (core.home.on()) return offer->Encode();
+    stop(offer->Session, ending::cameraOff);
+    return refusal(camera::OfferStatus::CameraOff);
 }
 
 bool remoteViews::reservePlace(const std::string& controller) {

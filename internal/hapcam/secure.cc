@@ -78,7 +78,9 @@ secureServices::secureServices(cameraCore& core, Secure given)
       sensor(uuidFor(settings.ID + " sensor")),
       views(core, rtp::Codec::H265, [](bool) {}),
       remote(core, settings, [this] { return remoteAllowed(); }),
+      core(core),
       status(hap::StatusActive()) {
+    core.home.listen([this](bool on) { cameraTurned(on); });
     const auto videoTiers = camera::SupportedVideoTiers(camera::VideoCodec::H265, h265PayloadType,
                                                         {videoTier(settings)});
     const auto audioTiers =
@@ -114,15 +116,10 @@ hap::ServicePtr secureServices::buildCapabilities() const {
 }
 
 hap::ServicePtr secureServices::buildGlobal() {
-    const auto cameraSwitch = onSwitch(hap::HomeKitCameraActive(), [this](bool on) {
-        set(camOn, on);
-        stopViewsIfOff();
-        if (turned) turned(cameraOn());
-    });
-    return hap::NewService(
-        hap::service::CameraGlobalOperatingMode,
-        {hap::OperatingModeIndicator(), cameraSwitch, bindSwitch(hap::StreamingEnabled(), globalOn),
-         hap::ThirdPartyCameraActive(), hap::ManuallyDisabled()});
+    return hap::NewService(hap::service::CameraGlobalOperatingMode,
+                           {hap::OperatingModeIndicator(), core.home.add(),
+                            bindSwitch(hap::StreamingEnabled(), globalOn),
+                            hap::ThirdPartyCameraActive(), hap::ManuallyDisabled()});
 }
 
 hap::ServicePtr secureServices::buildMultiTier(const Bytes& videoTiers, const Bytes& audioTiers) {
@@ -149,22 +146,20 @@ hap::ServicePtr secureServices::buildMultiTier(const Bytes& videoTiers, const By
 
 hap::CharacteristicPtr secureServices::bindSwitch(hap::CharacteristicPtr characteristic,
                                                   std::atomic<bool>& on) {
-    return onSwitch(std::move(characteristic), [this, &on](bool written) { set(on, written); });
+    return onSwitch(std::move(characteristic), [this, &on](bool written) {
+        on = written;
+        showStatus();
+    });
 }
 
-void secureServices::set(std::atomic<bool>& homeSwitch, bool on) {
+void secureServices::showStatus() {
     const MutexLock lock(switching);
-    homeSwitch = on;
     status->SetValue(streamingAllowed());
 }
 
-void secureServices::switchFromRecorder(bool on) {
-    set(recorderOn, on);
-    stopViewsIfOff();
-}
-
-void secureServices::stopViewsIfOff() {
-    if (cameraOn()) return;
+void secureServices::cameraTurned(bool on) {
+    showStatus();
+    if (on) return;
     views.stopRunning(ending::cameraOff);
     remote.stopAll(ending::cameraOff);
 }
@@ -175,7 +170,7 @@ void secureServices::stopAll(const std::string& reason) {
 }
 
 camera::OfferStatus secureServices::remoteAllowed() const {
-    if (!cameraOn()) return camera::OfferStatus::CameraOff;
+    if (!core.home.on()) return camera::OfferStatus::CameraOff;
     return globalOn ? camera::OfferStatus::Success : camera::OfferStatus::Unavailable;
 }
 
@@ -196,7 +191,10 @@ camera::SessionResult secureServices::start(const camera::StreamingControl& requ
     const auto outcome = views.start(selectionOf(request, videoTier(settings)),
                                      {request.VideoSSRC, request.HasAudio ? request.AudioSSRC : 0});
     if (outcome == liveViews::outcome::unknown) return UnknownSession;
-    return outcome == liveViews::outcome::busy ? Refused : Success;
+    if (outcome == liveViews::outcome::busy) return Refused;
+    if (core.home.on()) return Success;
+    views.stop(request.Session, ending::cameraOff);
+    return Refused;
 }
 
 }  // namespace tarnwel::hapcam

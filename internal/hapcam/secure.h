@@ -16,11 +16,7 @@ public:
     secureServices(cameraCore& core, Secure given);
     ~secureServices();
 
-    bool cameraOn() const { return camOn && recorderOn; }
-    void switchFromRecorder(bool on);
     void stopAll(const std::string& reason);
-
-    std::function<void(bool on)> turned;  // see Camera::setTurned
 
     const Secure settings;  // defaults are filled in
     const crypto::Uuid sensor;
@@ -33,17 +29,16 @@ private:
     hap::ServicePtr buildGlobal();
     hap::ServicePtr buildMultiTier(const Bytes& videoTiers, const Bytes& audioTiers);
     hap::CharacteristicPtr bindSwitch(hap::CharacteristicPtr characteristic, std::atomic<bool>& on);
-    void set(std::atomic<bool>& homeSwitch, bool on);
-    void stopViewsIfOff();
+    void cameraTurned(bool on);
+    void showStatus();
 
-    bool streamingAllowed() const { return cameraOn() && globalOn && tierOn; }
+    bool streamingAllowed() const { return core.home.on() && globalOn && tierOn; }
     camera::OfferStatus remoteAllowed() const;
     camera::SessionResult control(const camera::StreamingControl& request);
     camera::SessionResult start(const camera::StreamingControl& request);
 
+    cameraCore& core;
     Mutex switching;  // so that `status` matches the last write
-    std::atomic<bool> camOn = true;
-    std::atomic<bool> recorderOn = true;  // a second camera switch, in the recorder's service
     std::atomic<bool> globalOn = true;
     std::atomic<bool> tierOn = true;
     const hap::CharacteristicPtr status;

@@ -51,6 +51,22 @@ Result<TimedPicture> snapshotCache::get(const Context& context, bool keepStale) 
 
 void snapshotCache::refresh() {
     const MutexLock lock(mutex);
+    makeStale();
+}
+
+void snapshotCache::renew() {
+    const MutexLock lock(mutex);
+    makeStale();
+    startFetch();
+    renewing = fetching;
+}
+
+void snapshotCache::awaitRenewal(const Context& context) {
+    const MutexLock lock(mutex);
+    fetchEnded.Wait(context, mutex, [&]() REQUIRES(mutex) { return !renewing; });
+}
+
+void snapshotCache::makeStale() {
     fetchedAt.reset();
     retryAt = MonoTime::min();
     outdated = fetching;
@@ -80,12 +96,13 @@ void snapshotCache::fetch() {
 
     MutexLock lock(mutex);
     const auto line = fetched ? keep(*std::move(fetched), now) : noteFailure(fetched.error(), now);
-    if (std::exchange(outdated, false)) {  // the picture may be from before the refresh
-        fetchedAt.reset();
-        retryAt = MonoTime::min();
-    }
     fetching = false;
     fetches++;
+    if (std::exchange(outdated, false)) {  // the picture may be from before the refresh
+        makeStale();
+        if (renewing) startFetch();
+    }
+    renewing = renewing && fetching;
     lock.Unlock();
     if (!line.empty() && !life.Ended()) core.logf("camera {} snapshot: {}", core.name, line);
     fetchEnded.NotifyAll();
@@ -103,6 +120,10 @@ std::string snapshotCache::keep(TimedPicture fetched, const Moment& now) {
 }
 
 std::string snapshotCache::noteFailure(const Error& error, const Moment& now) {
+    if (Is(error, ErrStreaming)) {  // the next may succeed as soon as the stream has ended
+        lastError = error;
+        return "";
+    }
     failures++;
     retryAt = now.Mono + backoff.Next();
     const bool same = lastError && lastError->Text() == error.Text();

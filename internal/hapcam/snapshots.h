@@ -21,10 +21,13 @@ public:
     // With `keepStale` it fetches only if there is no picture.
     Result<TimedPicture> get(const Context& context, bool keepStale);
     void refresh();
+    void renew();  // fetches it at once, too
+    void awaitRenewal(const Context& context);
     WallTime taken() const;
     void setLife(Duration time);
 
 private:
+    void makeStale() REQUIRES(mutex);
     void startFetch() REQUIRES(mutex);
     void fetch();
     // Both return the line to log, if any.
@@ -38,6 +41,7 @@ private:
     Condition fetchEnded;
     bool fetching GUARDED_BY(mutex) = false;
     bool outdated GUARDED_BY(mutex) = false;  // a refresh came after the start of the running fetch
+    bool renewing GUARDED_BY(mutex) = false;  // until the fetch for the latest `renew` has ended
     uint64_t fetches GUARDED_BY(mutex) = 0;   // completed ones
 
     TimedPicture picture GUARDED_BY(mutex);               // empty until a fetch succeeds

@@ -23,6 +23,8 @@ struct Sink {
     std::function<void(ByteView adts, uint32_t time)> AAC;   // one frame; the time is at 90 kHz
     std::function<void(ByteView unit, uint32_t time)> H265;  // one picture in Annex B, at 90 kHz
 
+    bool Recording = false;  // nobody watches now, so it may come late, but is to be complete
+
     // The requested values; 0 means no request.
     int Width = 0;
     int Height = 0;
@@ -42,6 +44,9 @@ public:
     // Sends Opus at 48 kHz to the camera's speaker. It doesn't wait either.
     virtual void Talk(const rtp::Packet& packet) = 0;
 };
+
+// Why there is no picture from a camera that gives none while it streams.
+inline constexpr ErrorKind ErrStreaming{"hapcam: the camera streams"};
 
 // A driver's side of one camera. It outlives the accessory's Camera, and any thread may call it.
 class Source {

@@ -37,7 +37,18 @@ streamService::streamService(cameraCore& core)
     : status(hap::StreamingStatus(statusValue(false))),
       views(core, rtp::Codec::H264, [this](bool inUse) { status->SetValue(statusValue(inUse)); }),
       service(build()),
-      core(core) {}
+      core(core) {
+    core.home.listen([this](bool cameraOn) {
+        if (!cameraOn) views.stopAll(ending::cameraOff);
+    });
+}
+
+void streamService::addSwitch() {
+    append(*service, activeSwitch([this](bool written) {
+        on = written;
+        if (!written) views.stopAll("Home turned streaming off");
+    }));
+}
 
 hap::ServicePtr streamService::build() {
     const auto selection = hap::SelectedStream();
@@ -75,14 +86,17 @@ Result<hap::Value> streamService::select(const hap::Value& written) {
 
 Result<void> streamService::start(const camera::Selected& selected) {
     if (!selected.Video) return hap::Fail(hap::Status::InvalidValue);
-    if (!allowed()) {
-        views.stop(selected.Session, "Home has the camera or its stream off");
-        return hap::Fail(hap::Status::InvalidValue);
-    }
+    TRY(checkAllowed(selected.Session));
     const auto outcome = views.start(selected);
     if (outcome == liveViews::outcome::unknown) return hap::Fail(hap::Status::InvalidValue);
     if (outcome == liveViews::outcome::busy) return hap::Fail(hap::Status::Busy);
-    return {};
+    return checkAllowed(selected.Session);
+}
+
+Result<void> streamService::checkAllowed(const camera::SessionID& session) {
+    if (allowed()) return {};
+    views.stop(session, "Home has the camera or its stream off");
+    return hap::Fail(hap::Status::InvalidValue);
 }
 
 }  // namespace tarnwel::hapcam

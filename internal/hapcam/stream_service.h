@@ -11,9 +11,9 @@ class streamService {
 public:
     explicit streamService(cameraCore& core);
 
-    bool allowed() const { return !homeOff || !homeOff(); }
+    void addSwitch();  // Home's own for the stream, which only a camera that records has
+    bool allowed() const { return core.home.on() && on; }
 
-    std::function<bool()> homeOff;  // see Camera::setHomeOff
     const hap::CharacteristicPtr status;
     liveViews views;
     const hap::ServicePtr service;
@@ -23,8 +23,10 @@ private:
     Result<hap::Value> setup(const hap::Value& written, const hap::Session& writer);
     Result<hap::Value> select(const hap::Value& written);
     Result<void> start(const camera::Selected& selected);
+    Result<void> checkAllowed(const camera::SessionID& session);
 
     cameraCore& core;
+    std::atomic<bool> on = true;
 };
 
 }  // namespace tarnwel::hapcam

@@ -9,7 +9,9 @@
 namespace tarnwel::transcode {
 namespace {
 
-constexpr size_t maxQueuedFrames = 100;
+// After a gap in the network, all that the camera has saved up comes at once: of 10 s at 48 kHz
+// these are 470 frames.
+constexpr size_t maxQueuedFrames = 500;
 constexpr uint32_t samplesPerPacket = 960;  // 20 ms at 48 kHz
 
 // Makes a page of Ogg for every packet; the duration is in microseconds.

@@ -226,12 +226,12 @@ TEST_F(Conversion, WithoutFFmpeg) {
 
 TEST_F(Conversion, AnFFmpegThatDoesNotReadBlocksNobody) {
     const StandIn ffmpeg("trap '' TERM; exec sleep 600");
-    const auto video = Video::Start(root, {.FPS = 25}, {}, note("")).value();
+    const auto video = Video::Start(root, {.FPS = 25, .Queue = 3}, {}, note("")).value();
     int queued = 0;
     Result<void> fed;
     while ((fed = video->Frame(Bytes(100'000), 0))) queued++;
     EXPECT_EQ(kit::Show(fed), "transcode: the computer can't keep up");
-    EXPECT_TRUE(queued == 50 || queued == 51) << queued;  // one is being written
+    EXPECT_TRUE(queued == 75 || queued == 76) << queued;  // one is being written
     video->Close();
     EXPECT_EQ(log.Text(), "");
 }

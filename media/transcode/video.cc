@@ -22,7 +22,8 @@ VideoFormat withDefaults(const VideoFormat& given) {
             .Width = either(given.Width, 1920),
             .Height = either(given.Height, 1080),
             .Kbps = either(given.Kbps, 2000),
-            .Hardware = given.Hardware};
+            .Hardware = given.Hardware,
+            .Queue = given.Queue};
 }
 
 }  // namespace
@@ -42,7 +43,7 @@ bool DecodesInHardware(const Context& context) {
 }
 
 std::vector<std::string> Args(const VideoFormat& format) {
-    const auto [codec, fps, width, height, kbps, hardware] = withDefaults(format);
+    const auto [codec, fps, width, height, kbps, hardware, queue] = withDefaults(format);
     return words(
         Format("-hide_banner -loglevel error -nostdin {}-flags low_delay -probesize 32 "
                "-f {} -framerate {} -i pipe:0 -an "
@@ -70,7 +71,7 @@ Result<std::unique_ptr<Video>> Video::Start(const Context& context, const VideoF
     };
     TRY(video->ffmpeg,
         filter::start(context, {.arguments = Args(format),
-                                .maxQueued = size_t{2} * fps,
+                                .maxQueued = static_cast<size_t>(format.Queue) * fps,
                                 .output = std::move(output),
                                 .failed = std::move(failed),
                                 .undecoded = [self = video.get()] { self->skipTime(); }}));

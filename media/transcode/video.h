@@ -28,6 +28,7 @@ struct VideoFormat {
     int Height = 0;
     int Kbps = 0;
     bool Hardware = false;  // decodes through DRM; see DecodesInHardware
+    int Queue = 2;          // seconds of pictures that may wait for ffmpeg
 };
 
 // Whether ffmpeg can decode through DRM on this computer. If there may be such a device, the first
@@ -59,7 +60,7 @@ public:
                                                 Out out, Failed failed);
     ~Video();
 
-    // Never waits: if two seconds of pictures are queued, it drops this one and returns ErrTooSlow.
+    // Never waits: if the queue is full, it drops this picture and returns ErrTooSlow.
     // After a failure it returns that failure, and after Close it does nothing.
     Result<void> Frame(ByteView picture, uint32_t time);
     Statistics Stats() const;

@@ -10,9 +10,8 @@
 #include "platform/net/udp.h"
 
 // One mutex guards the session, and any thread that has something for it calls it. Its UDP packets
-// are sent at once, since that never waits: a thread that sends media waits for room before it
-// takes the mutex. The loop does everything else that may wait: it calls the handlers and writes to
-// a relay's connection.
+// are sent at once. Only for the rest of a burst may that wait, 200 ms at most. The loop does
+// everything else that may wait: it calls the handlers and writes to a relay's connection.
 //
 // The loop works in turns. It does the work that is due, then reads the socket until the turn's
 // context ends. That happens at the session's next deadline, or sooner when another thread has left
@@ -115,7 +114,6 @@ public:
     }
 
     Result<void> Send(Kind kind, const rtp::Packet& packet) override {
-        socket->AwaitRoom(burstTimeout);  // here it delays only the caller
         return change([&](session& it) -> Result<void> {
             if (it.Streams() == nullptr) return ErrNotConnected;
             return it.Streams()->Send(kind, packet);
@@ -380,7 +378,8 @@ Result<std::unique_ptr<Peer>> Peer::Open(Clock& clock, Config config) {
     TRY(auto socket, net::UdpSocket::Open({.Bind = {any, 0},
                                            .BothFamilies = !config.OnlyIPv4,
                                            .SendBuffer = socketBuffer,
-                                           .ReceiveBuffer = socketBuffer}));
+                                           .ReceiveBuffer = socketBuffer,
+                                           .SendTimeout = burstTimeout}));
     std::vector<net::Endpoint> hosts;
     hosts.reserve(addresses.size());
     for (const auto& address : addresses) hosts.push_back({address, socket->Local().Port});

@@ -128,17 +128,13 @@ public:
         // A socket with a Peer may report the refusal of an earlier datagram instead of sending.
         if (sent < 0 && errno == ECONNREFUSED) sent = send();
         if (sent < 0 && errno == EAGAIN && sendTimeout > Duration::zero()) {
-            if (!awaitRoom(*open, sendTimeout))
+            if (!awaitRoom(*open))
                 return Error(to.Text() + ": the network is too slow", ErrTimeout);
             sent = send();
         }
         const int code = errno;
         if (sent >= 0 || code == EAGAIN || code == ENOBUFS) return {};
         return system::Failed(to.Text(), code);
-    }
-
-    void AwaitRoom(Duration limit) override {
-        if (const auto open = socket.Take()) (void)awaitRoom(*open, limit);
     }
 
     void Close() override { socket.Close(); }
@@ -167,14 +163,17 @@ public:
     }
 
 private:
-    bool awaitRoom(const system::Descriptor& open, Duration timeout) {
+    // The waits of a burst count together. Otherwise a network that is slower than the stream would
+    // hold up the sender with many short ones.
+    bool awaitRoom(const system::Descriptor& open) {
         constexpr int pauseFactor = 10;
-        if (std::chrono::steady_clock::now() < noWaitUntil.load()) return false;
+        const auto now = std::chrono::steady_clock::now();
+        auto end = waitsEnd.load();
+        if (now >= end + pauseFactor * sendTimeout) waitsEnd = end = now + sendTimeout;
+        if (now >= end) return false;
         pollfd wanted{.fd = open.Number(), .events = POLLOUT, .revents = 0};
-        const auto limit = std::chrono::ceil<std::chrono::milliseconds>(timeout);
-        if (poll(&wanted, 1, static_cast<int>(limit.count())) != 0) return true;
-        noWaitUntil = std::chrono::steady_clock::now() + pauseFactor * timeout;
-        return false;
+        const auto limit = std::chrono::ceil<std::chrono::milliseconds>(end - now);
+        return poll(&wanted, 1, static_cast<int>(limit.count())) != 0;
     }
 
     Result<void> change(int membership, const Address& group, uint32_t interfaceIndex) {
@@ -192,7 +191,7 @@ private:
     const int family;
     const bool hearRefusals;
     const Duration sendTimeout;
-    std::atomic<MonoTime> noWaitUntil = MonoTime::min();
+    std::atomic<MonoTime> waitsEnd = MonoTime::min();  // of the latest burst
     system::Shared socket;
     const Endpoint local;
 };

@@ -25,8 +25,8 @@ struct UdpOptions {
     // Buffers for bursts, in octets, as far as the system allows; 0 is its usual size.
     int SendBuffer = 0;
     int ReceiveBuffer = 0;
-    // For bursts beyond that: how long Send waits for room, in real time, before it fails. After
-    // such a failure it doesn't wait for ten times as long, so a slow network doesn't slow down the
+    // For bursts beyond that: for how long in all Send waits for room, in real time, before it
+    // fails. Then it doesn't wait for ten times as long, so a slow network doesn't slow down the
     // sender.
     Duration SendTimeout = {};
     // If it has a port, the socket receives only datagrams from this peer, and Local returns the
@@ -49,8 +49,6 @@ public:
     // that a question was sent to (Datagram::To): if we have several, the peer or a firewall may
     // accept no other. If `from` is a group, none, or no longer ours, the system chooses.
     virtual Result<void> Send(ByteView octets, const Endpoint& to, const Address& from = {}) = 0;
-    // Waits for room as a SendTimeout does, for senders of bursts that can't wait within Send.
-    virtual void AwaitRoom(Duration /*limit*/) {}
     virtual void Close() = 0;
     virtual Endpoint Local() const = 0;
 

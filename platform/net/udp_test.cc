@@ -189,6 +189,9 @@ TEST_F(Udp, ABurstWaitsForRoomButNotForANetworkThatIsTooSlow) {
 
     ASSERT_TRUE(shape("replace dev lo root tbf rate 1kbit burst 2k limit 1m"));
     EXPECT_GT(burst(std::chrono::milliseconds(20)), 30);
+    // Here each wait alone would be short enough.
+    ASSERT_TRUE(shape("replace dev lo root tbf rate 1mbit burst 2k limit 1m"));
+    EXPECT_GT(burst(std::chrono::milliseconds(100)), 10);
     ASSERT_TRUE(shape("del dev lo root"));
 }
 

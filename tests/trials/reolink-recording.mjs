@@ -33,3 +33,13 @@ for (const [name, camera, saved, codec] of [
         assert(clip.sound.length >= 28, `${clip.sound.length} frames of sound`);
     });
 }
+
+trial("a camera that Home has switched off and removed is on when it is added again", async home => {
+    const { account } = await startCamera(home, "Shed", { uid });
+    const { box, phone } = await startBox(home, { ...account, hook });
+    const active = await phone.find("Shed", "21B");
+    await active.write(0);
+    await phone.ask("remove");
+    const next = await home.homekit(box, { bridge: "Shed", host: "tablet" });
+    assert.equal(await (await next.find("Shed", "21B")).read(), 1);
+});

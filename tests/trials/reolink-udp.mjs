@@ -1,9 +1,9 @@
 // A battery camera on a bad radio link.
 
-import { statSync } from "node:fs";
+import { readFileSync, statSync } from "node:fs";
 
 import { assert, trial } from "../trial.mjs";
-import { Hub, makeFootage } from "../trial/camera.mjs";
+import { Hub, makeFootage, Viewer } from "../trial/camera.mjs";
 import { visit } from "../trial/driver.mjs";
 import { hook, postMotion, startBox, startCamera, uid } from "../trial/reolink.mjs";
 
@@ -32,4 +32,12 @@ trial("with 5 % lost and 5 % swapped, a document and 20 MB of video arrive whole
     await box.logged(/reolink Shed: live view ended: (reolink: the camera stopped answering|time limit exceeded)$/);
     const seconds = (performance.now() - died) / 1000;
     assert(seconds > 5, `given up after ${seconds} s`);  // it is 10 s from the last packet, which may have been a while ago
+});
+
+trial("a stranger who answers for a camera, and refuses the login, doesn't keep it out", async home => {
+    const { account, host, main } = await startCamera(home, "Shed", { uid });
+    const stranger = await startCamera(home, "Bulb", { uid, password: "another's" });
+    const { box, phone } = await startBox(home, { ...account, address: stranger.host.address });
+    assert.deepEqual(await new Viewer(phone).snapshot(), readFileSync(main.picture));
+    assert.equal(box.load("bridge/accounts.json").reolink[0].address, host.address);
 });

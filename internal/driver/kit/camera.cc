@@ -52,7 +52,12 @@ Result<CameraAccessory*> PublishCamera(const Env& env, Running& running, const S
     }
 
     auto& accessory = running.Devices.Keep(std::move(made));
-    running.Devices.Keep(*std::move(choices));
+    const auto forgetUnpaired = [&server = *bridge->Server,
+                                 &kept = running.Devices.Keep(*std::move(choices))] {
+        if (!server.Paired()) kept.Forget();
+    };
+    forgetUnpaired();
+    bridge->Server->Changed = forgetUnpaired;
     bridge->Server->Snapshot = [&accessory, life = env.Ctx, pictureTimeout](uint64_t, int, int) {
         return accessory.Picture(Scope(life, pictureTimeout));
     };

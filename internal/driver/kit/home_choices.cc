@@ -54,12 +54,12 @@ HomeChoices::HomeChoices(std::string givenPath, const std::vector<hap::ServicePt
       saving(Context::Root(clock), "camera choices", [this](const Context&) { save(); }) {
     for (const auto& service : services) {
         for (const auto& one : service->Chars) {
-            if (isChoice(*one)) kept[Format("{}", one->IID)] = one;
+            if (isChoice(*one)) kept[Format("{}", one->IID)] = {one, one->Value()};
         }
     }
     restore(from);
     saved = current();
-    for (const auto& [id, one] : kept) one->Watch(self.Get());
+    for (const auto& [id, one] : kept) one.of->Watch(self.Get());
 }
 
 HomeChoices::~HomeChoices() {
@@ -67,23 +67,30 @@ HomeChoices::~HomeChoices() {
     saving.Settle();
 }
 
+void HomeChoices::Forget() const {
+    for (const auto& [id, one] : kept) write(*one.of, one.initial);
+}
+
 void HomeChoices::restore(const choices& from) const {
-    const hap::Accessory alone;
-    const auto write = [&](const std::string& id, const hap::Value& value) {
+    const auto writeTo = [&](const std::string& id, const hap::Value& value) {
         const auto found = kept.find(id);
-        if (found == kept.end()) return;
-        if (found->second->Value() == hap::Normalize(found->second->Format, value)) return;
-        const auto written = hap::WriteAsController(alone, *found->second, value);
-        if (!written) logf("camera: restoring Home's setting {}: {}", id, written.error());
+        if (found != kept.end()) write(*found->second.of, value);
     };
-    for (const auto& [id, number] : from.numbers) write(id, number);
-    for (const auto& [id, text] : from.texts) write(id, text);
+    for (const auto& [id, number] : from.numbers) writeTo(id, number);
+    for (const auto& [id, text] : from.texts) writeTo(id, text);
+}
+
+void HomeChoices::write(hap::Characteristic& to, const hap::Value& value) const {
+    if (to.Value() == hap::Normalize(to.Format, value)) return;
+    const hap::Accessory alone;
+    const auto written = hap::WriteAsController(alone, to, value);
+    if (!written) logf("camera: restoring Home's setting {}: {}", to.IID, written.error());
 }
 
 choices HomeChoices::current() const {
     choices now;
     for (const auto& [id, one] : kept) {
-        const auto value = one->Value();
+        const auto value = one.of->Value();
         if (value.Text() != nullptr) {
             if (!value.Text()->empty()) now.texts[id] = *value.Text();
         } else if (!value.IsNothing()) {

@@ -33,17 +33,26 @@ public:
                                                      Clock& clock, Logf logf);
     ~HomeChoices() override;
 
+    // Writes the values from before any choice. Call it when Home has removed the camera.
+    void Forget() const;
+
 private:
+    struct choice {
+        hap::CharacteristicPtr of;
+        hap::Value initial;
+    };
+
     HomeChoices(std::string path, const std::vector<hap::ServicePtr>& services, const choices& from,
                 Clock& clock, Logf logf);
     void Changed() override { saving.SetUnlessPending({}); }
     void restore(const choices& from) const;
+    void write(hap::Characteristic& to, const hap::Value& value) const;
     choices current() const;
     void save();
 
     const std::string path;
     const Logf logf;
-    std::map<std::string, hap::CharacteristicPtr> kept;  // by instance id
+    std::map<std::string, choice> kept;  // by instance id
     choices saved;  // the content of the file; while it runs, only `saving` uses it
 
     LateWork saving;

@@ -56,6 +56,23 @@ TEST(HomeChoices, LastOverRestarts) {
     EXPECT_EQ(second.log.Text(), "");
 }
 
+TEST(HomeChoices, EndWithTheLastPairing) {
+    const kit::TemporaryFolder folder;
+    std::string fresh;
+    {
+        camera first(folder.Path());
+        fresh = kit::ValuesText(first.home);
+        ASSERT_TRUE(hap::WriteAsController(first.home, *first.on, hap::Value(0)));
+        ASSERT_TRUE(hap::WriteAsController(first.home, *first.recording, "AQIDBA=="));
+        first.choices->Forget();
+        EXPECT_EQ(first.heard.Text(), "off\non\n");
+        EXPECT_EQ(kit::ValuesText(first.home), fresh);
+    }
+    camera second(folder.Path());
+    EXPECT_EQ(kit::ValuesText(second.home), fresh);
+    EXPECT_EQ(second.heard.Text() + second.log.Text(), "");
+}
+
 TEST(HomeChoices, AreSavedLaterIfTheDiskFails) {
     const kit::TemporaryFolder folder;
     {

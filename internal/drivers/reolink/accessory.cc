@@ -148,7 +148,7 @@ void Accessory::Close() {
 }
 
 void Accessory::Push(const protocol::Event& event) {
-    if (event.Doorbell) cam->Refresh();  // to show who rang
+    if (event.Doorbell) cam->Renew();  // to show who rang
     if (!motion) return;
     if (event.Motion || event.Doorbell) {
         motion->Detect(motionHold);
@@ -171,9 +171,9 @@ void Accessory::keepAwake(const Context& context) {
 
 Error Accessory::listenForAlarms(const Context& context, Backoff& pauses) {
     TRY(const auto conn, sessions.Dial(context));
-    bool awake = false;
+    bool heard = false;
     return protocol::Alarms(context, *conn, maxAlarmSilence, [&](const protocol::Event& event) {
-        if (event.Awake && !std::exchange(awake, true)) {
+        if (!std::exchange(heard, true)) {
             pauses.Reset();
             motion->SetFault(false);
             logf("kept awake, listening for motion");

@@ -1,9 +1,11 @@
 #include "internal/drivers/reolink/accessory.h"
 
+#include "base/base64.h"
 #include "internal/drivers/reolink/simulated_camera_test.h"
 #include "tests/kit/accessory/accessory.h"
 #include "tests/kit/clock.h"
 #include "tests/kit/eventually.h"
+#include "tests/kit/octets.h"
 
 namespace tarnwel::reolink {
 namespace {
@@ -89,6 +91,19 @@ TEST_F(ReolinkCamera, EventsShowAsMotionForAWhile) {
         for (; seconds < 99 && motion.Value() == hap::Value(true); seconds++) Clock.Advance(1s);
         EXPECT_EQ(seconds, c.want);
     }
+}
+
+TEST_F(ReolinkCamera, WhoRingsIsAskedForBeforeTheRecordingStarts) {
+    Make({.Serial = "7", .Mail = "box"});
+    const auto selection = kit::FromHex(
+        "0116 0104a00f0000 020101 030b 010100 0206 0104a00f0000 0220 010100 020e 010101 020102"
+        "0302d007 0402a00f 030b 01028007 02023804 03011e 0311 010100 020c 010101 020100 030101"
+        "040120");
+    ASSERT_TRUE(hap::WriteAsController(Home, Char(hap::service::CameraRecordingManagement, "209"),
+                                       EncodeBase64(selection)));
+    Made->Push({.Doorbell = true});
+    ASSERT_TRUE(Camera.Heard.Await("live"));
+    EXPECT_EQ(Camera.Take(), "dial, snap main, logout, dial, live mainStream");
 }
 
 TEST_F(ReolinkCamera, ThePageShowsASettingThatTheCameraDidNotTake) {

@@ -4,6 +4,7 @@
 
 #include "base/base64.h"
 #include "base/text.h"
+#include "base/thread.h"
 #include "internal/drivers/reolink/account.h"
 #include "internal/drivers/reolink/alerts.h"
 #include "internal/drivers/reolink/simulated_camera_test.h"
@@ -13,6 +14,8 @@
 
 namespace tarnwel::reolink {
 namespace {
+
+using namespace std::chrono_literals;
 
 // Sends everything at once and returns the answer, up to its end or to the end of an HTTP body.
 std::string talk(const kit::DriverHome& home, uint16_t port, const std::string& text) {
@@ -81,6 +84,19 @@ TEST(ReolinkDriver, TwoCamerasWithSwappedAddressesAreNotConfused) {
         const auto conn = dial(Context::Root(home.Clock));
         EXPECT_EQ(conn ? "ok" : conn.error().Text(), want) << serial;
     }
+}
+
+TEST(ReolinkDriver, ACameraThatNeverTellsItsSerialNumberIsAskedOnce) {
+    kit::DriverHome home(Driver());
+    SimulatedCamera camera;
+    camera.Answer(protocol::command::Version, "", 0);
+    const auto dial = OnlyTo({.Serial = "7"}, home.World, camera.Dial());
+    const Thread time("time", [&] {
+        EXPECT_TRUE(camera.Heard.Await("80"));
+        home.Clock.Advance(10s);
+    });
+    for (int i = 0; i < 2; i++) EXPECT_TRUE(dial(Context::Root(home.Clock)));
+    EXPECT_EQ(camera.Take(), "dial, 80, dial");
 }
 
 TEST(ReolinkDriver, ACameraThatCannotStartDoesNotAffectTheOthers) {

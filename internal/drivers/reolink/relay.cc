@@ -16,6 +16,8 @@ using protocol::MediaKind;
 constexpr uint8_t payloadType = 96;
 constexpr Duration maxPause = 1s;  // between pictures, while the network works normally
 constexpr Duration catchUpTime = 10s;
+// Holds all that can come at once: after a longer gap the stream has ended.
+constexpr int recordingQueue = 15;
 
 rtp::Packetizer newPacketizer() {
     auto& random = crypto::SystemRandom();
@@ -114,12 +116,13 @@ Result<void> Relay::sharpen(const protocol::Media& frame) {
     const auto now = Life.Time().Now().Mono;
     if (!video) {
         if (!isKeyFrame) return {};
-        const transcode::VideoFormat format{.Codec = std::string(frame.Codec),
-                                            .FPS = fps,
-                                            .Width = sink.Width,
-                                            .Height = sink.Height,
-                                            .Kbps = sink.Kbps,
-                                            .Hardware = hardware};
+        transcode::VideoFormat format{.Codec = std::string(frame.Codec),
+                                      .FPS = fps,
+                                      .Width = sink.Width,
+                                      .Height = sink.Height,
+                                      .Kbps = sink.Kbps,
+                                      .Hardware = hardware};
+        if (sink.Recording) format.Queue = recordingQueue;
         const auto out = [this](ByteView picture, uint32_t time) { sendH264(picture, time); };
         const auto failed = [this](const Error& why) { sharperFailed(why); };
         TRY(video, transcode::Video::Start(Life, format, out, failed));

@@ -114,7 +114,8 @@ private:
         Result<void> Write(const Context&, ByteView octets) override {
             if (closed) return ErrClosed;
             protocol::Message request;
-            TRY(protocol::ParseMessage(octets, AsBytes(key), request));
+            const protocol::Cipher session{protocol::CipherKind::Aes, Copy(AsBytes(key))};
+            TRY(protocol::ParseMessage(octets, session, request));
             camera.answer(*this, request);
             return {};
         }
@@ -168,8 +169,10 @@ private:
         const auto command = request.Command;
         const MutexLock lock(mutex);
         if (const auto given = answers.find(command); given != answers.end()) {
-            const auto& [document, status] = given->second;
-            if (status != 0) to.Reply(command, request.ID, status, "", AsBytes(document));
+            const auto& reply = given->second;
+            if (reply.Status != 0) {
+                to.Reply(command, request.ID, reply.Status, "", AsBytes(reply.Document));
+            }
         } else if (command == protocol::command::Snapshot) {
             to.Reply(command, request.ID, protocol::status::Ok,
                      Format("<?xml ?><body><pictureSize>{}</pictureSize></body>", Picture.size()),

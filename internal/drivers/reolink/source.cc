@@ -106,7 +106,9 @@ Result<std::unique_ptr<hapcam::Stream>> Source::Live(const Context& context, hap
 }
 
 Result<Bytes> Source::Snapshot(const Context& context) {
-    if (sessions.LiveViews > 0) return Error("reolink: a live view is on; no picture meanwhile");
+    if (sessions.LiveViews > 0) {
+        return Error("reolink: a live view is on; no picture meanwhile", hapcam::ErrStreaming);
+    }
     Bytes picture;
     TRY(sessions.Run(context, [&](const Context& call, protocol::Conn& conn) -> Result<void> {
         TRY(picture, protocol::Snapshot(call, conn));

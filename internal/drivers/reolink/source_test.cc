@@ -202,6 +202,27 @@ TEST_F(LiveView, IgnoresAFullQueueAtTheStartAndAfterAGapButNoticesASlowComputer)
     EXPECT_TRUE(Log.Has("the sharper picture stopped (transcode: the computer can't keep up)"));
 }
 
+TEST_F(LiveView, ARecordingLosesNoPictureWhenManyComeAtOnce) {
+    InstallFFmpeg(
+        Format("until [ -e {} ]; do /bin/sleep 0.01; done\nexec /bin/cat", Programs / "go"));
+    Use({});
+    const hapcam::Sink sink{.Video =
+                                [this](const rtp::Packet& packet) {
+                                    if (packet.Marker) Got.Print()("picture");
+                                },
+                            .AAC = [this](ByteView, uint32_t) { Got.Print()("sound"); },
+                            .Recording = true};
+    const auto stream = Source->Live(Life, sink).value();
+    Bytes picture = frame;
+    picture.resize(2000, 7);
+    for (uint32_t i = 0; i < 150; i++) Camera.SendFrame(H264, i == 0, i * 66'000, picture);
+    Camera.SendAAC(frame);
+    ASSERT_TRUE(Got.Await("sound"));
+    Programs.Write("go", "");
+    EXPECT_TRUE(Got.Await("picture", 149));  // the last one comes out when the next begins
+    EXPECT_EQ(Log.Text(), "");
+}
+
 TEST_F(LiveView, FailedSoundStaysOffAndTheVideoContinues) {
     Use({});
     for (size_t view = 1; view <= 2; view++) {

@@ -23,6 +23,8 @@ constexpr size_t serialEnding = 4;  // number of characters shown
 constexpr std::string_view onWiFiSummary = "password set and on your Wi-Fi";
 constexpr std::string_view onCableSummary =
     "password set, on its cable: this model has no Wi-Fi, so leave the cable in";
+constexpr std::string_view noWebSummary =
+    "password set. This model takes no Wi-Fi from the helper, so leave its cable in if it has one";
 
 const std::string& firstOf(const std::string& wanted, const std::string& otherwise) {
     return wanted.empty() ? otherwise : wanted;
@@ -140,8 +142,9 @@ wizardStep::answer wizardStep::setUp(const net::Address& address) {
         state["cable"] = address.Text();
         return unplugCable();
     }
+    const auto wired = camera->Scheme.empty() ? noWebSummary : onCableSummary;
     return save({.Addr = address, .Model = state["model"], .Serial = state["serial"]},
-                camera->OnWiFi ? onWiFiSummary : onCableSummary);
+                camera->OnWiFi ? onWiFiSummary : wired);
 }
 
 wizardStep::answer wizardStep::onWiFi() {

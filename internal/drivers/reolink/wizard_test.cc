@@ -96,7 +96,7 @@ protected:
     std::optional<kit::CardFlow> flow;
 
     std::vector<setup::Found> cameras;
-    Result<setup::Camera> ran = setup::Camera{{.Model = "E1"}};
+    Result<setup::Camera> ran = setup::Camera{{.Model = "E1"}, "", false, false, false, "https"};
     Result<void> sent;
     Result<void> hooked;
     Result<bool> mailed = true;
@@ -200,6 +200,9 @@ TEST_F(ReolinkWizard, WiredCameraNeedsASerialNumber) {
     EXPECT_EQ(home.AccountsText(), "");
     ran->Serial = "SN7";
     EXPECT_THAT(post(ready), HasSubstr("this model has no Wi-Fi, so leave the cable in."));
+    begin();
+    ran->Scheme.clear();
+    EXPECT_THAT(post(ready), HasSubstr("takes no Wi-Fi from the helper, so leave its cable in if"));
 }
 
 TEST_F(ReolinkWizard, SettingUpAgainKeepsWhatStillWorks) {

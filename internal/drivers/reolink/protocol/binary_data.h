@@ -9,19 +9,20 @@ namespace tarnwel::reolink::protocol {
 // tries both until one gives data that `looksPlain` accepts.
 class binaryData {
 public:
-    // `key` must outlive it.
-    binaryData(ByteView key, bool (*looksPlain)(ByteView)) : key(key), looksPlain(looksPlain) {}
+    // `session` must outlive it.
+    binaryData(const Cipher& session, bool (*looksPlain)(ByteView))
+        : session(session), looksPlain(looksPlain) {}
 
     // The result is valid as long as the message's views, but only until the next call.
     ByteView data(const Message& message);
-    bool aes() const { return cipher == state::Aes; }
+    bool enciphered() const { return found == state::Enciphered; }
 
 private:
-    enum class state : uint8_t { Undecided, Plain, Aes };
+    enum class state : uint8_t { Undecided, Plain, Enciphered };
 
-    const ByteView key;
+    const Cipher& session;
     bool (*const looksPlain)(ByteView);
-    state cipher = state::Undecided;
+    state found = state::Undecided;
     Bytes deciphered;
 };
 

@@ -30,7 +30,8 @@ Conn::~Conn() { Close(); }
 void Conn::Close() { stream->Close(); }
 
 Result<void> Conn::Login(const Context& context, std::string_view user, std::string_view password) {
-    key.clear();
+    cipher = {};
+    signedIn = false;
     TRY(const auto offer, exchange(context, Channel::Host, command::Login, Class::Legacy, ""));
     if (xmlText(offer.Body(), "sigVer") == "v3") return ErrAccountOnly;
     const auto nonce = xmlText(offer.Body(), "nonce");
@@ -46,12 +47,14 @@ Result<void> Conn::Login(const Context& context, std::string_view user, std::str
     if (reply.Status != status::Ok) {
         return Refusal(reply.Status, Errorf("reolink: login: camera said {}", reply.Status));
     }
-    key = Copy(AsBytes(Md5Modern(Format("{}-{}", nonce, password))).first(keySize));
+    const auto key = Md5Modern(Format("{}-{}", nonce, password));
+    cipher = {.Kind = offer.Chosen, .Key = Copy(AsBytes(key).first(keySize))};
+    signedIn = true;
     return {};
 }
 
 void Conn::Logout(const Context& context) {
-    if (key.empty()) return;
+    if (!signedIn) return;
     const auto id =
         sendToHost(Scope(context.Detached(), logoutTimeout), Channel::Host, command::Logout,
                    Class::Modern, body(record("LoginUser", field("userVer", 1))));
@@ -123,8 +126,7 @@ Result<Message> Conn::exchange(const Context& context, Channel channel, uint32_t
 Result<uint32_t> Conn::sendToHost(const Context& context, Channel channel, uint32_t command,
                                   Class kind, std::string_view document) {
     const auto id = nextHostID(channel);
-    const auto enciphered = key.empty() ? Xor(AsBytes(document), static_cast<uint8_t>(channel))
-                                        : Encrypt(key, AsBytes(document));
+    const auto enciphered = cipher.Encipher(AsBytes(document), static_cast<uint8_t>(channel));
     TRY(write(context, EncodeMessage(command, id, kind, {}, enciphered)));
     return id;
 }
@@ -139,10 +141,13 @@ Result<Message> Conn::awaitHostReply(const Context& context, uint32_t command, u
 
 Result<void> Conn::writeEnciphered(const Context& context, uint32_t command, uint32_t id,
                                    std::string_view extension, std::string_view document) {
-    if (key.empty()) return Error("reolink: not signed in");
-    return write(Scope(context, Timeout),
-                 EncodeMessage(command, id, Class::Modern, Encrypt(key, AsBytes(extension)),
-                               Encrypt(key, AsBytes(document))));
+    if (!signedIn) return Error("reolink: not signed in");
+    const auto enciphered = [&](std::string_view part) {
+        return cipher.Encipher(AsBytes(part), static_cast<uint8_t>(id));
+    };
+    return write(
+        Scope(context, Timeout),
+        EncodeMessage(command, id, Class::Modern, enciphered(extension), enciphered(document)));
 }
 
 // Accepts the first reply to the command, whatever its id.
@@ -154,19 +159,19 @@ Result<Reply> Conn::awaitReply(const Context& context, uint32_t command) {
     }
 }
 
-// The document is the first part or, after an extension, the second one. The second may use either
-// cipher or none.
+// The document is the first part or, after an extension, the second one. The second may use the
+// session's cipher, the older one or none.
 Reply Conn::replyOf(const Message& message) const {
-    const auto reply = [&](std::string_view text) {
-        return Reply{.Document = std::string(text), .Status = message.Status};
+    const auto reply = [&](std::string_view text, bool sealed) {
+        return Reply{.Document = std::string(text), .Status = message.Status, .Sealed = sealed};
     };
-    if (message.Payload.empty() || hasBody(message.Body())) return reply(message.Body());
-    if (!key.empty()) {
-        const auto plain = Decrypt(key, message.Payload);
-        if (hasBody(AsText(plain))) return reply(AsText(plain));
+    if (message.Payload.empty() || hasBody(message.Body())) {
+        return reply(message.Body(), message.Sealed);
     }
-    const auto plain = Xor(message.Payload, message.Channel());
-    return reply(hasBody(AsText(plain)) ? AsText(plain) : AsText(message.Payload));
+    const auto plain = cipher.Decipher(message.Payload, message.Channel());
+    if (hasBody(AsText(plain))) return reply(AsText(plain), cipher.Kind == CipherKind::Aes);
+    const auto older = Xor(message.Payload, message.Channel());
+    return reply(AsText(hasBody(AsText(older)) ? ByteView(older) : message.Payload), false);
 }
 
 Result<void> Conn::write(const Context& context, ByteView message) {
@@ -181,7 +186,7 @@ Result<Message> Conn::next(const Context& context) {
     Message message;
     for (;;) {
         TRY(const auto size,
-            ParseMessage(ByteView(input).subspan(start, end - start), key, message));
+            ParseMessage(ByteView(input).subspan(start, end - start), cipher, message));
         start += size;
         if (size != 0) break;
         TRY(fill(context));

@@ -26,6 +26,7 @@ inline constexpr std::string_view ChannelExtension =
 struct Reply {
     std::string Document;
     uint16_t Status = 0;
+    bool Sealed = false;  // the document was enciphered with the session's key
 };
 
 // One session with a camera, over TCP or the stream of udp/transport.h. The other headers of this
@@ -70,7 +71,7 @@ public:
     // Returns the next message. Its views are valid until the next message is received. Keep-alives
     // are answered and also returned.
     Result<Message> Receive(const Context& context, Duration timeout);
-    ByteView Key() const { return key; }  // empty before the login
+    const protocol::Cipher& Cipher() const { return cipher; }
 
 private:
     uint32_t nextHostID(Channel channel);
@@ -88,7 +89,8 @@ private:
     Reply replyOf(const Message& message) const;
 
     const std::unique_ptr<Stream> stream;
-    Bytes key;
+    protocol::Cipher cipher;
+    bool signedIn = false;
     uint32_t counter = 0;  // for both forms of id
 
     Bytes input;  // from `start` to `end`: received, but not yet returned as a message

@@ -44,7 +44,7 @@ TEST(Message, Parse) {
     };
     const auto parse = [&](ByteView octets) -> std::string {
         Message message;
-        const auto size = ParseMessage(octets, key, message);
+        const auto size = ParseMessage(octets, {CipherKind::Aes, key}, message);
         if (!size || *size == 0) return size ? "incomplete" : size.error().Text();
         EXPECT_EQ(*size, octets.size());
         return Format("{}|{}|{}", message.Status, message.Body(), Hex(message.Payload));
@@ -74,7 +74,26 @@ TEST_F(Session, SignsInWithHashesAndDerivesTheKey) {
 </LoginNet>
 </body>
 )");
-    EXPECT_EQ(AsText(conn->Key()), "EADFAC5BFBD12BE4");
+    EXPECT_EQ(AsText(conn->Cipher().Key), "EADFAC5BFBD12BE4");
+}
+
+TEST_F(Session, SpeaksTheCipherThatTheCameraChose) {
+    const auto document = FakeCamera::Document("<BatteryInfo/>");
+    const auto plain = Copy(AsBytes(document));
+    const std::pair<uint8_t, Bytes> cases[] = {{0x00, plain},
+                                               {0x01, Xor(plain, 0)},
+                                               {0x02, FakeCamera::Sealed(document)},
+                                               {0x03, FakeCamera::Sealed(document)}};
+    for (const auto& [chosen, enciphered] : cases) {
+        camera.Chosen = chosen;
+        conn = camera.SignIn(context);
+        camera.On[command::Battery] = [&, answer = enciphered](const Request& request) {
+            camera.Send(request.Command, request.ID, 200, answer);
+        };
+        EXPECT_EQ(conn->ChannelCommand(context, command::Battery, "asked")->Document, document);
+        EXPECT_EQ(camera.Requests(command::Battery).back().Extension, ChannelExtension);
+        EXPECT_EQ(camera.Requests(command::Battery).back().Document, "asked");
+    }
 }
 
 TEST_F(Session, IsSignedOutAfterAFailedLogin) {
@@ -172,6 +191,29 @@ TEST_F(Session, LogsOutWithoutWaitingOnceItsContextHasEnded) {
     EXPECT_EQ(clock.Now().Mono, began);
     EXPECT_EQ(camera.Heard(command::Logout),
               R"(<body><LoginUser version="1.1"><userVer>1</userVer></LoginUser></body>)");
+}
+
+TEST_F(Device, IsGenuineOnlyWithItsSerialNumberAndTheKey) {
+    const auto version = [](const char* serial) {
+        return FakeCamera::Document(Format("<serialNumber>{}</serialNumber>", serial));
+    };
+    const struct {
+        Bytes answer;
+        const char* saved;
+        bool genuine;
+    } cases[] = {
+        {FakeCamera::Sealed(version("7")), "7", true},
+        {FakeCamera::Sealed(version("7")), "", true},
+        {FakeCamera::Sealed(version("8")), "7", false},
+        {Xor(AsBytes(version("7")), static_cast<uint8_t>(Channel::Host)), "7", false},
+        {Copy(AsBytes(version("7"))), "", false},
+    };
+    for (const auto& c : cases) {
+        camera.On[command::Version] = [&](const Request& request) {
+            camera.Send(request.Command, request.ID, 200, c.answer);
+        };
+        EXPECT_EQ(IsGenuine(context, *conn, c.saved).value(), c.genuine);
+    }
 }
 
 TEST_F(Device, SwitchesPorts) {

@@ -47,6 +47,11 @@ Result<Version> ReadVersion(const Context& context, Conn& conn) {
                    .Hardware = xmlText(document, "hardwareVersion")};
 }
 
+Result<bool> IsGenuine(const Context& context, Conn& conn, std::string_view serial) {
+    TRY(const auto reply, conn.HostCommand(context, command::Version));
+    return reply.Sealed && (serial.empty() || xmlText(reply.Document, "serialNumber") == serial);
+}
+
 Result<void> SetPort(const Context& context, Conn& conn, std::string_view name, bool on) {
     constexpr std::string_view ports[] = {"Http", "Https", "Rtmp", "Rtsp", "Onvif"};
     if (std::ranges::count(ports, name) == 0) return Error("reolink: no port " + Quote(name));

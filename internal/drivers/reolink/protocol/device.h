@@ -17,6 +17,10 @@ struct Version {
 };
 Result<Version> ReadVersion(const Context& context, Conn& conn);
 
+// Whether this is the camera with that serial number, and not a device that accepts any login: only
+// who knows the password has the session's key. An empty serial number isn't compared.
+Result<bool> IsGenuine(const Context& context, Conn& conn, std::string_view serial);
+
 // `name` is "Http", "Https", "Rtmp", "Rtsp" or "Onvif".
 Result<void> SetPort(const Context& context, Conn& conn, std::string_view name, bool on);
 

@@ -35,17 +35,29 @@ bool contains(std::string_view text, std::string_view part) {
     return text.find(part) != std::string::npos;
 }
 
+// Over TCP nothing flows while nothing happens. So when half of the time has passed, the request for
+// the reports is repeated, which any camera answers.
+Result<Message> receiveOrAsk(const Context& context, Conn& conn, Duration idle) {
+    auto message = conn.Receive(context, idle / 2);
+    if (message || context.Ended() || !Is(message.error(), ErrTimeout)) return message;
+    TRY(conn.Send(context, Channel::Alarms, command::StartAlarms, "", ""));
+    return conn.Receive(context, idle / 2);
+}
+
 }  // namespace
 
 Error Alarms(const Context& context, Conn& conn, Duration idle,
              const std::function<void(const Event&)>& onEvent) {
     TRY(const auto reply, conn.HostCommand(context, command::StartAlarms, "", Channel::Alarms));
-    if (const auto code = reply.Status; code != status::None && code != status::Ok) {
+    const auto code = reply.Status;
+    const bool accepted = code == status::None || code == status::Ok;
+    // Some cameras refuse, and send their reports all the same.
+    if (!accepted && code != status::Refused) {
         return Refusal(code, Errorf("reolink: the camera won't send its alarms ({})", code));
     }
-    onEvent({.Awake = true});
+    if (accepted) onEvent({.Awake = true});
     for (;;) {
-        TRY(const auto message, conn.Receive(context, idle));
+        TRY(const auto message, receiveOrAsk(context, conn, idle));
         if (message.Command != command::Alarm) continue;
         if (const auto event = ParseAlarms(message.Body())) onEvent(*event);
     }

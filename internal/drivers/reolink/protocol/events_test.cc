@@ -30,7 +30,8 @@ TEST_F(Events, ComeInReportsUntilTheCameraFallsSilent) {
         alarm("0", "visitor", ""),
         alarm("0", "MD,visitor", "") + alarm("0", "none", "none"),
     };
-    camera.On[command::StartAlarms] = [&](const Request& request) {
+    camera.On[command::StartAlarms] = [&, asked = false](const Request& request) mutable {
+        if (std::exchange(asked, true)) return;
         camera.Reply(request, status::None);
         camera.Reply({command::Battery}, 200, reports[0]);
         for (const auto& report : reports) {
@@ -45,9 +46,26 @@ TEST_F(Events, ComeInReportsUntilTheCameraFallsSilent) {
     EXPECT_EQ(clock.Now().Mono - began, 60s);
     EXPECT_EQ(camera.Requests(command::StartAlarms)[0].ID, 0x000003FBU);
 
-    camera.Answer(command::StartAlarms, 400);
+    camera.Answer(command::StartAlarms, 405);
     EXPECT_EQ(Alarms(context, *conn, 60s, nullptr).Text(),
-              "reolink: the camera won't send its alarms (400)");
+              "reolink: the camera won't send its alarms (405)");
+}
+
+TEST_F(Events, ComeAfterQuietHoursAndFromACameraThatRefusedThem) {
+    for (const uint16_t code : {200, 400}) {
+        camera.Answer(command::StartAlarms, code);
+        camera.WhileSilent = [&, end = clock.Now().Mono + 2h] {
+            clock.Advance(1s);
+            if (clock.Now().Mono < end) return;
+            camera.Reply({command::Alarm}, 200, alarm("0", "MD", "none"));
+            camera.HangUp();
+        };
+        conn = camera.SignIn(context);
+        std::string got;
+        EXPECT_TRUE(
+            Is(Alarms(context, *conn, 60s, [&](const Event& e) { got += show(e); }), ErrEnd));
+        EXPECT_EQ(got, code == 200 ? "+awake+motion" : "+motion");
+    }
 }
 
 TEST_F(Events, ComeInPosts) {

@@ -35,6 +35,7 @@ public:
 
     std::map<uint32_t, std::function<void(const Request&)>> On;
     std::string Offer = "<Encryption><nonce>0123456789</nonce></Encryption>";
+    uint8_t Chosen = 0x12;  // the cipher after the login: 0 none, 1 the older one, else AES
     uint16_t LoginStatus = status::Ok;
     size_t MaxRead = SIZE_MAX;
     std::function<void()> WhileSilent;  // if set, called instead of waiting
@@ -152,9 +153,11 @@ private:
         const auto body = octets.subspan(legacy ? 20 : 24);
         EXPECT_EQ(body.size(), word(8));
         const auto plain = [&](ByteView part) {
-            return std::string(AsText(word(4) == command::Login
-                                          ? Xor(part, octets[12])
-                                          : Decrypt(AsBytes(SessionKey), part)));
+            if (word(4) == command::Login || Chosen == 1) {
+                return std::string(AsText(Xor(part, octets[12])));
+            }
+            return std::string(
+                AsText(Chosen == 0 ? Copy(part) : Decrypt(AsBytes(SessionKey), part)));
         };
         const size_t offset = legacy ? 0 : word(20);
         const Request request{word(4), word(12), Hex(octets.first(octets.size() - body.size())),
@@ -167,6 +170,7 @@ private:
         if (legacy) {
             auto reply = EncodeMessage(command::Login, request.ID, Class::LegacyReply, {},
                                        Xor(AsBytes(Document(Offer)), octets[12]));
+            reply[16] = Chosen;
             reply[17] = 0xDD;
             SendOctets(reply);
         } else if (request.Command == command::Login) {

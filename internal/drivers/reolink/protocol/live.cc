@@ -101,7 +101,7 @@ bool LiveView::isClosed() const {
 }
 
 void LiveView::run(Message first) {
-    binaryData binary(conn->Key(), IsMedia);
+    binaryData binary(conn->Cipher(), IsMedia);
     MediaReader packets;
     uint64_t count = 0;
     const OnMedia deliver = [this](const Media& media) {
@@ -112,7 +112,7 @@ void LiveView::run(Message first) {
     while (message) {
         const auto data = binary.data(*message);
         if (++count <= maxTracedMessages) {
-            trace(*conn, Format("data aes={} skipped={}", binary.aes(), packets.Skipped()),
+            trace(*conn, Format("data aes={} skipped={}", binary.enciphered(), packets.Skipped()),
                   *message, data);
         }
         const auto added = packets.Add(data, deliver);

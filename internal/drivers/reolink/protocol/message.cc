@@ -17,51 +17,46 @@ constexpr size_t headerSize = 24;
 constexpr uint8_t xorKey[] = {0x1F, 0x2D, 0x3C, 0x4B, 0x5A, 0x69, 0x78, 0xFF};
 constexpr std::string_view aesVector = "0123456789abcdef";
 
-// The legacy classes have these instead of a status.
+// The legacy classes have these instead of a status. Every other one means AES.
 namespace marker {
 constexpr uint16_t Offer = 0xDC12;
-constexpr uint16_t Xor = 0xDD01, XorUntilLogin = 0xDD12;
-constexpr uint16_t Aes = 0xDD02, AesWithMedia = 0xDD03;
+constexpr uint16_t None = 0xDD00, Xor = 0xDD01;
 }  // namespace marker
 
 bool isLegacy(Class kind) { return kind == Class::Legacy || kind == Class::LegacyReply; }
 
+CipherKind chosenBy(uint16_t marker) {
+    if (marker == marker::None) return CipherKind::None;
+    return marker == marker::Xor ? CipherKind::Xor : CipherKind::Aes;
+}
+
 // Returns the deciphered part if it is XML, else nothing. Deciphers the rest only if the first
 // block looks like XML, because most parts are video.
-template <class Cipher>
-std::string xmlOf(ByteView part, Cipher decipher) {
+std::string xmlOf(ByteView part, uint8_t channel, const Cipher& cipher) {
     constexpr std::string_view declaration = "<?xml";
     const auto opening = [&](const Bytes& plain) {
         const auto text = AsText(plain);
         return text.substr(std::min(text.find_first_not_of('\n'), text.size()), declaration.size());
     };
-    const Bytes block = decipher(part.first(std::min(part.size(), crypto::AesBlockSize)));
-    if (!declaration.starts_with(opening(block))) return "";
-    const Bytes plain = decipher(part);
+    const auto block = part.first(std::min(part.size(), crypto::AesBlockSize));
+    if (!declaration.starts_with(opening(cipher.Decipher(block, channel)))) return "";
+    const Bytes plain = cipher.Decipher(part, channel);
     return opening(plain) == declaration ? std::string(AsText(plain)) : "";
-}
-
-std::string decipherModern(ByteView part, uint8_t channel, ByteView key) {
-    if (!key.empty()) {
-        auto xml = xmlOf(part, [&](ByteView octets) { return Decrypt(key, octets); });
-        if (!xml.empty()) return xml;
-    }
-    return xmlOf(part, [&](ByteView octets) { return Xor(octets, channel); });
-}
-
-std::string decipherLegacy(ByteView part, uint8_t channel, uint16_t cipher, ByteView key) {
-    if (cipher == marker::Xor || cipher == marker::XorUntilLogin) {
-        return std::string(AsText(Xor(part, channel)));
-    }
-    if ((cipher == marker::Aes || cipher == marker::AesWithMedia) && !key.empty()) {
-        return std::string(AsText(Decrypt(key, part)));
-    }
-    return "";
 }
 
 }  // namespace
 
-Result<size_t> ParseMessage(ByteView octets, ByteView key, Message& into) {
+Bytes Cipher::Encipher(ByteView plain, uint8_t channel) const {
+    if (Kind == CipherKind::Aes) return Encrypt(Key, plain);
+    return Kind == CipherKind::Xor ? Xor(plain, channel) : Copy(plain);
+}
+
+Bytes Cipher::Decipher(ByteView enciphered, uint8_t channel) const {
+    if (Kind == CipherKind::Aes) return Decrypt(Key, enciphered);
+    return Encipher(enciphered, channel);
+}
+
+Result<size_t> ParseMessage(ByteView octets, const Cipher& cipher, Message& into) {
     if (octets.size() < legacyHeaderSize) return 0;
     const auto word = [&](size_t at) { return ReadLittle<uint32_t>(octets.subspan(at)); };
     if (word(0) != magic) {
@@ -79,14 +74,19 @@ Result<size_t> ParseMessage(ByteView octets, ByteView key, Message& into) {
     into = {
         .Command = word(4), .ID = word(12), .Class = kind, .Raw = octets.subspan(header, length)};
     const auto statusOrMarker = ReadLittle<uint16_t>(octets.subspan(16));
+    auto first = into.Raw;
     if (isLegacy(kind)) {
-        into.Deciphered = decipherLegacy(into.Raw, into.Channel(), statusOrMarker, key);
+        into.Chosen = chosenBy(statusOrMarker);
     } else {
         const uint32_t offset = word(20) != 0 && word(20) <= length ? word(20) : length;
         into.Status = statusOrMarker;
         into.Payload = into.Raw.subspan(offset);
-        into.Deciphered = decipherModern(into.Raw.first(offset), into.Channel(), key);
+        first = into.Raw.first(offset);
     }
+    into.Deciphered = xmlOf(first, into.Channel(), cipher);
+    into.Sealed = cipher.Kind == CipherKind::Aes && !into.Deciphered.empty();
+    // A camera may answer in the older cipher even after the login.
+    if (into.Deciphered.empty()) into.Deciphered = xmlOf(first, into.Channel(), {});
     return header + length;
 }
 

@@ -15,6 +15,9 @@
 // `length` counts both parts of the body, `offset` the first; 0 leaves the body in one part. The
 // legacy classes have no offset, and a marker for the cipher instead of the status. The id's lowest
 // octet is the channel.
+//
+// The camera answers the first request with the cipher that it chose. That counts after the login;
+// until then both sides use the older one.
 namespace tarnwel::reolink::protocol {
 
 namespace command {
@@ -56,15 +59,28 @@ enum class Class : uint16_t {
     ModernReply = 0x0000,
 };
 
+enum class CipherKind : uint8_t { None, Xor, Aes };
+
+// How the parts of a session's messages are enciphered, each separately.
+struct Cipher {
+    CipherKind Kind = CipherKind::Xor;  // the older one
+    Bytes Key = {};                     // for AES; 16 octets
+
+    Bytes Encipher(ByteView plain, uint8_t channel) const;
+    Bytes Decipher(ByteView enciphered, uint8_t channel) const;
+};
+
 // A received message. Its views point into the octets that it was parsed from.
 struct Message {
     uint32_t Command = 0;
     uint32_t ID = 0;
     protocol::Class Class = Class::Modern;
-    uint16_t Status = 0;     // 0 in the legacy classes
-    ByteView Raw;            // the body as received
-    ByteView Payload;        // the second part; empty if there is none
-    std::string Deciphered;  // the first part; empty if it isn't XML under any cipher
+    uint16_t Status = 0;                  // 0 in the legacy classes
+    CipherKind Chosen = CipherKind::Aes;  // in the answer to the first request
+    ByteView Raw;                         // the body as received
+    ByteView Payload;                     // the second part; empty if there is none
+    std::string Deciphered;               // the first part; empty if it isn't XML under any cipher
+    bool Sealed = false;                  // the first part was enciphered with the session's key
 
     // The first part, deciphered if possible.
     std::string_view Body() const {
@@ -75,18 +91,16 @@ struct Message {
 
 inline constexpr size_t MaxBodySize = 1 << 20;
 
-// Parses the first message of `octets` and returns its size, or 0 if it is incomplete. `key` is the
-// session's key; empty before the login.
-Result<size_t> ParseMessage(ByteView octets, ByteView key, Message& into);
+// Parses the first message of `octets` and returns its size, or 0 if it is incomplete.
+Result<size_t> ParseMessage(ByteView octets, const Cipher& cipher, Message& into);
 
 // Expects enciphered parts. Without an extension, the payload is the body's only part.
 Bytes EncodeMessage(uint32_t command, uint32_t id, Class kind, ByteView extension,
                     ByteView payload);
 
-// The cipher before the login. Applying it twice restores the text.
+// The older cipher. Applying it twice restores the text.
 Bytes Xor(ByteView octets, uint8_t channel);
-// The cipher after the login, with a key of 16 octets. Each part of a message is encrypted
-// separately.
+// AES, with a key of 16 octets.
 Bytes Encrypt(ByteView key, ByteView plain);
 Bytes Decrypt(ByteView key, ByteView encrypted);
 

@@ -46,7 +46,7 @@ Result<Bytes> snapStream(const Context& context, Conn& conn, std::string_view st
                                  body(record("Snap", request))));
 
     const Scope limited(context, 3 * conn.Timeout, errIncomplete);
-    binaryData binary(conn.Key(), isJPEG);
+    binaryData binary(conn.Cipher(), isJPEG);
     size_t size = 0;
     Bytes picture;
     for (;;) {

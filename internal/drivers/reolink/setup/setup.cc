@@ -51,11 +51,11 @@ Result<void> checkAtHome(const net::Address& address) {
     return Error("reolink: choose a camera on the home network");
 }
 
-Result<void> openPorts(const Context& context, protocol::Conn& conn) {
+// Firmware without a web API may refuse this. Whether there is one shows at the sign-in.
+void openPorts(const Context& context, protocol::Conn& conn) {
     for (const char* port : {"Https", "Http", "Rtsp", "Onvif"}) {
-        TRY(explained(Format("turning on {}", port), protocol::SetPort(context, conn, port, true)));
+        (void)protocol::SetPort(context, conn, port, true);
     }
-    return {};
 }
 
 // Stores the scheme that worked in `camera`.
@@ -96,6 +96,22 @@ void readDetails(const Context& context, API& api, Camera& camera) {
         camera.MAC = LowerCase(link->MAC);
         camera.OnWiFi = SameIgnoringCase(link->ActiveLink, "wifi");
     }
+}
+
+// Sets the password over the camera's own protocol, unless it has signed in with it. Then a new
+// login has to prove it.
+Result<void> finishOverOwnProtocol(const Context& context, const Target& target, SignedIn in,
+                                   std::string_view password, const Network& network) {
+    if (in.Password != password) {
+        TRY(explained("setting the password",
+                      protocol::SetPassword(context, *in.Conn, admin, password)));
+        in.Conn->Close();
+        auto again = SignIn(context, target, {password}, network);
+        if (!again) return Wrap("reolink: the camera didn't take the new password", again.error());
+        in = *std::move(again);
+    }
+    in.Conn->Logout(context);
+    return {};
 }
 
 Result<Camera> finishOverWeb(const Context& context, API& api, Camera camera,
@@ -178,17 +194,25 @@ Result<Camera> Run(const Context& context, const net::Address& address, std::str
 
     TRY(const auto in, SignIn(context, {address}, {"", password}, network));
     Camera camera{identify(context, *in.Conn, address)};
-    const auto opened = openPorts(context, *in.Conn);
+    openPorts(context, *in.Conn);
     in.Conn->Logout(context);
     in.Conn->Close();
-    TRY(opened);
 
     const auto ownClient = network.HTTP == nullptr ? NewAPIClient() : nullptr;
-    TRY(auto api,
-        signInToWeb(context, ownClient ? *ownClient : *network.HTTP, in.Password, camera));
-    auto finished = finishOverWeb(context, api, camera, in.Password, password, wifi);
-    api.Logout(context);
-    return finished;
+    auto api = signInToWeb(context, ownClient ? *ownClient : *network.HTTP, in.Password, camera);
+    if (api) {
+        auto finished = finishOverWeb(context, *api, camera, in.Password, password, wifi);
+        api->Logout(context);
+        return finished;
+    }
+    const auto& why = api.error();
+    if (context.Ended() || Is(why, protocol::ErrPassword) || Is(why, tls::ErrCertificate)) {
+        return why;
+    }
+    // Some firmware has no web API.
+    TRY(auto again, SignIn(context, {address}, {in.Password}, network));
+    TRY(finishOverOwnProtocol(context, {address}, std::move(again), password, network));
+    return camera;
 }
 
 Result<Camera> RunUDP(const Context& context, const net::Address& address, std::string_view uid,
@@ -201,15 +225,7 @@ Result<Camera> RunUDP(const Context& context, const net::Address& address, std::
     TRY(auto in, SignIn(context, target, {"", password}, network));
     Camera camera{identify(context, *in.Conn, address)};
     camera.OnWiFi = true;
-    if (in.Password != password) {
-        TRY(explained("setting the password",
-                      protocol::SetPassword(context, *in.Conn, admin, password)));
-        in.Conn->Close();
-        auto again = SignIn(context, target, {password}, network);
-        if (!again) return Wrap("reolink: the camera didn't take the new password", again.error());
-        in = *std::move(again);
-    }
-    in.Conn->Logout(context);
+    TRY(finishOverOwnProtocol(context, target, std::move(in), password, network));
     return camera;
 }
 

@@ -59,7 +59,7 @@ struct Camera : Identity {
     bool HasWiFi = false;  // a radio
     bool OnWiFi = false;
     bool WiFiSet = false;  // this run gave it the Wi-Fi, so its address will change
-    std::string Scheme;    // of its web API: "https" or "http"
+    std::string Scheme;    // of its web API: "https" or "http"; empty if it has none
 };
 
 // Returns the addresses in this machine's networks where the cameras' port is open. Takes at most 8
@@ -76,7 +76,8 @@ Result<Found> FindUDP(const Context& context, const std::vector<net::Prefix>& ne
                       std::string_view uid, std::string_view password, const Network& network = {});
 
 // Turns on a camera's web ports and sets its password. If the camera is on a cable and the SSID
-// isn't empty, it also gives it the Wi-Fi. A failed run can be repeated with the same password.
+// isn't empty, it also gives it the Wi-Fi. That needs a web API, which some cameras lack. A failed
+// run can be repeated with the same password.
 Result<Camera> Run(const Context& context, const net::Address& address, std::string_view password,
                    const WiFi& wifi, const Network& network = {});
 // Sets a battery camera's password.

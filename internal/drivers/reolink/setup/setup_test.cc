@@ -143,7 +143,7 @@ TEST(Run, ContinuesAFailedRun) {
          },
          "cancelled", "Login GetDevInfo Logout"},
         {[](world& w) { w.camera.Answer(command::SetPort, 500); },
-         "reolink: turning on Https: reolink: command 36: camera said 500", ""},
+         "Yard E1 ec:71 over https, Wi-Fi set", "Login GetDevInfo GetLocalLink SetWifi Logout"},
     };
     for (const auto& c : cases) {
         world w({status::Unauthorized, status::Ok});
@@ -161,17 +161,20 @@ TEST(Run, TriesTheWebPortsEightTimesAndPlainHTTPOnlyInTheLastTwo) {
         const char* want;
         const char* commands;
         size_t pauses;
+        bool isNew = false;
     } cases[] = {
-        {[](world& w) { w.answer("Login", "{}"); },
-         "reolink: the camera's web API: reolink: the camera's login had no token",
+        // A camera without a web API.
+        {[](world& w) { w.answer("Login", "{}"); }, "Door E1  over ",
          "Login Login Login Login Login Login Login Login Login Login", 7},
+        {[](world& w) { w.answer("Login", "{}"); }, "Door E1  over ",
+         "Login Login Login Login Login Login Login Login Login Login", 7, true},
         {[](world& w) { w.web.Answer("https://192.168.1.9/api.cgi?cmd=Login", ErrTimeout); },
          "Yard E1 ec:71 over http, Wi-Fi set",
          "Login Login Login Login Login Login Login Login GetDevInfo GetLocalLink SetWifi Logout",
          6},
     };
     for (const auto& c : cases) {
-        world w({status::Unauthorized, status::Ok});
+        world w({c.isNew ? status::Ok : status::Unauthorized, status::Ok, status::Ok});
         c.prepare(w);
         const Thread time("time", [&] {
             for (size_t pass = 1; pass <= c.pauses; pass++) {
@@ -182,6 +185,7 @@ TEST(Run, TriesTheWebPortsEightTimesAndPlainHTTPOnlyInTheLastTwo) {
         });
         EXPECT_EQ(w.run(), c.want);
         EXPECT_EQ(w.webCommands(), c.commands);
+        EXPECT_EQ(w.camera.Requests(command::SetUser).size(), c.isNew ? 1U : 0U);
     }
 }
 

@@ -171,23 +171,22 @@ Result<void> sendToAll(net::UdpSocket& socket, ByteView call,
     return Wrap("reolink: can't reach the camera", *first);
 }
 
-using addressTest = std::function<bool(const net::Address&)>;
+using answerTest = std::function<bool(const answer&)>;
 
 Result<answer> awaitAnswer(const Context& context, net::UdpSocket& socket, int32_t self,
-                           const addressTest& accepts) {
+                           const answerTest& accepts) {
     std::array<uint8_t, maxDatagramSize> buffer;
     for (;;) {
         TRY(const auto datagram, socket.Receive(context, buffer));
-        if (!accepts(datagram.From.Host)) continue;
         auto said = parseAnswer(std::span(buffer).first(datagram.Length));
         if (!said || said->caller != self) continue;
         said->from = datagram.From;
-        return *said;
+        if (accepts(*said)) return *said;
     }
 }
 
 Result<answer> callUntilAnswered(const Context& context, net::UdpSocket& socket,
-                                 const std::vector<net::Address>& hosts, const addressTest& accepts,
+                                 const std::vector<net::Address>& hosts, const answerTest& accepts,
                                  std::string_view uid) {
     const auto self =
         static_cast<int32_t>(1 + crypto::SystemRandom().Below(std::numeric_limits<int32_t>::max()));
@@ -207,7 +206,7 @@ Result<answer> callUntilAnswered(const Context& context, net::UdpSocket& socket,
 }
 
 Result<Found> dial(const Context& context, std::unique_ptr<net::UdpSocket> socket,
-                   const std::vector<net::Address>& hosts, const addressTest& accepts,
+                   const std::vector<net::Address>& hosts, const answerTest& accepts,
                    std::string_view uid) {
     TRY(CheckUID(uid));
     TRY(const auto said, callUntilAnswered(context, *socket, hosts, accepts, uid));
@@ -251,22 +250,25 @@ Result<void> CheckUID(std::string_view uid) {
 Result<std::unique_ptr<Stream>> DialUDP(const Context& context,
                                         std::unique_ptr<net::UdpSocket> socket,
                                         const net::Address& address, std::string_view uid) {
-    const auto isCamera = [&](const net::Address& from) { return from == address; };
+    const auto isCamera = [&](const answer& said) { return said.from.Host == address; };
     TRY(auto found, dial(context, std::move(socket), {address}, isCamera, uid));
     return std::move(found.Stream);
 }
 
 Result<Found> FindUDP(const Context& context, std::unique_ptr<net::UdpSocket> socket,
-                      const std::vector<net::Prefix>& networks, std::string_view uid) {
+                      const std::vector<net::Prefix>& networks, std::string_view uid,
+                      const std::vector<net::Address>& strangers) {
     std::vector<net::Address> hosts;
     for (const auto& network : networks) {
         if (const auto all = broadcast(network)) hosts.push_back(*all);
     }
     if (hosts.empty()) return Error("reolink: no home network to look for the camera on");
-    const auto isAtHome = [&](const net::Address& from) {
-        return std::ranges::any_of(networks, [&](const auto& own) { return own.Contains(from); });
+    const auto mayBeCamera = [&](const answer& said) {
+        const auto& host = said.from.Host;
+        return said.response >= 0 && std::ranges::count(strangers, host) == 0 &&
+               std::ranges::any_of(networks, [&](const auto& own) { return own.Contains(host); });
     };
-    return dial(context, std::move(socket), hosts, isAtHome, uid);
+    return dial(context, std::move(socket), hosts, mayBeCamera, uid);
 }
 
 }  // namespace tarnwel::reolink::udp

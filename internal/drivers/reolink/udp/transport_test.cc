@@ -126,9 +126,12 @@ TEST_F(Transport, FindsACameraByBroadcast) {
     Result<Found> found;
     caller = Thread("caller", [&] {
         found = FindUDP(context, ListenUDP().value(),
-                        {{address("10.9.0.1"), 24}, {address("127.0.0.1"), 8}}, uid);
+                        {{address("10.9.0.1"), 24}, {address("127.0.0.1"), 8}}, uid,
+                        {address("127.1.0.3")});
     });
     hearCall();
+    answer(*stranger, self, 0);
+    answer(*camera, self, -3);
     answer(*camera, self, 0);
     caller.Join();
     ASSERT_TRUE(found) << found.error();
