@@ -62,7 +62,7 @@ TEST_F(Graphs, StartAgainAfterAFileThatCantBeRead) {
     for (const auto& [content, why] : cases) {
         Page.Folder.Write(fileName, content);
         const Recorder recorder(Page.Config, Home);
-        const auto line = Page.Logs.Since(0, "", 1).Lines.at(0).Text;
+        const auto line = Page.Logs.Since(0, {}, 1).Lines.at(0).Text;
         EXPECT_THAT(line, HasSubstr(Format("ui: graphs.json.gz: {}", why)));
         EXPECT_TRUE(line.ends_with("; the graphs start again")) << line;
     }
