@@ -168,7 +168,7 @@ const forecast* weather::fresh(const Moment& now) const {
 std::optional<Reading> weather::Temperature(const Moment& now) const {
     const auto* from = fresh(now);
     if (from == nullptr) return std::nullopt;
-    return Reading{from->Celsius, from->At.Wall};
+    return Reading{from->Celsius, from->At.Mono};
 }
 
 void weather::Report(const Moment& now, change& after) {
