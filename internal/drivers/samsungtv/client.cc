@@ -81,10 +81,12 @@ Result<void> click(const Context& context, ws::Conn& channel, std::string_view k
 }  // namespace
 
 Remote::Remote(std::string host, const Credentials& saved,
-               std::function<void(const Credentials&)> learned)
+               std::function<void(const Credentials&)> learned,
+               std::function<std::optional<Credentials>()> load)
     : host(std::move(host)),
       learned(std::move(learned)),
-      pin(saved.Fingerprint, errCertificateChanged),
+      load(std::move(load)),
+      pin(std::make_unique<tls::Pin>(saved.Fingerprint, errCertificateChanged)),
       token(saved.Token) {}
 
 Result<void> Remote::Press(const Context& context, std::string_view key) {
@@ -97,16 +99,28 @@ Result<void> Remote::Press(const Context& context, std::string_view key) {
 }
 
 Result<void> Remote::visit(const Context& context, std::string_view key, Credentials& news) {
-    TRY(const auto channel, open(context));
+    auto opened = open(context);
+    if (!opened && Is(opened.error(), errCertificateChanged) && wasAddedAgain()) {
+        opened = open(context);
+    }
+    TRY(const auto channel, std::move(opened));
     const auto issued = awaitAcceptance(context, *channel);
     auto outcome = issued ? Result<void>() : issued.error();
     if (issued) {
         if (!issued->empty() && *issued != token) news.Token = token = *issued;
-        if (pin.Learn()) news.Fingerprint = pin.Fingerprint();
+        if (pin->Learn()) news.Fingerprint = pin->Fingerprint();
         if (!key.empty()) outcome = click(context, *channel, key);
     }
     channel->Close();
     return outcome;
+}
+
+bool Remote::wasAddedAgain() {
+    const auto saved = load();
+    if (!saved || saved->Fingerprint == pin->Fingerprint()) return false;
+    pin = std::make_unique<tls::Pin>(saved->Fingerprint, errCertificateChanged);
+    token = saved->Token;
+    return true;
 }
 
 Result<std::unique_ptr<ws::Conn>> Remote::open(const Context& context) {
@@ -114,7 +128,7 @@ Result<std::unique_ptr<ws::Conn>> Remote::open(const Context& context) {
     const auto hostPort = net::JoinHostPort(host, channelPort);
     auto stream = net::ConnectHostPort(context, hostPort);
     if (!stream) return Wrap(unreachable, stream.error());
-    auto secure = tls::Connect(context, *std::move(stream), {.Trust = pin.Trust()});
+    auto secure = tls::Connect(context, *std::move(stream), {.Trust = pin->Trust()});
     if (!secure) return Wrap(unreachable, secure.error());
 
     auto channel = ws::Client(context, *std::move(secure), channelAddress(hostPort, token));
